@@ -1,0 +1,92 @@
+import { existsSync, readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { icons } from "./icons.mjs";
+
+const at = (path) => fileURLToPath(new URL(`../${path}`, import.meta.url));
+/** Where a build goes: `dist`, or VYN_DIST for a trial beside it. */
+export const DIST = process.env.VYN_DIST || "dist";
+
+const { version } = JSON.parse(readFileSync(at("package.json"), "utf8"));
+
+const common = {
+  configFile: false,
+  root: at("web"),
+  logLevel: "warn",
+  clearScreen: false,
+  define: { __VERSION__: JSON.stringify(version) },
+};
+
+/** The pages and the modules that they share, hashed. */
+export const pages = () => ({
+  ...common,
+  plugins: [icons()],
+  worker: { format: "es", plugins: () => [icons()] },
+  build: {
+    outDir: at(`${DIST}/web`),
+    emptyOutDir: true,
+    target: "chrome90",
+    cssTarget: "chrome90",
+    modulePreload: { polyfill: false },
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 2000,
+    rollupOptions: {
+      input: Object.fromEntries(
+        ["index.html", "desktop.html"]
+          .map((p) => [p.replace(".html", ""), at(`web/${p}`)])
+          .filter(([, p]) => existsSync(p)),
+      ),
+    },
+  },
+});
+
+const script = (name, entry) => ({
+  ...common,
+  build: {
+    outDir: at(`${DIST}/page`),
+    emptyOutDir: false,
+    target: "chrome90",
+    lib: { entry: at(entry), formats: ["iife"], name: "vynPage", fileName: () => `${name}.js` },
+  },
+});
+
+/** Classic scripts that run before a page's modules. */
+export const classic = () =>
+  [
+    ["pc", "host/page/pc.ts"],
+    ["tv", "host/page/tv.ts"],
+    ["bridge", "web/android-bridge.ts"],
+  ]
+    .filter(([, entry]) => existsSync(at(entry)))
+    .map(([name, entry]) => script(name, entry));
+
+/** The PC host, and the sample provider for its demo. For Node.js; packages stay outside. */
+export const host = () => ({
+  ...common,
+  root: at("host"),
+  build: {
+    outDir: at(`${DIST}/host`),
+    emptyOutDir: true,
+    target: "node20",
+    ssr: true,
+    minify: false,
+    rollupOptions: {
+      input: { main: at("host/main.ts"), provider: at("test/provider.ts") },
+      output: { entryFileNames: "[name].js" },
+    },
+  },
+});
+
+/** The speed table, for Node.js. */
+export const bench = () => ({
+  ...common,
+  root: at("bench"),
+  plugins: [icons()],
+  build: {
+    outDir: at(`${DIST}/bench`),
+    emptyOutDir: true,
+    target: "node20",
+    ssr: at("bench/main.ts"),
+    minify: false,
+    rollupOptions: { output: { entryFileNames: "main.js" } },
+  },
+});

@@ -1,0 +1,2 @@
+export function which(...names: string[]): string | undefined;
+export function chromium(): string | undefined;

@@ -1,0 +1,94 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { chromium, which } from "./find.mjs";
+
+/*
+ * The one door of every command: installs what is missing, builds when stale, then does what was asked.
+ * It needs nothing but Node.js.
+ */
+const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
+process.chdir(ROOT);
+
+const [what = "start", ...rest] = process.argv.slice(2);
+
+function fail(text) {
+  console.error(text);
+  process.exit(1);
+}
+
+const run = (cmd, args, options = {}) => spawnSync(cmd, args, { stdio: "inherit", ...options }).status ?? 1;
+
+function packages() {
+  const done = join(ROOT, "node_modules/.package-lock.json");
+  if (existsSync(done) && statSync(done).mtimeMs >= statSync("package-lock.json").mtimeMs - 1000) return;
+  console.info("Installation des dépendances…");
+  if (run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" }) !== 0)
+    fail(
+      "Les dépendances n'ont pas pu être installées : vérifiez la connexion Internet, puis relancez la commande.",
+    );
+}
+
+/** Chromium and ffmpeg come from Debian, where this user may install them. */
+function debian(needs) {
+  const missing = needs.filter(([, found]) => !found());
+  if (!missing.length) return;
+  const names = missing.map(([name]) => name);
+  if (process.platform !== "linux" || process.getuid?.() !== 0 || !which("apt-get")) return;
+  console.info(`Installation de ${names.join(" et ")}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  run("apt-get", ["-qq", "update"], { env, stdio: "ignore" });
+  run("apt-get", ["-qq", "install", "-y", "--no-install-recommends", ...names], {
+    env,
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+}
+
+if (Number(process.versions.node.split(".")[0]) < 20) fail("Vyn TV demande Node.js 20.19 ou plus récent.");
+packages();
+
+const { build, stale } = await import("./build.mjs");
+if (what === "build" || stale()) await build();
+
+if (what === "start" || what === "tv" || what === "demo") {
+  const { main } = await import(
+    pathToFileURL(join(ROOT, process.env.VYN_DIST || "dist", "host/main.js")).href
+  );
+  await main([what, ...rest]);
+} else if (what === "test" || what === "bench") {
+  debian([
+    ["chromium", chromium],
+    ["ffmpeg", () => which("ffmpeg")],
+  ]);
+  if (!chromium())
+    fail("Les essais demandent Chromium : installez-le, ou donnez son chemin dans VYN_CHROMIUM.");
+  process.exit(what === "test" ? test() : await bench());
+}
+
+async function bench() {
+  const { build: bundle } = await import("vite");
+  await bundle((await import("./bundles.mjs")).bench());
+  const main = join(process.env.VYN_DIST || "dist", "bench/main.js");
+  return run(process.execPath, ["--expose-gc", "--max-old-space-size=8192", main, ...rest]);
+}
+
+function test() {
+  if (run(process.execPath, ["node_modules/@biomejs/biome/bin/biome", "check", "--error-on-warnings", "."]))
+    return 1;
+  if (run(process.execPath, ["node_modules/typescript/bin/tsc", "--noEmit"])) return 1;
+  const report = join(ROOT, ".cache/tests.json");
+  const code = run(process.execPath, [
+    "node_modules/vitest/vitest.mjs",
+    "run",
+    "--reporter=default",
+    "--reporter=json",
+    `--outputFile.json=${report}`,
+    ...rest,
+  ]);
+  try {
+    const r = JSON.parse(readFileSync(report, "utf8"));
+    console.info(`\n${r.numPassedTests} passed, ${r.numFailedTests} failed, ${r.numPendingTests} skipped`);
+  } catch {}
+  return code;
+}

@@ -1,0 +1,67 @@
+import { playwright } from "@vitest/browser-playwright";
+import { defineConfig } from "vitest/config";
+import { chromium } from "./scripts/find.mjs";
+import { icons } from "./scripts/icons.mjs";
+
+/** New for each project: Vitest empties what it reads. */
+const common = () => ({ plugins: [icons()], define: { __VERSION__: '"1.0.0"' } });
+
+/*
+ * `*.test.ts` runs in Node.js. `*.page.test.ts` runs in a real Chromium, with the sample provider on loopback.
+ * `test/whole` drives the started program.
+ */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        ...common(),
+        test: {
+          name: "unit",
+          include: ["{web,host,test}/**/*.test.ts"],
+          exclude: ["**/*.page.test.ts", "test/whole/**"],
+          environment: "node",
+        },
+      },
+      {
+        ...common(),
+        test: {
+          name: "page",
+          include: ["{web,host,test}/**/*.page.test.ts"],
+          globalSetup: "test/page.setup.ts",
+          testTimeout: 30_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: {
+                executablePath: chromium(),
+                args: [
+                  "--disable-gpu",
+                  "--disable-quic",
+                  "--disable-background-networking",
+                  "--disable-component-update",
+                  "--disable-sync",
+                  "--no-first-run",
+                  "--autoplay-policy=no-user-gesture-required",
+                ],
+              },
+            }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
+      },
+      {
+        ...common(),
+        test: {
+          name: "whole",
+          include: ["test/whole/**/*.test.ts"],
+          environment: "node",
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+});

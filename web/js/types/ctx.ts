@@ -1,0 +1,279 @@
+import type { CatalogIndex, CatalogItem, ItemId, ItemType, Source } from "./catalog";
+import type { Programme } from "./guide";
+import type { HostResponse } from "./host";
+import type { PlayItem, ResumePoint, TrackChoice } from "./playback";
+import type { Profile, StateOf } from "./state";
+
+/*
+ * What the PC and phone shell hands to its features. Each slice is implemented by the module its comment names;
+ * a member whose feature does not exist yet is optional, and callers test for it.
+ */
+
+export type ToastKind = "ok" | "err" | "warn" | "info" | "bell";
+
+export interface ToastOptions {
+  ms?: number;
+  action?: { label: string; fn: () => void };
+}
+
+export interface AskOptions<M = unknown> {
+  title?: string;
+  msg?: string;
+  /** Markup shown in place of `msg`. */
+  html?: M;
+  /** A text to edit; null or absent for a confirmation. */
+  value?: string | null;
+  ok?: string;
+  cancel?: string;
+  danger?: boolean;
+  secret?: boolean;
+  ph?: string;
+  info?: boolean;
+}
+
+export type MenuItem =
+  | { sep: true }
+  | { hdr: string }
+  | { label: string; icon?: string; on?: boolean; cls?: string; fn?: () => void };
+
+export type MenuPlace = { anchor: Element } | { x: number; y: number };
+
+/** `ui` */
+export interface DialogSlice {
+  toast(text: string, kind?: ToastKind, options?: ToastOptions): void;
+  ask(options: AskOptions & { value: string }): Promise<string | null>;
+  ask(options: AskOptions): Promise<true | null>;
+  pop(items: MenuItem[], place?: MenuPlace): void;
+  closePop(): void;
+  openDlg(target: string | HTMLDialogElement): HTMLDialogElement;
+}
+
+/** `store` */
+export interface StoreSlice<O> {
+  S: StateOf<O>;
+  boot: { partial: boolean };
+  opt<K extends keyof O>(k: K): O[K];
+  save(): void;
+  saveNow(): boolean;
+  getPos(url: string): ResumePoint | null;
+  setPos(url: string, t: number, d: number, m?: ResumePoint["m"]): void;
+  getTrk(key: string): TrackChoice | null;
+  setTrk(key: string, v: TrackChoice): void;
+  curProfile(): Profile;
+  switchProfile(id: string): boolean;
+  exportData(clearPasswords?: boolean): string;
+  srcById(id: string): Source | undefined;
+  srcOf(item: CatalogItem): Source | undefined;
+}
+
+/** The episode being watched, among those of its series. */
+export interface EpisodeContext {
+  series: CatalogItem;
+  list: (CatalogItem & { url: string })[];
+  i: number;
+}
+
+/** `app/state` and the rest of the shell */
+export interface ShellSlice {
+  readonly cur: CatalogItem | null;
+  readonly prevCh: CatalogItem | null;
+  readonly tab: TabId;
+  readonly byId: Map<ItemId, CatalogItem>;
+  readonly epCtx: EpisodeContext | null;
+  readonly safe: boolean;
+  /** The main video element. */
+  readonly V: HTMLVideoElement;
+  readonly stage: HTMLElement;
+  readonly version: string;
+  readonly DURS: Map<string, number>;
+  isLive(c: CatalogItem): boolean;
+  /** Display name: the user's own, else the provider's, cleaned. */
+  name(c: CatalogItem): string;
+  touch(): void;
+  chChanged(): void;
+  commit(): void;
+  render(): void;
+  applyAll(): void;
+  applyAspect(): void;
+  imgSrc(src: string | undefined, w?: number): string;
+  typesOfGroup(group: string): ItemType[];
+  migrateHg(): void;
+  setTab(tab: TabId, silent?: boolean): void;
+  /** Opens or closes the phone's category sheet; without an argument, the other way round. */
+  catSheet(on?: boolean): void;
+  /** Puts the list back where it was for this tab, category and search. */
+  scrollBack(): void;
+  tabOn(tab: TabId): boolean;
+  tabsList(): TabId[];
+  openGroup(tab: TabId, group: string): void;
+  curList(): CatalogItem[];
+  byIdAll(): CatalogItem[];
+  counts(): Record<ItemType, number>;
+  itemMenu(c: CatalogItem, place: MenuPlace): void;
+}
+
+export type TabId = "home" | "live" | "radio" | "film" | "serie" | "fav";
+
+/** `app/catalog`, `app/favs`, `app/groups`, `app/trash` */
+export interface CatalogSlice {
+  /** The index of the catalogue as it is now. */
+  ensureIdx(): CatalogIndex;
+  visible(c: CatalogItem): boolean;
+  numOf(c: CatalogItem): number;
+  isRadio(c: CatalogItem): boolean;
+  isNew(c: CatalogItem): boolean;
+  hiddenByLock(c: CatalogItem): boolean;
+  itemKey(c: CatalogItem): string;
+  catLabel(group: string): string;
+  setHiddenItems(items: CatalogItem[], hide: boolean): void;
+  /** Applies the category renames, to another list than the catalogue when one is given. Tells how many items changed. */
+  applyGren(items?: CatalogItem[]): number;
+  restoreGroups(keys: string[]): void;
+  delChs(ids: ItemId[], quiet?: boolean): Promise<void>;
+  restoreIds(ids: ItemId[]): number;
+  clearTrash(): Promise<void>;
+  trashCount(): number;
+  trash(): CatalogItem[];
+  toggleFav(id: ItemId, anchor?: Element | null): void;
+  favAll(): Set<ItemId>;
+}
+
+export interface AccountAnswer {
+  user_info?: Record<string, unknown>;
+  server_info?: Record<string, unknown>;
+}
+
+/** `app/sources`, `app/loaders`, `app/refresh`, `srcui`, `account` */
+export interface SourceSlice {
+  /** A provider request with a time-out; the messages of its errors are for the user. */
+  apiGet(url: string, kind: "j", ms?: number): Promise<unknown>;
+  apiGet(url: string, kind?: "t", ms?: number): Promise<string>;
+  stkReq(url: string, headers: Record<string, string>): Promise<HostResponse>;
+  xtInfo(s: Source, answer: AccountAnswer): void;
+  /** The account's API address, credentials included. */
+  xtBase(s: Source): string;
+  xtOf(c: CatalogItem): Source | undefined;
+  xid(c: CatalogItem): string;
+  loadXtream(s: Source): Promise<void>;
+  loadStalker(s: Source): Promise<void>;
+  loadM3U(s: Source): Promise<void>;
+  importList(s: Source, list: CatalogItem[]): Promise<void>;
+  parseInWorker(text: string | Blob): Promise<CatalogItem[]>;
+  /** Loads one source, or every enabled one in turn. True when all of them answered. */
+  refreshSource(manual?: boolean, only?: Source): Promise<boolean>;
+  removeSource(s: Source): Promise<void>;
+  srcToggled(s: Source): Promise<void>;
+  srcLabel(s: Source): string;
+  /** How many items of each type every source has. */
+  srcCounts(): Map<string, Record<ItemType, number>>;
+  srcCheck(s: Source): Promise<[boolean, string]>;
+  fail(el: Element, error: unknown): void;
+  openSrc(): void;
+  renderSrcs(): void;
+  importFile(file: File): Promise<void>;
+  /** Opens "Mon abonnement". */
+  account(): void;
+  sharedHooks: SharedHooks;
+}
+
+/** What the account's other devices change on this one. */
+export interface SharedHooks {
+  /** Settles once the source was loaded, or failed to be: it stays either way. */
+  addSrc(fields: Partial<Source> & Pick<Source, "kind">, secret?: string): Promise<void>;
+  removeSrc(s: Source): Promise<void>;
+  updateSrc(s: Source, fields: Partial<Source>, secret?: string): Promise<void>;
+}
+
+/** `app/guide`, `app/epg`, `app/epgcheck`, `epgui` */
+export interface GuideSlice {
+  readonly E: Record<string, Programme[]>;
+  /** Guide offset, ms. */
+  eo(): number;
+  epgKey(c: CatalogItem): string;
+  /** The channel's programmes, shown times. */
+  epgOf(c: CatalogItem): Programme[];
+  nowOf(c: CatalogItem): Programme | null;
+  nextOf(c: CatalogItem): Programme | null;
+  subOf(c: CatalogItem, now: Programme | null): string;
+  /** Installs one guide file in place of the guide; answers how many programmes it holds for the user. */
+  loadEPG(buf: ArrayBuffer | Blob): Promise<number>;
+  clearEPG(): Promise<void>;
+  refreshEPG(mode?: boolean | "auto" | "manual" | "force" | "sync"): Promise<void>;
+  epgVerify(force?: boolean): Promise<unknown>;
+  epgStatus(): void;
+  epgCount(): number;
+  openGuide(c: CatalogItem): void;
+  showInfo(): void;
+}
+
+/** `app/play`, `app/zap`, `app/controls`, `app/stage`, `app/health`, `app/sleep` */
+export interface PlaySlice {
+  play(c: CatalogItem, options?: { pos?: number }): Promise<void>;
+  playEp(pos?: number): void;
+  setEpCtx(v: EpisodeContext | null): void;
+  nextEpisode(): void;
+  itemFor(c: CatalogItem): PlayItem;
+  trkKey(c: CatalogItem): string;
+  catchupUrl(c: CatalogItem, start: number, end: number): unknown;
+  runCmd(cmd: string): void;
+  zap(step: 1 | -1): void;
+  isPlaying(): boolean;
+  connFree(): boolean;
+  maxConn(): number;
+  togglePlay(): void;
+  toggleFs(): void;
+  setSpeed(rate: number): void;
+  curUrl(): string | undefined;
+  restartPlayer(): void;
+  showBanner(c: CatalogItem): void;
+  updCtl(): void;
+  setSleep(min: number): void;
+  sleepMenu(anchor?: Element): void;
+  hud(): void;
+  flashOsd(): void;
+  stopAll(): void;
+  stopPlayer(): void;
+  tools(): void;
+  log(text: string): void;
+  /** The channel is out of service at the provider for now. */
+  isDeadCh(c: CatalogItem): boolean;
+  /** Digits of a channel number are being typed. */
+  typingNumber(): boolean;
+  /** Bring the volume control, the subtitles' look and the keep-awake request in line with the options. */
+  updVol(): void;
+  subStyle(): void;
+  syncPower(): void;
+}
+
+/** Features that come later: absent until then, so that what needs them hides. */
+export interface LaterSlice {
+  unlock?(): Promise<boolean>;
+  lockActive?(): boolean;
+  relock?(): void;
+  kids?(): boolean;
+  openDet?(c: CatalogItem): void;
+  laterToggle?(c: CatalogItem): void;
+  openSettings?(section?: string): void;
+  toggleReminder?(c: CatalogItem, s: number, t: string): void;
+  hasRem?(c: CatalogItem, s: number): boolean;
+  openPlan?(c?: CatalogItem, s?: number, e?: number, t?: string): void;
+  toggleRec?(c: CatalogItem): void;
+  isRec?(c: CatalogItem): boolean;
+  addRule?(c: CatalogItem, t: string): void;
+  download?(id: ItemId, url: string, name: string): void;
+  canDl?(): boolean;
+  setMini?(on: boolean): void;
+  screenshot?(): void;
+  castMenu?(): void;
+  extOpen?(url: string): void;
+  nCastSet?(n: number): void;
+  report?(): void;
+  checkUpdate?(): void;
+  autoBackup?(): void;
+  Sync?: { soon(ms?: number): void };
+  Cloud?: { configured(): boolean; user(): unknown; login(): Promise<boolean> };
+  /** Plans what the user's recording rules find. */
+  applyRules?(): unknown;
+  /** The first steps after the first source. */
+  runWizard?(): void;
+}

@@ -1,0 +1,198 @@
+import type { ItemId } from "./catalog";
+
+/** Where a film or episode stopped. `m` names the series it belongs to. */
+export interface ResumePoint {
+  t: number;
+  d: number;
+  at: number;
+  m?: { id?: ItemId; n?: string; logo?: string; k?: string } & Record<string, unknown>;
+  sid?: ItemId;
+}
+
+export interface HistoryEntry {
+  id: ItemId;
+  at: number;
+  k?: string;
+}
+
+/** Remembered languages and sound delay of a channel, film or series. */
+export interface TrackChoice {
+  a?: string;
+  s?: string;
+  d?: number;
+  at?: number;
+}
+
+/** Query of the online subtitle search. */
+export interface SubtitleQuery {
+  query: string;
+  season?: number;
+  episode?: number;
+  year?: string | number;
+}
+
+/** What is played, in the page's engine and in the host's player. */
+export interface PlayItem {
+  id: ItemId;
+  name: string;
+  url: string;
+  alt?: string | null;
+  alts?: string[];
+  altNames?: string[];
+  type?: "live" | "film" | "serie" | "replay";
+  live: boolean;
+  logo?: string;
+  group?: string;
+  tvg?: string;
+  afx?: boolean;
+  robust?: boolean;
+  aLang?: string;
+  ad?: number;
+  radio?: boolean;
+  key?: string;
+  relay?: boolean;
+  dur?: number;
+  num?: string;
+  osq?: SubtitleQuery;
+  vost?: boolean;
+}
+
+/** One line of the list that the user zaps through in the host's player. */
+export type ZapEntry = Pick<PlayItem, "id" | "name" | "url"> & Partial<PlayItem>;
+
+/** Play request to the host's native player, one per title. */
+export interface PlayerRequest {
+  item: PlayItem;
+  pos: number;
+  list: ZapEntry[];
+  hasNext?: boolean;
+  skip: number;
+  audioLang: string;
+  stability: string;
+  zapPre?: boolean;
+  tshift: boolean;
+  normalize: string;
+  avOffset: number;
+  audioDesc?: boolean;
+  subSize: number;
+  introSkip: number;
+  autoNext: boolean;
+  showNum?: boolean;
+  osKey: string;
+  osLang: string;
+  orient?: string;
+  decoder?: string;
+  afr?: boolean;
+  afrFix?: number;
+  backPrev?: boolean;
+  vostFr?: boolean;
+}
+
+/** What the host's player reports through `__andPl`. */
+export type PlayerEvent =
+  | { t: "robust"; id: ItemId }
+  | { t: "stat"; kbps?: number }
+  | { t: "perf"; k: string; ms: number }
+  | {
+      t: "q";
+      drop?: number;
+      jank?: number;
+      frz?: number;
+      und?: number;
+      slow?: number;
+      hz?: number;
+      fps?: number;
+      h?: number;
+      dec?: string;
+      t0?: number;
+      modes?: string;
+    }
+  | { t: "ok"; id: ItemId }
+  | { t: "dead"; id: ItemId }
+  | { t: "cut"; why?: string; id?: ItemId }
+  | { t: "opt"; k: string; v: unknown }
+  | { t: "pos"; url: string; pos: number; dur: number }
+  | { t: "zap"; id: ItemId }
+  | { t: "num"; n: number | string }
+  | { t: "next" }
+  | { t: "ended"; url: string }
+  | { t: "closed" };
+
+/** Answer of `__andInfo`: what the player's banner shows. */
+export interface PlayerInfo {
+  now: string;
+  next: string;
+  pct?: number;
+  nt: string;
+  ns: number;
+  ne: number;
+  nd: string;
+  ncat: string;
+  xt: string;
+  xs: string;
+  id?: ItemId;
+  rec?: boolean;
+  fav?: boolean;
+  canRec?: boolean;
+}
+
+/** Buttons of the host's player, or a note shown over the picture. */
+export type PlayerStateMsg =
+  | { id: ItemId; rec: boolean; fav: boolean; canRec: boolean; msg: string }
+  | { note: true; msg: string; long?: boolean };
+
+/** A small native video placed over a rectangle of the page. */
+export interface PreviewRequest {
+  id: ItemId;
+  name: string;
+  url: string;
+  alt: string;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+  r: number;
+  bg: string;
+  vw: number;
+  vol: number;
+  dec: string;
+}
+
+/** One track of a title, as the host's engine describes it. */
+export interface ProbeTrack {
+  lang: string;
+  codec: string;
+  title: string;
+  /** Channel layout, such as "stereo"; subtitles have none. */
+  ch?: string;
+  forced?: boolean;
+}
+
+/** What the host's engine knows of a title before it plays. */
+export interface ProbeInfo {
+  ok: boolean;
+  /** Seconds, 0 when unknown. */
+  dur: number;
+  video?: { codec: string; w: number } | null;
+  audio: ProbeTrack[];
+  subs: ProbeTrack[];
+  hdr: boolean;
+}
+
+/** One subtitle line, times in seconds. */
+export interface Cue {
+  s: number;
+  e: number;
+  t: string;
+}
+
+/** Why the in-page player failed: payload of its `fail` event. */
+export interface PlaybackFailure {
+  id: ItemId;
+  live: boolean;
+  reason: string;
+  /** Last HTTP status, 0 when none. */
+  code: number;
+  mode: string;
+  fmt: "ts" | "m3u8" | "";
+}

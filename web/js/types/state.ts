@@ -1,0 +1,154 @@
+import type { CatalogItem, FavList, ItemId, RemovedSource, Source } from "./catalog";
+import type { HistoryEntry, ResumePoint, TrackChoice } from "./playback";
+
+/** Times of gestures (ms) by item id, portable key or name; the most recent gesture wins. */
+export type DatedMarks = Record<string, number>;
+
+export interface Profile {
+  id: string;
+  name: string;
+  color: string;
+  kids?: boolean;
+  lock?: boolean;
+  av?: string;
+}
+
+/** Seconds watched, by item id or "g:type|category", and by local date. */
+export interface UsageStats {
+  ch: Record<string, number>;
+  day: Record<string, number>;
+}
+
+/** The records that follow one profile; those of the active profile stand at the top level of the state. */
+export interface ProfileRecords {
+  fav: ItemId[];
+  lists: FavList[];
+  pos: Record<string, ResumePoint | number>;
+  hist: HistoryEntry[];
+  /** Hidden categories, "type|name". */
+  hg: string[];
+  favAt?: DatedMarks;
+  favDel?: DatedMarks;
+  posDel?: DatedMarks;
+  histDel?: DatedMarks;
+  hidAt?: DatedMarks;
+  shwAt?: DatedMarks;
+  lm?: Record<string, unknown>;
+  li?: Record<string, unknown>;
+  /** Items hidden one by one, by portable key. */
+  hidK: string[];
+}
+
+export type ParkedProfile = Partial<ProfileRecords> & { lastId?: ItemId | null; lastAt?: number };
+
+export interface Reminder {
+  id: string;
+  cid: ItemId;
+  /** Start, guide time on the PC and shown time on the television. */
+  s: number;
+  t: string;
+  name: string;
+}
+
+/** Seconds watched in one month, in all, by title and by type; `d` marks the days with viewing. */
+export interface RecapMonth {
+  s: number;
+  it: Record<ItemId, number>;
+  ty: Record<string, number>;
+  d: Record<string, 1>;
+}
+
+/** Seconds watched in one year: by month, weekday (Sunday first), hour, title, "type|category" and type. */
+export interface RecapYear {
+  s: number;
+  m: number[];
+  wd: number[];
+  hr: number[];
+  it: Record<ItemId, number>;
+  g: Record<string, number>;
+  ty: Record<string, number>;
+  /** The present month and the one before it, by month index. */
+  mm: Record<string, RecapMonth>;
+}
+
+/** By profile, then by year. */
+export type Recap = Record<string, Record<string, RecapYear>>;
+
+/** Fields that features add when they first need them; a feature declares its own by merging into this. */
+export interface FeatureState {
+  renAt?: DatedMarks;
+  /** Category renames by the provider's name, each with its time; an empty name is the provider's own again. */
+  grenK?: Record<string, [name: string, at: number]>;
+  th?: string;
+  flt?: Record<string, unknown> | null;
+  /** Channels out of service, with the time until which they count so. */
+  dead?: Record<ItemId, number>;
+  fl?: Record<ItemId, unknown>;
+  lastSeen?: { id: ItemId; at: number; n: string };
+  bad?: Record<ItemId, 1>;
+  /** Guide channel chosen by hand. */
+  epgMap?: Record<ItemId, string>;
+  /** Guide addresses that failed at the last run, without their password, and why. */
+  epgBad?: Record<string, string> | null;
+  srcGone?: RemovedSource[];
+  tvh?: ItemId[];
+  tvHid?: Partial<Record<"live" | "film" | "serie", string[]>>;
+  tvHidK?: string[];
+  sp?: Record<ItemId, unknown>;
+  tvPd?: Record<string, unknown>;
+  recap?: Recap;
+  queue?: ItemId[];
+  cloud?: unknown;
+  reports?: unknown[];
+  repIn?: unknown[];
+  /** Caches of title information, emptied when the storage is full. */
+  cph?: Record<string, unknown>;
+  rcm?: Record<string, unknown>;
+  trc?: Record<string, unknown>;
+  pph?: Record<string, unknown>;
+  tid?: Record<string, unknown>;
+  otit?: Record<string, unknown>;
+  tart?: Record<string, unknown>;
+  tlogo?: Record<string, unknown>;
+  pop?: Record<string, unknown>;
+}
+
+/** Everything that a device keeps between starts. `O` is the type of the options. */
+export interface StateOf<O> extends ProfileRecords, FeatureState {
+  /** The catalogue; it rests in the list database, never in the state entry. */
+  ch: CatalogItem[];
+  ren: Record<ItemId, string>;
+  ord: string[];
+  acc: string;
+  bg: string;
+  tx: string;
+  z: number;
+  w1: number;
+  w2: number;
+  /** Guide addresses typed by the user, one text. */
+  eu: string;
+  /** Hours between guide loads. */
+  ei: number;
+  elast: number;
+  sch: unknown[];
+  done: unknown[];
+  pad: number;
+  rdir: string;
+  sort: "o" | "n" | "a" | "z";
+  gsort: "o" | "a";
+  o: O;
+  srcs: Source[];
+  profiles: Profile[];
+  prof: string;
+  pd: Record<string, ParkedProfile>;
+  pin: string;
+  lock: string[];
+  lockAuto: boolean;
+  rem: Reminder[];
+  rules: unknown[];
+  stats: UsageStats;
+  trk: Record<string, TrackChoice>;
+  tmdb: string;
+  afx: Record<ItemId, 1>;
+  syn: Record<string, unknown>;
+}

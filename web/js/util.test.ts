@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { esc, fmtBytes, fmtT, hash, html, ic, initials, lum } from "./util";
+
+test("stable ids keep their value", () => {
+  expect([hash("abc"), hash("")]).toEqual(["7aigaz", "ztntfp"]);
+});
+
+test("formats", () => {
+  expect([3599.9, 3600, -4, undefined].map(fmtT)).toEqual(["59:59", "1:00:00", "0:00", "0:00"]);
+  expect([1073741825, 1073741824, 1048576].map(fmtBytes)).toEqual(["1.00 Go", "1024 Mo", "1024 Ko"]);
+  expect(["la une hd", "!!!", "Élan"].map(initials)).toEqual(["LU", "?", "É"]);
+  expect([lum("#FFFFFF"), lum("#fff")]).toEqual([1, 0]);
+});
+
+test("markup escapes every outside value", () => {
+  expect(esc(undefined) + esc(0)).toBe("0");
+  const bad = `"><img src=x onerror=1>'`;
+  expect(String(html`<a title="${bad}">${[html`<b>${bad}</b>`, null, 0]}</a>`)).toBe(
+    `<a title="&quot;&gt;&lt;img src=x onerror=1&gt;&#39;"><b>&quot;&gt;&lt;img src=x onerror=1&gt;&#39;</b>0</a>`,
+  );
+  expect(String(ic("constructor"))).toContain("></svg>");
+});

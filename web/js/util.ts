@@ -1,0 +1,55 @@
+export { posterColor } from "./lib/color";
+export { hash } from "./lib/hash";
+export { hydrate, ic } from "./util/icons";
+export { draw, esc, html, insert, type Markup, make } from "./util/markup";
+export { dtFr, fmtBytes, fmtT, initials, lum, timeFr } from "./util/text";
+
+/** The first element that matches, or nothing. The page is searched unless a root is given. */
+export const $ = <E extends HTMLElement = HTMLElement>(
+  selector: string,
+  root: ParentNode = document,
+): E | null => root.querySelector<E>(selector);
+
+export const $$ = <E extends HTMLElement = HTMLElement>(
+  selector: string,
+  root: ParentNode = document,
+): E[] => [...root.querySelectorAll<E>(selector)];
+
+export const sleep = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
+
+export interface Debounced<A extends unknown[]> {
+  (...args: A): void;
+  /** Drops the pending call and runs at once, without arguments. */
+  flush(): void;
+}
+
+/** Runs `f` with the latest arguments once `ms` have passed without another call. */
+export function debounce<A extends unknown[]>(f: (...args: A) => void, ms: number): Debounced<A> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const later = (...args: A) => {
+    clearTimeout(timer);
+    timer = setTimeout(f, ms, ...args);
+  };
+  return Object.assign(later, {
+    flush() {
+      clearTimeout(timer);
+      (f as () => void)();
+    },
+  });
+}
+
+/**
+ * Hands a text file to the user. Through the host on a device, whose answer says where it went; else as a
+ * download, with an empty answer.
+ */
+export async function saveText(name: string, text: string, mime = "text/plain"): Promise<string> {
+  if (globalThis.android && globalThis.appx?.saveText) {
+    const where = await globalThis.appx.saveText(name, text, mime);
+    return typeof where === "string" ? where : "";
+  }
+  const url = URL.createObjectURL(new Blob([text], { type: mime }));
+  const a = Object.assign(document.createElement("a"), { href: url, download: name });
+  a.click();
+  setTimeout(() => URL.revokeObjectURL(url), 4000);
+  return "";
+}

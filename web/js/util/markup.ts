@@ -1,0 +1,76 @@
+const ENTITIES: Record<string, string> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&#39;",
+};
+
+/** The value as text that is safe inside markup. `html` does it by itself: call it for text that is not markup yet. */
+export const esc = (s: unknown): string =>
+  s === undefined || s === null ? "" : String(s).replace(/[&<>"']/g, (c) => ENTITIES[c]!);
+
+/** Markup whose every outside value was escaped. Only `html` makes it. */
+export class Markup {
+  readonly #text: string;
+  constructor(text: string, key: typeof KEY) {
+    if (key !== KEY) throw new TypeError("use html``");
+    this.#text = text;
+  }
+  toString(): string {
+    return this.#text;
+  }
+}
+
+const KEY = Symbol("markup");
+
+/** Drawings and other markup that ship with the application. Never for text from outside. */
+export const own = (text: string): Markup => new Markup(text, KEY);
+
+type Piece = Markup | string | number | boolean | null | undefined | readonly Piece[];
+
+const piece = (v: Piece): string => {
+  if (v instanceof Markup) return v.toString();
+  if (Array.isArray(v)) return v.map(piece).join("");
+  return v === false || v === true ? "" : esc(v);
+};
+
+/**
+ * Markup from a template. Texts and numbers are escaped, `Markup` and lists of it go in as they are, and
+ * absent values, true and false give nothing. Attribute values must stand in double quotes.
+ */
+export function html(parts: TemplateStringsArray, ...values: Piece[]): Markup {
+  let out = parts[0]!;
+  for (let i = 0; i < values.length; i++) out += piece(values[i]) + parts[i + 1]!;
+  return own(out);
+}
+
+interface Policy {
+  createHTML(s: string): string;
+}
+let policy: Policy | undefined;
+
+/** The page accepts markup from this one policy only. */
+function trusted(m: Markup): string {
+  policy ??= (
+    globalThis as { trustedTypes?: { createPolicy(n: string, r: Policy): Policy } }
+  ).trustedTypes?.createPolicy("vyn", { createHTML: (s) => s }) ?? { createHTML: (s) => s };
+  return policy.createHTML(m.toString());
+}
+
+/** Replaces the content of `el`. */
+export function draw(el: Element, m: Markup): void {
+  el.innerHTML = trusted(m);
+}
+
+/** Adds markup beside or inside `el` without touching what is there. */
+export function insert(el: Element, where: InsertPosition, m: Markup): void {
+  el.insertAdjacentHTML(where, trusted(m));
+}
+
+/** A new element, the first one of the markup. */
+export function make<E extends Element = HTMLElement>(m: Markup): E {
+  const t = document.createElement("template");
+  t.innerHTML = trusted(m);
+  return t.content.firstElementChild as E;
+}

@@ -1,0 +1,49 @@
+const two = (n: number): string => String(n).padStart(2, "0");
+
+/** A duration in seconds as "h:mm:ss" or "m:ss". */
+export function fmtT(x?: number | null): string {
+  const t = Math.max(0, Math.floor(x || 0));
+  const h = Math.floor(t / 3600);
+  const m = Math.floor((t % 3600) / 60);
+  return h ? `${h}:${two(m)}:${two(t % 60)}` : `${m}:${two(t % 60)}`;
+}
+
+export function fmtBytes(b: number): string {
+  if (b > 1073741824) return `${(b / 1073741824).toFixed(2)} Go`;
+  if (b > 1048576) return `${(b / 1048576).toFixed(0)} Mo`;
+  return `${Math.round(b / 1024)} Ko`;
+}
+
+/** "HH:MM". Read hundreds of times a screen: the locale formatter is too slow for it. */
+export function timeFr(t: number): string {
+  const d = new Date(t);
+  return `${two(d.getHours())}:${two(d.getMinutes())}`;
+}
+
+const DAY_TIME = new Intl.DateTimeFormat("fr-BE", {
+  day: "2-digit",
+  month: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+});
+
+/** Day, month and time. */
+export const dtFr = (t: number): string => DAY_TIME.format(t);
+
+/** First letters of the first two words, "?" when there is no word. */
+export function initials(n: string): string {
+  const words = n.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const first = words.slice(0, 2).map((w) => [...w][0]);
+  return first.join("").toUpperCase() || "?";
+}
+
+/** Relative luminance of "#rrggbb", 0 for any other text. */
+export function lum(hex: string): number {
+  const m = /^#?([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(hex);
+  if (!m) return 0;
+  const [r, g, b] = m.slice(1).map((c) => {
+    const v = Number.parseInt(c, 16) / 255;
+    return v <= 0.03928 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * r! + 0.7152 * g! + 0.0722 * b!;
+}
