@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { categoryName } from "./catname";
+
+test.each([
+  ["[FR] ACTION", "FR", "Action"],
+  ["FR| SCIENCE-FICTION", "FR", "Science-Fiction"],
+  ["| BE - LES FILMS DE GUERRE", "BE", "Les Films de Guerre"],
+  ["TNT FHD", "", "TNT FHD"],
+  ["CINÉMA 4K/M6 REPLAY", "", "Cinéma 4K/M6 Replay"],
+  ["Sport en direct", "", "Sport en direct"],
+  ["VOD ║ FR ║ ÉMISSIONS", "", "Émissions"],
+  ["FR ║ ", "", "FR ║ "],
+  ["FR|", "", "FR|"],
+])("%s", (label, code, name) => expect(categoryName(label)).toEqual({ code, name }));

@@ -1,0 +1,29 @@
+/** Words that stay small inside a title. */
+const SMALL = new Set("de du des la le les et en au aux pour sur of the and".split(" "));
+
+/** The text after the last bar that providers draw before a name; all of it when nothing follows. */
+export const afterBars = (label: string): string => label.slice(label.lastIndexOf("║") + 1).trim() || label;
+
+/** "FILMS DE GUERRE" as "Films de Guerre". Names that are not shouted, and short ones such as "TNT HD", stay. */
+function calmDown(name: string): string {
+  if (name.length < 4 || name !== name.toUpperCase() || !/\p{Lu}{4}/u.test(name)) return name;
+  const word = (text: string, i: number): string => {
+    const low = text.toLowerCase();
+    const small = SMALL.has(low);
+    if (!/\p{L}/u.test(text) || /\d/.test(text) || (text.length < 4 && !small)) return text;
+    if (small && i) return low;
+    const [first = "", ...rest] = low;
+    return first.toUpperCase() + rest.join("");
+  };
+  return name
+    .split(/([\s\-/]+)/)
+    .map(word)
+    .join("");
+}
+
+/** A category as it is shown: its country code apart, the name without decoration. */
+export function categoryName(label: string): { code: string; name: string } {
+  const text = afterBars(label);
+  const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|])\s*(\S.*)$/s.exec(text);
+  return { code: m?.[1] ?? "", name: calmDown(m?.[2] ?? text) };
+}

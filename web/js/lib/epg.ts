@@ -1,0 +1,28 @@
+/*
+ * What the two faces do alike with a guide. Programmes rest in guide time, the time that the guide's file states;
+ * shown time is guide time plus the offset.
+ */
+export {
+  type CheckWays,
+  conclude,
+  decodeShort,
+  type GuideOptions,
+  isMisled,
+  needsReread,
+  sampleGuide,
+} from "./epg/check";
+export {
+  archiveIds,
+  epgKey,
+  epgUrls,
+  guideNames,
+  guideWant,
+  type KeyWays,
+  linkKey,
+  redactUrl,
+  typedUrls,
+  type Wanted,
+} from "./epg/links";
+export { covers, guideEnd, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
+export { type SearchWays, searchGuide } from "./epg/search";
+export { guideOffset, keepPast, shiftList, shiftP, type TimeOptions } from "./epg/time";

@@ -1,0 +1,102 @@
+import type { CatalogItem, ItemId } from "../../types/catalog";
+import type { GuideCheck, Programme } from "../../types/guide";
+import { analyze, type GuideSample } from "../epgsync";
+import type { TimeOptions } from "./time";
+
+const MINUTE = 60_000;
+
+/** A provider sends its texts in Base64; some send them plain. */
+function fromBase64(text: unknown): string {
+  const raw = String(text ?? "");
+  try {
+    const bytes = Uint8Array.from(atob(raw), (c) => c.charCodeAt(0));
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return raw;
+  }
+}
+
+/** The programmes in a provider's short guide of one channel, in exact time. Descriptions only when asked for. */
+export function decodeShort(answer: unknown, described = false): Programme[] {
+  const listings = (answer as { epg_listings?: unknown } | null)?.epg_listings;
+  if (!Array.isArray(listings)) return [];
+  return listings
+    .map((x) => ({
+      s: Number(x?.start_timestamp) * 1000,
+      e: Number(x?.stop_timestamp) * 1000,
+      t: fromBase64(x?.title),
+      ...(described && { d: fromBase64(x?.description) }),
+    }))
+    .filter((p) => p.s > 0 && p.e > 0);
+}
+
+export interface CheckWays {
+  /** The provider has a short guide of the channel. */
+  canAsk(c: CatalogItem): boolean;
+  /** The channel's list under its guide key. */
+  listOf(c: CatalogItem): readonly Programme[];
+  /** The provider's short guide. It may fail. */
+  ask(c: CatalogItem): Promise<readonly Programme[]>;
+  /** Some rest for the provider, after each question. */
+  rest(): Promise<unknown>;
+}
+
+/** Asks the provider about the first 10 channels that can tell something. Those watched most should come first. */
+export async function sampleGuide(channels: Iterable<CatalogItem>, ways: CheckWays): Promise<GuideSample[]> {
+  const samples: GuideSample[] = [];
+  const asked = new Set<ItemId>();
+  for (const c of channels) {
+    if (asked.size === 10) break;
+    if (asked.has(c.id) || !ways.canAsk(c)) continue;
+    const xml = ways.listOf(c);
+    if (xml.length < 2) continue;
+    asked.add(c.id);
+    try {
+      const api = await ways.ask(c);
+      samples.push({ id: c.id, xml, api: api.filter((p) => p.t) });
+    } catch {
+      // One channel less.
+    }
+    await ways.rest();
+  }
+  return samples;
+}
+
+export interface GuideOptions extends TimeOptions {
+  /** When a check found a channel linked to the wrong guide channel. */
+  epgShortIds?: Record<ItemId, number>;
+  /** Past kept by the last parse, ms. */
+  epgKept?: number;
+}
+
+/** What a check changes among the options. */
+export function conclude(
+  samples: readonly GuideSample[],
+  o: GuideOptions,
+  now: number,
+): GuideOptions & { epgSync: GuideCheck } {
+  const { offsetMin, sure, bad, stale, checked, matched } = analyze(samples, now);
+  const off = offsetMin ?? o.epgAuto ?? 0;
+  return {
+    ...(sure && { epgAuto: off }),
+    ...(bad.length && {
+      epgShortIds: { ...o.epgShortIds, ...Object.fromEntries(bad.map((id) => [id, now])) },
+    }),
+    epgSync: { at: now, off, sure, bad: bad.length, checked, matched, stale },
+  };
+}
+
+/** True for 3 days after a check found the channel linked to the wrong guide channel. */
+export const isMisled = (o: GuideOptions, id: ItemId, now: number): boolean =>
+  now - (o.epgShortIds?.[id] ?? Number.NEGATIVE_INFINITY) < 72 * 60 * MINUTE;
+
+/**
+ * Why the guide must be loaded again after a check: it is "stale", or it was parsed with too little "past" for the
+ * offset now known. `installed` is when the guide in memory came.
+ */
+export function needsReread(o: GuideOptions, installed: number, now: number): "stale" | "past" | null {
+  const check = o.epgSync;
+  if (check?.stale && now - installed > 20 * MINUTE) return "stale";
+  const lacking = (o.epgAuto ?? 0) * MINUTE - (o.epgKept ?? 0);
+  return check?.sure && !o.epgOffset && lacking > 15 * MINUTE ? "past" : null;
+}

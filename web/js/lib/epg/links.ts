@@ -1,0 +1,99 @@
+import type { CatalogItem, ItemId, Source } from "../../types/catalog";
+import type { GuideMaps } from "../../types/guide";
+import { normName, tvgKey } from "../names";
+
+/** The guide addresses in what the user typed. */
+export const typedUrls = (text: string): string[] => [
+  ...new Set(text.split(/[\s,;]+/).filter((u) => /^https?:\/\//i.test(u))),
+];
+
+/** A guide's address as a key to store things under: without its password. */
+export const linkKey = (url: string): string =>
+  url.replace(/([?&]password=)[^&#]*/gi, "$1…").replace(/^(\w+:\/\/[^/?#@:]*:)[^/?#@]*(?=@)/, "$1…");
+
+/** A guide's address to show or log: without user name and password. */
+export const redactUrl = (url: string): string =>
+  linkKey(url)
+    .replace(/([?&]username=)[^&#]*/gi, "$1…")
+    .replace(/^(\w+:\/\/)[^/?#@]*(?=@)/, "$1…");
+
+/**
+ * Addresses of the guides to load: those typed by the user, then the ones of the Xtream accounts. The latter hold
+ * passwords: they are made anew each time and stored nowhere.
+ */
+export function epgUrls(typed: string, sources: readonly Source[]): string[] {
+  const accounts = sources
+    .filter((s) => s.on && s.kind === "xt")
+    .map((s) => {
+      const [user, password] = [s.u, s.p].map((v) => encodeURIComponent(v ?? ""));
+      return `${s.h}/xmltv.php?username=${user}&password=${password}`;
+    });
+  return [...new Set([...typedUrls(typed), ...accounts])];
+}
+
+const QUALITY = /\b(?:4k|uhd|fhd|hd|sd|hevc|h265|50fps|60fps|backup|bk|vip|raw|multi|\d{3,4}p)\b/gi;
+
+/** The comparable names under which a guide may know the channel: with and without its quality words. */
+export const guideNames = (name: string): string[] =>
+  [...new Set([normName(name), normName(name.replace(QUALITY, " "))])].filter(Boolean);
+
+type Links = Record<ItemId, string>;
+
+export interface Wanted {
+  /** Guide ids. */
+  want: string[];
+  wnames: string[];
+}
+
+let last: { channels?: readonly CatalogItem[]; links?: Links; wanted: Wanted } | undefined;
+
+/**
+ * What the parser is to keep for these channels and for the links made by hand. The answer is remembered as long
+ * as both are the same objects.
+ */
+export function guideWant(channels: readonly CatalogItem[], links?: Links): Wanted {
+  if (last?.channels === channels && last.links === links) return last.wanted;
+  const ids = new Set<string>();
+  const names = new Set<string>();
+  for (const c of channels) {
+    if (c.type && c.type !== "live") continue;
+    const id = tvgKey(c.tvg);
+    if (id) ids.add(id);
+    for (const name of guideNames(c.name)) names.add(name);
+  }
+  for (const id of Object.values(links ?? {})) ids.add(id.toLowerCase());
+  const wanted = { want: [...ids], wnames: [...names] };
+  last = { channels, links, wanted };
+  return wanted;
+}
+
+/** Guide ids of the channels whose provider keeps their past: the parser keeps it too. */
+export const archiveIds = (channels: readonly CatalogItem[]): string[] => [
+  ...new Set(channels.filter((c) => c.arch && c.tvg).map((c) => tvgKey(c.tvg))),
+];
+
+export interface KeyWays {
+  E: GuideMaps["E"];
+  N: GuideMaps["N"];
+  /** Guide channels chosen by hand. */
+  links?: Links;
+  /** Channels without a known id are looked up by their name. */
+  byName: boolean;
+  /** Ids found by name. Empty it with each new guide. */
+  found: Map<ItemId, string>;
+}
+
+/** Guide id of a channel, lower case. The guide may not have it; nothing when the channel has none at all. */
+export function epgKey(c: CatalogItem, { E, N, links, byName, found }: KeyWays): string {
+  const chosen = links && Object.hasOwn(links, c.id) ? links[c.id] : undefined;
+  if (chosen && Object.hasOwn(E, chosen)) return chosen;
+  const own = tvgKey(c.tvg);
+  if ((own && Object.hasOwn(E, own)) || !byName) return own;
+  let key = found.get(c.id);
+  if (key === undefined) {
+    const name = normName(c.name);
+    key = (name && Object.hasOwn(N, name) && N[name]) || "";
+    found.set(c.id, key);
+  }
+  return key || own;
+}

@@ -1,0 +1,48 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { fitBar } from "./fitbar";
+
+const make = (tag: string, more: object = {}) => Object.assign(document.createElement(tag), more);
+
+/** Six buttons of 100 px; each level takes 20 px off every one. */
+beforeEach(() => {
+  const bar = make("div", { id: "top" });
+  bar.append(...Array.from({ length: 6 }, () => make("button")));
+  const style = make("style", {
+    textContent: `
+      #top { display: flex; box-sizing: border-box; padding: 0 10px; }
+      #top * { flex: none; box-sizing: border-box; width: calc(100px - 20px * var(--l, 0)); }
+      .f1 { --l: 1; } .f2 { --l: 2; } .f3 { --l: 3; }`,
+  });
+  document.body.replaceChildren(style, bar);
+});
+
+test("the bar gives up only what it must, and takes it back", async () => {
+  const bar = document.querySelector<HTMLElement>("#top")!;
+  const at = (width: number) => {
+    bar.style.width = `${width}px`;
+    again();
+  };
+  let narrow = false;
+  bar.style.width = "620px";
+  const again = fitBar(bar, 3, () => narrow);
+  expect(bar.className).toBe("");
+  for (const [width, levels] of [
+    [615, "f1"],
+    [400, "f1 f2"],
+    [90, "f1 f2 f3"],
+    [510, "f1"],
+    [730, ""],
+  ] as const) {
+    at(width);
+    await vi.waitFor(() => expect(bar.className, `${width} px`).toBe(levels));
+  }
+
+  bar.append(make("button"), make("button"));
+  await vi.waitFor(() => expect(bar.className).toBe("f1"));
+  (bar.lastElementChild as HTMLElement).hidden = true;
+  await vi.waitFor(() => expect(bar.className).toBe(""));
+  narrow = true;
+  at(100);
+  await new Promise((done) => setTimeout(done, 100));
+  expect(bar.className).toBe("");
+});

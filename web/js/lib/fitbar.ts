@@ -1,0 +1,46 @@
+/** Nothing of the bar stands beyond its right padding. */
+function fits(bar: HTMLElement): boolean {
+  if (bar.scrollWidth > bar.clientWidth + 1) return false;
+  const box = bar.getBoundingClientRect();
+  // Rectangles grow with the page's zoom, a padding does not.
+  const zoom = box.width / bar.offsetWidth;
+  const limit = box.right - Number.parseFloat(getComputedStyle(bar).paddingRight) * zoom + 1;
+  return [...bar.children].every(
+    (el) => !el.getClientRects().length || el.getBoundingClientRect().right <= limit,
+  );
+}
+
+/**
+ * Keeps every button of `bar` in sight: the classes f1, f2… are added one by one, each taking a little more
+ * away, until all fits. No class at all while `skip` says so. The answer asks for a new fit on the next frame.
+ */
+export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false): () => void {
+  if (!bar) return () => {};
+  const names = Array.from({ length: levels }, (_, i) => `f${i + 1}`);
+  let asked = 0;
+
+  const adapt = () => {
+    asked = 0;
+    bar.classList.remove(...names);
+    if (skip() || !bar.clientWidth) return;
+    for (const name of names) {
+      if (fits(bar)) return;
+      bar.classList.add(name);
+    }
+  };
+  const again = () => {
+    if (!asked) asked = requestAnimationFrame(adapt);
+  };
+
+  if (globalThis.ResizeObserver) new ResizeObserver(again).observe(document.documentElement);
+  else addEventListener("resize", again);
+  new MutationObserver(again).observe(bar, {
+    childList: true,
+    subtree: true,
+    characterData: true,
+    attributeFilter: ["hidden"],
+  });
+  document.fonts?.ready.then(again);
+  adapt();
+  return again;
+}

@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import { addMinute, ageFromTmdb, ageOf, kidsContent, leftToday, usedToday } from "./kids";
+
+test("minutes are counted by day, and old days go", () => {
+  const st = { "2024-03-03": { p0: 5 }, "2024-03-04": { p0: 6 }, "2024-03-10": { p0: 74, p1: 1 } };
+  const now = new Date(2024, 2, 10, 23, 59);
+  const next = addMinute(st, "p0", now);
+  expect(next).toEqual({ "2024-03-04": { p0: 6 }, "2024-03-10": { p0: 75, p1: 1 } });
+  expect([st["2024-03-10"].p0, usedToday(next, "p9", now)]).toEqual([74, 0]);
+  expect(addMinute(undefined, "p0", now)).toEqual({ "2024-03-10": { p0: 1 } });
+  expect([
+    leftToday(60, next, "p0", 30, now),
+    leftToday(60, next, "p0", 0, now),
+    leftToday(0, next, "p0"),
+  ]).toEqual([15, 0, Number.POSITIVE_INFINITY]);
+});
+
+test.each([
+  ["-12", "FR", 12],
+  [" tp ", "BE", 0],
+  ["PG-13", "US", 13],
+  ["TV-Y7", "US", 7],
+  ["12", "DE", 12],
+  ["TP", "US", null],
+  ["NR", "US", null],
+  ["", "FR", null],
+])("certification %j in %s is from age %s", (text, country, age) => expect(ageOf(text, country)).toBe(age));
+
+test("TMDB is asked by kind, and countries in turn", async () => {
+  const asked: string[] = [];
+  const tmdb = (found: object[], certified: object[]) => async (url: string) => {
+    asked.push(url.replace(/^.*\/3/, ""));
+    return { results: url.includes("/search/") ? found : certified };
+  };
+  const film = tmdb(
+    [{ id: 7 }, { id: 8, adult: true }],
+    [
+      { iso_3166_1: "US", release_dates: [{ certification: "R" }] },
+      { iso_3166_1: "FR", release_dates: [{ certification: "" }] },
+      { iso_3166_1: "BE", release_dates: [{ certification: "" }, { certification: "12" }] },
+    ],
+  );
+  expect(await ageFromTmdb(film, "k&", "Là & ici", 2020)).toBe(12);
+  expect(asked).toEqual([
+    "/search/movie?api_key=k%26&language=fr-FR&query=L%C3%A0%20%26%20ici&year=2020",
+    "/movie/7/release_dates?api_key=k%26",
+  ]);
+  const serie = tmdb([{ id: 9 }], [{ iso_3166_1: "US", rating: "TV-14" }]);
+  expect(await ageFromTmdb(serie, "k", "x", "1999", true)).toBe(14);
+  expect(asked.slice(2)).toEqual([
+    "/search/tv?api_key=k&language=fr-FR&query=x&first_air_date_year=1999",
+    "/tv/9/content_ratings?api_key=k",
+  ]);
+  expect(await ageFromTmdb(tmdb([{ id: 1, adult: true }], []), "k", "x")).toBe(18);
+  expect(await ageFromTmdb(async () => null, "k", "x")).toBeNull();
+});
+
+test("children's content is known by whole words", () => {
+  const kids = (group: string) => kidsContent({ name: "x", group });
+  const yes = "Dessins animés,Dessin animé,Séries animées,BÉBÉ,bebes,Canal J,CanalJ,Disney Junior,VOD|KIDS|";
+  const no = "Kidz,Mangas,Animalier,Éenfant,Enfanté,kids_2,Sport";
+  expect(yes.split(",").filter((g) => !kids(g))).toEqual([]);
+  expect(no.split(",").filter(kids)).toEqual([]);
+  expect([kidsContent({ name: "Gulli HD", group: "TNT" }), kidsContent(null)]).toEqual([true, false]);
+});

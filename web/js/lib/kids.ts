@@ -1,0 +1,129 @@
+import type { CatalogItem } from "../types/catalog";
+
+/** Pictures offered for a profile. */
+export const AVATARS = [..."🦊🐼🐱🐶🦁🐸🐵🦄🐙🚀⚽🎮🎬🎧🌟🌈🍕", "🏎\ufe0f"];
+
+/** Minutes watched, by local date and profile. */
+export type ScreenTime = Record<string, Record<string, number>>;
+
+/** The local date as "YYYY-MM-DD". */
+export function today(d = new Date()): string {
+  const two = (n: number) => String(n).padStart(2, "0");
+  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}`;
+}
+
+/** A copy with one more minute today; only today and the 6 days before it are kept. */
+export function addMinute(st: ScreenTime | undefined, profileId: string, d = new Date()): ScreenTime {
+  const day = today(d);
+  const oldest = today(new Date(d.getFullYear(), d.getMonth(), d.getDate() - 6));
+  const kept = Object.fromEntries(Object.entries(st ?? {}).filter(([date]) => date >= oldest));
+  kept[day] = { ...kept[day], [profileId]: usedToday(st, profileId, d) + 1 };
+  return kept;
+}
+
+export function usedToday(st: ScreenTime | undefined, profileId: string, d = new Date()): number {
+  return st?.[today(d)]?.[profileId] ?? 0;
+}
+
+/** Minutes left today; infinite without a limit. */
+export function leftToday(
+  limit: number,
+  st: ScreenTime | undefined,
+  profileId: string,
+  bonus = 0,
+  d = new Date(),
+): number {
+  return limit > 0 ? Math.max(0, limit + bonus - usedToday(st, profileId, d)) : Number.POSITIVE_INFINITY;
+}
+
+const AGES = new Map([
+  ["G", 0],
+  ["PG", 10],
+  ["PG-13", 13],
+  ["R", 17],
+  ["NC-17", 18],
+  ["TV-Y", 0],
+  ["TV-Y7", 7],
+  ["TV-G", 0],
+  ["TV-PG", 10],
+  ["TV-14", 14],
+  ["TV-MA", 17],
+]);
+const FRENCH_ALL = ["U", "TP", "AL", "KT"];
+
+/** The minimum age that a certification stands for, null when it says none. */
+export function ageOf(certification: string | null | undefined, country: string): number | null {
+  const c = String(certification ?? "")
+    .trim()
+    .toUpperCase();
+  const french = country === "FR" || country === "BE";
+  const known = french ? (FRENCH_ALL.includes(c) ? 0 : undefined) : AGES.get(c);
+  const digits = c.replace(/\D/g, "");
+  return known ?? (digits ? Number(digits) : null);
+}
+
+const TMDB = "https://api.themoviedb.org/3";
+const COUNTRIES = ["FR", "BE", "US"];
+
+interface Certified {
+  iso_3166_1?: string;
+  /** Series. */
+  rating?: string;
+  /** Films. */
+  release_dates?: { certification?: string }[];
+}
+
+/** The minimum age of a film or series as TMDB knows it, null when it doesn't. Failures of `getJson` pass through. */
+export async function ageFromTmdb(
+  getJson: (url: string) => Promise<unknown>,
+  key: string,
+  title: string,
+  year?: string | number,
+  serie = false,
+): Promise<number | null> {
+  const ask = async <T>(path: string, query: Record<string, string> = {}): Promise<T[]> => {
+    const more = Object.entries(query).map(([name, value]) => `&${name}=${encodeURIComponent(value)}`);
+    const answer = await getJson(`${TMDB}${path}?api_key=${encodeURIComponent(key)}${more.join("")}`);
+    const { results } = (answer ?? {}) as { results?: T[] };
+    return Array.isArray(results) ? results : [];
+  };
+
+  const yearKey = serie ? "first_air_date_year" : "year";
+  const [found] = await ask<{ id?: number; adult?: boolean }>(`/search/${serie ? "tv" : "movie"}`, {
+    language: "fr-FR",
+    query: title,
+    ...(year ? { [yearKey]: String(year) } : {}),
+  });
+  if (!found) return null;
+  if (found.adult) return 18;
+
+  const list = await ask<Certified>(
+    serie ? `/tv/${found.id}/content_ratings` : `/movie/${found.id}/release_dates`,
+  );
+  for (const country of COUNTRIES) {
+    const entry = list.find((c) => c.iso_3166_1 === country);
+    const text = serie
+      ? entry?.rating
+      : entry?.release_dates?.find((release) => release.certification)?.certification;
+    const age = ageOf(text, country);
+    if (age !== null) return age;
+  }
+  return null;
+}
+
+const KIDS_WORDS = [
+  ..."jeunesse enfants? kids? juniors? famille family animation animes? cartoons? disney pixar".split(" "),
+  ..."dreamworks nickelodeon gulli tiji piwi boomerang okoo ludo teletoon toonami baby manga".split(" "),
+  "dessins?[\\s-]*animes?",
+  "canal\\s*j",
+  "b[ée]bes?",
+];
+/** A word is whole when no letter or digit touches it. After a last letter with accent any may ("animée"). */
+const KIDS = new RegExp(
+  `(?<![\\p{L}\\d_])(?:(?:${KIDS_WORDS.join("|")})(?![\\p{L}\\d_])|(?:dessins?[\\s-]*)?animé|b[ée]bé)`,
+  "iu",
+);
+
+/** True when an item's category or name speaks of children's programmes. */
+export const kidsContent = (item?: Pick<CatalogItem, "name" | "group"> | null): boolean =>
+  !!item && (KIDS.test(item.group ?? "") || KIDS.test(item.name ?? ""));

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import { hash } from "./hash";
+import { isPlaylist, parseM3U } from "./m3u";
+
+const names = (text: string) => parseM3U(text).map((c) => c.name);
+
+test("an entry with everything", () => {
+  const text = [
+    '\uFEFF#EXTM3U catchup-days="5"',
+    '#EXTINF:-1 TVG-ID="tf1.fr" tvg-name="x" tvg-logo="http://l.test/1.png?a=b" tvg-chno="12b" group-title="FR, TNT" vyn-type="film",TF1, la Une ',
+    "#EXTVLCOPT:http-referrer=http://r.test",
+    "http://h.test/u/p/1.ts",
+  ].join("\r\n");
+  expect(parseM3U(text)).toEqual([
+    {
+      id: `c${hash("http://h.test/u/p/1.ts|la Une")}`,
+      type: "live",
+      name: "la Une",
+      logo: "http://l.test/1.png?a=b",
+      group: "FR, TNT",
+      tvg: "tf1.fr",
+      num: 12,
+      url: "http://h.test/u/p/1.ts",
+      seq: 1,
+      cu: { t: "shift", src: "", days: 5 },
+      arch: 1,
+      ad: 5,
+    },
+  ]);
+});
+
+test.each([
+  ["no name after the comma", '#EXTINF:-1 tvg-name="Un",\nu', ["Un"]],
+  ["no name at all", "#EXTINF:-1\nu\n#EXTINF:-1,\nu", ["Sans nom", "Sans nom"]],
+  ["the only comma in a value", '#EXTINF:-1 group-title="a, b"\nu', ['b"']],
+  ["an entry without address, and a stray one", "u\n#EXTINF:-1,A\n\n#EXTINF:-1,B\nu\nu", ["B"]],
+  ["no quote at the end", '#EXTINF:-1 tvg-id="a,A\nu\n#EXTINF:-1 tvg-id="b",B\nu', ["A", "B"]],
+  ["unquoted values", "#EXTINF:-1 tvg-id=a group-title=b,A\nu", ["A"]],
+  ["names of the language", '#EXTM3U __proto__="1"\n#EXTINF:-1 __proto__="x" constructor="y",A\nu', ["A"]],
+  ["carriage returns only", "#EXTM3U\r#EXTINF:-1,A\ru\r#EXTINF:-1,B\ru", ["A", "B"]],
+  ["tags in lower case", "#extm3u\n#extinf:-1,A\nu", []],
+  ["nothing", "", []],
+])("%s", (_, text, want) => expect(names(text)).toEqual(want));
+
+test("a category line serves the next entry that has none", () => {
+  const groups = (text: string) => parseM3U(text).map((c) => c.group);
+  const entry = "#EXTINF:-1,A\nu";
+  expect(groups(`#EXTGRP: Sport \n${entry}\n${entry}`)).toEqual(["Sport", "Sans catégorie"]);
+  expect(groups(`#EXTGRP:Sport\n#EXTINF:-1 group-title="Info",A\nu`)).toEqual(["Info"]);
+  expect(groups(`#EXTINF:-1,A\n#EXTGRP:Sport\nu\n${entry}`)).toEqual(["Sans catégorie", "Sans catégorie"]);
+});
+
+test("the type follows address and category, also where entries resemble each other", () => {
+  const rows = [
+    ["TNT", "http://h.test/u/p/1", "live"],
+    ["TNT", "http://h.test/u/p/2.mkv?t=1", "film"],
+    ["TNT", "http://h.test/u/p/3", "live"],
+    ["Films", "http://h.test/u/p/4", "film"],
+    ["Films", "http://h.test/series/u/p/5.mkv", "serie"],
+    ["TNT", "http://h.test/u/p/6.mkv?t=1", "film"],
+    ["TNT", "http://h.test/u/p/film", "film"],
+    ["TNT", "http://h.test/u/p/7film", "live"],
+  ];
+  const text = rows.map(([group, url]) => `#EXTINF:-1 group-title="${group}",A\n${url}`).join("\n");
+  expect(parseM3U(text).map((c) => c.type)).toEqual(rows.map((row) => row[2]));
+});
+
+test("every id is the first free one of its entry, in a list long enough for hashes to meet", () => {
+  const rows = Array.from({ length: 200_000 }, (_, i) => [
+    `http://h.test/${i % 150_000}`,
+    i % 3 ? "A" : `B${i}`,
+  ]);
+  const list = parseM3U(rows.map(([url, name]) => `#EXTINF:-1,${name}\n${url}`).join("\n"));
+  const taken = new Set<string>();
+  let other = 0;
+  for (const [i, [url, name]] of rows.entries()) {
+    let id = `c${hash(`${url}|${name}`)}`;
+    for (let n = 1; taken.has(id); n++) id = `c${hash(`${url}|${name}|${n}`)}`;
+    taken.add(id);
+    if (list[i]!.id !== id) other++;
+  }
+  expect([list.length, other]).toEqual([200_000, 0]);
+});
+
+test("what would make a careless parser stop for minutes", () => {
+  const wide = `#EXTINF:-1 ${'tvg-id="'.repeat(60_000)} ${"=".repeat(500_000)}\nu\n`;
+  const same = "#EXTINF:-1,A\nu\n".repeat(60_000);
+  const bare = `#EXTINF:-1 ${"a".repeat(20)}\nu\n`.repeat(60_000);
+  const start = performance.now();
+  expect(parseM3U(wide + same + bare)).toHaveLength(120_001);
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
+test("a playlist says so in its first 4,000 characters", () => {
+  expect(isPlaylist("<html>")).toBe(false);
+  expect(isPlaylist("\n#extinf:-1,A")).toBe(true);
+  expect(isPlaylist(`${" ".repeat(4000)}#EXTM3U`)).toBe(false);
+});

@@ -1,0 +1,167 @@
+import type { CatalogItem, ItemType } from "../../types/catalog";
+import { plain, remember, type Text } from "./clean";
+
+const both = (name: Text, category: Text): string => `${name ?? ""} ${category ?? ""}`;
+
+const RANKS: [RegExp, number][] = [
+  [/\b(?:4k|uhd)\b/i, 4],
+  [/\b(?:fhd|1080p?)\b/i, 3],
+  [/\b(?:hd|720p?)\b/i, 2],
+  [/\b(?:sd|480p?)\b/i, 0],
+];
+
+/** 4 for 4K, 3 for Full HD, 2 for HD, 0 for SD; 1 when the name says nothing. */
+export function qualityRank(name: Text): number {
+  const text = String(name ?? "");
+  return RANKS.find(([pattern]) => pattern.test(text))?.[1] ?? 1;
+}
+
+/** What a version is chosen by: the wanted sound ("fr", "orig" or another language) and the quality cap. */
+export interface VersionPref {
+  lang?: string;
+  maxRank?: number;
+}
+
+export function versionLang(name: Text, category?: Text): "vo" | "vf" | "" {
+  const text = both(name, category);
+  if (/\b(?:vostfr|vost|stfr|stvf|vo)\b/i.test(text)) return "vo";
+  if (/\b(?:vf[fqi]?|multi|truefrench|french)\b/i.test(text)) return "vf";
+  return /^\s*[|[]?(?:fr\b|be[-\s|\]])/i.test(text) ? "vf" : "";
+}
+
+/** How well a version suits, higher is better. The wanted language outweighs any quality. */
+export function versionScore(name: Text, category: Text, { lang = "fr", maxRank = 4 }: VersionPref): number {
+  const rank = qualityRank(name);
+  const quality = rank > maxRank ? maxRank * 10 - (rank - maxRank) * 4 : rank * 10;
+  const wanted = lang === "orig" ? "vo" : lang === "fr" ? "vf" : "";
+  const has = versionLang(name, category);
+  const language = !wanted || !has ? 0 : has === wanted ? 45 : 8;
+  return quality + language + (/\bmulti\b/i.test(String(name ?? "")) ? 3 : 0);
+}
+
+const QUALITIES: [RegExp, string][] = [
+  [/\b(?:4k|uhd|2160p?)\b/i, "4K"],
+  [/\b(?:fhd|1080p?)\b/i, "FHD"],
+  [/\b(?:hd|720p?)\b/i, "HD"],
+];
+const EXTRAS: [RegExp, string][] = [
+  [/\b(?:hdr(?:10)?|dolby\s*vision|dv|dvi)\b/i, "HDR"],
+  [/\b(?:hevc|h\.?265|x265)\b/i, "HEVC"],
+  [/\b(?:[57]\.1|atmos|dts|truehd)\b/i, "5.1"],
+];
+const SOUNDS: [RegExp, string][] = [
+  [/\bmulti\b/i, "MULTI"],
+  [/\b(?:vostfr|vost)\b/i, "VOST"],
+];
+const LANGUAGES: [RegExp, string][] = [
+  [/\bmulti\b/i, "MULTI"],
+  [/\b(?:vostfr|vost|stfr)\b/i, "VOSTFR"],
+  [/\b(?:vf[fqi]?|truefrench|french)\b/i, "VF"],
+];
+
+const first = (table: [RegExp, string][], text: string): string[] => {
+  const row = table.find(([pattern]) => pattern.test(text));
+  return row ? [row[1]] : [];
+};
+
+/** Up to 3 of "4K", "FHD", "HD", "HDR", "HEVC", "5.1", "MULTI" and "VOST". */
+export function qualBadges(name: Text, category?: Text): string[] {
+  const text = both(name, category);
+  const extras = EXTRAS.filter(([pattern]) => pattern.test(text)).map(([, badge]) => badge);
+  return [...first(QUALITIES, text), ...extras, ...first(SOUNDS, text)].slice(0, 3);
+}
+
+/** "MULTI", "VOSTFR", "VF" or nothing. */
+export const langBadge = (name: Text, category?: Text): string =>
+  first(LANGUAGES, both(name, category))[0] ?? "";
+
+/** The badges on the poster of a film or series: up to 2 of the picture, then the language. */
+export function posterBadges(name: Text, category?: Text): string[] {
+  const picture = qualBadges(name, category).filter((b) => !["MULTI", "VOST", "HEVC", "5.1"].includes(b));
+  const language = langBadge(name, category);
+  return language ? [...picture.slice(0, 2), language] : picture.slice(0, 2);
+}
+
+const ADULT =
+  /\b(?:adult(?:es?|s)?|xxx|porno?|eroti(?:ca?|que)|sex[ey]?|playboy|hustler|brazzers|x-?rated|nsfw)\b|(?<![a-z0-9])(?:18\s*\+|\+\s*18)(?![a-z0-9])/i;
+
+/** True for a name or category of adult content. */
+export const isAdultName = remember(60_000, (text) => ADULT.test(plain(text)));
+
+export function isRadioGroup(category: Text): boolean {
+  const text = String(category ?? "");
+  return /(?<![a-z])(?:radios?|fm)(?![a-z])/i.test(plain(text)) || /\bradio\b/i.test(text);
+}
+
+/** What a playlist entry is, by its address and category. */
+export function typeOf(address: Text, category: Text): ItemType {
+  const url = String(address ?? "");
+  const text = both(url, category);
+  if (/\/series\/|s[ée]ries?\b/i.test(text)) return "serie";
+  if (/\/movie\/|\b(?:films?|movies?|vod|cin[ée]ma)\b/i.test(text)) return "film";
+  return /\.(?:mkv|mp4|avi|mov)(?:\?.*)?$/is.test(url) ? "film" : "live";
+}
+
+const DECO = "▼▲▽△●○★☆◆◇♦■□►◄▶◀═━─*#=~•";
+const DECORATION = new RegExp(`[${DECO}|]+|-{2,}|_{3,}`, "g");
+const ORNAMENTS = new Set(`${DECO}-_`);
+
+/** Counts the ornaments from `at` on, up to the first character that is neither one nor white space. */
+function ornaments(name: string, at: number, step: 1 | -1): number {
+  let n = 0;
+  for (let i = at; i >= 0 && i < name.length; i += step) {
+    if (ORNAMENTS.has(name[i]!)) n++;
+    else if (name[i]!.trim()) break;
+  }
+  return n;
+}
+
+/** True for the titles that providers put between their channels: "--- SPORTS ---". */
+export function isSeparatorName(name: Text): boolean {
+  const text = String(name ?? "");
+  return ornaments(text, 0, 1) > 2 && ornaments(text, text.length - 1, -1) > 2;
+}
+
+/** `isSeparatorName` of a live item, kept on it. */
+export function isSep(item: Pick<CatalogItem, "name" | "_sp">): boolean {
+  item._sp ??= isSeparatorName(item.name) ? 1 : 0;
+  return item._sp === 1;
+}
+
+/** The section title in a separator line; may be empty. */
+export function sepLabel(name: Text): string {
+  const words = String(name ?? "")
+    .replace(/[|[(┃]\s*[A-Z]{2,3}\s*[|\])┃]/g, " ")
+    .replace(DECORATION, " ")
+    .split(/\s+/)
+    .filter(Boolean);
+  const framed = words.length > 2 && words[0] === words[words.length - 1] && /^[A-Z]{2,3}$/.test(words[0]!);
+  return (framed ? words.slice(1, -1) : words).join(" ");
+}
+
+const COUNTRY_ONLY = /^\s*[|[(┃]?\s*[A-Z]{2,3}\s*[|\])┃]?\s*[-:|‖»•]?$/;
+
+/**
+ * The beginning that most of the names share ("PRIME | "), to be hidden from them; empty when there is none. A
+ * country code alone is no such beginning.
+ */
+export function commonPrefix(names: Iterable<string>): string {
+  const distinct = new Set(names);
+  distinct.delete("");
+  const counts = new Map<string, number>();
+  for (const name of distinct) {
+    const sign = name.slice(0, 25).search(/[‖|:»┃•\-–—]\s/);
+    if (sign < 1) continue;
+    const rest = name.slice(sign + 1).trimStart();
+    const prefix = name.slice(0, name.length - rest.length);
+    if (rest.length < 2 || COUNTRY_ONLY.test(name.slice(0, sign + 1))) continue;
+    counts.set(prefix, (counts.get(prefix) ?? 0) + 1);
+  }
+  let best = "";
+  for (const [prefix, n] of counts) if (n > (counts.get(best) ?? 0)) best = prefix;
+  const n = counts.get(best) ?? 0;
+  return n >= 3 && n * 5 >= distinct.size * 3 ? best : "";
+}
+
+export const stripPrefix = (name: string, prefix: string): string =>
+  prefix && name.startsWith(prefix) ? name.slice(prefix.length).trim() : name;

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { maskUrl, redact } from "./redact";
+
+test.each([
+  ["http://tv.example:8080/live/joe/s3cret/1204.ts", "http://tv.example:8080/live/***/***/1204.ts"],
+  ["http://tv.example/joe/s3cret/1204", "http://tv.example/***/***/1204"],
+  ["http://tv.example/joe/s3cret/1204.ts?x=1", "http://tv.example/***/***/1204.ts?x=1"],
+  [
+    "http://tv.example/get.php?Username=joe&PASSWORD=s3cret&type=m3u_plus",
+    "http://tv.example/get.php?Username=***&PASSWORD=***&type=m3u_plus",
+  ],
+  ["https://joe:s3cret@tv.example/list.m3u", "https://***:***@tv.example/list.m3u"],
+  [
+    "stalker:http%3A%2F%2Fbox.example%2Fc%2F|00%3A1A%3A79%3A00%3A00%3A01|ffmpeg%20ch1",
+    "stalker:http%3A%2F%2Fbox.example%2Fc%2F|***|ffmpeg%20ch1",
+  ],
+  ["http://cdn.example/live/news/index.m3u8", "http://cdn.example/live/news/index.m3u8"],
+  ["http://cdn.example/vod/films/12-angry.mp4", "http://cdn.example/vod/films/12-angry.mp4"],
+])("the address %s loses its credentials only", (url, masked) => {
+  expect(maskUrl(url)).toBe(masked);
+  expect(redact(`Échec (${url}), nouvel essai.`)).toBe(`Échec (${masked}), nouvel essai.`);
+});
+
+test.each([
+  ["oauth=abc monkey=banana; pin=1", "oauth=*** monkey=*** pin=1"],
+  ["/setup?k=1f2e&K=keep", "/setup?k=***&K=keep"],
+  ["GET /movie/joe/s3cret/9.mkv 403", "GET /movie/***/***/9.mkv 403"],
+  ["Image 25 sur 60, aucune coupure", "Image 25 sur 60, aucune coupure"],
+  [undefined, ""],
+])("the text %s", (text, masked) => expect(redact(text)).toBe(masked));
+
+test("credentials inside a relayed address are found, even when the text was cut in an escape", () => {
+  const inner = encodeURIComponent("http://tv.example/live/joe/s3cret/1.ts?username=joe&password=s3cret");
+  for (const text of [
+    `503 http://127.0.0.1:47800/relay?u=${inner}&t=1`,
+    `/img?u=${encodeURIComponent(`http://h/relay?u=${inner}`)}`,
+    `relay?u=${inner}%C`,
+  ])
+    expect(redact(text)).not.toMatch(/joe|s3cret/);
+  const clean = `/img?u=${encodeURIComponent("http://logos.example/é t.png")}&w=200`;
+  expect(redact(clean)).toBe(clean);
+});

@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import type { CatalogItem, RemovedSource, Source } from "../types/catalog";
+import {
+  forget,
+  httpLink,
+  isDue,
+  itemKey,
+  mergeItems,
+  normHost,
+  parseXtreamLink,
+  readServer,
+  removedTwin,
+  srcLabel,
+} from "./sources";
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const source = (more: Partial<Source>): Source => ({ id: "a", kind: "xt", name: "", at: 0, ...more });
+const item = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id,
+  name: id,
+  logo: "",
+  group: "",
+  tvg: "",
+  ...more,
+});
+
+test("a reloaded source stands at the end, and only what is new in it is new", () => {
+  const before = [item("1", { added: 5, _dk: "k", _dkn: "1", _sp: 0 }), item("2"), item("b:1", { s: "b" })];
+  const list = [
+    item("3"),
+    item("1", { added: 9 }),
+    item("2", { added: 7, name: "deux" }),
+    item("4", { added: 8 }),
+  ];
+  const after = mergeItems(before, list, "a", 100);
+  expect(after.map((c) => [c.id, c.s, c.added])).toEqual([
+    ["b:1", "b", undefined],
+    ["3", undefined, 100],
+    ["1", undefined, 5],
+    ["2", undefined, 7],
+    ["4", undefined, 8],
+  ]);
+  expect(after[2]).toMatchObject({ _dk: "k", _dkn: "1", _sp: 0 });
+  const first = mergeItems(after, [item("c:1"), item("c:2", { added: 3 })], "c", 100).slice(-2);
+  expect(first.map((c) => [c.s, c.added])).toEqual([
+    ["c", 0],
+    ["c", 3],
+  ]);
+});
+
+test("removed sources are remembered for 30 days, ten at most", () => {
+  let gone: RemovedSource[] = [];
+  for (let i = 0; i < 12; i++)
+    gone = forget(gone, source({ id: `b${i}`, h: "http://h", u: "u", p: "secret" }), i);
+  expect(gone.map((g) => g.id)).toEqual(Array.from({ length: 10 }, (_, i) => `b${i + 2}`));
+  gone = forget(gone, source({ id: "b5" }), 20);
+  expect(gone.at(-1)).toEqual({ id: "b5", kind: "xt", h: "", u: "", url: "", at: 20 });
+  expect(gone).toHaveLength(10);
+  expect(forget(gone, source({ id: "c" }), 11 + 30 * DAY).map((g) => g.id)).toEqual(["b5", "c"]);
+});
+
+test.each([
+  ["the same account on another port", { kind: "xt", h: "https://H.test:81/x", u: "u" }, "b"],
+  ["another user", { kind: "xt", h: "http://h.test", u: "v" }, undefined],
+  ["an account whose id is in use again", { kind: "xt", h: "http://used.test", u: "u" }, undefined],
+  ["an account removed long ago", { kind: "xt", h: "http://old.test", u: "u" }, undefined],
+  ["a portal", { kind: "stk", url: "http://box.test/c/" }, "d"],
+  ["a playlist", { kind: "m3u", url: "http://l.test/1" }, "e"],
+  ["a playlist from a file", { kind: "m3u", url: "" }, "f"],
+  ["no server", { kind: "xt" }, undefined],
+] as const)("the removed twin of %s", (_, wanted, id) => {
+  const at = 100 * DAY;
+  const record = (g: Partial<RemovedSource>): RemovedSource => ({
+    id: "",
+    kind: "xt",
+    h: "",
+    u: "",
+    url: "",
+    at,
+    ...g,
+  });
+  const gone = [
+    record({ id: "z" }),
+    record({ id: "a", h: "http://used.test", u: "u" }),
+    record({ id: "o", h: "http://old.test", u: "u", at: at - 30 * DAY }),
+    record({ id: "b", h: "http://h.test:80", u: "u" }),
+    record({ id: "d", kind: "stk", url: "http://box.test:88/stalker_portal/" }),
+    record({ id: "e", kind: "m3u", url: "http://l.test/1" }),
+    record({ id: "f", kind: "m3u" }),
+  ];
+  expect(removedTwin(gone, [source({})], wanted, at)?.id).toBe(id);
+});
+
+test.each([
+  ["old", { at: 0 }, true],
+  ["young", { at: 5 * HOUR }, false],
+  ["from a clock that was ahead", { at: 99 * HOUR }, true],
+  ["disabled", { on: false }, false],
+  ["from a file", { kind: "m3u", url: "" }, false],
+  ["just failed", { err: { at: 9.5 * HOUR, msg: "" } }, false],
+  ["failed a while ago", { err: { at: 8 * HOUR, msg: "" } }, true],
+] as const)("a source that is %s", (_, more, due) =>
+  expect(isDue(source(more), 6 * HOUR, undefined, 10 * HOUR)).toBe(due),
+);
+
+test.each([
+  [{ name: "Salon" }, "Salon"],
+  [{ h: "https://h.test:80" }, "h.test:80"],
+  [{ kind: "stk", url: "http://box.test:88/c/" }, "Portail box.test:88"],
+  [{ kind: "m3u", url: "http://l.test" }, "Liste M3U"],
+] as const)("label of %o", (more, label) => expect(srcLabel(source(more))).toBe(label));
+
+test("an item's key is that of its own source", () => {
+  const sources = [source({ h: "http://One.test/" }), source({ id: "b", h: "http://two.test" })];
+  expect(itemKey(item("x1", { x: 1 }), sources)).toBe("L|one.test|1");
+  expect(itemKey(item("b:x1", { x: 1, s: "b" }), sources)).toBe("L|two.test|1");
+});
+
+test.each([
+  [" HTTP://H.test:8080/ c/ ", "http://H.test:8080"],
+  ["h.test/get.php?username=u&password=p", "http://h.test"],
+  ["https://h.test/panel//player_api.php/", "https://h.test/panel"],
+  ["http://c/", "http://c"],
+  ["h.test:80/?username=u", "http://h.test:80"],
+  ["http://", ""],
+  ["", ""],
+])("server typed as '%s'", (typed, h) => expect(normHost(typed)).toBe(h));
+
+test("accounts in pasted links", () => {
+  const link = "http://h.test:80/get.php?username=u&password=p%26&type=m3u_plus";
+  expect(readServer(link)).toEqual({ h: "http://h.test:80", u: "u", p: "p&" });
+  expect(readServer("h.test")).toEqual({ h: "http://h.test", u: "", p: "" });
+  expect(parseXtreamLink(link)).toEqual({ h: "http://h.test", u: "u", p: "p&" });
+  expect(parseXtreamLink("http://h.test/list.m3u?username=u&password=p")).toBeNull();
+  expect(parseXtreamLink("http://h.test/get.php?username=u")).toBeNull();
+});
+
+test.each([
+  ["l.test/1.m3u", "", "http://l.test/1.m3u", "http://l.test/1.m3u"],
+  ["192.168.1.2/1", "", "", "http://192.168.1.2/1"],
+  [" HTTPS://l.test ", "HTTPS://l.test", "HTTPS://l.test", "HTTPS://l.test"],
+  ["ftp://l.test/1", "", "", ""],
+  ["http://", "", "", ""],
+  ["", "", "", ""],
+])("link typed as '%s'", (typed, ...links) =>
+  expect((["none", "domain", "any"] as const).map((bare) => httpLink(typed, bare))).toEqual(links),
+);

@@ -1,0 +1,184 @@
+import type { CatalogItem, ItemId, RemovedSource, Source, SourceKind } from "../types/catalog";
+import type { PortableKey } from "../types/sync";
+import { portableKey } from "./synckeys";
+
+const HOUR = 3_600_000;
+const MONTH = 30 * 24 * HOUR;
+
+// What a source is
+
+/** The source's name, else what tells it apart. */
+export function srcLabel({ name, kind, h = "", url = "" }: Source): string {
+  if (name) return name;
+  if (kind === "xt") return h.replace(/^https?:\/\//i, "");
+  return kind === "stk" ? `Portail ${url.replace(/^\w+:\/\//, "").replace(/\/.*$/s, "")}` : "Liste M3U";
+}
+
+/** False for a playlist that came from a file: there is nothing to load it from again. */
+export const canReload = ({ kind, url }: Source): boolean => kind !== "m3u" || !!url;
+
+/**
+ * True when the source's lists are older than `age` and can be loaded again. One that failed within the hour, at
+ * `tried`, waits, so that it holds up no other; with age 0 none waits. A clock that was set back counts as age.
+ */
+export function isDue(source: Source, age: number, tried = source.err?.at ?? 0, now = Date.now()): boolean {
+  if (source.on === false || !canReload(source) || Math.abs(now - source.at) < age) return false;
+  return !age || Math.abs(now - tried) >= HOUR;
+}
+
+const sourceId = (c: CatalogItem): string => c.s || "a";
+
+/** What names the item on every device of an account. Kept on the item, for it is asked of the whole catalogue. */
+export function itemKey(c: CatalogItem, sources: readonly Source[]): PortableKey {
+  if (c._k === undefined) {
+    const id = sourceId(c);
+    c._k = portableKey(
+      c,
+      sources.find((s) => s.id === id),
+    );
+  }
+  return c._k;
+}
+
+// The catalogue
+
+/**
+ * The catalogue with the items of source `id` replaced by `list`, which stands at its end. An item keeps the date at
+ * which it first appeared. A new one has the provider's date, else now; on a source's first load nothing is new.
+ */
+export function mergeItems(
+  catalogue: readonly CatalogItem[],
+  list: CatalogItem[],
+  id: string,
+  now: number,
+): CatalogItem[] {
+  const work = mergeSteps(catalogue, list, id, now);
+  let step = work.next();
+  while (!step.done) step = work.next();
+  return step.value;
+}
+
+/** The same as `mergeItems`, stopping now and then: hundreds of thousands of items take longer than a page may. */
+export function* mergeSteps(
+  catalogue: readonly CatalogItem[],
+  list: CatalogItem[],
+  id: string,
+  now: number,
+): Generator<void, CatalogItem[]> {
+  const others: CatalogItem[] = [];
+  const before = new Map<ItemId, CatalogItem>();
+  let n = 0;
+  for (const c of catalogue) {
+    if (++n % 1000 === 0) yield;
+    if (sourceId(c) === id) before.set(c.id, c);
+    else others.push(c);
+  }
+  const added = before.size ? now : 0;
+  for (const c of list) {
+    if (++n % 1000 === 0) yield;
+    const old = before.get(c.id);
+    if (id !== "a") c.s = id;
+    c.added = old ? old.added || c.added || 0 : c.added || added;
+    if (old) keepKeys(c, old);
+    others.push(c);
+  }
+  return others;
+}
+
+/** The keys worked out from a name hold while the name does. They take seconds for a large catalogue. */
+function keepKeys(c: CatalogItem, old: CatalogItem): void {
+  if (c === old || c.name !== old.name) return;
+  if (old._dkn !== undefined) {
+    c._dk = old._dk;
+    c._dkn = old._dkn;
+  }
+  if (old._sp !== undefined) c._sp = old._sp;
+}
+
+// Removed sources
+
+/** The memory of removed sources once `source` is in it: ten at most, for 30 days. No password is kept. */
+export function forget(
+  gone: readonly RemovedSource[] | undefined,
+  { id, kind, h = "", u = "", url = "" }: Source,
+  now: number = Date.now(),
+): RemovedSource[] {
+  const kept = (gone ?? []).filter((g) => g.id !== id && now - g.at < MONTH);
+  return [...kept, { id, kind, h, u, url, at: now }].slice(-10);
+}
+
+const hostName = (address = ""): string =>
+  /^(?:[a-z][\w+.-]*:\/\/)?(\[[^\]]*\]|[^/:?#]*)/i.exec(address.trim())![1]!.toLowerCase();
+
+/**
+ * The memory of the same subscription or link. With its id a new source brings back favourites and resume points.
+ * The record is to leave the memory only once the source is loaded: a mistyped password would lose it. The
+ * television asks for accounts and playlists only; a portal gets a new id there.
+ */
+export function removedTwin(
+  gone: readonly RemovedSource[] | undefined,
+  sources: readonly Source[],
+  wanted: { kind: SourceKind; h?: string; u?: string; url?: string },
+  now: number = Date.now(),
+): RemovedSource | undefined {
+  const { kind, h, u, url = "" } = wanted;
+  const host = hostName(kind === "stk" ? url : h);
+  return gone?.find((g) => {
+    if (g.kind !== kind || now - g.at >= MONTH || sources.some((s) => s.id === g.id)) return false;
+    if (kind === "m3u") return g.url === url;
+    return !!host && hostName(kind === "stk" ? g.url : g.h) === host && (!u || g.u === u);
+  });
+}
+
+// What people type and paste
+
+/**
+ * A server as sources keep it: scheme, host, port and folder, without what panels and portals add. Empty when there
+ * is no host in the text.
+ */
+export function normHost(text: string): string {
+  const [, scheme = "http", rest = ""] = /^(?:(https?):\/\/)?(.*)$/i.exec(text.replace(/\s+/g, "")) ?? [];
+  const [, host, path = ""] = /^([^/?#]+)([^?#]*)/.exec(rest) ?? [];
+  if (!host) return "";
+  const folder = path.replace(/\/+(?:(?:player_api|get)\.php.*|c\/*)$/i, "").replace(/\/+$/, "");
+  return `${scheme.toLowerCase()}://${host}${folder}`;
+}
+
+export interface Account {
+  h: string;
+  u: string;
+  p: string;
+}
+
+function parse(link: string): URL | undefined {
+  try {
+    return new URL(link);
+  } catch {}
+}
+
+/** What a server field holds: the server, and user and password when a full link was pasted; else they are empty. */
+export function readServer(text: string): Account {
+  const typed = text.replace(/\s+/g, "");
+  const link = parse(/^https?:\/\//i.test(typed) ? typed : `http://${typed}`)?.searchParams;
+  const u = link?.get("username") ?? "";
+  return { h: normHost(typed), u, p: (u && link?.get("password")) || "" };
+}
+
+/** The account in the playlist link of an Xtream panel; null for any other link. */
+export function parseXtreamLink(link: string): Account | null {
+  const url = parse(link.trim());
+  const u = url?.searchParams.get("username");
+  const p = url?.searchParams.get("password");
+  return url && u && p && /(?:get|player_api)\.php/i.test(url.pathname) ? { h: url.origin, u, p } : null;
+}
+
+/**
+ * A typed address with its scheme, empty when it is no http address. `bare` says which texts get "http://" in front:
+ * none, those that begin like a domain name, or any.
+ */
+export function httpLink(text: string, bare: "none" | "domain" | "any"): string {
+  const typed = text.trim();
+  if (/^https?:\/\/./i.test(typed)) return typed;
+  if (bare === "none" || !typed || /^[a-z][\w+.-]*:\/\//i.test(typed)) return "";
+  return bare === "any" || /^[\w.-]+\.[a-z]{2,}/i.test(typed) ? `http://${typed}` : "";
+}

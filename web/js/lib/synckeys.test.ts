@@ -1,0 +1,88 @@
+import { expect, test } from "vitest";
+import type { CatalogItem } from "../types/catalog";
+import { delocalize, hostOf, keyIndex, localize, portableKey, withKeys } from "./synckeys";
+
+const item = (o: Partial<CatalogItem>): CatalogItem => ({
+  id: "1",
+  name: "",
+  logo: "",
+  group: "",
+  tvg: "",
+  ...o,
+});
+const xt = { kind: "xt", h: "HTTP://Provider-1:8080//" } as const;
+const m3u = { kind: "m3u" } as const;
+
+test.each([
+  [xt, { x: 0 }, "L|provider-1:8080|0"],
+  [xt, { x: "", tvg: "FR.Ch1", name: " Ch1 HD " }, "T|fr.ch1|ch1 hd"],
+  [xt, { type: "film", vid: 7, url: "http://h/movie/u/p/7.mkv" }, "F|provider-1:8080|7"],
+  [xt, { type: "serie", sid: 9 }, "S|provider-1:8080|9"],
+  [{ kind: "xt" }, { x: 5, url: "http://h/live/User/Pass/7" }, "U|http://h/live/7"],
+  [m3u, { url: "http://H/User/Pass/7" }, "U|http://H/User/Pass/7"],
+  [m3u, { type: "film", tvg: "a" }, ""],
+] as const)("a key names the provider's item, not the account: %j %j", (source, o, key) => {
+  expect(portableKey(item(o), source)).toBe(key);
+});
+
+test("a server is one text, however it was typed", () => {
+  expect(hostOf(" HTTPS://Provider-1:8080/C/ ")).toBe("provider-1:8080/c");
+});
+
+// Here the channels 1 and 2 are "b:x1" and "b:x2"; the other device calls them "x1" and "x2".
+const index = keyIndex(
+  [
+    item({ id: "b:x1", x: 1 }),
+    item({ id: "b:x2", x: 2 }),
+    item({ id: "b:twin", x: 2 }),
+    item({ id: "none" }),
+  ],
+  () => xt,
+);
+const [k1, k2] = [index.k("b:x1"), index.k("b:x2")];
+
+test("the index answers both ways, the first item for a shared key", () => {
+  expect([index.size, index.id(k2), index.k("none"), index.id("")]).toEqual([3, "b:x2", "", ""]);
+});
+
+test("a record of another device speaks of the items here", () => {
+  const d = {
+    fav: ["x1", "old1", "gone"],
+    favAt: { x1: 100, old1: 300 },
+    histDel: { [k1]: 5 },
+    lists: [{ id: "l", name: "L", ids: ["x2", "x2"] }],
+    hist: [{ id: "?", at: 1, k: k2 }],
+    last: { id: "x1", at: 3 },
+    pos: { "http://e": { t: 1, d: 2, at: 3, m: { id: "x2", n: "Série" } } },
+    ks: { x1: k1, old1: k1, x2: k2, gone: "L|elsewhere|1" },
+  };
+  const before = structuredClone(d);
+  const here = localize(d, index);
+  expect(here).toEqual({
+    fav: ["b:x1", "gone"],
+    favAt: { "b:x1": 300 },
+    histDel: { [k1]: 5 },
+    lists: [{ id: "l", name: "L", ids: ["b:x2"] }],
+    hist: [{ id: "b:x2", at: 1, k: k2 }],
+    last: { id: "b:x1", at: 3 },
+    pos: { "http://e": { t: 1, d: 2, at: 3, m: { id: "b:x2", n: "Série" } } },
+    ks: { "b:x1": k1, "b:x2": k2, gone: "L|elsewhere|1" },
+  });
+  expect(d).toEqual(before);
+  expect(delocalize(here, index, d).fav).toEqual(["x1", "gone"]);
+});
+
+test("cited ids get their keys, and keep those that they have", () => {
+  const d = withKeys(
+    {
+      fav: ["b:x1"],
+      favDel: { "b:x2": 1 },
+      histDel: { "b:twin": 1 },
+      hist: [{ id: "b:x2", at: 1 }],
+      ks: { "b:x1": "kept" },
+    },
+    index,
+  );
+  expect(d.ks).toEqual({ "b:x1": "kept", "b:x2": k2 });
+  expect(d.hist).toEqual([{ id: "b:x2", at: 1, k: k2 }]);
+});

@@ -1,0 +1,135 @@
+import { cleanName, dropBrackets, isLeadTag, plain, type Text, yearIn } from "./names";
+
+/** What to look a film or series up by. */
+export interface TitleInfo {
+  title: string;
+  /** Four digits, or empty. */
+  year: string;
+  /** Search forms, the most precise first. */
+  variants: string[];
+}
+
+const TAGS =
+  /\b(?:4k|[uf]?hd|sd|hdr(?:10\+?)?|dolby\s*vision|dv|hevc|h\.?26[45]|x26[45]|multi|vostfr|vost|vf[fq]?|truefrench|french|(?:1080|720|2160)p?|web-?dl|bluray|brrip|webrip|dvdrip|[57]\.1|atmos)\b/gi;
+
+const oneSpace = (text: string): string => text.replace(/\s+/g, " ").trim();
+
+/** A code of 2 or 3 letters that still leads the title: "xy | Le Titre". "NYC: Taxi" keeps its own. */
+function dropCode(title: string): string {
+  const m = /^([a-z]{2,3}) ?[-–]? ?[|｜│:] ?/i.exec(title);
+  return m && (isLeadTag(m[1]!) || /[-–|｜│]/.test(m[0])) ? title.slice(m[0].length) : title;
+}
+
+/** Clean title, year and search forms of a catalogue name. */
+export function titleInfo(raw: Text): TitleInfo {
+  const name = cleanName(raw);
+  const year = yearIn(name);
+  const bare = dropBrackets(name).replace(TAGS, " ");
+  let title = dropCode(oneSpace(bare.replace(/\s[-–|]\s*$/, "")));
+  if (year && title.endsWith(` ${year}`)) title = title.slice(0, -5).trim();
+
+  const variants: string[] = [];
+  const add = (text: string) => {
+    const form = oneSpace(text);
+    if (form.length > 1 && !variants.some((v) => v.toLowerCase() === form.toLowerCase())) variants.push(form);
+  };
+  add(title);
+  const parts = title.split(/ ?[:–—] | - /).filter(Boolean);
+  if (parts.length > 1) {
+    add(parts[0]!);
+    add(parts.slice(1).join(" "));
+  }
+  const episode = title.search(/ (?:s\d{1,2} ?e\d{1,3}|(?:saison|season) ?\d+)\b/i);
+  if (episode >= 0) add(title.slice(0, episode));
+  add(title.replace(/ \d+$/, ""));
+  return { title: variants[0] ?? String(raw ?? "").trim(), year, variants };
+}
+
+/** The simplified title: two spellings of one title have the same. */
+export const titleKey = (text: Text): string =>
+  plain(String(text ?? ""))
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, " ")
+    .trim();
+
+/** The text without a last remark in parentheses: "Dune (film)". */
+function dropRemark(text: string): string {
+  const t = text.trimEnd();
+  if (!t.endsWith(")")) return t;
+  const open = t.indexOf("(", t.lastIndexOf(")", t.length - 2) + 1);
+  return open < 0 ? t : t.slice(0, open);
+}
+
+/** True when the title of a page or hit is the one sought. Unless `exact`, it may go on ("Dune" and "Dune Part Two"). */
+export function sameTitle(query: string, found: string, exact = false): boolean {
+  const a = titleKey(query);
+  const b = titleKey(dropRemark(found));
+  return !!a && !!b && (a === b || (!exact && b.startsWith(`${a} `)));
+}
+
+const ENGLISH = new Set(
+  "the and of to in is his her with who that for as on by an after when their from are was must has he she they but".split(
+    " ",
+  ),
+);
+const FRENCH = new Set(
+  "le la les des du de un une et est qui que dans pour sur son sa ses au aux avec il elle ils se ne pas par mais".split(
+    " ",
+  ),
+);
+
+/** True when a plot is most likely English and needs a translation. */
+export function isEnglish(text: Text): boolean {
+  const words =
+    String(text ?? "")
+      .toLowerCase()
+      .match(/[a-zàâçéèêëîïôûùüÿ']+/g) ?? [];
+  const english = words.filter((w) => ENGLISH.has(w)).length;
+  const french = words.filter((w) => FRENCH.has(w)).length;
+  return words.length > 5 && english > 2 && english > french * 1.5;
+}
+
+/** A search result of TMDB. `slug` is the name in the page's address, or the title in the original language. */
+export interface TmdbHit {
+  kind: string;
+  id: string | number;
+  name: string;
+  slug: string;
+  /** 0 when not given. */
+  year: number;
+}
+
+const tmdbKey = (text: Text): string =>
+  plain(String(text ?? ""))
+    .toLowerCase()
+    .replaceAll("&", " and ")
+    .replace(/[^a-z0-9]+/g, " ")
+    .replace(/^(?:the|les?|la|l) /, "")
+    .trim();
+
+/** The hit that is the title sought; null rather than a doubtful one. `year` is 0 when unknown. */
+export function tmdbBest<H extends TmdbHit>(
+  hits: readonly H[] | null | undefined,
+  kind: string,
+  titles: readonly string[] | null | undefined,
+  year: number,
+): H | null {
+  const wanted = new Set((titles ?? []).map(tmdbKey).filter(Boolean));
+  const near = (name: string): boolean => {
+    const bare = name.replace(/ \d{4}$/, "");
+    return bare !== name && bare.length > 3 && wanted.has(bare);
+  };
+  const score = (hit: H): number => {
+    if (hit.kind !== kind || (year && hit.year && Math.abs(hit.year - year) > 1)) return 0;
+    const names = [tmdbKey(hit.name), tmdbKey(hit.slug)];
+    const likeness = names.some((n) => wanted.has(n)) ? 2 : names.some(near) ? 1 : 0;
+    return likeness && likeness + (year && hit.year === year ? 1 : 0);
+  };
+  let best: H | null = null;
+  let top = 0;
+  for (const hit of hits ?? []) {
+    const points = score(hit);
+    if (points > top) [best, top] = [hit, points];
+  }
+  return best;
+}

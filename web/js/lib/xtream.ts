@@ -1,0 +1,162 @@
+import type { CatalogItem, Source } from "../types/catalog";
+import type { AccountAnswer } from "../types/ctx";
+
+/** The lists of an account: live channels, films and series, each after its categories. An absent one is empty. */
+export interface XtAnswers {
+  cats?: unknown;
+  st?: unknown;
+  vc?: unknown;
+  vs?: unknown;
+  sc?: unknown;
+  ss?: unknown;
+}
+
+const IDS = ["stream_id", "series_id", "category_id"] as const;
+
+type Row = Record<string, unknown>;
+
+const isRow = (v: unknown): v is Row => typeof v === "object" && v !== null;
+const given = (id: unknown): id is string | number =>
+  typeof id === "number" || (typeof id === "string" && id !== "");
+const text = (v: unknown): string => (typeof v === "string" ? v : typeof v === "number" ? String(v) : "");
+const number = (v: unknown): number => Number(v) || 0;
+const time = (seconds: unknown): number => Math.max(0, number(seconds)) * 1000;
+
+/**
+ * The entries of a list answer that have the provider's number `id`. Some panels send an object whose values are
+ * the entries. An error answer is an object too: nothing of it counts.
+ */
+function xtRows(answer: unknown, id: (typeof IDS)[number]): Row[] {
+  const rows: unknown[] = Array.isArray(answer) ? answer : isRow(answer) ? Object.values(answer) : [];
+  return rows.filter((row): row is Row => isRow(row) && given(row[id]));
+}
+
+/** How many entries a list answer has; -1 when it is no list. */
+export function xtCount(answer: unknown): number {
+  if (Array.isArray(answer)) return answer.length;
+  const n = Math.max(...IDS.map((id) => xtRows(answer, id).length));
+  return n || -1;
+}
+
+/** True when the answers hold no channel, no film and no series. */
+export const xtEmpty = ({ st, vs, ss }: XtAnswers): boolean =>
+  !xtRows(st, "stream_id").length && !xtRows(vs, "stream_id").length && !xtRows(ss, "series_id").length;
+
+/** The entries in the order of their categories, those of unknown categories last, each made into an item. */
+function byCategory(categories: unknown, rows: Row[], item: (row: Row, group: string) => CatalogItem) {
+  const shelves = new Map<string, { group: string; rows: Row[] }>();
+  for (const c of xtRows(categories, "category_id"))
+    shelves.set(String(c["category_id"]), { group: text(c["category_name"]) || "Sans catégorie", rows: [] });
+  const rest = { group: "Sans catégorie", rows: [] as Row[] };
+  for (const row of rows) (shelves.get(String(row["category_id"])) ?? rest).rows.push(row);
+  return [...shelves.values(), rest].flatMap((shelf) => shelf.rows.map((row) => item(row, shelf.group)));
+}
+
+/** An account's answers as catalogue items: channels, films, series. Names and addresses are the provider's. */
+export function xtItems(
+  source: Pick<Source, "id" | "h" | "u" | "p">,
+  answers: XtAnswers,
+  options: { liveExt?: string } = {},
+): CatalogItem[] {
+  const { id: sourceId, h, u, p } = source;
+  const prefix = sourceId === "a" ? "" : `${sourceId}:`;
+  const ext = options.liveExt === "m3u8" ? "m3u8" : "ts";
+
+  const live = byCategory(answers.cats, xtRows(answers.st, "stream_id"), (row, group) => {
+    const x = row["stream_id"] as number | string;
+    return {
+      id: `${prefix}x${x}`,
+      x,
+      type: "live",
+      arch: number(row["tv_archive"]),
+      ad: number(row["tv_archive_duration"]),
+      num: number(row["num"]),
+      name: text(row["name"]),
+      logo: text(row["stream_icon"]),
+      group,
+      tvg: text(row["epg_channel_id"]),
+      added: time(row["added"]),
+      url: `${h}/live/${u}/${p}/${x}.${ext}`,
+    };
+  });
+  const films = byCategory(answers.vc, xtRows(answers.vs, "stream_id"), (row, group) => {
+    const vid = row["stream_id"] as number | string;
+    return {
+      id: `${prefix}v${vid}`,
+      vid,
+      type: "film",
+      name: text(row["name"]),
+      logo: text(row["stream_icon"]),
+      group,
+      tvg: "",
+      added: time(row["added"]),
+      rating: number(row["rating"]),
+      url: `${h}/movie/${u}/${p}/${vid}.${text(row["container_extension"]) || "mp4"}`,
+    };
+  });
+  const series = byCategory(answers.sc, xtRows(answers.ss, "series_id"), (row, group) => {
+    const sid = row["series_id"] as number | string;
+    return {
+      id: `${prefix}s${sid}`,
+      type: "serie",
+      name: text(row["name"]),
+      logo: text(row["cover"]),
+      group,
+      tvg: "",
+      sid,
+      added: time(row["last_modified"]),
+      rating: number(row["rating"]),
+      plot: text(row["plot"]),
+      year: text(row["releaseDate"]) || text(row["release_date"]),
+    };
+  });
+  return [...live, ...films, ...series];
+}
+
+/** The account's API address, credentials included. A list is asked by adding "&action=" and its name. */
+export const xtBase = ({ h, u = "", p = "" }: Pick<Source, "h" | "u" | "p">): string =>
+  `${h}/player_api.php?username=${encodeURIComponent(u)}&password=${encodeURIComponent(p)}`;
+
+/** The two addresses of a live channel; the one with extension `first` comes first. */
+export function livePair(
+  { h, u, p }: Pick<Source, "h" | "u" | "p">,
+  x: number | string,
+  first: "ts" | "m3u8",
+): [main: string, alternative: string] {
+  const base = `${h}/live/${u}/${p}/${x}`;
+  return first === "ts" ? [`${base}.ts`, `${base}.m3u8`] : [`${base}.m3u8`, `${base}.ts`];
+}
+
+const REFUSED = new Map([
+  ["expired", "abonnement expiré"],
+  ["banned", "compte suspendu par le fournisseur"],
+  ["disabled", "compte désactivé"],
+]);
+
+/** Throws what the user must know when the provider refuses the account. */
+export function xtCheck(answer: AccountAnswer | null | undefined): void {
+  const info = answer?.user_info;
+  if (!info) return;
+  if (info["auth"] === 0 || info["auth"] === "0") throw new Error("identifiants refusés par le serveur");
+  const refusal = REFUSED.get(text(info["status"]).toLowerCase());
+  if (refusal) throw new Error(refusal);
+}
+
+/** Notes in the source what its provider says of the subscription. The television keeps no word of trials. */
+export function xtInfo(
+  source: Source,
+  answer: AccountAnswer | null | undefined,
+  now: number = Date.now(),
+  trial = true,
+): void {
+  const info = answer?.user_info ?? {};
+  source.tz = text(answer?.server_info?.["timezone"]) || source.tz || "";
+  source.info = {
+    status: text(info["status"]),
+    exp: time(info["exp_date"]),
+    maxc: number(info["max_connections"]),
+    act: number(info["active_cons"]),
+    ...(trial && { trial: info["is_trial"] === 1 || info["is_trial"] === "1" }),
+    at: now,
+  };
+}

@@ -1,0 +1,18 @@
+export { exportData } from "./store/backup";
+export { erase, idbDel, idbGet, idbSet, idbSetMany } from "./store/idb";
+export { boot, quickList, saveCh, whenFull } from "./store/lists";
+export { DEF_OPT, type ExtraOptions, type Options, type State } from "./store/options";
+export { encPw, save, saveNow, setOpt } from "./store/persist";
+export {
+  addHist,
+  addStat,
+  curProfile,
+  getPos,
+  getTrk,
+  posChanged,
+  setPos,
+  setTrk,
+  switchProfile,
+} from "./store/records";
+export { decPw } from "./store/secrets";
+export { KEY, migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";

@@ -1,0 +1,110 @@
+import type { CatalogItem, ItemId } from "../types/catalog";
+import { idbSetMany } from "./idb";
+import { isLeaving, onLeave } from "./page";
+import { S } from "./state";
+
+let partial = false;
+let full = Promise.resolve();
+let settle = () => {};
+/** The quick list, while it stands in for the catalogue. */
+let quick: CatalogItem[] | undefined;
+
+/**
+ * `partial` is true while `S.ch` holds only the quick list. The start-up sets it, and clears it once the full list
+ * is in place or couldn't be read.
+ */
+export const boot = {
+  get partial(): boolean {
+    return partial;
+  },
+  set partial(v: boolean) {
+    if (v === partial) return;
+    partial = v;
+    if (v) {
+      full = new Promise((done) => (settle = done));
+      queueMicrotask(() => (quick = partial ? S.ch : undefined));
+    } else {
+      settle();
+      if (Object.keys(more).length) saveCh();
+    }
+  },
+};
+
+/**
+ * Settles when the full list is in place. Whoever replaces items or the trash waits for it first, or the list read
+ * meanwhile undoes the work: `if (boot.partial) await whenFull()`.
+ */
+export const whenFull = (): Promise<void> => full;
+
+const NEW = /nouveaut|new|latest|récent|recent/i;
+const NEW_MAX = 80;
+const RECENT_MAX = 60;
+
+/** A few hundred light copies of the catalogue's items: enough to draw a home screen before the rest is read. */
+export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
+  const wanted = new Set<ItemId | null | undefined>([
+    ...S.fav,
+    ...S.lists.flatMap((l) => l.ids),
+    ...S.hist.map((h) => h.id),
+    S.o.lastId,
+    ...Object.values(S.pos).map((p) => (typeof p === "object" ? p?.m?.id : null)),
+  ]);
+  const taken: CatalogItem[] = [];
+  const types = {
+    film: { group: null as string | null, seen: "", n: 0, recent: [] as CatalogItem[] },
+    serie: { group: null as string | null, seen: "", n: 0, recent: [] as CatalogItem[] },
+  };
+  for (const c of list) {
+    const t = c.type === "film" || c.type === "serie" ? types[c.type] : null;
+    if (t && t.group === null && c.group !== t.seen) {
+      t.seen = c.group;
+      if (NEW.test(c.group)) t.group = c.group;
+    }
+    if (wanted.has(c.id)) taken.push(c);
+    else if (!t) continue;
+    else if (c.group === t.group && t.n < NEW_MAX) {
+      t.n++;
+      taken.push(c);
+    } else if (c.added) keepNewest(t.recent, c);
+  }
+  return [...taken, ...types.film.recent, ...types.serie.recent].map(({ _dups, _alts, ...c }) => c);
+}
+
+/** Puts `c` at its place in a short list, newest first; equal dates keep their order. */
+function keepNewest(list: CatalogItem[], c: CatalogItem): void {
+  const added = c.added!;
+  if (list.length === RECENT_MAX && list[RECENT_MAX - 1]!.added! >= added) return;
+  let i = list.length;
+  while (i && list[i - 1]!.added! < added) i--;
+  list.splice(i, 0, c);
+  if (list.length > RECENT_MAX) list.pop();
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+let more: Record<string, unknown> = {};
+
+/**
+ * Writes the catalogue soon, with its quick list. Whatever must agree with it, such as the trash, goes along in
+ * `extra`: all of it is written, or nothing. Nothing is written while only the quick list is loaded.
+ */
+export function saveCh(extra?: Record<string, unknown>): void {
+  Object.assign(more, extra);
+  clearTimeout(timer);
+  if (isLeaving()) void write();
+  else timer = setTimeout(write, 400);
+}
+
+async function write(): Promise<void> {
+  clearTimeout(timer);
+  timer = undefined;
+  if (partial) return;
+  const extra = more;
+  more = {};
+  // A quick list that no full one replaced says nothing about the catalogue.
+  const lists = S.ch === quick ? {} : { ch: S.ch, chq: quickList() };
+  if (!(await idbSetMany({ ...extra, ...lists }))) more = { ...extra, ...more };
+}
+
+onLeave(() => {
+  if (timer) void write();
+});

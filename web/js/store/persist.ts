@@ -1,0 +1,108 @@
+import { packList, packMap, packState } from "../lib/packkeys";
+import type { Options } from "./options";
+import { isLeaving, mine, onLeave } from "./page";
+import { restingPw, wrap } from "./secrets";
+import { BROKEN, KEY, opt, S, SECRET_OPTS } from "./state";
+
+/** What can be fetched again: emptied when the storage is full. */
+const CACHES = ["syn", "cph", "rcm", "trc", "pph", "tid", "otit", "tart", "tlogo", "pop"] as const;
+
+/** The form in which a password or key rests: wrapped, when the host can and the user wants it. */
+export const encPw = (p: string): string => (opt("encrypt") ? wrap(p) : p);
+
+type Bag = Record<string, unknown>;
+
+const packed = new WeakMap<object, { keys: string[]; values: unknown[]; form: unknown }>();
+
+/** Packing tens of thousands of keys takes long, and a playing film saves every few seconds. */
+const remember = (pack: (v: unknown) => unknown) => (v: unknown) => {
+  if (typeof v !== "object" || !v) return v;
+  const map = v as Bag;
+  const keys = Array.isArray(v) ? [] : Object.keys(v);
+  const values = Array.isArray(v) ? v : keys.map((k) => map[k]);
+  const held = packed.get(v);
+  if (held && same(held.values, values) && same(held.keys, keys)) return held.form;
+  const form = pack(v);
+  if (form !== v) packed.set(v, { keys, values: values.slice(), form });
+  return form;
+};
+
+const same = (a: unknown[], b: unknown[]): boolean => a.length === b.length && a.every((x, i) => x === b[i]);
+
+const PACKERS = { list: remember(packList), map: remember(packMap) };
+
+/** The state as it rests, without the catalogue. `secret` gives passwords and keys their form. */
+export function resting(secret: (clear: string) => string): Bag {
+  const { ch, ...out } = packState(S, PACKERS) as unknown as Bag;
+  out.pd = Object.fromEntries(Object.entries(S.pd).map(([id, d]) => [id, packState(d, PACKERS)]));
+  out.srcs = S.srcs.map((s) => ({ ...s, p: restingPw(s, secret) }));
+  const o: Bag = { ...S.o };
+  for (const k of SECRET_OPTS) if (typeof o[k] === "string") o[k] = secret(o[k]);
+  out.o = o;
+  return out;
+}
+
+function write(): void {
+  const text = JSON.stringify(resting(encPw));
+  if (localStorage.getItem(KEY) !== text) localStorage.setItem(KEY, text);
+}
+
+let warned = 0;
+
+/** Writes the state at once. False when there is no room for it, even without the caches. */
+export function saveNow(): boolean {
+  if (!mine()) return false;
+  const steps = [
+    () => {},
+    () => {
+      const state = S as unknown as Bag;
+      for (const k of CACHES)
+        if (state[k] && typeof state[k] === "object") state[k] = Array.isArray(state[k]) ? [] : {};
+    },
+    () => localStorage.removeItem(BROKEN),
+  ];
+  let failure: unknown;
+  for (const makeRoom of steps) {
+    try {
+      makeRoom();
+      write();
+      return true;
+    } catch (e) {
+      failure = e;
+    }
+  }
+  if (Date.now() - warned > 600_000) {
+    warned = Date.now();
+    dispatchEvent(new CustomEvent("vyn:quota", { detail: failure instanceof Error ? failure.name : "" }));
+  }
+  return false;
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+let waiting = false;
+
+/** Asks for the state to be written soon. Call it after every change of `S`. */
+export function save(): void {
+  clearTimeout(timer);
+  if (isLeaving()) {
+    saveNow();
+    return;
+  }
+  timer = setTimeout(() => {
+    if (waiting) return;
+    waiting = true;
+    const now = () => {
+      waiting = false;
+      saveNow();
+    };
+    if ("requestIdleCallback" in globalThis) requestIdleCallback(now, { timeout: 3000 });
+    else setTimeout(now);
+  }, 400);
+}
+
+export function setOpt<K extends keyof Options>(k: K, v: Options[K]): void {
+  S.o[k] = v;
+  save();
+}
+
+onLeave(saveNow);

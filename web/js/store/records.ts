@@ -1,0 +1,190 @@
+import { addRecap } from "../lib/recap";
+import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
+import type { ResumePoint, TrackChoice } from "../types/playback";
+import type { ParkedProfile, Profile } from "../types/state";
+import { save, saveNow } from "./persist";
+import { opt, S } from "./state";
+
+/** Keys of a map beyond its `keep` greatest by `rank`. */
+function surplus<T>(map: Record<string, T>, keep: number, rank: (v: T) => number): string[] {
+  const keys = Object.keys(map).sort((a, b) => rank(map[a]!) - rank(map[b]!));
+  return keys.slice(0, Math.max(0, keys.length - keep));
+}
+
+/* Resume points */
+
+const point = (p: ResumePoint | number): ResumePoint => (typeof p === "number" ? { t: p, d: 0, at: 0 } : p);
+
+/** Account and title that an Xtream address names. The server's port and the password may change. */
+interface Vod {
+  key: string;
+  account: string;
+}
+
+const VOD = /^[a-z]+:\/\/([^/]+)\/(?:.*\/)?(movie|series)\/([^/]+)\/[^/]+\/(\d+)\.\w+(?:[?#]|$)/i;
+
+function account(host: string, user: string): string {
+  let name = user;
+  try {
+    name = decodeURIComponent(user);
+  } catch {}
+  return `${host.replace(/^.*@/, "").replace(/:\d+$/, "").toLowerCase()}|${name}`;
+}
+
+function vodOf(url: string): Vod | null {
+  const m = VOD.exec(url);
+  return m && { key: `${m[2]!.toLowerCase()}:${m[4]}`, account: account(m[1]!, m[3]!) };
+}
+
+function accountOf(s: Source): string | null {
+  if (s.kind === "xt") return account((s.h ?? "").replace(/^[a-z]+:\/\//i, "").split("/")[0]!, s.u ?? "");
+  const link = /^[a-z]+:\/\/([^/]+)\/.*[?&]username=([^&#]+)/i.exec(s.url ?? "");
+  return link && account(link[1]!, link[2]!);
+}
+
+/** Resume points by title, newest first. */
+let index: Map<string, { account: string; p: ResumePoint }[]> | null = null;
+let indexed: { of: typeof S.pos; n: number } | null = null;
+
+/** Call it after any change of `S.pos` that isn't made here. */
+export function posChanged(): void {
+  index = null;
+}
+
+function byTitle(key: string) {
+  const n = Object.keys(S.pos).length;
+  if (!index || indexed?.of !== S.pos || indexed.n !== n) {
+    index = new Map();
+    indexed = { of: S.pos, n };
+    for (const [url, p] of Object.entries(S.pos)) {
+      const vod = vodOf(url);
+      if (!vod || p == null) continue;
+      const held = index.get(vod.key);
+      const entry = { account: vod.account, p: point(p) };
+      if (held) held.push(entry);
+      else index.set(vod.key, [entry]);
+    }
+    for (const list of index.values()) list.sort((a, b) => b.p.at - a.p.at);
+  }
+  return index.get(key);
+}
+
+/**
+ * Where an address was left. A film or episode is found again after its server, port or password changed, but never
+ * at the position of another subscription, which gives the same number to another title.
+ */
+export function getPos(url: string): ResumePoint | null {
+  if (!url) return null;
+  if (Object.hasOwn(S.pos, url)) return point(S.pos[url]!);
+  const vod = vodOf(url);
+  const found = vod && byTitle(vod.key);
+  if (!found) return null;
+  const accounts = new Set(S.srcs.map(accountOf));
+  return found.find((e) => e.account === vod.account || !accounts.has(e.account))?.p ?? null;
+}
+
+/** Records where an address was left, in seconds. `m` names the series that it belongs to. */
+export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"]): void {
+  if (!url) return;
+  const before = Object.hasOwn(S.pos, url) ? point(S.pos[url]!) : null;
+  const title = m ?? before?.m;
+  const p: ResumePoint = { t: Math.floor(t) || 0, d: Math.floor(d) || 0, at: Date.now() };
+  if (title) p.m = title;
+  S.pos[url] = p;
+  if (Object.keys(S.pos).length > 400)
+    for (const k of surplus(S.pos, 300, (v) => point(v).at)) delete S.pos[k];
+  posChanged();
+  save();
+  if (d > 0 && t / d >= 0.9) dispatchEvent(new CustomEvent("vyn:watched", { detail: { url, m: title } }));
+}
+
+/* History, tracks, statistics */
+
+/** Puts an item first in the history. */
+export function addHist(c: Pick<CatalogItem, "id">): void {
+  if (!opt("histOn") || !c?.id) return;
+  S.hist = [{ id: c.id, at: Date.now() }, ...S.hist.filter((h) => h.id !== c.id)].slice(
+    0,
+    opt("histMax") || 40,
+  );
+  save();
+}
+
+/** The remembered languages and sound delay of a channel, film or series. */
+export const getTrk = (key: string): TrackChoice | null =>
+  Object.hasOwn(S.trk, key) ? (S.trk[key] ?? null) : null;
+
+/** Changes what `v` holds of a remembered choice, and keeps the rest. */
+export function setTrk(key: string, v: TrackChoice): void {
+  S.trk[key] = { ...getTrk(key), ...v, at: Date.now() };
+  const n = Object.keys(S.trk).length;
+  if (n > 400) for (const k of surplus(S.trk, n - 100, (c) => c.at || 0)) delete S.trk[k];
+  save();
+}
+
+const today = (): string => {
+  const d = new Date();
+  const two = (n: number) => String(n).padStart(2, "0");
+  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}`;
+};
+
+let statSaved = true;
+
+/** Adds watched seconds to the statistics and to the profile's recap. Called every 10 seconds of playback. */
+export function addStat(
+  id: ItemId,
+  group: string | null | undefined,
+  type: ItemType | null | undefined,
+  secs: number,
+  prof = S.prof,
+): void {
+  if (!opt("statsOn") || !id || !(secs > 0)) return;
+  S.recap = addRecap(S.recap, prof, id, group, type, secs);
+  const { ch, day } = S.stats;
+  const add = (map: Record<string, number>, key: string) => {
+    map[key] = (Object.hasOwn(map, key) ? map[key]! : 0) + secs;
+  };
+  add(ch, id);
+  add(day, today());
+  add(ch, `g:${type || "live"}|${group ?? ""}`);
+  const days = Object.keys(day);
+  if (days.length > 120) for (const k of days.sort().slice(0, -90)) delete day[k];
+  const n = Object.keys(ch).length;
+  if (n > 600) for (const k of surplus(ch, n - 150, (s) => s)) delete ch[k];
+  // Writing the whole state every 10 seconds made small boxes stutter.
+  if (!statSaved) return;
+  statSaved = false;
+  setTimeout(() => {
+    statSaved = true;
+    save();
+  }, 60_000);
+}
+
+/* Profiles */
+
+const MAPS = ["pos", "favAt", "favDel", "posDel", "histDel", "hidAt", "shwAt", "lm", "li"] as const;
+const LISTS = ["fav", "lists", "hist", "hg", "hidK"] as const;
+
+/** The active profile. */
+export const curProfile = (): Profile => S.profiles.find((p) => p.id === S.prof) ?? S.profiles[0]!;
+
+/** Makes another profile active: its records take the place of the present one's, which are parked. */
+export function switchProfile(id: string): boolean {
+  if (id === S.prof || !S.profiles.some((p) => p.id === id)) return false;
+  const records = S as ParkedProfile;
+  const parked: Record<string, unknown> = { lastId: S.o.lastId, lastAt: S.o.lastAt || 0 };
+  for (const k of [...LISTS, ...MAPS]) parked[k] = records[k];
+  const next = (Object.hasOwn(S.pd, id) && S.pd[id]) || {};
+  const { [id]: _, ...others } = S.pd;
+  S.pd = { ...others, [S.prof]: parked };
+  const chosen: Record<string, unknown> = {};
+  for (const k of LISTS) chosen[k] = next[k] ?? [];
+  for (const k of MAPS) chosen[k] = next[k] ?? Object.create(null);
+  Object.assign(S, chosen);
+  S.o.lastId = next.lastId ?? null;
+  S.o.lastAt = next.lastAt || 0;
+  S.prof = id;
+  posChanged();
+  saveNow();
+  return true;
+}

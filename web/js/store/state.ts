@@ -1,0 +1,204 @@
+import { unpackState } from "../lib/packkeys";
+import type { CatalogItem, Source } from "../types/catalog";
+import type { Profile } from "../types/state";
+import { DEF_OPT, type Options, type State } from "./options";
+import { decPw, isWrapped, openSource } from "./secrets";
+
+/** Name of the stored entry and of the list database. */
+export const KEY = "brontv";
+/** Where an entry that could not be read is kept for a rescue. */
+export const BROKEN = `${KEY}.broken`;
+
+/** Options that are secrets: clear in memory and wrapped at rest, as passwords are. */
+export const SECRET_OPTS = ["osKey", "gSecret", "traktId", "traktSecret"] as const;
+
+const firstProfile = (): Profile => ({ id: "p0", name: "Principal", color: "#ff8a3d", kids: false });
+
+const def = (): State => ({
+  ch: [],
+  hg: [],
+  hidK: [],
+  fav: [],
+  ren: {},
+  ord: [],
+  acc: "#ff8a3d",
+  bg: "#0e1322",
+  tx: "#e8ebf5",
+  z: 1,
+  w1: 250,
+  w2: 370,
+  eu: "",
+  ei: 6,
+  elast: 0,
+  sch: [],
+  done: [],
+  pad: 2,
+  rdir: "",
+  sort: "o",
+  gsort: "o",
+  pos: {},
+  hist: [],
+  o: { ...DEF_OPT, keymap: {} },
+  srcs: [],
+  lists: [],
+  profiles: [firstProfile()],
+  prof: "p0",
+  pd: {},
+  pin: "",
+  lock: [],
+  lockAuto: true,
+  rem: [],
+  rules: [],
+  stats: { ch: {}, day: {} },
+  trk: {},
+  tmdb: "",
+  afx: {},
+  syn: {},
+});
+
+type Bag = Record<string, unknown>;
+const isBag = (v: unknown): v is Bag => typeof v === "object" && v !== null && !Array.isArray(v);
+
+/** Episode names once read "Série X.S1E1". */
+function fixNames(v: unknown, depth = 0): unknown {
+  if (typeof v === "string") return v.replace(/(\s)X\.(?=S\d+E\d)/g, "$1");
+  if (depth < 4 && typeof v === "object" && v) {
+    for (const [k, x] of Object.entries(v)) {
+      const fixed = fixNames(x, depth + 1);
+      if (fixed !== x) (v as Bag)[k] = fixed;
+    }
+  }
+  return v;
+}
+
+/** Changes made once to what older versions stored, in this order. Each leaves its name in the options. */
+const ONCE: [flag: string, change: (s: State) => void][] = [
+  ["v5410", (s) => (s.o.mergeVod = false)],
+  ["v548", (s) => (!s.o.startTab || s.o.startTab === "last") && (s.o.startTab = "home")],
+  ["v524", (s) => (s.o.merge = "hide")],
+  ["v510", (s) => (s.o.sdHide = true)],
+  ["v520", (s) => fixNames([s.pos, s.sp, s.hist, (s as unknown as Bag).later], -1)],
+  ["v503", (s) => (s.o.showNum = false)],
+  ["v502", (s) => (s.o.radioTab = false)],
+  ["v500", (s) => s.o.merge === "hide" && (s.o.merge = "show")],
+  [
+    "v441",
+    (s) => {
+      if (!s.sort || s.sort === "a") s.sort = "o";
+      s.gsort ||= "o";
+    },
+  ],
+  ["v44", (s) => s.o.zapFast === "auto" && (s.o.zapFast = "off")],
+  [
+    "v31",
+    (s) => {
+      s.o.xtFmt = "ts";
+      s.o.useAlt = false;
+      if (s.o.stability === "balanced") s.o.stability = "stable";
+    },
+  ],
+];
+
+/** An address with its scheme in lower case: the players refuse "Http://". */
+const address = (v: string): string =>
+  String(v ?? "")
+    .trim()
+    .replace(/^https?:\/\//i, (scheme) => scheme.toLowerCase());
+
+/** Maps whose keys come from providers: a key such as "__proto__" must be a key like any other. */
+const OUTSIDE = ["pos", "ren", "trk", "afx", "syn", "pd"] as const;
+
+/** Brings a stored or imported state to the present form, in place: one list of sources, secrets clear. */
+export function migrate<T extends object>(state: T): T {
+  const s = state as unknown as State & { src?: Bag | null; xt?: Bag | null };
+  s.srcs = Array.isArray(s.srcs) ? s.srcs.filter(isBag as (v: unknown) => boolean) : [];
+  const text = (v: unknown) => (typeof v === "string" ? v : "");
+  const { src, xt } = s;
+  if (!s.srcs.length && (src || xt)) {
+    const kind = src?.kind || (xt ? "xt" : "m3u");
+    const one = { id: "a", name: "Principale", at: 0, on: true };
+    if (kind === "xt") {
+      const from = { ...src, ...xt };
+      const [h, u, p, tz] = [from.h, from.u, from.p, from.tz].map(text) as [string, string, string, string];
+      s.srcs.push({ ...one, kind, h, u, p, tz });
+    } else if (kind === "m3u") s.srcs.push({ ...one, kind, url: text(src?.url) });
+  }
+  delete s.src;
+  delete s.xt;
+  for (const source of s.srcs) {
+    source.on ??= true;
+    openSource(source);
+  }
+  const o = s.o as unknown as Bag | undefined;
+  for (const k of SECRET_OPTS) if (isWrapped(o?.[k])) o![k] = decPw(o![k] as string) || o![k];
+  for (const k of OUTSIDE) if (isBag(s[k])) Object.setPrototypeOf(s[k], null);
+  return state;
+}
+
+/** A state of the present version, from the fields of a stored one. */
+function build(stored: unknown): State {
+  if (!isBag(stored)) throw new TypeError("not a state");
+  const s = def();
+  const { ch, __proto__: _, o, ...fields } = unpackState(stored);
+  for (const [k, first] of Object.entries(s)) {
+    const list = Array.isArray(first);
+    if (k in fields && (list || isBag(first)) && !(list ? Array.isArray : isBag)(fields[k])) delete fields[k];
+  }
+  Object.assign(s, fields);
+  Object.assign(s.o, o);
+  for (const d of Object.values(s.pd)) unpackState(d);
+  const flags = s.o as unknown as Bag;
+  for (const [flag, change] of ONCE) {
+    if (flag in flags) continue;
+    flags[flag] = 1;
+    change(s);
+  }
+  if (!s.profiles.length) s.profiles = [firstProfile()];
+  if (!s.profiles.some((p) => p.id === s.prof)) s.prof = s.profiles[0]!.id;
+  s.stats.ch ??= {};
+  s.stats.day ??= {};
+  migrate(s);
+  for (const source of s.srcs) {
+    if (source.h) source.h = address(source.h);
+    if (source.url) source.url = address(source.url);
+    if (source.epg) source.epg = source.epg.map(address);
+  }
+  s.eu = address(s.eu);
+  return s;
+}
+
+function load(): State {
+  let text: string | null = null;
+  try {
+    text = localStorage.getItem(KEY);
+    if (text) return build(JSON.parse(text));
+  } catch {
+    // The next save replaces the entry: what it held stays within reach.
+    try {
+      if (text) localStorage.setItem(BROKEN, text);
+    } catch {}
+  }
+  return build({});
+}
+
+/**
+ * All that this device remembers, the same object for the whole run: read it and change it in place, then call
+ * `save`.
+ */
+export const S: State = load();
+
+/** The value of an option. */
+export const opt = <K extends keyof Options>(k: K): Options[K] => S.o[k];
+
+export const srcById = (id: string): Source | undefined => S.srcs.find((s) => s.id === id);
+
+/** The source that an item came from. */
+export const srcOf = (c: Pick<CatalogItem, "s">): Source | undefined => srcById(c.s || "a");
+
+/** The first free id for a source beside "a": "b", "b1", "b2"… */
+export function newSrcId(): string {
+  const taken = new Set(S.srcs.map((s) => s.id));
+  let id = "b";
+  for (let n = 1; taken.has(id); n++) id = `b${n}`;
+  return id;
+}
