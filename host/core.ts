@@ -1,0 +1,55 @@
+import { join } from "node:path";
+import type { Dispatcher } from "undici";
+import type { Home } from "./files";
+import { outside, userAgent, wayOut } from "./net";
+import { openConfig } from "./ops/config";
+import { openJournal } from "./ops/journal";
+import type { Face, Host } from "./room";
+
+declare const __VERSION__: string;
+
+export interface Core extends Pick<Host, "emit" | "quit" | "onClose"> {
+  face: Face;
+  home: Home;
+  origin: string;
+}
+
+/** What all rooms share: settings, journal, and the way to the outside. */
+export function makeHost({ home, ...core }: Core): Host {
+  const journal = openJournal(join(home.data, "journal"));
+  const config = openConfig(join(home.data, "config.json"));
+
+  let chosen = "";
+  let way: Dispatcher | undefined;
+  config.on((c) => {
+    const now = JSON.stringify([c.proxyMode, c.proxyHost]);
+    if (now === chosen) return;
+    chosen = now;
+    // What runs over the old way ends in its own time.
+    way?.close().catch(() => {});
+    try {
+      way = wayOut(c);
+    } catch {
+      // Going out without the proxy would show what the user wanted hidden.
+      way = undefined;
+      journal.add(["L'adresse du proxy est incorrecte : aucune connexion possible."]);
+    }
+  });
+  core.onClose(() => void way?.destroy().catch(() => {}));
+
+  return {
+    ...core,
+    ...home,
+    version: __VERSION__,
+    config: config.get,
+    setConfig: config.set,
+    onConfig: config.on,
+    ask: outside(() => {
+      if (!way) throw new Error("adresse du proxy incorrecte");
+      return { agent: userAgent(config.get()), way };
+    }),
+    journal,
+    log: (line) => journal.add([line]),
+    report: "",
+  };
+}

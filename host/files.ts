@@ -1,0 +1,67 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { open, rename, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
+
+export interface Home {
+  data: string;
+  cache: string;
+}
+
+/** The folders of one device: those of XDG, or both under `VYN_HOME`. Only their owner may look inside. */
+export function home(device: string, env = process.env): Home {
+  const xdg = (name: string, otherwise: string) => env[name] || join(homedir(), otherwise);
+  const at = env.VYN_HOME
+    ? { data: join(resolve(env.VYN_HOME), device), cache: join(resolve(env.VYN_HOME), device, "cache") }
+    : {
+        data: join(xdg("XDG_DATA_HOME", ".local/share"), "vyn-tv", device),
+        cache: join(xdg("XDG_CACHE_HOME", ".cache"), "vyn-tv", device),
+      };
+  for (const folder of [at.data, at.cache]) makeFolder(folder);
+  return at;
+}
+
+export function makeFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  } catch (e) {
+    throw explain(e, folder);
+  }
+}
+
+/** A file error as a sentence for the user. */
+export function explain(e: unknown, folder: string): Error {
+  const { code, message } = e as NodeJS.ErrnoException;
+  if (code === "ENOSPC" || code === "EDQUOT")
+    return new Error("Le disque est plein : libérez de la place, puis recommencez.", { cause: e });
+  if (code === "ENOENT" || code === "ENOTDIR")
+    return new Error(`Le dossier ${folder} est introuvable.`, { cause: e });
+  if (code === "EACCES" || code === "EPERM" || code === "EROFS")
+    return new Error(`Vyn TV n'a pas accès au dossier ${folder} : vérifiez ses droits.`, { cause: e });
+  return new Error(`Le dossier ${folder} pose problème : ${message}`, { cause: e });
+}
+
+/** Writes a file whole or not at all: first beside its place, then over it. `lasting` also outlives a power cut. */
+export async function put(file: string, content: string | Uint8Array, lasting = true): Promise<void> {
+  const aside = join(dirname(file), `.${basename(file)}.${randomBytes(4).toString("hex")}.part`);
+  try {
+    const f = await open(aside, "wx", 0o600);
+    try {
+      await f.writeFile(content);
+      if (lasting) await f.sync();
+    } finally {
+      await f.close();
+    }
+    await rename(aside, file);
+  } catch (e) {
+    await rm(aside, { force: true }).catch(() => {});
+    throw explain(e, dirname(file));
+  }
+}
+
+/** The path of a file inside `folder`, from a name that came from outside. Nothing when the name would leave it. */
+export function inside(folder: string, name: string): string | undefined {
+  if (!name || name.length > 240 || name.startsWith(".") || /[\\/:\p{Cc}]/u.test(name)) return;
+  return join(folder, name);
+}

@@ -1,0 +1,148 @@
+import type { Readable } from "node:stream";
+import { pipeline } from "node:stream";
+import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
+import { Agent, type Dispatcher, EnvHttpProxyAgent, ProxyAgent, request, Socks5ProxyAgent } from "undici";
+
+export interface Asking {
+  method?: string;
+  headers?: Record<string, string | undefined>;
+  body?: string | Uint8Array;
+  signal?: AbortSignal;
+  /** Longest silence, ms: before the answer begins, and then between two of its parts. 0: the caller decides. */
+  silence?: number;
+  /** Another device at home: neither proxy nor redirects. */
+  near?: boolean;
+}
+
+export interface Reached {
+  status: number;
+  headers: Record<string, string | string[] | undefined>;
+  /** As it came: see `unpacked`. Whoever doesn't read it to its end destroys it. */
+  body: Readable;
+  /** The address that answered, after redirects. */
+  url: string;
+}
+
+const AGENTS: Record<string, string> = {
+  chrome: `Mozilla/5.0 (${process.platform === "win32" ? "Windows NT 10.0; Win64; x64" : "X11; Linux x86_64"}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36`,
+  vlc: "VLC/3.0.21 LibVLC/3.0.21",
+  kodi: "Kodi/21.2 (X11; Linux x86_64) App_Bitness/64",
+  smarters: "IPTVSmartersPlayer",
+  okhttp: "okhttp/4.12.0",
+};
+
+/** The user agent that the options name. */
+export function userAgent(config: Readonly<Record<string, unknown>>): string {
+  const own = String(config.uaCustom ?? "").replace(/[^\x20-\x7e]/g, "");
+  return (config.ua === "custom" && own.trim()) || AGENTS[String(config.ua)] || AGENTS.chrome!;
+}
+
+const CONNECT = { connect: { timeout: 15_000 } };
+
+/** The way out that the options choose. It throws when the proxy's address can't be one. */
+export function wayOut(config: Readonly<Record<string, unknown>>): Dispatcher {
+  if (config.proxyMode === "direct") return new Agent(CONNECT);
+  const host = String(config.proxyHost ?? "").trim();
+  if (config.proxyMode !== "custom" || !host)
+    return new EnvHttpProxyAgent({ ...CONNECT, proxyTunnel: false });
+  const url = new URL(/^\w+:\/\//.test(host) ? host : `http://${host}`);
+  if (/^socks5?h?:$/.test(url.protocol)) return new Socks5ProxyAgent(url.href.replace(/^\w+:/, "socks5:"));
+  if (!/^https?:$/.test(url.protocol)) throw new Error(`proxy: ${url.protocol}`);
+  return new ProxyAgent({ uri: url.href, proxyTunnel: false });
+}
+
+const isLoopback = (host: string) => /^(localhost|127(\.\d+){3}|\[::1\])$/.test(host);
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+
+/** Asks in the name of the options given by `options`, which may change between two requests. */
+export function outside(options: () => { agent: string; way: Dispatcher }) {
+  const direct = new Agent(CONNECT);
+
+  return async (url: string, how: Asking = {}): Promise<Reached> => {
+    let { method = "GET", body } = how;
+    let headers: Record<string, string> = { accept: "*/*", "user-agent": options().agent };
+    for (const [name, value] of Object.entries(how.headers ?? {}))
+      if (value !== undefined) headers[name.toLowerCase()] = value;
+    let to = new URL(url);
+
+    for (let hop = 0; hop < 10; hop++) {
+      if (!/^https?:$/.test(to.protocol)) throw new Error("adresse refusée");
+      if (to.username) {
+        headers.authorization ??= `Basic ${Buffer.from(`${decodeURIComponent(to.username)}:${decodeURIComponent(to.password)}`).toString("base64")}`;
+        to.username = to.password = "";
+      }
+      const silence = how.silence ?? 60_000;
+      const answer = await request(to, {
+        dispatcher: how.near || isLoopback(to.hostname) ? direct : options().way,
+        method: method as Dispatcher.HttpMethod,
+        headers,
+        body,
+        signal: how.signal,
+        headersTimeout: silence,
+        bodyTimeout: silence,
+      });
+      // Whoever lets go of a body early is not to be bothered with its end.
+      answer.body.on("error", () => {});
+      const next = answer.headers.location;
+      if (
+        how.near ||
+        !REDIRECTS.has(answer.statusCode) ||
+        typeof next !== "string" ||
+        !URL.canParse(next, to)
+      )
+        return { status: answer.statusCode, headers: answer.headers, body: answer.body, url: to.href };
+
+      await answer.body.dump({ limit: 65_536, signal: AbortSignal.timeout(2000) }).catch(() => {});
+      const from = to;
+      to = new URL(next, from);
+      if (to.origin !== from.origin) {
+        const { authorization: _a, cookie: _c, ...rest } = headers;
+        headers = rest;
+      }
+      if (answer.statusCode === 303 || (answer.statusCode < 303 && method === "POST")) {
+        method = method === "HEAD" ? "HEAD" : "GET";
+        body = undefined;
+      }
+    }
+    throw new Error("trop de redirections");
+  };
+}
+
+/** The body without the packing that the server put on it for the way. */
+export function unpacked({ headers, body }: Reached): Readable {
+  const packing = String(headers["content-encoding"] ?? "").toLowerCase();
+  const open = /gzip/.test(packing)
+    ? createGunzip()
+    : packing === "br"
+      ? createBrotliDecompress()
+      : packing === "deflate"
+        ? createInflate()
+        : undefined;
+  return open ? pipeline(body, open, () => {}) : body;
+}
+
+/** Reads a whole body, up to `most` bytes. */
+export async function whole(body: Readable, most: number): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of body as AsyncIterable<Buffer>) {
+    if ((size += part.length) > most) {
+      body.destroy();
+      throw new Error("réponse trop grande");
+    }
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
+
+/** Why nobody answered, as a user can understand it. */
+export function reason(e: unknown): string {
+  const { code, message, name } = e as NodeJS.ErrnoException;
+  if (code === "ENOTFOUND" || code === "EAI_AGAIN") return "serveur introuvable";
+  if (code === "ECONNREFUSED") return "connexion refusée par le serveur";
+  if (code === "ENETUNREACH" || code === "EHOSTUNREACH" || code === "ENETDOWN") return "réseau indisponible";
+  if (/TIMEOUT|ETIMEDOUT/.test(code ?? "") || name === "TimeoutError") return "le serveur ne répond pas";
+  if (code === "ECONNRESET" || code === "EPIPE" || code === "UND_ERR_SOCKET") return "connexion coupée";
+  if (/CERT|SIGNED|TLS|SSL/.test(code ?? "")) return "certificat du serveur refusé";
+  return message || "réseau indisponible";
+}

@@ -1,0 +1,54 @@
+import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { openOutside } from "../desktop";
+import { inside, makeFolder, put } from "../files";
+import { type MakeRoom, maybe, str } from "../room";
+
+const DAILY = /^auto-\d{4}-\d\d-\d\d\.json$/;
+const BEFORE_UPDATE = /^avant-maj-\d{4}-\d\d-\d\d-v[\w.]+\.json$/;
+const KEPT = 7;
+
+/** The local date as year-month-day. */
+const today = () => new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+const dateOf = (name: string) => /\d{4}-\d\d-\d\d/.exec(name)?.[0] ?? "";
+
+export const room: MakeRoom = (host) => {
+  const folder = join(host.data, "sauvegardes");
+  makeFolder(folder);
+
+  /** The newest first. */
+  const names = async () =>
+    (await readdir(folder))
+      .filter((n) => DAILY.test(n) || BEFORE_UPDATE.test(n))
+      .sort((a, b) => dateOf(b).localeCompare(dateOf(a)) || b.localeCompare(a));
+
+  return {
+    ops: {
+      "bk:write": {
+        args: [(v): v is string => str(v) && v.startsWith("{"), maybe(str)],
+        async run(text, version) {
+          const of = version?.replace(/[^\w.]/g, "").slice(0, 40);
+          await put(join(folder, of ? `avant-maj-${today()}-v${of}.json` : `auto-${today()}.json`), text);
+          const old = (await names()).filter((n) => DAILY.test(n)).slice(KEPT);
+          await Promise.all(old.map((n) => rm(join(folder, n), { force: true })));
+          return { ok: true };
+        },
+      },
+      "bk:list": {
+        args: [],
+        run: async () =>
+          Promise.all(
+            (await names()).map(async (name) => ({ name, size: (await stat(join(folder, name))).size })),
+          ),
+      },
+      "bk:read": {
+        args: [str],
+        async run(name) {
+          const file = inside(folder, name);
+          return file ? readFile(file, "utf8").catch(() => null) : null;
+        },
+      },
+      ...(openOutside && { "bk:open": { args: [], run: () => void openOutside?.(folder) } }),
+    },
+  };
+};

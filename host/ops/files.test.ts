@@ -1,0 +1,156 @@
+import {
+  chmodSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { startHost, type TestHost } from "../../test/host";
+import { put } from "../files";
+import { openConfig } from "./config";
+import { streamUrl } from "./ext";
+import { openStore } from "./images/store";
+import { openKey, unwrap, wrap } from "./secrets";
+
+const made: string[] = [];
+function folder(): string {
+  const dir = mkdtempSync(join(tmpdir(), "vyn-files-"));
+  made.push(dir);
+  return dir;
+}
+let host: TestHost | undefined;
+afterEach(() => {
+  host?.end();
+  host = undefined;
+  for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true });
+});
+
+test("secrets come back with their own key only, and unchanged only", () => {
+  const key = openKey(join(folder(), "key"));
+  const other = openKey(join(folder(), "key"));
+  const text = "pässwörd v1:";
+  const wrapped = wrap(key, text);
+  expect(wrapped).toMatch(/^v1:[\w+/]+=*$/);
+  expect(wrap(key, text)).not.toBe(wrapped);
+  expect(unwrap(key, wrapped)).toBe(text);
+  const bytes = Buffer.from(wrapped.slice(3), "base64");
+  bytes[bytes.length - 1]! ^= 1;
+  for (const bad of [`v1:${bytes.toString("base64")}`, "v1:", "v1:AAAA", text, ""])
+    expect(unwrap(key, bad)).toBeNull();
+  expect(unwrap(other, wrapped)).toBeNull();
+});
+
+test("the key is its owner's alone, stays the same, and is never replaced when damaged", async () => {
+  const file = join(folder(), "key");
+  const key = openKey(file);
+  chmodSync(file, 0o644);
+  expect(openKey(file)).toEqual(key);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+
+  host = await startHost();
+  const said: string[] = [];
+  const home = { data: host.data, cache: join(host.data, "cache") };
+  writeFileSync(join(host.data, "key"), "damaged");
+  const again = await startHost({ home, say: (line) => said.push(line) });
+  await expect(again.call("sec:enc", "x")).rejects.toThrow("inconnue");
+  expect(await again.call("cfg:get")).toEqual({});
+  again.end();
+  expect(said.join()).toContain("abîmée");
+  expect(readFileSync(join(host.data, "key"), "utf8")).toBe("damaged");
+});
+
+test("settings keep only what was set, and survive two changes at once", async () => {
+  const file = join(folder(), "config.json");
+  const config = openConfig(file);
+  const heard: unknown[] = [];
+  config.on((c) => heard.push(c));
+  await Promise.all([config.set({ ua: "vlc" }), config.set({ imgMaxMB: 100 })]);
+  expect(heard).toEqual([{}, { ua: "vlc" }, { ua: "vlc", imgMaxMB: 100 }]);
+  expect(openConfig(file).get()).toEqual({ ua: "vlc", imgMaxMB: 100 });
+
+  const lost = openConfig(join(file, "config.json"));
+  await expect(lost.set({ ua: "vlc" })).rejects.toThrow("introuvable");
+  expect(lost.get()).toEqual({});
+});
+
+test("a file that can't be put in place leaves the old one and no rest", async () => {
+  const dir = folder();
+  const taken = join(dir, "taken");
+  await put(join(taken.replace("taken", "a")), "1");
+  await expect(put(join(dir, "a", "b"), "2")).rejects.toThrow("introuvable");
+  await expect(put(dir, "3")).rejects.toThrow();
+  expect(readdirSync(dir)).toEqual(["a"]);
+  expect(readFileSync(join(dir, "a"), "utf8")).toBe("1");
+});
+
+test("seven daily backups stay, and those before an update", async () => {
+  host = await startHost();
+  const dir = join(host.data, "sauvegardes");
+  for (let d = 1; d <= 9; d++) writeFileSync(join(dir, `auto-2025-01-0${d}.json`), "{}");
+  writeFileSync(join(host.data, "config.json"), '{"secret":1}');
+  await host.call("bk:write", '{"settings":{}}', "../2.0");
+  await host.call("bk:write", '{"settings":{"a":1}}');
+  const list = (await host.call("bk:list")) as { name: string; size: number }[];
+  expect(list).toHaveLength(8);
+  expect(list[0]?.name).toMatch(/^avant-maj-\d{4}-\d\d-\d\d-v\.\.2\.0\.json$/);
+  expect(list[1]).toMatchObject({ name: expect.stringMatching(/^auto-20/), size: 20 });
+  expect(list.at(-1)?.name).toBe("auto-2025-01-04.json");
+  expect(await host.call("bk:read", list[1]?.name)).toBe('{"settings":{"a":1}}');
+  for (const name of [
+    "../config.json",
+    "..\\config.json",
+    `${host.data}/config.json`,
+    "..",
+    "",
+    "auto-2020-01-01.json",
+  ])
+    expect(await host.call("bk:read", name), name).toBeNull();
+});
+
+test("only the shared document is touched in the sync folder", async () => {
+  host = await startHost();
+  const dir = folder();
+  expect(await host.call("sync:read", dir)).toBeNull();
+  expect(await host.call("sync:write", dir, "{}")).toBe(true);
+  expect(await host.call("sync:read", dir)).toBe("{}");
+  expect(readdirSync(dir)).toEqual(["vyn-iptv-sync.json"]);
+  await expect(host.call("sync:write", join(dir, "gone"), "{}")).rejects.toThrow("introuvable");
+});
+
+test("the picture store drops what wasn't seen for the longest time, also over a restart", async () => {
+  const dir = folder();
+  const kb = Buffer.alloc(400_000);
+  const before = openStore(dir);
+  for (const url of ["a", "b"]) await before.write(url, kb);
+  for (const name of readdirSync(dir)) utimesSync(join(dir, name), new Date(0), new Date(0));
+  writeFileSync(join(dir, ".x.part"), "rest");
+
+  const store = openStore(dir);
+  await store.limit(1);
+  await store.read("a");
+  await store.write("c", kb);
+  expect([await store.has("a"), await store.has("b"), await store.has("c")]).toEqual([true, false, true]);
+  expect(await store.stats()).toEqual({ n: 2, bytes: 800_000 });
+  expect(readdirSync(dir)).toHaveLength(2);
+});
+
+test("an external player gets streams only", () => {
+  for (const url of ["http://a/b", "rtp://@239.0.0.1:1234", "RTSP://a/b?c=d"])
+    expect(streamUrl(url)).toBe(true);
+  for (const url of [
+    "--input=x",
+    " http://a",
+    "file:///etc/passwd",
+    "http://a b",
+    "http://a\n--x",
+    "smb://a/b",
+    "",
+  ])
+    expect(streamUrl(url)).toBe(false);
+});

@@ -1,0 +1,15 @@
+import type { MakeRoom } from "../room";
+
+const EVERY = 10_000;
+
+/** Tells the pages when the machine wakes: the clock has then jumped. */
+export const room: MakeRoom = (host) => {
+  let last = Date.now();
+  const timer = setInterval(() => {
+    const now = Date.now();
+    if (now - last > EVERY + 30_000) host.emit("power:event", "resume");
+    last = now;
+  }, EVERY);
+  host.onClose(() => clearInterval(timer));
+  return {};
+};

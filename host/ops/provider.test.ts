@@ -1,0 +1,164 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type RequestListener, type Server } from "node:http";
+import { type AddressInfo, createServer as createSocketServer } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { startHost, type TestHost } from "../../test/host";
+
+let host: TestHost;
+let provider: Server;
+let url = "";
+let answer: RequestListener;
+let asked: IncomingMessage[] = [];
+
+beforeAll(async () => {
+  host = await startHost();
+  provider = createServer((req, res) => {
+    asked.push(req);
+    answer(req, res);
+  }).listen(0, "127.0.0.1");
+  await once(provider, "listening");
+  url = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+});
+afterEach(() => {
+  asked = [];
+});
+afterAll(() => {
+  host.end();
+  provider.close();
+  provider.closeAllConnections();
+});
+
+const relay = (to: string, headers = {}) => host.load(`/relay?u=${encodeURIComponent(to)}`, headers);
+
+test("the relay passes ranges, the final address and the provider's own status", async () => {
+  answer = (req, res) => {
+    if (req.url === "/a")
+      return res.writeHead(302, { location: "/b/c?t=1", "set-cookie": "s=1" }).end("moved");
+    res.writeHead(req.url === "/full" ? 458 : 206, { "content-range": "bytes 2-3/9", "set-cookie": "s=2" });
+    res.end("cd");
+  };
+  const part = await relay(`${url}/a`, { range: "bytes=2-3", referer: `${host.origin}/` });
+  expect(part).toMatchObject({ status: 206, body: Buffer.from("cd") });
+  expect(part.headers).toMatchObject({ "x-final-url": `${url}/b/c?t=1`, "content-range": "bytes 2-3/9" });
+  expect(part.headers["set-cookie"]).toBeUndefined();
+  expect((await relay(`${url}/full`)).status).toBe(458);
+
+  // What says who the user is, or lets a provider into the host, stays here.
+  for (const { headers } of asked) {
+    expect(headers["user-agent"]).toContain("Chrome/");
+    for (const name of ["cookie", "referer", "origin", "x-vyn"]) expect(headers[name], name).toBeUndefined();
+  }
+  expect(asked[1]?.headers.range).toBe("bytes=2-3");
+});
+
+test("a provider's page can't become one of ours", async () => {
+  answer = (req, res) => {
+    res.writeHead(200, { "content-type": decodeURIComponent(req.url!.slice(1)) }).end("<script>1</script>");
+  };
+  for (const type of [
+    "text/html",
+    "image/svg+xml",
+    "text/javascript",
+    "multipart/x-mixed-replace",
+    "application/xhtml+xml",
+  ]) {
+    const { headers } = await relay(`${url}/${encodeURIComponent(type)}`);
+    expect(headers["content-type"]).toMatch(/^(text\/plain|application\/octet-stream)$/);
+    expect(headers["x-content-type-options"]).toBe("nosniff");
+    expect(headers["content-security-policy"]).toContain("sandbox");
+  }
+});
+
+test("the provider is let go the moment the page lets go", async () => {
+  let closed: Promise<unknown> | undefined;
+  answer = (_req, res) => {
+    closed = once(res, "close");
+    const stream = setInterval(() => res.write("x".repeat(1000)), 5);
+    res.once("close", () => clearInterval(stream));
+  };
+  const page = new AbortController();
+  const stream = await fetch(`${host.origin}/relay?u=${encodeURIComponent(url)}`, {
+    headers: { cookie: host.cookie },
+    signal: page.signal,
+  });
+  await stream.body!.getReader().read();
+  page.abort();
+  await expect(Promise.race([closed, sleep(1000, "still open")])).resolves.not.toBe("still open");
+});
+
+test("nobody there, or a stream cut in the middle, is a broken answer and no status", async () => {
+  const rude = createSocketServer((s) => s.on("error", () => {}).destroy()).listen(0, "127.0.0.1");
+  await once(rude, "listening");
+  const dead = `http://127.0.0.1:${(rude.address() as AddressInfo).port}/`;
+  await expect(relay(dead)).rejects.toThrow();
+  expect(await host.call("web:get", dead)).toMatchObject({ ok: false, status: 0, error: "connexion coupée" });
+  rude.close();
+
+  answer = (_req, res) => {
+    res.writeHead(200, { "content-length": 100 }).write("half");
+    setTimeout(() => res.destroy(), 50);
+  };
+  await expect(relay(url)).rejects.toThrow();
+});
+
+test("redirects never lead out of http, and take no secrets to another server", async () => {
+  const other = createServer((req, res) => res.end(JSON.stringify(req.headers))).listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const there = `http://127.0.0.1:${(other.address() as AddressInfo).port}/`;
+  answer = (req, res) =>
+    void res.writeHead(302, { location: req.url === "/file" ? "file:///etc/passwd" : there }).end();
+
+  expect(await host.call("web:get", `${url}/file`)).toMatchObject({ ok: false, status: 0 });
+  const box = { Cookie: "mac=1", Authorization: "Bearer 2", "X-User-Agent": "box" };
+  const seen = JSON.parse(((await host.call("stk:req", url, box)) as { body: string }).body);
+  expect(asked[1]?.headers).toMatchObject({ cookie: "mac=1", authorization: "Bearer 2" });
+  expect(seen).toMatchObject({ "x-user-agent": "box" });
+  expect(seen.cookie ?? seen.authorization).toBeUndefined();
+  other.close();
+});
+
+test("texts are unpacked, a guide stays as it came", async () => {
+  const packed = gzipSync("<tv>é</tv>");
+  answer = (_req, res) => {
+    res.writeHead(200, { "content-encoding": "gzip", "content-type": "text/xml" }).end(packed);
+  };
+  expect(await host.call("web:get", url)).toEqual({ ok: true, status: 200, body: "<tv>é</tv>" });
+  expect(await host.call("epg:get", url)).toEqual({ ok: true, status: 200, body: packed });
+  answer = (_req, res) => void res.writeHead(404).end("no");
+  expect(await host.call("epg:get", url)).toMatchObject({ ok: false, status: 404 });
+});
+
+test("user agent and proxy follow the options, and a wrong proxy lets nothing out", async () => {
+  answer = (req, res) => void res.end(req.headers["user-agent"]);
+  await host.call("cfg:set", { ua: "custom", uaCustom: "Box\r\n 1" });
+  expect(await host.call("web:get", url)).toMatchObject({ body: "Box 1" });
+
+  // A proxy sees the whole address. Loopback never goes through it.
+  answer = (req, res) => void res.end(`proxy ${req.url}`);
+  await host.call("cfg:set", { proxyMode: "custom", proxyHost: url.slice(7) });
+  expect(await host.call("web:get", "http://provider.test/x")).toMatchObject({
+    body: "proxy http://provider.test/x",
+  });
+  expect(await host.call("web:get", `${url}/x`)).toMatchObject({ body: "proxy /x" });
+  await host.call("cfg:set", { proxyHost: "ftp://nowhere" });
+  expect(await host.call("web:get", "http://provider.test/x")).toMatchObject({ status: 0 });
+  await host.call("cfg:set", { proxyMode: "direct" });
+});
+
+test("the stream test follows a playlist to its segments", async () => {
+  answer = (req, res) => {
+    if (req.url === "/live.m3u8") res.end("#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nlow/list.m3u8\n");
+    else if (req.url === "/low/list.m3u8")
+      res.end("#EXTM3U\n#EXTINF:2,\n1.ts\n#EXTINF:2,\n2.ts\n#EXT-X-ENDLIST\n");
+    else if (req.url?.endsWith(".ts")) res.end(Buffer.alloc(50_000));
+    else res.writeHead(403).end();
+  };
+  expect(await host.call("net:test", `${url}/live.m3u8`, 1)).toMatchObject({
+    ok: true,
+    status: 200,
+    bytes: 100_000,
+  });
+  expect(await host.call("net:test", `${url}/other`, 1)).toMatchObject({ ok: false, status: 403, bytes: 0 });
+});

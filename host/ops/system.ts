@@ -1,0 +1,81 @@
+import { execFile } from "node:child_process";
+import { readFile, statfs } from "node:fs/promises";
+import { arch, cpus, hostname, networkInterfaces, release, totalmem, type } from "node:os";
+import { promisify } from "node:util";
+import { which } from "../../scripts/find.mjs";
+import { openOutside } from "../desktop";
+import { type MakeRoom, webUrl } from "../room";
+
+const MB = 1_048_576;
+
+async function ffmpegVersion(): Promise<string | undefined> {
+  const program = which("ffmpeg");
+  if (!program) return;
+  const { stdout } = await promisify(execFile)(program, ["-version"]).catch(() => ({ stdout: "" }));
+  return /version (\S+)/.exec(stdout)?.[1];
+}
+
+/** What the machine's maker wrote into it; virtual and self-built machines say little. */
+const dmi = (name: string) =>
+  readFile(`/sys/class/dmi/id/${name}`, "utf8").then(
+    (t) => t.trim(),
+    () => "",
+  );
+
+const online = () =>
+  Object.values(networkInterfaces()).some((all) => all?.some((one) => !one.internal && one.address));
+
+/** The proxy as a report may name it: without its user and password. */
+function proxy(config: Readonly<Record<string, unknown>>): string | undefined {
+  if (config.proxyMode === "direct") return;
+  if (config.proxyMode !== "custom") return "system";
+  return String(config.proxyHost ?? "").replace(/^.*@/, "");
+}
+
+/** What this machine is. The page adds what only it can tell, such as its decoders. */
+export const room: MakeRoom = (host) => ({
+  ops: {
+    "app:info": {
+      args: [],
+      async run() {
+        const ffver = await ffmpegVersion();
+        return {
+          version: host.version,
+          platform: `${type()} ${release()} ${arch()}`,
+          node: process.versions.node,
+          ffmpeg: ffver !== undefined,
+          ffver,
+          data: host.data,
+        };
+      },
+    },
+    "caps:get": {
+      args: [],
+      async run() {
+        const disk = await statfs(host.data).catch(() => undefined);
+        return {
+          model: (await dmi("product_name")) || hostname(),
+          ramMB: Math.round(totalmem() / MB),
+          lowRam: totalmem() < 2048 * MB,
+          freeMB: disk && Math.round((disk.bavail * disk.bsize) / MB),
+          net: online() ? "réseau local" : "aucun",
+          proxy: proxy(host.config()),
+          tv: host.face === "tv",
+        };
+      },
+    },
+    "sys:info": {
+      args: [],
+      run: async () => ({
+        brand: await dmi("sys_vendor"),
+        model: await dmi("product_name"),
+        host: hostname(),
+        os: `${type()} ${release()}`,
+        ram: totalmem(),
+        cpu: cpus()[0]?.model ?? "",
+      }),
+    },
+    "app:quit": { args: [], run: host.quit },
+    ...(openOutside && { "open:url": { args: [webUrl], run: (url: string) => void openOutside?.(url) } }),
+  },
+});

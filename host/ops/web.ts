@@ -1,0 +1,87 @@
+import type { HostResponse, WebRequest } from "../../web/js/types/host";
+import { type Asking, reason, unpacked, whole } from "../net";
+import { type MakeRoom, map, str, webUrl } from "../room";
+
+const MOST_TEXT = 128 << 20;
+/** Some servers write their whole guide before the first byte leaves. */
+const GUIDE_SILENCE = 180_000;
+
+const texts = (v: unknown): v is Record<string, string> => map(v) && Object.values(v).every(str);
+const webRequest = (v: unknown): v is WebRequest =>
+  map<Partial<WebRequest>>(v) &&
+  webUrl(v.url) &&
+  /^(GET|HEAD|POST|PUT|PATCH|DELETE)$/i.test(v.method ?? "GET") &&
+  texts(v.headers ?? {}) &&
+  str(v.body ?? "");
+/** Another device's own door, as its QR code gives it. */
+const nearUrl = (v: unknown): v is string => webUrl(v) && new URL(v).pathname.startsWith("/api/");
+
+function decode(bytes: Buffer, type: unknown): string {
+  const charset = /charset="?([\w-]+)/i.exec(String(type ?? ""))?.[1] ?? "utf-8";
+  try {
+    return new TextDecoder(charset).decode(bytes);
+  } catch {
+    return new TextDecoder().decode(bytes);
+  }
+}
+
+const good = (status: number) => status >= 200 && status < 300;
+
+export const room: MakeRoom = (host) => {
+  /** A request for a text. It never rejects: status 0 says that nobody answered, and `error` why. */
+  async function read(url: string, how: Asking = {}): Promise<HostResponse> {
+    try {
+      const headers = { "accept-encoding": "gzip, deflate, br", ...how.headers };
+      const answer = await host.ask(url, { ...how, headers });
+      const body = decode(await whole(unpacked(answer), MOST_TEXT), answer.headers["content-type"]);
+      return { ok: good(answer.status), status: answer.status, body };
+    } catch (e) {
+      return { ok: false, status: 0, body: "", error: reason(e) };
+    }
+  }
+
+  return {
+    ops: {
+      "web:get": { args: [webUrl], run: (url) => read(url) },
+      "web:req": {
+        args: [webRequest],
+        run: ({ method, url, headers, body }) =>
+          read(url, { method: method?.toUpperCase(), headers, body: body ?? undefined }),
+      },
+      "stk:req": { args: [webUrl, texts], run: (url, headers) => read(url, { headers }) },
+
+      // The bytes flow through, still packed when the guide is a .gz: only the page's worker opens them.
+      "epg:get": {
+        args: [webUrl],
+        async run(url) {
+          try {
+            const answer = await host.ask(url, {
+              headers: { "accept-encoding": "gzip" },
+              silence: GUIDE_SILENCE,
+            });
+            const { status, body } = answer;
+            if (good(status)) return { ok: true, status, body };
+            body.destroy();
+            return { ok: false, status, body: new Uint8Array() };
+          } catch (e) {
+            return { ok: false, status: 0, body: new Uint8Array(), error: reason(e) };
+          }
+        },
+      },
+
+      "lan:post": {
+        args: [nearUrl, str],
+        async run(url, body) {
+          const headers = { "content-type": "application/json" };
+          const answer = await host
+            .ask(url, { method: "POST", headers, body, near: true, silence: 8000 })
+            .catch((e) => {
+              throw new Error(reason(e));
+            });
+          answer.body.destroy();
+          return { ok: good(answer.status) };
+        },
+      },
+    },
+  };
+};

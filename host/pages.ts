@@ -1,0 +1,74 @@
+import { readFile } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { join } from "node:path";
+import sirv from "sirv";
+import type { Face, PageStart } from "./room";
+
+const HOME: Record<Face, string> = { pc: "desktop.html", tv: "index.html" };
+/** Classic scripts that stand before a page's modules, because these use the host while they load. */
+const SCRIPTS: Record<Face, string[]> = { pc: ["pc"], tv: ["tv", "bridge"] };
+
+const POLICY = [
+  "default-src 'self'",
+  "script-src 'self' blob:",
+  "worker-src 'self' blob:",
+  "connect-src 'self' blob: data:",
+  "img-src 'self' http: https: data: blob:",
+  "media-src 'self' http: https: data: blob:",
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self' data:",
+  "frame-src https://www.youtube-nocookie.com",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'self'",
+  "frame-ancestors 'none'",
+  "require-trusted-types-for 'script'",
+  "trusted-types vyn default",
+].join("; ");
+
+/**
+ * The built pages and page scripts. A page gets the scripts of this host in place of its `<!--host-->`, and the
+ * first of them begins with what it must know.
+ */
+export function pages(dist: string, face: Face, cookie: string, start: () => PageStart) {
+  const web = sirv(join(dist, "web"), {
+    dev: true,
+    etag: true,
+    extensions: [],
+    setHeaders(res, path) {
+      if (path.startsWith("/assets/")) res.setHeader("cache-control", "max-age=31536000, immutable");
+    },
+  });
+  const tags = SCRIPTS[face].map((name) => `<script src="/page/${name}.js"></script>`).join("");
+
+  return {
+    async page(req: IncomingMessage, res: ServerResponse, path: string): Promise<void> {
+      const name = path === "/" ? HOME[face] : /^\/([\w-]+\.html)$/.exec(path)?.[1];
+      res.setHeader("content-security-policy", POLICY);
+      // A second start knows the first by it.
+      res.setHeader("x-vyn-tv", `${face} ${start().version}`);
+      if (!name) return web(req, res);
+      // The other face is another device: its state must not grow under this address.
+      const other = name !== HOME[face] && Object.values(HOME).includes(name);
+      const html = other ? undefined : await readFile(join(dist, "web", name), "utf8").catch(() => undefined);
+      if (html === undefined) return void res.writeHead(404).end();
+      res.writeHead(200, {
+        "content-type": "text/html; charset=utf-8",
+        "cache-control": "no-store",
+        "set-cookie": cookie,
+      });
+      res.end(html.replace("<!--host-->", tags));
+    },
+
+    async script(res: ServerResponse, name: string): Promise<void> {
+      const place = SCRIPTS[face].indexOf(name);
+      const code =
+        place < 0
+          ? undefined
+          : await readFile(join(dist, "page", `${name}.js`), "utf8").catch(() => undefined);
+      if (code === undefined) return void res.writeHead(404).end();
+      res.writeHead(200, { "content-type": "text/javascript; charset=utf-8", "cache-control": "no-store" });
+      res.end(place ? code : `globalThis.__vynStart=${JSON.stringify(start())};\n${code}`);
+    },
+  };
+}

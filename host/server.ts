@@ -1,0 +1,178 @@
+import { randomBytes } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { pipeline, Readable } from "node:stream";
+import type { OpName, PhoneSource } from "../web/js/types/host";
+import { makeHost } from "./core";
+import type { Home } from "./files";
+import { address, guard, same } from "./guard";
+import { whole } from "./net";
+import * as rooms from "./ops";
+import { pages } from "./pages";
+import type { Face, Host, MakeRoom, Route } from "./room";
+
+const MOST_ARGUMENTS = 64 << 20;
+
+export interface Serving {
+  face: Face;
+  /** 0: any free one. */
+  port: number;
+  home: Home;
+  /** The folder of the built pages (`web`) and page scripts (`page`). */
+  dist: string;
+  rooms?: Record<string, MakeRoom>;
+  /** Tells the user what he should know at the start. */
+  say?: (line: string) => void;
+}
+
+export interface Running {
+  host: Host;
+  /** The account that a page without any source adds. */
+  demo?: PhoneSource;
+  close(): void;
+  closed: Promise<void>;
+}
+
+/** An operation with its types put aside: the arguments are checked one by one before it runs. */
+interface AnyOp {
+  args: ((v: unknown) => boolean)[];
+  run(...args: unknown[]): unknown;
+}
+
+/** Serves one face on loopback: its pages, the host's operations, and the events that the host pushes. */
+export async function serve(o: Serving): Promise<Running> {
+  let answer = (_req: IncomingMessage, res: ServerResponse): unknown => res.writeHead(503).end();
+  const server = createServer((req, res) => answer(req, res));
+  // An answer may take as long as the provider behind it.
+  server.requestTimeout = 0;
+  await new Promise<void>((up, down) => server.once("error", down).listen(o.port, "127.0.0.1", up));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const token = randomBytes(24).toString("base64url");
+  const may = guard(origin, token);
+
+  const closers: (() => void)[] = [];
+  const listening = new Set<ServerResponse>();
+  const close = () => {
+    for (const f of closers.splice(0)) f();
+    server.close();
+    server.closeAllConnections();
+  };
+  const host = makeHost({
+    face: o.face,
+    home: o.home,
+    origin,
+    emit(channel, data) {
+      for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
+    },
+    // The page that asked still gets its answer.
+    quit: () => void setTimeout(close, 300),
+    onClose: (f) => void closers.push(f),
+  });
+
+  const ops = new Map<string, AnyOp>();
+  const routes: Route[] = [];
+  for (const [name, make] of Object.entries(o.rooms ?? rooms)) {
+    try {
+      const room = await make(host);
+      for (const [op, it] of Object.entries(room?.ops ?? {})) ops.set(op, it as AnyOp);
+      routes.push(...(room?.routes ?? []));
+    } catch (e) {
+      // The others still serve; what this one offers is absent.
+      o.say?.((e as Error).message);
+      host.log(`${name} : ${(e as Error).message}`);
+    }
+  }
+
+  const running: Running = {
+    host,
+    close,
+    closed: new Promise((done) => server.once("close", done)),
+  };
+  const { page, script } = pages(o.dist, o.face, may.cookie, () => ({
+    face: o.face,
+    version: host.version,
+    token,
+    ops: [...ops.keys()] as OpName[],
+    demo: running.demo,
+  }));
+
+  async function operate(name: string, req: IncomingMessage, res: ServerResponse) {
+    const refuse = (status: number, text: string) =>
+      void res.writeHead(status, { "content-type": "text/plain; charset=utf-8" }).end(text);
+    const op = ops.get(name);
+    if (!op) return refuse(404, `Opération inconnue : ${name}`);
+    let args: unknown;
+    try {
+      args = JSON.parse((await whole(req, MOST_ARGUMENTS)).toString());
+    } catch {}
+    if (!Array.isArray(args)) return refuse(400, "Arguments illisibles");
+    // The bridge writes absent arguments as null, also those that an operation doesn't have.
+    const given = args.map((a) => a ?? undefined);
+    const right =
+      given.every((a, i) => i < op.args.length || a === undefined) && op.args.every((ok, i) => ok(given[i]));
+    if (!right) return refuse(400, `Arguments refusés : ${name}`);
+
+    let result: unknown;
+    try {
+      result = await op.run(...given.slice(0, op.args.length));
+    } catch (e) {
+      host.log(`${name} : ${(e as Error).message}`);
+      return refuse(500, (e as Error).message);
+    }
+    if (result === undefined) return void res.writeHead(204).end();
+    const { body, ...rest } = Object(result);
+    if (!(body instanceof Uint8Array || body instanceof Readable)) {
+      res.writeHead(200, { "content-type": "application/json" });
+      return void res.end(JSON.stringify(result));
+    }
+    res.writeHead(200, {
+      "content-type": "application/octet-stream",
+      "x-answer": encodeURIComponent(JSON.stringify(rest)),
+    });
+    if (body instanceof Readable) pipeline(body, res, () => {});
+    else res.end(body);
+  }
+
+  function listen(res: ServerResponse) {
+    res.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-store" });
+    res.write("retry: 1000\n\n");
+    listening.add(res);
+    res.once("close", () => listening.delete(res));
+  }
+
+  async function route(req: IncomingMessage, res: ServerResponse): Promise<unknown> {
+    const url = address(req);
+    const path = url.pathname;
+    const forbid = () => res.writeHead(403).end();
+    const looks = req.method === "GET" || req.method === "HEAD";
+    if (!may.mayLook(req)) return forbid();
+
+    if (path.startsWith("/op/"))
+      return req.method === "POST" && may.mayAct(req)
+        ? operate(decodeURIComponent(path.slice(4)), req, res)
+        : forbid();
+    // A page of an earlier run is refused here, and loads itself again.
+    if (path === "/events")
+      return may.mayLoad(req) && same(url.searchParams.get("t") ?? "", token) ? listen(res) : forbid();
+    if (path.startsWith("/page/"))
+      return looks && may.mayLoad(req) ? script(res, path.slice(6).replace(/\.js$/, "")) : forbid();
+    const room = routes.find((r) => (r.path.endsWith("/") ? path.startsWith(r.path) : path === r.path));
+    if (room) return room.open || may.mayLoad(req) ? room.handle(req, res, url) : forbid();
+    return looks ? page(req, res, path) : forbid();
+  }
+
+  answer = async (req, res) => {
+    res.setHeader("x-content-type-options", "nosniff");
+    res.setHeader("cross-origin-resource-policy", "same-origin");
+    res.setHeader("cross-origin-opener-policy", "same-origin");
+    res.setHeader("referrer-policy", "strict-origin-when-cross-origin");
+    try {
+      await route(req, res);
+    } catch (e) {
+      host.log(`${req.method} ${req.url} : ${(e as Error).message}`);
+      if (res.headersSent) res.destroy();
+      else res.writeHead(500).end();
+    }
+  };
+  return running;
+}

@@ -1,0 +1,17 @@
+import type { ProviderControl, ProviderInfo } from "./types";
+
+/** Drives the provider from a page. It works when the provider was started with `control`. */
+export function remote({ url }: Pick<ProviderInfo, "url">): ProviderControl {
+  const call = async (what: string, arg?: unknown) => {
+    const answer = await fetch(`${url}/_ctl`, { method: "POST", body: JSON.stringify([what, arg]) });
+    if (!answer.ok) throw new Error(`provider: ${await answer.text()}`);
+    return answer.json();
+  };
+  return {
+    fail: (failure) => call("fail", failure),
+    heal: (user) => call("heal", user),
+    cut: (user) => call("cut", user),
+    asked: (user) => call("asked", user),
+    open: (user) => call("open", user),
+  };
+}

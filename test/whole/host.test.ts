@@ -1,0 +1,167 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { home } from "../../host/files";
+import { type Running, serve } from "../../host/server";
+import { chromium as program } from "../../scripts/find.mjs";
+
+/* The host objects in a real browser, on a page with nothing else in it. */
+
+const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
+  "base64",
+);
+const dir = mkdtempSync(join(tmpdir(), "vyn-whole-"));
+let browser: Browser;
+let context: BrowserContext;
+let page: Page;
+let running: Running;
+let provider: Server;
+let url = "";
+const asked: string[] = [];
+
+const start = (port = 0) =>
+  serve({ face: "pc", port, home: home("pc", { VYN_HOME: dir }), dist: join(dir, "dist") });
+
+beforeAll(async () => {
+  for (const folder of ["web", "page"]) mkdirSync(join(dir, "dist", folder), { recursive: true });
+  writeFileSync(
+    join(dir, "dist/web/desktop.html"),
+    "<!doctype html><title>PC</title><!--host--><body></body>",
+  );
+  copyFileSync("dist/page/pc.js", join(dir, "dist/page/pc.js"));
+  provider = createServer((req, res) => {
+    asked.push(req.url ?? "");
+    if (req.url === "/a.png") res.end(PNG);
+    else if (req.url === "/rude") req.socket.destroy();
+  }).listen(0, "127.0.0.1");
+  await once(provider, "listening");
+  url = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+  running = await start();
+  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
+  context = await browser.newContext();
+  page = await context.newPage();
+  await page.goto(running.host.origin);
+});
+afterAll(async () => {
+  await browser.close();
+  running.close();
+  provider.close();
+  provider.closeAllConnections();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+test("members exist for what this host does, and only for that", async () => {
+  const found = await page.evaluate(() => [
+    typeof appx?.cfgGet,
+    typeof appx?.onPower,
+    typeof appx?.cast,
+    typeof appx?.voice,
+    typeof appx?.zoom,
+    typeof VynAndroid,
+    typeof gsync,
+  ]);
+  expect(found).toEqual(["function", "function", ...Array(5).fill("undefined")]);
+  await expect(page.evaluate(() => appx?.syncRead?.("relative"))).rejects.toThrow("Arguments refusés");
+});
+
+test("secrets are answered at once, and asked for once", async () => {
+  const requests: string[] = [];
+  page.on("request", (r) => requests.push(r.url()));
+  const wrapped = await page.evaluate(() => {
+    const once = appx?.secEnc?.("pässwörd");
+    return [once, appx?.secEnc?.("pässwörd"), appx?.secDec?.(once ?? "")];
+  });
+  expect(wrapped).toEqual([expect.stringMatching(/^v1:/), wrapped[0], "pässwörd"]);
+  expect(requests).toHaveLength(1);
+  expect(await page.evaluate(() => appx?.secDec?.("v1:AAAA"))).toBeNull();
+});
+
+test("a provider that breaks off fails the request, and is asked once", async () => {
+  for (let i = 1; i < 4; i++) {
+    const seen = await page.evaluate(async (to) => {
+      await appx?.cfgGet?.();
+      return fetch(__vynRelay + encodeURIComponent(to)).then(
+        (r) => r.status,
+        (e) => e.name,
+      );
+    }, `${url}/rude`);
+    expect(seen).toBe("TypeError");
+    expect(asked.filter((a) => a === "/rude")).toHaveLength(i);
+  }
+});
+
+test("pictures that never come hold nothing up, and those that come can be read", async () => {
+  const colour = await page.evaluate(async (from) => {
+    const show = (name: string) => {
+      const image = new Image();
+      image.crossOrigin = "anonymous";
+      image.src = `/img?u=${encodeURIComponent(from + name)}`;
+      return image;
+    };
+    const stuck = Array.from({ length: 12 }, (_, i) => show(`/never${i}`));
+    await new Promise((r) => setTimeout(r, 200));
+    await appx?.cfgGet?.();
+    for (const image of stuck) image.src = "";
+    const image = show("/a.png");
+    await image.decode();
+    const pen = document.createElement("canvas").getContext("2d")!;
+    pen.drawImage(image, 0, 0);
+    return [...pen.getImageData(0, 0, 1, 1).data];
+  }, url);
+  expect(colour[0]).toBeGreaterThan(0);
+}, 5000);
+
+test("every tab hears the host through one stream, and comes back when the host was started again", async () => {
+  const streams: string[] = [];
+  context.on("request", (r) => r.url().includes("/events") && streams.push(r.url()));
+  const second = await context.newPage();
+  await second.goto(running.host.origin);
+  const tabs = [page, second];
+  for (const tab of tabs)
+    await tab.evaluate(() => {
+      document.title = "old";
+      appx?.onPower?.((what) => {
+        document.title = what;
+      });
+    });
+  await vi.waitFor(async () => {
+    running.host.emit("power:event", "resume");
+    expect(await Promise.all(tabs.map((t) => t.title()))).toEqual(["resume", "resume"]);
+  });
+
+  expect(streams).toEqual([]);
+
+  const port = Number(new URL(running.host.origin).port);
+  running.close();
+  await running.closed;
+  running = await start(port);
+  for (const tab of tabs) {
+    await tab.waitForFunction(() => document.title === "PC");
+    expect(await tab.evaluate(() => appx?.cfgGet?.())).toEqual({});
+  }
+  await second.close();
+});
+
+test("a second start finds the first, and another program on the port is told", async () => {
+  const run = async (port: string) => {
+    const args = ["start", "--no-open", "--port", port];
+    const code = `import(${JSON.stringify(join(process.cwd(), "dist/host/main.js"))}).then((m) => m.main(${JSON.stringify(args)}))`;
+    const child = spawn(process.execPath, ["-e", code], {
+      env: { ...process.env, VYN_HOME: join(dir, "second") },
+    });
+    let text = "";
+    for (const out of [child.stdout, child.stderr]) out.on("data", (d) => (text += d));
+    const [status] = await once(child, "exit");
+    return [status, text];
+  };
+  const { origin } = running.host;
+  expect(await run(new URL(origin).port)).toEqual([0, `Vyn TV est déjà ouvert : ${origin}\n`]);
+  expect(await run(new URL(url).port)).toEqual([1, expect.stringContaining("pris par un autre programme")]);
+});
