@@ -1,0 +1,130 @@
+import { expect, test, vi } from "vitest";
+import {
+  bare,
+  control,
+  film,
+  item,
+  live,
+  p,
+  picture,
+  provider,
+  samples,
+  told,
+  until,
+  user,
+} from "./player/fixture";
+import { S } from "./store";
+import type { ProbeInfo } from "./types/playback";
+import { sleep } from "./util";
+
+test.each([
+  ["an MPEG-TS channel", () => item(live()), "ts"],
+  ["an HLS channel", () => item(live(samples.live, ".m3u8")), "hls"],
+  ["a channel without an extension", () => item(bare()), "ts"],
+  ["a film", () => item(film()), "native"],
+])("%s plays with sound, and stopping lets go of the provider", async (_, make, mode) => {
+  const it = make();
+  p.load(it, { pos: it.live ? 0 : 40 });
+  await picture();
+  await until(() => p.stats().audioBytes && p.state === "playing");
+  expect(p.mode).toBe(mode);
+  if (!it.live) expect(p.time()).toBeGreaterThanOrEqual(40);
+  expect(told("fail")).toEqual([]);
+  p.stop();
+  expect(p.state).toBe("idle");
+  await until(async () => !(await control.open(user)), 1000);
+});
+
+test("zapping never asks for a second connection", async () => {
+  const all = [
+    live(),
+    live(samples.archive, ".m3u8"),
+    film(),
+    live(samples.archive),
+    film(samples.mkv, "mkv"),
+  ];
+  for (const ms of [30, 120, 400])
+    for (const url of all) {
+      p.load(item(url));
+      await sleep(ms);
+    }
+  const asked = await control.asked(user);
+  expect(asked.length).toBeGreaterThan(10);
+  expect(asked.filter((a) => a.others)).toEqual([]);
+});
+
+test("a channel in several qualities and languages", async () => {
+  p.load(item(`${provider.url}/flux/${user}/${samples.live}/master.m3u8`));
+  await picture();
+  await until(() => p.audioTracks().length);
+  expect(p.audioTracks().map((t) => [t.label, t.on])).toEqual([
+    ["Français", true],
+    ["Anglais · English", false],
+  ]);
+  p.setAudio(1);
+  await until(() => p.audioTracks()[1]?.on);
+
+  for (const [choice, label] of [
+    ["min", "180p"],
+    ["max", "360p"],
+  ] as const) {
+    p.setQuality(choice);
+    await until(() => p.qualityLabel() === label);
+  }
+  p.setQuality("300");
+  expect(p.levels[p.hls!.autoLevelCapping]?.height).toBe(180);
+});
+
+test("a portal's reference is resolved at each start, and a failure is tried again", async () => {
+  const resolve = vi.fn().mockRejectedValueOnce(new Error("portail injoignable")).mockResolvedValue(live());
+  vi.stubGlobal("__stkResolve", resolve);
+  p.load(item("stalker:x|00:1A:79:00:00:01|1"));
+  await until(() => p.fails);
+  expect(p.lastErr).toBe("portail injoignable");
+  await picture();
+  expect(resolve).toHaveBeenCalledTimes(2);
+});
+
+/** The address that the media element gets first. */
+const started = () => new Promise<string>((done) => p.on("tracks", () => done(p.v.src)));
+
+const h264: ProbeInfo = {
+  ok: true,
+  dur: 600,
+  video: { codec: "h264", w: 1920 },
+  audio: [{ lang: "fre", codec: "aac", title: "", ch: "stereo" }],
+  subs: [],
+  hdr: false,
+};
+const ac3 = { ...h264, audio: [{ lang: "fre", codec: "ac3", title: "", ch: "5.1(side)" }] };
+
+test.each([
+  ["a film that browsers play", {}, h264, {}, ["tx", "native"]],
+  ["the same with its sound levelled", { normalize: "on" }, h264, {}, ["tx"]],
+  ["the same with its sound shifted", {}, h264, { ad: 200 }, ["tx"]],
+  ["a film with other sound", {}, ac3, {}, ["tx"]],
+  ["a film when the host isn't wanted", { vodEngine: "auto" }, ac3, {}, ["native"]],
+])("%s, with a host that converts", async (_, options, info, more, expected) => {
+  Object.assign(S.o, options);
+  vi.stubGlobal("tx", { probe: async () => info });
+  const address = started();
+  p.load(item(film(), more));
+  await address;
+  expect(told("mode")).toEqual(expected);
+});
+
+test.each([
+  ["late sound comes earlier", { avOffset: "100" }, h264, 200, { ad: "100", c: "2" }],
+  ["early sound is held back here", { avOffset: "-100" }, h264, 200, { ad: "200" }],
+  ["stereo stays so", { surround: "5.1" }, h264, 50, { c: "2", vt: "0" }],
+  ["surround", { surround: "5.1" }, ac3, 0, { c: "6", a: "0", t: "40", h: "0", fast: "1" }],
+  ["HDR is converted", { hdr: "convert" }, { ...ac3, hdr: true }, 0, { hdr: "1", vt: "1" }],
+])("what the host is asked for: %s", async (_, options, info, ad, expected) => {
+  Object.assign(S.o, options);
+  vi.stubGlobal("tx", { probe: async () => info });
+  const address = started();
+  p.load(item(film(), { ad }), { pos: 40.7 });
+  const asked = new URL(await address);
+  expect(asked.origin).toBe(location.origin);
+  expect(Object.fromEntries(asked.searchParams)).toMatchObject({ u: film(), ...expected });
+});

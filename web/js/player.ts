@@ -1,0 +1,13 @@
+export { Player } from "./player/engine";
+export { getLog, httpMsg, log, type PlayerLogEntry } from "./player/log";
+export { warm } from "./player/streams";
+export { audioBad, audioLabel, pickAudio } from "./player/tracks";
+export type {
+  AudioTrackEntry,
+  EngineSession,
+  LiveWindow,
+  Mode,
+  PlayerSignals,
+  PlayerState,
+  PlayerStats,
+} from "./player/types";

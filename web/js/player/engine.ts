@@ -1,0 +1,532 @@
+import type HlsPlayer from "hls.js";
+import type { Level } from "hls.js";
+import type Mpegts from "mpegts.js";
+import { opt } from "../store";
+import type { ItemId } from "../types/catalog";
+import type { PlayItem, ProbeInfo } from "../types/playback";
+import { log } from "./log";
+import * as modes from "./modes";
+import * as recovery from "./recovery";
+import { audioLabel, niceTrack } from "./tracks";
+import type {
+  AudioTrackEntry,
+  EngineSession,
+  LiveWindow,
+  LoadedItem,
+  Mode,
+  PlayerSignals,
+  PlayerState,
+  PlayerStats,
+  Video,
+} from "./types";
+
+const clamp = (x: number, min: number, max: number) => Math.max(min, Math.min(x, max));
+type Timer = ReturnType<typeof setTimeout>;
+
+/**
+ * Plays one item in one video element and keeps it playing. Members with an underscore belong to the files of this
+ * folder: how each mode starts stands in `modes`, what happens when it fails in `recovery`.
+ */
+export class Player {
+  readonly v: Video;
+  /** A cell of the multiview: it leaves the sound alone. */
+  readonly quiet: boolean;
+  item: LoadedItem | null = null;
+  mode: Mode | "" = "";
+  state: PlayerState = "idle";
+  msg = "";
+  hls: HlsPlayer | null = null;
+  mp: Mpegts.Player | null = null;
+  tx: EngineSession | null = null;
+  levels: Level[] = [];
+  /** Attempts in the present series of failures. */
+  fails = 0;
+  altIdx = 0;
+  lastErr = "";
+  lastCode = 0;
+  /** Raised by `stop`. Whatever waited under another number is stale and does nothing. */
+  gen = 0;
+  recAt = 0;
+  rtPending = false;
+  okAt = 0;
+  okId: ItemId = "";
+  seekAt = 0;
+  h: { [K in keyof PlayerSignals]?: ((data: PlayerSignals[K]) => void)[] } = {};
+
+  wd?: Timer;
+  gn?: Timer;
+  rt?: Timer;
+  ag?: Timer;
+  _sk?: Timer;
+  _sg?: Timer;
+  /** Where a film is about to start. It stands for its time until the media element is there. */
+  _at: number | null = null;
+  /** Target of a seek that the host's engine is about to follow. */
+  _pend: number | null = null;
+  /** The address that the present start uses, a portal's reference resolved. */
+  _url = "";
+  /** Live addresses without an extension that turned out to be MPEG-TS. */
+  _bare = new Set<string>();
+  /** Raised by every teardown: a start that still waits for something gives up. */
+  _run = 0;
+  /**
+   * When the provider will have seen that the last stream is over. Many accounts allow one connection, so the next
+   * one waits until then. Both in the page's own time, as is the start of the present stream.
+   */
+  _free = 0;
+  _began = 0;
+  _quality?: string | number;
+  _wa?: modes.AudioChain;
+  _fxBusy = false;
+  _silentSaid = false;
+  private readonly bound = new AbortController();
+
+  constructor(v: HTMLVideoElement, { quiet = false } = {}) {
+    this.v = v;
+    this.quiet = quiet;
+    this._bind();
+  }
+
+  on<K extends keyof PlayerSignals>(name: K, handler: (data: PlayerSignals[K]) => void): this {
+    ((this.h[name] ??= []) as (typeof handler)[]).push(handler);
+    return this;
+  }
+
+  emit<K extends keyof PlayerSignals>(
+    name: K,
+    ...[data]: PlayerSignals[K] extends undefined ? [] : [PlayerSignals[K]]
+  ): void {
+    for (const handler of [...(this.h[name] ?? [])]) {
+      try {
+        handler(data as PlayerSignals[K]);
+      } catch (e) {
+        console.error(e);
+      }
+    }
+  }
+
+  setState(s: PlayerState, msg = ""): void {
+    if (s === this.state && msg === this.msg) return;
+    this.state = s;
+    this.msg = msg;
+    if (s === "playing" && this.item) {
+      this.okAt = Date.now();
+      this.okId = this.item.id;
+    }
+    this.emit("state", { s, msg });
+  }
+
+  /** Plays `item` from `pos` seconds. The item given stays as it is. */
+  load(item: PlayItem, { pos = 0 } = {}): void {
+    this.stop(true);
+    const plain = <T>(url: T) =>
+      typeof url === "string" ? url.replace(/^https?:/i, (s) => s.toLowerCase()) : url;
+    this.item = {
+      ...item,
+      url: plain(item.url),
+      alt: plain(item.alt),
+      alts: item.alts?.map(plain),
+      live: item.live ?? (item.type ?? "live") === "live",
+    };
+    this.fails = this.altIdx = this.lastCode = 0;
+    this.lastErr = "";
+    this.tx = null;
+    this.levels = [];
+    this._quality = undefined;
+    this._silentSaid = false;
+    log(`Lecture : ${item.name} [${this.live ? "direct" : "vod"}]`);
+    this._start(pos);
+  }
+
+  /** Stops and lets go of the provider. `keep` leaves the item and the state for what follows at once. */
+  stop(keep = false): void {
+    this.gen++;
+    for (const timer of [this.wd, this.gn, this.rt, this.ag, this._sk]) clearTimeout(timer);
+    this.rtPending = false;
+    this._at = this._pend = null;
+    this._teardown();
+    if (keep) return;
+    this.item = this.tx = null;
+    this.setState("idle");
+  }
+
+  /** For a player whose video element goes away. */
+  dispose(): void {
+    this.stop();
+    this.bound.abort();
+    this._wa?.context.close().catch(() => {});
+  }
+
+  /** After a standby: starts again without waiting for the watchdog. */
+  resume(reason = "veille"): void {
+    if (!this.item || this.state === "idle") return;
+    log(`Reprise après ${reason} → reconnexion`);
+    this.fails = this.altIdx = 0;
+    this.setState("reconnecting", `Reconnexion après ${reason}…`);
+    this._reload(reason === "veille" ? 1500 : 300);
+  }
+
+  /** The user asks for a new start. */
+  reconnect(): void {
+    if (!this.item) return;
+    this.fails = 0;
+    this._reload(0, true);
+  }
+
+  get live(): boolean {
+    return !!this.item?.live;
+  }
+
+  urls(): string[] {
+    const it = this.item;
+    return it ? [it.url, it.alt, ...(it.alts ?? [])].filter((u): u is string => !!u) : [];
+  }
+
+  curUrl(): string {
+    const urls = this.urls();
+    return urls[Math.min(this.altIdx, urls.length - 1)] ?? "";
+  }
+
+  _nextAlt(wrap = false): boolean {
+    const n = this.urls().length;
+    if (this.altIdx + 1 < n) this.altIdx++;
+    else if (wrap && n > 1) this.altIdx = 0;
+    else return false;
+    return true;
+  }
+
+  /** Position in the title, seconds. */
+  time(): number {
+    if (this._at !== null) return this._at;
+    const t = this.v.currentTime || 0;
+    return this.mode === "tx" ? (this._pend ?? (this.tx ? this.tx.off + t : t)) : t;
+  }
+
+  /** Seconds; 0 for a live stream, or when nobody knows. */
+  duration(): number {
+    if (!this.item || this.live) return 0;
+    const d = this.mode === "tx" ? this.tx?.info.dur : this.v.duration;
+    return d && Number.isFinite(d) && d > 0 ? d : this.item.dur || 0;
+  }
+
+  /** The provider's duration, where the stream has none. */
+  setDur(d: number): void {
+    if (!this.item || this.live || !(d > 0) || this.duration()) return;
+    this.item.dur = d;
+    this.emit("meta");
+    this.emit("time");
+  }
+
+  seek(t: number): void {
+    if (!this.item || this.live || Number.isNaN(t)) return;
+    const d = this.duration();
+    t = Math.max(0, d ? Math.min(t, d - 1) : t);
+    // Still starting: it starts there instead.
+    const session = this.tx;
+    if (this._at !== null && (this.rtPending || (this.mode === "tx" ? !session : this.v.readyState < 1))) {
+      this._at = t;
+      return;
+    }
+    this._at = null;
+    if (this.mode !== "tx" || !session) {
+      this.v.currentTime = t;
+      this._seekGuard(t);
+      return;
+    }
+    const { buffered } = this.v;
+    const inside = t - session.off;
+    for (let i = 0; i < buffered.length; i++) {
+      if (inside < buffered.start(i) || inside > buffered.end(i) - 1) continue;
+      clearTimeout(this._sk);
+      this._pend = null;
+      this.v.currentTime = inside;
+      return;
+    }
+    // The engine starts again at the target, once for a row of presses.
+    this._pend = t;
+    this.setState("buffering");
+    clearTimeout(this._sk);
+    this._sk = setTimeout(() => {
+      if (this.mode !== "tx" || !this.tx || this._pend === null) return;
+      const to = (this.tx.off = this._pend);
+      this._pend = null;
+      this._freeze();
+      this._txSrc();
+      this._seekGuard(to);
+    }, 180);
+  }
+
+  /** Makes sure that a film goes on after a seek. */
+  _seekGuard(t: number, ms = this.mode === "tx" ? 10_000 : 4500, again = false): void {
+    clearTimeout(this._sg);
+    const { gen, item, v } = this;
+    if (!item || item.live) return;
+    this._sg = setTimeout(() => {
+      if (gen !== this.gen || item !== this.item || v.paused || this._pend !== null) return;
+      if (v.readyState >= 3 && (this.mode === "tx" || Math.abs(v.currentTime - t) <= 12)) {
+        item.sk = false;
+        return;
+      }
+      log(
+        `Saut sans reprise (${this.mode}, état ${v.readyState}, t=${v.currentTime.toFixed(1)}, cible ${Math.round(t)})`,
+      );
+      if (this.mode === "native" && globalThis.tx && this._nativeFail("saut impossible", t)) return;
+      const session = this.mode === "tx" ? this.tx : null;
+      if (session && !item.sk && !again) {
+        item.sk = true;
+        this._engineAt(t);
+        this._seekGuard(t, 12_000, true);
+        return;
+      }
+      const video = session?.info.video;
+      if (session && !session.vt && video?.codec !== "hevc" && !((video?.w ?? 0) > 2000)) {
+        session.vt = 1;
+        this.emit("warn", "Reprise lente : conversion vidéo pour ce passage…");
+        this._engineAt(t);
+        return;
+      }
+      this.recover("seek", true);
+    }, ms);
+  }
+
+  /** Starts the host's engine again at `t` of the same title. */
+  _engineAt(t: number): void {
+    if (!this.tx) return;
+    this.tx.off = t;
+    this._pend = null;
+    this.setState("buffering");
+    this._txSrc();
+  }
+
+  /** To the newest picture of a live stream. */
+  goLive(): void {
+    const sync = this.hls?.liveSyncPosition;
+    const { buffered } = this.v;
+    if (sync) this.v.currentTime = sync;
+    else if (this.mode !== "tx" && buffered.length)
+      this.v.currentTime = buffered.end(buffered.length - 1) - 0.5;
+  }
+
+  latency(): number {
+    const { buffered, currentTime } = this.v;
+    return buffered.length ? Math.max(0, buffered.end(buffered.length - 1) - currentTime) : 0;
+  }
+
+  liveWindow(): LiveWindow | null {
+    const { buffered, currentTime } = this.v;
+    if (!this.live || !buffered.length || this.mode === "tx") return null;
+    return { start: buffered.start(0), end: buffered.end(buffered.length - 1), cur: currentTime };
+  }
+
+  seekLive(t: number): void {
+    const w = this.liveWindow();
+    if (w) this.v.currentTime = clamp(t, w.start + 0.2, Math.max(w.start + 0.2, w.end - 0.3));
+  }
+
+  /** Empty when there is no choice. */
+  audioTracks(): AudioTrackEntry[] {
+    const { tx, hls } = this;
+    if (this.mode === "tx" && tx && tx.info.audio.length > 1)
+      return tx.info.audio.map((t, i) => ({ i, lang: t.lang, label: audioLabel(t, i), on: i === tx.ai }));
+    const entry = (lang: string, name: string, i: number, on: boolean) => ({
+      i,
+      lang: lang.toLowerCase(),
+      label: niceTrack(lang, name, i),
+      on,
+    });
+    if (hls && hls.audioTracks.length > 1)
+      return hls.audioTracks.map((t, i) => entry(t.lang ?? "", t.name ?? "", i, i === hls.audioTrack));
+    const own = Array.from(this.v.audioTracks ?? []);
+    return own.length > 1 ? own.map((t, i) => entry(t.language ?? "", t.label ?? "", i, t.enabled)) : [];
+  }
+
+  setAudio(i: number): void {
+    if (this.mode === "tx" && this.tx) {
+      const t = this.live ? 0 : this.time();
+      this.tx.ai = i;
+      this._engineAt(t);
+    } else if (this.hls && this.hls.audioTracks.length > 1) this.hls.audioTrack = i;
+    else
+      Array.from(this.v.audioTracks ?? []).forEach((t, k) => {
+        t.enabled = k === i;
+      });
+    this.emit("tracks");
+  }
+
+  /** Picture and sound start again together, at the same place. False where that can't be done. */
+  resync(): boolean {
+    if (!this.item || this.live) return false;
+    if (this._refresh()) return true;
+    if (this.mode === "native" && globalThis.tx) return this._nativeFail("resynchronisation");
+    this._reload(0, true);
+    return true;
+  }
+
+  private _refresh(): boolean {
+    if (this.mode !== "tx" || !this.tx) return false;
+    const t = this.time();
+    this._freeze();
+    this._engineAt(t);
+    return true;
+  }
+
+  audioDelay(): number {
+    return this.item?.ad || 0;
+  }
+
+  /** Later sound for a film, earlier when negative. False when nothing here can shift it. */
+  setAudioDelay(ms: number): boolean {
+    if (!this.item || this.live) return false;
+    this.item.ad = clamp(Math.round(ms / 50) * 50, -2000, 2000);
+    this.emit("tracks");
+    if (this._refresh()) return true;
+    return this.mode === "native" && !!globalThis.tx && this._nativeFail("décalage du son");
+  }
+
+  /** "auto", "max", "min", a height such as "720", or the number of a level. */
+  setQuality(q: string | number): void {
+    this._quality = q;
+    this._applyQuality();
+    this.emit("levels");
+  }
+
+  _applyQuality(): void {
+    const { hls, levels } = this;
+    if (!hls || !levels.length) return;
+    const q = this._quality ?? (opt("quality") || "auto");
+    hls.autoLevelCapping = -1;
+    if (typeof q === "number") hls.currentLevel = q;
+    else if (q === "max") hls.currentLevel = levels.length - 1;
+    else if (q === "min") hls.currentLevel = 0;
+    else {
+      hls.currentLevel = -1;
+      if (!/^\d+$/.test(q)) return;
+      let best = -1;
+      levels.forEach((level, i) => {
+        if (level.height <= Number(q) && level.height >= (levels[best]?.height ?? 0)) best = i;
+      });
+      hls.autoLevelCapping = Math.max(0, best);
+    }
+  }
+
+  qualityLabel(): string {
+    const { hls, levels } = this;
+    const level = hls && levels[hls.currentLevel >= 0 ? hls.currentLevel : hls.loadLevel];
+    if (level?.height) return `${level.height}p`;
+    return level?.bitrate ? `${Math.round(level.bitrate / 1000)} kb/s` : "";
+  }
+
+  stats(): PlayerStats {
+    const { v, hls } = this;
+    const frames = v.getVideoPlaybackQuality?.();
+    const bw = hls?.bandwidthEstimate;
+    return {
+      mode: this.mode,
+      res: v.videoWidth ? `${v.videoWidth}×${v.videoHeight}` : "–",
+      dropped: frames?.droppedVideoFrames ?? 0,
+      total: frames?.totalVideoFrames ?? 0,
+      buffer: v.buffered.length ? `${this.latency().toFixed(1)} s` : "–",
+      bw: bw ? `${(bw / 1e6).toFixed(1)} Mb/s` : "–",
+      level: this.qualityLabel() || "–",
+      fails: this.fails,
+      state: this.state,
+      alt: this.altIdx,
+      urls: this.urls().length,
+      audioBytes: v.webkitAudioDecodedByteCount ?? "–",
+    };
+  }
+
+  /** What arrives from the provider, in kb/s; 0 when unknown. */
+  kbps(): number {
+    try {
+      if (this.hls) return Math.round(this.hls.bandwidthEstimate / 1000) || 0;
+      const info = this.mp?.statisticsInfo as Mpegts.MSEPlayerStatisticsInfo | undefined;
+      return Math.round((info?.speed ?? 0) * 8) || 0;
+    } catch {
+      return 0;
+    }
+  }
+
+  probeInfo(): ProbeInfo | null {
+    return this.tx?.info ?? null;
+  }
+
+  /** The sound options changed. */
+  applyVolFx(): void {
+    const needed = modes.soundWanted();
+    if (needed && !this._wa && this.item && this.mode === "native") this.reconnect();
+    else this._volFx();
+  }
+
+  /**
+   * Brings a failing stream back, more firmly at each attempt. Calls that come in a burst count once, unless
+   * `immediate`.
+   */
+  recover(reason: string, immediate = false): void {
+    recovery.recover(this, reason, immediate);
+  }
+
+  _start = (pos: number) => modes.start(this, pos);
+  _tx = (url: string, pos: number) => modes.tx(this, url, pos);
+  _txSrc = () => modes.txSrc(this);
+  _volFx = () => modes.volFx(this);
+  _teardown = () => recovery.teardown(this);
+  _reload = (delay = 0, manual = false) => recovery.reload(this, delay, manual);
+  _freeze = () => recovery.freeze(this);
+  _nativeFail = (why: string, at?: number) => recovery.nativeFail(this, why, at);
+  _audioFallback = (why: string) => recovery.audioFallback(this, why);
+  _watch = () => recovery.watch(this);
+  _audioGuard = () => recovery.audioGuard(this);
+
+  private _bind(): void {
+    const { v } = this;
+    const options = { signal: this.bound.signal };
+    const media = (name: keyof HTMLMediaElementEventMap, f: () => void) =>
+      v.addEventListener(name, f, options);
+    const there = () => {
+      if (v.readyState) this._at = null;
+    };
+    media("playing", () => {
+      there();
+      if (this.item) this.setState("playing");
+    });
+    media("seeking", () => {
+      this.seekAt = Date.now();
+    });
+    media("seeked", there);
+    media("waiting", () => {
+      if (this.state === "playing") this.setState("buffering");
+    });
+    media("loadedmetadata", () => {
+      this.emit("meta");
+      this.emit("tracks");
+    });
+    media("timeupdate", () => this.emit("time"));
+    media("error", () => recovery.videoError(this));
+    media("ended", () => {
+      if (!this.item) return;
+      if (!this.live) return this.emit("ended");
+      log("Flux direct terminé par le serveur");
+      this.recover("eof");
+    });
+    addEventListener(
+      "online",
+      () => {
+        if (!this.item || !["reconnecting", "error", "buffering", "loading"].includes(this.state)) return;
+        log("Réseau rétabli → reconnexion");
+        this.fails = 0;
+        this.recover("online", true);
+      },
+      options,
+    );
+    addEventListener(
+      "offline",
+      () => {
+        if (!this.item) return;
+        log("Réseau coupé");
+        this.setState("reconnecting", "Réseau indisponible…");
+      },
+      options,
+    );
+  }
+}

@@ -1,0 +1,443 @@
+import type { HlsConfig, LoadPolicy } from "hls.js";
+import type MpegtsPlayer from "mpegts.js";
+import { opt } from "../store";
+import type { ProbeInfo } from "../types/playback";
+import { sleep } from "../util";
+import type { Player } from "./engine";
+import { httpMsg, log } from "./log";
+import { dropSound, Hls, Mpegts, ready, relayed, way } from "./streams";
+import { audioBad, codesOf, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
+import type { EngineSession, LoadedItem, Mode } from "./types";
+
+interface BufferProfile {
+  /** Distance kept behind the newest segment, and the largest tolerated, in segments. */
+  sync: number;
+  lat: number;
+  /** Seconds ahead: wanted, and at most. */
+  buf: number;
+  max: number;
+  /** What the MPEG-TS player gathers before it starts, KB, and the delay it tolerates when it chases, s. */
+  stash: number;
+  chase: number;
+}
+
+const BALANCED: BufferProfile = { sync: 3, lat: 10, buf: 30, max: 60, stash: 384, chase: 9 };
+const ROBUST: BufferProfile = { sync: 6, lat: 22, buf: 90, max: 160, stash: 2048, chase: 28 };
+const PROFILES = new Map<string, BufferProfile>([
+  ["stable", { sync: 5, lat: 16, buf: 60, max: 120, stash: 1024, chase: 15 }],
+  ["low", { sync: 2, lat: 5, buf: 12, max: 30, stash: 128, chase: 4 }],
+]);
+
+const profile = ({ item }: Player): BufferProfile =>
+  item?.live && item.robust ? ROBUST : (PROFILES.get(opt("stability")) ?? BALANCED);
+
+/** Seconds kept behind the playing point. */
+const backBuffer = () => Math.max(10, Number(opt("backBuf")) || 300);
+
+/** Positive when the sound comes late, ms. */
+const avOffset = () => Number(opt("avOffset")) || 0;
+
+/** The sound options need the audio chain, which works on media of the page's own origin. */
+export const soundWanted = (): boolean => opt("normalize") !== "off" || avOffset() !== 0;
+
+const isHls = (url: string) => /\.m3u8(?:\?|$)/i.test(url) || /\/live\/[^./?]+$/.test(url);
+const isTs = (url: string) => /\.ts(?:\?|$)/i.test(url);
+
+/** A refused start is no failure: the browser waits for a key or a click. */
+const play = (p: Player): void => void p.v.play().catch(() => {});
+
+async function choose(p: Player, item: LoadedItem, url: string): Promise<Mode> {
+  const host = !!globalThis.tx;
+  const { live } = item;
+  const hls = isHls(url);
+  const ts = isTs(url);
+  const convert = item.forceTx || (!p.quiet && (item.afx || opt("liveAudio") === "always"));
+  if (host && live && convert && !item.hevc) return "txts";
+  if (host && item.forceTx) return "tx";
+  if (host && !live && !hls && opt("vodEngine") === "always") return "tx";
+  if (hls && (await ready("hls"))) return "hls";
+  if ((ts || p._bare.has(url)) && (await ready("ts"))) return "ts";
+  if (host && !live && ts) return "tx";
+  return host && !p.quiet && /^https?:/i.test(url) && (p._wa || soundWanted()) ? "tx" : "native";
+}
+
+/** Starts the address in use at `pos`, in the mode that suits it. */
+export async function start(p: Player, pos: number): Promise<void> {
+  const { item, _run } = p;
+  if (!item) return;
+  const stale = () => _run !== p._run;
+  p._at = item.live ? null : pos;
+  // What fails from here on is no echo of the last failure.
+  p.recAt = 0;
+  if (p.fails) p.setState("reconnecting", `Reconnexion… (tentative ${p.fails})`);
+  else p.setState("loading");
+
+  let url = p.curUrl();
+  if (url.startsWith("stalker:")) {
+    try {
+      if (!globalThis.__stkResolve) throw new Error("portail indisponible");
+      url = await globalThis.__stkResolve(url);
+    } catch (e) {
+      if (stale()) return;
+      p.lastErr = message(e);
+      log(`Portail : ${p.lastErr}`);
+      p.recover("start");
+      return;
+    }
+  }
+  const mode = stale() ? null : await choose(p, item, url);
+  const wait = p._free - performance.now();
+  if (wait > 0) await sleep(wait);
+  if (!mode || stale()) return;
+  p._began = performance.now();
+  p._url = url;
+  p.mode = mode;
+  p.emit("mode");
+  p.v.defaultPlaybackRate = p.v.playbackRate = item.live ? 1 : Number(opt("speed")) || 1;
+  try {
+    await { hls, ts, native, tx, txts }[mode](p, url, pos);
+  } catch (e) {
+    if (stale()) return;
+    log(`Échec démarrage (${mode}) : ${message(e)}`);
+    p.recover("start");
+  }
+  if (stale()) return;
+  p._watch();
+  if (p.quiet) return;
+  p._audioGuard();
+  p._volFx();
+}
+
+const message = (e: unknown) => (e instanceof Error ? e.message : String(e));
+
+function hlsConfig(p: Player, pos: number): Partial<HlsConfig> {
+  const { sync, lat, buf, max } = profile(p);
+  const retry = { maxNumRetry: 6, retryDelayMs: 800, maxRetryDelayMs: 6000, backoff: "exponential" as const };
+  const policy = (maxTimeToFirstByteMs: number, maxLoadTimeMs: number): LoadPolicy => ({
+    default: { maxTimeToFirstByteMs, maxLoadTimeMs, timeoutRetry: retry, errorRetry: retry },
+  });
+  return {
+    enableWorker: true,
+    lowLatencyMode: false,
+    enableCEA708Captions: true,
+    backBufferLength: backBuffer(),
+    maxBufferLength: buf,
+    maxMaxBufferLength: max,
+    maxBufferSize: 80_000_000,
+    liveSyncDurationCount: sync,
+    liveMaxLatencyDurationCount: lat,
+    liveDurationInfinity: true,
+    maxLiveSyncPlaybackRate: 1.05,
+    nudgeMaxRetry: 12,
+    manifestLoadPolicy: policy(15_000, 30_000),
+    playlistLoadPolicy: policy(10_000, 20_000),
+    fragLoadPolicy: policy(15_000, 60_000),
+    startPosition: pos > 1 ? pos : -1,
+    ...(globalThis.__vynRelay && { loader: relayed(Hls!.DefaultConfig.loader) }),
+  };
+}
+
+function hls(p: Player, url: string, pos: number): void {
+  const item = p.item!;
+  const player = new Hls!(hlsConfig(p, pos));
+  const on = Hls!.Events;
+  p.hls = player;
+  let chosen = false;
+  let converting = false;
+
+  player.on(on.MANIFEST_PARSED, () => {
+    p.levels = player.levels;
+    p._applyQuality();
+    p.emit("levels");
+    if (p.levels.some((l) => /hvc1|hev1|hevc/i.test(l.videoCodec ?? ""))) item.hevc = true;
+  });
+  player.on(on.LEVEL_SWITCHED, () => p.emit("levels"));
+  player.on(on.AUDIO_TRACKS_UPDATED, () => {
+    if (!chosen && player.audioTracks.length > 1) {
+      chosen = true;
+      const i = pickHlsAudio(player.audioTracks, item.aLang || opt("audioLang"));
+      if (i >= 0 && i !== player.audioTrack) player.audioTrack = i;
+    }
+    p.emit("tracks");
+  });
+  player.on(on.SUBTITLE_TRACKS_UPDATED, () => p.emit("tracks"));
+  player.on(on.AUDIO_TRACK_SWITCHED, () => p.emit("tracks"));
+
+  type Tracks = Partial<Record<"audio" | "audiovideo", { codec?: string; levelCodec?: string }>>;
+  const codecs = (_: unknown, data: Tracks & { tracks?: Tracks }) => {
+    const { audio, audiovideo } = data.tracks ?? data;
+    const codec = audio?.codec || audio?.levelCodec || audiovideo?.codec;
+    if (p.quiet || converting || !audioBad(codec)) return;
+    converting = true;
+    p._audioFallback(`hls ${codec}`);
+  };
+  player.on(on.FRAG_PARSING_INIT_SEGMENT, codecs);
+  player.on(on.BUFFER_CODECS, codecs);
+
+  player.on(on.ERROR, (_, { fatal, type, details, response, mimeType = "" }) => {
+    if (!fatal) return;
+    p.lastCode = response?.code || 0;
+    p.lastErr = httpMsg(p.lastCode) || (/timeout/i.test(details) ? "le serveur ne répond pas" : "");
+    log(`HLS fatal : ${type} / ${details}${httpNote(p)}`);
+    const picture = details === "manifestIncompatibleCodecsError" || mimeType.startsWith("video/");
+    if (picture && /codec/i.test(details) && convertPicture(p)) return;
+    p.recover(type === Hls!.ErrorTypes.MEDIA_ERROR ? "media" : "network");
+  });
+  player.attachMedia(p.v);
+  player.loadSource(url);
+  // At once, not when the playlist is there: the watchdog takes a paused element for the user's wish.
+  play(p);
+}
+
+const httpNote = (p: Player) => (p.lastCode ? ` (HTTP ${p.lastCode})` : "");
+
+/** This browser doesn't decode HEVC: most do only where the graphics card does. */
+const noHevc = () => !MediaSource.isTypeSupported('video/mp4; codecs="hvc1.1.6.L120.B0"');
+
+/** The browser refuses the picture of a channel: the host's engine converts it. False when it can't. */
+function convertPicture(p: Player): boolean {
+  const item = p.item!;
+  if (!item.live || !globalThis.tx || item.forceTx || p.quiet) return false;
+  item.forceTx = item.hevc = true;
+  sayConverted(p);
+  p._reload();
+  return true;
+}
+
+export function sayConverted(p: Player): void {
+  log("Codec vidéo non lisible → conversion H.264");
+  p.emit("warn", "Codec vidéo non compatible : conversion automatique en H.264…");
+}
+
+function pickHlsAudio(
+  tracks: readonly { lang?: string; name?: string; characteristics?: string }[],
+  lang: string,
+): number {
+  const codes = codesOf(lang);
+  const fits = tracks.flatMap((t, i) => {
+    const code = (t.lang ?? "").toLowerCase();
+    const speaks = codes.length ? codes.includes(code) : code === lang;
+    return speaks || (lang === "fr" && VF_RE.test(t.name ?? "")) ? [i] : [];
+  });
+  const named = (i: number) => DESCRIBED_RE.test(tracks[i]?.name ?? "");
+  const first = opt("audioDesc")
+    ? fits.find((i) => named(i) || tracks[i]?.characteristics?.includes("describes-video"))
+    : fits.find((i) => !named(i));
+  return first ?? fits[0] ?? -1;
+}
+
+/** `local`: the stream comes from the host's engine, with sound that plays. */
+function ts(p: Player, url: string, _pos = 0, local = false): void {
+  const item = p.item!;
+  const { live, radio } = item;
+  const { stash, chase } = profile(p);
+  const low = opt("stability") === "low";
+  const keep = backBuffer();
+  const source: MpegtsPlayer.MediaDataSource = { type: "mpegts", isLive: live, cors: true, url: way(url) };
+  if (radio) source.hasVideo = false;
+  const player = Mpegts!.createPlayer(source, {
+    enableWorker: true,
+    enableStashBuffer: !!radio || !low,
+    stashInitialSize: (radio ? 32 : stash) * 1024,
+    liveBufferLatencyChasing: live && low,
+    liveBufferLatencyMaxLatency: chase,
+    liveBufferLatencyMinRemain: 3,
+    autoCleanupSourceBuffer: true,
+    autoCleanupMaxBackwardDuration: keep,
+    autoCleanupMinBackwardDuration: Math.max(10, keep / 2),
+    fixAudioTimestampGap: true,
+    lazyLoad: !live,
+  });
+  p.mp = player;
+  const on = Mpegts!.Events;
+
+  player.on(on.ERROR, (type: string, detail: string, info?: { code?: number; msg?: string }) => {
+    const code = info?.code ?? 0;
+    const refused = /mse/i.test(detail);
+    p.lastCode = code > 100 ? code : 0;
+    p.lastErr = httpMsg(p.lastCode) || (refused ? "format non pris en charge" : "");
+    log(`MPEGTS erreur : ${type} / ${detail}${httpNote(p)}`);
+    const [, kind, codec] = /'(audio|video)\/\w+; ?codecs=([^']+)'/.exec(info?.msg ?? "") ?? [];
+    if (kind === "audio" && !local && audioBad(codec)) {
+      if (!p.quiet) p._audioFallback(`mpegts ${codec}`);
+      // Nobody converts it: the picture goes on alone.
+      if (p.mp === player) dropSound(player);
+    } else if (kind === "video" && convertPicture(p)) return;
+    else if (refused && live && globalThis.tx && !item.afx && p.fails > 0)
+      p._audioFallback(`flux non lisible tel quel (${detail})`);
+    else p.recover("ts");
+  });
+  player.on(on.MEDIA_INFO, ({ audioCodec }: MpegtsPlayer.MSEPlayerMediaInfo) => {
+    if (!local && !p.quiet && audioBad(audioCodec)) p._audioFallback(`mpegts ${audioCodec}`);
+  });
+  player.on(on.LOADING_COMPLETE, () => {
+    if (!live) return;
+    log("Flux .ts terminé par le serveur");
+    p.recover("eof");
+  });
+  player.attachMediaElement(p.v);
+  player.load();
+  play(p);
+}
+
+/** The media element reads the address by itself. */
+export function native(p: Player, url: string, pos: number): void {
+  const { v, gen, item, _run } = p;
+  v.src = way(url);
+  if (globalThis.tx && /\.mkv(?:\?|$)/i.test(url))
+    setTimeout(() => {
+      if (gen === p.gen && _run === p._run && p.mode === "native" && !item?.live && v.readyState < 1)
+        p._nativeFail("démarrage trop long");
+    }, 9000);
+  const there = () => {
+    const to = p._at ?? pos;
+    if (_run === p._run && to > 1) v.currentTime = to;
+  };
+  if (!item?.live) v.addEventListener("loadedmetadata", there, { once: true });
+  play(p);
+}
+
+const UNKNOWN: ProbeInfo = { ok: false, dur: 0, video: null, audio: [], subs: [], hdr: false };
+
+/** A film or episode through the host's engine, unless it turns out that the media element can play it alone. */
+export async function tx(p: Player, url: string, pos: number): Promise<void> {
+  const { _run, tx: before } = p;
+  const item = p.item!;
+  const info = before?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
+  if (_run !== p._run) return;
+  const known = info?.ok ? info : UNKNOWN;
+  const lang = item.aLang || opt("audioLang");
+  if (
+    !item.live &&
+    !item.forceTx &&
+    !item.ad &&
+    opt("vodEngine") === "always" &&
+    nativeOk(known, url) &&
+    (p.quiet || !(p._wa || soundWanted()))
+  ) {
+    log("Lecture native (codecs compatibles)");
+    p.mode = "native";
+    p.emit("mode");
+    native(p, url, pos);
+    return;
+  }
+  const convert = !before && known.video?.codec === "hevc" && noHevc();
+  if (convert && !item.hevc) sayConverted(p);
+  const session: EngineSession = {
+    url,
+    info: known,
+    off: item.live ? 0 : (p._at ?? pos),
+    ai: before?.ai ?? pickAudio(known.audio, lang),
+    vt: before?.vt ?? (convert ? 1 : 0),
+  };
+  p.tx = session;
+  const codec = known.audio[session.ai]?.codec ?? "";
+  log(`Moteur audio : piste ${session.ai + 1}/${known.audio.length} ${codec}`);
+  txSrc(p);
+}
+
+/** Has the engine serve the title from `off` on. */
+export function txSrc(p: Player): void {
+  const { tx: session, item } = p;
+  if (!session || !item) return;
+  clearTimeout(p._sg);
+  // The engine starts at whole seconds.
+  const off = (session.off = Math.floor(session.off));
+  const { url, info, ai, vt } = session;
+  const track = info.audio[ai];
+  const hdr = info.hdr && opt("hdr") === "convert";
+  const flag = (on: unknown) => (on ? "1" : "0");
+  const query = new URLSearchParams({
+    u: url,
+    a: String(ai),
+    t: String(off),
+    h: flag(info.video?.codec === "hevc"),
+    vt: flag(vt || hdr),
+    fast: flag(!item.live),
+    ad: String((item.ad || 0) - Math.max(0, avOffset())),
+    c: opt("surround") === "5.1" && track && track.ch !== "stereo" ? "6" : "2",
+    hdr: flag(hdr),
+    di: flag(opt("deint")),
+  });
+  p.v.src = `${location.origin}/tx?${query}`;
+  play(p);
+  p.emit("tracks");
+  p.emit("meta");
+}
+
+/** A live stream of which the host's engine converts the sound only. */
+async function txts(p: Player, url: string): Promise<void> {
+  const { _run } = p;
+  if (!(await ready("ts"))) throw new Error("lecteur MPEG-TS indisponible");
+  if (_run !== p._run) return;
+  const c = opt("surround") === "5.1" ? "6" : "2";
+  const query = new URLSearchParams({ u: url, a: "0", t: "0", fmt: "ts", live: "1", fast: "1", c });
+  ts(p, `${location.origin}/tx?${query}`, 0, true);
+}
+
+/** The sound on its way from the media element to the loudspeakers. */
+export interface AudioChain {
+  context: AudioContext;
+  delay: DelayNode;
+  low: BiquadFilterNode;
+  mid: BiquadFilterNode;
+  comp: DynamicsCompressorNode;
+  gain: GainNode;
+}
+
+function audioChain(v: HTMLVideoElement): AudioChain {
+  const context = new AudioContext();
+  const delay = context.createDelay(1.5);
+  const low = new BiquadFilterNode(context, { type: "lowshelf", frequency: 160 });
+  const mid = new BiquadFilterNode(context, { type: "peaking", frequency: 3000, Q: 0.9 });
+  const comp = context.createDynamicsCompressor();
+  const gain = context.createGain();
+  try {
+    const nodes: AudioNode[] = [
+      context.createMediaElementSource(v),
+      delay,
+      low,
+      mid,
+      comp,
+      gain,
+      context.destination,
+    ];
+    nodes.reduce((from, to) => from.connect(to));
+  } catch (e) {
+    context.close().catch(() => {});
+    throw e;
+  }
+  return { context, delay, low, mid, comp, gain };
+}
+
+/** Threshold dB, knee dB, ratio, output gain, low shelf dB, voice band dB. */
+const FLAT = [0, 0, 1, 1, 0, 0] as const;
+const SOUND = new Map<string, readonly [number, number, number, number, number, number]>([
+  ["night", [-38, 22, 12, 1.6, 0, 0]],
+  ["on", [-28, 12, 5, 1.25, 0, 0]],
+  ["voice", [-28, 10, 3, 1.2, -7, 6]],
+]);
+
+/** Applies the sound options: volume levelled, night, voices, and early sound held back. */
+export function volFx(p: Player): void {
+  const early = Math.max(0, -avOffset());
+  if (opt("normalize") === "off" && !p._wa && !early) return;
+  try {
+    p._wa ??= audioChain(p.v);
+  } catch (e) {
+    log(`Normalisation indisponible : ${message(e)}`);
+    return;
+  }
+  const { context, delay, low, mid, comp, gain } = p._wa;
+  const [threshold, knee, ratio, level, bass, voice] = SOUND.get(opt("normalize")) ?? FLAT;
+  delay.delayTime.value = Math.min(1.2, early / 1000);
+  if (context.state === "suspended") context.resume().catch(() => {});
+  comp.threshold.value = threshold;
+  comp.knee.value = knee;
+  comp.ratio.value = ratio;
+  comp.attack.value = 0.003;
+  comp.release.value = 0.25;
+  gain.gain.value = level;
+  low.gain.value = bass;
+  mid.gain.value = voice;
+}

@@ -1,0 +1,108 @@
+import type HlsPlayer from "hls.js";
+import type { HlsConfig, Loader, LoaderContext } from "hls.js";
+import type MpegtsPlayer from "mpegts.js";
+import { via } from "../net";
+
+/*
+ * The two stream players are large, so a page pays for them at its first playback. Each is undefined until then,
+ * and where the web view can't run it.
+ */
+export let Hls: typeof HlsPlayer | undefined;
+export let Mpegts: typeof MpegtsPlayer | undefined;
+
+const loading = {
+  async hls() {
+    const [lib, worker] = await Promise.all([import("hls.js"), import("hls.js/dist/hls.worker.js?url")]);
+    if (!lib.default.isSupported()) return false;
+    lib.default.DefaultConfig.workerPath = worker.default;
+    Hls = lib.default;
+    return true;
+  },
+  async ts() {
+    const lib = (await import("mpegts.js")).default;
+    if (!lib.isSupported()) return false;
+    lib.LoggingControl.applyConfig({ enableAll: false });
+    Mpegts = lib;
+    return true;
+  },
+};
+const asked: Partial<Record<keyof typeof loading, Promise<boolean>>> = {};
+
+/** Loads a stream player. False where it can't be had; a failed download is tried again at the next call. */
+export function ready(kind: keyof typeof loading): Promise<boolean> {
+  asked[kind] ??= loading[kind]().catch(() => {
+    delete asked[kind];
+    return false;
+  });
+  return asked[kind];
+}
+
+/** Fetches both stream players ahead of the first playback. For a calm moment. */
+export async function warm(): Promise<void> {
+  await Promise.all([ready("hls"), ready("ts")]);
+}
+
+/** Inner parts of the MPEG-TS player, for what it has no call for. */
+const inside = (player: MpegtsPlayer.Player) =>
+  (
+    player as unknown as {
+      _player_engine?: {
+        _transmuxer?: { _worker?: Worker & { objectURL?: string } };
+        _mse_controller?: { _pendingSegments?: { audio?: unknown[] } };
+      };
+    }
+  )._player_engine;
+
+/**
+ * Ends the worker that reads the stream, and gives back the memory of its script. Left to itself it first finishes
+ * what it has in hand, and the next channel would be a second connection for the provider.
+ */
+export function stopWorker(player: MpegtsPlayer.Player): void {
+  const worker = inside(player)?._transmuxer?._worker;
+  worker?.terminate();
+  if (worker?.objectURL) URL.revokeObjectURL(worker.objectURL);
+}
+
+/** Throws sound away that the browser refused; it would wait in memory for as long as the channel plays. */
+export function dropSound(player: MpegtsPlayer.Player): void {
+  const waiting = inside(player)?._mse_controller?._pendingSegments?.audio;
+  if (waiting) waiting.push = () => (waiting.length = 0);
+}
+
+/** The way to a stream. What the host serves itself needs none. */
+export const way = (url: string): string => (url.startsWith(`${location.origin}/`) ? url : via(url));
+
+/**
+ * Lets the HLS player load through the host's relay while it goes on thinking in the provider's own addresses:
+ * those of a playlist count from where it was finally found.
+ */
+export function relayed(Base: HlsConfig["loader"]): HlsConfig["loader"] {
+  return class Relayed implements Loader<LoaderContext> {
+    context: LoaderContext | null = null;
+    private readonly base: Loader<LoaderContext>;
+
+    constructor(config: HlsConfig) {
+      this.base = new Base(config);
+    }
+    get stats() {
+      return this.base.stats;
+    }
+    load: Loader<LoaderContext>["load"] = (context, config, to) => {
+      this.context = context;
+      this.base.load({ ...context, url: way(context.url) }, config, {
+        onSuccess: (response, stats, _, net) => {
+          const found = (net as XMLHttpRequest | null)?.getResponseHeader?.("x-final-url");
+          to.onSuccess({ ...response, url: found || context.url }, stats, context, net);
+        },
+        onError: (error, _, net, stats) => to.onError(error, context, net, stats),
+        onTimeout: (stats, _, net) => to.onTimeout(stats, context, net),
+        onAbort: (stats, _, net) => to.onAbort?.(stats, context, net),
+        onProgress: to.onProgress && ((stats, _, data, net) => to.onProgress?.(stats, context, data, net)),
+      });
+    };
+    abort = () => this.base.abort();
+    destroy = () => this.base.destroy();
+    getCacheAge = () => this.base.getCacheAge?.() ?? null;
+    getResponseHeader = (name: string) => this.base.getResponseHeader?.(name) ?? null;
+  } as unknown as HlsConfig["loader"];
+}
