@@ -1,0 +1,36 @@
+/** One line of the table: what was measured, and what it may cost. */
+export interface Row {
+  what: string;
+  value: number;
+  unit: "ms" | "s" | "MB" | "×" | "fps" | "";
+  /** The limit that the product promises; "×" and "fps" are floors, everything else a ceiling. */
+  limit?: number;
+  note?: string;
+}
+
+export type Bench = (add: (row: Row) => void) => void | Promise<void>;
+
+export const median = (list: number[]): number =>
+  list.slice().sort((a, b) => a - b)[Math.floor(list.length / 2)] ?? Number.NaN;
+
+export const quantile = (list: number[], p: number): number =>
+  list.slice().sort((a, b) => a - b)[Math.min(list.length - 1, Math.floor(list.length * p))] ?? Number.NaN;
+
+/** Time of one call, ms. */
+export async function time(f: () => unknown): Promise<number> {
+  const t0 = performance.now();
+  await f();
+  return performance.now() - t0;
+}
+
+const floor = (unit: Row["unit"]): boolean => unit === "×" || unit === "fps";
+
+export const kept = (r: Row): boolean =>
+  r.limit === undefined || (floor(r.unit) ? r.value >= r.limit : r.value <= r.limit);
+
+export function line(r: Row): string {
+  const digits = r.value < 10 ? 1 : 0;
+  const value = `${r.value.toFixed(digits)} ${r.unit}`.padStart(12);
+  const limit = r.limit === undefined ? "" : `${floor(r.unit) ? "≥" : "≤"} ${r.limit} ${r.unit}`;
+  return `${kept(r) ? "  " : "✗ "}${r.what.padEnd(64)}${value}  ${limit.padEnd(12)} ${r.note ?? ""}`.trimEnd();
+}
