@@ -1,0 +1,77 @@
+import { type Cell, type Check, summary } from "./lib/account";
+import { S, save } from "./store";
+import type { Source } from "./types/catalog";
+import type { AccountAnswer, DialogSlice, SourceSlice } from "./types/ctx";
+import { $, draw, html, ic, insert, type Markup } from "./util";
+
+/* "Mon abonnement": what each provider says about its subscription, asked anew every time. */
+
+type Shell = DialogSlice & SourceSlice;
+
+let shell: Shell;
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dAcc" aria-labelledby="accT">
+      <header>
+        <h2 id="accT">Mon abonnement</h2>
+        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
+      </header>
+      <div class="body" id="accB"></div>
+    </dialog>`,
+  );
+}
+
+/** Draws the cards at once, and again when every server has answered or failed to. */
+export async function open(): Promise<void> {
+  const sources = S.srcs.filter((s) => s.on !== false);
+  const counts = shell.srcCounts();
+  const checks = new Map<Source, Check>();
+  const paint = () =>
+    draw(
+      $("#accB")!,
+      sources.length
+        ? html`${sources.map((s) => card(s, checks.get(s), counts.get(s.id)))}<p class="note">Les informations viennent de votre fournisseur. Une connexion « en cours » peut être celle de cet appareil.</p>`
+        : html`<div class="empty">${ic("vcard")}<span>Aucune source. Ajoutez votre abonnement pour voir son état ici.</span></div>`,
+    );
+  paint();
+  shell.openDlg("#dAcc");
+  await Promise.all(sources.map(async (s) => checks.set(s, await ask(s))));
+  save();
+  paint();
+}
+
+async function ask(source: Source): Promise<Check> {
+  if (source.kind !== "xt") return { na: true };
+  const start = performance.now();
+  try {
+    const answer = (await shell.apiGet(shell.xtBase(source), "j")) as AccountAnswer;
+    shell.xtInfo(source, answer);
+    return { ms: Math.round(performance.now() - start) };
+  } catch {
+    return { err: true };
+  }
+}
+
+const cell = (label: string, { t, d, cls }: Partial<Cell>): Markup =>
+  html`<div class="${cls}"><dt>${label}</dt><dd>${t}</dd>${d && html`<dd>${d}</dd>`}</div>`;
+
+const count = (n: number): string => n.toLocaleString("fr-BE");
+
+function card(source: Source, check: Check, n = { live: 0, film: 0, serie: 0 }): Markup {
+  const about = summary(source.info, Date.now(), check);
+  // A portal tells its state when its channels are loaded, and isn't asked in between.
+  const server = source.kind === "stk" ? { t: "Portail MAG", d: "état du dernier chargement" } : about.srv;
+  return html`<section class="acc">
+    <h3><span>${shell.srcLabel(source)}</span><span class="pill ${about.state.cls}">${about.state.t}</span></h3>
+    <dl>
+      ${cell("Expiration", about.exp)}
+      ${cell("Connexions", about.conn)}
+      ${cell("Serveur", server)}
+      ${cell("Contenu", { t: `${count(n.live)} chaînes`, d: `${count(n.film)} films · ${count(n.serie)} séries` })}
+    </dl>
+  </section>`;
+}

@@ -1,0 +1,103 @@
+import type { AlphabetRequest } from "../alpha.worker";
+import { opt, S } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import { inSlices } from "./slices";
+import { col, name } from "./state";
+
+/*
+ * Sorting a hundred thousand names takes the collator a third of a second. So a worker learns the alphabet of the
+ * catalogue whenever it has changed, each item keeps its place in it, and lists are put in order by numbers. Items
+ * without a place yet, and those that the user named, are fitted in.
+ */
+
+/** Below this the collator is fast enough. */
+const FEW = 1000;
+/** On an item: its place. Neither copied nor stored with it. */
+const PLACE = Symbol("place");
+type Placed = CatalogItem & { [PLACE]?: number };
+
+/** What the places are worth: how many there are, and for which choice of names. */
+let learnt = { places: 0, clean: false };
+
+/** A list in alphabetical order, or from the end; equal names keep theirs. */
+export function byName(items: readonly CatalogItem[], backwards = false): CatalogItem[] {
+  if (items.length < FEW) return fitIn([], [...items], backwards);
+  const { places } = learnt;
+  const known = places > 0 && learnt.clean === opt("cleanNames");
+  // Items by place, each with the next one of the same place.
+  const first = new Int32Array(places).fill(-1);
+  const next = new Int32Array(items.length);
+  const fresh: CatalogItem[] = [];
+  for (let i = items.length - 1; i >= 0; i--) {
+    const c = items[i] as Placed;
+    const place = known ? c[PLACE] : undefined;
+    if (place === undefined || place >= places || c.id in S.ren) fresh.push(c);
+    else {
+      next[i] = first[place]!;
+      first[place] = i;
+    }
+  }
+  const sorted: CatalogItem[] = [];
+  for (let p = 0; p < places; p++)
+    for (let i = first[backwards ? places - 1 - p : p]!; i >= 0; i = next[i]!) sorted.push(items[i]!);
+  return fresh.length ? fitIn(sorted, fresh.reverse(), backwards) : sorted;
+}
+
+function fitIn(sorted: CatalogItem[], fresh: CatalogItem[], backwards: boolean): CatalogItem[] {
+  const names = new Map(fresh.map((c) => [c, name(c)]));
+  const sign = backwards ? -1 : 1;
+  const order = (a: string, b: string) => sign * col.compare(a, b);
+  fresh.sort((a, b) => order(names.get(a)!, names.get(b)!));
+  if (!sorted.length) return fresh;
+  const out: CatalogItem[] = [];
+  let done = 0;
+  for (const c of fresh) {
+    let to = sorted.length;
+    for (let from = done; from < to; ) {
+      const mid = (from + to) >> 1;
+      if (order(name(sorted[mid]!), names.get(c)!) <= 0) from = mid + 1;
+      else to = mid;
+    }
+    while (done < to) out.push(sorted[done++]!);
+    out.push(c);
+  }
+  while (done < sorted.length) out.push(sorted[done++]!);
+  return out;
+}
+
+let run = 0;
+let worker: Worker | undefined;
+
+function askWorker(names: string[]): Promise<Uint32Array> {
+  return new Promise((done, failed) => {
+    const mine = new Worker(new URL("../alpha.worker.ts", import.meta.url), { type: "module" });
+    worker = mine;
+    mine.onmessage = ({ data }: MessageEvent<Uint32Array>) => {
+      mine.terminate();
+      done(data);
+    };
+    mine.onerror = failed;
+    mine.postMessage({ names: names.join("\n"), order: col.resolvedOptions() } satisfies AlphabetRequest);
+  });
+}
+
+/** Learns the catalogue as it is now. A newer call takes the place of one under way. */
+export async function learnNames(): Promise<void> {
+  const mine = ++run;
+  worker?.terminate();
+  const items = S.ch;
+  const clean = opt("cleanNames");
+  if (items.length < FEW) return;
+  const names: string[] = [];
+  await inSlices(items, (c) => names.push(name(c).replaceAll("\n", " ")));
+  if (mine !== run) return;
+  const found = await askWorker(names).catch(() => null);
+  if (!found) return;
+  // Until all have their new places, the old ones are of no use.
+  learnt = { places: 0, clean };
+  let i = 0;
+  await inSlices(items, (c: Placed) => {
+    c[PLACE] = found[i++]!;
+  });
+  if (mine === run) learnt = { places: items.length, clean };
+}

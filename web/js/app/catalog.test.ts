@@ -1,0 +1,131 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { S } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import "./catalog";
+import { ctx, provide } from "./ctx";
+import { chChanged, st, touch } from "./state";
+
+const item = (id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id,
+  type: "live",
+  name,
+  logo: "",
+  group: "FR | TNT",
+  tvg: "",
+  ...more,
+});
+
+/** Puts a catalogue in place as a load does. */
+function hold(...items: CatalogItem[]): void {
+  S.ch = items;
+  chChanged();
+  touch();
+}
+const shown = () => S.ch.filter(ctx.visible).map((c) => c.id);
+const numbers = () => S.ch.map(ctx.numOf);
+
+beforeEach(() => {
+  Object.assign(S, { srcs: [], hidK: [], lock: [], bad: undefined, grenK: undefined });
+  Object.assign(S.o, { merge: "hide", sdHide: true, mergeVod: false, prefQuality: "best", audioLang: "fr" });
+  st.edit = false;
+  provide({ kids: undefined, lockActive: undefined, applyGren: () => 0 });
+});
+
+const tf1 = () => [
+  item("sd", "TF1 SD"),
+  item("uhd", "TF1 4K"),
+  item("fhd", "|FR| TF1 FHD"),
+  item("other", "TF1 HD", { tvg: "tf1-suisse" }),
+];
+
+test.each([
+  ["hide", "best", ["uhd", "other"], [0, 1, 0, 2]],
+  ["hide", "fhd", ["fhd", "other"], [0, 0, 1, 2]],
+  ["off", "best", ["uhd", "fhd", "other"], [1, 2, 3, 4]],
+] as const)("versions of a channel with merge %s and quality %s", (merge, prefQuality, ids, nos) => {
+  Object.assign(S.o, { merge, prefQuality });
+  hold(...tf1());
+  expect(shown()).toEqual(ids);
+  expect(numbers()).toEqual(nos);
+  st.edit = true;
+  expect(shown()).toHaveLength(4);
+});
+
+test("a title line stands for no channel, and names that say nothing are no versions", () => {
+  hold(
+    item("1", "### TF1 ###"),
+    item("2", "TF1"),
+    item("3", "⚽"),
+    item("4", "🎬"),
+    item("5", "-----"),
+    item("6", "-----"),
+  );
+  expect(shown()).toEqual(["1", "2", "3", "4", "5", "6"]);
+  expect(numbers()).toEqual([0, 1, 2, 3, 0, 0]);
+});
+
+test("provider numbers hold when most channels have one; radios and sources that are off take none", () => {
+  S.srcs = [{ id: "b", kind: "m3u", name: "", at: 0, on: false }];
+  const channels = [
+    item("off", "Un", { num: 7, s: "b" }),
+    item("a", "Deux", { num: 7 }),
+    item("b", "Trois", { num: 7 }),
+    item("r", "Fun", { num: 1, group: "RADIOS FM" }),
+  ];
+  hold(...channels, item("c", "Quatre"));
+  expect(numbers()).toEqual([0, 7, 0, 0, 0]);
+  expect(ctx.ensureIdx().byNum.get(7)?.id).toBe("a");
+  hold(...channels, item("c", "Quatre"), item("d", "Cinq"), item("e", "Six"));
+  expect(numbers()).toEqual([0, 1, 2, 0, 3, 4, 5]);
+  expect(shown()).not.toContain("off");
+});
+
+test("films are grouped only on request, the wanted language first", () => {
+  const films = [
+    item("vo", "Dune 4K VOSTFR (2021)", { type: "film" }),
+    item("vf", "Dune HD VF (2021)", { type: "film" }),
+    item("serie", "Dune (2021)", { type: "serie" }),
+  ];
+  hold(...films);
+  expect(shown()).toEqual(["vo", "vf", "serie"]);
+  S.o.mergeVod = true;
+  hold(...films);
+  expect(shown()).toEqual(["vf", "serie"]);
+  expect(ctx.versions(films[0]!).map((c) => c.id)).toEqual(["vf", "vo"]);
+});
+
+test("what is locked, for adults, hidden or set aside doesn't show", () => {
+  hold(
+    item("1", "Un"),
+    item("2", "Deux", { group: "Adultes 18+" }),
+    item("3", "Trois", { group: "Soirée", _og: "XXX" }),
+    item("4", "Quatre", { group: "Dessins animés" }),
+    item("5", "Cinq", { url: "http://a/5" }),
+    item("constructor", "Six"),
+  );
+  S.hidK = ["U|http://a/5"];
+  S.bad = { 4: 1 };
+  expect(shown()).toEqual(["1", "2", "3", "constructor"]);
+  provide({ lockActive: () => true });
+  expect(shown()).toEqual(["1", "constructor"]);
+  S.bad = undefined;
+  provide({ kids: () => true });
+  expect(shown()).toEqual(["4"]);
+  expect(ctx.lockedGroup("FR | TNT")).toBe(true);
+});
+
+test("an index made ahead is the one used, unless what it depends on has changed", async () => {
+  const next = tf1();
+  await ctx.indexAhead(next);
+  const read = vi.fn(() => "TF1 HD");
+  Object.defineProperty(next[3]!, "name", { get: read });
+  S.ch = next;
+  chChanged();
+  expect(numbers()).toEqual([0, 1, 0, 2]);
+  expect(read).not.toHaveBeenCalled();
+
+  await ctx.indexAhead(next);
+  S.o.merge = "off";
+  chChanged();
+  expect(numbers()).toEqual([1, 2, 3, 4]);
+});

@@ -1,0 +1,289 @@
+import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
+import { kidsContent } from "../lib/kids";
+import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
+import { portableKey } from "../lib/synckeys";
+import { opt, S, type State, saveCh, srcOf } from "../store";
+import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
+import type { TabId } from "../types/ctx";
+import { ctx, provide } from "./ctx";
+import { breathe } from "./slices";
+import { isLive, st } from "./state";
+
+declare module "./ctx" {
+  interface Core {
+    /**
+     * Indexes a catalogue that is about to become `S.ch`, in short slices. Put in place right after, the very same
+     * array costs its first reader nothing.
+     */
+    indexAhead(items: CatalogItem[]): Promise<void>;
+    /** The versions of an item, the proposed one first. Empty when it is the only one. */
+    versions(c: CatalogItem): readonly CatalogItem[];
+    inTab(c: CatalogItem, tab: TabId): boolean;
+    /** True when a category is for those who know the PIN, or has nothing for children while they watch. */
+    lockedGroup(group: string): boolean;
+  }
+}
+
+// The index
+
+const DAY = 86_400_000;
+/** So many keys worked out anew are worth storing: the next start then finds them on the items. */
+const KEYS_WORTH_SAVING = 500;
+/** Items between two looks at the clock, and the time, ms, after which others have their turn. */
+const STEP = 500;
+const SLICE = 8;
+
+let index: CatalogIndex | undefined;
+/** The index of a catalogue that is not in place yet, with all that it was made from. */
+let ahead:
+  | { items: CatalogItem[]; names: State["grenK"]; settings: string; finish(): CatalogIndex }
+  | undefined;
+
+/** Everything but the items and their names that an index depends on. */
+const settings = (): string =>
+  JSON.stringify([
+    opt("merge"),
+    opt("mergeVod"),
+    opt("prefQuality"),
+    opt("audioLang"),
+    S.lockAuto,
+    S.lock,
+    S.srcs.map((s) => s.on !== false && s.id),
+  ]);
+
+/** A build that can be done in parts, and finished at once when someone needs it. */
+function job(items: readonly CatalogItem[]): { done(): boolean; step(): void; finish(): CatalogIndex } {
+  const work = build(items);
+  let last = work.next();
+  const step = () => {
+    last = work.next();
+  };
+  return {
+    done: () => !!last.done,
+    step,
+    finish() {
+      while (!last.done) step();
+      return last.value;
+    },
+  };
+}
+
+/** The index of the catalogue, made when the catalogue has changed since the last time. */
+export function ensureIdx(): CatalogIndex {
+  if (index?.rev === st.chRev) return index;
+  const made = ahead?.items === S.ch ? ahead : undefined;
+  if (made) ahead = undefined;
+  const holds = made && made.names === S.grenK && made.settings === settings();
+  index = (holds ? made : job(S.ch)).finish();
+  index.rev = st.chRev;
+  return index;
+}
+
+async function indexAhead(items: CatalogItem[]): Promise<void> {
+  ctx.applyGren(items);
+  const work = job(items);
+  const mine = { items, names: S.grenK, settings: settings(), finish: work.finish };
+  ahead = mine;
+  while (!work.done() && ahead === mine) {
+    const until = performance.now() + SLICE;
+    while (!work.done() && performance.now() < until) work.step();
+    await breathe();
+  }
+}
+
+function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
+  const i: CatalogIndex = {
+    rev: -1,
+    off: new Set(S.srcs.filter((s) => s.on === false).map((s) => s.id)),
+    live: [],
+    radio: [],
+    film: [],
+    serie: [],
+    radioN: 0,
+    dup: new Map(),
+    dupOf: new Map(),
+    vdupOf: new Map(),
+    sd: new Set(),
+    numMap: new Map(),
+    byNum: new Map(),
+    lockSet: new Set(S.lock),
+    types: new Map(),
+  };
+  const hasHidden = S.hidK.length > 0;
+  const vod = opt("mergeVod");
+  let newKeys = 0;
+  const keyed = (c: CatalogItem, keyOf: (c: CatalogItem) => string): string => {
+    const before = c._dkn;
+    const key = keyOf(c);
+    if (c._dkn !== before) newKeys++;
+    return key;
+  };
+
+  const radios = new Map<string, boolean>();
+  let group: string | undefined;
+  let radio = false;
+  let types = new Set<ItemType>();
+  let n = 0;
+  for (const c of items) {
+    if (++n % STEP === 0) yield;
+    if (c.group !== group) {
+      group = c.group;
+      let known = i.types.get(group);
+      if (!known) {
+        i.types.set(group, (known = new Set()));
+        radios.set(group, isRadioGroup(group));
+        if (S.lockAuto && isAdultName(group)) i.lockSet.add(group);
+      }
+      types = known;
+      radio = radios.get(group)!;
+    }
+    // A new name doesn't open a category that the provider calls adult.
+    if (c._og && S.lockAuto && isAdultName(c._og)) i.lockSet.add(c.group);
+    const type = c.type || "live";
+    types.add(type);
+    if (i.off.size && i.off.has(c.s || "a")) continue;
+    if (hasHidden) itemKey(c);
+    if (type !== "live") {
+      if (vod) keyed(c, vodKeyOf);
+      i[type]?.push(c);
+      continue;
+    }
+    i.live.push(c);
+    if (c._r !== radio) c._r = radio;
+    if (radio) i.radio.push(c);
+    // A title line is no version of the channel that has its name; nor are channels whose names say nothing.
+    if (isSep(c)) continue;
+    const key = keyed(c, liveKeyOf);
+    if (key.endsWith("||")) continue;
+    const same = i.dup.get(key);
+    if (same) same.push(c);
+    else i.dup.set(key, [c]);
+  }
+  i.radioN = i.radio.length;
+  if (newKeys > KEYS_WORTH_SAVING) setTimeout(saveCh, 8000);
+
+  const maxRank = qualityCap(opt("prefQuality"));
+  const best = versionOrder(maxRank);
+  for (const versions of i.dup.values()) {
+    if (versions.length < 2) continue;
+    if (++n % STEP === 0) yield;
+    versions.sort(best);
+    const ranks = versions.map((c) => qualityRank(c.name));
+    const hd = ranks.some((rank) => rank >= 2);
+    versions.forEach((c, at) => {
+      i.dupOf.set(c, versions);
+      if (hd && ranks[at] === 0) i.sd.add(c);
+    });
+  }
+  if (vod) {
+    yield;
+    for (const versions of versionGroups([...i.film, ...i.serie], { lang: opt("audioLang"), maxRank }))
+      for (const c of versions) i.vdupOf.set(c, versions);
+  }
+  yield* number(i);
+  return i;
+}
+
+/** Gives the channels their numbers: the provider's when most have one, else their places. The first come keeps it. */
+function* number(i: CatalogIndex): Generator<void> {
+  const one = opt("merge") === "hide";
+  const channels = i.live.filter((c) => !c._r && !isSep(c) && (!one || (i.dupOf.get(c)?.[0] ?? c) === c));
+  yield;
+  const given = channels.filter((c) => Number(c.num) > 0).length * 2 >= channels.length;
+  for (const [at, c] of channels.entries()) {
+    if (at % STEP === 0) yield;
+    const no = given ? Number(c.num) || 0 : at + 1;
+    if (no <= 0 || i.byNum.has(no)) continue;
+    i.byNum.set(no, c);
+    i.numMap.set(c.id, no);
+  }
+}
+
+const numOf = (c: CatalogItem): number => ensureIdx().numMap.get(c.id) ?? 0;
+
+function isRadio(c: CatalogItem): boolean {
+  ensureIdx();
+  return isLive(c) && !!c._r;
+}
+
+function versions(c: CatalogItem): readonly CatalogItem[] {
+  const i = ensureIdx();
+  return (isLive(c) ? i.dupOf : i.vdupOf).get(c) ?? [];
+}
+
+function inTab(c: CatalogItem, tab: TabId): boolean {
+  if (tab === "film" || tab === "serie") return c.type === tab;
+  if (tab === "radio") return isRadio(c);
+  return isLive(c) && !(opt("radioTab") && isRadio(c));
+}
+
+function isNew(c: CatalogItem): boolean {
+  return opt("newBadge") && !!c.added && Date.now() - c.added < (opt("newDays") || 7) * DAY;
+}
+
+// What is shown
+
+/** What names an item on every device; worked out once. */
+export const itemKey = (c: CatalogItem): string => (c._k ??= portableKey(c, srcOf(c)));
+
+let hidden: { of?: string[]; keys: ReadonlySet<string> } = { keys: new Set() };
+
+/** The keys of the items hidden one by one. */
+export function hiddenKeys(): ReadonlySet<string> {
+  if (hidden.of !== S.hidK) hidden = { of: S.hidK, keys: new Set(S.hidK) };
+  return hidden.keys;
+}
+
+/** Other versions of an item stand in for it. While the user edits, every version shows. */
+export function hiddenDup(c: CatalogItem): boolean {
+  if (st.edit) return false;
+  const i = ensureIdx();
+  if (!isLive(c)) return (i.vdupOf.get(c)?.[0] ?? c) !== c;
+  if (opt("sdHide") && i.sd.has(c)) return true;
+  return opt("merge") === "hide" && (i.dupOf.get(c)?.[0] ?? c) !== c;
+}
+
+let forKids: { rev: number; items: Set<CatalogItem>; groups: Set<string> } | undefined;
+
+/** What children may see of the catalogue. */
+function kidsView(): { items: ReadonlySet<CatalogItem>; groups: ReadonlySet<string> } {
+  if (forKids?.rev === st.chRev) return forKids;
+  forKids = { rev: st.chRev, items: new Set(), groups: new Set() };
+  for (const c of S.ch) {
+    if (!kidsContent(c)) continue;
+    forKids.items.add(c);
+    forKids.groups.add(c.group);
+  }
+  return forKids;
+}
+
+const lockedGroup = (group: string): boolean =>
+  ensureIdx().lockSet.has(group) || (!!ctx.kids?.() && !kidsView().groups.has(group));
+
+function hiddenByLock(c: CatalogItem): boolean {
+  if (ctx.kids?.() && !kidsView().items.has(c)) return true;
+  return !!ctx.lockActive?.() && lockedGroup(c.group);
+}
+
+const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
+
+/** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */
+function visible(c: CatalogItem): boolean {
+  if (ensureIdx().off.has(c.s || "a") || hiddenByLock(c) || hiddenDup(c) || setAside(c.id)) return false;
+  const keys = hiddenKeys();
+  return !keys.size || !keys.has(itemKey(c));
+}
+
+provide({
+  ensureIdx,
+  indexAhead,
+  versions,
+  inTab,
+  numOf,
+  isRadio,
+  isNew,
+  itemKey,
+  lockedGroup,
+  hiddenByLock,
+  visible,
+});

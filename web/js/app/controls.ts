@@ -1,0 +1,458 @@
+import { opt, S, save } from "../store";
+import * as Subs from "../subs";
+import { toast } from "../ui";
+import { $, draw, fmtT, html, hydrate, ic, insert } from "../util";
+import { ctx, provide } from "./ctx";
+import "./stage";
+import { audioMenu, moreMenu, qualityMenu, speedMenu } from "./menus";
+import { isLive, name, st } from "./state";
+
+/* The controls over the picture, the gestures on it, and the buttons under a channel. */
+
+declare module "./ctx" {
+  interface Core {
+    /** Brings the seek bar and the time in line with the player. */
+    drawSeek(): void;
+    togglePip(): void;
+    subTick(t: number): void;
+    subReset(): void;
+    subMenu(anchor?: Element): void;
+    loadSub(file: { name: string; text(): Promise<string> }): Promise<void>;
+    /** The user's key of the online subtitle search. */
+    subKey(): string;
+    recPlan?(): void;
+  }
+}
+
+const { stage, V, player } = ctx;
+
+insert(
+  stage,
+  "beforeend",
+  html`<div id="oh">
+      <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
+      <div><b id="ott"></b><span id="otp"></span></div>
+      <span id="lv2"></span>
+    </div>
+    <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
+      <div id="skw">
+        <div id="thb" hidden><img alt=""><span></span></div>
+        <input id="sk" type="range" min="0" max="1000" value="0" aria-label="Position">
+      </div>
+      <div class="cb">
+        <button type="button" id="cp" title="Lecture / pause (Espace)" aria-label="Lecture ou pause"></button>
+        <button type="button" id="cr" class="jump"></button>
+        <button type="button" id="cf" class="jump"></button>
+        <button type="button" id="cm" title="Couper le son (M)" aria-label="Couper le son"></button>
+        <input id="cv" type="range" min="0" max="100" aria-label="Volume">
+        <button type="button" id="lv" title="Revenir au direct"></button>
+        <span id="tm"></span>
+        <span class="grow"></span>
+        <button type="button" id="prv" class="lb" hidden>${ic("back", 16)}<span></span></button>
+        <button type="button" id="slp" class="lb" title="Minuteur de veille" hidden>${ic("moon", 16)}<span></span></button>
+        <button type="button" id="cau" class="lb" title="Piste audio" hidden>${ic("phones", 17)}<span></span></button>
+        <button type="button" id="ccs" data-ic="subs" data-s="20" title="Sous-titres (C)" aria-label="Sous-titres" hidden></button>
+        <button type="button" id="cq" class="lb" title="Qualité" hidden><span></span></button>
+        <button type="button" id="csp" class="lb" title="Vitesse"><span></span></button>
+        <button type="button" id="cmo" data-ic="more" data-s="20" title="Plus de réglages" aria-label="Plus de réglages"></button>
+        <button type="button" id="cpi" data-ic="pip" data-s="19" title="Image dans l'image (P)" aria-label="Image dans l'image"></button>
+        <button type="button" id="cfs" title="Plein écran (F)" aria-label="Plein écran"></button>
+      </div>
+    </div>`,
+);
+hydrate(stage);
+insert($("#under")!, "afterbegin", html`<div id="tools" role="toolbar" aria-label="Chaîne"></div>`);
+
+const el = (id: string): HTMLElement => $(`#${id}`, stage)!;
+const input = (id: string) => el(id) as HTMLInputElement;
+
+function setIcon(id: string, icon: string, size = 20): void {
+  const button = el(id);
+  if (button.dataset["i"] === icon) return;
+  button.dataset["i"] = icon;
+  draw(button, ic(icon, size));
+}
+
+function setLabel(id: string, text: string): void {
+  const label = $("span", el(id))!;
+  if (label.textContent !== text) label.textContent = text;
+}
+
+/** A range shows how far it is by a share of its own. */
+function setRange(id: string, value: number, max: number): void {
+  const range = input(id);
+  range.value = String(Math.round(value));
+  range.style.setProperty("--p", `${((value / max) * 100).toFixed(2)}%`);
+}
+
+const skip = (): number => opt("skip") || 10;
+
+// The seek bar
+
+/** The user is moving it. */
+let dragging = false;
+
+const seekable = (): boolean =>
+  !!player.item && (player.live ? opt("liveSeek") && !!player.liveWindow() : player.duration() > 0);
+
+/** Share of the bar, 0 to 1, as the user holds it. */
+const held = (): number => Number(input("sk").value) / 1000;
+
+function drawSeek(): void {
+  if (dragging || !player.item) return;
+  let text = "";
+  if (!player.live) {
+    const d = player.duration();
+    const t = player.time();
+    setRange("sk", d ? (t / d) * 1000 : 0, 1000);
+    text = d ? `${fmtT(t)} / ${fmtT(d)}` : fmtT(t);
+  } else if (opt("liveSeek")) {
+    const w = player.liveWindow();
+    if (w && w.end - w.start > 3) {
+      setRange("sk", ((w.cur - w.start) / (w.end - w.start)) * 1000, 1000);
+      if (w.end - w.cur > 4) text = `−${fmtT(w.end - w.cur)}`;
+    }
+  }
+  const tm = el("tm");
+  if (tm.textContent !== text) tm.textContent = text;
+}
+
+function onDrag(): void {
+  dragging = true;
+  ctx.flashOsd();
+  setRange("sk", held() * 1000, 1000);
+  const w = player.live ? player.liveWindow() : null;
+  const d = player.duration();
+  el("tm").textContent = w ? `−${fmtT((1 - held()) * (w.end - w.start))}` : `${fmtT(held() * d)} / ${fmtT(d)}`;
+}
+
+function onDrop(): void {
+  if (!dragging) return;
+  dragging = false;
+  const w = player.live ? player.liveWindow() : null;
+  if (w) player.seekLive(w.start + held() * (w.end - w.start));
+  else player.seek(held() * player.duration());
+  drawSeek();
+}
+
+let thumbTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** A picture costs a connection of its own: not where the account has just one. */
+const thumbs = (): boolean =>
+  opt("thumbs") && !!globalThis.tx && ctx.maxConn() !== 1 && /^https?:/i.test(player.curUrl());
+
+function onHover(e: PointerEvent): void {
+  const d = player.duration();
+  if (player.live || !d) return;
+  const bar = el("sk").getBoundingClientRect();
+  const box = stage.getBoundingClientRect();
+  const t = Math.max(0, Math.min(1, (e.clientX - bar.left) / bar.width)) * d;
+  const tip = el("thb");
+  const x = Math.max(90, Math.min(box.width - 90, e.clientX - box.left));
+  tip.style.setProperty("--x", `${x - (bar.left - box.left)}px`);
+  tip.hidden = false;
+  setLabel("thb", fmtT(t));
+  clearTimeout(thumbTimer);
+  if (!thumbs()) return;
+  thumbTimer = setTimeout(() => {
+    const at = Math.floor(t / 5) * 5;
+    ($("img", tip) as HTMLImageElement).src = `/thumb?u=${encodeURIComponent(player.curUrl())}&t=${at}`;
+  }, 160);
+}
+
+function hideThumb(): void {
+  clearTimeout(thumbTimer);
+  el("thb").hidden = true;
+  $("img", el("thb"))!.removeAttribute("src");
+}
+
+// What the bar shows
+
+function updVol(): void {
+  const silent = V.muted || V.volume === 0;
+  setIcon("cm", silent ? "mute" : "vol");
+  setRange("cv", silent ? 0 : V.volume * 100, 100);
+}
+
+function updMenus(): void {
+  const { item, live } = player;
+  const tracks = player.audioTracks();
+  el("cau").hidden = !item || (tracks.length < 2 && live);
+  const track = tracks.length > 1 && tracks.find((t) => t.on);
+  setLabel("cau", (track && track.label.replace(/\s*[([].*[)\]]/, "").slice(0, 14)) || "Son");
+
+  const auto = !player.hls || player.hls.autoLevelEnabled;
+  const level = player.qualityLabel();
+  el("cq").hidden = player.levels.length < 2;
+  setLabel("cq", [auto && "Auto", level].filter(Boolean).join(" · "));
+  el("ccs").hidden = !item || !Subs.available();
+
+  const late = live ? player.latency() : 0;
+  const behind = late > 12 ? `−${fmtT(late)}` : "";
+  el("lv").textContent = behind || "Direct";
+  el("lv").classList.toggle("late", !!behind);
+  el("lv2").textContent = live ? [behind, "Direct"].filter(Boolean).join(" · ") : "";
+}
+
+function updCtl(): void {
+  const { item, live } = player;
+  setIcon("cp", V.paused ? "play" : "pause", 24);
+  stage.classList.toggle("paused", !!item && V.paused && player.state !== "loading");
+  input("sk").disabled = !seekable();
+  for (const [id, word, key] of [
+    ["cr", "Reculer", "←"],
+    ["cf", "Avancer", "→"],
+  ] as const) {
+    const button = el(id);
+    const title = `${word} de ${skip()} s (${key})`;
+    if (button.title === title) continue;
+    button.title = button.ariaLabel = title;
+    draw(button, html`${ic("rewind", 24)}<i>${skip()}</i>`);
+  }
+  el("ott").textContent = item?.name ?? "";
+  if (item && !live) el("otp").textContent = "";
+  setLabel("csp", `${opt("speed") || 1}×`);
+  const { cur, prevCh } = st;
+  const back = cur && isLive(cur) && prevCh && prevCh.id !== cur.id ? prevCh : null;
+  el("prv").hidden = !back;
+  if (back) {
+    setLabel("prv", name(back));
+    el("prv").title = `Revenir à « ${name(back)} »`;
+  }
+  updMenus();
+  updVol();
+  drawSeek();
+}
+
+const MODES: Record<string, string> = {
+  hls: "HLS",
+  ts: "MPEG-TS",
+  native: "Natif",
+  tx: "Moteur audio (ffmpeg)",
+  txts: "Moteur audio (ffmpeg, TS)",
+};
+
+/** The technical overlay, while it is shown. */
+function hud(): void {
+  const panel = el("hud");
+  panel.hidden = !panel.classList.contains("on");
+  if (panel.hidden) return;
+  const s = player.stats();
+  panel.textContent = [
+    `Mode            ${MODES[s.mode] ?? "–"}`,
+    `État            ${s.state}`,
+    `Résolution      ${s.res}  ${s.level}`,
+    `Tampon          ${s.buffer}`,
+    `Débit           ${s.bw}`,
+    `Images perdues  ${s.dropped}/${s.total}`,
+    `Reconnexions    ${s.fails}   Source ${s.alt + 1}/${s.urls}`,
+    `Son décodé      ${s.audioBytes}`,
+  ].join("\n");
+}
+
+// What the buttons do
+
+function togglePlay(): void {
+  if (!player.item) return;
+  if (V.paused) V.play().catch(() => {});
+  else V.pause();
+}
+
+function toggleFs(): void {
+  const done = document.fullscreenElement ? document.exitFullscreen() : stage.requestFullscreen?.();
+  done?.catch(() => {});
+}
+
+async function togglePip(): Promise<void> {
+  try {
+    if (document.pictureInPictureElement) await document.exitPictureInPicture();
+    else if (V.readyState > 0) await V.requestPictureInPicture();
+  } catch {
+    toast("Image dans l'image indisponible", "warn");
+  }
+}
+
+function mute(): void {
+  V.muted = !V.muted;
+  if (!V.muted && V.volume === 0) V.volume = 0.5;
+}
+
+function setVolume(volume: number): void {
+  V.volume = Math.max(0, Math.min(1, Math.round(volume * 100) / 100));
+  V.muted = false;
+}
+
+function setSpeed(rate: number): void {
+  V.defaultPlaybackRate = V.playbackRate = rate;
+  S.o.speed = rate;
+  save();
+  setLabel("csp", `${rate}×`);
+}
+
+function jump(by: number): void {
+  ctx.flashOsd();
+  if (player.live) player.seekLive(V.currentTime + by);
+  else player.seek(player.time() + by);
+}
+
+const BUTTONS: Record<string, (button: HTMLElement) => void> = {
+  bCl: () => ctx.closePl(),
+  cp: togglePlay,
+  cr: () => jump(-skip()),
+  cf: () => jump(skip()),
+  cm: mute,
+  lv: () => player.goLive(),
+  prv: () => st.prevCh && void ctx.play(st.prevCh),
+  slp: (b) => ctx.sleepMenu(b),
+  cau: audioMenu,
+  ccs: (b) => void Subs.menu(b),
+  cq: qualityMenu,
+  csp: speedMenu,
+  cmo: moreMenu,
+  cpi: () => void togglePip(),
+  cfs: toggleFs,
+};
+
+// Gestures on the picture
+
+let clickTimer: ReturnType<typeof setTimeout> | undefined;
+/** The controls were there before the finger came down. */
+let seen = false;
+
+function onClick(e: PointerEvent | MouseEvent): void {
+  clearTimeout(clickTimer);
+  if (!player.item) return;
+  // A finger first brings the controls.
+  if ((e as PointerEvent).pointerType === "touch" && !seen) return;
+  clickTimer = setTimeout(togglePlay, 230);
+}
+
+function onDouble(): void {
+  clearTimeout(clickTimer);
+  if (!player.item) return;
+  if (document.body.classList.contains("mini")) ctx.setMini?.(false);
+  else toggleFs();
+}
+
+function onWheel(e: WheelEvent): void {
+  if (!player.item || !e.deltaY) return;
+  e.preventDefault();
+  setVolume(V.volume + (e.deltaY < 0 ? 0.05 : -0.05));
+  ctx.flashOsd();
+}
+
+// Under a channel
+
+const TOOLS: Record<string, (c: NonNullable<typeof st.cur>) => void> = {
+  live: () => player.goLive(),
+  guide: (c) => ctx.openGuide(c),
+  again() {
+    player.reconnect();
+    toast("Reconnexion du flux…");
+  },
+  rec: (c) => ctx.toggleRec?.(c),
+  plan: (c) => ctx.openPlan?.(c),
+  ext: () => ctx.extOpen?.(player.curUrl()),
+};
+
+function tools(): void {
+  const { cur } = st;
+  const records = !!globalThis.rec;
+  const on = !!cur && !!ctx.isRec?.(cur);
+  const button = (act: string, icon: string, label: string, title = label) =>
+    html`<button type="button" class="btn" data-do="${act}" title="${title}">${ic(icon, 16)}<span>${label}</span></button>`;
+  draw(
+    $("#tools")!,
+    html`${
+      player.live && [
+        button("live", "play", "Direct", "Revenir au direct"),
+        button("guide", "cal", "Guide / Revoir"),
+        button("again", "refresh", "Reconnecter", "Relancer le flux (R)"),
+        records && ctx.toggleRec && button("rec", on ? "stop" : "rec", on ? "Arrêter" : "Enregistrer"),
+        records && ctx.openPlan && button("plan", "clock", "Programmer"),
+        globalThis.ext && button("ext", "ext", "VLC", "Ouvrir dans VLC"),
+      ]
+    }`,
+  );
+}
+
+function keepVolume(): void {
+  updVol();
+  if (ctx.fading() || (S.o.vol === V.volume && S.o.muted === V.muted)) return;
+  S.o.vol = V.volume;
+  S.o.muted = V.muted;
+  save();
+}
+
+/** A bar that has less room shows less. */
+function fit(width: number): void {
+  stage.classList.toggle("slim", width < 640);
+  stage.classList.toggle("tiny", width < 440);
+}
+
+export function installControls(): void {
+  Subs.init(ctx);
+  stage.addEventListener("click", (e) => {
+    const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
+    if (button) BUTTONS[button.id]?.(button);
+    else if (e.target === V || (e.target as Element).id === "cover") onClick(e);
+  });
+  V.addEventListener("dblclick", onDouble);
+  stage.addEventListener("wheel", onWheel, { passive: false });
+  stage.addEventListener("pointerdown", () => (seen = stage.classList.contains("osd")), true);
+  for (const near of ["pointermove", "pointerdown", "focusin"])
+    stage.addEventListener(near, () => player.item && ctx.flashOsd(3000), { passive: true });
+  stage.addEventListener("pointerleave", (e) => e.pointerType === "mouse" && !dragging && ctx.hideOsd());
+
+  const sk = input("sk");
+  sk.addEventListener("input", onDrag);
+  sk.addEventListener("change", onDrop);
+  sk.addEventListener("pointermove", onHover);
+  sk.addEventListener("pointerleave", hideThumb);
+  // The arrows belong to the player: they move by the user's own step.
+  for (const id of ["sk", "cv"])
+    el(id).addEventListener("keydown", (e) => e.key.startsWith("Arrow") && e.preventDefault());
+  input("cv").addEventListener("input", () => setVolume(Number(input("cv").value) / 100));
+
+  $("#tools")!.addEventListener("click", (e) => {
+    const act = (e.target as Element).closest<HTMLElement>("[data-do]")?.dataset["do"];
+    if (act && st.cur) TOOLS[act]?.(st.cur);
+  });
+
+  for (const change of ["play", "pause", "emptied", "durationchange"]) V.addEventListener(change, updCtl);
+  V.addEventListener("volumechange", keepVolume);
+  V.addEventListener("loadedmetadata", () => {
+    if (!player.live && V.playbackRate !== opt("speed")) V.playbackRate = opt("speed") || 1;
+    if (player.live) V.playbackRate = 1;
+  });
+  for (const news of ["meta", "tracks", "levels", "mode"] as const) player.on(news, updCtl);
+  document.addEventListener("fullscreenchange", () =>
+    setIcon("cfs", document.fullscreenElement ? "unfull" : "full"),
+  );
+  setIcon("cfs", "full");
+  setInterval(() => {
+    if (player.live) updMenus();
+    if (player.item) hud();
+  }, 1000);
+  new ResizeObserver(([entry]) => fit(entry!.contentRect.width)).observe(stage);
+  updCtl();
+  tools();
+}
+
+provide({
+  updCtl,
+  updVol,
+  drawSeek,
+  hud,
+  tools,
+  togglePlay,
+  toggleFs,
+  togglePip: () => void togglePip(),
+  setSpeed,
+  subStyle: Subs.style,
+  subTick: Subs.tick,
+  subReset: Subs.reset,
+  subMenu: (anchor = el("ccs")) => void Subs.menu(anchor),
+  subKey: Subs.searchKey,
+  loadSub: Subs.loadFile,
+});

@@ -1,0 +1,202 @@
+import {
+  decodeShort,
+  guideNames,
+  guideOffset,
+  isMisled,
+  epgKey as keyOf,
+  listAt,
+  shiftList,
+  shiftP,
+} from "../lib/epg";
+import { nowNext, placeAt, tidy } from "../lib/epgtidy";
+import { isSep } from "../lib/names";
+import { opt, S } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import type { GuideMaps, Programme } from "../types/guide";
+import { timeFr } from "../util";
+import { ctx, provide } from "./ctx";
+import { isLive, st } from "./state";
+
+declare module "./ctx" {
+  interface Core {
+    /** The channel's programmes in guide time. All versions of a channel may share one list: don't write to it. */
+    rawEpg(c: CatalogItem): Programme[];
+    /** The first programme that starts after now: what to announce when nothing is on. */
+    nextUp(c: CatalogItem): Programme | null;
+    /** Asks the provider's short guide when the channel needs it. `gap`: the guide has nothing on now. */
+    ensureShort(c: CatalogItem, gap?: boolean): void;
+  }
+}
+
+declare module "../store/options" {
+  interface ExtraOptions {
+    /** When a check found a channel linked to the wrong guide channel. */
+    epgShortIds?: Record<ItemId, number>;
+  }
+}
+
+const MINUTE = 60_000;
+
+let maps: GuideMaps = { E: {}, N: {}, I: {} };
+/** Guide ids found by name. */
+const found = new Map<ItemId, string>();
+/** Programmes on now that came from elsewhere than the channel's own list. */
+const borrowed = new Map<ItemId, { at: number; p: Programme | null }>();
+/** The provider's short guides, in exact time. */
+const shorts = new Map<ItemId, { at: number; list: Programme[] }>();
+
+/** The guide in memory. */
+export const guideMaps = (): GuideMaps => maps;
+
+/** Replaces the guide in memory, and forgets what was worked out from the one before. */
+export function holdGuide(next: GuideMaps): void {
+  maps = next;
+  found.clear();
+  borrowed.clear();
+}
+
+export const forgetShorts = (): void => shorts.clear();
+
+/** Programmes on now are looked up anew, for one channel or for all. */
+export const forgetNow = (id?: ItemId): unknown =>
+  id === undefined ? borrowed.clear() : borrowed.delete(id);
+
+/** The channel's link to the guide changed. */
+export function relink(id: ItemId): void {
+  found.delete(id);
+  borrowed.delete(id);
+}
+
+/** Guide offset, ms. */
+export const eo = (): number => guideOffset(S.o);
+
+export const epgKey = (c: CatalogItem): string =>
+  keyOf(c, { E: maps.E, N: maps.N, links: S.epgMap, byName: opt("epgMatch"), found });
+
+/** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
+const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -eo());
+
+export function rawEpg(c: CatalogItem): Programme[] {
+  const short = shortList(c);
+  if (isMisled(S.o, c.id, Date.now())) {
+    if (short.length) return short;
+    ensureShort(c, true);
+  }
+  return listAt(maps.E, epgKey(c)) ?? short;
+}
+
+const onAt = (list: readonly Programme[] | undefined, t: number): Programme | null =>
+  list ? nowNext(list, t).now : null;
+
+/** What another list says is on: that of another version of the channel, of its name, or the provider's own. */
+function nowFallback(c: CatalogItem, t: number): Programme | null {
+  for (const v of ctx.versions(c)) {
+    const p = v !== c && onAt(rawEpg(v), t);
+    if (p) return p;
+  }
+  for (const n of guideNames(c.name)) {
+    const p = Object.hasOwn(maps.N, n) && onAt(listAt(maps.E, maps.N[n]!), t);
+    if (p) return p;
+  }
+  const short = shortList(c);
+  if (short.length) return onAt(short, t);
+  ensureShort(c, true);
+  return null;
+}
+
+function nowOf(c: CatalogItem): Programme | null {
+  const t = Date.now() - eo();
+  const own = onAt(rawEpg(c), t);
+  if (own || !isLive(c) || isSep(c)) return shiftP(own, eo());
+  let known = borrowed.get(c.id);
+  if (!known || Date.now() - known.at > MINUTE) {
+    known = { at: Date.now(), p: nowFallback(c, t) };
+    borrowed.set(c.id, known);
+  }
+  return known.p && known.p.e > t ? shiftP(known.p, eo()) : null;
+}
+
+const nextOf = (c: CatalogItem): Programme | null => shiftP(nowNext(rawEpg(c), Date.now() - eo()).next, eo());
+
+function nextUp(c: CatalogItem): Programme | null {
+  const t = Date.now() - eo();
+  const list = rawEpg(c);
+  let i = placeAt(list, t);
+  while (i < list.length && list[i]!.s <= t) i++;
+  return shiftP(list[i] ?? null, eo());
+}
+
+/** The line under a channel's name. */
+function subOf(c: CatalogItem, now: Programme | null): string {
+  if (now) return now.t;
+  const next = isLive(c) ? nextUp(c) : null;
+  return next ? `À suivre ${timeFr(next.s)} · ${next.t}` : ctx.catLabel(c.group);
+}
+
+// The provider's short guide, on demand
+
+const FRESH = 15 * MINUTE;
+const AT_ONCE = 3;
+let asking = 0;
+const waiting = new Map<ItemId, ReturnType<typeof setTimeout>>();
+
+/** The provider's short guide of a channel, in exact time. It fails when the provider does. */
+export async function askShort(c: CatalogItem): Promise<Programme[]> {
+  const address = `${ctx.xtBase(ctx.xtOf(c)!)}&action=get_short_epg&stream_id=${ctx.xid(c)}&limit=10`;
+  return decodeShort(await ctx.apiGet(address, "j"));
+}
+
+/** Whether the provider has a short guide of the channel at all. */
+export const canAsk = (c: CatalogItem): boolean => isLive(c) && !!ctx.xtOf(c) && !!ctx.xid(c);
+
+function needsShort(c: CatalogItem, gap: boolean): boolean {
+  if (gap || isMisled(S.o, c.id, Date.now())) return true;
+  return opt("epgShort") && !Object.hasOwn(maps.E, epgKey(c));
+}
+
+export function ensureShort(c: CatalogItem, gap = false): void {
+  if (performance.now() - (globalThis.__scrollAt ?? Number.NEGATIVE_INFINITY) < 350) {
+    clearTimeout(waiting.get(c.id));
+    waiting.set(c.id, setTimeout(ensureShort, 450, c, gap));
+    return;
+  }
+  waiting.delete(c.id);
+  if (!isLive(c) || !needsShort(c, gap) || !canAsk(c)) return;
+  const known = shorts.get(c.id);
+  if (asking >= AT_ONCE || (known && Date.now() - known.at < FRESH)) return;
+  shorts.set(c.id, { at: Date.now(), list: known?.list ?? [] });
+  asking++;
+  askShort(c)
+    .then((programmes) => {
+      const list = tidy(programmes);
+      shorts.set(c.id, { at: Date.now(), list });
+      if (!list.length) return;
+      forgetNow(c.id);
+      ctx.updNow();
+      if (st.cur?.id === c.id) ctx.showInfo();
+      refreshHome();
+    })
+    // The entry keeps the channel from asking again for a while.
+    .catch(() => {})
+    .finally(() => asking--);
+}
+
+export function refreshHome(): void {
+  if (st.tab === "home") ctx.renderHome?.();
+}
+
+provide({
+  get E() {
+    return maps.E;
+  },
+  eo,
+  epgKey,
+  rawEpg,
+  epgOf: (c) => shiftList(rawEpg(c), eo()),
+  nowOf,
+  nextOf,
+  nextUp,
+  subOf,
+  ensureShort,
+  epgCount: () => Object.values(maps.E).filter((list) => list.length).length,
+});

@@ -1,0 +1,182 @@
+import type { CatalogItem } from "../types/catalog";
+import type { Episode, Season } from "../types/series";
+import { getPos } from "../store";
+import { openDlg } from "../ui";
+import { $, draw, html, ic, insert } from "../util";
+import { ctx, provide } from "./ctx";
+import { fmtDur } from "./rows";
+import { name, st } from "./state";
+
+/* The seasons and episodes of a series, to choose one from. */
+
+declare module "./ctx" {
+  interface Core {
+    openEpisodes(series: CatalogItem): Promise<void>;
+  }
+}
+
+type Row = Record<string, unknown>;
+const rows = (v: unknown): Row[] =>
+  (Array.isArray(v) ? v : Object.values(v ?? {})).filter((x): x is Row => !!x && typeof x === "object");
+const text = (v: unknown): string => (typeof v === "string" || typeof v === "number" ? String(v) : "");
+
+/** Seasons as providers list them: by number, or in plain lists one after the other. */
+function seasonsOf(answer: unknown, base: string): Season[] {
+  const listed = (answer as { episodes?: unknown } | null)?.episodes;
+  const bySeason = new Map<number, Episode[]>();
+  const all = Array.isArray(listed)
+    ? listed.flatMap((x) => (Array.isArray(x) ? rows(x) : rows([x])))
+    : Object.entries(listed ?? {}).flatMap(([season, list]) => rows(list).map((e) => ({ season, ...e })));
+  for (const e of all as Row[]) {
+    const id = text(e["id"]);
+    if (!id) continue;
+    const about = (e["info"] ?? {}) as Row;
+    const s = Number(e["season"]) || 1;
+    const eps = bySeason.get(s) ?? [];
+    bySeason.set(s, eps);
+    eps.push({
+      id,
+      s,
+      n: Number(e["episode_num"]) || eps.length + 1,
+      title: text(e["title"]),
+      url: `${base}/${encodeURIComponent(id)}.${text(e["container_extension"]) || "mp4"}`,
+      plot: text(about["plot"]),
+      dur: Number(about["duration_secs"]) || 0,
+      img: text(about["movie_image"]),
+    });
+  }
+  return [...bySeason]
+    .sort(([a], [b]) => a - b)
+    .map(([n, eps]) => ({ n, eps: eps.sort((a, b) => a.n - b.n) }));
+}
+
+const dialog = () => $<HTMLDialogElement>("#dEps")!;
+let series: CatalogItem;
+let seasons: Season[] = [];
+let season = 0;
+let asked = 0;
+
+/** What the title says beyond the series' name and the episode's number. */
+function ownTitle(e: Episode): string {
+  const own = e.title.replace(/^.*\bS\d+\s*E\d+\b[\s\-–:·]*/i, "").trim();
+  return own && own !== series.name ? own : `Épisode ${e.n}`;
+}
+
+const two = (n: number): string => String(n).padStart(2, "0");
+const fullName = (e: Episode): string => {
+  const own = ownTitle(e);
+  return `${name(series)} S${two(e.s)}E${two(e.n)}${/^Épisode \d+$/.test(own) ? "" : ` · ${own}`}`;
+};
+
+function row(e: Episode, i: number) {
+  const left = getPos(e.url);
+  const share = left?.d ? Math.min(100, Math.round((left.t / left.d) * 100)) : 0;
+  return html`<li><button type="button" data-i="${i}">
+    <span class="im">${ctx.logoImg(e.img, 200)}${ic("play", 20)}${
+      share > 0 && html`<span class="pb"><i style="width:${share}%"></i></span>`
+    }</span>
+    <span class="t"><b>${e.n}. ${ownTitle(e)}</b><small>${
+      share > 92 ? "Déjà vu" : !!e.dur && e.dur > 59 && fmtDur(e.dur)
+    }</small>${e.plot && html`<span>${e.plot}</span>`}</span>
+  </button></li>`;
+}
+
+function render(): void {
+  const open = seasons[season];
+  draw(
+    $("#epsS")!,
+    html`${
+      seasons.length > 1 &&
+      seasons.map(
+        (s, i) =>
+          html`<button type="button" data-s="${i}" aria-pressed="${String(i === season)}">Saison ${s.n}</button>`,
+      )
+    }`,
+  );
+  draw($("#epsL")!, html`${open?.eps.map(row)}`);
+  $("#epsL")!.parentElement!.scrollTop = 0;
+}
+
+function state(content: ReturnType<typeof html>): void {
+  draw($("#epsS")!, html``);
+  draw($("#epsL")!, html`<li class="empty">${content}</li>`);
+}
+
+async function openEpisodes(c: CatalogItem): Promise<void> {
+  const mine = ++asked;
+  series = c;
+  seasons = [];
+  $("#epsT")!.textContent = name(c);
+  state(html`<div class="spin"></div>`);
+  openDlg(dialog());
+  const source = ctx.xtOf(c);
+  let problem = "Cette source ne donne pas les épisodes de ses séries.";
+  try {
+    if (source && c.sid !== undefined) {
+      const url = `${ctx.xtBase(source)}&action=get_series_info&series_id=${encodeURIComponent(c.sid)}`;
+      const found = seasonsOf(await ctx.apiGet(url, "j"), `${source.h}/series/${source.u}/${source.p}`);
+      if (mine !== asked) return;
+      seasons = found;
+      problem = "Le fournisseur n'a pas encore d'épisode pour cette série.";
+    }
+  } catch (e) {
+    problem = `Épisodes indisponibles : ${(e as Error).message}.`;
+  }
+  if (mine !== asked) return;
+  if (!seasons.length) return state(html`${ic("series")}<b>Rien à lire</b><p>${problem}</p>`);
+  // Where the user is: the season last watched.
+  const watched = seasons.map((s) => Math.max(...s.eps.map((e) => getPos(e.url)?.at ?? 0)));
+  season = Math.max(0, watched.indexOf(Math.max(...watched)));
+  render();
+  $("#epsL button")?.focus({ preventScroll: true });
+}
+
+function playEpisode(chosen: Episode): void {
+  const list = seasons.flatMap((s) => s.eps);
+  for (const e of list) if (e.dur) st.durs.set(e.url, e.dur);
+  ctx.setEpCtx({
+    series,
+    list: list.map((e) => ({
+      id: e.id,
+      type: "film",
+      name: fullName(e),
+      url: e.url,
+      logo: e.img || series.logo,
+      group: "Série",
+      tvg: "",
+    })),
+    i: list.indexOf(chosen),
+  });
+  const left = getPos(chosen.url);
+  const over = left?.d && left.d - left.t < 30;
+  dialog().close();
+  ctx.playEp(left && !over ? left.t : 0);
+}
+
+export function installEpisodes(): void {
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dEps" aria-labelledby="epsT">
+      <header>
+        <h2 id="epsT"></h2>
+        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
+      </header>
+      <div id="epsS" role="group" aria-label="Saisons"></div>
+      <div class="body"><ul id="epsL"></ul></div>
+    </dialog>`,
+  );
+  dialog().addEventListener("click", (e) => {
+    const pressed = (e.target as Element).closest<HTMLElement>("[data-s], [data-i]");
+    const { s, i } = pressed?.dataset ?? {};
+    if (s) {
+      season = Number(s);
+      render();
+      $(`#epsS [data-s="${season}"]`)?.focus();
+    }
+    const episode = i && seasons[season]?.eps[Number(i)];
+    if (episode) playEpisode(episode);
+  });
+}
+
+provide({ openEpisodes });

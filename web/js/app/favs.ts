@@ -1,0 +1,138 @@
+import { S, save } from "../store";
+import type { FavList, ItemId } from "../types/catalog";
+import type { MenuPlace } from "../types/ctx";
+import { ask, pop, toast } from "../ui";
+import { $$, debounce } from "../util";
+import { ctx, provide } from "./ctx";
+import { type GroupId, st } from "./state";
+
+declare module "./ctx" {
+  interface Core {
+    /** The ids in a view of the favourites: "F:" the main ones, "F:" and an id those of a list, else all. */
+    favSetFor(view: GroupId): ReadonlySet<ItemId>;
+    /** The empty text is the main favourites. */
+    inList(id: ItemId, list: string): boolean;
+    /** Adds an item to a list or takes it out; `afterFav` shows it. */
+    setInList(id: ItemId, list: string, on: boolean): void;
+    /** After a change of an item's lists: saves it, and brings what shows it up to date. */
+    afterFav(id: ItemId): void;
+    /** The menu of the lists that an item can be in. */
+    favMenu(id: ItemId, place?: MenuPlace): void;
+    newList(): Promise<FavList | null>;
+    /** Brings the star of the open title sheet up to date. */
+    sheetFav?(id: ItemId): void;
+  }
+}
+
+const NAME_MAX = 40;
+
+/** The name of a list as typed, as it is kept. */
+export const listName = (text: string): string => text.trim().slice(0, NAME_MAX);
+
+const idsOf = (list: string): ItemId[] | undefined =>
+  list ? S.lists.find((l) => l.id === list)?.ids : S.fav;
+
+let all: { from: unknown[]; ids: Set<ItemId> } = { from: [], ids: new Set() };
+
+/** Every favourite, in whatever list. The same set until one of the lists changes. */
+function favAll(): Set<ItemId> {
+  const from: unknown[] = [S.fav, S.fav.length];
+  for (const { ids } of S.lists) from.push(ids, ids.length);
+  if (from.length !== all.from.length || from.some((part, i) => part !== all.from[i]))
+    all = { from, ids: new Set([...S.fav, ...S.lists.flatMap((l) => l.ids)]) };
+  return all.ids;
+}
+
+const favSetFor = (view: GroupId): ReadonlySet<ItemId> =>
+  view.startsWith("F:") ? new Set(idsOf(view.slice(2))) : favAll();
+
+const inList = (id: ItemId, list: string): boolean => !!idsOf(list)?.includes(id);
+
+function setInList(id: ItemId, list: string, on: boolean): void {
+  const change = (ids: ItemId[]) =>
+    on ? (ids.includes(id) ? ids : [...ids, id]) : ids.filter((x) => x !== id);
+  if (list) {
+    const personal = S.lists.find((l) => l.id === list);
+    if (personal) personal.ids = change(personal.ids);
+    return;
+  }
+  S.fav = change(S.fav);
+  // The account keeps the later of the two gestures.
+  S.favAt ??= {};
+  S.favDel ??= {};
+  if (on) {
+    S.favAt[id] = Date.now();
+    delete S.favDel[id];
+  } else S.favDel[id] = Date.now();
+}
+
+const refresh = debounce(() => {
+  if (st.tab !== "fav" && st.tab !== "home") return;
+  st.rev++;
+  ctx.render();
+}, 30);
+
+function afterFav(id: ItemId): void {
+  save();
+  const on = favAll().has(id);
+  for (const star of $$(`#chs [data-id="${CSS.escape(id)}"] > .star`)) {
+    star.classList.toggle("f", on);
+    star.ariaPressed = String(on);
+  }
+  ctx.sheetFav?.(id);
+  toast(on ? "Ajouté aux favoris" : "Retiré des favoris", "ok");
+  refresh();
+}
+
+function toggle(id: ItemId, list: string): void {
+  setInList(id, list, !inList(id, list));
+  afterFav(id);
+}
+
+function toggleFav(id: ItemId, anchor?: Element | null): void {
+  if (S.lists.length) favMenu(id, anchor ? { anchor } : undefined);
+  else toggle(id, "");
+}
+
+function favMenu(id: ItemId, place?: MenuPlace): void {
+  const entry = (list: string, label: string) => ({
+    label,
+    icon: list ? "list" : "star",
+    on: inList(id, list),
+    fn: () => toggle(id, list),
+  });
+  pop(
+    [
+      { hdr: "Listes de favoris" },
+      entry("", "Favoris"),
+      ...S.lists.map((l) => entry(l.id, l.name)),
+      { sep: true },
+      {
+        label: "Nouvelle liste…",
+        icon: "plus",
+        async fn() {
+          const list = await newList();
+          if (list) toggle(id, list.id);
+        },
+      },
+    ],
+    place,
+  );
+}
+
+async function newList(): Promise<FavList | null> {
+  const answer = await ask({
+    title: "Nouvelle liste de favoris",
+    value: "",
+    ok: "Créer",
+    ph: "Ex. : Sport, Enfants, Soirée…",
+  });
+  const name = listName(answer ?? "");
+  if (!name) return null;
+  const list: FavList = { id: `l${Date.now().toString(36)}`, name, ids: [] };
+  S.lists = [...S.lists, list];
+  save();
+  return list;
+}
+
+provide({ favAll, favSetFor, inList, setInList, afterFav, toggleFav, favMenu, newList });

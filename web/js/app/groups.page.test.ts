@@ -1,0 +1,216 @@
+import "../../css/desktop.css";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { boot, idbGet, S } from "../store";
+import type { CatalogItem, ItemType } from "../types/catalog";
+import { closePop } from "../ui";
+import { $, $$, draw, html } from "../util";
+import "./catalog";
+import { ctx, provide } from "./ctx";
+import "./favs";
+import { installGroups } from "./groups";
+import { installRestore } from "./restore";
+import { chChanged, commit, st } from "./state";
+import { installTrash } from "./trash";
+
+const item = (n: number, group: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id: `x${n}`,
+  type: "live",
+  name: `Chaîne ${n}`,
+  logo: "",
+  group,
+  tvg: "",
+  x: n,
+  ...more,
+});
+
+beforeAll(() => {
+  draw(
+    document.body,
+    html`<main id="app"><aside id="groups"><div id="gl"></div></aside><div id="chs"></div><div id="ab"></div></main>
+      <div id="toasts"></div>
+      <dialog id="dAsk"><form id="askF"><h2 id="askT"></h2><div id="askM"></div><input id="askI">
+        <button type="button" id="askC"></button><button id="askO"></button></form></dialog>`,
+  );
+  provide({
+    render() {
+      ctx.renderGroups();
+      ctx.bar();
+    },
+    openGroup(_, group) {
+      st.grp = group;
+      ctx.render();
+    },
+    list: () => [...ctx.pool()],
+    recentList: () => [],
+    confirmDel: async () => true,
+  });
+  installGroups();
+  installTrash();
+  installRestore();
+});
+
+beforeEach(() => {
+  $<HTMLDialogElement>("#dMgr")!.close();
+  closePop();
+  provide({ lockActive: undefined, unlock: undefined });
+  Object.assign(S, { srcs: [{ id: "a", kind: "xt", name: "", h: "http://tv.example", at: 1, on: true }] });
+  Object.assign(S, { hg: [], hidK: [], ord: [], lists: [], fav: [], grenK: undefined, lock: [], pd: {} });
+  S.ch = [item(1, "Infos"), item(2, "Sport"), item(3, "Ciné"), item(4, "Sport", { type: "film", vid: 4 })];
+  Object.assign(st, { tab: "live", grp: "*", edit: true, tr: [] });
+  st.selG.clear();
+  st.selC.clear();
+  chChanged();
+  commit();
+});
+
+const names = () => $$("#gl .gr[data-move]").map((row) => row.dataset["g"]);
+const row = (group: string) => $(`#gl .gr[data-g="${group}"]`)!;
+const press = (text: string, root = document.body) =>
+  $$("button", root)
+    .find((b) => b.textContent!.trim() === text)!
+    .click();
+const tab = (id: CatalogItem["type"]) => {
+  st.tab = id as ItemType;
+  ctx.render();
+};
+async function answer(text: string) {
+  await vi.waitFor(() => expect($("#dAsk")!.matches("[open]")).toBe(true));
+  $<HTMLInputElement>("#askI")!.value = text;
+  $("#askO")!.click();
+}
+
+test("a category is moved by mouse or keys, and the order of other tabs stays", async () => {
+  S.ord = ["Films d'ailleurs"];
+  await userEvent.dragAndDrop(row("Ciné"), row("Infos"));
+  expect(names()).toEqual(["Ciné", "Infos", "Sport"]);
+  $(".g", row("Ciné"))!.focus();
+  await userEvent.keyboard("{Alt>}{ArrowDown}{ArrowDown}{ArrowDown}{/Alt}");
+  expect(names()).toEqual(["Infos", "Sport", "Ciné"]);
+  expect(document.activeElement?.parentElement).toBe(row("Ciné"));
+  expect(S.ord).toEqual(["Infos", "Sport", "Ciné", "Films d'ailleurs"]);
+});
+
+test("a new name holds for hidden keys, locks and later loads, and the old one can come back", async () => {
+  Object.assign(S, {
+    hg: ["film|Sport"],
+    lock: ["Sport"],
+    ord: ["Sport"],
+    pd: { p2: { hg: ["live|Sport"] } },
+  });
+  const rename = async (from: string, to: string) => {
+    row(from).dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+    press("Renommer…");
+    await answer(to);
+    await vi.waitFor(() => expect(names()).toContain(to));
+  };
+  await rename("Sport", "__proto__");
+  expect([S.hg, S.lock, S.ord, S.pd["p2"]!.hg]).toEqual([
+    ["film|__proto__"],
+    ["__proto__"],
+    ["__proto__"],
+    ["live|__proto__"],
+  ]);
+  S.ch = [...S.ch, item(5, "Sport")];
+  expect(ctx.applyGren()).toBe(1);
+  await rename("__proto__", "Sport");
+  expect(S.ch.map((c) => c._og)).toEqual([undefined, undefined, undefined, undefined, undefined]);
+  expect(S.grenK!["Sport"]![0]).toBe("");
+});
+
+test("the menu of a locked category does nothing without the PIN", async () => {
+  S.lock = ["Sport"];
+  const unlock = vi.fn(async () => false);
+  provide({ lockActive: () => true, unlock });
+  chChanged();
+  commit();
+  row("Sport").dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+  press("Masquer");
+  await vi.waitFor(() => expect(unlock).toHaveBeenCalledOnce());
+  expect(S.hg).toEqual([]);
+});
+
+test("ticked categories of one tab are not those of the same name in another", async () => {
+  const ticked = () => $$("#gl .chk").map((r) => r.dataset["g"]);
+  row("Sport").querySelector("button")!.click();
+  press("Désélectionner");
+  await vi.waitFor(() => expect(ticked()).toEqual([]));
+  row("Sport").querySelector("button")!.click();
+  expect(ticked()).toEqual(["Sport"]);
+  expect($("#ab b")!.textContent).toBe("1 catégorie");
+  tab("film");
+  expect($("#ab b")).toBeNull();
+});
+
+test("a deleted category comes back from the trash, written with the catalogue", async () => {
+  S.hg = ["live|Sport"];
+  row("Sport").querySelector("button")!.click();
+  press("Supprimer");
+  await vi.waitFor(() => expect(names()).toEqual(["Infos", "Ciné"]));
+  expect(S.ch.map((c) => c.id)).toEqual(["x1", "x3", "x4"]);
+  const ids = async (key: string) => (await idbGet<CatalogItem[]>(key))?.map((c) => c.id);
+  await vi.waitFor(async () =>
+    expect([await ids("ch"), await ids("trash")]).toEqual([["x1", "x3", "x4"], ["x2"]]),
+  );
+
+  press("Restaurer (1 supprimés)");
+  press("Restaurer", $("#dMgr")!);
+  await vi.waitFor(() => expect(names()).toEqual(["Infos", "Ciné", "Sport"]));
+  expect(st.tr).toEqual([]);
+  await vi.waitFor(async () => expect([(await ids("ch"))?.length, await ids("trash")]).toEqual([4, []]));
+});
+
+test("what is deleted before the full list is there leaves the full list", async () => {
+  const [one, ...full] = S.ch;
+  S.ch = [one!];
+  boot.partial = true;
+  const done = ctx.delChs([one!.id]);
+  S.ch = [{ ...one! }, ...full];
+  boot.partial = false;
+  await done;
+  expect([S.ch.length, st.tr.length]).toEqual([3, 1]);
+});
+
+test("old hidden categories, kept by name, mean every type that they can", () => {
+  S.hg = ["Sport", "film|Noël | Kids", "Perdue"];
+  ctx.migrateHg();
+  expect(S.hg).toEqual([
+    "live|Sport",
+    "film|Sport",
+    "film|Noël | Kids",
+    "live|Perdue",
+    "film|Perdue",
+    "serie|Perdue",
+  ]);
+});
+
+test("an emptied trash stays empty: a later load brings its items hidden, and cleaning keeps them so", async () => {
+  const gone = S.ch[1]!;
+  await ctx.delChs([gone.id]);
+  S.hidK = ["L|ancien.example|9", "G|live|Infos"];
+  S.pd = { p2: {} };
+  ctx.openMgr();
+  press("Vider la corbeille");
+  await answer("");
+  await vi.waitFor(() => expect(st.tr).toEqual([]));
+  expect(S.pd["p2"]!.hidK).toEqual(["L|tv.example|2"]);
+  $("#dMgr [data-t=items]")!.click();
+  press("Nettoyer");
+  await vi.waitFor(() => expect(S.hidK).toEqual(["G|live|Infos", "L|tv.example|2"]));
+  S.ch = [...S.ch, { ...gone, _k: undefined }];
+  chChanged();
+  expect(ctx.visible(S.ch.at(-1)!)).toBe(false);
+});
+
+test("20,000 hidden items are a list like any other", () => {
+  S.ch = Array.from({ length: 20_000 }, (_, n) => item(n, "Sport"));
+  chChanged();
+  ctx.setHiddenItems(S.ch, true);
+  ctx.openMgr();
+  expect($("#dMgr [aria-selected=true]")!.textContent).toMatch(/^Éléments masqués \(20.000\)$/);
+  expect($$("#dMgr .mrow").length).toBeLessThan(60);
+  const body = $("#dMgr .body")!;
+  body.scrollTop = body.scrollHeight;
+  body.dispatchEvent(new Event("scroll"));
+  expect($$("#dMgr .mrow b").pop()!.textContent).toBe("Chaîne 19999");
+});

@@ -1,0 +1,148 @@
+import { afterEach, beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
+import { remote } from "../../../test/provider/remote";
+import { request } from "../net";
+import { idbGet, S } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import type { GuideMaps } from "../types/guide";
+import "./catalog";
+import { ctx, provide } from "./ctx";
+import { askShort } from "./epg";
+import "./epgcheck";
+import "./guide";
+
+import { touch } from "./state";
+
+const provider = remote(inject("provider"));
+const HOUR = 3_600_000;
+let account = 0;
+
+/** A new account of the provider, with its channels as the catalogue. */
+async function subscribe(words = ""): Promise<CatalogItem[]> {
+  const { h, p } = inject("provider").account;
+  const u = `demo-guide${++account}-s300${words}`;
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h, u, p }];
+  const list = (await ctx.apiGet(`${ctx.xtBase(S.srcs[0]!)}&action=get_live_streams`, "j")) as {
+    stream_id: number;
+    name: string;
+    epg_channel_id: string | null;
+  }[];
+  S.ch = list.map((c) => ({
+    id: `x${c.stream_id}`,
+    name: c.name,
+    tvg: c.epg_channel_id ?? "",
+    x: c.stream_id,
+    logo: "",
+    group: "TV",
+  }));
+  touch();
+  ctx.chChanged();
+  return S.ch.filter((c) => c.tvg && ctx.visible(c));
+}
+
+beforeAll(() => {
+  const nothing = () => {};
+  provide({
+    apiGet: async (url: string) => (await request(url)).json(),
+    xtBase: (s) => `${s.h}/player_api.php?username=${s.u}&password=${s.p}`,
+    xtOf: () => S.srcs[0],
+    xid: (c) => String(c.x ?? ""),
+    catLabel: (group) => group,
+    isPlaying: () => false,
+    log: nothing,
+    epgStatus: nothing,
+    showInfo: nothing,
+    renderChs: nothing,
+    updNow: nothing,
+    render: nothing,
+  });
+});
+beforeEach(async () => {
+  Object.assign(S, { eu: "", o: { ...S.o, epgFail: {}, epgAuto: 0, epgSync: undefined }, epgMap: undefined });
+  await ctx.clearEPG();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  if (S.srcs[0]) await provider.heal(S.srcs[0].u);
+});
+
+const titles = (list: CatalogItem[]) => list.map((c) => ctx.nowOf(c)?.t);
+
+it("shows what is on, and still does after a restart", async () => {
+  const channels = await subscribe();
+  await ctx.refreshEPG("manual");
+  expect(ctx.epgCovers()).toBe(true);
+  const on = titles(channels);
+  expect(on.filter(Boolean).length).toBeGreaterThan(channels.length * 0.9);
+  await vi.waitUntil(async () => Object.keys((await idbGet<GuideMaps>("epg"))?.E ?? {}).length, 5000);
+  expect(await idbGet("epg")).toMatchObject({ v: 2, E: ctx.E });
+});
+
+it.each([
+  ["an error page", { how: "page" }],
+  ["a refusal", { how: "refuse", status: 403 }],
+  ["a connection that breaks half-way", { how: "half" }],
+] as const)("keeps the guide when the provider answers with %s", async (_, trouble) => {
+  const channels = await subscribe();
+  await ctx.refreshEPG("force");
+  const before = titles(channels);
+  const since = S.elast;
+  await provider.fail({ ...trouble, user: S.srcs[0]!.u, path: "xmltv" });
+  await ctx.refreshEPG("manual");
+  expect(titles(channels)).toEqual(before);
+  expect(S.elast).toBe(since);
+  expect(JSON.stringify([S.epgBad, S.o.epgFail])).not.toContain(`password=${S.srcs[0]!.p}`);
+});
+
+it("keeps what a lost guide had brought when another one comes", async () => {
+  const channels = await subscribe();
+  await ctx.refreshEPG("force");
+  const before = titles(channels);
+  await provider.fail({ how: "page", user: S.srcs[0]!.u, path: "xmltv" });
+  S.eu = `${inject("provider").guide}?c=3&p=600`;
+  await ctx.refreshEPG("manual");
+  const [served, ...others] = Object.values(S.o.epgCov!);
+  expect(others).toEqual([]);
+  expect(served!.n).toBeLessThan(served!.of / 2);
+  expect(titles(channels)).toEqual(before);
+});
+
+it("finds out that the guide is an hour late, and fills its gaps from the provider in exact time", async () => {
+  const channels = await subscribe("-shift60");
+  await ctx.refreshEPG("force");
+  const check = await ctx.epgVerify(true);
+  expect(check).toMatchObject({ sure: true, off: -60, bad: 0 });
+  const known = channels.find((c) => ctx.nowOf(c))!;
+  for (const c of [known, { ...known, id: "lone", name: "Chaîne locale", tvg: "" }]) {
+    const [now] = await askShort(c);
+    await vi.waitUntil(() => ctx.nowOf(c), 5000);
+    expect(ctx.nowOf(c)).toMatchObject({ s: now!.s, t: now!.t });
+  }
+});
+
+it("loads once for all who ask during a run, and never by itself when the user turned that off", async () => {
+  await subscribe();
+  const loads = async () =>
+    (await provider.asked(S.srcs[0]!.u)).filter((a) => a.path.includes("xmltv")).length;
+  await Promise.all([ctx.refreshEPG("auto"), ctx.refreshEPG("manual"), ctx.refreshEPG("force")]);
+  expect(await loads()).toBe(1);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 24 * HOUR });
+  S.ei = 0;
+  await ctx.refreshEPG("auto");
+  expect(await loads()).toBe(1);
+  S.ei = 6;
+  await ctx.refreshEPG("auto");
+  expect(await loads()).toBe(2);
+});
+
+it("takes a guide from a file, and refuses one without programmes", async () => {
+  const [c] = await subscribe();
+  const stamp = (t: number) => new Date(t).toISOString().replace(/\D/g, "").slice(0, 14);
+  const file = (channel: string) =>
+    new Blob([
+      `<tv><channel id="${channel}"/><programme start="${stamp(Date.now() - HOUR)}" stop="${stamp(Date.now() + HOUR)}" channel="${channel}"><title>Le film</title></programme></tv>`,
+    ]);
+  const both = await Promise.allSettled([ctx.loadEPG(file(c!.tvg)), ctx.loadEPG(file(c!.tvg))]);
+  expect(both.map((x) => x.status)).toEqual(["rejected", "fulfilled"]);
+  await expect(ctx.loadEPG(new Blob(["<html></html>"]))).rejects.toThrow("aucun programme");
+  expect(ctx.nowOf(c!)?.t).toBe("Le film");
+});

@@ -1,0 +1,216 @@
+import { inSteps, loadStored, readGuide, storeGuide } from "../../epg.client";
+import {
+  archiveIds,
+  covers,
+  guideEnd,
+  guideNames,
+  guideWant,
+  keepPast,
+  listAt,
+  mergeGuides,
+} from "../../lib/epg";
+import { applyLogos } from "../../lib/epglogos";
+import { isSep } from "../../lib/names";
+import { boot, idbSetMany, S, save, saveCh } from "../../store";
+import type { CatalogItem } from "../../types/catalog";
+import type { GuideMaps, GuideParseResult } from "../../types/guide";
+import { ctx, provide } from "../ctx";
+import { eo, epgKey, forgetShorts, guideMaps, holdGuide, refreshHome } from "../epg";
+import { breathe, inSlices } from "../slices";
+import { isLive, st } from "../state";
+
+declare module "../../store/options" {
+  interface ExtraOptions {
+    /** How many of the user's channels the guide of each address served last time. */
+    epgCov?: Record<string, { n: number; of: number; at: number }>;
+  }
+}
+
+declare module "../ctx" {
+  interface Core {
+    /**
+     * Takes the guide that the device keeps, unless another one comes first. For the start, once the screen and the
+     * full list stand; automatic refreshes wait for it.
+     */
+    takeGuide(): Promise<void>;
+    /** True when the guide has programmes for enough of the user's channels. */
+    epgCovers(): boolean;
+    /** Lends logos to the channels without one: from the guide, and from other versions of the channel. */
+    epgLogos(): void;
+    /** Lends logos among the versions of a channel; answers how many took one. The caller redraws and stores the list. */
+    sibLogos(): number;
+    /** The connection is paid by volume. */
+    isCellular(): boolean;
+    /** Plans what the user's recording rules find in a new guide. */
+    applyRules?(): unknown;
+  }
+}
+
+const DAY = 86_400_000;
+
+const bare = (): GuideMaps => ({ E: Object.create(null), N: Object.create(null), I: Object.create(null) });
+const isEmpty = (): boolean => !Object.keys(guideMaps().E).length;
+
+// Reading
+
+let reading: AbortController | undefined;
+
+/** Reads a guide, for the user's channels only. One at a time: a reading that goes on fails. */
+export async function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResult> {
+  reading?.abort();
+  const stop = (reading = new AbortController());
+  const off = (S.o.epgKept = keepPast(S.o));
+  const known = !boot.partial && S.ch.length > 0;
+  // Comparable names are dear, and remembered: the filter finds them ready.
+  if (known) await inSlices(S.ch, (c) => isLive(c) && guideNames(c.name));
+  const wanted = known ? guideWant(S.ch, S.epgMap) : { want: [], wnames: [] };
+  if (known) S.o.epgWantN = wanted.want.length;
+  return readGuide({ buf, now: Date.now(), off, ar: archiveIds(S.ch), ...wanted }, stop.signal);
+}
+
+// In memory and on the device
+
+let storing: AbortController | undefined;
+
+function keepGuide(maps: GuideMaps): void {
+  storing?.abort();
+  const { signal } = (storing = new AbortController());
+  storeGuide(maps, breathe, signal).catch((e) => {
+    if (!signal.aborted) ctx.log(`Guide non enregistré : ${e.message}`);
+  });
+}
+
+/** Everything that shows programmes. */
+function redraw(): void {
+  ctx.epgStatus();
+  ctx.showInfo();
+  if (st.tab === "home") refreshHome();
+  else ctx.renderChs(true);
+}
+
+function setEpg(maps: GuideMaps): void {
+  holdGuide(maps);
+  keepGuide(maps);
+  S.elast = Date.now();
+  save();
+  epgLogos();
+  redraw();
+  ctx.applyRules?.();
+}
+
+async function clearEPG(): Promise<void> {
+  storing?.abort();
+  holdGuide({ ...bare(), I: guideMaps().I });
+  forgetShorts();
+  await idbSetMany({ epg: { v: 2, E: {}, N: {} } });
+  S.elast = 0;
+  save();
+  redraw();
+}
+
+let taking: Promise<void> | undefined;
+
+function takeGuide(): Promise<void> {
+  const before = guideMaps();
+  taking ??= loadStored().then(
+    (maps) => {
+      if (!isEmpty() || guideMaps() !== before || !Object.keys(maps.E).length) return;
+      holdGuide(maps);
+      forgetShorts();
+      epgLogos();
+      redraw();
+    },
+    // Unreadable: the next run brings another one.
+    () => {},
+  );
+  return taking;
+}
+
+/**
+ * Makes one guide of those that came. When some are missing or cut short, what was there before stays until it is
+ * over; archives reach back 5 days.
+ */
+const merge = (guides: GuideParseResult[], complete: boolean): Promise<GuideMaps> =>
+  inSteps(mergeGuides(guides, complete ? undefined : guideMaps(), Date.now() - 5 * DAY), breathe);
+
+async function loadEPG(buf: ArrayBuffer | Blob): Promise<number> {
+  const guide = await epgParse(buf);
+  if (!guide.kept) throw new Error("aucun programme pour vos chaînes dans ce fichier");
+  setEpg(await merge([guide], !guide.cut));
+  return guide.kept;
+}
+
+/** A guide that came, with the key of its address. */
+export interface Loaded extends GuideParseResult {
+  key: string;
+}
+
+/** Installs the guides of a run. `complete` is false when some are missing or cut short. */
+export async function loadEPGs(guides: Loaded[], complete: boolean): Promise<void> {
+  setEpg(await merge(guides, complete));
+  await epgCoverage(guides);
+}
+
+/** Notes how many of the user's channels each guide serves. */
+async function epgCoverage(guides: Loaded[]): Promise<void> {
+  const served = guides.map(() => 0);
+  let of = 0;
+  await inSlices(S.ch, (c) => {
+    if (!isLive(c) || isSep(c) || !ctx.visible(c)) return;
+    const key = epgKey(c);
+    of++;
+    for (const [i, { E }] of guides.entries()) if (E[key]?.length) served[i]!++;
+  });
+  const at = Date.now();
+  S.o.epgCov = Object.fromEntries(guides.map(({ key }, i) => [key, { n: served[i]!, of, at }]));
+}
+
+// Logos
+
+function sibLogos(): number {
+  let changed = 0;
+  for (const c of S.ch) {
+    if (c.logo || !isLive(c)) continue;
+    const others = ctx.versions(c).filter((v) => v !== c && v.logo);
+    const from = others.find((v) => !v._le) ?? others[0];
+    if (!from) continue;
+    c.logo = from.logo;
+    c._le = 1;
+    changed++;
+  }
+  return changed;
+}
+
+/** The catalogue's index knows no logos: it need not be made again. */
+function epgLogos(): void {
+  if (applyLogos(S.ch, epgKey, guideMaps().I) + sibLogos()) setTimeout(saveCh, 4000);
+}
+
+// When
+
+function* liveShown(): Generator<CatalogItem> {
+  for (const c of S.ch) if (isLive(c) && !isSep(c) && ctx.visible(c)) yield c;
+}
+
+function* live(): Generator<CatalogItem> {
+  for (const c of S.ch) if (isLive(c)) yield c;
+}
+
+const programmes = (c: CatalogItem) => listAt(guideMaps().E, epgKey(c)) ?? [];
+
+export const epgCovers = (): boolean => !isEmpty() && covers(liveShown(), (c) => programmes(c).length > 0);
+
+/** When the guide ends, shown time; 0 when unknown. */
+export function epgEnds(): number {
+  const end = guideEnd(live(), (c) => programmes(c).at(-1)?.e ?? 0);
+  return end && end + eo();
+}
+
+/** The connection is paid by volume. */
+export function isCellular(): boolean {
+  const { type, saveData } =
+    (navigator as { connection?: { type?: string; saveData?: boolean } }).connection ?? {};
+  return type === "cellular" || (!!saveData && type !== "wifi");
+}
+
+provide({ loadEPG, clearEPG, takeGuide, epgCovers, epgLogos, sibLogos, isCellular });

@@ -1,0 +1,224 @@
+import { epgUrls, linkKey, redactUrl, typedUrls } from "../../lib/epg";
+import { netError, shouldAuto, summary } from "../../lib/epgpolicy";
+import { cancel, done, mark } from "../../lib/perf";
+import { request } from "../../net";
+import { opt, S, save } from "../../store";
+import type { GuideParseResult } from "../../types/guide";
+import { ask, toast } from "../../ui";
+import { sleep } from "../../util";
+import { ctx, provide } from "../ctx";
+import { guideMaps } from "../epg";
+import { epgCovers, epgEnds, epgParse, isCellular, type Loaded, loadEPGs } from "./keep";
+
+declare module "../../store/options" {
+  interface ExtraOptions {
+    /** Guide addresses that fail, by `linkKey`: runs in a row, the last failure and the first. */
+    epgFail?: Record<string, { n: number; at: number; since: number }>;
+    /** When the user was asked whether to drop an address that fails. */
+    epgAsked?: Record<string, number>;
+  }
+}
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+type Mode = "auto" | "manual" | "force" | "sync";
+
+/** What a run brought. */
+interface Outcome {
+  kept: number;
+  /** Why addresses failed. */
+  errs: string[];
+  /** Addresses asked. */
+  total: number;
+}
+
+const playing = (): boolean => !!ctx.isPlaying?.();
+
+let lastTry = 0;
+let fails = 0;
+
+/** Whether a run may start by itself. */
+function isDue(): boolean {
+  if (globalThis.__lowBat || (!S.ei && Object.keys(guideMaps().E).length)) return false;
+  return shouldAuto({
+    last: S.elast,
+    intervalH: S.ei,
+    hasData: epgCovers(),
+    online: navigator.onLine,
+    playing: playing(),
+    cellular: isCellular(),
+    dataSaver: opt("dataSaver") !== false,
+    lastTry,
+    fails,
+    endsAt: epgEnds(),
+  });
+}
+
+// Downloading
+
+class Refusal extends Error {
+  constructor(readonly status: number) {
+    super(netError(null, status));
+  }
+}
+
+async function fromPage(url: string): Promise<Blob> {
+  const stop = new AbortController();
+  const timer = setTimeout(() => stop.abort(), 3 * MINUTE);
+  try {
+    const answer = await request(url, { signal: stop.signal });
+    if (!answer.ok) throw new Refusal(answer.status);
+    return await answer.blob();
+  } catch (e) {
+    throw e instanceof Refusal ? e : new Error(netError(e));
+  } finally {
+    clearTimeout(timer);
+    stop.abort();
+  }
+}
+
+/** The host waits longer and puts up with more than a page; the page is the second way. */
+async function download(url: string): Promise<ArrayBuffer | Blob> {
+  const get = globalThis.appx?.epgGet;
+  if (!get) return fromPage(url);
+  const { ok, status, body, error } = await get(url).catch((e: Error) => ({
+    ok: false,
+    status: 0,
+    body: null,
+    error: e.message,
+  }));
+  // A guide of hundreds of megabytes is best a blob: the page never holds it.
+  const file =
+    body instanceof Uint8Array ? new Blob([body as BlobPart]) : (body as ArrayBuffer | Blob | null);
+  if (ok && file && (file instanceof Blob ? file.size : file.byteLength)) return file;
+  if (status >= 400) throw new Refusal(status);
+  ctx.log(`Guide (application) : ${redactUrl(url)} → ${error || "échec"} ; essai par la page`);
+  return fromPage(url);
+}
+
+async function fetchGuide(url: string): Promise<GuideParseResult> {
+  const buf = await download(url).catch(async (e) => {
+    if (e instanceof Refusal && e.status < 500) throw e;
+    await sleep(3000);
+    return download(url);
+  });
+  const guide = await epgParse(buf);
+  // Many servers say "maintenance" with a page and status 200.
+  if (!guide.total) throw new Error("réponse sans programme");
+  return guide;
+}
+
+const PAUSED = "en pause (3 échecs de suite, nouvel essai demain)";
+
+async function run(urls: string[], mode: Mode): Promise<Outcome> {
+  lastTry = Date.now();
+  mark("epg");
+  const failing = (S.o.epgFail ??= {});
+  const guides: Loaded[] = [];
+  const bad: Record<string, string> = {};
+  const lost: string[] = [];
+  for (const url of urls) {
+    const key = linkKey(url);
+    const past = failing[key];
+    if (mode !== "manual" && past && past.n > 2 && Date.now() - past.at < DAY) {
+      bad[key] = PAUSED;
+      continue;
+    }
+    try {
+      guides.push({ key, ...(await fetchGuide(url)) });
+      delete failing[key];
+    } catch (e) {
+      const at = Date.now();
+      bad[key] = (e as Error).message;
+      lost.push(url);
+      failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
+      ctx.log(`Guide : ${redactUrl(url)} → ${bad[key]}`);
+    }
+  }
+  S.epgBad = Object.keys(bad).length ? bad : null;
+  offerRemoval(lost);
+
+  const kept = guides.reduce((sum, g) => sum + g.kept, 0);
+  if (kept) {
+    await loadEPGs(guides, guides.length === urls.length && guides.every((g) => g.kept && !g.cut));
+    done("epg");
+    fails = 0;
+    setTimeout(() => ctx.epgVerify(true).catch(() => {}), 20_000);
+  } else {
+    cancel("epg");
+    fails++;
+    if (fails < 3) setTimeout(refreshEPG, (fails === 1 ? 2 : 5) * MINUTE + 2000);
+  }
+  save();
+  ctx.epgStatus();
+  return { kept, errs: lost.map((url) => bad[linkKey(url)]!), total: urls.length };
+}
+
+/** Asks, once for each address, whether one of the user's that has failed for 3 days should go. */
+function offerRemoval(lost: string[]): void {
+  const asked = (S.o.epgAsked ??= {});
+  const own = typedUrls(S.eu);
+  const now = Date.now();
+  const since = (url: string) => S.o.epgFail?.[linkKey(url)]?.since ?? now;
+  const url = lost.find((u) => now - since(u) >= 3 * DAY && !asked[linkKey(u)] && own.includes(u));
+  if (!url) return;
+  asked[linkKey(url)] = now;
+  save();
+  const host = redactUrl(url)
+    .replace(/^\w+:\/\//, "")
+    .split(/[/?]/)[0];
+  const days = Math.round((now - since(url)) / DAY);
+  const why = S.epgBad?.[linkKey(url)];
+  setTimeout(async () => {
+    const go = await ask({
+      title: "Lien du guide en panne",
+      msg: `Le guide « ${host} » ne répond plus depuis ${days} jours (${why}).\nLe retirer de « Sources du guide » ?`,
+      ok: "Retirer",
+      cancel: "Garder",
+    });
+    if (!go) return;
+    S.eu = typedUrls(S.eu)
+      .filter((u) => u !== url)
+      .join("\n");
+    delete S.o.epgFail?.[linkKey(url)];
+    save();
+    ctx.epgStatus();
+    toast("Lien du guide retiré", "ok");
+  }, 4000);
+}
+
+let running: { links: string; end: Promise<Outcome> } | undefined;
+
+/**
+ * Loads every guide of the user. One run at a time: what is asked for by hand during a run shares it, or waits for
+ * its turn when the addresses have changed since. Nothing comes back when nothing was to be done.
+ */
+export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
+  if (mode === "sync" && playing()) return void setTimeout(refreshEPG, 2 * MINUTE, mode);
+  const urls = epgUrls(S.eu, S.srcs);
+  const links = urls.join(" ");
+  if (!urls.length) {
+    if (mode === "manual") toast("Ajoutez d'abord le lien du guide.", "warn");
+    return;
+  }
+  await ctx.takeGuide();
+  if (mode === "auto" && (running || !isDue())) return;
+  if (mode === "manual") toast("Mise à jour du guide…");
+  while (running && (mode === "sync" || running.links !== links)) await running.end.catch(() => {});
+  running ??= { links, end: run(urls, mode).finally(() => (running = undefined)) };
+  const outcome = await running.end;
+  const said = summary({ ...outcome, manual: mode !== "auto" });
+  if (said) toast(said.text, said.kind);
+  return outcome;
+}
+
+async function refreshEPG(mode: Mode | boolean = "auto"): Promise<void> {
+  await loadGuides(mode === true ? "manual" : mode || "auto");
+}
+
+export function installGuideRuns(): void {
+  setInterval(refreshEPG, 5 * MINUTE);
+}
+
+provide({ refreshEPG });

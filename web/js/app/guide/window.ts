@@ -1,0 +1,133 @@
+import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
+import { S, save } from "../../store";
+import { openDlg } from "../../ui";
+import { $, $$, html, ic, insert } from "../../util";
+import { ctx, provide } from "../ctx";
+import { loadGuides } from "./run";
+
+/* The "Sources du guide" window: the user's own guide addresses, how often they load, and how they fare. */
+
+const HOURS: [hours: number, label: string][] = [
+  [0, "Désactivée"],
+  [1, "Toutes les heures"],
+  [2, "Toutes les 2 heures"],
+  [4, "Toutes les 4 heures"],
+  [6, "Toutes les 6 heures"],
+  [12, "Toutes les 12 heures"],
+  [24, "Une fois par jour"],
+];
+
+const el = (id: string): HTMLElement => $(`#${id}`)!;
+const dialog = () => $<HTMLDialogElement>("#dEpg");
+const count = (n: number): string => n.toLocaleString("fr-BE");
+const short = (url: string, max: number): string =>
+  redactUrl(url)
+    .replace(/^\w+:\/\//, "")
+    .slice(0, max);
+
+function status(): string {
+  const bad = Object.entries(S.epgBad ?? {}).map(([key, why]) => `${short(key, 60)} (${why})`);
+  const served = epgUrls(S.eu, S.srcs).flatMap((url) => {
+    const cov = S.o.epgCov?.[linkKey(url)];
+    if (!cov) return [];
+    const useless = cov.n ? "" : " (aucune de vos chaînes : lien inutile ?)";
+    return `\n• ${short(url, 50)} : ${cov.n} / ${cov.of} chaînes${useless}`;
+  });
+  return [
+    S.elast
+      ? `Dernière mise à jour : ${new Date(S.elast).toLocaleString("fr-BE", { dateStyle: "short", timeStyle: "short" })}`
+      : "Guide jamais chargé.",
+    bad.length && ` · ${bad.length > 1 ? "Liens" : "Lien"} en panne au dernier essai : ${bad.join(", ")}`,
+    ...served,
+  ]
+    .filter(Boolean)
+    .join("");
+}
+
+function epgStatus(): void {
+  if (dialog()) el("es").textContent = status();
+}
+
+/** Runs one action of the window, which says how it went. */
+async function attempt(work: () => Promise<string>): Promise<void> {
+  const buttons = $$<HTMLButtonElement>(".btn, input", dialog()!);
+  const message = el("em");
+  message.className = "busy";
+  message.textContent = "Chargement…";
+  for (const b of buttons) b.disabled = true;
+  try {
+    message.textContent = await work();
+    message.className = "ok";
+  } catch (e) {
+    message.className = "err";
+    ctx.fail(message, e);
+  }
+  for (const b of buttons) b.disabled = false;
+}
+
+async function load(): Promise<string> {
+  const outcome = await loadGuides("manual");
+  if (!outcome) return "";
+  if (!outcome.kept) throw new Error(outcome.errs[0] ?? "aucun programme pour vos chaînes");
+  return `Guides chargés : ${count(ctx.epgCount())} chaînes avec programme.`;
+}
+
+function loadTyped(): Promise<string> {
+  S.eu = $<HTMLTextAreaElement>("#eu")!.value.trim();
+  save();
+  return load();
+}
+
+async function loadFile(input: HTMLInputElement): Promise<string> {
+  const file = input.files![0]!;
+  // The same file can be chosen again.
+  input.value = "";
+  return `Guide chargé (${count(await ctx.loadEPG(file))} programmes).`;
+}
+
+function open(): void {
+  $<HTMLTextAreaElement>("#eu")!.value = S.eu;
+  $<HTMLSelectElement>("#ei")!.value = String(S.ei);
+  el("en").hidden = !S.srcs.some((s) => s.on && s.kind === "xt");
+  el("em").textContent = "";
+  epgStatus();
+  openDlg("#dEpg");
+}
+
+export function installGuideWindow(): void {
+  insert(
+    el("dAsk"),
+    "beforebegin",
+    html`<dialog id="dEpg" aria-labelledby="egT">
+      <header>
+        <h2 id="egT">Sources du guide</h2>
+        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
+      </header>
+      <div class="body">
+        <div class="state"><p id="es"></p><button type="button" id="eNow" class="btn">${ic("refresh", 16)}Mettre à jour</button></div>
+        <p id="en" class="note">Les guides des comptes Xtream sont chargés automatiquement et fusionnés.</p>
+        <label><span>Liens de guide XMLTV, un par ligne</span>
+          <textarea id="eu" class="field" rows="4" placeholder="https://…/guide.xml.gz" autocomplete="off" spellcheck="false"></textarea>
+        </label>
+        <label><span>Mise à jour automatique</span>
+          <select id="ei" class="field">${HOURS.map(([h, label]) => html`<option value="${h}">${label}</option>`)}</select>
+        </label>
+        <p id="em" role="status"></p>
+      </div>
+      <footer>
+        <label class="btn gh">${ic("folder", 16)}Importer un fichier<input type="file" id="fE" class="sr" accept=".xml,.xmltv,.gz"></label>
+        <button type="button" id="goE" class="btn pri">Charger le guide</button>
+      </footer>
+    </dialog>`,
+  );
+  $("#bEpg")?.addEventListener("click", open);
+  el("goE").addEventListener("click", () => attempt(loadTyped));
+  el("eNow").addEventListener("click", () => attempt(load));
+  el("fE").addEventListener("change", (e) => attempt(() => loadFile(e.target as HTMLInputElement)));
+  el("ei").addEventListener("change", (e) => {
+    S.ei = Number((e.target as HTMLSelectElement).value);
+    save();
+  });
+}
+
+provide({ epgStatus });

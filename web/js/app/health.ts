@@ -1,0 +1,215 @@
+import { log } from "../player";
+import { addStat, opt, S, save } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import type { PlaybackFailure } from "../types/playback";
+import { toast } from "../ui";
+import { $ } from "../util";
+import { ctx, provide } from "./ctx";
+import { isLive, name, st } from "./state";
+
+/*
+ * What is learnt of channels while they play: which are out of service, which keep cutting, and how many
+ * connections of the account this device holds.
+ */
+
+/** Picture quality of what is being watched, counted from its start. */
+export interface QualitySample {
+  drop: number;
+  jank: number;
+  frz: number;
+  und: number;
+  slow: number;
+  hz: number;
+  fps: number;
+  h: number;
+  dec: string;
+}
+
+interface Watching {
+  kind: "live" | "ep" | "film";
+  title: string;
+  ch: string;
+  src: string;
+}
+
+/** How well things play, for those who agreed to tell. */
+export interface Telemetry {
+  watchStart(what: Watching): void;
+  watchEnd(): void;
+  cut(why: string): void;
+  restart(why: string): void;
+  ev(kind: "dead" | "zap", data: Record<string, unknown>): void;
+  qual(sample: Partial<QualitySample>): void;
+}
+
+/** Failures of a channel: the last one's time, then counts by day, reason, status, container and mode. */
+export interface CutJournal {
+  t: number;
+  d: Record<string, number>;
+  r: Record<string, number>;
+  c: Record<string, number>;
+  f: Record<string, number>;
+  m: Record<string, number>;
+}
+
+declare module "./ctx" {
+  interface Core {
+    /** Marks a channel out of service for three hours, or takes the mark away. */
+    markDead(id: ItemId, on?: boolean): void;
+    /** Connections to providers that this device holds now. */
+    activeConns(): number;
+    /** Notes a cut of a live channel, and asks the account whether someone else is watching. */
+    liveCut(c: CatalogItem, ours: number, tell: (message: string) => void): void;
+    /** Absent while telemetry is off. */
+    readonly tel?: Telemetry | null;
+    noteCut?(c: CatalogItem): void;
+    onCut?(about: {
+      src: unknown;
+      label: string;
+      getJson: (url: string) => Promise<unknown>;
+      ours: number;
+      chan: string;
+    }): Promise<string>;
+    /** Recordings and downloads under way, and cells of the multiview. */
+    recCount?(): number;
+    cellCount?(): number;
+  }
+}
+
+const DEAD_MS = 3 * 3_600_000;
+const JOURNAL = 400;
+const DAY = 86_400_000;
+
+const isDeadCh = (c: Pick<CatalogItem, "id">): boolean =>
+  !!S.dead && Object.hasOwn(S.dead, c.id) && S.dead[c.id]! > Date.now();
+
+function markDead(id: ItemId, on = true): void {
+  const now = Date.now();
+  const dead: Record<ItemId, number> = Object.create(null);
+  for (const [k, until] of Object.entries(S.dead ?? {})) if (until > now) dead[k] = until;
+  const had = id in dead;
+  S.dead = dead;
+  if (on) dead[id] = now + DEAD_MS;
+  else if (had) delete dead[id];
+  else return;
+  save();
+  $(`[data-id="${CSS.escape(id)}"]`, $("#chs") ?? document)?.classList.toggle("dead", on);
+}
+
+// The journal of cuts
+
+const utcDay = (): string => new Date().toISOString().slice(0, 10);
+
+function journal({ id, reason, code, fmt, mode }: PlaybackFailure): void {
+  const all = (S.fl ??= {}) as Record<ItemId, CutJournal>;
+  const fresh = (): CutJournal => ({ t: 0, d: {}, r: {}, c: {}, f: {}, m: {} });
+  const entry = Object.hasOwn(all, id) ? all[id]! : (all[id] = fresh());
+  const count = (map: Record<string, number>, key: string | number) => {
+    if (key) map[key] = (Object.hasOwn(map, key) ? map[key]! : 0) + 1;
+  };
+  entry.t = Date.now();
+  count(entry.d, utcDay());
+  count(entry.r, reason);
+  count(entry.c, code);
+  count(entry.f, fmt);
+  count(entry.m, mode);
+  const ids = Object.keys(all);
+  if (ids.length > JOURNAL)
+    for (const k of ids.sort((a, b) => all[a]!.t - all[b]!.t).slice(0, -JOURNAL)) delete all[k];
+  for (const day of Object.keys(entry.d))
+    if (new Date(`${day}T12:00`).getTime() < Date.now() - 8 * DAY) delete entry.d[day];
+  save();
+}
+
+/** The channel failed three times today. */
+export function cutToday(id: ItemId): boolean {
+  const all = (S.fl ?? {}) as Record<ItemId, CutJournal>;
+  const entry = Object.hasOwn(all, id) ? all[id]! : undefined;
+  return !!entry && Date.now() - entry.t < DAY && (entry.d[utcDay()] ?? 0) >= 3;
+}
+
+function liveCut(c: CatalogItem, ours: number, tell: (message: string) => void): void {
+  ctx.noteCut?.(c);
+  const src = ctx.srcOf(c);
+  if (!src || !ctx.onCut) return;
+  ctx
+    .onCut({ src, label: ctx.srcLabel(src), getJson: (url) => ctx.apiGet(url, "j"), ours, chan: name(c) })
+    .then((message) => message && tell(message))
+    .catch(() => {});
+}
+
+function onFail(failure: PlaybackFailure): void {
+  if (!failure.live) return;
+  if (st.cur && isLive(st.cur))
+    liveCut(st.cur, Math.max(1, activeConns()), (message) => toast(message, "warn", { ms: 12_000 }));
+  if (failure.reason !== "veille") journal(failure);
+}
+
+// Connections
+
+function maxConn(): number {
+  const told = S.srcs.find((s) => s.kind === "xt" && s.on !== false && s.info?.maxc);
+  return Number(opt("maxConn")) || told?.info?.maxc || 0;
+}
+
+function activeConns(): number {
+  const { item, state } = ctx.player;
+  const page = !!item && !item.relay && state !== "idle" && state !== "error";
+  const host = !!globalThis.__andPlaying && !!st.cur && isLive(st.cur) && !globalThis.__relayId;
+  return Number(page || host) + (ctx.recCount?.() ?? 0) + (ctx.cellCount?.() ?? 0) + st.nCast;
+}
+
+const connFree = (): boolean => !maxConn() || activeConns() < maxConn();
+
+// Measures, while somebody collects them
+
+let sample: QualitySample | undefined;
+let sampled: unknown;
+let before = { dropped: 0, total: 0, t: 0 };
+let seconds = 0;
+
+function measure(): void {
+  const { player, tel, V } = ctx;
+  if (!tel || !player.item || player.state !== "playing" || document.hidden || !V.videoWidth) return;
+  const { dropped, total } = player.stats();
+  const t = V.currentTime;
+  if (sampled !== player.item || !sample) {
+    sampled = player.item;
+    sample = { drop: 0, jank: 0, frz: 0, und: 0, slow: 0, hz: 0, fps: 0, h: 0, dec: "web" };
+    seconds = 0;
+  } else {
+    // The counters begin again with each stream.
+    const lost = Math.max(0, dropped - before.dropped);
+    sample.drop += lost;
+    if (lost >= 2) sample.jank++;
+    if (total === before.total && t - before.t > 0.5) sample.frz++;
+  }
+  sample.h = V.videoHeight;
+  before = { dropped, total, t };
+  if (++seconds % 30 === 0) tel.qual(sample);
+}
+
+function watched(): void {
+  const { cur } = st;
+  if (cur && ctx.player.state === "playing" && st.byId.has(cur.id)) addStat(cur.id, cur.group, cur.type, 10);
+}
+
+export function installHealth(): void {
+  ctx.player
+    .on("fail", onFail)
+    .on("dead", (id) => {
+      const c = st.byId.get(id);
+      const src = c && ctx.srcOf(c);
+      if (c) ctx.tel?.ev("dead", { ch: name(c), src: src ? ctx.srcLabel(src) : "" });
+      log(`Chaîne hors service chez le fournisseur : ${c ? name(c) : id}`);
+      markDead(id);
+    })
+    .on("recover", (reason) => {
+      if (reason === "loop") ctx.tel?.restart("relance au direct");
+      else if (!["seek", "online", "start"].includes(reason)) ctx.tel?.cut(reason);
+    });
+  setInterval(measure, 1000);
+  setInterval(watched, 10_000);
+}
+
+provide({ isDeadCh, markDead, maxConn, activeConns, connFree, liveCut });

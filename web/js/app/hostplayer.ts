@@ -1,0 +1,262 @@
+import { query } from "../lib/opensubs";
+import { add, cancel } from "../lib/perf";
+import { robAdd } from "../lib/robday";
+import { addHist, getPos, opt, S, save, saveNow, setPos } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import type {
+  PlayerEvent,
+  PlayerInfo,
+  PlayerRequest,
+  PlayerStateMsg,
+  PlayItem,
+  ZapEntry,
+} from "../types/playback";
+import { timeFr } from "../util";
+import { ctx, provide } from "./ctx";
+import { isLive, name, st } from "./state";
+
+/* On a phone the picture is the host's own player, laid over the page: what it is asked, and what it tells. */
+
+declare module "./ctx" {
+  interface Core {
+    /** The host's player shows this item, not the page. */
+    hostPlays(item: PlayItem): boolean;
+    hostPlay(item: PlayItem, pos: number): void;
+  }
+}
+
+declare module "../store/options" {
+  interface ExtraOptions {
+    audioDesc?: boolean;
+    plOrient?: string;
+  }
+}
+
+declare global {
+  var __andPl: ((event: PlayerEvent) => void) | undefined;
+  var __andInfo: ((id: ItemId) => PlayerInfo | null) | undefined;
+  var __andNow: ((ids: ItemId[]) => Record<ItemId, string>) | undefined;
+  var __andFav: ((id: ItemId) => void) | undefined;
+  var __andRec: ((id: ItemId) => Promise<void>) | undefined;
+}
+
+const LIST = 8000;
+
+const hostPlays = (item: PlayItem): boolean =>
+  !!globalThis.android && opt("andEngine") !== "web" && !item.radio;
+
+// What is asked
+
+/** A channel is prepared ahead on a second connection: only where the account has some to spare. */
+function zapAhead(c: CatalogItem | null): boolean {
+  const choice = opt("zapFast");
+  return choice === "on" || (choice === "auto" && ((c && ctx.srcOf(c)?.info?.maxc) || 0) >= 3);
+}
+
+const numText = (c: CatalogItem): string => String(ctx.numOf(c) || "");
+
+function zapEntries(): ZapEntry[] {
+  const entries = new Map<ItemId, ZapEntry>();
+  for (const listed of ctx.zapList().slice(0, LIST)) {
+    const c = ctx.liteOf(listed) ?? listed;
+    if (entries.has(c.id)) continue;
+    const [url, alt] = ctx.liveUrls(c);
+    entries.set(c.id, { id: c.id, name: name(c), num: numText(c), url, alt: alt ?? "", logo: c.logo || "" });
+  }
+  return [...entries.values()];
+}
+
+function hostPlay(item: PlayItem, pos: number): void {
+  const { cur, epCtx } = st;
+  const episode = !item.live && !!epCtx && item.group === "Série";
+  const subs = opt("subAuto");
+  const stability = opt("stability");
+  const request: PlayerRequest = {
+    item: {
+      ...item,
+      num: cur ? numText(cur) : "",
+      ...(episode && { type: "serie" }),
+      ...(!item.live && { osq: query(item.name), dur: item.dur || 0 }),
+    },
+    pos,
+    list: item.live ? zapEntries() : [],
+    hasNext: episode && epCtx.i + 1 < epCtx.list.length,
+    skip: opt("skip") || 10,
+    audioLang: item.aLang || opt("audioLang"),
+    stability: stability === "low" ? "latency" : stability,
+    zapPre: item.live && zapAhead(cur),
+    tshift: opt("tshift") !== false,
+    normalize: opt("normalize") || "off",
+    avOffset: Number(opt("avOffset")) || 0,
+    audioDesc: !!opt("audioDesc"),
+    subSize: opt("subSize") || 100,
+    introSkip: opt("introSkip") || 0,
+    autoNext: opt("autoNext") !== false,
+    showNum: opt("showNum"),
+    osKey: ctx.subKey(),
+    osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
+    orient: opt("plOrient") || "auto",
+  };
+  globalThis.__andPlaying = true;
+  globalThis.android?.play(request);
+}
+
+// What it tells
+
+const tell = (message: PlayerStateMsg): void => {
+  try {
+    globalThis.VynAndroid?.playerState?.(JSON.stringify(message));
+  } catch {}
+};
+
+const buttons = (c: CatalogItem) => ({
+  id: c.id,
+  rec: !!ctx.isRec?.(c),
+  fav: ctx.favAll().has(c.id),
+  canRec: !!globalThis.rec && !!ctx.toggleRec && isLive(c) && !ctx.isRadio(c),
+});
+
+const tellButtons = (c: CatalogItem, msg = ""): void => tell({ ...buttons(c), msg });
+
+function refresh(): void {
+  ctx.showInfo();
+  ctx.tools();
+  ctx.markSel();
+  ctx.pushRemote?.();
+}
+
+/** The user changed channels inside the host's player. */
+function onZap(id: ItemId): void {
+  const c = st.byId.get(id);
+  if (!c) return;
+  if (st.cur && st.cur.id !== id && isLive(st.cur)) st.prevCh = st.cur;
+  st.cur = c;
+  const source = ctx.srcOf(c);
+  ctx.tel?.watchStart({ kind: "live", title: name(c), ch: name(c), src: source ? ctx.srcLabel(source) : "" });
+  S.o.lastId = id;
+  S.lastSeen = { id, at: Date.now(), n: name(c) };
+  save();
+  addHist(c);
+  refresh();
+}
+
+function onPos(url: string, pos: number, dur: number): void {
+  if (!opt("rememberPos") || !(pos > 5)) return;
+  const { epCtx } = st;
+  const m = epCtx && { id: epCtx.series.id, n: epCtx.list[epCtx.i]?.name, logo: epCtx.series.logo };
+  setPos(url, pos, dur || getPos(url)?.d || 0, m ?? undefined);
+}
+
+function onEnded(url: string): void {
+  const d = getPos(url)?.d;
+  if (opt("rememberPos") && d) setPos(url, d, d);
+  if (ctx.afterEnd?.()) return;
+  if (st.epCtx?.list[st.epCtx.i + 1] && opt("autoNext")) ctx.nextEpisode();
+  else globalThis.android?.stop();
+}
+
+function onClosed(): void {
+  globalThis.__andPlaying = false;
+  ctx.tel?.watchEnd();
+  ctx.warmSoon(90_000);
+  saveNow();
+  if (st.cur && !isLive(st.cur)) st.cur = null;
+  st.epCtx = null;
+  refresh();
+}
+
+function onEvent(e: PlayerEvent): void {
+  switch (e.t) {
+    case "robust":
+      return robAdd(e.id);
+    case "stat":
+      globalThis.__vynPlState = { kbps: e.kbps ?? 0, at: Date.now() };
+      return;
+    case "perf":
+      if (e.k === "zap" && e.ms > 0) ctx.tel?.ev("zap", { ms: e.ms });
+      cancel(e.k);
+      return add(e.k, e.ms);
+    case "q": {
+      const { t: _, ...sample } = e;
+      return ctx.tel?.qual(sample);
+    }
+    case "ok":
+      return ctx.markDead(e.id, false);
+    case "dead": {
+      const c = st.byId.get(e.id);
+      const source = c && ctx.srcOf(c);
+      if (c) ctx.tel?.ev("dead", { ch: name(c), src: source ? ctx.srcLabel(source) : "" });
+      return ctx.markDead(e.id);
+    }
+    case "cut":
+      if (e.why === "restart") ctx.tel?.restart("relance au direct");
+      else ctx.tel?.cut(e.why ?? "");
+      if (st.cur && isLive(st.cur))
+        ctx.liveCut(st.cur, 1 + (ctx.recCount?.() ?? 0), (msg) => tell({ note: true, msg }));
+      return;
+    case "opt":
+      if (e.k === "normalize") S.o.normalize = String(e.v);
+      else if (e.k === "subSize") S.o.subSize = Number(e.v) || 100;
+      else return;
+      return save();
+    case "pos":
+      return onPos(e.url, e.pos, e.dur);
+    case "zap":
+      return onZap(e.id);
+    case "next":
+      if (st.epCtx?.list[st.epCtx.i + 1]) ctx.nextEpisode();
+      return;
+    case "ended":
+      return onEnded(e.url);
+    case "closed":
+      return onClosed();
+  }
+}
+
+function info(id: ItemId): PlayerInfo | null {
+  const c = st.byId.get(id);
+  if (!c) return null;
+  const now = ctx.nowOf(c);
+  const next = now ? ctx.nextOf(c) : ctx.nextUp(c);
+  return {
+    now: now ? `${timeFr(now.s)} · ${now.t}` : "",
+    next: next ? `${timeFr(next.s)} – ${timeFr(next.e)} · ${next.t}` : "",
+    nt: now?.t ?? "",
+    ns: now?.s ?? 0,
+    ne: now?.e ?? 0,
+    nd: (now?.d ?? "").slice(0, 400),
+    ncat: now?.c ?? "",
+    xt: next?.t ?? "",
+    xs: next ? timeFr(next.s) : "",
+    ...buttons(c),
+  };
+}
+
+function nowTexts(ids: ItemId[]): Record<ItemId, string> {
+  const texts: Record<ItemId, string> = Object.create(null);
+  for (const id of ids) {
+    const c = st.byId.get(id);
+    const now = c && ctx.nowOf(c);
+    if (now) texts[id] = `${timeFr(now.s)} · ${now.t}`;
+  }
+  return texts;
+}
+
+function toggleFav(id: ItemId): void {
+  const c = st.byId.get(id);
+  if (!c) return;
+  const on = !ctx.inList(id, "");
+  ctx.setInList(id, "", on);
+  ctx.afterFav(id);
+  tellButtons(c, on ? "★ Ajouté aux favoris" : "Retiré des favoris");
+}
+
+export function installHostPlayer(): void {
+  if (!globalThis.android) return;
+  globalThis.__andPl = onEvent;
+  globalThis.__andInfo = info;
+  globalThis.__andNow = nowTexts;
+  globalThis.__andFav = toggleFav;
+}
+
+provide({ hostPlays, hostPlay });

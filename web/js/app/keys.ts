@@ -1,0 +1,222 @@
+import { type KeyAction, keyAction } from "../lib/keymap";
+import { opt } from "../store";
+import { closePop, lockShown, popOpen, toast } from "../ui";
+import { $ } from "../util";
+import { ctx } from "./ctx";
+import { gridMode } from "./rows";
+import { isLive, name, st } from "./state";
+
+declare module "./ctx" {
+  interface Core {
+    closeMulti?(): void;
+  }
+}
+
+/** Gamepads and phones repeat a press faster than a channel opens. */
+const SYNTHETIC_ZAP = 700;
+let zapSyn = 0;
+
+const { classList: page } = document.body;
+/** The element with the focus was reached by keys: the space bar presses it, rather than pause the player. */
+let byKeys = false;
+const isTyping = (el: EventTarget | null): boolean =>
+  el instanceof Element && el.matches("input:not([type=range], [type=checkbox]), textarea, select");
+
+// The player's keys
+
+const skip = (): number => opt("skip") || 10;
+
+const seek = (by: number) => () => {
+  ctx.player.seek(ctx.player.time() + by * skip());
+  ctx.flashOsd();
+};
+const seekLive = (by: number) => () => {
+  ctx.player.seekLive(ctx.V.currentTime + by * skip());
+  ctx.flashOsd();
+};
+const faster = (by: number) => () => ctx.setSpeed(Math.max(0.5, Math.min(2, (ctx.V.playbackRate || 1) + by)));
+const banner = (): void => {
+  if (st.cur) ctx.showBanner(st.cur);
+};
+
+const ACTIONS: Record<KeyAction, () => void> = {
+  "vol+": () => ctx.volStep(0.05),
+  "vol-": () => ctx.volStep(-0.05),
+  "zap-": () => ctx.zap(-1),
+  "zap+": () => ctx.zap(1),
+  play: () => ctx.togglePlay(),
+  fs: () => ctx.toggleFs(),
+  mute: () => $("#cm")?.click(),
+  pip: () => ctx.togglePip(),
+  hud() {
+    $("#hud")?.classList.toggle("on");
+    ctx.hud();
+    banner();
+  },
+  reconnect() {
+    ctx.player.reconnect();
+    toast("Reconnexion du flux…");
+  },
+  subs: () => ctx.subMenu($("#ccs") ?? undefined),
+  shot: () => ctx.screenshot?.(),
+  aspect: () => ctx.cycleAspect(),
+  prev: () => st.prevCh && void ctx.play(st.prevCh),
+  osd() {
+    ctx.flashOsd();
+    banner();
+  },
+  next: () => ctx.nextEpisode(),
+  fav() {
+    const c = st.cur;
+    if (!c) return;
+    const on = !ctx.inList(c.id, "");
+    ctx.setInList(c.id, "", on);
+    ctx.afterFav(c.id);
+    toast(on ? `★ « ${name(c)} » ajouté aux favoris` : "Retiré des favoris", "ok");
+  },
+  "seek-": seek(-1),
+  "seek+": seek(1),
+  "seek-3": seek(-3),
+  "seek+3": seek(3),
+  "lseek-": seekLive(-1),
+  "lseek+": seekLive(1),
+  resync: () => ctx.player.resync() && toast("Resynchronisation…", "ok"),
+  "adj-": () => ctx.adj(-100),
+  "adj+": () => ctx.adj(100),
+  "speed+": faster(0.25),
+  "speed-": faster(-0.25),
+};
+
+/** These may do something else too, in the element with the focus. */
+const SHARED = new Set<KeyAction>(["fs", "mute", "pip", "hud", "subs", "shot", "aspect", "osd"]);
+
+/** False when a channel change that no hand asked for comes too soon after the last. */
+function mayZap(action: KeyAction, trusted: boolean): boolean {
+  if (!trusted) {
+    if (Date.now() - zapSyn < SYNTHETIC_ZAP) return false;
+    zapSyn = Date.now();
+  }
+  ctx.log(`Zapping ${action === "zap+" ? "↓" : "↑"} (${trusted ? "clavier" : "manette / télécommande"})`);
+  return true;
+}
+
+/** What a key does for the player; nothing when it has no use here. */
+function playerAction(e: KeyboardEvent): KeyAction | "" | (() => void) {
+  const { item } = ctx.player;
+  const playing = !!item;
+  const inPlayer = playing && (page.contains("pl") || (st.tab !== "home" && !gridMode()));
+  if (/^\d$/.test(e.key) && (st.tab === "live" || inPlayer) && (!item || item.live))
+    return () => ctx.numKey(e.key);
+  if (e.key === "Enter" && ctx.typingNumber()) return ctx.numGo;
+  return keyAction(e.key, {
+    live: !!item?.live,
+    playing,
+    inPlayer,
+    anywhere: !!document.fullscreenElement || !gridMode(),
+    liveSeek: opt("liveSeek"),
+    shift: e.shiftKey,
+    prev: st.prevCh,
+    ep: st.epCtx,
+  });
+}
+
+function onPlayerKey(e: KeyboardEvent): void {
+  const action = playerAction(e);
+  if (!action) return;
+  if (typeof action === "function") {
+    e.preventDefault();
+    action();
+    return;
+  }
+  if (!SHARED.has(action)) e.preventDefault();
+  if ((action === "zap+" || action === "zap-") && !mayZap(action, e.isTrusted)) return;
+  ACTIONS[action]();
+}
+
+// The whole page
+
+function closeTrailer(tr: HTMLElement): void {
+  tr.className = "";
+  tr.replaceChildren();
+  globalThis.appx?.trailerMode?.(false)?.catch(() => {});
+}
+
+/** Closes what is on top, and only that. */
+function closeTop(target: EventTarget | null): void {
+  const trailer = $("#tr");
+  if (popOpen()) closePop();
+  else if (isTyping(target)) (target as HTMLElement).blur();
+  else if ($("dialog[open]")) return;
+  else if (trailer?.className) closeTrailer(trailer);
+  else if (page.contains("mini")) ctx.setMini?.(false);
+  else if (page.contains("mvon")) ctx.closeMulti?.();
+  else if (page.contains("pl")) ctx.closePl();
+  else if (page.contains("det")) page.remove("det");
+  else if (st.edit) $("#bEdit")!.click();
+}
+
+const focusSearch = (): void => {
+  const field = $<HTMLInputElement>("#q")!;
+  field.focus();
+  field.select();
+};
+
+/** With Ctrl: these work while typing too. False leaves the key to the browser. */
+function onCommand(key: string): boolean {
+  if (/^[1-6]$/.test(key)) {
+    const tab = ctx.tabsList()[Number(key) - 1];
+    if (tab) ctx.setTab(tab);
+  } else if (key === "f") focusSearch();
+  else if (key === "," && ctx.openSettings) ctx.openSettings();
+  else if (key === "k" && ctx.openPalette) ctx.openPalette("");
+  else return false;
+  return true;
+}
+
+const GLOBAL: Record<string, () => void> = {
+  "/": focusSearch,
+  G: () => ctx.openGrid?.(),
+  g: () => (st.cur && isLive(st.cur) ? ctx.openGuide(st.cur) : $("#bEpg")?.click()),
+};
+
+function onKeyDown(e: KeyboardEvent): void {
+  if (lockShown()) return;
+  const held = e.ctrlKey || e.altKey || e.metaKey;
+  if (e.ctrlKey && !e.altKey && !e.metaKey && onCommand(e.key.toLowerCase())) e.preventDefault();
+  else if (e.key === "Escape") {
+    // A search field would empty itself.
+    if (isTyping(e.target) && !$("dialog[open]")) e.preventDefault();
+    closeTop(e.target);
+  } else if (!held && !isTyping(e.target) && !$("dialog[open]")) onPageKey(e);
+}
+
+function onPageKey(e: KeyboardEvent): void {
+  if (e.key === " " && byKeys && (e.target as Element).matches("button, input, [role=button]")) return;
+  const act = GLOBAL[e.key === "G" && !e.shiftKey ? "g" : e.key];
+  if (act) {
+    if (e.key === "/") e.preventDefault();
+    act();
+  } else onPlayerKey(e);
+}
+
+/** What the Back key of a device does when nothing on the page has answered it. False leaves it to the device. */
+function onBack(): boolean {
+  const field = $<HTMLInputElement>("#q")!;
+  if (page.contains("gsheet")) ctx.catSheet(false);
+  else if (page.contains("det")) {
+    if ($("#det video, #det iframe") && ctx.haltTrailer) ctx.haltTrailer();
+    else page.remove("det");
+  } else if (st.q) {
+    field.value = "";
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  } else if (ctx.tabOn("home") && st.tab !== "home") ctx.setTab("home");
+  else return false;
+  return true;
+}
+
+export function installKeys(): void {
+  addEventListener("keydown", onKeyDown);
+  addEventListener("pointerdown", () => (byKeys = false), true);
+  addEventListener("keydown", (e) => (byKeys ||= e.key === "Tab" || e.key.startsWith("Arrow")), true);
+  if (globalThis.android) globalThis.__andBackApp = onBack;
+}

@@ -1,0 +1,153 @@
+import { opt, S } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import type { HostEvents } from "../types/host";
+import { lockShown, toast } from "../ui";
+import { hash } from "../util";
+import { ctx } from "./ctx";
+import { isLive, st } from "./state";
+
+/* What reaches the application from outside its page: media keys, the host, phones and other devices. */
+
+const skip = (): number => opt("skip") || 10;
+
+/** Nothing from outside opens or plays anything while a lock covers the page. */
+const unlocked =
+  <A extends unknown[]>(f: (...args: A) => unknown) =>
+  (...args: A): void => {
+    if (!lockShown()) f(...args);
+  };
+
+// Media keys
+
+const seek = (by: number) => () => ctx.player.seek(ctx.player.time() + by * skip());
+
+const MEDIA: Partial<Record<MediaSessionAction, () => void>> = {
+  play: () => ctx.togglePlay(),
+  pause: () => ctx.togglePlay(),
+  stop: () => ctx.stopAll(),
+  nexttrack: () => (st.epCtx ? ctx.nextEpisode() : ctx.zap(1)),
+  previoustrack: () => st.epCtx || ctx.zap(-1),
+  seekforward: seek(1),
+  seekbackward: seek(-1),
+};
+
+function mediaKeys(session: MediaSession): void {
+  for (const [action, act] of Object.entries(MEDIA)) {
+    try {
+      session.setActionHandler(action as MediaSessionAction, unlocked(act));
+    } catch {
+      // This engine doesn't know the key.
+    }
+  }
+  ctx.player.on("meta", () => {
+    const { item } = ctx.player;
+    const { cur } = st;
+    const src = cur?.logo && new URL(ctx.imgSrc(cur.logo), location.href).href;
+    session.metadata = item
+      ? new MediaMetadata({
+          title: item.name,
+          artist: cur?.group || "Vyn TV",
+          artwork: src ? [{ src }] : [],
+        })
+      : null;
+  });
+}
+
+// The PC
+
+/** The network needs a moment after a standby. */
+const NETWORK = 15_000;
+
+function onPower(event: string): void {
+  if (event !== "resume" && event !== "unlock") return;
+  if (ctx.player.item) ctx.player.resume("veille");
+  setTimeout(() => {
+    if (opt("srcRefreshH") && !st.loading && !ctx.isPlaying()) void ctx.refreshSource();
+    void ctx.refreshEPG("auto");
+    void ctx.checkAccounts();
+  }, NETWORK);
+}
+
+function onNotify(tag: string): void {
+  const [, what, id = ""] = /^(play|ep):(.+)$/s.exec(tag) ?? [];
+  const c = st.byId.get(id);
+  if (!c) return;
+  if (what === "play") void ctx.play(c);
+  else ctx.openItem(c);
+}
+
+// Other devices
+
+/** A live stream is offered as a file or as a playlist. */
+const bare = (url: string): string => url.replace(/\.(ts|m3u8)(\?.*)?$/i, "");
+
+function onOpen(o: HostEvents["remote:open"]): void {
+  const { url, live, name = "", from, pos = 0, logo = "" } = o ?? {};
+  if (!url) return;
+  const stream = bare(url);
+  const known = S.ch.find(
+    (c) => c.url === url || (!!live && isLive(c) && !!c.url && bare(ctx.liveUrls(c)[0]) === stream),
+  );
+  // What the catalogue doesn't hold may be anything: players get addresses of the web only.
+  if (!known && !/^https?:\/\//i.test(url)) return;
+  toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok");
+  ctx.setEpCtx(null);
+  const other: CatalogItem = {
+    id: `h${hash(url)}`,
+    url,
+    name,
+    logo,
+    type: live ? "live" : "film",
+    group: live ? "Reçu" : "Série",
+    tvg: "",
+  };
+  void ctx.play(known ?? other, { pos });
+}
+
+// Shortcuts of the launcher
+
+/** Android delivers a shortcut twice. */
+const TWICE = 6000;
+let goAt = 0;
+
+function resume(): void {
+  const last = st.byId.get(opt("lastId") ?? "");
+  const title = ctx.resumeList?.()[0];
+  const seen = title && S.hist.find((h) => h.id === title.id)?.at;
+  if (title && (!last || (seen ?? 0) > (S.lastSeen?.at ?? 0))) {
+    if (title.type === "film") void ctx.play(title);
+    else ctx.openItem(title);
+  } else if (last) void ctx.play(last);
+  else ctx.setTab("home");
+}
+
+const GO: Record<string, () => void> = {
+  fav: () => ctx.setTab("fav"),
+  search: () => ctx.openPalette?.(""),
+  guide: () => ctx.openGrid?.(),
+  resume,
+};
+
+function onGo(what: string): void {
+  if (!Object.hasOwn(GO, what) || Date.now() - goAt < TWICE) return;
+  goAt = Date.now();
+  GO[what]!();
+}
+
+export function installLinks(): void {
+  if (navigator.mediaSession) mediaKeys(navigator.mediaSession);
+  const { appx } = globalThis;
+  if (!appx) return;
+  appx.onPower?.(onPower);
+  appx.onTray?.(unlocked(ctx.runCmd));
+  appx.onNotify?.(unlocked(onNotify));
+  appx.onGo?.(unlocked(onGo));
+  const { remote } = appx;
+  remote?.onCmd?.(unlocked(ctx.runCmd));
+  remote?.onOpen?.(unlocked(onOpen));
+  remote?.onSearch?.(unlocked(({ q }) => q && ctx.openPalette?.(q.slice(0, 80))));
+  if (appx.onGo)
+    remote?.onSub?.(({ name, text }) => {
+      if (text) void ctx.loadSub({ name, text: async () => text });
+    });
+}

@@ -1,0 +1,232 @@
+import { boot, S, whenFull } from "../store";
+import type { CatalogItem, ItemType } from "../types/catalog";
+import { ask, openDlg, toast } from "../ui";
+import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
+import { mount, type WindowedList } from "../vlist";
+import { hiddenKeys, itemKey } from "./catalog";
+import { ctx, provide } from "./ctx";
+import { number } from "./groups";
+import { commit, name, st } from "./state";
+import { keepHidden, keyOf, lostKeys, restore } from "./trash";
+
+declare module "./ctx" {
+  interface Core {
+    /** Opens the dialog with all that is hidden or deleted, to get it back. */
+    openMgr(): void;
+  }
+}
+
+const TYPES: Record<ItemType, string> = { live: "Chaînes", film: "Films", serie: "Séries" };
+
+interface Entry {
+  name: string;
+  about: string;
+  back(): void;
+}
+
+/** One list of the dialog. */
+interface Pane {
+  title: string;
+  size(): number;
+  none: string;
+  button: string;
+  entries(): Entry[];
+  /** Stands above the entries. */
+  head?(entries: Entry[]): Markup | false;
+}
+
+/** The name and type in a category's key. A name may hold bars too. */
+function parts(key: string): { name: string; type: string } {
+  const bar = key.indexOf("|");
+  return { name: key.slice(bar + 1), type: TYPES[key.slice(0, bar) as ItemType] ?? "" };
+}
+
+const hiddenItems = (): CatalogItem[] => {
+  const keys = hiddenKeys();
+  return keys.size ? S.ch.filter((c) => keys.has(itemKey(c))) : [];
+};
+
+function trashEntries(): Entry[] {
+  const sizes = new Map<string, number>();
+  for (const c of st.tr) sizes.set(keyOf(c), (sizes.get(keyOf(c)) ?? 0) + 1);
+  return [...sizes].map(([key, n]) => ({
+    name: parts(key).name,
+    about: `${parts(key).type} – ${number(n)}`,
+    back: () => restore((k) => k === key),
+  }));
+}
+
+const PANES: Record<string, Pane> = {
+  groups: {
+    title: "Catégories masquées",
+    size: () => S.hg.length,
+    none: "Aucune",
+    button: "Afficher",
+    entries: () =>
+      S.hg.map((key) => ({
+        name: parts(key).name,
+        about: parts(key).type,
+        back: () => (S.hg = S.hg.filter((k) => k !== key)),
+      })),
+  },
+  items: {
+    title: "Éléments masqués",
+    size: () => hiddenItems().length,
+    none: "Aucun",
+    button: "Afficher",
+    entries: () =>
+      hiddenItems().map((c) => ({
+        name: name(c),
+        about: `${TYPES[c.type || "live"]} – ${c.group}`,
+        back: () => ctx.setHiddenItems([c], false),
+      })),
+    head(entries) {
+      const lost = lostKeys().length;
+      return html`${
+        lost > 0 &&
+        html`<div class="mrow note"><div><b>${number(lost)} éléments masqués d'une source qui n'est plus dans l'application</b><small>(ancien serveur)</small></div><button type="button" class="btn" data-a="clean">Nettoyer</button></div>`
+      }${entries.length > 1 && html`<button type="button" class="btn all" data-a="show">${ic("eye", 16)}Tout réafficher</button>`}`;
+    },
+  },
+  trash: {
+    title: "Masqués et supprimés",
+    size: () => st.tr.length,
+    none: "Vide",
+    button: "Restaurer",
+    entries: trashEntries,
+  },
+};
+
+/** The pane shown, and its entries as they were drawn. */
+let open = "groups";
+let entries: Entry[] = [];
+let windowed: WindowedList | undefined;
+
+const dialog = (): HTMLDialogElement => $<HTMLDialogElement>("#dMgr")!;
+const body = (): HTMLElement => $(".body", dialog())!;
+
+const rowHtml = (e: Entry, i: number): Markup =>
+  html`<div class="c mrow"><div><b>${e.name}</b><small>${e.about}</small></div><button type="button" class="btn" data-i="${i}">${
+    PANES[open]!.button
+  }</button></div>`;
+
+function paint(top = body().scrollTop): void {
+  draw(
+    $("[role=tablist]", dialog())!,
+    html`${Object.entries(PANES).map(
+      ([id, p]) =>
+        html`<button type="button" role="tab" data-t="${id}" aria-selected="${String(id === open)}" tabindex="${
+          id === open ? 0 : -1
+        }">${p.title} (${number(p.size())})</button>`,
+    )}`,
+  );
+  $<HTMLButtonElement>("[data-a=empty]", dialog())!.disabled = !st.tr.length;
+  $<HTMLButtonElement>("[data-a=all]", dialog())!.disabled = !st.tr.length && !S.hg.length && !S.hidK.length;
+
+  const pane = PANES[open]!;
+  const el = body();
+  entries = pane.entries();
+  draw(
+    el,
+    html`${pane.head?.(entries)}${
+      !entries.length &&
+      html`<div class="empty">${ic(open === "trash" ? "trash" : "eye", 40)}<b>${pane.none}</b></div>`
+    }<div id="vtop" hidden></div><div id="vbot" hidden></div>`,
+  );
+  el.classList.add("virt");
+  const rows = (a: number, b: number) => html`${entries.slice(a, b).map((e, i) => rowHtml(e, a + i))}`;
+  windowed = entries.length
+    ? mount(el, {
+        n: entries.length,
+        grid: false,
+        isSep: () => false,
+        html: rows,
+        probe: rowHtml({ name: "X", about: "X", back() {} }, 0),
+      })
+    : undefined;
+  if (windowed) windowed.scrollTo(top);
+  else insert(el, "beforeend", rows(0, entries.length));
+}
+
+function show(pane: string): void {
+  open = pane;
+  paint(0);
+  $("[aria-selected=true]", dialog())!.focus();
+}
+
+/** After a change: the page behind follows, and the other devices of the account. */
+function changed(): void {
+  commit();
+  ctx.Sync?.soon(2500);
+  paint();
+}
+
+const ACTIONS: Record<string, () => unknown> = {
+  clean() {
+    const lost = new Set(lostKeys());
+    keepHidden(S.hidK.filter((key) => !lost.has(key)));
+    toast(`${number(lost.size)} éléments masqués nettoyés`);
+    paint();
+  },
+  show() {
+    ctx.setHiddenItems(hiddenItems(), false);
+    changed();
+  },
+  all() {
+    restore(() => true);
+    S.hg = [];
+    S.hidK = [];
+    changed();
+  },
+  async empty() {
+    const msg = `Supprimer définitivement ${number(st.tr.length)} éléments ?`;
+    if (!st.tr.length || !(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true })))
+      return;
+    await ctx.clearTrash();
+    changed();
+  },
+};
+
+async function onClick(e: Event): Promise<void> {
+  const button = (e.target as Element).closest<HTMLElement>("button");
+  const { t, i, a } = button?.dataset ?? {};
+  if (t) return show(t);
+  if (!i && !a) return;
+  // The list read at the start would undo it.
+  if (boot.partial) await whenFull();
+  if (a) return void ACTIONS[a]!();
+  entries[Number(i)]!.back();
+  changed();
+  // The keyboard goes on with the entry that took the place.
+  ($(`[data-i="${i}"]`, body()) ?? $$("[data-i]", body()).pop())?.focus({ preventScroll: true });
+}
+
+function onKey(e: KeyboardEvent): void {
+  const step = { ArrowRight: 1, ArrowLeft: -1 }[e.key];
+  if (!step || !(e.target as Element).matches("[role=tab]")) return;
+  const ids = Object.keys(PANES);
+  show(ids[(ids.indexOf(open) + step + ids.length) % ids.length]!);
+}
+
+function openMgr(): void {
+  openDlg(dialog());
+  show(st.tr.length ? "trash" : S.hg.length || !S.hidK.length ? "groups" : "items");
+}
+
+export function installRestore(): void {
+  const el = make<HTMLDialogElement>(html`<dialog id="dMgr" aria-labelledby="mgrT">
+    <header><h2 id="mgrT">Restaurer</h2><button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 18)}</button></header>
+    <div class="seg" role="tablist" aria-labelledby="mgrT"></div>
+    <div class="body" role="tabpanel"></div>
+    <footer><button type="button" class="btn gh" data-a="empty">${ic("trash", 16)}Vider la corbeille</button><button type="button" class="btn" data-a="all">${ic(
+      "refresh",
+      16,
+    )}Tout restaurer</button></footer>
+  </dialog>`);
+  $("#dAsk")!.before(el);
+  el.addEventListener("click", onClick);
+  el.addEventListener("keydown", onKey);
+  body().addEventListener("scroll", () => windowed?.sync(), { passive: true });
+}
+
+provide({ openMgr });

@@ -1,0 +1,286 @@
+import { iconUrl } from "./lib/epglogos";
+import { tidy } from "./lib/epgtidy";
+import { genreOf } from "./lib/genre";
+import { normName } from "./lib/names";
+import { attribute, element, finder, plainText, rawText, type Span, type XmlElement } from "./lib/xmlbytes";
+import type { GuideParseRequest, GuideParseResult, Programme } from "./types/guide";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+const MIB = 1024 * 1024;
+/** Of an element that grows beyond this, only the last part stays: the next one may begin there. */
+const LONGEST = 8_000_000;
+const REMAINDER = 1_000_000;
+
+const CHANNEL = element("channel");
+const PROGRAMME = element("programme");
+const NAME = element("display-name");
+const TITLE = element("title");
+const CATEGORY = element("category");
+const DESC = element("desc");
+const ICON = finder("<icon");
+const SRC = attribute("src");
+const START = attribute("start");
+const STOP = attribute("stop");
+const WHOSE = attribute("channel");
+const ROOT = finder("<tv");
+const ROOT_END = finder("</tv");
+
+/** How many digits stand from `from` on, up to `max`. */
+function digits(bytes: Uint8Array, from: number, to: number, max: number): number {
+  let n = 0;
+  while (n < max && from + n < to && bytes[from + n]! >= 0x30 && bytes[from + n]! <= 0x39) n++;
+  return n;
+}
+
+let lastDay = 0;
+let lastDate = 0;
+
+/** Most times are of the same day as the one before. */
+function midnight(date: number): number {
+  if (date !== lastDate) {
+    lastDay = Date.UTC(Math.floor(date / 10_000), (Math.floor(date / 100) % 100) - 1, date % 100);
+    lastDate = date;
+  }
+  return lastDay;
+}
+
+/** A time as "20240131203000 +0100", in UTC ms; without a zone it is UTC. 0 when it is none. */
+export function timeIn(bytes: Uint8Array, { from, to }: Span): number {
+  let at = from;
+  for (let n = digits(bytes, at, to, 14); n < 14; n = digits(bytes, at, to, 14)) {
+    at += n + 1;
+    if (at >= to) return 0;
+  }
+  const two = (i: number) => bytes[at + i]! * 10 + bytes[at + i + 1]! - 528;
+  const day = midnight(two(0) * 1_000_000 + two(2) * 10_000 + two(4) * 100 + two(6));
+  const time = day + two(8) * HOUR + two(10) * MINUTE + two(12) * 1000;
+  at += 14;
+  while (at < to && bytes[at]! <= 0x20) at++;
+  const sign = bytes[at] === 0x2b ? 1 : bytes[at] === 0x2d ? -1 : 0;
+  if (!sign || digits(bytes, at + 1, to, 4) < 4) return time;
+  return time - sign * (two(1) * HOUR + two(3) * MINUTE);
+}
+
+/** Remembers what a text gave by its bytes, so that one that comes back is not decoded again. */
+function recall<T>(read: (text: string) => T): (bytes: Uint8Array, span: Span) => T {
+  const known = new Map<number, { raw: Uint8Array; value: T }>();
+  return (bytes, span) => {
+    const { from, to } = span;
+    let place = 0;
+    for (let i = from; i < to; i++) place = Math.imul(place ^ bytes[i]!, 0x01000193);
+    const hit = known.get(place);
+    if (hit?.raw.length === to - from) {
+      let i = from;
+      while (i < to && hit.raw[i - from] === bytes[i]) i++;
+      if (i === to) return hit.value;
+    }
+    const value = read(rawText(bytes, span));
+    if (known.size >= 50_000) known.clear();
+    known.set(place, { raw: bytes.slice(from, to), value });
+    return value;
+  };
+}
+
+/** The address of the first icon that has one. */
+function iconIn(bytes: Uint8Array, from: number, to: number): string {
+  const at = ICON(bytes, from, to);
+  const src = at < 0 ? null : SRC(bytes, at, to);
+  return src ? iconUrl(plainText(rawText(bytes, src))) : "";
+}
+
+function description(raw: string): string {
+  const text = plainText(raw).replace(/\s\s+|[^\S ]/g, " ");
+  return text.length > 220 ? `${text.slice(0, 217)}…` : text;
+}
+
+interface Channel {
+  id: string;
+  /** Its programmes are wanted. */
+  kept: boolean;
+  /** Its provider keeps the past, and so does the guide. */
+  archived: boolean;
+  names: string[];
+  list?: Programme[];
+}
+
+export interface GuideReader {
+  /** The next bytes of the document, cut anywhere. */
+  push(bytes: Uint8Array): void;
+  end(): GuideParseResult;
+}
+
+/**
+ * Reads a guide block by block. Guides have hundreds of megabytes, most of them for channels and days that nobody
+ * asked for: the channel is looked at first, then the times, and only what stays becomes text.
+ */
+export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): GuideReader {
+  const { now } = request;
+  const past = now - HOUR - Math.max(0, request.off);
+  const want = new Set(request.want);
+  const wantNames = new Set(request.wnames);
+  const archives = new Set(request.ar);
+  const filtered = want.size > 0;
+
+  const channels = new Map<string, Channel>();
+  /** Those that the document has introduced, in its order. */
+  const introduced = new Set<Channel>();
+  const I: GuideParseResult["I"] = Object.create(null);
+  let total = 0;
+  let kept = 0;
+  let skipped = 0;
+
+  function channelOf(raw: string): Channel {
+    const id = plainText(raw).toLowerCase();
+    let c = channels.get(id);
+    if (!c) {
+      c = { id, kept: !filtered || want.has(id), archived: archives.has(id), names: [] };
+      channels.set(id, c);
+    }
+    return c;
+  }
+  const channelAt = recall(channelOf);
+  const categoryAt = recall((raw) => {
+    const text = plainText(raw);
+    return { text: text.length < 40 ? text : "", genre: genreOf("", text) };
+  });
+
+  function readChannel(bytes: Uint8Array, { at, from, to }: XmlElement): void {
+    const id = /^<channel\s+id="([^"]*)"/.exec(rawText(bytes, { from: at, to: from }))?.[1];
+    const c = channelOf(id ?? "");
+    if (!c.id) return;
+    introduced.add(c);
+    for (let x = NAME(bytes, from, to); x; x = NAME(bytes, x.to, to)) {
+      const name = normName(plainText(rawText(bytes, x)));
+      c.names.push(name);
+      c.kept ||= wantNames.has(name);
+    }
+    const icon = iconIn(bytes, from, to);
+    if (icon) I[c.id] = icon;
+  }
+
+  function readProgramme(bytes: Uint8Array, { at, from, to }: XmlElement): void {
+    total++;
+    const whose = WHOSE(bytes, at, from);
+    const c = whose && channelAt(bytes, whose);
+    if (!c?.id) return;
+    if (introduced.size && !c.kept && !c.archived) {
+      c.list ??= [];
+      skipped++;
+      return;
+    }
+    const start = START(bytes, at, from);
+    const s = start ? timeIn(bytes, start) : 0;
+    if (s <= 0 || s > now + 3 * DAY) return;
+    const stop = STOP(bytes, at, from);
+    const e = stop ? timeIn(bytes, stop) : 0;
+    // One without an end is judged by its start; tidying closes it.
+    const last = Math.max(s, e);
+    if (last < past && !(c.archived && last > now - 5 * DAY)) return;
+
+    const title = TITLE(bytes, from, to);
+    const category = CATEGORY(bytes, from, to);
+    const known = category && categoryAt(bytes, category);
+    const p: Programme = { s, e: e > s ? e : 0, t: title ? plainText(rawText(bytes, title)) : "" };
+    if (known?.genre) p.g = known.genre;
+    if (s < past + 18 * HOUR) {
+      const icon = iconIn(bytes, from, to);
+      if (icon) p.i = icon;
+      const desc = last > past && s < past + 8 * HOUR ? DESC(bytes, from, to) : null;
+      const text = desc && description(rawText(bytes, desc));
+      if (text) p.d = text;
+      if (known?.text) p.c = known.text;
+    }
+    c.list ??= [];
+    c.list.push(p);
+    kept++;
+  }
+
+  const work = new Uint8Array(LONGEST + 4 * MIB);
+  let length = 0;
+  /** How much of it was searched before, in vain. */
+  let carried = 0;
+  let rooted = false;
+
+  /** Gives the place where the last of them ends. */
+  function readChannels(from: number, to: number): number {
+    let done = from;
+    for (let x = CHANNEL(work, from, to); x; x = CHANNEL(work, done, to)) {
+      readChannel(work, x);
+      done = x.to;
+    }
+    return done;
+  }
+
+  function read(): void {
+    rooted ||= ROOT(work, 0, length) >= 0;
+    const programmes: XmlElement[] = [];
+    let done = 0;
+    for (let x = PROGRAMME(work, 0, length); x; x = PROGRAMME(work, done, length)) {
+      readChannels(done, x.at);
+      programmes.push(x);
+      done = x.to;
+    }
+    done = readChannels(done, length);
+    // The channels come first: their names tell which programmes are wanted.
+    for (const x of programmes) readProgramme(work, x);
+    if (length - done > LONGEST) done = length - REMAINDER;
+    work.copyWithin(0, done, length);
+    carried = length -= done;
+  }
+
+  return {
+    push(bytes) {
+      for (let at = 0; at < bytes.length; ) {
+        const piece = bytes.subarray(at, at + work.length - length);
+        work.set(piece, length);
+        length += piece.length;
+        at += piece.length;
+        // Unpacked guides come in small pieces.
+        if (length - carried >= MIB) read();
+      }
+    },
+    end() {
+      read();
+      const E: GuideParseResult["E"] = Object.create(null);
+      const N: GuideParseResult["N"] = Object.create(null);
+      for (const c of channels.values()) if (c.list) E[c.id] = tidy(c.list);
+      for (const c of introduced) for (const n of c.names) if (n && c.list) N[n] ??= c.id;
+      const cut = rooted && ROOT_END(work, 0, length) < 0;
+      return { E, N, I, total, kept, skipped, ...(cut && { cut }) };
+    },
+  };
+}
+
+/** The document's bytes in blocks, unpacked when they are gzip. */
+export async function* chunks(doc: ArrayBuffer | Blob): AsyncGenerator<Uint8Array, void, void> {
+  const size = doc instanceof Blob ? doc.size : doc.byteLength;
+  const piece = async (from: number, to: number) =>
+    doc instanceof Blob
+      ? new Uint8Array(await doc.slice(from, to).arrayBuffer())
+      : new Uint8Array(doc, from, Math.min(to, size) - from);
+
+  const [a, b] = size > 1 ? await piece(0, 2) : [];
+  if (a !== 0x1f || b !== 0x8b || typeof DecompressionStream === "undefined") {
+    for (let at = 0; at < size; at += 4 * MIB) yield piece(at, at + 4 * MIB);
+    return;
+  }
+  let at = 0;
+  // Small pieces: each is unpacked at once, and may grow a thousandfold.
+  const packed = new ReadableStream<Uint8Array<ArrayBuffer>>({
+    async pull(stream) {
+      if (at >= size) return stream.close();
+      stream.enqueue(await piece(at, (at += 65_536)));
+    },
+  });
+  const reader = packed.pipeThrough(new DecompressionStream("gzip")).getReader();
+  for (let x = await reader.read(); !x.done; x = await reader.read()) yield x.value;
+}
+
+/** Reads a whole guide. It fails when a packed guide is damaged. */
+export async function parseGuide(request: GuideParseRequest): Promise<GuideParseResult> {
+  const reader = guideReader(request);
+  for await (const bytes of chunks(request.buf)) reader.push(bytes);
+  return reader.end();
+}

@@ -1,0 +1,286 @@
+import { catchupUrl, timeshiftBase } from "./lib/catchup";
+import type { Player } from "./player";
+import { S } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import type {
+  CatalogSlice,
+  DialogSlice,
+  GuideSlice,
+  LaterSlice,
+  PlaySlice,
+  ShellSlice,
+  SourceSlice,
+} from "./types/ctx";
+import type { Programme } from "./types/guide";
+import { $, draw, html, ic, insert, type Markup, timeFr } from "./util";
+
+/*
+ * The programmes of one channel: a dialog with a tab for each day, and the panel under the player with what is on
+ * and what comes next. Both show shown times; reminders and replays are asked for in guide time.
+ */
+
+type Shell = DialogSlice &
+  ShellSlice &
+  CatalogSlice &
+  SourceSlice &
+  GuideSlice &
+  PlaySlice &
+  LaterSlice & { readonly player?: Player };
+
+let shell: Shell;
+
+const el = (id: string): HTMLElement => $(`#${id}`)!;
+const isOn = (p: Programme, now: number): boolean => p.s <= now && now < p.e;
+
+const drawn = new WeakMap<Element, string>();
+
+/** Redraws only what has changed: focus and scroll position stay otherwise. */
+function update(at: Element, markup: Markup): void {
+  const text = String(markup);
+  if (drawn.get(at) === text) return;
+  drawn.set(at, text);
+  draw(at, markup);
+}
+
+// One programme and what can be done with it
+
+type Act = "replay" | "live" | "remind" | "record" | "rule";
+
+const button = (act: Act, icon: string, title: string, on = false): Markup =>
+  html`<button type="button" data-act="${act}" class="${on && "on"}" title="${title}" aria-label="${title}" ${
+    act === "remind" && html`aria-pressed="${String(on)}"`
+  }>${ic(icon, 17)}</button>`;
+
+/** Reminders and recordings, where this device has them. Every row has the same places, so that they align. */
+function plans(c: CatalogItem, p: Programme, now: number): Markup {
+  const { toggleReminder, hasRem, openPlan, addRule } = shell;
+  const records = !!globalThis.rec && !!openPlan;
+  const places = [
+    toggleReminder &&
+      (p.s > now ? button("remind", "bell", "Me rappeler", hasRem?.(c, p.s - shell.eo())) : null),
+    records && (p.e > now ? button("record", "rec", "Enregistrer") : null),
+    records && addRule && (p.e > now ? button("rule", "layers", "Enregistrer toutes les diffusions") : null),
+  ];
+  return html`${places.map((place) => (place === undefined || place === false ? null : html`<i>${place}</i>`))}`;
+}
+
+function line(p: Programme, i: number, now: number, actions: Markup): Markup {
+  const on = isOn(p, now);
+  return html`<li data-i="${i}" class="${on && "on"} ${p.e <= now && "past"}" ${on && html`aria-current="time"`}>
+    <time>${timeFr(p.s)}–${timeFr(p.e)}</time><span>${p.t}</span>${actions}</li>`;
+}
+
+/** Draws programmes, and how far the one on air has come. */
+function drawList(at: Element, list: Programme[], now: number, actions: (p: Programme) => Markup): void {
+  update(at, html`${list.map((p, i) => line(p, i, now, actions(p)))}`);
+  const on = list.find((p) => isOn(p, now));
+  if (on) $(".on", at)!.style.setProperty("--x", `${Math.round(((now - on.s) / (on.e - on.s)) * 100)}%`);
+}
+
+/** Carries out the pressed button of a row. True when the rows have to be drawn again. */
+function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
+  const pressed = (e.target as Element).closest<HTMLElement>("[data-act]");
+  const p = list[Number(pressed?.closest<HTMLElement>("[data-i]")?.dataset["i"])];
+  if (!pressed || !p) return false;
+  const off = shell.eo();
+  switch (pressed.dataset["act"] as Act) {
+    case "live":
+      dialog().close();
+      if (shell.player?.item?.id === c.id) shell.player.goLive();
+      else void shell.play(c);
+      return false;
+    case "replay":
+      replay(c, p.s - off, p.e - off, p.t);
+      return false;
+    case "remind":
+      shell.toggleReminder?.(c, p.s - off, p.t);
+      return true;
+    case "record":
+      dialog().close();
+      shell.openPlan?.(c, p.s, p.e, p.t);
+      return false;
+    case "rule":
+      shell.addRule?.(c, p.t);
+      return false;
+  }
+}
+
+// Past programmes
+
+/** Goes back in what the player still holds of the channel. False when that doesn't reach the time. */
+function rewind(c: CatalogItem, to: number): boolean {
+  const { player } = shell;
+  const held = player?.item?.id === c.id ? player.liveWindow() : null;
+  const at = held ? held.end - (Date.now() - to) / 1000 : 0;
+  if (!player || !held || at < held.start) return false;
+  dialog().close();
+  player.seekLive(at);
+  return true;
+}
+
+/** Plays a past programme, given in guide time, or says why it can't. */
+export function replay(c: CatalogItem, s: number, e: number, t: string): void {
+  const source = c.arch ? shell.xtOf(c) : undefined;
+  const x = source && shell.xid(c);
+  const archive = source && x ? timeshiftBase(source, x, s, e) : "";
+  const url = archive ? `${archive}.m3u8` : catchupUrl(c.url, c.cu, s, e);
+  if (url) {
+    dialog().close();
+    shell.setEpCtx(null);
+    void shell.play({
+      id: `${c.id}@${s}`,
+      url,
+      alt: archive && `${archive}.ts`,
+      name: `${shell.name(c)} – ${t}`,
+      type: "film",
+      group: c.group,
+      logo: c.logo,
+      tvg: "",
+      replay: true,
+    });
+  } else if (!rewind(c, s + shell.eo()))
+    shell.toast(
+      c.arch
+        ? "Replay indisponible (actualisez votre compte Xtream dans Source)."
+        : "Cette chaîne n'a pas de replay chez votre fournisseur.",
+      "warn",
+    );
+}
+
+// The dialog
+
+const dialog = () => $<HTMLDialogElement>("#dGd")!;
+let channel: CatalogItem;
+/** Midnight of the open day, 0 for the first one to show. */
+let day = 0;
+let rows: Programme[] = [];
+
+const midnight = (t: number): number => new Date(t).setHours(0, 0, 0, 0);
+const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric", month: "short" });
+
+function renderGuide(): void {
+  const now = Date.now();
+  const today = midnight(now);
+  const list = shell.epgOf(channel);
+  const days = [...new Set(list.map((p) => midnight(p.s)))];
+  if (!days.includes(day)) day = days.includes(today) ? today : (days[0] ?? 0);
+  rows = list.filter((p) => midnight(p.s) === day);
+  update(
+    el("gdays"),
+    html`${days.map(
+      (d) =>
+        html`<button type="button" data-d="${d}" aria-pressed="${String(d === day)}">${
+          d === today ? "Aujourd'hui" : DAY.format(d)
+        }</button>`,
+    )}`,
+  );
+  drawList(el("gl2"), rows, now, (p) => {
+    const watch =
+      p.e <= now
+        ? html`<button type="button" class="btn" data-act="replay">${ic("play", 15)}Revoir</button>`
+        : isOn(p, now) && html`<button type="button" class="btn pri" data-act="live">Direct</button>`;
+    return html`<b>${watch}</b>${plans(channel, p, now)}`;
+  });
+  el("gno").hidden = rows.length > 0;
+}
+
+/** From the top of another day, or where today has come to. */
+function scrollToNow(): void {
+  el("gl2").parentElement!.scrollTop = 0;
+  $(".on", el("gl2"))?.scrollIntoView({ block: "center" });
+}
+
+export function openGuide(c: CatalogItem): void {
+  channel = c;
+  day = 0;
+  el("gt").textContent = `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad} j)` : ""}`;
+  renderGuide();
+  shell.openDlg(dialog());
+  scrollToNow();
+}
+
+// The panel under the player
+
+let shown: CatalogItem | null = null;
+let coming: Programme[] = [];
+
+/** The channel being watched. A phone whose player has closed keeps showing the last one. */
+function subject(): CatalogItem | null {
+  const c = shell.cur ?? (globalThis.android && S.o.lastId ? shell.byId.get(S.o.lastId) : null);
+  return c && shell.isLive(c) && !c.replay ? c : null;
+}
+
+/** What the panel says above its programmes. */
+function heading(c: CatalogItem | null, on: Programme | null): Markup {
+  if (!c)
+    return html`${
+      globalThis.android &&
+      S.ch.length > 0 &&
+      html`<h2>Choisissez une chaîne</h2><p>Elle s'ouvre en plein écran ; son programme s'affiche ici ensuite.</p>`
+    }`;
+  const gap = coming.length > 0 && "Pas de programme en ce moment (trou dans le guide)";
+  return html`<h2>${shell.name(c)}</h2><p>${on ? `En ce moment : ${on.t}` : gap || shell.catLabel(c.group)}</p>`;
+}
+
+export function showInfo(): void {
+  const c = subject();
+  const now = Date.now();
+  const on = c && shell.nowOf(c);
+  const list = c ? shell.epgOf(c) : [];
+  shown = c;
+  coming = list.filter((p) => p.e > now).slice(0, 14);
+  update(el("info"), heading(c, on));
+  drawList(el("epg"), coming, now, (p) => plans(c!, p, now));
+  el("epgT").hidden = !coming.length;
+  el("epgNo").hidden = !c || coming.length > 0 || !!c.tvg || !!shell.epgKey(c);
+
+  const caption = $("#otp");
+  const next = coming.find((p) => p.s > now);
+  if (caption)
+    caption.textContent =
+      c && [on?.t ?? shell.catLabel(c.group), next && `À suivre : ${next.t}`].filter(Boolean).join("  ·  ");
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dGd" aria-labelledby="gt">
+      <header>
+        <h2 id="gt"></h2>
+        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
+      </header>
+      <div id="gdays" role="group" aria-label="Jours"></div>
+      <div class="body">
+        <ul id="gl2" class="prog"></ul>
+        <div id="gno" class="empty">${ic("cal")}<span>Aucun programme : chargez le guide (bouton Guide).</span></div>
+      </div>
+    </dialog>`,
+  );
+  insert(
+    $("#under")!,
+    "beforeend",
+    html`<section id="chInfo">
+      <div id="info"></div>
+      <h3 id="epgT">Programmes à venir</h3>
+      <ul id="epg" class="prog"></ul>
+      <p id="epgNo" class="note">Pas de programme pour cette chaîne.</p>
+    </section>`,
+  );
+  el("gdays").addEventListener("click", (e) => {
+    const tab = (e.target as Element).closest<HTMLElement>("[data-d]");
+    if (!tab) return;
+    day = Number(tab.dataset["d"]);
+    renderGuide();
+    scrollToNow();
+  });
+  el("gl2").addEventListener("click", (e) => act(e, channel, rows) && renderGuide());
+  el("epg").addEventListener("click", (e) => shown && act(e, shown, coming) && showInfo());
+  // Programmes end while nothing else happens.
+  setInterval(() => {
+    if (document.hidden) return;
+    showInfo();
+    if (dialog().open) renderGuide();
+  }, 30_000);
+}

@@ -1,0 +1,506 @@
+import { daysLeft } from "./lib/account";
+import { isPlaylist } from "./lib/m3u";
+import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
+import { normMac } from "./lib/stalker";
+import { boot, newSrcId, opt, S, save, whenFull } from "./store";
+import type { Source, SourceKind } from "./types/catalog";
+import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
+import type { PhoneSource } from "./types/host";
+import { $, $$, draw, dtFr, html, ic, insert, type Markup } from "./util";
+
+declare module "./store/options" {
+  interface ExtraOptions {
+    /** Google sign-in client that the user brought, for this PC. */
+    gClient?: string;
+    gSecret?: string;
+  }
+}
+
+/* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
+
+type Shell = DialogSlice & SourceSlice & GuideSlice & LaterSlice;
+type Pane = SourceKind | "phone";
+type Fields = Pick<Source, "h" | "u" | "p" | "url">;
+
+let shell: Shell;
+/** The source in the form; none while it holds a new one. */
+let editing: Source | undefined;
+/** The source being loaded from the form, and the end of that load. */
+let pending: Source | undefined;
+let settled: Promise<unknown> = Promise.resolve();
+
+const KINDS: Record<SourceKind, string> = { xt: "Xtream", m3u: "M3U", stk: "Portail MAG" };
+
+const el = (id: string) => $(`#${id}`)!;
+const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
+const typed = (id: string): string => field(id).value.trim();
+const dialog = () => $<HTMLDialogElement>("#dSrc")!;
+const count = (n: number): string => n.toLocaleString("fr-BE");
+const s = (n: number): string => (n > 1 ? "s" : "");
+
+// The form
+
+function show(pane: Pane): void {
+  for (const b of $$("[data-p]", el("srcSeg"))) b.ariaPressed = String(b.dataset["p"] === pane);
+  for (const p of $$("[data-pane]", dialog())) p.hidden = p.dataset["pane"] !== pane;
+  // The name belongs to every kind: it stands before the button of the one that is shown.
+  const name = el("sn").closest("label")!;
+  name.hidden = pane === "phone";
+  $(`[data-pane="${pane}"] [type=submit]`, dialog())?.before(name);
+  if (pane === "phone") void startPhone();
+  else void globalThis.appx?.phoneStop?.();
+}
+
+function showPassword(on: boolean): void {
+  field("xp").type = on ? "text" : "password";
+  el("xpEye").ariaPressed = String(on);
+}
+
+/** Fills the form with a source to change, or empties it for a new one. */
+function srcForm(source?: Source): void {
+  editing = source;
+  const { kind, h, u, p, url, name } = source ?? {};
+  const values = {
+    xh: h,
+    xu: u,
+    xp: kind === "xt" && p,
+    m3u: kind === "m3u" && url,
+    kh: kind === "stk" && url,
+    km: kind === "stk" && p,
+    sn: name,
+  };
+  for (const [id, value] of Object.entries(values)) field(id).value = value || "";
+  showPassword(false);
+  show(kind ?? "xt");
+  el("srcFT").textContent = source ? `Modifier « ${shell.srcLabel(source)} »` : "Ajouter une source";
+  el("srcCancel").hidden = !source;
+  el("srcSeg").hidden = !!source;
+  say("");
+}
+
+function say(text: string, mood: "" | "busy" | "ok" | "err" = ""): void {
+  el("msg").textContent = text;
+  el("msg").className = mood;
+  if (text) el("msg").scrollIntoView({ block: "nearest" });
+}
+
+/** An error that keeps the form from being sent. */
+function refuse(text: string, id: string): void {
+  say(text, "err");
+  field(id).focus();
+}
+
+function sendXtream(): void {
+  const server = readServer(field("xh").value);
+  const u = typed("xu") || server.u;
+  const p = typed("xp") || server.p;
+  if (!server.h || !u)
+    refuse(
+      "Renseignez l'adresse du serveur (ex. http://exemple.com:8080) et l'identifiant.",
+      server.h ? "xu" : "xh",
+    );
+  else if (!p) refuse("Renseignez le mot de passe.", "xp");
+  else void submitSrc("xt", { h: server.h, u, p }, shell.loadXtream);
+}
+
+function sendPlaylist(): void {
+  const text = typed("m3u");
+  const url = httpLink(text, "domain");
+  const account = parseXtreamLink(url);
+  if (isPlaylist(text)) void importText(text);
+  else if (editing && !editing.url && !text) rename(editing);
+  else if (!url) refuse("Collez un lien commençant par http:// ou https://", "m3u");
+  // A list that came in as one keeps the ids of its items, and so its favourites.
+  else if (account && url !== editing?.url) void submitSrc("xt", account, shell.loadXtream);
+  else void submitSrc("m3u", { url }, shell.loadM3U);
+}
+
+function sendPortal(): void {
+  const url = httpLink(typed("kh"), "none");
+  const p = normMac(field("km").value);
+  if (!url) refuse("Collez l'adresse du portail (avec http://).", "kh");
+  else if (!p) refuse("Adresse MAC invalide : format 00:1A:79:XX:XX:XX", "km");
+  else if (globalThis.appx?.stkReq) void submitSrc("stk", { url, p }, shell.loadStalker);
+  else say("Les portails MAG fonctionnent dans l'application (Windows, téléphone, TV).", "err");
+}
+
+/** An imported list has no link to load again: only its name can change. */
+function rename(source: Source): void {
+  source.name = typed("sn");
+  save();
+  renderSrcs();
+  srcForm();
+}
+
+// Adding and changing
+
+function newSource(kind: SourceKind, fields: Fields): Source {
+  const free = S.srcs.some((source) => source.id === "a") ? newSrcId() : "a";
+  const id = removedTwin(S.srcGone, S.srcs, { kind, ...fields })?.id ?? free;
+  return { id, kind, name: "", at: 0, on: true };
+}
+
+/** Loads what the form holds. A new source that can't be loaded leaves nothing behind. */
+async function submitSrc(
+  kind: SourceKind,
+  fields: Fields,
+  load: (source: Source) => Promise<unknown>,
+): Promise<boolean> {
+  if (pending) return false;
+  const known = editing;
+  const source = known ?? newSource(kind, fields);
+  if (source.kind !== kind)
+    Object.assign(source, { h: undefined, u: undefined, p: undefined, url: undefined });
+  Object.assign(source, fields, { kind, name: typed("sn") });
+  if (!known) S.srcs.push(source);
+  setPending(source);
+  renderSrcs();
+  say("Connexion…", "busy");
+  try {
+    const done = load(source);
+    settled = done.catch(() => {});
+    await done;
+  } catch (e) {
+    if (!known) S.srcs = S.srcs.filter((other) => other !== source);
+    setPending(undefined);
+    renderSrcs();
+    shell.fail(el("msg"), e);
+    say(el("msg").textContent ?? "", "err");
+    tell("err");
+    return false;
+  }
+  setPending(undefined);
+  srcForm();
+  const items = renderSrcs().get(source.id) ?? { live: 0, film: 0, serie: 0 };
+  // Deleted while it was being loaded.
+  if (!S.srcs.includes(source)) return false;
+  // Only now: the next try after a mistyped password must find the same id.
+  if (!known) S.srcGone = S.srcGone?.filter((gone) => gone.id !== source.id);
+  save();
+  say(`Source chargée : ${count(items.live + items.film + items.serie)} éléments.`, "ok");
+  tell("ok");
+  void shell.refreshEPG("force");
+  shell.applyRules?.();
+  if (shell.runWizard && !opt("wizardDone")) {
+    dialog().close();
+    shell.runWizard();
+  }
+  return true;
+}
+
+function setPending(source: Source | undefined): void {
+  pending = source;
+  for (const b of $$<HTMLButtonElement>("button, input[type=file]", el("srcForm"))) b.disabled = !!source;
+}
+
+/** Repeats the message where it is seen when the dialog was closed during the load. */
+function tell(kind: "ok" | "err"): void {
+  if (!dialog().open) shell.toast(el("msg").textContent ?? "", kind, { ms: 8000 });
+}
+
+/** Adds a playlist from a file: picked in the dialog, or dropped on the window. */
+export async function importFile(file: File): Promise<void> {
+  if (!isPlaylist(await file.slice(0, 16_000).text())) {
+    shell.toast("Ce fichier n'est pas une liste M3U", "err");
+    return;
+  }
+  await importText(file, file.name.replace(/\.[^.]*$/, ""));
+}
+
+async function importText(text: string | Blob, name = ""): Promise<void> {
+  await settled;
+  if (!dialog().open) openSrc();
+  // A list can take the place of a list only.
+  if (editing && editing.kind !== "m3u") srcForm();
+  show("m3u");
+  field("sn").value = typed("sn") || name;
+  await submitSrc("m3u", { url: "" }, async (source) =>
+    shell.importList(source, await shell.parseInWorker(text)),
+  );
+}
+
+// The list
+
+const STEPS = ["Abonnement", "Chargement", "C'est parti"];
+
+function welcome(): Markup {
+  const cloud = shell.Cloud;
+  return html`<ol class="steps">${STEPS.map(
+    (step, i) =>
+      html`<li ${i === Number(!!pending) && html`aria-current="step"`}><i>${i + 1}</i><span>${step}</span></li>`,
+  )}</ol>
+  <p>Entrez ci-dessous les informations reçues de votre fournisseur (compte Xtream, lien M3U ou portail MAG). Vyn TV ne fournit aucune chaîne : il lit votre abonnement.</p>
+  ${
+    cloud?.configured() &&
+    !cloud.user() &&
+    html`<p class="cloud"><span>Déjà configuré sur un autre appareil ?</span><button type="button" id="welG" class="btn">Tout récupérer avec Google</button></p>`
+  }`;
+}
+
+/** The subscription in one line, as its provider told it last. */
+function subscription({ info }: Source): string {
+  if (!info) return "";
+  const left = daysLeft(info.exp, Date.now());
+  const until = new Date(info.exp).toLocaleDateString("fr-BE");
+  return [
+    !info.status || info.status === "Active" ? "Actif" : info.status,
+    info.exp && (left > 0 ? `expire dans ${left} j (${until})` : "expiré"),
+    info.maxc && `${info.maxc} connexion${s(info.maxc)}`,
+    info.trial && "essai",
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+function state({ at, ms = 0, err, warn }: Source): Markup {
+  const slow = ms > 60_000 && ` · serveur lent (${Math.round(ms / 1000)} s)`;
+  return html`${at > 0 && html`<p>Actualisé ${dtFr(at)}${slow}</p>`}${
+    err && err.at > at
+      ? html`<p class="bad">⚠ Injoignable depuis ${dtFr(err.at)} : ${err.msg}</p>`
+      : warn && html`<p class="warn">⚠ ${warn.msg} le ${dtFr(warn.at)} (liste précédente gardée)</p>`
+  }`;
+}
+
+function line(source: Source, n = { live: 0, film: 0, serie: 0 }): Markup {
+  const label = shell.srcLabel(source);
+  const button = (act: string, icon: string, title: string) =>
+    html`<button type="button" data-act="${act}" title="${title}" aria-label="${title} ${label}">${ic(icon, 17)}</button>`;
+  return html`<li data-id="${source.id}" class="${source.on === false && "off"}">
+    <input type="checkbox" role="switch" title="Activer / désactiver" aria-label="Activer ${label}" ${source.on !== false && html`checked`}>
+    <h4><b>${label}</b><span>${KINDS[source.kind] ?? KINDS.m3u}</span></h4>
+    <nav>
+      ${canReload(source) && button("refresh", "refresh", "Actualiser")}
+      ${button("edit", "edit", "Modifier")}
+      ${button("delete", "trash", "Supprimer")}
+    </nav>
+    <div>
+      ${!boot.partial && html`<p>${count(n.live)} chaînes · ${count(n.film)} films · ${count(n.serie)} séries</p>`}
+      ${source.info && html`<p>${subscription(source)}</p>`}
+      ${state(source)}
+    </div>
+  </li>`;
+}
+
+/** Draws the list. Answers with what it counted, for a catalogue is long. */
+export function renderSrcs(): ReturnType<SourceSlice["srcCounts"]> {
+  // A first source that is still being tried is not one yet.
+  const sources = S.srcs.filter((source) => source !== pending || source.at > 0);
+  const list = el("srcList");
+  const focus = document.activeElement?.closest<HTMLElement>("#srcList [data-act]");
+  const id = focus?.closest<HTMLElement>("[data-id]")?.dataset["id"];
+  el("srcT").textContent = sources.length ? "Sources" : "Bienvenue sur Vyn TV";
+  dialog().classList.toggle("first", !sources.length);
+  const counts = shell.srcCounts();
+  draw(list, sources.length ? html`<ul>${sources.map((x) => line(x, counts.get(x.id)))}</ul>` : welcome());
+  if (id) $(`[data-id="${CSS.escape(id)}"] [data-act="${focus!.dataset["act"]}"]`, list)?.focus();
+  return counts;
+}
+
+async function remove(source: Source): Promise<void> {
+  const label = shell.srcLabel(source);
+  const sure = await shell.ask({
+    title: "Supprimer la source",
+    msg: `Retirer « ${label} » et toutes ses chaînes, films et séries de l'application ?`,
+    ok: "Supprimer",
+    danger: true,
+  });
+  if (!sure) return;
+  await shell.removeSource(source);
+  renderSrcs();
+  srcForm();
+}
+
+async function onListClick(e: Event): Promise<void> {
+  const button = (e.target as Element).closest<HTMLButtonElement>("button");
+  if (button?.id === "welG") {
+    await shell.Cloud?.login().catch(() => false);
+    setTimeout(renderSrcs, 1500);
+    return;
+  }
+  const id = button?.closest<HTMLElement>("[data-id]")?.dataset["id"];
+  const source = S.srcs.find((x) => x.id === id);
+  if (!button || !source) return;
+  const act = button.dataset["act"];
+  if (act === "delete") await remove(source);
+  else if (act === "refresh") {
+    button.disabled = true;
+    await shell.refreshSource(true, source);
+    renderSrcs();
+  } else if (!pending) {
+    srcForm(source);
+    el("srcForm").scrollIntoView({ block: "nearest" });
+    field("sn").focus();
+  }
+}
+
+function onSwitch(e: Event): void {
+  const box = e.target as HTMLInputElement;
+  const row = box.closest<HTMLElement>("[data-id]");
+  const source = S.srcs.find((x) => x.id === row?.dataset["id"]);
+  if (!row || !source) return;
+  source.on = box.checked;
+  save();
+  row.classList.toggle("off", !source.on);
+  void shell.srcToggled(source);
+}
+
+/** Opens the dialog with an empty form. A load under way stays in it. */
+export function openSrc(): void {
+  if (!pending) srcForm();
+  renderSrcs();
+  shell.openDlg(dialog());
+  // On a phone a field with the focus brings up the keyboard.
+  const first = !S.srcs.length && matchMedia("(hover: hover)").matches;
+  (first ? field("xh") : el("srcT")).focus();
+  if (boot.partial) void whenFull().then(renderSrcs);
+}
+
+// From a phone
+
+async function startPhone(): Promise<void> {
+  const box = el("phoneQr");
+  draw(box, html`<i class="spin"></i>`);
+  let urls: string[] = [];
+  let error = "";
+  try {
+    const answer = await globalThis.appx!.phoneStart!();
+    urls = (answer.ok && answer.urls) || [];
+    error = answer.error ?? "";
+  } catch (e) {
+    error = e instanceof Error ? e.message : "";
+  }
+  if (!urls.length) {
+    draw(box, html`<p>Impossible de préparer la page : ${error || "aucun réseau local"}</p>`);
+    return;
+  }
+  const { encode } = await import("uqr");
+  draw(
+    box,
+    html`${urls.slice(0, 2).map((url) => {
+      const { data, size } = encode(url, { border: 2 });
+      const dots = data.flatMap((row, y) => row.map((on, x) => (on ? `M${x} ${y}h1v1h-1z` : "")));
+      return html`<figure>
+        <svg viewBox="0 0 ${size} ${size}" shape-rendering="crispEdges" role="img" aria-label="QR code"><path d="${dots.join("")}"/></svg>
+        <figcaption><b>Scannez avec votre téléphone</b><span>Même Wi-Fi que ce PC · saisissez l'abonnement sur le téléphone, il arrive ici</span><code>${url}</code></figcaption>
+      </figure>`;
+    })}`,
+  );
+}
+
+async function onPhone(message: PhoneSource): Promise<void> {
+  if (message.kind === "gclient") {
+    Object.assign(S.o, { gClient: message.id, gSecret: message.secret });
+    save();
+    shell.toast("Identifiant Google reçu du téléphone", "ok");
+    return;
+  }
+  if (message.kind === "text") return;
+  await settled;
+  if (!dialog().open) openSrc();
+  srcForm();
+  field("sn").value = message.name ?? "";
+  shell.toast("Source reçue du téléphone : connexion…", "ok");
+  if (message.kind === "xt") {
+    show("xt");
+    field("xh").value = message.h;
+    field("xu").value = message.u;
+    field("xp").value = message.p;
+    sendXtream();
+  } else {
+    show("m3u");
+    field("m3u").value = message.url;
+    sendPlaylist();
+  }
+}
+
+// The page
+
+const text = (id: string, label: string, ph: string, mode = "text") =>
+  html`<label><span>${label}</span><input id="${id}" class="field" type="text" inputmode="${mode}" placeholder="${ph}" autocomplete="off" autocapitalize="off" spellcheck="false"></label>`;
+
+const page = (phone: boolean): Markup => html`<dialog id="dSrc" aria-labelledby="srcT">
+  <header>
+    <h2 id="srcT" tabindex="-1">Sources</h2>
+    <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
+  </header>
+  <div class="body">
+    <div id="srcList"></div>
+    <section id="srcForm" aria-labelledby="srcFT">
+      <h3><span id="srcFT"></span><button type="button" id="srcCancel" class="btn gh">Annuler</button></h3>
+      <div id="srcSeg" role="group" aria-label="Type de source">
+        <button type="button" data-p="xt">Xtream</button>
+        <button type="button" data-p="m3u">Liste M3U</button>
+        <button type="button" data-p="stk">Portail MAG</button>
+        <button type="button" data-p="phone" id="srcPhoneB" ${!phone && html`hidden`}>Téléphone</button>
+      </div>
+      <form data-pane="xt" novalidate>
+        ${text("xh", "Adresse du serveur", "http://exemple.com:8080", "url")}
+        ${text("xu", "Identifiant", "")}
+        <label><span>Mot de passe</span><span class="pw"><input id="xp" class="field" type="password" autocomplete="off"><button type="button" id="xpEye" title="Afficher le mot de passe" aria-label="Afficher le mot de passe" aria-pressed="false">${ic("eye", 18)}</button></span></label>
+        <button type="submit" id="goX" class="btn pri">Se connecter</button>
+      </form>
+      <form data-pane="m3u" novalidate>
+        <label><span>Lien de la liste</span><textarea id="m3u" class="field" rows="2" placeholder="http://…" inputmode="url" autocomplete="off" autocapitalize="off" spellcheck="false"></textarea></label>
+        <label class="file"><input type="file" id="fM3u" class="sr" accept=".m3u,.m3u8,.txt"><span class="btn">${ic("folder", 17)}Choisir un fichier</span><span>ou déposez-le ici, ou collez son contenu</span></label>
+        <button type="submit" id="goM3u" class="btn pri">Charger la liste</button>
+      </form>
+      <form data-pane="stk" novalidate>
+        ${text("kh", "Adresse du portail", "http://exemple.com:8080/c/", "url")}
+        ${text("km", "Adresse MAC", "00:1A:79:XX:XX:XX")}
+        <button type="submit" id="goK" class="btn pri">Se connecter</button>
+      </form>
+      <div data-pane="phone" id="phoneQr"></div>
+      ${text("sn", "Nom (facultatif)", "ex. Salon")}
+      <p id="msg" role="status"></p>
+    </section>
+  </div>
+</dialog>`;
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  insert($("#dAsk")!, "beforebegin", page(!!globalThis.appx?.phoneStart && !globalThis.android));
+  const send = { xt: sendXtream, m3u: sendPlaylist, stk: sendPortal };
+  for (const form of $$<HTMLFormElement>("form", dialog()))
+    form.addEventListener("submit", (e) => {
+      e.preventDefault();
+      if (!pending) send[form.dataset["pane"] as SourceKind]();
+    });
+  el("srcSeg").addEventListener("click", (e) => {
+    const kind = (e.target as HTMLElement).closest<HTMLElement>("[data-p]")?.dataset["p"];
+    if (!kind) return;
+    show(kind as Pane);
+    say("");
+  });
+  el("srcList").addEventListener("click", onListClick);
+  el("srcList").addEventListener("change", onSwitch);
+  el("srcCancel").addEventListener("click", () => srcForm());
+  el("xpEye").addEventListener("click", () => showPassword(field("xp").type === "password"));
+  const link = field("m3u");
+  link.addEventListener("keydown", (e) => {
+    if (e.key !== "Enter" || e.isComposing) return;
+    e.preventDefault();
+    link.form!.requestSubmit();
+  });
+  // A whole playlist would keep a text field busy for seconds.
+  link.addEventListener("paste", (e) => {
+    const pasted = e.clipboardData?.getData("text/plain") ?? "";
+    if (!isPlaylist(pasted)) return;
+    e.preventDefault();
+    void importText(pasted);
+  });
+  const file = field("fM3u");
+  file.addEventListener("change", () => {
+    const chosen = file.files?.[0];
+    if (chosen) void importFile(chosen);
+    file.value = "";
+  });
+  dialog().addEventListener("close", () => {
+    // A load goes on, with its form.
+    if (!dialog().open && !pending) show("xt");
+  });
+  addEventListener("vyn:loadstep", (e) => {
+    const { id, txt } = (e as CustomEvent<{ id: string; txt: string }>).detail;
+    if (pending?.id === id) say(`Chargement : ${txt}`, "busy");
+  });
+  globalThis.appx?.onPhoneSrc?.((message) => void onPhone(message));
+}

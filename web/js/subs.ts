@@ -1,0 +1,466 @@
+import { download, query, search } from "./lib/opensubs";
+import { parseSubs, TEXT_SUB } from "./lib/subs";
+import type { Player } from "./player";
+import { decPw, getTrk, opt, setTrk } from "./store";
+import type { DialogSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
+import type { Cue, ProbeTrack } from "./types/playback";
+import { $ } from "./util";
+
+/*
+ * Subtitles of the page's player: tracks inside a film, files, those of the stream itself, and the online search.
+ * The first two are drawn here, over the picture; the web view draws those of the stream.
+ */
+
+type Shell = DialogSlice & Pick<ShellSlice, "V"> & Pick<PlaySlice, "connFree"> & { readonly player: Player };
+
+type Choice =
+  | { kind: "emb"; i: number; lang: string }
+  | { kind: "file" }
+  | { kind: "hls" | "tt"; i: number };
+
+type Track = ProbeTrack & { i: number };
+
+let shell: Shell;
+let cues: Cue[] = [];
+/** The cue last looked at. */
+let at = -1;
+/** Seconds; positive when the subtitles come later. */
+let offset = 0;
+let active: Choice | null = null;
+/** The user wants none, until another title plays. */
+let refused = false;
+let embedded: Track[] | null = null;
+let probed = "";
+let probing: { url: string; answer: Promise<Track[]> } | null = null;
+
+// Names
+
+const LANGS = new Map(
+  Object.entries({
+    fr: "Français",
+    en: "Anglais",
+    nl: "Néerlandais",
+    de: "Allemand",
+    es: "Espagnol",
+    it: "Italien",
+    pt: "Portugais",
+    ar: "Arabe",
+    tr: "Turc",
+  }),
+);
+const SHORT = new Map(
+  Object.entries({
+    fre: "fr",
+    fra: "fr",
+    eng: "en",
+    nld: "nl",
+    dut: "nl",
+    ger: "de",
+    deu: "de",
+    spa: "es",
+    ita: "it",
+    por: "pt",
+    ara: "ar",
+    tur: "tr",
+  }),
+);
+
+const norm = (lang = ""): string => SHORT.get(lang.toLowerCase()) ?? lang.slice(0, 2).toLowerCase();
+
+const nameOf = (t: Track): string =>
+  (LANGS.get(norm(t.lang)) ?? (t.lang.toUpperCase() || `Piste ${t.i + 1}`)) +
+  (t.title ? ` – ${t.title}` : "") +
+  (t.forced ? " (forcés)" : "");
+
+// The look
+
+let sheet: CSSStyleSheet | undefined;
+
+/** Brings the subtitles in line with the options, those that the web view draws too. */
+export function style(): void {
+  const size = opt("subSize") || 100;
+  const color = opt("subColor") || "#ffffff";
+  const back = { none: "transparent", solid: "#000" }[opt("subBg")] ?? "rgba(0, 0, 0, 0.62)";
+  const el = $("#subs");
+  el?.style.setProperty("--sub-size", String(size / 100));
+  el?.style.setProperty("--sub-color", color);
+  el?.style.setProperty("--sub-bg", back);
+  el?.classList.toggle("top", opt("subPos") === "top");
+  if (!sheet) {
+    sheet = new CSSStyleSheet();
+    sheet.insertRule("video::cue {}");
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+  }
+  const cue = (sheet.cssRules[0] as CSSStyleRule).style;
+  cue.setProperty("color", color);
+  cue.setProperty("background-color", back);
+  cue.setProperty("font-size", `${Math.round((22 * size) / 100)}px`);
+}
+
+/** One line with its italic, bold and underlined parts; any other sign is text. */
+function lineOf(text: string): HTMLElement {
+  const line = document.createElement("span");
+  let open: HTMLElement = line;
+  for (const part of text.split(/(<\/?[ibu]>)/i)) {
+    const [, end, tag] = /^<(\/?)([ibu])>$/i.exec(part) ?? [];
+    if (!tag) open.append(part);
+    else if (!end) open = open.appendChild(document.createElement(tag));
+    else if (open !== line) open = open.parentElement!;
+  }
+  return line;
+}
+
+let shown = "";
+
+function show(text: string): void {
+  if (text === shown) return;
+  shown = text;
+  const el = $("#subs");
+  if (!el) return;
+  el.hidden = !text;
+  el.replaceChildren(...(text ? text.split("\n").map(lineOf) : []));
+}
+
+/** The last cue that starts at or before `t`; -1 when none does. */
+function find(t: number): number {
+  let low = -1;
+  for (let high = cues.length - 1; low < high; ) {
+    const mid = (low + high + 1) >> 1;
+    if (cues[mid]!.s <= t) low = mid;
+    else high = mid - 1;
+  }
+  return low;
+}
+
+/** Draws what is said at this time of a film or episode. */
+export function tick(time: number): void {
+  if (!cues.length) return;
+  const t = time - offset;
+  const cue = cues[at];
+  const following = cues[at + 1];
+  if (!cue || t < cue.s - 0.05 || (following && t >= following.s)) at = find(t);
+  const now = cues[at];
+  show(now && t >= now.s && t < now.e ? now.t : "");
+}
+
+// What is chosen
+
+const textTracks = (): TextTrack[] =>
+  [...shell.V.textTracks].filter((t) => t.kind === "subtitles" || t.kind === "captions");
+
+function mark(): void {
+  const button = $("#ccs");
+  button?.classList.toggle("on", !!active);
+  button?.setAttribute("aria-pressed", String(!!active));
+}
+
+function hideTracks(): void {
+  for (const track of textTracks()) if (track.mode === "showing") track.mode = "disabled";
+}
+
+function noHls(): void {
+  const { hls } = shell.player;
+  if (hls && hls.subtitleTrack >= 0) hls.subtitleTrack = -1;
+}
+
+function remember(lang: string): void {
+  const key = shell.player.item?.key;
+  if (key && opt("rememberTracks")) setTrk(key, { s: lang });
+}
+
+function drop(): void {
+  cues = [];
+  at = -1;
+  active = null;
+  show("");
+  mark();
+}
+
+/** No subtitles: the user's own wish, or before another kind takes over. */
+function off(wish = true): void {
+  drop();
+  for (const track of textTracks()) track.mode = "disabled";
+  noHls();
+  refused = wish;
+  if (wish) remember("");
+}
+
+/** For another title, or none. */
+export function reset(): void {
+  drop();
+  if (shell) for (const track of textTracks()) track.mode = "disabled";
+  embedded = probing = null;
+  probed = "";
+  offset = 0;
+  refused = false;
+}
+
+function setCues(list: Cue[], choice: Choice): void {
+  hideTracks();
+  noHls();
+  cues = list;
+  at = -1;
+  active = choice;
+  refused = false;
+  shown = "";
+  mark();
+  tick(shell.player.time());
+}
+
+// Tracks inside a film
+
+const canProbe = (): boolean => {
+  const { player } = shell;
+  return !!globalThis.tx && !!player.item && !player.live && /^https?:/i.test(player.curUrl());
+};
+
+function probe(): Promise<Track[]> {
+  const { player } = shell;
+  const url = player.curUrl();
+  if (embedded && probed === url) return Promise.resolve(embedded);
+  if (!canProbe()) return Promise.resolve([]);
+  if (probing?.url === url) return probing.answer;
+  const ask = async (): Promise<Track[]> => {
+    const info = player.probeInfo() ?? (await globalThis.tx?.probe?.(url).catch(() => null));
+    if (player.curUrl() !== url) return [];
+    probing = null;
+    probed = url;
+    embedded = (info?.subs ?? []).map((t, i) => ({ ...t, i }));
+    return embedded;
+  };
+  const answer = ask();
+  probing = { url, answer };
+  return answer;
+}
+
+async function pickEmbedded(track: Track): Promise<void> {
+  const { toast, player, connFree } = shell;
+  if (!TEXT_SUB.has(track.codec))
+    return toast("Ce sous-titre est une image (DVD/Blu-ray) : non pris en charge", "warn");
+  if (!connFree())
+    toast(
+      "Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur",
+      "warn",
+    );
+  toast("Extraction des sous-titres…");
+  const url = player.curUrl();
+  try {
+    const answer = await fetch(`/sub?u=${encodeURIComponent(url)}&i=${track.i}`);
+    if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+    const list = parseSubs(await answer.text());
+    if (player.curUrl() !== url) return;
+    if (list.length) setCues(list, { kind: "emb", i: track.i, lang: norm(track.lang) });
+    else toast("Aucune réplique trouvée dans cette piste", "warn");
+  } catch (e) {
+    if (player.curUrl() === url) toast(`Sous-titres indisponibles : ${(e as Error).message}`, "err");
+  }
+}
+
+/** Some subtitles exist, or may be found. */
+export const available = (): boolean =>
+  cues.length > 0 ||
+  !!embedded?.length ||
+  !!shell.player.hls?.subtitleTracks?.length ||
+  textTracks().length > 0 ||
+  canProbe();
+
+export function onTracks(): void {
+  const button = $("#ccs");
+  if (button) button.hidden = !available();
+}
+
+/** Chooses the language that the user wants, once the title is known. */
+export async function onMeta(): Promise<void> {
+  const { player } = shell;
+  const { item } = player;
+  if (!item || active) return;
+  const remembered = opt("rememberTracks") && item.key ? getTrk(item.key)?.s : undefined;
+  const auto = opt("subAuto");
+  const wanted = refused ? "" : (remembered ?? (auto === "off" ? "" : auto));
+  if (!wanted) {
+    if (player.live) return;
+    hideTracks();
+    noHls();
+    return;
+  }
+  if (player.live) return;
+  const tracks = (await probe()).filter((t) => TEXT_SUB.has(t.codec));
+  const spoken = tracks.filter((t) => norm(t.lang) === norm(wanted));
+  const found =
+    wanted === "forced" ? tracks.find((t) => t.forced) : (spoken.find((t) => !t.forced) ?? spoken[0]);
+  if (found && !active && !refused && player.item === item) await pickEmbedded(found);
+}
+
+// Files and the online search
+
+/** A subtitle file that the user gave. */
+export async function loadFile(file: { name: string; text(): Promise<string> }): Promise<void> {
+  try {
+    const list = parseSubs(await file.text());
+    if (!list.length) return shell.toast("Fichier de sous-titres illisible", "err");
+    setCues(list, { kind: "file" });
+    shell.toast(`Sous-titres chargés : ${file.name}`, "ok");
+  } catch {
+    shell.toast("Fichier illisible", "err");
+  }
+}
+
+function pickFile(): void {
+  const input = Object.assign(document.createElement("input"), {
+    type: "file",
+    accept: ".srt,.vtt,.ass,.ssa,.txt",
+  });
+  input.onchange = () => input.files?.[0] && void loadFile(input.files[0]);
+  input.click();
+}
+
+/** A request with headers that a page may not set, where the host can make it. */
+export async function webReq(
+  method: string,
+  url: string,
+  headers: Record<string, string> = {},
+  body?: string,
+): Promise<{ ok: boolean; status: number; body: string; error?: string }> {
+  const host = globalThis.appx?.webReq;
+  if (host) return host({ method, url, headers, body });
+  try {
+    const answer = await fetch(url, { method, headers, body });
+    return { ok: answer.ok, status: answer.status, body: await answer.text() };
+  } catch (e) {
+    return { ok: false, status: 0, body: "", error: (e as Error).message };
+  }
+}
+
+/** The user's key of the online search, in the clear. */
+export const searchKey = (): string => decPw(opt("osKey")).trim();
+
+async function online(anchor?: Element): Promise<void> {
+  const { toast, pop, player } = shell;
+  const { item } = player;
+  const key = searchKey();
+  if (!key)
+    return toast(
+      "Collez d'abord votre clé API OpenSubtitles dans Réglages › Sous-titres (gratuite sur opensubtitles.com)",
+      "warn",
+      { ms: 8000 },
+    );
+  if (!item) return;
+  const failed = (e: unknown) => toast((e as Error).message, "err");
+  const q = query(item.name, item.name);
+  const auto = opt("subAuto");
+  const lang = auto && auto !== "off" && auto !== "forced" ? auto : document.documentElement.lang || "fr";
+  toast("Recherche des sous-titres…");
+  try {
+    const hits = await search(webReq, key, q, lang);
+    if (player.item !== item) return;
+    if (!hits.length) return toast(`Aucun sous-titre trouvé pour « ${q.query} »`, "warn");
+    const episode = q.season ? ` S${q.season}E${q.episode}` : "";
+    const load = (id: number, label: string) => async () => {
+      try {
+        const text = await download(webReq, key, id);
+        if (player.item === item) await loadFile({ name: `${label}.srt`, text: async () => text });
+      } catch (e) {
+        failed(e);
+      }
+    };
+    pop(
+      [
+        { hdr: `OpenSubtitles · ${q.query}${episode}` },
+        ...hits.map((h) => ({
+          label: `${h.lang.toUpperCase()} · ${h.label}${h.hi ? " (SME)" : ""} · ${h.n} ↓`,
+          fn: load(h.id, h.label),
+        })),
+      ],
+      anchor && { anchor },
+    );
+  } catch (e) {
+    failed(e);
+  }
+}
+
+// The menu
+
+const seconds = (): string => offset.toFixed(1).replace("-", "−");
+
+function shift(by: number): void {
+  offset = by ? Math.round((offset + by) * 10) / 10 : 0;
+  at = -1;
+  tick(shell.player.time());
+  if (by) shell.toast(`Décalage : ${seconds()} s`);
+}
+
+function hlsEntries(): MenuItem[] {
+  const { hls } = shell.player;
+  return (hls?.subtitleTracks ?? []).map((t, i) => ({
+    label: t.name || t.lang || `Piste ${i + 1}`,
+    on: active?.kind === "hls" && active.i === i,
+    fn() {
+      off(false);
+      hls!.subtitleDisplay = true;
+      hls!.subtitleTrack = i;
+      active = { kind: "hls", i };
+      mark();
+    },
+  }));
+}
+
+function textEntries(): MenuItem[] {
+  return textTracks().map((t, i) => {
+    const captions = /cc|608|708/i.test(t.label || t.id);
+    return {
+      label: (t.label || t.language.toUpperCase() || `Sous-titres ${i + 1}`) + (captions ? " (CC)" : ""),
+      on: t.mode === "showing",
+      fn() {
+        off(false);
+        t.mode = "showing";
+        active = { kind: "tt", i };
+        mark();
+      },
+    };
+  });
+}
+
+export async function menu(anchor?: Element): Promise<void> {
+  const { player, toast, pop } = shell;
+  if (canProbe() && probed !== player.curUrl()) {
+    toast("Recherche des sous-titres…");
+    await probe();
+  }
+  const inside = (embedded ?? []).map((t) => ({
+    label: nameOf(t) + (TEXT_SUB.has(t.codec) ? "" : " (image)"),
+    on: active?.kind === "emb" && active.i === t.i,
+    fn() {
+      refused = false;
+      remember(norm(t.lang));
+      void pickEmbedded(t);
+    },
+  }));
+  const tracks = [...inside, ...hlsEntries(), ...textEntries()];
+  const items: MenuItem[] = [
+    { hdr: "Sous-titres" },
+    { label: "Désactivés", on: !active, fn: () => off() },
+    ...(tracks.length ? tracks : [{ label: "Aucune piste détectée" }]),
+    { sep: true },
+    { label: "Charger un fichier (.srt, .vtt, .ass)…", icon: "folder", fn: pickFile },
+  ];
+  if (player.item && !player.live)
+    items.push({
+      label: "Rechercher en ligne (OpenSubtitles)…",
+      icon: "search",
+      fn: () => void online(anchor),
+    });
+  if (cues.length)
+    items.push(
+      { hdr: `Décalage : ${offset >= 0 ? "+" : ""}${seconds()} s` },
+      { label: "Plus tôt (−0,5 s)", fn: () => shift(-0.5) },
+      { label: "Plus tard (+0,5 s)", fn: () => shift(0.5) },
+      { label: "Réinitialiser le décalage", fn: () => shift(0) },
+    );
+  pop(items, anchor && { anchor });
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  style();
+  ctx.player.on("tracks", onTracks).on("meta", () => void onMeta());
+}

@@ -1,0 +1,279 @@
+import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
+import { $, $$, draw, html, ic, type Markup, make } from "./util";
+
+/*
+ * How the PC and phone face speaks to its user and asks back. A page behind an open dialog is inert, so menus
+ * and notices live in the dialog on top and float above it.
+ */
+
+const EDGE = 8;
+
+/** True while a full-screen lock covers the page. Nothing behind it may open, play or answer a key. */
+export const lockShown = (): boolean => !!$("#alock, #curfew, #stime");
+
+/**
+ * The zoom of the page's root element, 1 where the host zooms its window. Positions of the pointer and of
+ * rectangles are divided by it before they become a style.
+ */
+export const pageZoom = (): number => Number(getComputedStyle(document.documentElement).zoom) || 1;
+
+const topDialog = (): HTMLDialogElement | undefined => $$<HTMLDialogElement>("dialog[open]").pop();
+
+/** Above everything, placed from the window even inside a dialog with a filter. Older engines keep its fixed place. */
+function float(el: HTMLElement): void {
+  if (!el.showPopover) return;
+  el.popover ??= "manual";
+  if (!el.matches(":popover-open")) el.showPopover();
+}
+
+// Warning bar
+
+let warnTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** One line over the picture, for 3.5 s. */
+export function warnBar(text: string): void {
+  const bar = $("#warnb");
+  if (!bar) return;
+  bar.textContent = text;
+  bar.classList.add("on");
+  clearTimeout(warnTimer);
+  warnTimer = setTimeout(() => bar.classList.remove("on"), 3500);
+}
+
+// Notices
+
+const ICONS: Record<ToastKind, string> = {
+  ok: "check",
+  err: "warn",
+  warn: "warn",
+  info: "info",
+  bell: "bell",
+};
+
+/** Notices on screen, until they start to leave. */
+const notices = new Map<HTMLElement, { text: string; timer: ReturnType<typeof setTimeout> }>();
+let column: HTMLElement | null = null;
+
+/** Brings the notices where they can be seen and pressed. */
+function placeNotices(): void {
+  column = $("#toasts") ?? column;
+  if (!column) return;
+  const home = topDialog() ?? document.body;
+  if (column.parentElement !== home) {
+    for (const el of column.children) el.classList.add("still");
+    home.append(column);
+  }
+  if (document.fullscreenElement && home === document.body) column.removeAttribute("popover");
+  else float(column);
+}
+
+function leave(el: HTMLElement): void {
+  clearTimeout(notices.get(el)?.timer);
+  notices.delete(el);
+  el.classList.add("out");
+  setTimeout(() => el.remove(), 300);
+}
+
+function stay(el: HTMLElement, text: string, ms: number): void {
+  clearTimeout(notices.get(el)?.timer);
+  notices.set(el, { text, timer: setTimeout(leave, ms, el) });
+}
+
+export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }: ToastOptions = {}) => {
+  if (document.fullscreenElement) warnBar(text);
+  placeNotices();
+  if (!column) return;
+  const same = [...notices].find(([el, shown]) => shown.text === text && el.isConnected)?.[0];
+  if (same && !action) return stay(same, text, ms ?? 3400);
+
+  const el = make(
+    html`<div class="toast ${kind}" role="${kind === "err" ? "alert" : "status"}">${ic(ICONS[kind] ?? "info", 16)}<span>${text}</span>${
+      action && html`<button type="button" class="btn pri">${action.label}</button>`
+    }</div>`,
+  );
+  $("button", el)?.addEventListener("click", () => {
+    leave(el);
+    action!.fn();
+  });
+  column.append(el);
+  while (column.childElementCount > 4) {
+    const oldest = column.firstElementChild as HTMLElement;
+    clearTimeout(notices.get(oldest)?.timer);
+    notices.delete(oldest);
+    oldest.remove();
+  }
+  stay(el, text, ms ?? (action ? 9000 : 3400));
+};
+
+// Dialogs
+
+export const openDlg: DialogSlice["openDlg"] = (target) => {
+  const dialog = typeof target === "string" ? $<HTMLDialogElement>(target)! : target;
+  if (dialog.open) return dialog;
+  closePop();
+  dialog.showModal();
+  placeNotices();
+  return dialog;
+};
+
+let asking: Promise<unknown> | undefined;
+
+/**
+ * Asks for a text, a PIN or a confirmation, or says something. Null when it was closed any way but OK. One
+ * question at a time: the next waits for its turn.
+ */
+export const ask = ((options: AskOptions): Promise<string | true | null> => {
+  if (asking) return asking.then(() => ask(options) as Promise<string | true | null>);
+  const answer = prompt(options);
+  asking = answer;
+  return answer;
+}) as DialogSlice["ask"];
+
+function prompt(o: AskOptions): Promise<string | true | null> {
+  const dialog = $<HTMLDialogElement>("#dAsk")!;
+  const form = $<HTMLFormElement>("#askF")!;
+  const title = $("#askT")!;
+  const message = $("#askM")!;
+  const input = $<HTMLInputElement>("#askI")!;
+  const ok = $<HTMLButtonElement>("#askO")!;
+  const cancel = $<HTMLButtonElement>("#askC")!;
+  const typed = typeof o.value === "string";
+
+  title.textContent = o.title ?? "";
+  title.hidden = !o.title;
+  draw(message, html`${(o.html as Markup | undefined) || o.msg}`);
+  message.hidden = !o.html && !o.msg;
+  input.hidden = !typed;
+  input.value = o.value ?? "";
+  input.type = o.secret ? "password" : "text";
+  input.inputMode = o.secret ? "numeric" : "text";
+  input.placeholder = o.ph ?? "";
+  input.ariaLabel = o.ph || o.title || o.msg || "";
+  ok.textContent = o.ok ?? "OK";
+  ok.className = o.danger ? "btn dg" : "btn pri";
+  cancel.textContent = o.cancel ?? "Annuler";
+  cancel.hidden = !!o.info;
+  cancel.onclick = () => dialog.close();
+
+  return new Promise((resolve) => {
+    let answer: string | true | null = null;
+    form.onsubmit = (e) => {
+      e.preventDefault();
+      answer = typed ? input.value : true;
+      dialog.close();
+    };
+    dialog.onclose = () => {
+      asking = undefined;
+      input.value = "";
+      resolve(answer);
+    };
+    openDlg(dialog);
+    if (typed) input.select();
+    (typed ? input : ok).focus();
+  });
+}
+
+// Menus
+
+let menu: HTMLElement | undefined;
+let opener: Element | null = null;
+
+export const popOpen = (): boolean => !!menu?.isConnected;
+
+/** Closes the open menu; the focus goes back to where it was. */
+export const closePop = (): void => {
+  if (!menu) return;
+  const hadFocus = menu.contains(document.activeElement);
+  menu.remove();
+  menu = undefined;
+  if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+};
+
+function entry(item: MenuItem, i: number): Markup {
+  if ("sep" in item) return html`<hr>`;
+  if ("hdr" in item) return html`<div class="hdr" role="presentation">${item.hdr}</div>`;
+  const { label, icon, on, cls } = item;
+  return html`<button type="button" role="menuitem" data-i="${i}" class="${cls} ${on && "on"}" ${
+    on && html`aria-current="true"`
+  }>${icon && ic(icon, 16)}<span>${label}</span>${on && ic("check", 16)}</button>`;
+}
+
+/** Left and top of a menu in the window: on its anchor, at its point, or in the middle. */
+function menuPlace(el: HTMLElement, place?: MenuPlace): [number, number] {
+  const z = pageZoom();
+  const [w, h] = [el.offsetWidth, el.offsetHeight];
+  const right = innerWidth / z - w;
+  const bottom = innerHeight / z - h;
+  let [x, y] = [right / 2, bottom / 2];
+  if (place && "anchor" in place) {
+    const a = place.anchor.getBoundingClientRect();
+    x = a.right / z - w;
+    y = a.top / z - h - EDGE;
+    if (y < EDGE) y = a.bottom / z + EDGE;
+  } else if (place && Number.isFinite(place.x) && Number.isFinite(place.y)) {
+    [x, y] = [place.x / z, place.y / z];
+  }
+  return [Math.max(EDGE, Math.min(x, right - EDGE)), Math.max(EDGE, Math.min(y, bottom - EDGE))];
+}
+
+function onMenuKey(this: HTMLElement, e: KeyboardEvent): void {
+  if (e.ctrlKey || e.altKey || e.metaKey) return;
+  e.stopPropagation();
+  const entries = $$("button", this);
+  const at = entries.indexOf(document.activeElement as HTMLElement);
+  const go = (i: number) => {
+    e.preventDefault();
+    entries[(i + entries.length) % entries.length]?.focus();
+  };
+  if (e.key === "ArrowDown") go(at + 1);
+  else if (e.key === "ArrowUp") go(at < 0 ? -1 : at - 1);
+  else if (e.key === "Home") go(0);
+  else if (e.key === "End") go(-1);
+  else if (e.key === "Escape") {
+    // A dialog around the menu would close with it.
+    e.preventDefault();
+    closePop();
+  } else if (e.key === "Tab") closePop();
+}
+
+export const pop: DialogSlice["pop"] = (items, place) => {
+  closePop();
+  opener = document.activeElement;
+  const el = make(html`<div class="pop" role="menu" tabindex="-1">${items.map(entry)}</div>`);
+  menu = el;
+  (topDialog() ?? document.fullscreenElement ?? document.body).append(el);
+  float(el);
+  const [x, y] = menuPlace(el, place);
+  el.style.left = `${x}px`;
+  el.style.top = `${y}px`;
+
+  el.addEventListener("keydown", onMenuKey);
+  el.addEventListener("click", (e) => {
+    const chosen = (e.target as Element).closest<HTMLElement>("[data-i]");
+    if (!chosen) return;
+    const item = items[Number(chosen.dataset["i"])]!;
+    closePop();
+    if ("fn" in item) item.fn?.();
+  });
+  const first = $("button.on", el) ?? $("button", el) ?? el;
+  first.focus({ preventScroll: true });
+  if (el.scrollHeight > el.clientHeight) first.scrollIntoView({ block: "nearest" });
+};
+
+addEventListener("pointerdown", (e) => menu && !menu.contains(e.target as Node) && closePop(), true);
+addEventListener("blur", closePop);
+document.addEventListener("fullscreenchange", () => {
+  closePop();
+  placeNotices();
+});
+document.addEventListener(
+  "close",
+  (e) => {
+    if (menu && (e.target as Element).contains(menu)) closePop();
+    placeNotices();
+  },
+  true,
+);
+
+/** What the shell hands on to its features. */
+export const dialogs: DialogSlice = { toast, ask, pop, closePop, openDlg };

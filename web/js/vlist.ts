@@ -1,0 +1,143 @@
+import { covers, type Geometry, heightOf, listOffsets, type Range, rangeFor, topOf } from "./lib/vwin";
+import { pageZoom } from "./ui";
+import { $, html, insert, type Markup } from "./util";
+
+export interface ListOptions {
+  n: number;
+  /** Tiles in columns, else one column of rows. */
+  grid: boolean;
+  isSep(i: number): boolean;
+  /** Markup of the items i to j − 1, one element each. */
+  html(i: number, j: number): Markup;
+  /** The tallest item that there can be. */
+  probe: Markup;
+}
+
+export interface WindowedList {
+  /** Brings the page in line with the scroll position; most calls change nothing. */
+  sync(force?: boolean): void;
+  /** Jumps to a scroll position, also one far below what was shown so far. */
+  scrollTo(y: number): void;
+  /** Scrolls item `i` into view, below a sticky header of that height. */
+  reveal(i: number, header?: number): void;
+  /** The shown range, and where items stand inside the scrolled content. */
+  info(): { a: number; b: number; origin: number; n: number; top(i: number): number };
+}
+
+interface Measures {
+  geometry: Geometry;
+  rowH: number;
+  gap: number;
+  origin: number;
+}
+
+/** Measures the items with invisible probes. Nothing when there is no height, as in a hidden list. */
+function measure(el: HTMLElement, above: Element, o: ListOptions): Measures | undefined {
+  const z = pageZoom();
+  el.style.removeProperty("--vrh");
+  const style = getComputedStyle(el);
+  const cols = o.grid ? style.gridTemplateColumns.split(" ").length : 1;
+  const gap = (o.grid && Number.parseFloat(style.rowGap)) || 0;
+
+  const rows = Array.from({ length: o.grid ? 2 * cols : 2 }, () => o.probe);
+  const sep = html`<div class="csep vprobe">X</div>`;
+  const count = o.grid ? rows.length : 4;
+  insert(above, "afterend", html`${rows}${!o.grid && [sep, o.probe]}`);
+  const probes: HTMLElement[] = [];
+  for (let p = above.nextElementSibling; probes.length < count; p = p!.nextElementSibling)
+    probes.push(p as HTMLElement);
+
+  const height = (p: HTMLElement) => (p.classList.contains("c") ? p.getBoundingClientRect().height / z : 0);
+  const rowH = Math.ceil(Math.max(...probes.map(height)));
+  el.style.setProperty("--vrh", `${rowH}px`);
+
+  const tops = probes.map((p) => p.getBoundingClientRect().top / z);
+  const origin = tops[0]! - el.getBoundingClientRect().top / z + el.scrollTop;
+  const step = o.grid ? tops[cols]! - tops[0]! || rowH + gap : tops[1]! - tops[0]!;
+  // What a separator adds between two rows: its margins may merge with theirs.
+  const sepStep = o.grid ? step : tops[3]! - tops[1]! - step;
+  for (const p of probes) p.remove();
+
+  if (!rowH || step <= 0 || sepStep <= 0) return;
+  const geometry = o.grid
+    ? { n: o.n, cols, rowStep: step }
+    : { n: o.n, off: listOffsets(o.n, o.isSep, step, sepStep) };
+  return { geometry, rowH, gap, origin };
+}
+
+/**
+ * Keeps only the items near the visible part of `el` in the page. `el` holds, after its header, the hidden
+ * spacers `vtop` and `vbot`. Nothing when the items can't be measured: the caller then draws them all.
+ */
+export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined {
+  const above = $("#vtop", el);
+  const below = $("#vbot", el);
+  const measures = above && measure(el, above, o);
+  if (!measures || !below) return;
+  const { geometry: g, rowH, gap, origin } = measures;
+  let shown: Range = [0, 0];
+  /** How far the first shown item would stand from its computed place; the same at every scroll position. */
+  let drift: number | undefined;
+
+  function replace([a, b]: Range): void {
+    while (above!.nextElementSibling !== below) above!.nextElementSibling!.remove();
+    insert(below!, "beforebegin", o.html(a, b));
+  }
+
+  function shift([a, b]: Range): void {
+    const [oldA, oldB] = shown;
+    for (let i = oldA; i < a; i++) above!.nextElementSibling!.remove();
+    for (let i = b; i < oldB; i++) below!.previousElementSibling!.remove();
+    if (a < oldA) insert(above!, "afterend", o.html(a, oldA));
+    if (b > oldB) insert(below!, "beforebegin", o.html(oldB, b));
+  }
+
+  const size = (spacer: HTMLElement, height: number) => {
+    spacer.style.height = `${Math.max(0, height)}px`;
+  };
+
+  function space([a, b]: Range): void {
+    above!.hidden = a === 0;
+    size(above!, topOf(g, a) - gap - (drift ?? 0));
+    below!.hidden = b >= g.n;
+    size(below!, heightOf(g) - topOf(g, b) - gap);
+    const first = above!.nextElementSibling!;
+    if (drift !== undefined || a === 0 || !first.classList.contains("c")) return;
+    const top = first.getBoundingClientRect().top - el.getBoundingClientRect().top;
+    drift = top / pageZoom() + el.scrollTop - origin - topOf(g, a);
+    if (drift) size(above!, topOf(g, a) - gap - drift);
+  }
+
+  function sync(force = false): void {
+    const view = el.clientHeight || 600;
+    const top = el.scrollTop - origin;
+    const near = (screens: number) => rangeFor(g, top, top + view, screens * view);
+    if (!force && covers(...shown, ...near(0.5))) return;
+    const wanted = near(1.2);
+    const [a, b] = wanted;
+    if (force || b <= shown[0] || a >= shown[1]) replace(wanted);
+    else shift(wanted);
+    shown = wanted;
+    space(wanted);
+  }
+
+  const jump = (top: number) => el.scrollTo({ top, behavior: "instant" });
+
+  return {
+    sync,
+    scrollTo(y) {
+      // The position must not be cut short by what is shown so far.
+      below.hidden = false;
+      size(below, heightOf(g));
+      jump(y);
+      sync(true);
+    },
+    reveal(i, header = 0) {
+      const t = origin + topOf(g, i);
+      if (t - header < el.scrollTop) jump(t - header);
+      else if (t + rowH > el.scrollTop + el.clientHeight) jump(t + rowH - el.clientHeight);
+      sync();
+    },
+    info: () => ({ a: shown[0], b: shown[1], origin, n: g.n, top: (i) => topOf(g, i) }),
+  };
+}
