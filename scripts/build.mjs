@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
-const STAMP = join(ROOT, process.env.VYN_DIST || "dist", "stamp");
+const STAMP = resolve(ROOT, process.env.VYN_DIST || "dist", "stamp");
 const INPUTS = [
   "web",
   "host",

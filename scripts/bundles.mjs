@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from "node:fs";
+import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { icons } from "./icons.mjs";
 
-const at = (path) => fileURLToPath(new URL(`../${path}`, import.meta.url));
+const ROOT = fileURLToPath(new URL("..", import.meta.url));
+const at = (path) => resolve(ROOT, path);
 /** Where a build goes: `dist`, or VYN_DIST for a trial beside it. */
 export const DIST = process.env.VYN_DIST || "dist";
 
@@ -31,10 +33,19 @@ export const pages = () => ({
     chunkSizeWarningLimit: 2000,
     rollupOptions: {
       input: Object.fromEntries(
-        ["index.html", "desktop.html"]
-          .map((p) => [p.replace(".html", ""), at(`web/${p}`)])
+        [
+          ["index", "web/index.html"],
+          ["desktop", "web/desktop.html"],
+          // Built with the pages, because it shares their state.
+          ["tvplayer", "host/page/tvplayer.ts"],
+        ]
+          .map(([name, p]) => [name, at(p)])
           .filter(([, p]) => existsSync(p)),
       ),
+      // A PC's television asks for its player by name.
+      output: {
+        entryFileNames: ({ name }) => (name === "tvplayer" ? "[name].js" : "assets/[name]-[hash].js"),
+      },
     },
   },
 });

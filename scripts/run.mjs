@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { chromium, which } from "./find.mjs";
 
@@ -53,7 +53,7 @@ if (what === "build" || stale()) await build();
 
 if (what === "start" || what === "tv" || what === "demo") {
   const { main } = await import(
-    pathToFileURL(join(ROOT, process.env.VYN_DIST || "dist", "host/main.js")).href
+    pathToFileURL(resolve(ROOT, process.env.VYN_DIST || "dist", "host/main.js")).href
   );
   await main([what, ...rest]);
 } else if (what === "test" || what === "bench") {
@@ -69,7 +69,7 @@ if (what === "start" || what === "tv" || what === "demo") {
 async function bench() {
   const { build: bundle } = await import("vite");
   await bundle((await import("./bundles.mjs")).bench());
-  const main = join(process.env.VYN_DIST || "dist", "bench/main.js");
+  const main = resolve(process.env.VYN_DIST || "dist", "bench/main.js");
   return run(process.execPath, ["--expose-gc", "--max-old-space-size=8192", main, ...rest]);
 }
 

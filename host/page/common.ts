@@ -34,7 +34,7 @@ export async function ask<N extends OpName>(name: N, ...args: Args<N>): Promise<
   const about = answer.headers.get("x-answer");
   if (about === null) return answer.json();
   const rest = JSON.parse(decodeURIComponent(about));
-  const body = await answer.arrayBuffer().catch(() => undefined);
+  const body = await answer.blob().catch(() => undefined);
   return (body ? { ...rest, body } : { ok: false, status: 0, body, error: "connexion coupée" }) as Answer<N>;
 }
 

@@ -36,6 +36,7 @@ const BY_END = KEYS.reduce<Key[][]>((ends, key) => {
 
 const QUOTE = 34;
 const HASH = 35;
+const COMMA = 44;
 const SLASH = 47;
 
 const isDigit = (c: number): boolean => c >= 48 && c <= 57;
@@ -147,8 +148,8 @@ function readEntry(r: Reading, at: number, to: number): Entry {
     else if (key === "tvg-chno") num = Number.parseInt(given, 10) || 0;
     else (cu ??= {})[key] = given;
   }
-  let comma = -1;
-  for (let c = next(text, r.commas, from); c < to; c = next(text, r.commas, c + 1)) comma = c;
+  let comma = text.charCodeAt(from) === COMMA ? from : -1;
+  for (let c = next(text, r.commas, from + 1); c < to; c = next(text, r.commas, c + 1)) comma = c;
   if (comma < 0) comma = at + text.slice(at, to).lastIndexOf(",");
   return {
     name: (comma > at && cut(text, comma + 1, to)) || name || "Sans nom",
@@ -191,7 +192,10 @@ function add(r: Reading, { name, logo, shelf, tvg, num, cu }: Entry, at: number,
   };
   r.list.push(item);
   const offer = (cu || r.header) && cuInfo(cu ?? {}, r.header ?? {});
-  if (offer) Object.assign(item, { cu: offer, arch: 1, ad: offer.days });
+  if (!offer) return;
+  item.cu = offer;
+  item.arch = 1;
+  item.ad = offer.days;
 }
 
 /** The entries of a playlist, in its order. Nothing in a text makes it fail: what it can't read is left out. */

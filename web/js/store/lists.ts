@@ -39,8 +39,13 @@ export const whenFull = (): Promise<void> => full;
 const NEW = /nouveaut|new|latest|récent|recent/i;
 const NEW_MAX = 80;
 const RECENT_MAX = 60;
+/** Channels at the top of the list: more than a screen shows. */
+const FIRST_MAX = 60;
 
-/** A few hundred light copies of the catalogue's items: enough to draw a home screen before the rest is read. */
+/**
+ * A few hundred light copies of the catalogue's items: enough to draw a home screen, or the beginning of the
+ * channels, before the rest is read.
+ */
 export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
   const wanted = new Set<ItemId | null | undefined>([
     ...S.fav,
@@ -54,13 +59,14 @@ export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
     film: { group: null as string | null, seen: "", n: 0, recent: [] as CatalogItem[] },
     serie: { group: null as string | null, seen: "", n: 0, recent: [] as CatalogItem[] },
   };
+  let channels = 0;
   for (const c of list) {
     const t = c.type === "film" || c.type === "serie" ? types[c.type] : null;
     if (t && t.group === null && c.group !== t.seen) {
       t.seen = c.group;
       if (NEW.test(c.group)) t.group = c.group;
     }
-    if (wanted.has(c.id)) taken.push(c);
+    if (wanted.has(c.id) || (!t && channels++ < FIRST_MAX)) taken.push(c);
     else if (!t) continue;
     else if (c.group === t.group && t.n < NEW_MAX) {
       t.n++;

@@ -214,7 +214,6 @@ export interface PlaySlice {
   nextEpisode(): void;
   itemFor(c: CatalogItem): PlayItem;
   trkKey(c: CatalogItem): string;
-  catchupUrl(c: CatalogItem, start: number, end: number): unknown;
   runCmd(cmd: string): void;
   zap(step: 1 | -1): void;
   isPlaying(): boolean;

@@ -129,7 +129,7 @@ export interface HostOps {
   "web:req": (req: WebRequest) => HostResponse;
   "stk:req": (url: string, headers: Record<string, string>) => HostResponse;
   "stk:done": (id: string, url: string) => void;
-  "epg:get": (url: string) => HostResponse<ArrayBuffer | Uint8Array>;
+  "epg:get": (url: string) => HostResponse<ArrayBuffer | Uint8Array | Blob>;
   "lan:post": (url: string, body: string) => HostResult;
 
   "img:warm": (list: string[]) => number;

@@ -1,0 +1,160 @@
+import {
+  type EVENT_MEMBERS,
+  type EventName,
+  HOST_MEMBERS,
+  type NativeHost,
+  type OpName,
+  SYNC_MEMBERS,
+} from "../../web/js/types/host";
+import { askText } from "../../web/tv/ui/field";
+import { emit, offers, onEvent, run, runNow, start } from "./common";
+import { remoteControl } from "./tv/keys";
+import type { TvPlayer } from "./tv/types";
+
+/*
+ * A television's native side, played by a PC: the television page reaches this host through the same bridge as on
+ * a real device. It runs before the bridge.
+ */
+
+const list = (json: string): unknown[] => JSON.parse(json).map((a: unknown) => a ?? undefined);
+
+const environment = () => ({
+  tv: true,
+  w: innerWidth,
+  h: innerHeight,
+  lowMem: ((navigator as { deviceMemory?: number }).deviceMemory ?? 8) <= 2,
+  // A browser doesn't tell whether a screen reader listens, and speaking to none costs nothing.
+  a11y: true,
+  model: "PC",
+  version: start.version,
+  webview: Number(/Chrome\/(\d+)/.exec(navigator.userAgent)?.[1] ?? 100),
+  vdec: ["avc1.640028", "hvc1.1.6.L120.B0", "vp09.00.40.08", "av01.0.08M.08"]
+    .filter((codec) => MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`))
+    .map((codec) => codec.split(".")[0])
+    .join(" "),
+  actAt: Math.round(performance.timeOrigin),
+  procAt: Math.round(performance.timeOrigin),
+});
+
+const MODULE = "/tvplayer.js";
+let loading: Promise<unknown> | undefined;
+
+/** Gives the player an order: at once when its module is there, else in turn when it has come. */
+function player(order: (player: TvPlayer) => void, failed?: () => void): void {
+  const ready = globalThis.__vynTvPlayer;
+  if (ready) order(ready);
+  else {
+    loading ??= import(/* @vite-ignore */ MODULE);
+    loading
+      .then(() => order(globalThis.__vynTvPlayer!))
+      .catch((e) => {
+        loading = undefined;
+        console.error(e);
+        failed?.();
+      });
+  }
+}
+
+const native: NativeHost = {
+  env: () => JSON.stringify(environment()),
+  call(id, method, args) {
+    run(method as OpName, list(args)).then(
+      (result) => globalThis.__andRes(id, true, result),
+      (e: Error) => globalThis.__andRes(id, false, e.message),
+    );
+  },
+  sync: (method, args) => JSON.stringify(runNow(method as OpName, list(args)) ?? null),
+  player: (request) =>
+    player(
+      (p) => p.play(JSON.parse(request)),
+      () => globalThis.__andPl?.({ t: "closed" }),
+    ),
+  playerStop: () => player((p) => p.stop()),
+  exitApp: () => void run("app:quit", []),
+  // The first screen is drawn: a good moment to fetch the player before it is needed.
+  booted: () => void setTimeout(player, 1500, () => {}),
+  playerState: (json) => player((p) => p.say(JSON.parse(json))),
+  preview: (json) => player((p) => p.preview(JSON.parse(json))),
+  previewHold: () => player((p) => p.previewHold()),
+  previewStop: () => player((p) => p.previewStop()),
+  prompt(id, json) {
+    const request = JSON.parse(json);
+    const live = request.live ? (text: string) => globalThis.__andPromptLive(id, text) : undefined;
+    void askText(request, live).then((text) => globalThis.__andPrompt(id, text));
+  },
+};
+
+/** The bridge offers every member that some device has; what this host can't do must be absent, as in any page. */
+function withdraw(): void {
+  const page = globalThis as unknown as Record<string, Record<string, unknown> | undefined>;
+  const { appx } = page;
+  const places: Record<string, Record<string, unknown> | undefined> = {
+    ...page,
+    appx,
+    remote: appx?.["remote"] as Record<string, unknown>,
+    cast: appx?.["cast"] as Record<string, unknown>,
+    rec: page["rec"],
+    gsync: page["gsync"],
+    page: page as Record<string, unknown>,
+  };
+  for (const table of [HOST_MEMBERS, SYNC_MEMBERS] as Record<string, Record<string, OpName>>[])
+    for (const [object, members] of Object.entries(table))
+      for (const [member, name] of Object.entries(members))
+        if (!offers(name)) delete places[object]?.[member];
+
+  const served = (object: keyof typeof HOST_MEMBERS) => Object.values(HOST_MEMBERS[object]).some(offers);
+  for (const object of ["remote", "cast"] as const) if (!served(object)) delete appx?.[object];
+  for (const object of ["rec", "gsync"] as const) if (!served(object)) delete page[object];
+  delete appx?.["onMemLow" satisfies keyof typeof EVENT_MEMBERS.appx];
+}
+
+/** A browser on a PC ignores the width that the page declares, so the page is enlarged to it. */
+function scalePage(): void {
+  const style = document.head.appendChild(document.createElement("style"));
+  const meta = document.querySelector<HTMLMetaElement>("meta[name=viewport]")!;
+  const scale = () => {
+    const width = Number(/width=(\d+)/.exec(meta.content)?.[1]) || 1920;
+    style.textContent = `body { zoom: ${innerWidth / width} }`;
+  };
+  new MutationObserver(scale).observe(meta, { attributes: true });
+  addEventListener("resize", scale);
+  scale();
+}
+
+globalThis.VynAndroid = native;
+if (offers("tx:probe"))
+  globalThis.tx = {
+    probe: (url) => run("tx:probe", [url]) as never,
+    prefetch: (url) => run("tx:prefetch", [url]) as never,
+  };
+
+onEvent((channel: EventName, data) => globalThis.__andEmit?.(channel, data as never));
+
+remoteControl(
+  (key, repeat) => {
+    const on = globalThis.__vynTvPlayer;
+    if (on?.open()) on.key(key, repeat);
+    else globalThis.__tvKey?.(key, repeat);
+  },
+  (long) => {
+    const on = globalThis.__vynTvPlayer;
+    if (on?.open()) on.back(long);
+    else if (!long) globalThis.__andBack?.();
+  },
+);
+
+document.addEventListener("visibilitychange", () => {
+  if (document.visibilityState === "visible") return globalThis.__vynShow?.();
+  emit("app:pause", undefined);
+  globalThis.__vynHide?.();
+});
+
+// After the bridge, and before the page's modules.
+document.addEventListener(
+  "readystatechange",
+  () => {
+    withdraw();
+    scalePage();
+  },
+  { once: true },
+);

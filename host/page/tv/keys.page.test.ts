@@ -1,0 +1,36 @@
+import { expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { askText } from "../../../web/tv/ui/field";
+import { remoteControl } from "./keys";
+
+test("a keyboard is the remote: presses, repeats, long presses, and none of them while a text is typed", async () => {
+  const told: (string | number | boolean)[][] = [];
+  remoteControl(
+    (key, repeat) => told.push([key, repeat]),
+    (long) => told.push(["back", long]),
+  );
+  const since = () => told.splice(0);
+
+  await userEvent.keyboard("{ArrowDown>3/}5{Enter}s{Escape}");
+  expect(since()).toEqual([
+    ["down", 0],
+    ["down", 1],
+    ["down", 2],
+    ["d5", 0],
+    ["ok", 0],
+    ["search", 0],
+    ["back", false],
+  ]);
+
+  // OK acts when it is released, unless it was held: then once, and not again on release.
+  await userEvent.keyboard("{Enter>}");
+  expect(since()).toEqual([]);
+  await vi.waitUntil(() => told.length);
+  await userEvent.keyboard("{/Enter}");
+  expect(since()).toEqual([["long", 0]]);
+
+  const text = askText({ label: "Nom" });
+  await userEvent.keyboard("ab5{Backspace}{Enter}");
+  expect(await text).toBe("ab");
+  expect(since()).toEqual([]);
+});

@@ -1,0 +1,89 @@
+import { typing } from "../../../web/tv/ui/field";
+
+/** The buttons of a remote control on a PC's keyboard. */
+const REMOTE = new Map([
+  ["ArrowUp", "up"],
+  ["ArrowDown", "down"],
+  ["ArrowLeft", "left"],
+  ["ArrowRight", "right"],
+  ["Enter", "ok"],
+  ["PageUp", "pgup"],
+  ["PageDown", "pgdn"],
+  ["ContextMenu", "menu"],
+  ["F2", "menu"],
+  [" ", "play"],
+  ["MediaPlayPause", "play"],
+  ["p", "play"],
+  ["s", "search"],
+  ["v", "voice"],
+  ["g", "guide"],
+  ["r", "rec"],
+  ["b", "blue"],
+]);
+
+/** Enter held this long is the long press of the remote's OK button. */
+const LONG = 500;
+
+/**
+ * Reads the keyboard as a remote control. `press` gets each button with how often it has repeated, `back` the Back
+ * button, once more when it is held. The browser keeps its shortcuts, and text fields their keys.
+ */
+export function remoteControl(
+  press: (key: string, repeat: number) => void,
+  back: (long: boolean) => void,
+): void {
+  let held = "";
+  let leaving = 0;
+  let repeats = 0;
+  let long: ReturnType<typeof setTimeout> | undefined;
+
+  const letGo = () => {
+    clearTimeout(long);
+    long = undefined;
+    held = "";
+  };
+
+  addEventListener(
+    "keydown",
+    (e) => {
+      if (typing() || e.isComposing || e.ctrlKey || e.metaKey || e.altKey) return;
+      const key = e.key.length === 1 ? e.key.toLowerCase() : e.key;
+      const leave = key === "Escape" || key === "Backspace";
+      const name = /^\d$/.test(key) ? `d${key}` : REMOTE.get(key);
+      if (!name && !leave) return;
+      e.preventDefault();
+      e.stopImmediatePropagation();
+      if (leave) {
+        if (!e.repeat) leaving = e.timeStamp;
+        else if (!leaving || e.timeStamp - leaving < LONG) return;
+        else leaving = 0;
+        return back(e.repeat);
+      }
+      if (name === "ok") {
+        if (e.repeat || held === "ok") return;
+        letGo();
+        held = "ok";
+        long = setTimeout(() => {
+          long = undefined;
+          press("long", 0);
+        }, LONG);
+        return;
+      }
+      letGo();
+      repeats = e.repeat ? repeats + 1 : 0;
+      press(name!, repeats);
+    },
+    true,
+  );
+  addEventListener(
+    "keyup",
+    (e) => {
+      if (e.key !== "Enter" || held !== "ok") return;
+      const short = long !== undefined;
+      letGo();
+      if (short) press("ok", 0);
+    },
+    true,
+  );
+  addEventListener("blur", letGo);
+}

@@ -1,0 +1,132 @@
+import type { PlayerInfo, PlayItem } from "../../../web/js/types/playback";
+import { $, draw, fmtT, html, ic, initials, timeFr } from "../../../web/js/util";
+import { Side } from "./side";
+import { player, root } from "./stage";
+
+export interface Button {
+  icon: string;
+  label: string;
+  /** Lit: what it does is on. */
+  on?: boolean;
+  run(): void;
+}
+
+const ui = $(".ui", root)!;
+draw(
+  ui,
+  html`
+  <div class="shade"></div>
+  <aside></aside>
+  <div class="top"><span class="num"></span><span class="clk"></span></div>
+  <div class="say" role="status"></div>
+  <div class="mid"></div>
+  <div class="foot">
+    <div class="id"></div>
+    <div class="line"><span></span><div class="prog"><i></i></div><span></span></div>
+    <div class="acts"></div>
+  </div>
+  <div class="intro">${ic("fwd", 30)}<b>Passer l'intro</b><kbd>OK</kbd></div>`,
+);
+const part = (selector: string) => $(selector, ui)!;
+const [number, clock, said, middle, id, line, buttons] = [
+  ".num",
+  ".clk",
+  ".say",
+  ".mid",
+  ".id",
+  ".line",
+  ".acts",
+].map(part) as [HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement];
+const [before, , after] = [...line.children] as HTMLElement[];
+const filled = $(".prog i", line)!;
+
+export const side = new Side(part("aside"));
+
+export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">) =>
+  html`<span class="logo"><em>${initials(name)}</em>${
+    url && html`<img src="${/^https?:/i.test(url) ? `/img?u=${encodeURIComponent(url)}&w=200` : url}" alt="">`
+  }</span>`;
+// A logo that doesn't come leaves the initials behind it.
+ui.addEventListener("error", (e) => (e.target as Element).remove(), true);
+
+export const show = (name: "bar" | "btns" | "intro" | "pause", on: boolean): unknown =>
+  ui.classList.toggle(`with-${name}`, on);
+
+const text = (el: HTMLElement, to: string) => {
+  if (el.textContent !== to) el.textContent = to;
+};
+
+export const typed = (digits: string): void => text(number, digits);
+
+let quiet: ReturnType<typeof setTimeout> | undefined;
+/** A short message over the picture. */
+export function say(message: string, ms = 4000): void {
+  clearTimeout(quiet);
+  if (!message) return;
+  text(said, message);
+  said.classList.add("on");
+  quiet = setTimeout(() => said.classList.remove("on"), ms);
+}
+export const hush = (): void => said.classList.remove("on");
+
+/** The channel with what is on and what comes, or the film's name. */
+export function banner(item: PlayItem, info: PlayerInfo | null): void {
+  const { live, num, name } = item;
+  const times = info?.ns ? `${timeFr(info.ns)} – ${timeFr(info.ne)}` : "";
+  draw(
+    id,
+    html`${live && logo(item)}
+    <div>
+      <h2>${num && html`<span>${num}</span>`}${name}</h2>
+      ${info?.nt && html`<h3>${info.nt}</h3>`}
+      ${info?.nd && html`<p>${info.nd}</p>`}
+    </div>
+    ${info?.xt && html`<div class="next"><small>À suivre · ${info.xs}</small><b>${info.xt}</b></div>`}`,
+  );
+  line.hidden = live && !times;
+  if (live) progress(info?.pct ?? 0, info?.ns ? timeFr(info.ns) : "", info?.ne ? timeFr(info.ne) : "");
+  else position();
+}
+
+function progress(pct: number, from: string, to: string): void {
+  text(before!, from);
+  text(after!, to);
+  filled.style.transform = `scaleX(${Math.max(0, Math.min(1, pct / 100))})`;
+}
+
+/** Where the film is. */
+export function position(): void {
+  const t = player.time();
+  const d = player.duration();
+  progress(d ? (t / d) * 100 : 0, fmtT(t), d ? `−${fmtT(Math.max(0, d - t))}` : "");
+}
+
+export const tick = (): void => text(clock, timeFr(Date.now()));
+
+/** `focus` -1: none of them, the film's line has it. */
+export function row(list: readonly Button[], focus: number): void {
+  line.classList.toggle("f", focus < 0);
+  draw(
+    buttons,
+    html`${list.map(
+      (b, i) =>
+        html`<span class="${i === focus && "f"} ${b.on && "on"}">${ic(b.icon, 34)}<b>${b.label}</b></span>`,
+    )}`,
+  );
+}
+
+let about = "";
+/** What stands in the middle: nothing, a wait, a pause, or why there is no picture. */
+export function centre(kind: "" | "wait" | "start" | "error", message = "", hint = ""): void {
+  const next = `${kind}|${message}|${hint}`;
+  if (next === about) return;
+  about = next;
+  middle.className = `mid ${kind}`;
+  draw(
+    middle,
+    html`${
+      kind === "wait" ? html`<div class="spin"></div>` : kind && ic(kind === "start" ? "play" : "warn", 84)
+    }
+    ${message && html`<b>${message}</b>`}${hint && html`<small>${hint}</small>`}`,
+  );
+}

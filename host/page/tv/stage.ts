@@ -1,0 +1,197 @@
+import { Player, type PlayerSignals } from "../../../web/js/player";
+import type { PlayItem, PreviewRequest } from "../../../web/js/types/playback";
+import { $, html, make } from "../../../web/js/util";
+import css from "./player.css?inline";
+
+/*
+ * One picture for the preview and for the whole screen: a channel that is already running grows out of its small
+ * window without a new connection, and shrinks back into it. Behind it the next channel may be kept ready.
+ */
+document.head.append(Object.assign(document.createElement("style"), { textContent: css }));
+
+export const root = make(html`
+  <div class="tvp" hidden>
+    <div class="pic"><div class="last"></div></div>
+    <div class="ui"></div>
+  </div>`);
+document.body.append(root);
+
+const picture = $(".pic", root)!;
+const last = $(".last", root)!;
+
+type Signal = keyof PlayerSignals;
+const listeners = new Map<Signal, ((data: never) => void)[]>();
+
+/** What the player on the screen tells, whichever it is. */
+export function on<K extends Signal>(name: K, f: (data: PlayerSignals[K]) => void): void {
+  listeners.set(name, [...(listeners.get(name) ?? []), f]);
+}
+
+function newPlayer(): Player {
+  const video = make<HTMLVideoElement>(html`<video playsinline></video>`);
+  picture.prepend(video);
+  const p = new Player(video);
+  const heard: Signal[] = ["state", "time", "tracks", "ended", "warn", "freeze", "recover", "dead"];
+  for (const name of heard)
+    p.on(name, (data: unknown) => {
+      if (p === player) for (const f of listeners.get(name) ?? []) f(data as never);
+      else if (name === "recover") spare?.stop();
+    });
+  return p;
+}
+
+/** The player on the screen. */
+export let player = newPlayer();
+/** Plays a neighbour channel without sound or picture, on a connection of its own. */
+let spare: Player | undefined;
+
+/** The address that runs, whoever asked for it. */
+let running = "";
+let mode: "off" | "preview" | "held" | "full" = "off";
+let expiring: ReturnType<typeof setTimeout> | undefined;
+/** Failures of the preview since its last picture. */
+let failures = 0;
+
+export const full = (): boolean => mode === "full";
+
+function show(next: typeof mode): void {
+  clearTimeout(expiring);
+  mode = next;
+  root.hidden = next === "off";
+  root.className = `tvp ${next}`;
+  player.v.muted = next === "held";
+}
+
+const plays = (p = player) => p.item && p.state !== "error" && p.state !== "idle";
+
+/** Loads an item, or goes on with it where it runs already. True when it went on. */
+function load(item: PlayItem, pos = 0): boolean {
+  const runs = item.live && running === item.url && plays();
+  const ready = !runs && item.live && spare?.item?.url === item.url && plays(spare);
+  if (ready) {
+    player.stop();
+    [player, spare] = [spare!, player];
+    player.v.muted = false;
+    player.goLive();
+  }
+  for (const p of [player, spare]) p?.v.classList.toggle("spare", p === spare);
+  running = item.url;
+  last.replaceChildren();
+  if (runs || ready) Object.assign(player.item!, { ...item, url: player.item!.url });
+  else player.load(item, { pos });
+  return !!(runs || ready);
+}
+
+/** Plays an item over the whole page. True when its stream was already there. */
+export function playFull(item: PlayItem, pos = 0): boolean {
+  const from = mode === "preview" ? picture.getBoundingClientRect() : undefined;
+  show("full");
+  picture.removeAttribute("style");
+  const there = load(item, pos);
+  player.v.volume = 1;
+  if (from && there) grow(from);
+  return there;
+}
+
+/** Keeps a channel ready behind the one that plays. When it fails it is left alone. */
+export function prepare(item: PlayItem): void {
+  if (!full() || spare?.item?.url === item.url || item.url === running) return;
+  spare ??= newPlayer();
+  spare.v.classList.add("spare");
+  spare.v.muted = true;
+  spare.load(item);
+}
+
+function grow(from: DOMRect): void {
+  const to = picture.getBoundingClientRect();
+  const still = document.body.matches(".noanim, .lite") || matchMedia("(prefers-reduced-motion)").matches;
+  if (still || !to.width) return;
+  const scale = from.width / to.width;
+  // Translations count in the page's own, enlarged pixels.
+  const zoom = to.width / picture.offsetWidth || 1;
+  picture.animate(
+    [
+      { transform: `translate(${from.x / zoom}px, ${from.y / zoom}px) scale(${scale})` },
+      { transform: "none" },
+    ],
+    { duration: 260, easing: "cubic-bezier(0.2, 0.8, 0.25, 1)" },
+  );
+}
+
+/** Hidden and silent at once, with the stream kept for `ms`: what follows often asks for it again. */
+function hold(ms: number): void {
+  show("held");
+  expiring = setTimeout(stop, ms);
+}
+
+export function stop(): void {
+  show("off");
+  running = "";
+  last.replaceChildren();
+  player.stop();
+  spare?.stop();
+}
+
+/** The title is left. A channel stays for a moment, for the preview that the page is about to show. */
+export function leave(): void {
+  spare?.stop();
+  if (player.live && plays()) hold(2500);
+  else stop();
+}
+
+const tell = (state: "playing" | "error") => globalThis.__andEmit("preview", state);
+
+/** Puts the picture where the page measured. The two may count in different pixels. */
+function place({ x, y, w, h, r }: PreviewRequest): void {
+  const put = (k: number) =>
+    Object.assign(picture.style, {
+      left: `${x * k}px`,
+      top: `${y * k}px`,
+      width: `${w * k}px`,
+      height: `${h * k}px`,
+      borderRadius: `${r}px`,
+    });
+  put(1);
+  const there = picture.getBoundingClientRect().width;
+  if (there && Math.abs(there - w) > 1) put(w / there);
+}
+
+export const preview = {
+  start(request: PreviewRequest): void {
+    if (full()) return;
+    const { id, name, url, alt, vol } = request;
+    failures = 0;
+    show("preview");
+    place(request);
+    player.v.volume = vol;
+    // Before the first key or click a browser plays without sound only.
+    player.v.muted = !vol || navigator.userActivation?.hasBeenActive === false;
+    const same = load({ id, name, url, alt, live: true, type: "live" });
+    if (same && player.state === "playing") tell("playing");
+  },
+  hold(): void {
+    if (mode === "preview") hold(15_000);
+  },
+  stop(): void {
+    if (!full()) stop();
+  },
+};
+
+/** A preview that doesn't come leaves the provider alone: nobody asked for this channel yet. */
+function give(): void {
+  if (mode !== "preview") return;
+  stop();
+  tell("error");
+}
+
+on("state", ({ s }) => {
+  if (s === "playing") {
+    last.replaceChildren();
+    failures = 0;
+    if (mode === "preview") tell("playing");
+  } else if (s === "error") give();
+});
+on("recover", () => {
+  if (++failures > 2) give();
+});
+on("freeze", (canvas) => last.replaceChildren(canvas));

@@ -1,0 +1,135 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { home } from "../../host/files";
+import { type Running, serve } from "../../host/server";
+import { chromium as program } from "../../scripts/find.mjs";
+import { type Provider, startProvider } from "../provider";
+
+/* The PC and phone face as people use it: a start, the keyboard, a narrow window. */
+
+const dir = mkdtempSync(join(tmpdir(), "vyn-desktop-"));
+let provider: Provider;
+let running: Running;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  provider = await startProvider({ size: 2000, ffmpeg: false });
+  const dist = process.env["VYN_DIST"] || "dist";
+  running = await serve({ face: "pc", port: 0, home: home("pc", { VYN_HOME: dir }), dist });
+  running.demo = { kind: "xt", name: "Essai", ...provider.account };
+  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
+  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  page.setDefaultTimeout(15_000);
+  await page.goto(running.host.origin);
+  await page.waitForSelector("#chs .c[data-id]");
+});
+afterAll(async () => {
+  await browser?.close();
+  running?.close();
+  await provider?.close();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+const tab = () => page.getAttribute("#tabs .on", "data-t");
+const top = () => page.$eval("#chs", (el) => el.scrollTop);
+const playing = () => page.locator("#chs .sel").getAttribute("aria-label");
+const focused = () => page.evaluate(() => document.activeElement?.id);
+
+test("a list is found where it was left, and a search begins at its top", async () => {
+  await page.$eval("#chs", (el) => el.scrollTo({ top: 3000, behavior: "instant" }));
+  await expect.poll(top).toBe(3000);
+  await page.keyboard.press("Control+2");
+  expect([await tab(), await top()]).toEqual(["film", 0]);
+  await page.keyboard.press("Control+1");
+  await expect.poll(top).toBe(3000);
+
+  await page.keyboard.press("/");
+  await page.keyboard.type("hd");
+  await page.getByText("« hd »").waitFor();
+  expect(await top()).toBe(0);
+  // Escape leaves the field, not the search.
+  await page.keyboard.press("Escape");
+  expect([await focused(), await page.inputValue("#q")]).toEqual(["", "hd"]);
+  await page.fill("#q", "");
+  await page.getByText("« hd »").waitFor({ state: "detached" });
+});
+
+test("the keyboard alone opens a channel, zaps, comes back and closes what is on top first", async () => {
+  const rows = page.locator("#chs .c[data-id]");
+  const [first, second] = await rows.evaluateAll((all) => all.slice(0, 2).map((el) => el.ariaLabel));
+  await rows.first().focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(playing).toBe(first);
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(playing).toBe(second);
+  await page.keyboard.press("Backspace");
+  await expect.poll(playing).toBe(first);
+
+  await page.click("#bEdit");
+  await page.click("#bSort");
+  await page.keyboard.press("Escape");
+  expect(await page.locator(".pop").count()).toBe(0);
+  expect(await page.locator("body.edit").count()).toBe(1);
+  await page.keyboard.press("Escape");
+  expect(await page.locator("body.edit").count()).toBe(0);
+});
+
+test("no key reaches the page behind a lock", async () => {
+  await page.evaluate(() => document.body.append(Object.assign(document.createElement("div"), { id: "alock" })));
+  const before = [await tab(), await playing()];
+  for (const key of ["Control+3", "ArrowDown", "/"]) await page.keyboard.press(key);
+  await page.waitForTimeout(600);
+  expect([await tab(), await playing()]).toEqual(before);
+  expect(await focused()).not.toBe("q");
+  await page.evaluate(() => document.querySelector("#alock")!.remove());
+});
+
+test("a narrow window has the layout of a phone, and a wide one its bar back", async () => {
+  const order = () => page.$$eval("#top > [id]", (all) => all.map((el) => el.id));
+  const wide = await order();
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.click("#lCat");
+  await page.keyboard.press("Escape");
+  expect(await page.locator("body.gsheet").count()).toBe(0);
+  await page.click("#lCat");
+  const group = page.locator("#gl .gr[data-move], #gl .gr").nth(2);
+  const name = await group.getAttribute("data-g");
+  await group.click();
+  await page.waitForSelector("body:not(.gsheet)");
+  expect(await page.locator("#gl .on").evaluate((el) => el.parentElement!.dataset["g"])).toBe(name);
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await page.waitForSelector("body:not(.narrow)");
+  expect(await order()).toEqual(wide);
+});
+
+test("a catalogue that was lost comes back from its source", async () => {
+  const count = () =>
+    page.evaluate(() => (globalThis as unknown as { __vyn: { S: { ch: unknown[] } } }).__vyn.S.ch.length);
+  const all = await count();
+  const stored = (work: string) =>
+    page.evaluate(
+      (remove) =>
+        new Promise<boolean>((done) => {
+          indexedDB.open("brontv").onsuccess = (e) => {
+            const db = (e.target as IDBOpenDBRequest).result;
+            const tx = db.transaction("k", "readwrite");
+            const quick = tx.objectStore("k").count("chq");
+            if (remove) tx.objectStore("k").delete("ch");
+            tx.oncomplete = () => {
+              db.close();
+              done(quick.result === 1);
+            };
+          };
+        }),
+      work === "remove",
+    );
+  await expect.poll(() => stored("look")).toBe(true);
+  await stored("remove");
+  await page.reload();
+  await page.waitForSelector("#chs .c[data-id]");
+  await expect.poll(count, { timeout: 15_000 }).toBe(all);
+});

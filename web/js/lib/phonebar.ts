@@ -1,0 +1,82 @@
+import type { DialogSlice, LaterSlice, MenuItem } from "../types/ctx";
+
+/** Below this width the page is laid out for a phone held upright. */
+const NARROW = 700;
+const MOVED = ["bFlt", "bSort", "bSrc", "bGrid", "bEpg", "bEdit", "bRec", "bPal"];
+
+const byId = (id: string) => document.getElementById(id);
+
+function moreMenu(this: HTMLElement): void {
+  const ctx = (globalThis as { __vyn?: { ctx: DialogSlice & LaterSlice } }).__vyn?.ctx;
+  if (!ctx) return;
+  const press = (id: string, icon: string, label?: string | null): MenuItem[] => {
+    const button = byId(id);
+    return button && label ? [{ label, icon, fn: () => button.click() }] : [];
+  };
+  const report = ctx.report;
+  ctx.pop(
+    [
+      ...press("bGrid", "layout", "Programme TV (grille)"),
+      ...press("bEpg", "cal", "Sources du guide"),
+      ...press("bRec", "rec", "Enregistrements"),
+      ...press("bEdit", "edit", byId("bEdit")?.textContent?.trim()),
+      ...press("bPal", "cmd", "Recherche globale et commandes"),
+      ...(report ? [{ label: "Signaler un problème", icon: "warn", fn: () => report() }] : []),
+    ],
+    { anchor: this },
+  );
+}
+
+/**
+ * Keeps the header fit for the width of the window: on a narrow one the search and the buttons have a row of their
+ * own, and the body the class `narrow`. The answer lays it out again; call it when the window has another size.
+ */
+export function phoneBar(width: () => number): () => void {
+  /** What stands in the first row for each element that went to the second. */
+  const places = new Map<Element, Comment>();
+  let watched: Element | undefined;
+
+  function secondRow(top: Element): void {
+    const row = Object.assign(document.createElement("div"), { id: "tb2" });
+    const search = byId("q")?.closest("#top > *");
+    for (const el of [search, ...MOVED.map(byId)]) {
+      if (!el) continue;
+      const place = document.createComment("");
+      el.replaceWith(place);
+      places.set(el, place);
+      row.append(el);
+    }
+    const more = Object.assign(document.createElement("button"), {
+      id: "bMore",
+      type: "button",
+      className: "tb",
+      title: "Plus d'actions",
+      ariaLabel: "Plus d'actions",
+      textContent: "⋯",
+      onclick: moreMenu,
+    });
+    row.append(more);
+    top.append(row);
+  }
+
+  return () => {
+    const top = byId("top");
+    if (!top) return;
+    const narrow = width() < NARROW;
+    const row = byId("tb2");
+    if (narrow && !row) secondRow(top);
+    if (!narrow && row) {
+      for (const [el, place] of places) place.replaceWith(el);
+      places.clear();
+      row.remove();
+    }
+    document.body.classList.toggle("narrow", narrow);
+
+    const measure = () =>
+      document.documentElement.style.setProperty("--toph", `${(top as HTMLElement).offsetHeight}px`);
+    measure();
+    if (watched === top || !globalThis.ResizeObserver) return;
+    watched = top;
+    new ResizeObserver(measure).observe(top);
+  };
+}

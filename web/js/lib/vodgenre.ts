@@ -1,0 +1,63 @@
+import type { CatalogItem } from "../types/catalog";
+import { titleKey } from "./title";
+
+/** A genre of films and series: name, label, TMDB's numbers for films and for series, words that mean it. */
+export interface VodGenre {
+  name: string;
+  label: string;
+  movie: number;
+  tv: number;
+  words: readonly string[];
+}
+
+const TABLE: readonly (readonly [string, string, number, number, string])[] = [
+  ["action", "Action", 28, 10759, "action"],
+  ["aventure", "Aventure", 12, 10759, "aventure,adventure"],
+  ["animation", "Animation", 16, 16, "animation,anime,dessin anime,dessins animes,manga"],
+  ["comedie", "Comédie", 35, 35, "comedie,comedy,humour"],
+  ["policier", "Policier", 80, 80, "policier,polar,crime,criminel"],
+  ["documentaire", "Documentaire", 99, 99, "documentaire,docu,documentary"],
+  ["drame", "Drame", 18, 18, "drame,drama"],
+  ["famille", "Famille", 10751, 10751, "famille,family,jeunesse,enfant,enfants,kids"],
+  ["fantastique", "Fantastique", 14, 10765, "fantastique,fantasy"],
+  ["histoire", "Histoire", 36, 36, "histoire,historique,history"],
+  ["horreur", "Horreur", 27, 9648, "horreur,horror,epouvante"],
+  ["musique", "Musique", 10402, 10402, "musique,musical,music"],
+  ["romance", "Romance", 10749, 10749, "romance,romantique,romantic"],
+  ["science-fiction", "Science-fiction", 878, 10765, "science fiction,sciencefiction,sf,scifi,sci fi"],
+  ["thriller", "Thriller", 53, 80, "thriller,suspense"],
+  ["guerre", "Guerre", 10752, 10768, "guerre,war"],
+  ["western", "Western", 37, 37, "western"],
+];
+const GENRES: readonly VodGenre[] = TABLE.map(([name, label, movie, tv, words]) => ({
+  name,
+  label,
+  movie,
+  tv,
+  words: words.split(","),
+}));
+
+/** The genre that a search names: "Comédies", "sci-fi". Nothing for any longer text. */
+export function genreOf(text: string): VodGenre | undefined {
+  const asked = titleKey(text);
+  return GENRES.find(({ words }) => words.includes(asked) || words.includes(asked.replace(/s$/, "")));
+}
+
+/** The items of the categories that carry a genre in their names, each title once. */
+export function ofGenre(text: string, items: readonly CatalogItem[], max = 80): CatalogItem[] {
+  const genre = genreOf(text);
+  if (!genre) return [];
+  const words = genre.words.map((w) => w.replaceAll(" ", "[^a-z]*")).join("|");
+  const named = new RegExp(`(?:^|[^a-z])(?:${words})`);
+  const fits = new Map<string, boolean>();
+  const found = new Map<string, CatalogItem>();
+  for (const c of items) {
+    let fit = fits.get(c.group);
+    if (fit === undefined) fits.set(c.group, (fit = named.test(titleKey(c.group))));
+    if (!fit) continue;
+    const key = titleKey(c.name) || c.id;
+    if (!found.has(key)) found.set(key, c);
+    if (found.size === max) break;
+  }
+  return [...found.values()];
+}

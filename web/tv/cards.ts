@@ -1,0 +1,227 @@
+import type { CatalogItem } from "../js/types/catalog";
+import type { Programme } from "../js/types/guide";
+import { html, ic, initials, type Markup, timeFr } from "../js/util";
+import {
+  badges,
+  groupLabel,
+  imgSrc,
+  isDead,
+  isFav,
+  nameOf,
+  nextOf,
+  nowOf,
+  opt,
+  progress,
+  titleOf,
+} from "./data";
+
+declare module "../js/store/options" {
+  interface ExtraOptions {
+    /** False: channel cards show no picture of their programme. */
+    tvProgImg?: boolean;
+    /** When a new episode of a followed series was found. */
+    newEp?: Record<string, number>;
+  }
+}
+
+declare global {
+  /** Cards drawn meanwhile name their pictures without asking for them: see `holdImgs`. */
+  var __imgHold: boolean | undefined;
+}
+
+/** Width asked for posters: sharp also while the selected one is larger. */
+export const POSTER_W = 280;
+const LOGO_W = 240;
+const FRESH = 14 * 86_400_000;
+
+/** Pictures that were shown already. A card drawn again shows them at once, without the fade. */
+const seen = new Set<string>();
+document.addEventListener(
+  "load",
+  ({ target }) => {
+    if (!(target instanceof HTMLImageElement)) return;
+    if (seen.size > 3000) seen.clear();
+    seen.add(target.getAttribute("src") ?? "");
+  },
+  true,
+);
+const wasSeen = (src: string): boolean => seen.has(src);
+
+/** Share of a programme that is over, 0 to 100. */
+export function pct(p?: Programme | null): number {
+  if (!p) return 0;
+  return Math.max(0, Math.min(100, Math.round(((Date.now() - p.s) / Math.max(1, p.e - p.s)) * 100)));
+}
+
+export const hm = timeFr;
+
+/** A duration in seconds as "45 min" or "1 h 05". */
+export function mins(seconds: number): string {
+  const m = Math.round(seconds / 60);
+  return m < 60 ? `${m} min` : `${Math.floor(m / 60)} h ${String(m % 60).padStart(2, "0")}`;
+}
+
+/** A hue that stays the same for a name. */
+export function hueOf(text?: string): number {
+  let h = 0;
+  for (const c of text ?? "") h = (Math.imul(h, 31) + c.charCodeAt(0)) >>> 0;
+  return h % 360;
+}
+
+const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
+
+/** The picture that a card of this item will ask for. */
+export const posterUrl = (c: CatalogItem): string =>
+  c.logo ? imgSrc(c.logo, isLive(c) ? LOGO_W : POSTER_W) : "";
+
+const picture = (src: string): Markup =>
+  globalThis.__imgHold && !wasSeen(src)
+    ? html`<img data-src="${src}" alt="" loading="lazy" decoding="async">`
+    : html`<img src="${src}" alt="" loading="lazy" decoding="async">`;
+
+/** Classes of a picture's parent. */
+const filled = (src: string): string => (src ? `li ${wasSeen(src) ? "ld" : ""}` : "");
+
+/** The logo, or the initials of the name on a colour of its own. */
+export function logo(c: CatalogItem, cls = "lg"): Markup {
+  const name = nameOf(c);
+  const src = c.logo ? imgSrc(c.logo, LOGO_W) : "";
+  return html`<div class="${cls} ${filled(src)}" style="--h:${hueOf(name)}">${initials(name)}${src && picture(src)}</div>`;
+}
+
+const bar = (percent: number, cls = ""): Markup =>
+  html`<i class="bar ${cls}"><i style="width:${percent}%"></i></i>`;
+
+const star = (c: CatalogItem, size: number): Markup | false =>
+  isFav(c.id) && html`<span class="star">${ic("star", size)}</span>`;
+
+const next = (p: Programme): string => `${hm(p.s)} · ${p.t}`;
+
+/** A channel among the cards of a row. */
+export function liveCard(c: CatalogItem): Markup {
+  const p = nowOf(c);
+  const after = nextOf(c);
+  const image = p?.i && opt("tvProgImg") !== false ? imgSrc(p.i, 480) : "";
+  const dead = isDead(c.id);
+  const line = p ? p.t : after ? `À suivre ${next(after)}` : groupLabel(c.group);
+  return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">
+    ${image && html`<img class="pim" src="${image}" alt="" loading="lazy" decoding="async">`}
+    ${logo(c)}${star(c, 22)}${dead && html`<span class="badge">Indisponible</span>`}
+    <div class="cap"><b>${nameOf(c)}</b><small>${line}</small>${p && bar(pct(p))}${
+      p && after && html`<small>Ensuite ${next(after)}</small>`
+    }</div>
+  </div>`;
+}
+
+/** Providers rate out of 5, 10 or 100. */
+function rateOf(c: CatalogItem): string {
+  const rate = Number(c.rating) || 0;
+  if (rate <= 0 || opt("posterMeta") === false) return "";
+  return (rate > 10 ? rate / 10 : rate).toFixed(1).replace(".", ",");
+}
+
+export interface PosterOptions {
+  /** Share watched, 0 to 1, in place of the one remembered. */
+  pr?: number;
+  /** Place in a top ten. */
+  rank?: number;
+  /** A line under the title, in place of the rating. */
+  sub?: string;
+}
+
+/** A film or series. */
+export function posterCard(c: CatalogItem, { pr, rank, sub }: PosterOptions = {}): Markup {
+  const src = posterUrl(c);
+  const watched = pr ?? (c.type === "film" ? progress(c.url ?? "") : 0);
+  const seenAll = pr === undefined && watched > 0.92;
+  const rate = rateOf(c);
+  const marks = badges(c);
+  const fresh = c.type === "serie" && Date.now() - (opt("newEp")?.[c.id] ?? 0) < FRESH;
+  const title = titleOf(c);
+  return html`<div class="card pc">
+    <div class="po ${filled(src)}"><span class="t">${title}</span>${src && picture(src)}${
+      marks.length > 0 && html`<span class="bds">${marks.map((b) => html`<em>${b}</em>`)}</span>`
+    }${star(c, 22)}${fresh && html`<span class="nep">Nouvel épisode</span>`}${
+      rank && html`<span class="rank">${rank}</span>`
+    }${
+      seenAll
+        ? html`<span class="vu">${ic("check", 20)}Vu</span>`
+        : watched > 0.01 && bar(Math.min(100, Math.round(watched * 100)))
+    }</div>
+    <b class="${!sub && rate && "one"}">${title}</b>${
+      sub ? html`<small>${sub}</small>` : rate && html`<small>★ ${rate}</small>`
+    }
+  </div>`;
+}
+
+/** Head of the menu of a film or series: a small poster, and what it is. */
+export function menuHead(c: CatalogItem): { head: Markup; sub: string } {
+  const rate = rateOf(c);
+  const src = c.logo ? imgSrc(c.logo, 200) : "";
+  return {
+    head: html`<div class="mpo ${filled(src)}">${initials(titleOf(c))}${
+      src && html`<img src="${src}" alt="" decoding="async">`
+    }</div>`,
+    sub: [
+      c.type === "serie" ? "Série" : "Film",
+      /\b(?:19|20)\d\d\b/.exec(c.name)?.[0] ?? c.year,
+      rate && `★ ${rate}`,
+    ]
+      .filter(Boolean)
+      .join(" · "),
+  };
+}
+
+const recording = (c: CatalogItem): Markup | false | undefined =>
+  globalThis.__andRecOn?.(c.id) && html`<i class="recdot"></i>`;
+
+/** What a channel shows, for a row or a tile. Many rows are drawn for one key: one lookup of each kind at most. */
+function onAir(c: CatalogItem, withTime: boolean): Markup {
+  const p = nowOf(c);
+  if (p) return html`<small>${withTime && html`<em>${hm(p.s)}</em> `}${p.t}</small>${bar(pct(p))}`;
+  const after = nextOf(c);
+  return html`<small class="gap">${after ? `À suivre ${next(after)}` : "Pas de programme"}</small>`;
+}
+
+/** Row of the channel list. */
+export function chanRow(c: CatalogItem): Markup {
+  const numbers = opt("showNum");
+  return html`<div class="ch ${!numbers && "nn"} ${isDead(c.id) && "dead"}">
+    ${numbers && html`<span class="num">${c._n}</span>`}${logo(c)}
+    <div class="tx"><b>${recording(c)}${nameOf(c)}</b>${onAir(c, true)}</div>${star(c, 24)}
+  </div>`;
+}
+
+/** Tile of the channel grid. */
+export function chanTile(c: CatalogItem): Markup {
+  return html`<div class="ct ${isDead(c.id) && "dead"}">
+    ${logo(c)}${star(c, 20)}${opt("showNum") && c._n && html`<span class="num">${c._n}</span>`}
+    <div class="tx"><b>${recording(c)}${nameOf(c)}</b>${onAir(c, false)}</div>
+  </div>`;
+}
+
+export const catRow = (label: string, count?: number, icon?: string): Markup =>
+  html`<div class="cat">${icon && ic(icon, 26)}<b>${label}</b>${
+    opt("catCount") && count !== undefined && html`<small>${count}</small>`
+  }</div>`;
+
+const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
+
+/** What is on and what follows, for the card of the selected channel. */
+export function nowNext(c: CatalogItem): Markup {
+  const p = nowOf(c);
+  const after = nextOf(c);
+  return html`<div class="pn"><span>En ce moment</span>${
+    p
+      ? html`<b>${p.t}</b><small>${span(p)}</small>${bar(pct(p), "big")}${p.d && html`<p>${p.d}</p>`}`
+      : html`<b class="gap">${after ? "Pas de programme pour l'instant" : "Programme non disponible"}</b>`
+  }</div>${
+    after && html`<div class="pn nx"><span>Ensuite</span><b>${after.t}</b><small>${span(after)}</small></div>`
+  }`;
+}
+
+/** Nothing to show: an icon, what is missing and what to do. */
+export const emptyIll = (icon: string, title: string, text: Markup | string = ""): Markup =>
+  html`<div class="empty-ill"><div><i></i><i></i><i></i>${ic(icon, 84)}</div><h3>${title}</h3>${
+    text && html`<p>${text}</p>`
+  }</div>`;

@@ -1,0 +1,44 @@
+import type { CatalogItem, ItemId } from "../js/types/catalog";
+import type { Programme } from "../js/types/guide";
+import type { SeriesInfo } from "../js/types/series";
+
+/** What the television shell offers to every screen. Features declare the members they fill by merging into this. */
+export interface TvCtx {
+  /** Data changed: the shown page is drawn again, the others when they are next shown. */
+  changed(full?: boolean): void;
+  /** The same after the next paint: what the key itself changed is seen first. */
+  changedSoon?(): void;
+  /** Shows a screen. `enter`: the selection moves into it, else it stays on the rail. */
+  go(page: string, enter?: boolean): void;
+  /** The screen that Back ends on. */
+  home(): string;
+  /** Title sheet of a film or series. */
+  details(c: CatalogItem): void;
+  clock(): void;
+
+  /* Playback. `list` is what the user zaps through; positions are in seconds. */
+  playLive(c: CatalogItem | null | undefined, list?: readonly CatalogItem[]): void;
+  playReplay(c: CatalogItem, p: Programme): void;
+  playVod(c: CatalogItem, pos?: number): void;
+  playEpisode(series: CatalogItem, info: SeriesInfo, si: number, ei: number, pos?: number): void;
+  /** The episode in progress, or the one after it. */
+  resumeSeries?(c: CatalogItem, info?: SeriesInfo | null): void;
+  isPlaying?(): boolean;
+  /** Empty when nothing plays. */
+  curId?(): ItemId;
+  playingLive?(): CatalogItem | null;
+
+  /** A live video over an element, once the selection rests on the channel. */
+  preview(c: CatalogItem | null | undefined, box: Element | null | undefined, o?: { mute?: boolean }): void;
+  /** Hides and mutes it at once, while the user moves on. */
+  previewHold?(): void;
+  previewStop(): void;
+
+  addFlow(kind: string): void;
+}
+
+/**
+ * The shell as its screens see it: filled while the shell loads, before anything is shown. Members are looked up
+ * when they are called; optional ones are tested first.
+ */
+export const C = {} as TvCtx;

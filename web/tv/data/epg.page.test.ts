@@ -1,0 +1,174 @@
+import { afterEach, beforeEach, expect, inject, it, vi } from "vitest";
+import { remote } from "../../../test/provider/remote";
+import { request } from "../../js/net";
+import { idbGet, S } from "../../js/store";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { GuideMaps, Programme } from "../../js/types/guide";
+import { D, reindex } from "./catalog";
+import {
+  ensureShort,
+  epgOf,
+  epgRange,
+  epgSearch,
+  epgVerify,
+  nextOf,
+  nowOf,
+  pastOf,
+  refreshEPG,
+  setEpgMap,
+  shortOf,
+  takeGuide,
+} from "./epg";
+
+const provider = remote(inject("provider"));
+const HOUR = 3_600_000;
+let account = 0;
+
+function show(channels: CatalogItem[]): void {
+  S.ch = channels;
+  reindex();
+}
+
+/** A new account of the provider, with its channels as the catalogue. */
+async function subscribe(words = ""): Promise<CatalogItem[]> {
+  const { h, p } = inject("provider").account;
+  const u = `demo-tvguide${++account}-s300${words}`;
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h, u, p }];
+  const answer = await request(`${h}/player_api.php?username=${u}&password=${p}&action=get_live_streams`);
+  const list: { stream_id: number; name: string; epg_channel_id: string | null }[] = await answer.json();
+  show(
+    list.map((c) => ({
+      id: `x${c.stream_id}`,
+      name: c.name,
+      tvg: c.epg_channel_id ?? "",
+      x: c.stream_id,
+      logo: "",
+      group: "TV",
+    })),
+  );
+  return D.live.filter((c) => c.tvg);
+}
+
+const holdNothing = () => Object.assign(D, { E: {}, N: {}, I: {} });
+
+beforeEach(() => {
+  Object.assign(S, { eu: "", elast: 0, epgMap: undefined, fav: [], tvh: [] });
+  Object.assign(S.o, { epgAuto: 0, epgOffset: 0, epgSync: undefined, epgShortIds: undefined });
+  holdNothing();
+});
+afterEach(async () => {
+  if (S.srcs[0]) await provider.heal(S.srcs[0].u);
+});
+
+const titles = (list: CatalogItem[]) => list.map((c) => nowOf(c)?.t);
+const loads = async () => (await provider.asked(S.srcs[0]!.u)).filter((a) => a.path.includes("xmltv")).length;
+
+it("shows what is on, and still does after a restart", async () => {
+  const channels = await subscribe();
+  expect(await refreshEPG()).toMatchObject({ errs: [] });
+  const on = titles(channels);
+  expect(on.filter(Boolean).length).toBeGreaterThan(channels.length * 0.9);
+  await vi.waitUntil(async () => Object.keys((await idbGet<GuideMaps>("epg"))?.E ?? {}).length, 8000);
+  holdNothing();
+  const taken = vi.fn();
+  await takeGuide(taken);
+  expect(titles(channels)).toEqual(on);
+  expect(taken).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ["an error page", { how: "page" }, "réponse sans programme"],
+  ["a refusal", { how: "refuse", status: 403 }, "accès refusé (identifiants ou abonnement)"],
+  [
+    "a connection that breaks half-way",
+    { how: "half" },
+    "serveur injoignable (adresse ou connexion internet)",
+  ],
+] as const)("keeps the guide when the provider answers with %s", async (_, trouble, why) => {
+  const channels = await subscribe();
+  await refreshEPG();
+  const before = titles(channels);
+  const since = S.elast;
+  await provider.fail({ ...trouble, user: S.srcs[0]!.u, path: "xmltv" });
+  expect(await refreshEPG()).toEqual({ kept: 0, errs: [why] });
+  expect(titles(channels)).toEqual(before);
+  expect(S.elast).toBe(since);
+});
+
+it("finds out that the guide is an hour late, and fills its gaps from the provider in exact time", async () => {
+  const channels = await subscribe("-shift60");
+  await refreshEPG();
+  expect(await epgVerify(true)).toMatchObject({ sure: true, off: -60, bad: 0 });
+  const known = channels.find((c) => nowOf(c))!;
+  const [exact] = await shortOf(known);
+  expect(nowOf(known)).toMatchObject({ s: exact!.s, t: exact!.t });
+  const lone = { ...known, id: "lone", name: "Chaîne locale", tvg: "" };
+  await new Promise<void>((done) => ensureShort(lone, done));
+  expect(nowOf(lone)).toMatchObject({ s: exact!.s, t: exact!.t });
+
+  const { tvg } = channels.find((c) => nowOf(c) && nowOf(c)!.t !== exact!.t)!;
+  const wrong = { ...known, id: "wrong", tvg };
+  S.o.epgShortIds = { wrong: Date.now() };
+  const told = new Promise((done) => addEventListener("vyn:epgsync", done, { once: true }));
+  expect(nowOf(wrong)!.t).not.toBe(exact!.t);
+  await told;
+  expect(nowOf(wrong)).toMatchObject({ s: exact!.s, t: exact!.t });
+});
+
+it("loads once for all who ask during a run, and once more for a channel linked meanwhile", async () => {
+  const [c, other] = await subscribe();
+  const first = refreshEPG();
+  await Promise.all([first, refreshEPG()]);
+  expect(await loads()).toBe(1);
+  const second = refreshEPG();
+  setEpgMap(c!, other!.tvg.toLowerCase());
+  await Promise.all([second, refreshEPG()]);
+  expect(await loads()).toBe(3);
+  expect(nowOf(c!)).toEqual(nowOf(other!));
+});
+
+// A small guide: times in hours from now.
+
+const channel = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id,
+  name: id,
+  tvg: id,
+  logo: "",
+  group: "TV",
+  ...more,
+});
+const on = (t: string, from: number, to: number): Programme => ({
+  t,
+  s: Date.now() + from * HOUR,
+  e: Date.now() + to * HOUR,
+});
+
+it("borrows what is on from a channel of the same name, unless names can't be compared", () => {
+  const [a, b] = [channel("un", { name: "|FR| Sport HD" }), channel("deux", { name: "Sport" })];
+  const [c, d] = [channel("trois", { name: "قناة 1" }), channel("quatre", { name: "الأخبار 1" })];
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  Object.assign(S.o, { merge: "off", sdHide: false });
+  show([a, b, c, d]);
+  D.E = { deux: [on("Le match", -1, 1)], quatre: [on("Le journal", -1, 1)] };
+  expect(titles([a, b, c, d])).toEqual(["Le match", "Le match", undefined, "Le journal"]);
+});
+
+it("answers in shown time, for any part of the guide", () => {
+  const list = ["hier", "avant", "film", "après", "demain"].map((t, i) =>
+    on(t, (i - 2) * 2 - 1, (i - 2) * 2 + 1),
+  );
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h: "http://h.test", u: "u", p: "p" }];
+  const c = channel("un", { arch: 1, ad: 7 });
+  show([c]);
+  D.E = { un: [on("ancien", -5 * 24 - 3, -5 * 24 - 2), on("il y a 4 jours", -4 * 24, -4 * 24 + 1), ...list] };
+  S.o.epgOffset = 2;
+  const names = (found: Programme[]) => found.map((p) => p.t);
+  expect(nowOf(c)).toMatchObject({ t: "avant", s: list[1]!.s + 2 * HOUR });
+  expect(nextOf(c)!.t).toBe("film");
+  expect(names(epgOf(c, 2))).toEqual(["avant", "film"]);
+  expect(names(epgRange(c, Date.now() + 1.5 * HOUR, Date.now() + 4 * HOUR))).toEqual(["film", "après"]);
+  expect(names(pastOf(c))).toEqual(["il y a 4 jours", "hier"]);
+  expect(names(pastOf({ ...c, ad: 0 }))).toEqual(["hier"]);
+  expect(epgSearch("APRES").map(({ p }) => p.s)).toEqual([list[3]!.s + 2 * HOUR]);
+  expect(epgSearch("fi")).toEqual([]);
+});

@@ -1,0 +1,18 @@
+/** The television's guide: what is on, loading it, and checking it against the provider. */
+export { epgVerify } from "./epg/check";
+export { epgUrls, type GuideRun, refreshEPG, setEpgMap, takeGuide, tvLogos } from "./epg/load";
+export {
+  ensureShort,
+  epgCandidates,
+  epgEndOf,
+  epgKey,
+  epgMapOf,
+  epgOf,
+  epgRange,
+  epgSearch,
+  nextOf,
+  nowOf,
+  off,
+  pastOf,
+  shortOf,
+} from "./epg/look";

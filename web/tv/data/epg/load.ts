@@ -1,0 +1,161 @@
+import { inSteps, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
+import {
+  archiveIds,
+  guideNames,
+  guideWant,
+  keepPast,
+  listAt,
+  mergeGuides,
+  epgUrls as urlsOf,
+} from "../../../js/lib/epg";
+import { applyLogos } from "../../../js/lib/epglogos";
+import { add, cancel, done, mark, note } from "../../../js/lib/perf";
+import { S, save, saveNow } from "../../../js/store";
+import type { CatalogItem } from "../../../js/types/catalog";
+import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
+import { sleep } from "../../../js/util";
+import { whenIdle } from "../../ui";
+import { D, saveLists } from "../catalog";
+import { get } from "../request";
+import { epgKey, holdGuide, relink } from "./look";
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+/** What loading the guides brought: programmes, and why addresses failed. */
+export interface GuideRun {
+  kept: number;
+  errs: string[];
+}
+
+export const epgUrls = (): string[] => urlsOf(S.eu, S.srcs);
+
+/** Between two steps of heavy work: the page draws, and the remote has the right of way. */
+async function rest(): Promise<void> {
+  await sleep(0);
+  await whenIdle(300);
+}
+
+// Reading
+
+/** Comparable names are dear, and remembered: the filter finds them ready. */
+function* compareNames(channels: readonly CatalogItem[]): Generator<void, void, void> {
+  for (const [i, c] of channels.entries()) {
+    guideNames(c.name);
+    if (i % 250 === 249) yield;
+  }
+}
+
+/** While the first screen stands on a short list, every channel of the guide is kept. */
+async function wanted() {
+  if (D.quick || !D.live.length) return { want: [], wnames: [] };
+  await inSteps(compareNames(D.live), () => sleep(0));
+  S.o.epgWantN = D.live.length;
+  return guideWant(D.live, S.epgMap);
+}
+
+/** The result comes when the remote has rested: taking it costs a slow device a few pictures. */
+async function calm(): Promise<void> {
+  const from = performance.now();
+  await whenIdle(2000);
+  add("epgWait", performance.now() - from);
+}
+
+async function fetchGuide(url: string): Promise<GuideParseResult> {
+  const buf = await get(url, "b", 4 * MINUTE);
+  const filter = await wanted();
+  const off = (S.o.epgKept = keepPast(S.o));
+  const request = { buf, now: Date.now(), off, ar: archiveIds(D.live), ...filter };
+  const guide = await readGuide(request, undefined, calm);
+  note("guide reçu");
+  // Many servers say "maintenance" with a page and status 200.
+  if (!guide.total) throw new Error("réponse sans programme");
+  return guide;
+}
+
+// In memory and on the device
+
+let storing: AbortController | undefined;
+
+/** Has the device keep the guide; without it, the next start loads another one. */
+async function keep(maps: GuideMaps): Promise<void> {
+  storing?.abort();
+  const { signal } = (storing = new AbortController());
+  await whenIdle(2500);
+  if (!signal.aborted) await storeGuide(maps, rest, signal).catch(() => {});
+}
+
+const current = (): GuideMaps => ({ E: D.E, N: D.N, I: D.I ?? {} });
+
+/** Lends the guide's logos to the channels without one. */
+export function tvLogos(): void {
+  if (D.I && applyLogos(S.ch, epgKey, D.I)) setTimeout(saveLists, 4000);
+}
+
+/** Takes the guide that the device keeps, unless another one came first; then `taken` runs. */
+export async function takeGuide(taken?: () => void): Promise<void> {
+  // Unreadable: the next run brings another one.
+  const maps = await loadStored().catch(() => null);
+  if (!maps || !Object.keys(maps.E).length || Object.keys(D.E).length) return;
+  holdGuide(maps);
+  tvLogos();
+  taken?.();
+}
+
+// Runs
+
+async function run(urls: readonly string[]): Promise<GuideRun> {
+  mark("epg");
+  await D.epgReady;
+  const guides: GuideParseResult[] = [];
+  const errs: string[] = [];
+  for (const url of urls) {
+    try {
+      guides.push(await fetchGuide(url));
+    } catch (e) {
+      errs.push((e as Error).message);
+    }
+  }
+  const kept = guides.reduce((sum, g) => sum + g.kept, 0);
+  if (!kept) {
+    cancel("epg");
+    return { kept, errs };
+  }
+  // What a missing guide had brought stays until it is over; archives reach back 5 days.
+  const complete = guides.length === urls.length && guides.every((g) => g.kept && !g.cut);
+  const before = complete ? undefined : current();
+  const maps = await inSteps(mergeGuides(guides, before, Date.now() - 5 * DAY), rest);
+  holdGuide(maps);
+  tvLogos();
+  void keep(maps);
+  S.elast = Date.now();
+  save();
+  done("epg");
+  return { kept, errs };
+}
+
+let running: { by: string; end: Promise<GuideRun> } | undefined;
+
+/**
+ * Loads every guide of the user. Who asks during a run shares it, or waits for a run of their own when addresses,
+ * links or offset have changed since. The guide in memory stays when nothing better comes.
+ */
+export async function refreshEPG(): Promise<GuideRun> {
+  const urls = epgUrls();
+  if (!urls.length) return { kept: 0, errs: [] };
+  const by = JSON.stringify([urls, S.epgMap, keepPast(S.o)]);
+  while (running && running.by !== by) await running.end.catch(() => {});
+  running ??= { by, end: run(urls).finally(() => (running = undefined)) };
+  return running.end;
+}
+
+/** Ties a channel to a channel of the guide by hand, or with an empty key no longer. */
+export function setEpgMap(c: CatalogItem, key: string): void {
+  // A new object: what was worked out from the old one is stale.
+  const { [c.id]: _, ...others } = S.epgMap ?? {};
+  S.epgMap = key ? { ...others, [c.id]: key } : others;
+  relink(c.id);
+  saveNow();
+  // The guide knows this channel by name only, because nobody wanted its programmes.
+  if (key && !listAt(D.E, key)?.length) setTimeout(() => void refreshEPG().catch(() => {}), 500);
+}

@@ -1,0 +1,207 @@
+import {
+  decodeShort,
+  guideOffset,
+  isMisled,
+  epgKey as keyOf,
+  listAt,
+  searchGuide,
+  shiftList,
+  shiftP,
+} from "../../../js/lib/epg";
+import { type Candidate, candidates } from "../../../js/lib/epgassoc";
+import { nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
+import { normName, otherScript } from "../../../js/lib/names";
+import { xtBase } from "../../../js/lib/xtream";
+import { S, srcOf } from "../../../js/store";
+import type { CatalogItem, ItemId } from "../../../js/types/catalog";
+import type { ChannelProgramme, GuideMaps, Programme } from "../../../js/types/guide";
+import { D } from "../catalog";
+import { get } from "../request";
+
+declare module "../../../js/store/options" {
+  interface ExtraOptions {
+    /** When a check found a channel linked to the wrong guide channel. */
+    epgShortIds?: Record<ItemId, number>;
+  }
+}
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+/** Guide ids found by name. */
+const found = new Map<ItemId, string>();
+/** The provider's short guides, in exact time. */
+const shorts = new Map<ItemId, { at: number; list: Programme[] }>();
+
+/** Replaces the guide in memory. */
+export function holdGuide({ E, N, I }: GuideMaps): void {
+  Object.assign(D, { E, N, I });
+  found.clear();
+}
+
+/** The links between channels and guide changed, of one channel or of all. */
+export const relink = (id?: ItemId): unknown => (id === undefined ? found.clear() : found.delete(id));
+
+/** Guide offset, ms. */
+export const off = (): number => guideOffset(S.o);
+
+/** The present moment in guide time. */
+const guideNow = (): number => Date.now() - off();
+
+export const epgKey = (c: CatalogItem): string =>
+  keyOf(c, { E: D.E, N: D.N, links: S.epgMap, byName: true, found });
+
+/** The guide's own list of a channel; nothing when it doesn't know it. */
+export const guideList = (c: CatalogItem): Programme[] | undefined => listAt(D.E, epgKey(c));
+
+/** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
+const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -off());
+
+const isOver = (list: readonly Programme[]): boolean =>
+  !list.length || list[list.length - 1]!.e <= guideNow();
+const misled = (c: CatalogItem): boolean => isMisled(S.o, c.id, Date.now());
+
+/** The channel's programmes in guide time. Don't write to the list: it may be that of other channels too. */
+function rawEpg(c: CatalogItem): Programme[] {
+  const short = shortList(c);
+  if (misled(c)) {
+    if (isOver(short)) ensureShort(c, () => dispatchEvent(new Event("vyn:epgsync")));
+    if (short.length) return short;
+  }
+  const list = guideList(c);
+  if (!list) return short;
+  return isOver(short) || nowNext(list, guideNow()).now ? list : short;
+}
+
+// Channels of the same name
+
+const NAMESAKES = 13;
+let named: { live?: readonly CatalogItem[]; by: Map<string, CatalogItem[]> } = { by: new Map() };
+
+/** Names in another script leave nothing to compare: their channels have no namesakes. */
+const nameKey = ({ name }: CatalogItem): string =>
+  /[^\P{L}\p{Script=Latin}]/u.test(name) && otherScript(name) ? "" : normName(name);
+
+function namesakes(c: CatalogItem): readonly CatalogItem[] {
+  if (named.live !== D.live) {
+    const by = new Map<string, CatalogItem[]>();
+    for (const v of D.live) {
+      const name = nameKey(v);
+      const same = name && by.get(name);
+      if (same) same.length < NAMESAKES && same.push(v);
+      else if (name) by.set(name, [v]);
+    }
+    named = { live: D.live, by };
+  }
+  return named.by.get(nameKey(c)) ?? [];
+}
+
+/** What another channel of the same name has on. */
+function nowFallback(c: CatalogItem, t: number): Programme | null {
+  for (const v of namesakes(c)) {
+    const p = v.id !== c.id && nowNext(rawEpg(v), t).now;
+    if (p) return p;
+  }
+  return null;
+}
+
+// What is on. All of these answer in shown time.
+
+const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
+
+export function nowOf(c: CatalogItem): Programme | null {
+  const t = guideNow();
+  return shiftP(nowNext(rawEpg(c), t).now ?? (isLive(c) ? nowFallback(c, t) : null), off());
+}
+
+export const nextOf = (c: CatalogItem): Programme | null =>
+  shiftP(nowNext(rawEpg(c), guideNow()).next, off());
+
+const shown = (list: readonly Programme[]): Programme[] => list.map((p) => shiftP(p, off()));
+
+/** Up to `n` programmes, from the current one on. */
+export function epgOf(c: CatalogItem, n = 8): Programme[] {
+  const list = rawEpg(c);
+  const from = placeAt(list, guideNow());
+  return shown(list.slice(from, from + n));
+}
+
+/** The programmes that have a part between two moments. */
+export function epgRange(c: CatalogItem, from: number, to: number): Programme[] {
+  const list = rawEpg(c);
+  const first = placeAt(list, from - off());
+  let end = first;
+  while (end < list.length && list[end]!.s < to - off()) end++;
+  return shown(list.slice(first, end)).filter((p) => p.e > from);
+}
+
+/** What was on and can be seen again, the oldest first. */
+export function pastOf(c: CatalogItem): Programme[] {
+  if (!c.arch || !xtOf(c)) return [];
+  const now = guideNow();
+  const since = now - Math.min(5, c.ad || 3) * DAY;
+  // The provider's short guide, which fills gaps elsewhere, has no past.
+  const list = misled(c) ? rawEpg(c) : (guideList(c) ?? []);
+  return shown(list.filter((p) => p.e <= now && p.s >= since));
+}
+
+/** When the channel's known programmes end; 0 without any. */
+export function epgEndOf(c: CatalogItem): number {
+  const list = rawEpg(c);
+  return list.length ? list[list.length - 1]!.e + off() : 0;
+}
+
+/** Programmes of the next 7 days by their title, soonest first. */
+export const epgSearch = (q: string, max = 40): ChannelProgramme[] =>
+  searchGuide(D.live, q, { listOf: rawEpg, now: guideNow(), off: off(), max });
+
+// Links made by hand
+
+/** Guide channels that may be the one typed, with what they have on. */
+export const epgCandidates = (q: string): Candidate[] => candidates(D.E, D.N, q, normName, guideNow());
+
+/** The guide channel chosen for a channel; empty when none was. */
+export const epgMapOf = (c: CatalogItem): string =>
+  (S.epgMap && Object.hasOwn(S.epgMap, c.id) && S.epgMap[c.id]) || "";
+
+// The provider's short guide, on demand
+
+const FRESH = 15 * MINUTE;
+const AT_ONCE = 3;
+let asking = 0;
+
+const xtOf = (c: CatalogItem) => {
+  const src = srcOf(c);
+  return src?.kind === "xt" ? src : undefined;
+};
+
+/** Whether the provider has a short guide of the channel at all. */
+export const canAsk = (c: CatalogItem): boolean => isLive(c) && !!xtOf(c) && !!c.x;
+
+async function askShort(c: CatalogItem, limit: number): Promise<Programme[]> {
+  const address = `${xtBase(xtOf(c)!)}&action=get_short_epg&stream_id=${c.x}&limit=${limit}`;
+  return decodeShort(await get(address, "j", 15_000), true);
+}
+
+/** What the provider says is on, in exact time. It fails when the provider does. */
+export const shortOf = async (c: CatalogItem): Promise<Programme[]> =>
+  (await askShort(c, 10)).filter((p) => p.t);
+
+/** Asks the provider what is on when the guide can't tell. `then` runs when programmes have come. */
+export function ensureShort(c: CatalogItem, then?: () => void): void {
+  if (!canAsk(c) || asking >= AT_ONCE) return;
+  const known = shorts.get(c.id);
+  if (known && Date.now() - known.at < FRESH) return;
+  if (!misled(c) && guideList(c) && nowNext(rawEpg(c), guideNow()).now) return;
+  shorts.set(c.id, { at: Date.now(), list: known?.list ?? [] });
+  asking++;
+  askShort(c, 12)
+    .then((programmes) => {
+      const list = tidy(programmes);
+      shorts.set(c.id, { at: Date.now(), list });
+      if (list.length) then?.();
+    })
+    // The entry keeps the channel from asking again for a while.
+    .catch(() => {})
+    .finally(() => asking--);
+}

@@ -1,0 +1,33 @@
+import "../js/trust";
+import { C } from "./ctx";
+import { installEvents } from "./main/events";
+import { installGuide } from "./main/guide";
+import { installHostPlayer } from "./main/hostplayer";
+import { installKeys } from "./main/keys";
+import { installMenus } from "./main/menus";
+import { installPlay } from "./main/play";
+import { installPreview } from "./main/preview";
+import { installJournal, installTimers } from "./main/sched";
+import { details } from "./main/sheet";
+import { installShell } from "./main/shell";
+import { start } from "./main/start";
+import { installUpkeep } from "./main/upkeep";
+import { addFlow } from "./settings";
+import { applySize, applyTheme } from "./theme";
+
+// The order matters: looks before anything is shown, the shell before what it carries.
+applyTheme();
+applySize();
+installJournal();
+installShell();
+installPreview();
+Object.assign(C, { addFlow, details });
+installPlay();
+installHostPlayer();
+installMenus();
+installGuide();
+installKeys();
+installEvents();
+installTimers();
+installUpkeep();
+void start();

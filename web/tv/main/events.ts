@@ -1,0 +1,145 @@
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import { C } from "../ctx";
+import { D, getPos } from "../data";
+import type { Live } from "../pages";
+import { fromPhone } from "../settings";
+import { toast } from "../ui";
+import { zapFrom } from "./keys";
+import { closeLayers, current, PAGES, release } from "./shell";
+import { guarded, logErr } from "./state";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** State of the preview: "playing", "error" or "uhd". */
+    pvState?(state: string): void;
+    syncNow?(): unknown;
+    /** Runs a search on the search screen. */
+    search?(q: string): void;
+    /** The title whose sheet is open. */
+    curDet?: CatalogItem | null;
+  }
+}
+
+/** Where the user was, for a start soon after. */
+export interface ResumeNote {
+  p?: string;
+  d?: ItemId;
+  at: number;
+}
+
+/** A slow start can deliver the same request twice. */
+const TWICE = 8000;
+function once(): (what: string) => boolean {
+  let before = "";
+  let at = Number.NEGATIVE_INFINITY;
+  return (what) => {
+    if (what === before && performance.now() - at < TWICE) return false;
+    before = what;
+    at = performance.now();
+    return true;
+  };
+}
+
+const index = { full: [] as readonly CatalogItem[], ids: new Map<ItemId, CatalogItem>() };
+/** An item that the lock, the children's mode and the sources let through; any other counts as unknown. */
+export function allowed(id?: ItemId | null): CatalogItem | undefined {
+  if (index.full !== D.full) {
+    index.full = D.full;
+    index.ids = new Map(D.full.map((c) => [c.id, c]));
+  }
+  return id ? index.ids.get(id) : undefined;
+}
+
+/** Plays an item as its card would, from where it was left. */
+function open(c: CatalogItem): void {
+  if (c.type === "serie") void C.resumeSeries?.(c);
+  else if (c.type === "film") {
+    const t = getPos(c.url ?? "")?.t ?? 0;
+    C.playVod(c, t > 30 ? t : 0);
+  } else C.playLive(c, zapFrom(c, [c]));
+}
+
+function writeNote(): void {
+  try {
+    const note: ResumeNote = { p: current()?.id, d: C.curDet?.id, at: Date.now() };
+    localStorage.setItem("vynResume", JSON.stringify(note));
+  } catch {
+    // The next start begins on the first screen.
+  }
+}
+
+/** What the shell does with events of the host. True: nobody else gets them. */
+const CHANNELS: Partial<Record<string, (data: unknown) => unknown>> = {
+  "remote:src": (data) => {
+    void fromPhone(data as Parameters<typeof fromPhone>[0]);
+    return true;
+  },
+  preview: (data) => {
+    C.pvState?.(String(data));
+    return true;
+  },
+  "power:event": (data) => {
+    if (data === "resume") void guarded("synchro", () => C.syncNow?.());
+  },
+  "app:pause": () => {
+    C.previewStop();
+    void guarded("synchro", () => C.syncNow?.());
+    writeNote();
+  },
+};
+
+function launcher(): void {
+  const { appx } = globalThis;
+  const item = once();
+  const info = once();
+  const query = once();
+  const request = (fresh: (what: string) => boolean, f: (c: CatalogItem) => void) => (id: string) => {
+    const c = allowed(id);
+    if (!c || !fresh(id)) return;
+    closeLayers();
+    f(c);
+  };
+  appx?.onOpenItem?.(request(item, open));
+  appx?.onOpenInfo?.(request(info, (c) => C.details(c)));
+  appx?.onOpenSearch?.((q) => {
+    if (!C.search || !query(q)) return;
+    closeLayers();
+    C.search(q.trim());
+  });
+  appx?.onGo?.((page) => {
+    closeLayers();
+    C.go(page === "fav" || page === "search" ? page : "home");
+  });
+  appx?.onMemLow?.(() => {
+    for (const page of Object.values(PAGES)) if (page !== current()) release(page);
+    logErr("mémoire faible : images des écrans cachés libérées");
+  });
+}
+
+function network(): void {
+  let since = 0;
+  addEventListener("offline", () => {
+    since = Date.now();
+    toast("Hors connexion : tout reprendra seul au retour d'Internet", "warn", 6000);
+  });
+  addEventListener("online", () => {
+    if (!since) return;
+    const long = Date.now() - since > 60_000;
+    since = 0;
+    toast("Connexion rétablie", "ok", 2500);
+    setTimeout(() => {
+      void guarded("synchro", () => C.syncSoon?.(500));
+      if (long) void guarded("guide", () => C.loadGuide?.());
+    }, 2000);
+  });
+}
+
+export function installEvents(): void {
+  C.pvState = (state) => (PAGES["live"] as Live | undefined)?.pvState(state);
+  const next = globalThis.__andEmit;
+  globalThis.__andEmit = (channel, data) => {
+    if (CHANNELS[channel]?.(data) !== true) next?.(channel, data);
+  };
+  launcher();
+  network();
+}

@@ -1,0 +1,72 @@
+import { beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
+import "../../css/tv.css";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { Programme } from "../../js/types/guide";
+import { $, html, insert } from "../../js/util";
+import { C } from "../ctx";
+import { D, reindex, S } from "../data";
+import { depth, Screen, setBase } from "../ui";
+import { installGuide } from "./guide";
+
+const HOUR = 3_600_000;
+const c: CatalogItem = { id: "x1", name: "Une", tvg: "une", x: 1, logo: "", group: "TV", arch: 1, ad: 3 };
+const on = (t: string, from: number): Programme => ({
+  t,
+  s: Date.now() + from * HOUR,
+  e: Date.now() + (from + 2) * HOUR,
+});
+const press = (k: string) => globalThis.__tvKey(k, 0);
+const selected = () => $("#layers .row.f b")?.textContent;
+
+beforeAll(() => {
+  insert(
+    document.body,
+    "beforeend",
+    html`<div id="base"></div><div id="layers"></div><div id="toast"></div>`,
+  );
+  setBase(new Screen($("#base")!));
+  Object.assign(C, { changed: vi.fn(), playLive: vi.fn(), playReplay: vi.fn() });
+  installGuide();
+});
+beforeEach(() => {
+  vi.clearAllMocks();
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true }];
+  S.ch = [c];
+  reindex();
+  D.E = { une: ["a", "b", "c", "d", "e"].map((t, i) => on(t, i * 2 - 7)) };
+});
+
+it("opens a channel's programmes at the current one, with the past to see again above", async () => {
+  C.guide!(c);
+  expect(selected()).toBe("d");
+  press("up");
+  press("ok");
+  expect(C.playReplay).toHaveBeenCalledWith(c, D.E["une"]![2]);
+  expect(depth()).toBe(1);
+
+  C.guide!(c);
+  press("ok");
+  expect(depth()).toBe(3);
+  press("ok");
+  await vi.waitUntil(() => depth() === 1);
+  expect(C.playLive).toHaveBeenCalledWith(c, [c]);
+});
+
+it("tells the user how loading and checking went", async () => {
+  const says = (text: string) =>
+    vi.waitUntil(() => document.body.textContent!.replace(/\s/g, " ").includes(text), 15_000);
+  S.eu = `${inject("provider").guide}?c=1&p=20`;
+  const [, tvg] = /<channel id="([^"]+)/.exec(await (await fetch(S.eu)).text())!;
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  S.ch = [{ ...c, tvg: tvg! }];
+  reindex();
+  await C.loadGuide!(true);
+  await says("Guide mis à jour (");
+  expect(C.changed).toHaveBeenCalled();
+  S.eu = "http://127.0.0.1:9/guide.xml";
+  await C.loadGuide!(true);
+  await says("Guide indisponible : serveur injoignable");
+  D.E = {};
+  expect(await C.syncGuide!(true)).toBeNull();
+  await says("Vérification impossible pour le moment");
+});

@@ -1,0 +1,179 @@
+import { covers, guideEnd } from "../../js/lib/epg";
+import { shouldAuto } from "../../js/lib/epgpolicy";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { GuideCheck, Programme } from "../../js/types/guide";
+import { $, html, ic, type Markup } from "../../js/util";
+import { hm, pct } from "../cards";
+import { C } from "../ctx";
+import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, pastOf, refreshEPG, S } from "../data";
+import { choose, Layer, popLayer, pushLayer, toast, VList } from "../ui";
+import { calm, guarded, playing } from "./state";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Loads the guides. `manual`: the user asked, and is told how it went. */
+    loadGuide?(manual?: boolean): Promise<void>;
+    /** Compares the guide with the provider, and corrects it. An answer holds for 6 hours unless `force` is set. */
+    syncGuide?(manual?: boolean, force?: boolean): Promise<GuideCheck | null>;
+    /** Plans what the user's recording rules find in a new guide. */
+    applyRules?(): unknown;
+  }
+}
+
+const MINUTE = 60_000;
+
+/** Something for later, when the remote rests and no video plays. */
+const later = (ms: number, f: () => unknown): ReturnType<typeof setTimeout> =>
+  setTimeout(() => void guarded("guide", f), ms);
+
+// Loading
+
+let fails = 0;
+let last: GuideRun | undefined;
+
+/** What follows a run, once for all who waited for it. */
+function follow(run: GuideRun): void {
+  if (run === last) return;
+  last = run;
+  if (run.kept) {
+    fails = 0;
+    C.applyRules?.();
+    C.changed();
+    later(20_000, async () => {
+      await calm(4000);
+      await syncGuide(false, true);
+    });
+  } else if (run.errs.length && ++fails < 3) {
+    later((fails === 1 ? 2 : 5) * MINUTE, () => !playing() && loadGuide());
+  }
+}
+
+async function loadGuide(manual = false): Promise<void> {
+  if (!S.srcs.length) return;
+  if (manual) toast("Mise à jour du guide…");
+  const run = await refreshEPG();
+  follow(run);
+  if (!manual) return;
+  const { kept, errs } = run;
+  if (kept) toast(`Guide mis à jour (${kept.toLocaleString("fr-BE")} programmes)`, "ok");
+  else toast(errs[0] ? `Guide indisponible : ${errs[0]}` : "Guide indisponible", "warn", 6000);
+}
+
+// Checking
+
+function verdict(check: GuideCheck | null): string {
+  if (!check)
+    return "Vérification impossible pour le moment (guide pas encore chargé ou fournisseur injoignable)";
+  const { sure, off, bad } = check;
+  if (!sure) return "Guide vérifié : pas assez de programmes communs pour être sûr";
+  const hours = Math.round(off / 6) / 10;
+  const times = off ? `décalage corrigé de ${hours > 0 ? "+" : ""}${hours} h` : "heures exactes";
+  return `Guide synchronisé : ${times}${bad ? ` · ${bad} chaîne(s) recalée(s)` : ""}`;
+}
+
+async function syncGuide(manual = false, force = false): Promise<GuideCheck | null> {
+  if (manual) toast("Vérification du guide avec votre fournisseur…");
+  const check = await epgVerify(manual || force).catch(() => null);
+  if (check) C.changed();
+  if (manual) toast(verdict(check), check?.sure ? "ok" : "info", 7000);
+  return check;
+}
+
+// When a guide is loaded by itself
+
+let checkedAt = 0;
+
+/** The guide was loaded for a shorter list: the channels that came since have no programmes. */
+function outgrown(): boolean {
+  const known = S.o.epgWantN ?? 0;
+  return !D.quick && known > 0 && D.live.length > known * 1.1 && Date.now() - S.elast > 30 * MINUTE;
+}
+
+async function epgCheck(): Promise<void> {
+  checkedAt = Date.now();
+  if (!S.srcs.length) return;
+  const due = shouldAuto({
+    last: S.elast,
+    hasData: Object.keys(D.E).length > 0 && covers(D.live, (c) => epgOf(c, 1).length > 0),
+    online: navigator.onLine,
+    playing: !!playing(),
+    endsAt: guideEnd(D.live, epgEndOf),
+  });
+  if (!due && !outgrown()) return;
+  await calm(3000);
+  await loadGuide();
+}
+
+// Programmes of one channel
+
+const dayOf = (p: Programme): string => new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
+const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
+
+function row(c: CatalogItem, p: Programme): Markup {
+  const now = Date.now();
+  const over = p.e <= now;
+  const on = !over && p.s <= now;
+  const recorded = C.isScheduled?.(c, p) || (on && globalThis.__andRecOn?.(c.id));
+  return html`<div class="ch ${on && "now"}">
+    <time>${dayOf(p)} ${hm(p.s)}</time>
+    <div class="tx"><b>${recorded && html`<i class="recdot"></i>`}${p.t}</b>${
+      on
+        ? html`<i class="bar"><i style="width:${pct(p)}%"></i></i>`
+        : html`<small>${span(p)}${over && html` · ${ic("rewind", 22)} Revoir`}</small>`
+    }</div>
+  </div>`;
+}
+
+/** What can be done with a programme that is not over. */
+const actions = (c: CatalogItem, p: Programme): Promise<string | undefined> =>
+  choose(p.t, [{ l: "Regarder la chaîne", icon: "play", v: "play" }], undefined, {
+    text: `${nameOf(c)} · ${dayOf(p)} ${span(p)}`,
+  });
+
+/** The programmes of a channel: those to see again, what is on, what comes. */
+function guide(c: CatalogItem): void {
+  const past = pastOf(c);
+  const list = [...past, ...epgOf(c, 40)];
+  const layer = new Layer(
+    "dlg progs",
+    html`<div class="box wide ${list.length && "tall"}">
+      <header><h2>${nameOf(c)}${past.length > 0 && html` <small>· ↑ émissions passées à revoir</small>`}</h2></header>
+      ${
+        list.length
+          ? html`<div class="cml"></div>`
+          : html`<p class="tx">Aucun programme disponible pour cette chaîne. Mettez à jour le guide dans Réglages › Guide TV.</p>`
+      }
+    </div>`,
+  );
+  if (!list.length) return void pushLayer(layer);
+
+  const rows = layer.zone(
+    "list",
+    new VList<Programme>($(".cml", layer.el)!, {
+      rowH: 92,
+      items: () => list,
+      render: (_, p) => row(c, p),
+      ok: async (_, p) => {
+        if (p.e <= Date.now()) {
+          popLayer(layer);
+          C.playReplay(c, p);
+        } else if ((await actions(c, p)) === "play") {
+          popLayer(layer);
+          C.playLive(c, [c]);
+        } else rows.redraw();
+      },
+    }),
+  );
+  pushLayer(layer);
+  rows.reset(past.length);
+  layer.focus("list");
+}
+
+export function installGuide(): void {
+  Object.assign(C, { loadGuide, syncGuide, guide });
+  later(30_000, epgCheck);
+  setInterval(guarded, 10 * MINUTE, "guide", epgCheck);
+  document.addEventListener("visibilitychange", () => {
+    if (!document.hidden && Date.now() - checkedAt > 30 * MINUTE) later(8000, epgCheck);
+  });
+}

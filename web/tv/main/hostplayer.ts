@@ -1,0 +1,210 @@
+import { add, note } from "../../js/lib/perf";
+import { robAdd } from "../../js/lib/robday";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { Programme } from "../../js/types/guide";
+import type { PlayerEvent, PlayerInfo } from "../../js/types/playback";
+import { timeFr } from "../../js/util";
+import { C } from "../ctx";
+import {
+  addHist,
+  byNumber,
+  D,
+  epgOf,
+  getPos,
+  nextOf,
+  noteHealth,
+  nowOf,
+  opt,
+  pastOf,
+  S,
+  save,
+  saveNow,
+  setPos,
+  toggleFav,
+} from "../data";
+import { toast } from "../ui";
+import { following, redate } from "./play";
+import { current, selectLive } from "./shell";
+import { guarded, type Playing, playing, setPlaying } from "./state";
+import { warmSoon } from "./upkeep";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Why channels of a subscription cut, in words for the user; nothing when it can't be told. */
+    explainCut?(c: CatalogItem): Promise<string | null | undefined>;
+    /** Starts the next film of the evening. False when there is none. */
+    nextOfEvening?(): boolean;
+    /** True when the recording of the programme was scheduled; absent without a recorder. */
+    scheduleRec?(c: CatalogItem, p: Programme): boolean;
+    isScheduled?(c: CatalogItem, p: Programme): boolean;
+    /** The player was closed. */
+    watchEnded?(): void;
+    syncSoon?(ms: number): void;
+  }
+}
+
+declare global {
+  var __andPl: ((event: PlayerEvent) => void) | undefined;
+  var __andInfo: ((id: ItemId) => PlayerInfo | null) | undefined;
+  var __andFav: ((id: ItemId) => void) | undefined;
+  var __andGuide: (id: ItemId) => string[];
+  var __andGuidePick: (id: ItemId, i: number) => string;
+  /** Telemetry sees the player's events first. */
+  var __telemPl: ((event: PlayerEvent) => void) | undefined;
+}
+
+type Handlers = { [T in PlayerEvent["t"]]?: (e: Extract<PlayerEvent, { t: T }>) => void };
+
+/** Goes on with the series. False when this was its last episode. */
+function nextEpisode(p: Playing & { kind: "ep" }): boolean {
+  const next = following(p.info, p.si, p.ei);
+  if (next) C.playEpisode(p.c, p.info, ...next);
+  return !!next;
+}
+
+const seriesOf = (p: Playing | null) => (p?.kind === "ep" ? { sid: p.c.id } : undefined);
+
+async function explainCut(): Promise<void> {
+  const p = playing();
+  if (p?.kind !== "live") return;
+  const msg = await C.explainCut?.(p.c);
+  if (msg) globalThis.VynAndroid?.playerState?.(JSON.stringify({ note: true, msg }));
+}
+
+function closed(): void {
+  const p = playing();
+  globalThis.__vynCinema = false;
+  saveNow();
+  C.syncSoon?.(3000);
+  setPlaying(null);
+  C.watchEnded?.();
+  warmSoon(90_000);
+  if (D.quick)
+    setTimeout(() => {
+      if (!playing()) void D.loadFull?.();
+    }, 1200);
+  // Before the screens are drawn again: the preview then picks up the stream that is still open.
+  if (p?.kind === "live" && current()?.id === "live") selectLive(p.c);
+  C.changed();
+}
+
+const handlers: Handlers = {
+  robust: ({ id }) => robAdd(id),
+  stat: ({ kbps, t: _, ...rest }) => {
+    globalThis.__vynPlState = { ...globalThis.__vynPlState, ...rest, kbps };
+  },
+  perf: ({ k, ms }) => add(k, ms),
+  ok: ({ id }) => noteHealth(id, true),
+  dead: ({ id }) => noteHealth(id, false),
+  cut: () => void guarded("coupure", explainCut),
+  opt: ({ k, v }) => {
+    if (k === "normalize") S.o.normalize = String(v);
+    else if (k === "subSize") S.o.subSize = Number(v) || 100;
+    else return;
+    save();
+  },
+  pos: ({ url, pos, dur }) => {
+    if (!(pos > 5)) return;
+    const p = playing();
+    setPos(url, pos, dur, seriesOf(p));
+    if (p?.kind === "ep") redate(p.c);
+  },
+  zap: ({ id }) => {
+    const c = D.byId.get(id);
+    if (!c) return;
+    setPlaying({ kind: "live", c });
+    S.o.tvLast = id;
+    addHist(c);
+    C.watched?.({ kind: "live", c });
+  },
+  num: ({ n }) => {
+    const c = byNumber(Number(n));
+    if (c) C.playLive(c, D.live);
+    else toast(`Aucune chaîne n° ${n}`, "warn");
+  },
+  next: () => {
+    const p = playing();
+    if (p?.kind === "ep" && !nextEpisode(p)) toast("Dernier épisode de la série");
+  },
+  ended: ({ url }) => {
+    const p = playing();
+    const d = getPos(url)?.d;
+    if (d) setPos(url, d, d, seriesOf(p));
+    if (p?.kind === "ep" && opt("autoNext") !== false) {
+      if (nextEpisode(p)) return;
+    } else if (C.nextOfEvening?.()) return;
+    globalThis.android?.stop();
+  },
+  closed,
+};
+
+const range = (p: Programme): string => `${timeFr(p.s)} – ${timeFr(p.e)}`;
+
+function banner(id: ItemId): PlayerInfo | null {
+  const c = D.byId.get(id);
+  if (!c) return null;
+  const now = nowOf(c);
+  const next = nextOf(c);
+  const share = now ? ((Date.now() - now.s) / Math.max(1, now.e - now.s)) * 100 : 0;
+  return {
+    now: now ? `${range(now)} · ${now.t}` : "",
+    next: next ? `${range(next)} · ${next.t}` : "",
+    pct: Math.round(Math.max(0, Math.min(100, share))),
+    nt: now?.t ?? "",
+    ns: now?.s ?? 0,
+    ne: now?.e ?? 0,
+    nd: (now?.d ?? "").slice(0, 400),
+    ncat: now?.c ?? "",
+    xt: next?.t ?? "",
+    xs: next ? timeFr(next.s) : "",
+  };
+}
+
+/** What can be seen again of a channel, then what is on and what comes. */
+function programmes(id: ItemId): { c?: CatalogItem; list: Programme[] } {
+  const c = D.byId.get(id);
+  return { c, list: c ? [...pastOf(c).slice(-12), ...epgOf(c, 40)] : [] };
+}
+
+function lines(id: ItemId): string[] {
+  const { c, list } = programmes(id);
+  const now = Date.now();
+  return list.map((p) => {
+    const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
+    const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
+    return `${mark}${day} ${range(p)}   ${p.t}`;
+  });
+}
+
+function pick(id: ItemId, i: number): string {
+  const { c, list } = programmes(id);
+  const p = list[i];
+  const now = Date.now();
+  if (!c || !p) return "";
+  if (p.e <= now) {
+    setTimeout(() => C.playReplay(c, p), 50);
+    return `Replay : ${p.t}`;
+  }
+  if (p.s <= now || !C.scheduleRec) return "";
+  if (C.isScheduled?.(c, p)) return `Déjà programmé : ${p.t}`;
+  if (C.scheduleRec(c, p)) return `Enregistrement programmé : « ${p.t} » à ${timeFr(p.s)}`;
+  toast("Programmation impossible", "err");
+  return "";
+}
+
+/** Answers the host's player: its events and the questions of its banner. */
+export function installHostPlayer(): void {
+  globalThis.__andPl = (event) => {
+    void guarded("télémétrie", () => globalThis.__telemPl?.(event));
+    if (event.t !== "stat" && event.t !== "perf") note("lecteur vidéo");
+    (handlers[event.t] as ((e: PlayerEvent) => void) | undefined)?.(event);
+  };
+  globalThis.__andInfo = banner;
+  globalThis.__andGuide = lines;
+  globalThis.__andGuidePick = pick;
+  globalThis.__andFav = (id) => {
+    const on = toggleFav(id);
+    C.changedSoon?.();
+    return on;
+  };
+}

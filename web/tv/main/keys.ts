@@ -1,0 +1,108 @@
+import type { CatalogItem } from "../../js/types/catalog";
+import { C } from "../ctx";
+import { byNumber, D } from "../data";
+import { $, back, depth, onAnyKey, toast } from "../ui";
+import { closeLayers, current, home } from "./shell";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Starts a search at once, by voice or text, on the search screen. */
+    quickSearch?(): void;
+    /** A dictated request, from anywhere. */
+    voiceKey?(): void;
+    openGrid?(c?: CatalogItem): void;
+
+    /** Closes the screensaver. False when none was shown. */
+    wake?(): boolean;
+  }
+}
+
+/** The live screen's selected channel, when it is the screen in front. */
+function selected(): { c?: CatalogItem; inList: boolean } {
+  const page = current();
+  const zone = page?.id === "live" ? page.z["chans"] : undefined;
+  return { c: zone?.n ? (zone.item(zone.i) as CatalogItem) : undefined, inList: page?.cur === "chans" };
+}
+
+/** What the user zaps through from a channel: its category, else `others`. */
+export const zapFrom = (c: CatalogItem, others: readonly CatalogItem[] = D.live): readonly CatalogItem[] =>
+  D.groups.live.find((g) => g.name === c.group)?.items ?? others;
+
+/** A number is looked up when no digit has followed for this long. */
+const TYPING = 1500;
+let digits = "";
+let typing: ReturnType<typeof setTimeout> | undefined;
+
+function digit(d: string): boolean {
+  if (depth() > 1 || !D.live.length) return false;
+  digits = (digits + d).slice(-4);
+  const el = $("#numov")!;
+  el.textContent = digits;
+  el.classList.add("show");
+  clearTimeout(typing);
+  typing = setTimeout(() => {
+    const shown = digits;
+    digits = "";
+    el.classList.remove("show");
+    const c = byNumber(Number(shown));
+    if (c) C.playLive(c, zapFrom(c));
+    else toast(`Aucune chaîne n° ${shown}`, "warn");
+  }, TYPING);
+  return true;
+}
+
+/** True when there was something to do. */
+const optional = (f: (() => unknown) | undefined): boolean => {
+  if (!f) return false;
+  closeLayers();
+  f();
+  return true;
+};
+
+function guide(): boolean {
+  return optional(C.openGrid && (() => C.openGrid!(selected().c)));
+}
+
+function record(): boolean {
+  const { c, inList } = selected();
+  if (!C.recToggle || !c || !inList || depth() > 1) return false;
+  void Promise.resolve(C.recToggle(c, false)).then(() => C.changed());
+  return true;
+}
+
+const KEYS = new Map<string, () => boolean>([
+  ["search", () => optional(C.quickSearch)],
+  [
+    "voice",
+    () => {
+      C.voiceKey?.();
+      return !!C.voiceKey;
+    },
+  ],
+  ["guide", guide],
+  ["green", guide],
+  ["rec", record],
+  ["red", record],
+  ["blue", () => optional(() => C.go("settings"))],
+  [
+    "menu",
+    () => {
+      if (depth() > 1 || current()?.cur !== "rail") return false;
+      C.go("settings");
+      return true;
+    },
+  ],
+]);
+
+/** The Back key of the remote. False when nothing is left to close: the host may offer to leave. */
+function backKey(): boolean {
+  if (C.wake?.()) return true;
+  const page = current();
+  if (depth() === 1 && page?.cur === "rail" && page.id === home()) return false;
+  return back();
+}
+
+export function installKeys(): void {
+  onAnyKey((k) => (/^d\d$/.test(k) ? digit(k[1]!) : (KEYS.get(k)?.() ?? false)));
+  globalThis.__andBack = backKey;
+}

@@ -1,0 +1,314 @@
+import { query } from "../../js/lib/opensubs";
+import { robToday } from "../../js/lib/robday";
+import { decPw } from "../../js/store";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { Programme } from "../../js/types/guide";
+import type { PlayerRequest, PlayItem } from "../../js/types/playback";
+import type { SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
+import { timeFr } from "../../js/util";
+import { C } from "../ctx";
+import {
+  addHist,
+  getPos,
+  isDead,
+  liveUrls,
+  nameOf,
+  opt,
+  replayUrl,
+  S,
+  save,
+  seriesInfo,
+  srcOf,
+  titleOf,
+} from "../data";
+import { toast } from "../ui";
+import { forgetPreview } from "./preview";
+import { type Playing, playing, setPlaying } from "./state";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    tvLast?: string;
+    /** False: messages stay visible during films. */
+    tvCinema?: boolean;
+    tvDecoder?: string;
+    /** Screen refresh: "auto", "off" or a rate. */
+    tvAfr?: boolean | string;
+    backPrev?: boolean;
+    vostFr?: boolean;
+    audioDesc?: boolean;
+    osLang?: string;
+  }
+}
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Called when a title starts, for the record of what was watched. */
+    watched?(p: Playing): void;
+    /** Curfew, screen time and age, before anything plays: it runs `play` when they allow it. */
+    gate?(play: () => void, c?: CatalogItem | null): void;
+  }
+}
+
+declare global {
+  /** True while the channel is being recorded. */
+  var __andRecOn: ((id: string) => boolean) | undefined;
+}
+
+/** A zapping list is sent with every request, between the key press and the picture. */
+const LIST_MAX = 4000;
+const ALTERNATIVES = 4;
+
+/** What the player is told with every title. */
+function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
+  const afr = opt("tvAfr");
+  const mode = afr === false || afr === "off" ? "off" : afr === "50" || afr === "60" ? afr : "auto";
+  return {
+    skip: Number(opt("skip")) || 10,
+    audioLang: opt("audioLang") || "fr",
+    stability: opt("stability") || "stable",
+    tshift: opt("tshift") !== false,
+    normalize: opt("normalize") || "off",
+    avOffset: Number(opt("avOffset")) || 0,
+    audioDesc: !!opt("audioDesc"),
+    subSize: Number(opt("subSize")) || 100,
+    introSkip: Number(opt("introSkip")) || 0,
+    autoNext: opt("autoNext") !== false,
+    showNum: !!opt("showNum"),
+    osKey: decPw(opt("osKey") ?? "") || "",
+    osLang: opt("osLang") || opt("lang") || "fr",
+    decoder: opt("tvDecoder") || "auto",
+    afr: mode !== "off",
+    afrFix: Number(mode) || 0,
+    backPrev: opt("backPrev") === true,
+    vostFr: opt("vostFr") !== false,
+  };
+}
+
+/** A second connection prepares the next channel: by choice, or where the subscription allows three. */
+function fastZap(c: CatalogItem): boolean {
+  const mode = opt("zapFast") || "off";
+  return mode === "on" || (mode === "auto" && (srcOf(c)?.info?.maxc ?? 0) >= 3);
+}
+
+/** Where a channel that is being recorded can be watched without a second connection; else empty. */
+const relayUrl = (c: CatalogItem): string =>
+  globalThis.rec?.relay && globalThis.__andRecOn?.(c.id)
+    ? `${location.origin}/recrelay/${encodeURIComponent(c.id)}.ts`
+    : "";
+
+/** A channel as the player gets it. */
+export function liveItem(c: CatalogItem): PlayItem {
+  const item = {
+    id: c.id,
+    name: nameOf(c),
+    num: c._n ? String(c._n) : "",
+    logo: c.logo || "",
+    live: true,
+    type: "live" as const,
+  };
+  const relay = relayUrl(c);
+  if (relay) return { ...item, url: relay, alt: "", alts: [], relay: true };
+  const [url, alt] = liveUrls(c);
+  const others = (c._dups ?? [])
+    .slice(0, ALTERNATIVES)
+    .map((v) => ({ url: liveUrls(v)[0], name: v.name }))
+    .filter((v) => v.url);
+  return {
+    ...item,
+    url,
+    alt: alt || "",
+    alts: others.map((v) => v.url),
+    altNames: others.map((v) => v.name),
+    robust: robToday(c.id),
+  };
+}
+
+/** The channels to zap through, around `c`: without those that are out of service, and no more than fit. */
+export function zapList(c: CatalogItem, list: readonly CatalogItem[] = []): CatalogItem[] {
+  const alive = (list.length ? list : [c]).filter((v) => v.id === c.id || !isDead(v));
+  if (alive.length <= LIST_MAX) return alive;
+  const i = Math.max(
+    0,
+    alive.findIndex((v) => v.id === c.id),
+  );
+  const from = Math.max(0, Math.min(i - LIST_MAX / 2, alive.length - LIST_MAX));
+  return alive.slice(from, from + LIST_MAX);
+}
+
+const subtitled = (...texts: (string | undefined)[]): boolean =>
+  /\b(?:vostfr|vost|stfr)\b/i.test(texts.join(" "));
+
+/** Hands a title to the host's player. Without one, the user is told what would play. */
+function start(
+  p: Playing,
+  name: string,
+  request: () => Pick<PlayerRequest, "item"> & Partial<PlayerRequest>,
+): void {
+  setPlaying(p);
+  C.watched?.(p);
+  globalThis.__vynCinema = (p.kind === "film" || p.kind === "ep") && opt("tvCinema") !== false;
+  const host = globalThis.android;
+  if (host) host.play({ pos: 0, list: [], ...common(), ...request() });
+  else {
+    globalThis.__vynCinema = false;
+    setPlaying(null);
+    toast(name);
+  }
+}
+
+export function playLive(c?: CatalogItem | null, list: readonly CatalogItem[] = []): void {
+  if (!c) return;
+  // The player takes over the stream of the preview.
+  forgetPreview();
+  S.o.tvLast = c.id;
+  addHist(c);
+  start({ kind: "live", c }, `Lecture : ${nameOf(c)}`, () => ({
+    item: liveItem(c),
+    list: zapList(c, list).map(liveItem),
+    zapPre: fastZap(c),
+  }));
+}
+
+function playReplay(c: CatalogItem, p: Programme): void {
+  const urls = replayUrl(c, p);
+  const [url, alt = ""] = Array.isArray(urls) ? urls : [urls];
+  if (!url) {
+    toast("Replay indisponible pour cette chaîne", "warn");
+    return;
+  }
+  C.previewStop();
+  const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
+  start({ kind: "replay", c }, `Replay : ${p.t}`, () => ({
+    item: {
+      id: `${c.id}@${p.s}`,
+      name: `${nameOf(c)} – ${p.t} (${day} ${timeFr(p.s)})`,
+      url,
+      alt,
+      live: false,
+      type: "replay",
+      dur: Math.round((p.e - p.s) / 1000),
+    },
+  }));
+}
+
+function playVod(c: CatalogItem, pos = 0): void {
+  const url = c.url ?? "";
+  const name = titleOf(c);
+  C.previewStop();
+  start({ kind: "film", c }, `Lecture : ${name}${pos ? ` à ${Math.floor(pos)} s` : ""}`, () => ({
+    item: {
+      id: c.id,
+      name,
+      url,
+      live: false,
+      type: "film",
+      dur: getPos(url)?.d || 0,
+      osq: query(c.name),
+      vost: subtitled(c.name, c.group),
+    },
+    pos: Math.max(0, Math.floor(pos)),
+  }));
+}
+
+/** The places of the episode after this one: in its season, else the first of the next. */
+export function following(info: SeriesInfo, si: number, ei: number): [si: number, ei: number] | undefined {
+  if (info.seasons[si]?.eps[ei + 1]) return [si, ei + 1];
+  return info.seasons[si + 1]?.eps.length ? [si + 1, 0] : undefined;
+}
+
+const marks = (): SeriesMarks => (S.sp ??= {}) as SeriesMarks;
+export const progressOf = (c: CatalogItem): SeriesProgress | undefined =>
+  Object.hasOwn(marks(), c.id) ? marks()[c.id] : undefined;
+
+/** A series' position counts as new: the others of the account follow the latest one. */
+export function redate(c: CatalogItem): void {
+  const mark = progressOf(c);
+  if (mark) mark.at = Date.now();
+}
+
+function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, pos = 0): void {
+  const ep = info.seasons[si]?.eps[ei];
+  if (!ep) return;
+  C.previewStop();
+  const { id, url, s, n, title } = ep;
+  marks()[c.id] = { ep: { id, url, s, n, title }, at: Date.now() };
+  save();
+  const series = titleOf(c);
+  const own = title && !/^[ée]pisode\s+\d+$/i.test(title.trim()) ? ` · ${title}` : "";
+  const name = `${series} – S${s} E${n}${own}`;
+  start({ kind: "ep", c, info, si, ei }, `Lecture : ${name}`, () => ({
+    item: {
+      id: `${c.id}:${id}`,
+      name,
+      url,
+      live: false,
+      type: "serie",
+      dur: getPos(url)?.d || ep.dur || 0,
+      vost: subtitled(c.name, c.group, title),
+      osq: { query: query(series).query, season: s, episode: n },
+    },
+    pos: Math.max(0, Math.floor(pos)),
+    hasNext: !!following(info, si, ei),
+  }));
+}
+
+/** Where a series goes on: season, episode and seconds. */
+export function resumeAt(info: SeriesInfo, mark?: SeriesProgress): [si: number, ei: number, pos: number] {
+  const { seasons } = info;
+  if (!mark) return [0, 0, 0];
+  const { ep } = mark;
+  const same = (e: { id: string }) => String(e.id) === String(ep.id);
+  let si = seasons.findIndex((season) => season.eps.some(same));
+  if (si < 0)
+    si = Math.max(
+      0,
+      seasons.findIndex((season) => season.n === ep.s),
+    );
+  const ei = Math.max(0, seasons[si]!.eps.findIndex(same));
+  const found = seasons[si]!.eps[ei]!;
+  // Other devices may send the episode alone.
+  if (ep.s === undefined || ep.n === undefined) {
+    ep.s = found.s;
+    ep.n = found.n;
+    ep.title ||= found.title;
+  }
+  const at = getPos(ep.url);
+  if (at?.d && at.t / at.d > 0.94) {
+    const next = following(info, si, ei);
+    return next ? [...next, 0] : [si, ei, 0];
+  }
+  return [si, ei, at?.t ?? 0];
+}
+
+async function resumeSeries(c: CatalogItem, given?: SeriesInfo | null): Promise<void> {
+  try {
+    const info = given ?? (await seriesInfo(c));
+    if (!info?.seasons.length) return C.details(c);
+    playEpisode(c, info, ...resumeAt(info, progressOf(c)));
+  } catch (e) {
+    toast(`Série indisponible : ${(e as Error).message}`, "err");
+  }
+}
+
+/** Puts the checks of the parents, where these exist, before a play entry. */
+const gated =
+  <I extends CatalogItem | null | undefined, A extends unknown[]>(play: (c: I, ...rest: A) => unknown) =>
+  (c: I, ...rest: A): void => {
+    const run = () => void play(c, ...rest);
+    if (C.gate) C.gate(run, c);
+    else run();
+  };
+
+export function installPlay(): void {
+  C.playLive = gated(playLive);
+  C.playReplay = gated(playReplay);
+  C.playVod = gated(playVod);
+  C.playEpisode = gated(playEpisode);
+  C.resumeSeries = gated(resumeSeries);
+  C.isPlaying = () => !!playing();
+  C.curId = () => playing()?.c.id ?? "";
+  C.playingLive = () => {
+    const p = playing();
+    return p?.kind === "live" ? p.c : null;
+  };
+}

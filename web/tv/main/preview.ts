@@ -1,0 +1,109 @@
+import { note } from "../../js/lib/perf";
+import type { CatalogItem } from "../../js/types/catalog";
+import { C, type TvCtx } from "../ctx";
+import { liveUrls, nameOf, opt } from "../data";
+import { depth, isFast } from "../ui";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    tvPreview?: boolean;
+    tvPreviewSound?: boolean;
+    /** 4K channels are previewed too. */
+    tvPreview4k?: boolean;
+  }
+}
+
+/** Such streams block small boxes. */
+const UHD = /\b(?:4k|uhd|2160p?)\b/i;
+/** Calls closer than this come from a held key. */
+const RAPID = 260;
+
+let starting: ReturnType<typeof setTimeout> | undefined;
+let on = false;
+let url = "";
+let held = "";
+let last = Number.NEGATIVE_INFINITY;
+
+/** The first opaque colour under an element, for the masks of the video's round corners. */
+export function pvBg(element: Element): string {
+  for (let el: Element | null = element; el && el !== document.documentElement; el = el.parentElement) {
+    const [r = 0, g = 0, b = 0, a = 1] = (getComputedStyle(el).backgroundColor.match(/[\d.]+/g) ?? []).map(
+      Number,
+    );
+    if (a > 0.9) return `#${[r, g, b].map((v) => Math.round(v).toString(16).padStart(2, "0")).join("")}`;
+  }
+  return "#0b0f1a";
+}
+
+export const pvRad = (el: Element): number =>
+  Number.parseFloat(getComputedStyle(el).borderTopLeftRadius) || 18;
+
+function hold(): void {
+  clearTimeout(starting);
+  if (!on || held) return;
+  held = url;
+  globalThis.VynAndroid?.previewHold?.();
+}
+
+function stop(): void {
+  clearTimeout(starting);
+  if (!on) return;
+  on = false;
+  url = held = "";
+  globalThis.VynAndroid?.previewStop?.();
+  note("aperçu arrêté");
+}
+
+/** The player takes the stream over: the host isn't told to stop it. */
+export function forgetPreview(): void {
+  clearTimeout(starting);
+  on = false;
+  url = held = "";
+}
+
+const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
+  clearTimeout(starting);
+  const now = performance.now();
+  const rapid = isFast() || now - last < RAPID;
+  last = now;
+  if (opt("tvPreview") === false || !c || !box) return stop();
+  if (!opt("tvPreview4k") && UHD.test(c.name)) {
+    stop();
+    C.pvState?.("uhd");
+    return;
+  }
+  const [main, alt] = liveUrls(c);
+  if (on && url !== main) hold();
+  held = "";
+  starting = setTimeout(() => begin(c, box, main, alt, !!mute), rapid ? 500 : 300);
+};
+
+function begin(c: CatalogItem, box: Element, main: string, alt: string, mute: boolean): void {
+  const host = globalThis.VynAndroid;
+  if (!host?.preview || !box.isConnected || depth() > 1 || C.isPlaying?.()) return;
+  const { x, y, width: w, height: h } = box.getBoundingClientRect();
+  on = true;
+  url = main;
+  note("aperçu vidéo");
+  host.preview(
+    JSON.stringify({
+      id: c.id,
+      name: nameOf(c),
+      url: main,
+      alt: alt || "",
+      x,
+      y,
+      w,
+      h,
+      r: pvRad(box),
+      bg: pvBg(box),
+      vw: innerWidth,
+      vol: mute || opt("tvPreviewSound") === false ? 0 : 0.85,
+      dec: opt("tvDecoder") || "auto",
+    }),
+  );
+}
+
+export function installPreview(): void {
+  Object.assign(C, { preview, previewHold: hold, previewStop: stop });
+}

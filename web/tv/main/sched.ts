@@ -1,0 +1,88 @@
+import { note } from "../../js/lib/perf";
+import { addStat } from "../../js/store";
+import { C } from "../ctx";
+import { D, opt, setOpt } from "../data";
+import { top } from "../ui";
+import { current } from "./shell";
+import { atRest, calm, guarded, logErr, playing } from "./state";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** When the size of the picture cache was last looked at. */
+    imgGcAt?: number;
+  }
+}
+
+interface Ticking {
+  tick?(): void;
+}
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const WEEK = 7 * 24 * HOUR;
+const CACHE_MAX = 600_000_000;
+
+/** The screen in front follows the time, unless something stands over it. */
+function tick(): void {
+  const page = current();
+  if (playing() || top() !== page) return;
+  (page as Ticking | undefined)?.tick?.();
+}
+
+function everyMinute(): void {
+  if (atRest() || current()?.id !== "live") return;
+  note("programmes (chaque minute)");
+  tick();
+}
+
+function watchedTime(): void {
+  const c = playing()?.c;
+  if (c) addStat(c.id, c.group, c.type ?? "live", 10);
+}
+
+async function checkGuide(): Promise<void> {
+  if (playing()) return;
+  await calm(8000);
+  await C.syncGuide?.(false);
+}
+
+/** The host keeps pictures without limit: once a week a cache that grew too large starts anew. */
+async function cleanPictures(): Promise<void> {
+  await calm(5000);
+  const { appx } = globalThis;
+
+  if (!appx?.imgStats || !appx.imgClear || Date.now() - (opt("imgGcAt") ?? 0) < WEEK) return;
+  const { bytes } = await appx.imgStats();
+  setOpt("imgGcAt", Date.now());
+  if (bytes > CACHE_MAX) await appx.imgClear();
+}
+
+/** What happens by itself while the application is open: how often, and what. */
+const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
+  [10_000, "temps de lecture", watchedTime],
+  [10_000, "horloge", () => !document.hidden && C.clock()],
+  [MINUTE, "programmes", everyMinute],
+  [6 * HOUR, "guide", checkGuide],
+];
+
+export function installTimers(): void {
+  for (const [ms, name, f] of TIMERS) setInterval(guarded, ms, name, f);
+  setTimeout(guarded, MINUTE, "cache", cleanPictures);
+
+  let guide: ReturnType<typeof setTimeout> | undefined;
+  addEventListener("vyn:epgsync", () => {
+    clearTimeout(guide);
+    guide = setTimeout(tick, 1500);
+  });
+
+  const hidden = () => document.body.classList.toggle("hid", document.hidden);
+  hidden();
+  document.addEventListener("visibilitychange", hidden);
+
+  D.hold = () => !!playing();
+}
+
+export function installJournal(): void {
+  addEventListener("error", (e) => logErr(`${e.message || "erreur"} @${e.filename}:${e.lineno}`));
+  addEventListener("unhandledrejection", (e) => logErr(`promesse : ${e.reason?.message ?? e.reason}`));
+}

@@ -1,0 +1,293 @@
+import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
+import { add, note, setWhere } from "../../js/lib/perf";
+import type { CatalogItem } from "../../js/types/catalog";
+import { make as element, html, sleep } from "../../js/util";
+import { C } from "../ctx";
+import { D, favs, imgSrc, init, opt, recentLive, S, save, warmSearch } from "../data";
+import { expiryWarn } from "../maint";
+import { connect, entryOf } from "../settings";
+import { applyTheme } from "../theme";
+import { tip } from "../tips";
+import { $, depth, toast, top, whenIdle } from "../ui";
+import { allowed, type ResumeNote } from "./events";
+import { zapFrom } from "./keys";
+import { current, getPage, go, home, make, PAGES, redraw, selectLive } from "./shell";
+import { calm, guarded, playing } from "./state";
+import { autoSrc, refreshing, warmSoon } from "./upkeep";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** First screen: "home", "live" or "last", the last channel. */
+    tvStart?: string;
+    /** When this television was first seen without sources. */
+    inst?: number;
+    /** The web view that the user was told to update. */
+    wvWarn?: number;
+    afrTip?: 1;
+    tvAutoLite?: unknown;
+  }
+}
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Asks who watches, when several profiles exist and the user wants it. */
+    askProfile?(): Promise<unknown>;
+    /** The first steps with a new subscription. */
+    wizard?(): void;
+  }
+}
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const NOTE_KEY = "vynResume";
+const GUIDE_KEY = "vynEpgTry";
+
+/** Something for later. It holds up nobody, and a failure is only journalled. */
+const later = (ms: number, name: string, f: () => unknown): void =>
+  void setTimeout(() => void guarded(name, f), ms);
+
+/** Where the user was, when that is under half an hour ago. */
+function resumeNote(): ResumeNote | undefined {
+  try {
+    const text = localStorage.getItem(NOTE_KEY);
+    localStorage.removeItem(NOTE_KEY);
+    const found: ResumeNote | null = JSON.parse(text ?? "null");
+    const fresh = !!found && Date.now() - found.at < 30 * MINUTE;
+    const page = fresh && found.p !== "settings" && found.p && Object.hasOwn(make, found.p);
+    return page ? found : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Shows the first screen, with what belongs on it. */
+function firstScreen(): void {
+  const back = resumeNote();
+  if (!S.srcs.length) {
+    go("sources");
+    return;
+  }
+  const last = opt("tvStart") === "last" ? allowed(opt("tvLast")) : undefined;
+  go(back?.p ?? (last || opt("tvStart") === "live" ? "live" : home()));
+  if (back) {
+    const title = back.d;
+    if (title)
+      setTimeout(() => {
+        const c = allowed(title);
+        if (c) C.details(c);
+      }, 200);
+  } else if (last) {
+    selectLive(last);
+    setTimeout(() => C.playLive(last, zapFrom(last, [last])), 400);
+  }
+}
+
+function dropBoot(): void {
+  setTimeout(() => {
+    const boot = $("#boot");
+    boot?.classList.add("gone");
+    try {
+      globalThis.VynAndroid?.booted?.();
+    } catch {
+      // The host shows the page in any case.
+    }
+    setTimeout(() => boot?.remove(), 1200);
+  }, 150);
+}
+
+/** What this start has to tell, each once. */
+function notices(safe: boolean): void {
+  const env = globalThis.android?.env() ?? {};
+  later(45_000, "astuce", () => current()?.id === "home" && tip("guide", () => !!playing()));
+  const view = Number(env.webview) || 0;
+  if (view && view < 100 && view !== opt("wvWarn")) {
+    S.o.wvWarn = view;
+    save();
+    setTimeout(
+      toast,
+      6000,
+      `Moteur d'affichage ancien (Android System WebView ${view}) : mettez-le à jour dans le Play Store de la TV pour une appli plus rapide`,
+      "warn",
+      12_000,
+    );
+  }
+  const { version } = env;
+  const seen = opt("seenVer");
+  if (version && seen !== version) {
+    S.o.seenVer = version;
+    save();
+    if (seen || S.srcs.length)
+      setTimeout(
+        toast,
+        4000,
+        `Vyn TV ${version} installée · nouveautés dans Réglages › À propos`,
+        "ok",
+        8000,
+      );
+  }
+  if (opt("tvAfr") === "60" && !opt("afrTip")) {
+    S.o.afrTip = 1;
+    save();
+    setTimeout(
+      toast,
+      15_000,
+      "Conseil : Réglages › Fréquence de l'écran › Automatique : les chaînes européennes (25/50 i/s) ne saccaderont plus",
+      "info",
+      12_000,
+    );
+  }
+  if (safe)
+    setTimeout(
+      toast,
+      1500,
+      "Vyn TV s'est arrêtée plusieurs fois au démarrage : mode sans échec pour cette fois (animations et bandes-annonces de fond coupées)",
+      "warn",
+      9000,
+    );
+}
+
+/** The first screen stood on a short list: the whole one is read when the user rests, or as soon as it is asked. */
+async function wholeCatalogue(): Promise<void> {
+  if (!D.quick) return;
+  const pill = element(html`<div id="ldpill"><i class="spin"></i>Chargement de vos listes…</div>`);
+  const from = performance.now();
+  const shown = setTimeout(() => document.body.append(pill), 300);
+  // A screen that needs it all has asked already. The home screen can wait.
+  if (current()?.id === "home") {
+    await sleep(300);
+    await Promise.race([calm(2500), D.fullP]);
+  }
+  void D.loadFull?.();
+  await D.fullP;
+  clearTimeout(shown);
+  D.quick = false;
+  if (current()?.id === "home") await whenIdle(600);
+  C.changed();
+  add("full", performance.now() - from);
+  pill.classList.add("out");
+  setTimeout(() => pill.remove(), 500);
+}
+
+/** Builds the screens before they are asked for, one in each quiet moment. */
+async function prepareScreens(): Promise<void> {
+  for (const name of ["live", "film", "serie", "fav", "guide", "search"]) {
+    if (PAGES[name] || !make[name]) continue;
+    await calm(3000);
+    if (depth() > 1 || PAGES[name]) continue;
+    await guarded(`écran ${name}`, () => redraw(getPage(name)));
+    await sleep(400);
+  }
+}
+
+/** Fetches the logos of the channels that the user will see first, a few at a time. */
+async function prepareLogos(): Promise<void> {
+  await calm(6000);
+  const first: CatalogItem[] = [...favs("live"), ...recentLive(), ...D.live.slice(0, 80)];
+  const logos = [...new Set(first.map((c) => c.logo).filter(Boolean))].slice(0, 120);
+  for (let i = 0; i < logos.length && !playing(); i += 4) {
+    await Promise.all(
+      logos.slice(i, i + 4).map(
+        (url) =>
+          new Promise<unknown>((done) => {
+            const img = new Image();
+            img.onload = img.onerror = done;
+            img.src = imgSrc(url, 240);
+            setTimeout(done, 8000);
+          }),
+      ),
+    );
+    await whenIdle(800);
+  }
+}
+
+/** A load that never came back, because the device ran out of memory, isn't tried again for an hour. */
+async function firstGuide(): Promise<void> {
+  await D.epgReady;
+  const at = S.elast || 0;
+  if (at && Date.now() - at < 6 * HOUR && Object.keys(D.E).length) return;
+  const tried = Number(localStorage.getItem(GUIDE_KEY)) || 0;
+  if (tried > at && Date.now() - tried < HOUR) return;
+  localStorage.setItem(GUIDE_KEY, String(Date.now()));
+  try {
+    await calm(3000);
+    await C.loadGuide?.();
+  } finally {
+    localStorage.removeItem(GUIDE_KEY);
+  }
+}
+
+async function sources(): Promise<void> {
+  if (!S.srcs.length) return;
+  if (D.all.length || D.quick) void calm(5000).then(() => autoSrc(3 * HOUR));
+  else await autoSrc(0);
+  expiryWarn();
+  await guarded("guide", firstGuide);
+}
+
+function where(): string {
+  const page = current()?.id ?? "?";
+  const layer = depth() > 1 ? top()?.el : undefined;
+  return layer ? `${page} › ${layer.id || layer.classList[1] || "fenêtre"}` : page;
+}
+
+/** Opens the first screen, then prepares the rest while the user rests. */
+export async function start(): Promise<void> {
+  const boot = bootStart(localStorage);
+  globalThis.__vynSafe = boot.safe;
+  setTimeout(bootOk, BOOT_OK_AFTER, localStorage);
+  addEventListener("pagehide", () => bootOk(localStorage));
+  if (boot.safe) applyTheme();
+
+  C.clock();
+  const from = performance.now();
+  add("bEngine", from);
+  const { actAt = 0, procAt = 0 } = globalThis.android?.env() ?? {};
+  const view = performance.timeOrigin - actAt;
+  if (actAt && view > 0 && view < MINUTE) add("bWebView", view);
+  if (actAt && procAt && actAt > procAt && actAt - procAt < 12_000) add("bApp", actAt - procAt);
+
+  await init(() => C.changed());
+  add("bLists", performance.now() - from);
+  if (!opt("inst") && !S.srcs.length && !opt("tvLast")) {
+    S.o.inst = Date.now();
+    save();
+  }
+  const asked = performance.now();
+  if (opt("askProfile") && S.profiles.length > 1) await guarded("profils", () => C.askProfile?.());
+  const chosen = performance.now();
+  document.body.classList.add("ready");
+
+  firstScreen();
+  dropBoot();
+  notices(boot.safe);
+  add("bHome", performance.now() - chosen);
+  add("start", performance.now() - (chosen - asked));
+  setWhere(where);
+  if ("tvAutoLite" in S.o) {
+    delete S.o.tvAutoLite;
+    save();
+    applyTheme();
+  }
+
+  const { __vynDemo: demo } = globalThis;
+  if (demo && !S.srcs.length) await connect(entryOf(demo)!);
+
+  warmSoon(45_000);
+  await guarded("listes", wholeCatalogue);
+  warmSoon(45_000, true);
+  later(20_000, "recherche", () => warmSearch());
+  later(6000, "écrans", prepareScreens);
+  later(25_000, "logos", prepareLogos);
+  later(45_000, "guide", async () => {
+    await D.epgReady;
+    await calm(5000);
+    await C.syncGuide?.(false);
+  });
+  setInterval(async () => {
+    if (refreshing() || !S.srcs.length) return;
+    await calm(5000);
+    await autoSrc(6 * HOUR);
+  }, 15 * MINUTE);
+  await sources();
+  note("démarrage terminé");
+}

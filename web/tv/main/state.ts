@@ -1,0 +1,51 @@
+import { redact } from "../../js/lib/redact";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { SeriesInfo } from "../../js/types/series";
+import { sleep } from "../../js/util";
+import { whenIdle } from "../ui";
+
+/** What the host's player shows. An episode is told by its places in the series' information. */
+export type Playing =
+  | { kind: "live" | "replay" | "film"; c: CatalogItem }
+  | { kind: "ep"; c: CatalogItem; info: SeriesInfo; si: number; ei: number };
+
+let now: Playing | null = null;
+
+/** Nothing when the user is in the interface. */
+export const playing = (): Playing | null => now;
+export const setPlaying = (p: Playing | null): void => void (now = p);
+
+/** Resolves at a moment when the remote has rested for `ms` and no video plays. */
+export async function calm(ms: number): Promise<void> {
+  for (;;) {
+    await whenIdle(ms);
+    if (!now) return;
+    await sleep(1000);
+  }
+}
+
+/** Nobody looks at the screens: the page is hidden, or the screensaver stands over it. */
+export const atRest = (): boolean => document.hidden || !!document.getElementById("saver");
+
+/** Runs what must never hold up the start or the user; what fails is journalled. */
+export async function guarded(name: string, f: () => unknown): Promise<void> {
+  try {
+    await f();
+  } catch (e) {
+    logErr(`${name} : ${(e as Error | undefined)?.message ?? e}`);
+  }
+}
+
+let quiet = false;
+/** One line in the host's journal, without credentials. */
+export function logErr(message: string): void {
+  if (quiet) return;
+  quiet = true;
+  try {
+    globalThis.appx?.log?.([`[tv] ${redact(message).slice(0, 400)}`]);
+  } catch {
+    // Without a journal the message is lost.
+  } finally {
+    quiet = false;
+  }
+}

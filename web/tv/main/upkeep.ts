@@ -1,0 +1,97 @@
+import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
+import { note, state } from "../../js/lib/perf";
+import { isDue } from "../../js/lib/sources";
+import type { CatalogItem, ItemType } from "../../js/types/catalog";
+import { posterUrl } from "../cards";
+import { C } from "../ctx";
+import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel } from "../data";
+import { toast, whenIdle } from "../ui";
+import { guarded } from "./state";
+
+const HOUR = 3_600_000;
+const TYPES: readonly ItemType[] = ["live", "film", "serie"];
+
+let busy = false;
+const tried = new Map<string, number>();
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** The screensaver gets fresh pictures. */
+    pushSaver?(): void;
+  }
+}
+
+export const refreshing = (): boolean => busy;
+
+/** Loads the sources again whose lists are older than `age`, one after the other. */
+export async function autoSrc(age: number): Promise<void> {
+  if (busy) return;
+  busy = true;
+  let done = 0;
+  try {
+    for (const src of S.srcs.filter((s) => isDue(s, age, tried.get(s.id) ?? 0))) {
+      tried.set(src.id, Date.now());
+      try {
+        await refreshSource(src);
+        C.changed();
+        done++;
+      } catch (e) {
+        toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
+      }
+    }
+  } finally {
+    busy = false;
+  }
+  if (!done) return;
+  void whenIdle(4000).then(() => C.pushSaver?.());
+  warmSoon(60_000, true);
+}
+
+let warmer: Warmer | undefined;
+let pending: ReturnType<typeof setTimeout> | undefined;
+let warmAt = 0;
+
+/** Time of the last plan that was sent. */
+export const warmedAt = (): number => warmAt;
+
+/** Has the host fetch the pictures that the user will probably see, after `ms` and once the remote rests. */
+export function warmSoon(ms = 60_000, force = false): void {
+  clearTimeout(pending);
+  if (!globalThis.appx?.imgWarm || (!force && Date.now() - warmAt < HOUR / 2)) return;
+  pending = setTimeout(() => void guarded("affiches", warm), ms);
+}
+
+async function warm(): Promise<void> {
+  await whenIdle(5000);
+  warmAt = Date.now();
+  note("plan des affiches");
+  const first: CatalogItem[] = [
+    ...TYPES.flatMap((type) => favs(type)),
+    ...continueList().map((e) => e.c),
+    ...recentLive(),
+    ...recent("film", 40),
+    ...recent("serie", 40),
+  ];
+  const groups = TYPES.flatMap((type) => D.groups[type].map(({ items }) => ({ type, items })));
+  const plan = planWarm({ first, groups, src: posterUrl, per: { film: 60, serie: 60, live: 80 }, cap: 6000 });
+  state("warm", { n: plan.length, at: warmAt, cats: groups.length });
+  warmer ??= createWarmer({
+    send: (list) => globalThis.appx?.imgWarm?.(list) ?? 0,
+    idle: () => whenIdle(4000),
+    // During a video the host paces its own downloads.
+    playing: () => false,
+  });
+  await warmer.start(plan);
+}
+
+export function installUpkeep(): void {
+  setTimeout(() => !warmAt && warmSoon(0, true), 5 * 60_000);
+  setInterval(async () => {
+    if (Date.now() - warmAt < HOUR) return;
+    await guarded("affiches", async () => {
+      const waiting = await globalThis.appx?.imgPerf?.();
+      if (!waiting?.wq) warmSoon(0, true);
+    });
+  }, HOUR);
+  setInterval(warmSoon, 6 * HOUR, 0, true);
+}

@@ -1,0 +1,241 @@
+import "../css/tv.css";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { CatalogItem } from "../js/types/catalog";
+import { draw, html } from "../js/util";
+import { hueOf, mins, posterCard } from "./cards";
+import { C } from "./ctx";
+import { D, reindex, S } from "./data";
+import { installMenus } from "./main/menus";
+import { Live, type Page, Vod } from "./pages";
+import { $, $$, back, el, Menu, popLayer, setBase } from "./ui";
+
+const item = (id: string, type: "live" | "film" | "serie", name: string, group: string): CatalogItem => ({
+  id,
+  type,
+  name,
+  group,
+  logo: "",
+  tvg: "",
+  url: `http://tv.test/${id}`,
+});
+const channels = (names: string[], group = "Infos") =>
+  names.map((name, i) => item(`${group}${i}`, "live", name, group));
+const film = (i: number, name: string, group = "Films") => item(`v${group}${i}`, "film", name, group);
+
+const key = (...keys: string[]) => {
+  for (const k of keys) globalThis.__tvKey(k, 0);
+};
+const shownNames = (page: Page, zone: string) => $$(`${zone} .track b`, page.el).map((b) => b.textContent);
+const selected = (page: Page, zone: string) => $(`${zone} .f b`, page.el)?.textContent;
+
+function open<P extends Page>(page: P): P {
+  page.attach(new Menu($("#rail")!));
+  page.el.classList.add("vis");
+  $("#view")!.append(page.el);
+  page.dirty = true;
+  setBase(page);
+  page.enter();
+  return page;
+}
+
+beforeEach(() => {
+  popLayer();
+  draw(
+    document.body,
+    html`<div id="view"></div><nav id="rail"><b class="it">Direct</b></nav><div id="layers"></div>
+      <div id="toast"></div>`,
+  );
+  document.body.style.cssText = "width:1920px;height:1080px";
+  Object.assign(S, { ch: [], fav: [], tvh: [], pos: {}, ren: {}, lists: [], flt: null, sort: "o" });
+  Object.assign(S.o, { merge: "off", mergeVod: false, liveSort: undefined, tvLiveGrid: undefined });
+  Object.assign(C, {
+    home: () => "home",
+    go: vi.fn(),
+    changed: vi.fn(),
+    details: vi.fn(),
+    playLive: vi.fn(),
+    preview: vi.fn(),
+    previewStop: vi.fn(),
+    previewHold: vi.fn(),
+  });
+  installMenus();
+});
+
+test("times, colours of names, and what a poster tells of the film", () => {
+  expect([0, 1790, 3599, 3600, 7500].map(mins)).toEqual(["0 min", "30 min", "1 h 00", "1 h 00", "2 h 05"]);
+  expect(hueOf("TF1")).toBe(hueOf("TF1"));
+  expect([hueOf(undefined), hueOf("é😀") < 360]).toEqual([0, true]);
+
+  const card = (watched: number, rating: unknown, o = {}) => {
+    const c = { ...film(1, "<b>Dune</b> (2021)"), rating: rating as number };
+    S.pos = { [c.url!]: { t: watched, d: 100, at: Date.now() } };
+    const text = el(posterCard(c, o));
+    return [!!$(".vu", text), $<HTMLElement>(".bar > i", text)?.style.width, $("small", text)?.textContent];
+  };
+  expect(card(93, 75)).toEqual([true, undefined, "★ 7,5"]);
+  expect(card(50, "8.25")).toEqual([false, "50%", expect.stringMatching(/^★ 8,[23]$/)]);
+  expect(card(1, "N/A")).toEqual([false, undefined, undefined]);
+  expect(card(0, 0, { pr: 0.95, sub: "S1 E2" })).toEqual([false, "95%", "S1 E2"]);
+  expect(el(posterCard(film(1, "<b>Dune</b>"))).querySelector(":scope > b > b")).toBeNull();
+});
+
+test("the channels of a category follow once the selection stops on it", async () => {
+  S.ch = [...channels(["Info 1", "Info 2"]), ...channels(["Sport 1"], "Sport")];
+  reindex();
+  const live = open(new Live());
+  expect(shownNames(live, ".cl")).toEqual(["Info 1", "Info 2", "Sport 1"]);
+  expect(live.cur).toBe("chans");
+
+  key("left", "down", "down");
+  expect(live.list).toHaveLength(3);
+  await vi.waitFor(() => expect(shownNames(live, ".cl")).toEqual(["Sport 1"]));
+  key("ok", "ok");
+  expect(C.playLive).toHaveBeenCalledWith(S.ch[2], [S.ch[2]]);
+});
+
+test("a refresh keeps category, channel and place, and shows what is new", () => {
+  S.ch = channels(Array.from({ length: 40 }, (_, i) => `Chaîne ${i}`));
+  reindex();
+  const live = open(new Live());
+  for (let i = 0; i < 20; i++) key("down");
+  const before = [selected(live, ".cl"), live.ch.off];
+  S.ch = S.ch.map((c) => ({ ...c, name: `${c.name} HD+` }));
+  reindex();
+  live.refresh();
+  expect([selected(live, ".cl"), live.ch.off]).toEqual(["Chaîne 20 HD+", before[1]]);
+
+  // The channel has gone, and with it its category.
+  S.ch = channels(["Autre"], "Ailleurs");
+  reindex();
+  live.refresh();
+  expect([selected(live, ".cats"), selected(live, ".cl")]).toEqual(["Toutes les chaînes", "Autre"]);
+  S.ch = [];
+  reindex();
+  live.refresh();
+  expect($(".pempty", live.el)?.textContent).toContain("Aucune chaîne ici");
+});
+
+test("channels in the order chosen, also when favourites change without changing in number", async () => {
+  S.ch = channels(["TF1", "Arte", "M6", "C8"]);
+  S.ch[0]!.num = 12;
+  S.ch[2]!.num = 3;
+  S.fav = [S.ch[0]!.id, S.ch[1]!.id];
+  S.o.liveSort = "a";
+  reindex();
+  const live = open(new Live());
+  expect(shownNames(live, ".cl")).toEqual(["Arte", "TF1"]);
+  S.fav = [S.ch[0]!.id, S.ch[3]!.id];
+  live.refresh();
+  expect(shownNames(live, ".cl")).toEqual(["C8", "TF1"]);
+
+  key("left", "up");
+  key("ok");
+  await vi.waitFor(() => $(".dlg .it.f")!.textContent!.includes("A → Z"));
+  key("down", "ok");
+  await vi.waitFor(() => expect(shownNames(live, ".cl")).toEqual(["TF1", "C8"]));
+  expect(selected(live, ".cats")).toBe("Tri : Z → A");
+});
+
+test("the live picture runs only while a channel has the selection and nothing covers it", async () => {
+  S.ch = channels(["TF1", "Arte"]);
+  reindex();
+  const live = open(new Live());
+  const runs = () => {
+    const [start, stop] = [C.preview, C.previewStop].map(
+      (f) => vi.mocked(f).mock.invocationCallOrder.at(-1) ?? 0,
+    );
+    return start! > stop!;
+  };
+  expect(runs()).toBe(true);
+  key("left");
+  expect(runs()).toBe(false);
+  key("right");
+  expect(runs()).toBe(true);
+  key("menu");
+  expect(runs()).toBe(false);
+  back();
+  expect(runs()).toBe(true);
+
+  live.pvState("playing");
+  expect($(".pvw", live.el)!.className).toBe("pvw ok");
+  live.pvState("uhd");
+  expect($(".pvw", live.el)!.textContent).toContain("Pas d'aperçu pour la 4K");
+  back();
+  expect(live.cur).toBe("rail");
+  expect(document.body.classList.contains("railon")).toBe(true);
+  back();
+  expect(C.go).toHaveBeenCalledWith("home", false);
+});
+
+test("tiles take over selection and focus from the list", () => {
+  S.ch = channels(["TF1", "Arte", "M6"]);
+  reindex();
+  const live = open(new Live());
+  key("down");
+  S.o.tvLiveGrid = true;
+  live.refresh();
+  expect([live.ch, live.ch.el.classList.contains("on")]).toEqual([live.chG, true]);
+  expect(selected(live, ".cg")).toBe("Arte");
+  key("right");
+  expect(live.ch.i).toBe(1);
+  key("left");
+  expect(live.ch.i).toBe(0);
+});
+
+test("films by filter, genre and order", async () => {
+  const names = ["Dune (2021)", "Alien (1979)", "Zodiac (2007)"];
+  S.ch = [...names.map((n, i) => film(i, n)), ...names.map((n, i) => film(i, `${n} bis`, "HORREUR"))];
+  reindex();
+  const films = open(new Vod("film"));
+  expect([films.cur, films.list.length]).toEqual(["grid", 6]);
+
+  S.flt = { year: "2020+" };
+  films.refresh();
+  expect(films.list.map((c) => c.name)).toEqual(["Dune (2021)"]);
+  expect(shownNames(films, ".cats")[0]).toBe("Filtres (1)");
+  S.flt = { lang: "vo" };
+  films.refresh();
+  expect($(".pempty", films.el)?.textContent).toContain("Aucun titre avec ce filtre");
+
+  S.flt = null;
+  S.sort = "a";
+  films.refresh();
+  expect(films.list[0]!.name).toBe("Alien (1979)");
+  expect(await films.setGenre("western")).toBe(false);
+  expect($("#toast")!.textContent).toBe("Aucun titre trouvé pour « Western »");
+  expect(await films.setGenre("horreur")).toBe(true);
+  expect([selected(films, ".cats"), films.list.length, films.cur]).toEqual(["Genre : Horreur", 3, "grid"]);
+  key("ok");
+  expect(C.details).toHaveBeenCalledWith(S.ch[4]);
+});
+
+test("menus offer what the item and the device can do", async () => {
+  const [tf1, arte] = channels(["TF1", "Arte"]);
+  const dune = film(1, "Dune (2021)");
+  S.ch = [tf1!, arte!, dune];
+  reindex();
+  setBase(open(new Live()));
+  const entries = (c: CatalogItem) => {
+    void (c.type === "film" ? C.vodMenu(c) : C.liveMenu(c));
+    const labels = $$(".dlg .it b").map((b) => b.textContent);
+    back();
+    for (const layer of $$(".dlg")) layer.remove();
+    return labels;
+  };
+  expect(entries(tf1!)).toContain("Ajouter aux favoris");
+  expect(entries(tf1!)).not.toContain("Enregistrer maintenant");
+  S.fav = [tf1!.id];
+  expect(entries(tf1!)).not.toContain("Déplacer dans mes favoris…");
+  S.fav = [tf1!.id, arte!.id];
+  tf1!._dups = [arte!];
+  expect(entries(tf1!)).toEqual(
+    expect.arrayContaining(["Retirer des favoris", "Déplacer dans mes favoris…", "Choisir la version (2)"]),
+  );
+  expect(entries(dune)).toContain("À voir plus tard");
+  const after = vi.fn();
+  void C.vodMenu(dune, after);
+  key("down", "ok");
+  await vi.waitFor(() => expect(after).toHaveBeenCalled());
+  expect(S.fav[0]).toBe(dune.id);
+  expect(D.byId.get(dune.id)).toBe(dune);
+});

@@ -1,0 +1,110 @@
+import { draw, html, type Markup } from "../../js/util";
+import { emptyIll } from "../cards";
+import { C } from "../ctx";
+import { $, $$, type Menu, Screen, whenIdle } from "../ui";
+
+/**
+ * A main screen: a heading, its zones and the left rail. While `dirty` it shows data that may be old: it is drawn
+ * again when the user enters it, not when he passes by.
+ */
+export class Page extends Screen {
+  readonly id: string;
+  dirty = false;
+  drawn = false;
+
+  constructor(id: string, title = "") {
+    const el = document.createElement("section");
+    el.className = "page";
+    el.id = `pg-${id}`;
+    if (title) draw(el, html`<header class="ph"><h1>${title}</h1><span class="sub"></span></header>`);
+    super(el);
+    this.id = id;
+  }
+
+  attach(rail: Menu): void {
+    this.zone("rail", rail);
+    this.links["rail"] = { right: () => this.entryZone() };
+  }
+
+  /** The zones by which the screen is entered, the best first. */
+  entryZone(): string[] {
+    const names = [this.lastZone, this.entry, ...Object.keys(this.z)];
+    return [...new Set(names)].filter((name) => name && name !== "rail");
+  }
+
+  private renew(): void {
+    this.dirty = false;
+    this.drawn = true;
+    this.refresh();
+  }
+
+  enter(): void {
+    if (this.dirty) this.renew();
+    const name = this.entryZone().find((zone) => this.z[zone]?.can());
+    if (name) this.focus(name);
+  }
+
+  override onFocus(name: string): void {
+    const rail = name === "rail";
+    document.body.classList.toggle("railon", rail);
+    if (rail) return;
+    this.lastZone = name;
+    if (!this.dirty) return;
+    // The selection is seen to move first.
+    this.dirty = false;
+    this.drawn = true;
+    setTimeout(() => this.refresh());
+  }
+
+  /** To the rail, from there home, and from home out. */
+  override back(): boolean {
+    if (this.cur !== "rail") return this.focus("rail");
+    if (this.id === C.home()) return false;
+    C.go(C.home(), false);
+    return true;
+  }
+
+  sub(text = ""): void {
+    const el = $(".ph > .sub", this.el);
+    if (el) el.textContent = text;
+  }
+
+  /** The notice of a screen, or of a category, that has nothing to show. */
+  emptyShow(on: boolean, icon = "", title = "", text: Markup | string = ""): void {
+    let el = $(":scope > .pempty", this.el);
+    if (!el) {
+      if (!on) return;
+      el = document.createElement("div");
+      el.className = "pempty";
+      this.el.append(el);
+    }
+    el.hidden = !on;
+    if (on) draw(el, emptyIll(icon, title, text));
+  }
+
+  override refresh(): void {}
+}
+
+const waiting = new WeakMap<Page, ReturnType<typeof setTimeout>>();
+
+/**
+ * Draws cards whose pictures are asked for once the remote rests: those of the category wanted don't queue behind
+ * those of every category passed on the way.
+ */
+export function holdImgs(page: Page, show: () => void): void {
+  globalThis.__imgHold = true;
+  try {
+    show();
+  } finally {
+    globalThis.__imgHold = false;
+  }
+  clearTimeout(waiting.get(page));
+  const release = async () => {
+    await whenIdle(180);
+    for (const img of $$<HTMLImageElement>("img[data-src]", page.el)) {
+      img.src = img.dataset["src"]!;
+      delete img.dataset["src"];
+    }
+  };
+  waiting.set(page, setTimeout(release));
+}

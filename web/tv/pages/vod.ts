@@ -1,0 +1,373 @@
+import { newGroupOf, providerNew } from "../../js/lib/pnew";
+import { filterVod, type VodFilter } from "../../js/lib/vod";
+import { genreOf, ofGenre } from "../../js/lib/vodgenre";
+import type { CatalogItem } from "../../js/types/catalog";
+import { draw, html, ic } from "../../js/util";
+import { catRow, posterCard, posterUrl } from "../cards";
+import { C } from "../ctx";
+import { catLabel, continueList, D, favs, groupLabel, opt, recent, S, save, titleOf } from "../data";
+import { $, type ChoiceItem, choose, Grid, Layer, Menu, popLayer, pushLayer, toast, VList } from "../ui";
+import { holdImgs, Page } from "./base";
+import { byName, type CategoryEntry, GENRE_TILES, SORT_L, SortedLists } from "./shared";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** New titles by genre, as categories of their own. */
+    tvNewGenres?: boolean;
+  }
+}
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Popular titles of a genre first, where recommendations exist. */
+    genreTitles?(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]>;
+  }
+}
+
+const ORDERS = [
+  { v: "o", l: "Ordre du fournisseur", d: "Comme chez votre fournisseur", icon: "list" },
+  { v: "n", l: "Ajoutés récemment", d: "Les derniers arrivés en premier", icon: "clock" },
+  { v: "a", l: "A → Z", d: "Ordre alphabétique", icon: "sort" },
+  { v: "z", l: "Z → A", d: "Ordre alphabétique inversé", icon: "sort" },
+];
+
+interface FilterKind {
+  key: keyof VodFilter;
+  l: string;
+  icon: string;
+  /** Value and label of each choice. */
+  of: [string, string][];
+}
+const FILTERS: FilterKind[] = [
+  {
+    key: "year",
+    l: "Année",
+    icon: "cal",
+    of: [
+      ["2020+", "2020 et après"],
+      ["2010-2019", "2010 – 2019"],
+      ["<2010", "Avant 2010"],
+    ],
+  },
+  {
+    key: "q",
+    l: "Qualité",
+    icon: "tv",
+    of: [
+      ["4K", "4K"],
+      ["FHD", "Full HD"],
+      ["HD", "HD"],
+    ],
+  },
+  {
+    key: "lang",
+    l: "Langue",
+    icon: "vol",
+    of: [
+      ["vf", "Français (VF / multi)"],
+      ["vo", "VO sous-titrée"],
+    ],
+  },
+];
+
+/** Entries that open a dialog and show no titles of their own. */
+const ACTIONS = new Set(["@flt", "@sort"]);
+/** Entries whose titles change without a new catalogue. */
+const LIVELY = new Set(["@gen", "@fav", "@cont", "@new"]);
+
+const NEW_GENRES = ["action", "comedie", "animation", "horreur", "policier"];
+const NEW_AGE = 6 * 3_600_000;
+
+const filter = (): VodFilter => (S.flt as VodFilter | null | undefined) ?? {};
+const order = (): string => S.sort || "o";
+const labelOf = (genre: string): string =>
+  GENRE_TILES.find(([key]) => key === genre)?.[2] ?? genreOf(genre)?.label ?? genre;
+
+const titlesOf = async (genre: string, items: CatalogItem[]): Promise<CatalogItem[]> => {
+  try {
+    return (await C.genreTitles?.(genre, items)) ?? ofGenre(genre, items);
+  } catch {
+    return [];
+  }
+};
+
+/** Films, or series: categories and a grid of posters. */
+export class Vod extends Page {
+  readonly type: "film" | "serie";
+  G: CategoryEntry[] = [];
+  list: CatalogItem[] = [];
+  readonly cats: VList<CategoryEntry>;
+  readonly gr: Grid<CatalogItem>;
+  /** The category that was last picked; -1 when it must be shown anew, -2 after an entry that shows no titles. */
+  gi = -1;
+  /** The category whose titles are shown. */
+  showing = "";
+
+  private genre?: { key: string; label: string; items: CatalogItem[] };
+  private fresh?: { at: number; entries: CategoryEntry[] };
+  private computing = false;
+  private readonly sorted = new SortedLists();
+  private picking?: ReturnType<typeof setTimeout>;
+
+  constructor(type: "film" | "serie") {
+    super(type, type === "film" ? "Films" : "Séries");
+    this.type = type;
+    this.entry = "grid";
+    const cols = document.createElement("div");
+    cols.className = "cols";
+    draw(cols, html`<div class="cats"></div><div class="grid"></div>`);
+    this.el.append(cols);
+
+    this.cats = this.zone(
+      "cats",
+      new VList<CategoryEntry>($(".cats", cols)!, {
+        rowH: 76,
+        items: () => this.G,
+        render: (_, g) => catRow(g.name, ACTIONS.has(g.id) ? undefined : g.items.length, g.icon),
+        move: (_, g) => {
+          clearTimeout(this.picking);
+          if (!ACTIONS.has(g.id)) this.picking = setTimeout(() => this.pick(), 180);
+        },
+        ok: (_, g) => {
+          if (ACTIONS.has(g.id)) return this.act(g);
+          if (g.id === "@gen") return this.genreMenu();
+          clearTimeout(this.picking);
+          this.pick();
+          this.focus("grid");
+        },
+        menu: (_, g) => (ACTIONS.has(g.id) ? this.act(g) : void C.catMenu?.(type, g)),
+      }),
+    );
+    this.gr = this.zone(
+      "grid",
+      new Grid<CatalogItem>($(".grid", cols)!, {
+        rowH: 372,
+        colW: 204,
+        cols: () => Math.max(3, Math.floor(((this.gr.width || 1270) - 24) / 204)),
+        items: () => this.list,
+        render: (_, c) => posterCard(c),
+        pre: posterUrl,
+        move: (i, c) => this.sub(`${titleOf(c)}  ·  ${i + 1} / ${this.list.length}`),
+        ok: (_, c) => C.details(c),
+        menu: (i, c) => void C.vodMenu(c, () => this.gr.update(i)),
+      }),
+    );
+    this.links = { cats: { left: "rail", right: "grid" }, grid: { left: "cats" } };
+  }
+
+  private act(g: CategoryEntry): void {
+    void (g.id === "@flt" ? this.filterMenu() : this.sortMenu());
+  }
+
+  private groups(): CategoryEntry[] {
+    const { type, genre } = this;
+    const all = D[type];
+    const set = Object.values(filter()).filter(Boolean).length;
+    const short: (CategoryEntry | false | undefined)[] = [
+      genre && { id: "@gen", name: `Genre : ${genre.label}`, icon: "grid", items: genre.items },
+      { id: "@fav", name: "Favoris", icon: "star", items: favs(type) },
+      type === "film" && {
+        id: "@cont",
+        name: "Reprendre",
+        icon: "play",
+        items: continueList().flatMap(({ c }) => (c.type === "film" ? [c] : [])),
+      },
+      !newGroupOf(all) && { id: "@new", name: "Nouveautés", icon: "sparkles", items: recent(type, 60) },
+    ];
+    return [
+      { id: "@flt", name: set ? `Filtres (${set})` : "Filtrer…", icon: "sliders", items: [] },
+      { id: "@sort", name: `Tri : ${SORT_L[order()] ?? SORT_L["o"]}`, icon: "sort", items: [] },
+      ...short.filter((g): g is CategoryEntry => !!g && (g.id === "@gen" || g.items.length > 0)),
+      ...this.newGenres(),
+      type === "film"
+        ? { id: "@all", name: "Tous les films", icon: "film", items: all }
+        : { id: "@all", name: "Toutes les séries", icon: "series", items: all },
+      ...D.groups[type].map(({ name, items }) => ({
+        id: name,
+        name: groupLabel(catLabel(type, name)),
+        items,
+      })),
+    ];
+  }
+
+  /** New titles by genre: worked out in the background, then kept for some hours. */
+  private newGenres(): CategoryEntry[] {
+    if (opt("tvNewGenres") !== true) return [];
+    if (this.fresh && Date.now() - this.fresh.at < NEW_AGE) return this.fresh.entries;
+    if (!this.computing) void this.computeGenres();
+    return [];
+  }
+  private async computeGenres(): Promise<void> {
+    this.computing = true;
+    const all = D[this.type];
+    const { group, items } = providerNew(all, 200);
+    const pool = [...new Set([...recent(this.type, group ? 200 : 60), ...items])];
+    const lists = await Promise.all(NEW_GENRES.map((genre) => titlesOf(genre, pool)));
+    const entries = lists.flatMap((found, i) => {
+      const genre = NEW_GENRES[i]!;
+      const name = `Nouveautés · ${labelOf(genre)}`;
+      return found.length < 4 ? [] : [{ id: `@ng:${genre}`, name, icon: "sparkles", items: found }];
+    });
+    this.computing = false;
+    this.fresh = { at: Date.now(), entries };
+    if (entries.length && this.el.isConnected) this.refresh();
+  }
+
+  private at(id: string): number {
+    return this.G.findIndex((g) => g.id === id);
+  }
+
+  override refresh(): void {
+    const category = this.G[this.cats.i]?.id ?? "";
+    const title = this.list[this.gr.i]?.id;
+    this.G = this.groups();
+    const kept = category === "@flt" ? -1 : this.at(category);
+    this.cats.i = kept >= 0 ? kept : this.at("@all");
+    this.cats.redraw();
+    this.gi = -1;
+    this.pick(title);
+  }
+
+  /** Shows the selected category, on the title `keep` when it has it. */
+  private pick(keep?: string): void {
+    let g = this.G[this.cats.i];
+    if (!g) {
+      this.list = [];
+      this.gr.reset();
+      return;
+    }
+    if (ACTIONS.has(g.id)) {
+      if (this.showing && this.gi !== -1) return;
+      g = this.G[this.at(this.showing)] ?? this.G[this.at("@all")]!;
+      this.gi = -2;
+    } else {
+      if (this.gi === this.cats.i && !keep) return;
+      this.gi = this.cats.i;
+    }
+
+    const same = this.showing === g.id;
+    this.showing = g.id;
+    const before = this.list[this.gr.i];
+    this.list = this.titles(g);
+    const found = keep ? this.list.findIndex((c) => c.id === keep) : -1;
+    holdImgs(this, () => {
+      // The same titles drawn again stay where they are on the screen.
+      if (!same || found < 0 || this.list[found] !== before) return this.gr.reset(Math.max(0, found));
+      this.gr.i = found;
+      this.gr.redraw();
+    });
+    this.sub(g.name);
+    const filtered = Object.values(filter()).some(Boolean);
+    this.emptyShow(
+      !this.list.length,
+      this.type === "film" ? "film" : "tv",
+      filtered ? "Aucun titre avec ce filtre" : "Cette catégorie est vide",
+      filtered
+        ? "Changez ou retirez le filtre dans la liste des catégories."
+        : "Choisissez une autre catégorie à gauche.",
+    );
+  }
+
+  /** The titles of a category that pass the filter, in the chosen order. */
+  private titles({ id, items }: CategoryEntry): CatalogItem[] {
+    const by = order();
+    const asked = filter();
+    const own = id === "@cont" || id === "@new";
+    const work = () => {
+      const list = filterVod(items, asked);
+      if (own || by === "o" || list.length < 2) return list;
+      return by === "n"
+        ? [...list].sort((a, b) => (b.added || 0) - (a.added || 0))
+        : byName(list, titleOf, by === "z");
+    };
+    return LIVELY.has(id) ? work() : this.sorted.get(JSON.stringify([id, by, asked]), items, work);
+  }
+
+  private async sortMenu(): Promise<void> {
+    const by = await choose(`Trier les ${this.type === "film" ? "films" : "séries"}`, ORDERS, order());
+    if (!by || by === order()) return;
+    S.sort = by as typeof S.sort;
+    save();
+    this.refresh();
+  }
+
+  private async filterMenu(): Promise<void> {
+    const now = filter();
+    const items: ChoiceItem<FilterKind | "@gen" | "@clr">[] = [
+      { l: "Genre", d: this.genre?.label ?? "Tous", v: "@gen", icon: "grid" },
+      ...FILTERS.map((f) => ({
+        l: f.l,
+        d: f.of.find(([v]) => v === now[f.key])?.[1] ?? "Toutes",
+        v: f,
+        icon: f.icon,
+      })),
+    ];
+    if (Object.values(now).some(Boolean)) items.push({ l: "Tout effacer", v: "@clr", icon: "x" });
+    const kind = await choose("Filtres", items);
+    if (!kind) return;
+    if (kind === "@gen") return this.genreMenu();
+    if (kind === "@clr") S.flt = null;
+    else {
+      const choices = [["", "Toutes"], ...kind.of].map(([v, l]) => ({ v: v!, l: l! }));
+      const value = await choose(kind.l, choices, now[kind.key] ?? "");
+      if (value === undefined) return;
+      const next = { ...now, [kind.key]: value };
+      S.flt = Object.values(next).some(Boolean) ? next : null;
+    }
+    save();
+    this.refresh();
+  }
+
+  private genreMenu(): void {
+    const tiles = [
+      ["@none", "✖", "Tous", "#3a4256"] as const,
+      ...GENRE_TILES.filter(([key]) => this.type === "film" || key !== "guerre"),
+    ];
+    const layer = new Layer(
+      "dlg",
+      html`<div class="box wide">
+        <header>${ic("grid", 34)}<div><h2>Genres</h2></div></header>
+        <div class="genres">${tiles.map(
+          ([, picture, label, colour]) =>
+            html`<div class="it" style="--c:${colour}"><i>${picture}</i><span>${label}</span></div>`,
+        )}</div>
+      </div>`,
+    );
+    const menu = layer.zone(
+      "genres",
+      new Menu($(".genres", layer.el)!, {
+        dir: "h",
+        ok: (i) => {
+          popLayer(layer);
+          const key = tiles[i]![0];
+          if (key !== "@none") return void this.setGenre(key);
+          this.genre = undefined;
+          this.refresh();
+        },
+      }),
+    );
+    menu.i = Math.max(
+      0,
+      tiles.findIndex(([key]) => key === this.genre?.key),
+    );
+    pushLayer(layer);
+    layer.focus("genres");
+  }
+
+  /** Shows the titles of a genre. False, and nothing changes, when there are none. */
+  async setGenre(key: string): Promise<boolean> {
+    const label = labelOf(key);
+    const items = await titlesOf(key, D[this.type]);
+    if (!items.length) {
+      toast(`Aucun titre trouvé pour « ${label} »`, "warn");
+      return false;
+    }
+    this.genre = { key, label, items };
+    this.refresh();
+    this.cats.i = this.at("@gen");
+    this.cats.redraw();
+    this.pick();
+    this.focus("grid");
+    return true;
+  }
+}

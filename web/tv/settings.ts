@@ -1,0 +1,11 @@
+export { Sources } from "./settings/page";
+export {
+  addFlow,
+  connect,
+  entryOf,
+  fromPhone,
+  phoneSetup,
+  type SourceForm,
+  sourceForm,
+} from "./settings/sources";
+export { accounts, refreshSources, sourceMenu } from "./settings/srcmenu";

@@ -1,0 +1,264 @@
+import { readServer } from "../../js/lib/sources";
+import type { SourceKind } from "../../js/types/catalog";
+import type { PhoneSource } from "../../js/types/host";
+import { draw, html } from "../../js/util";
+import { C } from "../ctx";
+import { addSource, S, setOpt, srcLabel } from "../data";
+import { $, busy, info, input, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
+
+/** What a person types of a source; `id` when an account that exists is edited. */
+export interface SourceForm {
+  id?: string;
+  h?: string;
+  u?: string;
+  p?: string;
+  url?: string;
+  mac?: string;
+  name?: string;
+}
+export type SourceEntry = SourceForm & { kind: SourceKind };
+
+interface Field {
+  k: Exclude<keyof SourceForm, "id">;
+  label: string;
+  type?: "url" | "password";
+  hint?: string;
+}
+
+interface Form {
+  title: string;
+  ok: string;
+  /** What the waiting layer says first. */
+  wait: string;
+  fields: Field[];
+}
+
+const SERVER = "http://exemple.tv:8080";
+
+const FORMS: Record<SourceKind, Form> = {
+  xt: {
+    title: "Compte Xtream",
+    ok: "Se connecter",
+    wait: "Connexion au serveur…",
+    fields: [
+      { k: "h", label: "Adresse du serveur", type: "url", hint: `ex. ${SERVER}` },
+      { k: "u", label: "Identifiant" },
+      { k: "p", label: "Mot de passe", type: "password" },
+      { k: "name", label: "Nom (facultatif)", hint: "ex. Mon abonnement" },
+    ],
+  },
+  stk: {
+    title: "Portail MAG (Stalker)",
+    ok: "Se connecter",
+    wait: "Connexion au portail…",
+    fields: [
+      { k: "url", label: "Adresse du portail", type: "url", hint: `ex. ${SERVER}/c/` },
+      { k: "mac", label: "Adresse MAC", hint: "00:1A:79:XX:XX:XX" },
+      { k: "name", label: "Nom (facultatif)", hint: "ex. Mon portail" },
+    ],
+  },
+  m3u: {
+    title: "Liste M3U",
+    ok: "Charger la liste",
+    wait: "Chargement de la liste…",
+    fields: [
+      { k: "url", label: "Lien de la liste M3U", type: "url", hint: "http://…" },
+      { k: "name", label: "Nom (facultatif)", hint: "ex. Ma liste" },
+    ],
+  },
+};
+
+/** True when this device can take what is typed on a phone. */
+export const phoneReady = (): boolean => !!globalThis.appx?.remote?.info;
+
+export function addFlow(kind: string): void {
+  if (kind === "phone") void phoneSetup();
+  else if (Object.hasOwn(FORMS, kind)) sourceForm(kind as SourceKind);
+}
+
+/** The form of a source, one line a field. What was typed is still there after a failed connection. */
+export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
+  const { title, ok, fields } = FORMS[kind];
+  const v: SourceForm = { ...prefill };
+  const layer = new Layer(
+    "dlg",
+    html`<div class="box wide">
+      <header><div><h2>${title}</h2></div></header>
+      <div class="list form"></div>
+      ${
+        phoneReady() &&
+        html`<p class="tip">Plus simple : Réglages › Sources › Depuis mon téléphone pour tout taper sur votre téléphone.</p>`
+      }
+    </div>`,
+  );
+  const list = $(".form", layer.el)!;
+
+  const shown = ({ k, type, hint }: Field) => {
+    const text = v[k] ?? "";
+    return type === "password" ? "•".repeat(Math.min(text.length, 12)) : text || hint;
+  };
+  const lines = () =>
+    draw(
+      list,
+      html`${fields.map(
+        (f) =>
+          html`<div class="it ${!v[f.k] && "void"}"><span><small>${f.label}</small><b>${shown(f) || "OK pour saisir"}</b></span></div>`,
+      )}
+      <div class="it go"><span><b>${ok}</b></span></div>`,
+    );
+  const missing = () => fields.findIndex((f) => f.k !== "name" && !v[f.k]);
+
+  function at(i: number): void {
+    menu.i = i;
+    menu.draw();
+  }
+
+  async function ask(i: number): Promise<void> {
+    const f = fields[i]!;
+    const text = await input({
+      label: f.label,
+      value: v[f.k] ?? "",
+      type: f.type ?? "text",
+      hint: f.hint ?? "",
+    });
+    if (text === null || !layer.el.isConnected) return;
+    v[f.k] = text.trim();
+    if (f.k === "h") {
+      const account = readServer(text);
+      v.h = account.h;
+      if (account.u) v.u = account.u;
+      if (account.p) v.p = account.p;
+    }
+    lines();
+    const next = missing();
+    at(next < 0 ? fields.length : next);
+    if (next >= 0) await ask(next);
+  }
+
+  async function submit(): Promise<void> {
+    const gap = missing();
+    if (gap >= 0) {
+      toast(`Renseignez : ${fields[gap]!.label}`, "warn");
+      at(gap);
+      return;
+    }
+    popLayer(layer);
+    if (!(await connect({ ...v, kind }))) sourceForm(kind, v);
+  }
+
+  lines();
+  const menu = layer.zone(
+    "form",
+    new Menu(list, { ok: (i) => void (i < fields.length ? ask(i) : submit()) }),
+  );
+  pushLayer(layer);
+  layer.focus("form");
+  if (!v[fields[0]!.k])
+    setTimeout(() => {
+      if (layer.el.isConnected && menu.i === 0) void ask(0);
+    }, 250);
+}
+
+const count = new Intl.NumberFormat("fr-BE");
+
+/** Loads a source, new or edited. False once the user has read why it failed. */
+export async function connect(entry: SourceEntry): Promise<boolean> {
+  const wait = busy(FORMS[entry.kind].wait);
+  try {
+    const src = await addSource(entry, wait.set);
+    wait.done();
+    const n = { live: 0, film: 0, serie: 0 };
+    for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
+    toast(
+      `${srcLabel(src)} : ${count.format(n.live)} chaînes, ${count.format(n.film)} films, ${count.format(n.serie)} séries`,
+      "ok",
+      6000,
+    );
+    C.changed(true);
+    void C.loadGuide?.();
+    if (S.srcs.length === 1 && !entry.id) {
+      if (C.wizard && !S.o.wizardDone) setTimeout(C.wizard, 600);
+      else C.go(C.home());
+    }
+    return true;
+  } catch (e) {
+    wait.done();
+    const why = (e instanceof Error && e.message) || "erreur inconnue";
+    await info(
+      "Connexion impossible",
+      html`<p>${why.charAt(0).toUpperCase() + why.slice(1)}.</p>
+        <p>Vérifiez l'adresse du serveur (avec le port, ex. ${SERVER}), l'identifiant et le mot de passe.</p>`,
+    );
+    return false;
+  }
+}
+
+let phone: Layer | undefined;
+
+/** Shows where a phone of the same network can type the source. */
+export async function phoneSetup(): Promise<void> {
+  const remote = globalThis.appx?.remote;
+  if (!remote?.info) {
+    await info("Indisponible", html`<p>Cette fonction nécessite l'application Android.</p>`);
+    return;
+  }
+  await globalThis.appx?.cfgSet?.({ remote: true });
+  setOpt("remote", true);
+  let told = await remote.info();
+  for (let i = 0; i < 6 && !(told.on && told.urls.length); i++) {
+    await new Promise((done) => setTimeout(done, 400));
+    told = await remote.info();
+  }
+  const url = told.urls[0]?.replace("/?k=", "/setup?k=");
+  const layer = new Layer(
+    "dlg",
+    html`<div class="box wide">
+      <header><div><h2>Depuis votre téléphone</h2></div></header>
+      <div class="txt phone">${
+        url
+          ? html`<div class="qr"></div><ol>
+              <li>Connectez le téléphone au même Wi-Fi que la TV.</li>
+              <li>Scannez ce QR code avec l'appareil photo.</li>
+              <li>Remplissez le formulaire, puis « Envoyer à la TV ».</li>
+            </ol>
+            <p>ou tapez dans le navigateur du téléphone :<br><b>${url}</b></p>
+            <p class="wait"><i class="spin"></i>En attente du téléphone…</p>`
+          : "Réseau local introuvable : vérifiez que la TV est connectée en Wi-Fi ou Ethernet."
+      }</div>
+      <div class="btns"><div class="btn pri it">Fermer</div></div>
+    </div>`,
+  );
+  if (url) {
+    const { renderSVG } = await import("uqr");
+    const img = new Image();
+    img.alt = "";
+    img.src = `data:image/svg+xml,${encodeURIComponent(renderSVG(url, { border: 2 }))}`;
+    $(".qr", layer.el)!.append(img);
+  }
+  layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => popLayer(layer) }));
+  layer.hidden = () => {
+    phone = undefined;
+    C.changed();
+  };
+  phone = layer;
+  pushLayer(layer);
+  layer.focus("btns");
+}
+
+/** The source in a message, if there is one. */
+export function entryOf(message: PhoneSource): SourceEntry | undefined {
+  if (message.kind === "m3u") return { kind: "m3u", url: message.url, name: message.name };
+  if (message.kind !== "xt") return undefined;
+  const { h, u, p, name } = message;
+  return { kind: "xt", h, u, p, name };
+}
+
+/** A source typed on a phone. */
+export async function fromPhone(message?: PhoneSource): Promise<void> {
+  if (!message) return;
+  if (phone) popLayer(phone);
+  const entry = entryOf(message);
+  if (!entry) return;
+  toast("Informations reçues du téléphone", "ok");
+  await connect(entry);
+}

@@ -1,0 +1,127 @@
+import { type Cell, summary } from "../../js/lib/account";
+import type { Source } from "../../js/types/catalog";
+import { html } from "../../js/util";
+import { C } from "../ctx";
+import {
+  accountCheck,
+  D,
+  refreshAll,
+  refreshSource,
+  removeSource,
+  S,
+  saveNow,
+  srcLabel,
+  toggleSource,
+} from "../data";
+import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
+import { sourceForm } from "./sources";
+
+const reason = (e: unknown): string => (e instanceof Error && e.message) || "erreur inconnue";
+
+async function refresh(src: Source): Promise<void> {
+  const wait = busy("Actualisation…");
+  try {
+    await refreshSource(src, wait.set);
+    wait.done();
+    toast("Source actualisée", "ok");
+    C.changed();
+  } catch (e) {
+    wait.done();
+    await info("Actualisation impossible", html`<p>${reason(e)}</p>`);
+  }
+}
+
+async function toggle(src: Source, label: string): Promise<void> {
+  toggleSource(src);
+  C.changed();
+  const on = src.on !== false;
+  toast(
+    on ? `« ${label} » activée` : `« ${label} » désactivée : ses chaînes, films et séries sont masqués`,
+    "ok",
+  );
+  if (!on || D.all.some((c) => (c.s || "a") === src.id)) return;
+  const wait = busy("Chargement…");
+  try {
+    await refreshSource(src, wait.set);
+    C.changed();
+  } catch {
+    // The source stays on and is loaded with the next refresh.
+  }
+  wait.done();
+}
+
+async function rename(src: Source): Promise<void> {
+  const name = await input({ label: "Nom de la source", value: src.name });
+  if (name === null) return;
+  src.name = name.trim();
+  saveNow();
+}
+
+async function remove(src: Source, label: string): Promise<void> {
+  const yes = await confirm(
+    `Supprimer « ${label} » ?`,
+    "Ses chaînes, films et séries seront retirés de l'application.",
+    "Supprimer",
+    "Annuler",
+    true,
+  );
+  if (!yes) return;
+  await removeSource(src);
+  C.changed();
+}
+
+/** What can be done with one source. */
+export async function sourceMenu(src: Source): Promise<void> {
+  const label = srcLabel(src);
+  const { id, h, u, p, name } = src;
+  const items: ChoiceItem<() => unknown>[] = [
+    { l: "Actualiser", icon: "refresh", v: () => refresh(src) },
+    src.on === false
+      ? { l: "Activer", icon: "eye", v: () => toggle(src, label) }
+      : { l: "Désactiver", icon: "eyeoff", v: () => toggle(src, label) },
+    { l: "Renommer", icon: "edit", v: () => rename(src) },
+  ];
+  if (src.kind === "xt")
+    items.push({
+      l: "Modifier les identifiants",
+      icon: "user",
+      v: () => sourceForm("xt", { id, h, u, p, name }),
+    });
+  items.push({ l: "Supprimer", icon: "trash", danger: true, v: () => remove(src, label) });
+  await (await choose(label, items))?.();
+}
+
+const row = (title: string, { t, d, cls }: Cell) => html`<p>${title} : <b class="${cls}">${t}</b> ${d}</p>`;
+
+/** How every subscription stands, as its provider tells it now. */
+export async function accounts(): Promise<void> {
+  const wait = busy("Vérification de vos abonnements…");
+  const on = S.srcs.filter((s) => s.on !== false);
+  const checks = await Promise.all(on.map((s) => accountCheck(s)));
+  wait.done();
+  const n = new Intl.NumberFormat("fr-BE");
+  await info(
+    "Mon abonnement",
+    html`${on.map((src, i) => {
+      const a = summary(src.info, Date.now(), checks[i]);
+      const has = { live: 0, film: 0, serie: 0 };
+      for (const c of S.ch) if ((c.s || "a") === src.id) has[c.type ?? "live"]++;
+      return html`<div class="acct">
+        <h3>${srcLabel(src)} · <span class="${a.state.cls}">${a.state.t}</span></h3>
+        ${row("Expiration", a.exp)}${row("Connexions", a.conn)}${row("Serveur", a.srv)}
+        <p class="mu">${n.format(has.live)} chaînes · ${n.format(has.film)} films · ${n.format(has.serie)} séries</p>
+      </div>`;
+    })}`,
+  );
+}
+
+/** Loads every enabled source again. */
+export async function refreshSources(): Promise<void> {
+  const wait = busy("Actualisation…");
+  const errors = await refreshAll(wait.set);
+  wait.done();
+  if (errors.length) await info("Actualisation", html`${errors.map((e) => html`<p>${e}</p>`)}`);
+  else toast("Sources actualisées", "ok");
+  C.changed();
+  void C.loadGuide?.();
+}

@@ -1,0 +1,37 @@
+/*
+ * What every television screen is made of: keys, layers and focus zones, lists, rows and menus, dialogs. It knows
+ * nothing of the data or the shell.
+ */
+export { $, $$, esc, ic, make as el } from "../js/util";
+export { announce } from "./ui/announce";
+export {
+  type BusyHandle,
+  busy,
+  type ChoiceItem,
+  type ChooseOptions,
+  choose,
+  confirm,
+  type InputOptions,
+  info,
+  input,
+  type ToastKind,
+  toast,
+} from "./ui/dialogs";
+export { preImg } from "./ui/images";
+export {
+  back,
+  depth,
+  hooks,
+  isFast,
+  isTop,
+  lastKey,
+  onAnyKey,
+  popLayer,
+  pushLayer,
+  setBase,
+  top,
+  whenIdle,
+} from "./ui/nav";
+export { fitRow, Menu, type MenuOptions, type RowSpec, Rows, type RowsOptions } from "./ui/rows";
+export { type Destination, Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";
+export { Grid, type GridOptions, type ListOptions, VList } from "./ui/zones";

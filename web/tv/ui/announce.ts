@@ -1,0 +1,41 @@
+let on: boolean | undefined;
+let region: HTMLElement | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** A screen reader runs. Asked of the device once. */
+export function speaks(): boolean {
+  if (on === undefined) {
+    try {
+      on = !!globalThis.android?.env().a11y;
+    } catch {
+      on = false;
+    }
+  }
+  return on;
+}
+
+/** What an element says, its parts apart from each other. It reads no layout. */
+export function textOf(el?: Element | null): string {
+  const parts: string[] = [];
+  if (el) {
+    const texts = document.createTreeWalker(el, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) parts.push(texts.currentNode.nodeValue ?? "");
+  }
+  return parts.join(" ");
+}
+
+/** Has a text spoken. Of a burst only the last one is. */
+export function announce(text: string): void {
+  if (!text || !speaks()) return;
+  if (!region) {
+    region = document.createElement("div");
+    region.className = "sr";
+    region.setAttribute("aria-live", "polite");
+    region.setAttribute("role", "status");
+  }
+  if (!region.isConnected) document.body.append(region);
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    region!.textContent = text.replace(/\s+/g, " ").trim().slice(0, 300);
+  }, 150);
+}

@@ -1,0 +1,186 @@
+import "../../css/tv.css";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { draw, html } from "../../js/util";
+import { pickMany } from "../pick";
+import {
+  $,
+  $$,
+  busy,
+  choose,
+  confirm,
+  depth,
+  info,
+  input,
+  Menu,
+  popLayer,
+  Screen,
+  setBase,
+  toast,
+} from "../ui";
+
+const press = (keys: string) => userEvent.keyboard(keys);
+const texts = (sel: string) => $$(sel).map((e) => e.textContent!.trim());
+let page: Menu;
+
+beforeEach(() => {
+  draw(
+    document.body,
+    html`<main><b class="it">Un</b><b class="it">Deux</b></main><div id="layers"></div><div id="toast"></div>`,
+  );
+  const base = new Screen($("main")!);
+  page = base.zone("page", new Menu($("main")!));
+  setBase(base);
+  base.focus("page");
+});
+afterEach(() => {
+  while (depth() > 1) popLayer();
+  vi.useRealTimers();
+  globalThis.VynAndroid = undefined;
+  globalThis.__vynCinema = undefined;
+});
+
+test("a long list of choices opens at its current value; the rest follows", async () => {
+  const items = Array.from({ length: 200 }, (_, i) => ({ l: `Langue ${i}`, v: i }));
+  const answer = choose("<b>Langue</b>", items, 150);
+  expect($$(".it", $(".list")!).length).toBe(170);
+  expect($("h2")!.textContent).toBe("<b>Langue</b>");
+  await vi.waitFor(() => {
+    const at = $(".list .f")!.getBoundingClientRect();
+    const view = $(".list")!.getBoundingClientRect();
+    expect(at.top >= view.top && at.bottom <= view.bottom).toBe(true);
+    expect($(".list")!.className).toBe("list on ft fb");
+  });
+  await vi.waitFor(() => expect($$(".list .it").length).toBe(200));
+  await press("{ArrowDown}{Enter}");
+  expect(await answer).toBe(151);
+  expect(depth()).toBe(1);
+  await press("{ArrowDown}");
+  expect(page.i).toBe(1);
+});
+
+test("yes, no and Back are three answers; the destructive one comes first", async () => {
+  for (const [keys, answer] of [
+    ["{Enter}", true],
+    ["{ArrowDown}{Enter}", false],
+    ["{Backspace}", undefined],
+  ] as const) {
+    const asked = confirm("Supprimer ?", "Vos listes restent.", "Supprimer", undefined, true);
+    expect(texts(".layer:last-child .f")).toEqual(["Supprimer"]);
+    await press(keys);
+    expect(await asked).toBe(answer);
+  }
+});
+
+test("a long message is read with Up and Down", async () => {
+  const done = vi.fn();
+  const closed = info(
+    "Nouveautés",
+    html`${Array.from({ length: 60 }, (_, i) => html`<p>Ligne ${i}</p>`)}`,
+  ).then(done);
+  await press("{ArrowDown}");
+  await vi.waitFor(() => expect($(".txt")!.scrollTop).toBeGreaterThan(100));
+  expect(done).not.toHaveBeenCalled();
+  await press("{Enter}");
+  await closed;
+});
+
+test("the page's own field masks secrets and keeps every key from the screens", async () => {
+  const pin = input({ label: "Code PIN", type: "pin" });
+  const field = $<HTMLInputElement>(".ask input")!;
+  expect(field.type).toBe("password");
+  await press("12{Backspace}34{ArrowDown}");
+  expect([field.value, page.i]).toEqual(["134", 0]);
+  await press("{Enter}");
+  expect(await pin).toBe("134");
+
+  const live = vi.fn();
+  const emptied = input({ label: "Nom", value: "Salon", live });
+  await press("{Backspace}{Enter}");
+  expect(await emptied).toBe("");
+  expect(live).toHaveBeenCalledExactlyOnceWith("");
+
+  const left = input({ value: "Salon" });
+  await press("{Escape}");
+  expect(await left).toBeNull();
+  expect($("dialog")).toBeNull();
+});
+
+test("a device's field answers each prompt by its own id", async () => {
+  const prompt = vi.fn<(id: string, json: string) => void>();
+  globalThis.VynAndroid = { prompt } as unknown as typeof VynAndroid;
+  const live = vi.fn(() => {
+    throw new Error("callback");
+  });
+  const first = input({ label: "Recherche", type: "search", live });
+  const second = input({});
+  const [a, b] = prompt.mock.calls.map(([id]) => id);
+  expect(JSON.parse(prompt.mock.calls[0]![1])).toEqual({
+    label: "Recherche",
+    value: "",
+    type: "search",
+    hint: "",
+    live: true,
+  });
+  globalThis.__andPromptLive(a!, "du");
+  globalThis.__andPrompt(b!, null);
+  globalThis.__andPrompt("p999", "x");
+  globalThis.__andPrompt(a!, "dune");
+  expect([await first, await second]).toEqual(["dune", null]);
+  expect(live).toHaveBeenCalledWith("du");
+});
+
+test("waiting can be sent to the background, but not by the key that started it", () => {
+  vi.useFakeTimers();
+  const wait = busy("Connexion…");
+  wait.set("Chargement…");
+  expect(texts(".bt")).toEqual(["Chargement…"]);
+  const leave = () => window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  vi.advanceTimersByTime(1000);
+  leave();
+  expect(depth()).toBe(2);
+  vi.advanceTimersByTime(1000);
+  leave();
+  expect([depth(), $("#toast")!.textContent]).toEqual([1, "Chargement en arrière-plan…"]);
+  wait.done();
+  expect(depth()).toBe(1);
+});
+
+test("a notice replaces the one before for its full time; a film evening lets only errors through", () => {
+  vi.useFakeTimers();
+  const el = $("#toast")!;
+  toast("Un", "ok");
+  vi.advanceTimersByTime(3000);
+  toast("Deux", "warn");
+  vi.advanceTimersByTime(3000);
+  expect([el.className, el.textContent]).toEqual(["show warn", "Deux"]);
+  vi.advanceTimersByTime(500);
+  expect(el.className).toBe("");
+
+  globalThis.__vynCinema = true;
+  toast("Trois", "ok");
+  expect(el.className).toBe("");
+  toast("Quatre", "err");
+  expect([el.className, el.textContent]).toEqual(["show err", "Quatre"]);
+});
+
+test("many are ticked at once", async () => {
+  const items = ["France", "Belgique", "Suisse"];
+  const open = (list = items) =>
+    pickMany({ title: "Pays", items: list, label: (t) => t, selected: list.length ? [1] : [] });
+  const some = open();
+  await press("{Enter}{ArrowDown}{Enter}");
+  expect(texts(".cms")).toEqual(["1 sélectionné sur 3"]);
+  expect(texts(".cmr:not(.off) b")).toEqual(["France"]);
+  await press("{ArrowUp}{ArrowUp}{Enter}");
+  expect([...texts(".cms"), texts(".cma .it")[0]]).toEqual(["3 sélectionnés sur 3", "Tout désélectionner"]);
+  await press("{Enter}{ArrowDown}{ArrowDown}{Enter}{ArrowUp}{ArrowUp}{ArrowRight}{Enter}");
+  expect([...(await some)!]).toEqual([1]);
+
+  const none = open([]);
+  await press("{ArrowRight}{Enter}");
+  expect((await none)!.size).toBe(0);
+  const left = open();
+  await press("{Escape}");
+  expect(await left).toBeUndefined();
+});

@@ -1,0 +1,223 @@
+import { note } from "../../js/lib/perf";
+import { $, html, ic, insert, type Markup } from "../../js/util";
+import { askText, type PromptRequest } from "./field";
+import { popLayer, pushLayer } from "./nav";
+import { Menu } from "./rows";
+import { Layer } from "./screen";
+
+export interface ChoiceItem<V = unknown> {
+  l: string;
+  v: V;
+  /** A line under the label. */
+  d?: string;
+  icon?: string;
+  /** A round picture, else a coloured dot, before the label. */
+  img?: string;
+  color?: string;
+  danger?: boolean;
+}
+
+export interface ChooseOptions {
+  text?: string;
+  wide?: boolean;
+  /** Shown beside the title, with `sub` under it: the poster of what is asked about. */
+  head?: Markup;
+  sub?: string;
+}
+
+/** Choices drawn at once; of a longer list the others follow in portions, while the dialog is in use. */
+const AT_ONCE = 50;
+const FIRST = 40;
+const PORTION = 60;
+
+const choice =
+  (cur: unknown) =>
+  (c: ChoiceItem): Markup =>
+    html`
+  <div class="it ${c.v === cur && "cur"} ${c.danger && "danger"}">
+    ${
+      c.img
+        ? html`<img class="av" src="${c.img}" alt="" loading="lazy" referrerpolicy="no-referrer">`
+        : c.color && html`<i class="dot" style="--c:${c.color.split(";")[0]}"></i>`
+    }${c.icon && ic(c.icon, 30)}
+    <span><b>${c.l}</b>${c.d && html`<small>${c.d}</small>`}</span>
+    ${c.v === cur && ic("check", 30)}
+  </div>`;
+
+/** Shows a layer until `end` is called, once. The answer comes when the layer is gone. */
+function ask<T>(layer: Layer, show: (end: (value?: T) => void) => void): Promise<T | undefined> {
+  return new Promise((answer) => {
+    let over = false;
+    const end = (value?: T) => {
+      if (over) return;
+      over = true;
+      popLayer(layer);
+      answer(value);
+    };
+    layer.onBack = () => {
+      end();
+      return true;
+    };
+    show(end);
+  });
+}
+
+/** A list of choices. It answers the chosen value, or nothing when closed. */
+export function choose<V>(
+  title: string,
+  items: readonly ChoiceItem<V>[],
+  cur?: unknown,
+  o: ChooseOptions = {},
+): Promise<V | undefined> {
+  note(`fenêtre de choix (${items.length})`);
+  const at = items.findIndex((c) => c.v === cur);
+  let shown = items.length > AT_ONCE ? Math.max(FIRST, at + 20) : items.length;
+  const row = choice(cur);
+
+  const layer = new Layer(
+    "dlg",
+    html`<div class="box ${o.wide && "wide"} ${o.head && "hd"}">
+      <header>${o.head}<div><h2>${title}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
+      ${o.text && html`<p class="tx">${o.text}</p>`}
+      <div class="list">${items.slice(0, shown).map(row)}</div>
+    </div>`,
+  );
+  const list = $(".list", layer.el)!;
+
+  return ask<V>(layer, (end) => {
+    const menu = layer.zone("list", new Menu(list, { ok: (i) => end(items[i]!.v) }));
+    let later: ReturnType<typeof setTimeout>;
+    const more = () => {
+      insert(list, "beforeend", html`${items.slice(shown, shown + PORTION).map(row)}`);
+      shown += PORTION;
+      if (shown < items.length) later = setTimeout(more, 16);
+    };
+    if (shown < items.length) later = setTimeout(more, 60);
+    layer.hidden = () => clearTimeout(later);
+    pushLayer(layer);
+    menu.i = Math.max(0, at);
+    layer.focus("list");
+  });
+}
+
+/** True for yes, false for no, nothing for Back. */
+export const confirm = (
+  title: string,
+  text = "",
+  yes = "Confirmer",
+  no = "Annuler",
+  danger = false,
+): Promise<boolean | undefined> =>
+  choose(
+    title,
+    [
+      { l: yes, v: true, icon: danger ? "trash" : "check", danger },
+      { l: no, v: false, icon: "x" },
+    ],
+    undefined,
+    { text },
+  );
+
+/** The first element, of `root` and all inside it, whose text is longer than its box. */
+const scrollable = (root: Element): Element | undefined =>
+  [root, ...root.querySelectorAll("*")].find(
+    (el) => el.scrollHeight > el.clientHeight + 4 && /auto|scroll/.test(getComputedStyle(el).overflowY),
+  );
+
+/** A message with one button. Up and Down read on in a long one. */
+export async function info(title: string, body: Markup, btn = "OK"): Promise<void> {
+  const layer = new Layer(
+    "dlg",
+    html`<div class="box wide">
+      <header><div><h2>${title}</h2></div></header>
+      <div class="txt">${body}</div>
+      <div class="btns"><div class="btn pri it">${btn}</div></div>
+    </div>`,
+  );
+  layer.onKey = (k) => {
+    const text = k === "up" || k === "down" ? scrollable($(".txt", layer.el)!) : undefined;
+    text?.scrollBy({ top: (k === "up" ? -0.6 : 0.6) * text.clientHeight, behavior: "smooth" });
+    return !!text;
+  };
+  await ask<void>(layer, (end) => {
+    layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => end() }));
+    pushLayer(layer);
+    layer.focus("btns");
+  });
+}
+
+export type InputOptions = Partial<Omit<PromptRequest, "live">> & {
+  /** Told the text while it is typed. */
+  live?(text: string): void;
+};
+
+interface Pending {
+  answer(text: string | null): void;
+  live?(text: string): void;
+}
+const prompts = new Map<string, Pending>();
+let asked = 0;
+
+/** Text from the device's own field, or one in the page. Null when cancelled; an empty text is an answer. */
+export function input({ live, ...o }: InputOptions): Promise<string | null> {
+  const request: PromptRequest = { label: "", value: "", type: "text", hint: "", ...o, live: !!live };
+  const host = globalThis.VynAndroid;
+  if (!host?.prompt) return askText(request, live);
+  return new Promise((answer) => {
+    const id = `p${++asked}`;
+    prompts.set(id, { answer, live });
+    host.prompt?.(id, JSON.stringify(request));
+  });
+}
+
+globalThis.__andPrompt = (id, text) => {
+  const prompt = prompts.get(id);
+  prompts.delete(id);
+  prompt?.answer(text ?? null);
+};
+globalThis.__andPromptLive = (id, text) => {
+  try {
+    prompts.get(id)?.live?.(text);
+  } catch {
+    // The prompt goes on.
+  }
+};
+
+export interface BusyHandle {
+  set(text: string): void;
+  done(): void;
+}
+
+/** Says that something takes time. After a moment Back sends it to the background, where the work goes on. */
+export function busy(text: string): BusyHandle {
+  const layer = new Layer("dlg busy", html`<div class="spin"></div><div class="bt">${text}</div>`);
+  const since = performance.now();
+  layer.onBack = () => {
+    if (performance.now() - since < 1500) return true;
+    popLayer(layer);
+    toast("Chargement en arrière-plan…");
+    return true;
+  };
+  pushLayer(layer);
+  return {
+    set(t) {
+      $(".bt", layer.el)!.textContent = t;
+    },
+    done: () => popLayer(layer),
+  };
+}
+
+export type ToastKind = "" | "ok" | "warn" | "err" | "info";
+let hiding: ReturnType<typeof setTimeout> | undefined;
+
+/** A short message without focus, in place of the one before. During a film evening only errors are shown. */
+export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
+  const el = document.getElementById("toast");
+  if (!el || (globalThis.__vynCinema && kind !== "err")) return;
+  clearTimeout(hiding);
+  el.textContent = message;
+  el.className = `show ${kind}`.trim();
+  hiding = setTimeout(() => {
+    el.className = "";
+  }, ms);
+}

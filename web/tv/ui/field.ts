@@ -1,0 +1,96 @@
+/** What a text entry asks for. Devices get it as JSON. */
+export interface PromptRequest {
+  label: string;
+  value: string;
+  /** Passwords and PINs are masked. */
+  type: "text" | "url" | "password" | "pin" | "search";
+  hint: string;
+  /** The text is wanted while it is typed. */
+  live: boolean;
+}
+
+const KEYBOARDS: Record<PromptRequest["type"], Partial<HTMLInputElement>> = {
+  text: { type: "text" },
+  search: { type: "text", inputMode: "search" },
+  url: { type: "text", inputMode: "url" },
+  password: { type: "password", autocomplete: "new-password" },
+  pin: { type: "password", inputMode: "numeric", autocomplete: "one-time-code" },
+};
+
+let open = false;
+
+/** True while the field stands over the page: no key belongs to the page then. */
+export const typing = (): boolean => open;
+
+/**
+ * A text field over the page, for hosts without one of their own. It answers the text, which may be empty, or
+ * null when it was cancelled. It stands alone, so that a host's page script can show it too.
+ */
+export function askText(
+  request: Partial<PromptRequest>,
+  live?: (text: string) => void,
+): Promise<string | null> {
+  const node = <E extends HTMLElement>(el: E, set: Partial<E> = {}, ...inside: Node[]): E => {
+    el.append(...inside);
+    return Object.assign(el, set);
+  };
+  const make = document.createElement.bind(document);
+
+  const input = node(make("input"), {
+    autocomplete: "off",
+    spellcheck: false,
+    autocapitalize: "off",
+    value: request.value ?? "",
+    ...KEYBOARDS[request.type ?? "text"],
+  });
+  const cancel = node(make("button"), { type: "button", textContent: "Annuler" });
+  const ok = node(make("button"), { type: "submit", className: "pri", textContent: "Valider" });
+  const form = node(
+    make("form"),
+    { method: "dialog" },
+    node(make("label"), {}, node(make("b"), { textContent: request.label ?? "" }), input),
+    node(make("p"), { textContent: request.hint ?? "" }),
+    node(make("footer"), {}, cancel, ok),
+  );
+  const dialog = node(make("dialog"), { className: "ask" }, form);
+
+  return new Promise((answer) => {
+    const end = (text: string | null) => {
+      if (!dialog.isConnected) return;
+      open = false;
+      removeEventListener("keydown", onKey, true);
+      dialog.remove();
+      answer(text);
+    };
+
+    // Keys go to the field first, wherever the focus went, and no further. The browser still types them.
+    function onKey(e: KeyboardEvent): void {
+      e.stopImmediatePropagation();
+      if (e.isComposing) return;
+      if (!dialog.contains(document.activeElement)) input.focus();
+      if (e.key === "Escape") {
+        e.preventDefault();
+        end(null);
+      } else if (e.key === "Enter" && document.activeElement !== cancel) {
+        e.preventDefault();
+        // A key that is still held from before must not answer.
+        if (!e.repeat) end(input.value);
+      }
+    }
+
+    addEventListener("keydown", onKey, true);
+    form.onsubmit = (e) => {
+      e.preventDefault();
+      end(input.value);
+    };
+    cancel.onclick = () => end(null);
+    dialog.oncancel = () => end(null);
+    if (live) input.oninput = () => live(input.value);
+
+    open = true;
+    document.body.append(dialog);
+    dialog.showModal();
+    input.focus();
+    input.select();
+  });
+}

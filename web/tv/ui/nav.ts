@@ -1,0 +1,162 @@
+import { noteKey, poke } from "../../js/lib/perf";
+import type { Screen } from "./screen";
+
+/** A held key counts once in this time, however fast the remote repeats it. */
+const REPEAT = 70;
+/** Keys closer than this are fast navigation, which ends this long after the last one. */
+const FAST = 170;
+const SLOW = 220;
+/** One press opens one menu, one search, one voice bubble. */
+const ONCE = new Set(["menu", "long", "voice", "search"]);
+
+const stack: Screen[] = [];
+const listeners: ((k: string, rep: number) => unknown)[] = [];
+
+/** `layer` runs each time a layer opens. */
+export const hooks: { layer?: ((layer: Screen) => void) | null } = {};
+
+let last = 0;
+let lastRepeat = 0;
+let fast = false;
+let slowing: ReturnType<typeof setTimeout> | undefined;
+
+/** Time of the last key, by the page's own clock; 0 before the first one. */
+export const lastKey = (): number => last;
+
+/** Keys follow each other quickly: work that can wait should. */
+export const isFast = (): boolean => fast;
+
+/** A listener sees each key before the screens do, and consumes it with true. */
+export const onAnyKey = (f: (k: string, rep: number) => unknown): void => void listeners.push(f);
+
+/** Resolves once `ms` have passed without a key. */
+export async function whenIdle(ms = 3000): Promise<void> {
+  for (;;) {
+    const wait = last + ms - performance.now();
+    if (wait <= 0) return;
+    await new Promise((done) => setTimeout(done, Math.min(wait + 50, 2000)));
+  }
+}
+
+export const top = (): Screen | undefined => stack[stack.length - 1];
+/** 1 when no layer is open. */
+export const depth = (): number => stack.length;
+export const isTop = (s: Screen): boolean => top() === s;
+
+/** Makes a screen the ground on which layers stand. It does not move the focus there. */
+export function setBase(s: Screen): void {
+  if (stack[0] !== s) stack[0]?.blurLayer();
+  stack[0] = s;
+}
+
+const markLayers = () => document.body.classList.toggle("layer-open", stack.length > 1);
+
+/** Opens a layer. The caller then focuses one of its zones. */
+export function pushLayer(layer: Screen): void {
+  top()?.blurLayer();
+  stack.push(layer);
+  markLayers();
+  try {
+    hooks.layer?.(layer);
+  } catch {
+    // The layer opens all the same.
+  }
+  if (!layer.el.isConnected) document.getElementById("layers")?.append(layer.el);
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      if (stack.includes(layer)) layer.el.classList.add("in");
+    }),
+  );
+  layer.shown?.();
+}
+
+/** Closes a layer, the top one by default. The ground stays. */
+export function popLayer(layer = top()): void {
+  const at = layer ? stack.lastIndexOf(layer) : -1;
+  if (!layer || at < 1) return;
+  stack.splice(at, 1);
+  markLayers();
+  layer.hidden?.();
+  layer.el.classList.remove("in");
+  setTimeout(() => {
+    if (!stack.includes(layer)) layer.el.remove();
+  }, 200);
+  top()?.focusLayer();
+}
+
+/** The Back key. False when nothing is left to close or leave: the application may go. */
+export function back(): boolean {
+  const on = top();
+  const done = on?.back?.() === true;
+  if (!on || on === stack[0]) return done;
+  if (!done) popLayer(on);
+  return true;
+}
+
+/** Every key goes through here, whether a remote or a keyboard sent it. */
+function press(k: string, rep: number): void {
+  const now = performance.now();
+  noteKey(k);
+  poke();
+
+  const quick = rep > 0 || now - last < FAST;
+  last = now;
+  setFast(quick);
+  if (quick) slowing = setTimeout(setFast, SLOW, false);
+
+  if (rep > 0) {
+    if (ONCE.has(k) || now - lastRepeat < REPEAT) return;
+    lastRepeat = now;
+  }
+  for (const f of listeners) {
+    try {
+      if (f(k, rep) === true) return;
+    } catch (e) {
+      console.error(e);
+    }
+  }
+  if (k === "play") {
+    if (rep > 0) return;
+    k = "ok";
+  }
+  top()?.key(k, rep);
+}
+
+function setFast(on: boolean): void {
+  clearTimeout(slowing);
+  if (fast !== on) document.body.classList.toggle("fast", on);
+  fast = on;
+}
+
+globalThis.__tvKey = (k, rep) => {
+  try {
+    press(String(k), Math.trunc(Number(rep)) || 0);
+  } catch (e) {
+    console.error(e);
+  }
+};
+
+const KEYBOARD = new Map([
+  ["ArrowUp", "up"],
+  ["ArrowDown", "down"],
+  ["ArrowLeft", "left"],
+  ["ArrowRight", "right"],
+  ["Enter", "ok"],
+  ["PageUp", "pgup"],
+  ["PageDown", "pgdn"],
+  ["ContextMenu", "menu"],
+  ["F2", "menu"],
+]);
+
+// A device sends its keys itself.
+if (!globalThis.VynAndroid)
+  addEventListener("keydown", (e) => {
+    const rep = e.repeat ? 1 : 0;
+    if (/^\d$/.test(e.key)) return globalThis.__tvKey(`d${e.key}`, rep);
+    const leave = e.key === "Escape" || e.key === "Backspace";
+    const k = KEYBOARD.get(e.key);
+    if (!leave && !k) return;
+    e.preventDefault();
+    if (leave) !e.repeat && back();
+    else globalThis.__tvKey(k!, rep);
+  });
