@@ -40,7 +40,9 @@ type Check<T> = (v: unknown) => v is T;
 type Checks<A extends unknown[]> = { [K in keyof A]-?: Check<Exclude<A[K], undefined>> | Check<A[K]> };
 /** Bytes may be given as a stream: they reach the page without being held here. */
 type Flowing<T> =
-  T extends HostResponse<ArrayBuffer | Uint8Array | Blob> ? Omit<T, "body"> & { body: Uint8Array | Readable } : T;
+  T extends HostResponse<ArrayBuffer | Uint8Array | Blob>
+    ? Omit<T, "body"> & { body: Uint8Array | Readable }
+    : T;
 type Answer<N extends OpName> = Flowing<ReturnType<HostOps[N]>>;
 
 /** One operation: what its arguments must be, and what it does. A wrong argument never reaches `run`. */

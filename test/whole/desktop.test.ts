@@ -79,7 +79,9 @@ test("the keyboard alone opens a channel, zaps, comes back and closes what is on
 });
 
 test("no key reaches the page behind a lock", async () => {
-  await page.evaluate(() => document.body.append(Object.assign(document.createElement("div"), { id: "alock" })));
+  await page.evaluate(() =>
+    document.body.append(Object.assign(document.createElement("div"), { id: "alock" })),
+  );
   const before = [await tab(), await playing()];
   for (const key of ["Control+3", "ArrowDown", "/"]) await page.keyboard.press(key);
   await page.waitForTimeout(600);

@@ -18,7 +18,12 @@ let page: Page;
 
 beforeAll(async () => {
   provider = await startProvider({ size: 60, ffmpeg: false });
-  running = await serve({ face: "pc", port: 0, home: home("pc", { VYN_HOME: dir }), dist: process.env["VYN_DIST"] || "dist" });
+  running = await serve({
+    face: "pc",
+    port: 0,
+    home: home("pc", { VYN_HOME: dir }),
+    dist: process.env["VYN_DIST"] || "dist",
+  });
   browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
   page = await browser.newPage();
   page.setDefaultTimeout(15_000);

@@ -13,10 +13,7 @@ import { $ } from "./util";
 
 type Shell = DialogSlice & Pick<ShellSlice, "V"> & Pick<PlaySlice, "connFree"> & { readonly player: Player };
 
-type Choice =
-  | { kind: "emb"; i: number; lang: string }
-  | { kind: "file" }
-  | { kind: "hls" | "tt"; i: number };
+type Choice = { kind: "emb"; i: number; lang: string } | { kind: "file" } | { kind: "hls" | "tt"; i: number };
 
 type Track = ProbeTrack & { i: number };
 
@@ -238,10 +235,7 @@ async function pickEmbedded(track: Track): Promise<void> {
   if (!TEXT_SUB.has(track.codec))
     return toast("Ce sous-titre est une image (DVD/Blu-ray) : non pris en charge", "warn");
   if (!connFree())
-    toast(
-      "Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur",
-      "warn",
-    );
+    toast("Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur", "warn");
   toast("Extraction des sous-titres…");
   const url = player.curUrl();
   try {

@@ -2,11 +2,13 @@ import { receiver } from "./lib/parcels";
 import type { CatalogItem } from "./types/catalog";
 import type { ListName, ListsMessage } from "./xtream.worker";
 
+type ItemsMessage = Extract<ListsMessage, { account: unknown }>;
+
 export interface Lists {
   /** Reads an answer of the provider. Tells how many entries it has, -1 when it is no list; rejects when it is unreadable. */
   take(name: ListName, body: Blob): Promise<number>;
   /** What was taken so far, as items of this account. */
-  items(account: Extract<ListsMessage, { account: unknown }>["account"]): Promise<CatalogItem[]>;
+  items(account: ItemsMessage["account"], ext?: ItemsMessage["ext"]): Promise<CatalogItem[]>;
   close(): void;
 }
 
@@ -34,7 +36,7 @@ export function openLists(): Lists {
 
   return {
     take: (name, body) => ask({ name, body }, ({ n }: { n: number }) => n),
-    items: (account) => ask({ account }, receiver<CatalogItem>()),
+    items: (account, ext = "m3u8") => ask({ account, ext }, receiver<CatalogItem>()),
     close: () => worker.terminate(),
   };
 }

@@ -12,15 +12,15 @@ export type ListName = keyof XtAnswers;
 export type ListsMessage =
   /** What the provider sent. Its number of entries comes back, -1 when it is no list. */
   | { name: ListName; body: Blob }
-  /** Asks for the items of all lists so far. They come back in parcels. */
-  | { account: Pick<Source, "id" | "h" | "u" | "p"> };
+  /** Asks for the items of all lists so far, their channels in the container `ext`. They come back in parcels. */
+  | { account: Pick<Source, "id" | "h" | "u" | "p">; ext: "ts" | "m3u8" };
 
 const answers: XtAnswers = {};
 
 self.onmessage = async ({ data, ports: [port] }: MessageEvent<ListsMessage>) => {
   const post = (message: unknown) => port!.postMessage(message);
   try {
-    if ("account" in data) return sendList(xtItems(data.account, answers, { liveExt: "m3u8" }), post);
+    if ("account" in data) return sendList(xtItems(data.account, answers, { liveExt: data.ext }), post);
     const answer = JSON.parse(await data.body.text());
     answers[data.name] = answer;
     post({ n: xtCount(answer) });

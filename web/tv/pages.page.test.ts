@@ -46,7 +46,8 @@ beforeEach(() => {
       <div id="toast"></div>`,
   );
   document.body.style.cssText = "width:1920px;height:1080px";
-  Object.assign(S, { ch: [], fav: [], tvh: [], pos: {}, ren: {}, lists: [], flt: null, sort: "o" });
+  const srcs = [{ id: "a", kind: "m3u", name: "Test", at: 0 }];
+  Object.assign(S, { srcs, ch: [], fav: [], tvh: [], pos: {}, ren: {}, lists: [], flt: null, sort: "o" });
   Object.assign(S.o, { merge: "off", mergeVod: false, liveSort: undefined, tvLiveGrid: undefined });
   Object.assign(C, {
     home: () => "home",
@@ -191,7 +192,7 @@ test("films by filter, genre and order", async () => {
 
   S.flt = { year: "2020+" };
   films.refresh();
-  expect(films.list.map((c) => c.name)).toEqual(["Dune (2021)"]);
+  expect(films.list.map((c) => c.name)).toEqual(["Dune (2021)", "Dune (2021) bis"]);
   expect(shownNames(films, ".cats")[0]).toBe("Filtres (1)");
   S.flt = { lang: "vo" };
   films.refresh();

@@ -334,6 +334,7 @@ export function addMic(): void {
     "afterend",
     html`<button type="button" id="qMic" title="Recherche vocale" aria-label="Recherche vocale">${ic("mic", 17)}</button>`,
   );
+  $("#sq")!.classList.add("voice");
   $("#qMic")!.addEventListener("click", onMic);
 }
 

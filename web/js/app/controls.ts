@@ -123,7 +123,9 @@ function onDrag(): void {
   setRange("sk", held() * 1000, 1000);
   const w = player.live ? player.liveWindow() : null;
   const d = player.duration();
-  el("tm").textContent = w ? `−${fmtT((1 - held()) * (w.end - w.start))}` : `${fmtT(held() * d)} / ${fmtT(d)}`;
+  el("tm").textContent = w
+    ? `−${fmtT((1 - held()) * (w.end - w.start))}`
+    : `${fmtT(held() * d)} / ${fmtT(d)}`;
 }
 
 function onDrop(): void {
@@ -178,8 +180,8 @@ function updMenus(): void {
   const { item, live } = player;
   const tracks = player.audioTracks();
   el("cau").hidden = !item || (tracks.length < 2 && live);
-  const track = tracks.length > 1 && tracks.find((t) => t.on);
-  setLabel("cau", (track && track.label.replace(/\s*[([].*[)\]]/, "").slice(0, 14)) || "Son");
+  const track = tracks.length > 1 ? tracks.find((t) => t.on) : undefined;
+  setLabel("cau", track?.label.replace(/\s*[([].*[)\]]/, "").slice(0, 14) || "Son");
 
   const auto = !player.hls || player.hls.autoLevelEnabled;
   const level = player.qualityLabel();
@@ -385,7 +387,7 @@ function keepVolume(): void {
 }
 
 /** A bar that has less room shows less. */
-function fit(width: number): void {
+function fitBar(width: number): void {
   stage.classList.toggle("slim", width < 640);
   stage.classList.toggle("tiny", width < 440);
 }
@@ -434,7 +436,7 @@ export function installControls(): void {
     if (player.live) updMenus();
     if (player.item) hud();
   }, 1000);
-  new ResizeObserver(([entry]) => fit(entry!.contentRect.width)).observe(stage);
+  new ResizeObserver(([entry]) => fitBar(entry!.contentRect.width)).observe(stage);
   updCtl();
   tools();
 }

@@ -1,6 +1,6 @@
+import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
-import { getPos } from "../store";
 import { openDlg } from "../ui";
 import { $, draw, html, ic, insert } from "../util";
 import { ctx, provide } from "./ctx";

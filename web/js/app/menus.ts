@@ -1,6 +1,7 @@
 import { opt, S, save, setTrk } from "../store";
 import type { MenuItem } from "../types/ctx";
-import { pageZoom, pop, toast } from "../ui";
+import { pop, toast } from "../ui";
+import { $ } from "../util";
 import { ctx, provide } from "./ctx";
 import "./stage";
 import { isLive, st } from "./state";
@@ -26,10 +27,7 @@ function adj(ms: number): void {
   const delay = ms ? player.audioDelay() + ms : 0;
   if (!player.setAudioDelay(delay)) return toast("Réglage disponible pour les films", "warn");
   const d = player.audioDelay();
-  toast(
-    d > 0 ? `Son retardé de ${d} ms` : d < 0 ? `Son avancé de ${-d} ms` : "Son synchronisé",
-    "ok",
-  );
+  toast(d > 0 ? `Son retardé de ${d} ms` : d < 0 ? `Son avancé de ${-d} ms` : "Son synchronisé", "ok");
   const key = player.item?.key;
   if (key && opt("rememberTracks")) setTrk(key, { d });
 }
@@ -122,6 +120,20 @@ const SOUNDS = [
   ["voice", "Dialogues renforcés"],
 ] as const;
 
+/** The buttons that have no room on a small picture. */
+function crowded(anchor: Element): MenuItem[] {
+  const menus: [id: string, label: string, icon: string, open: (anchor: Element) => void][] = [
+    ["cau", "Piste audio et synchronisation…", "phones", audioMenu],
+    ["cq", "Qualité…", "gauge", qualityMenu],
+    ["csp", "Vitesse…", "clock", speedMenu],
+  ];
+  return menus.flatMap(([id, label, icon, open]) => {
+    const button = $(`#${id}`);
+    const left = button && !button.hidden && !button.offsetParent && !(id === "csp" && player.live);
+    return left ? [{ label, icon, fn: () => open(anchor) }] : [];
+  });
+}
+
 export function moreMenu(anchor: Element): void {
   const { cur } = st;
   const { popOut, addToMultiview, handoffMenu } = ctx;
@@ -152,6 +164,7 @@ export function moreMenu(anchor: Element): void {
     !!globalThis.appx?.popout &&
       !!item &&
       !!popOut && { label: "Détacher sur un autre écran", icon: "monitor", fn: popOut },
+    ...crowded(anchor),
     { label: "Minuteur de veille…", icon: "moon", fn: () => ctx.sleepMenu(anchor) },
     { label: "Capture d'écran", icon: "camera", fn: () => void screenshot() },
     { label: "Mini-lecteur", icon: "mini", fn: () => void setMini(true) },

@@ -106,12 +106,11 @@ function pause(): number {
 }
 
 function search(): void {
-  if (st.tab === "home") {
-    if (!st.q.trim()) return;
-    switchTab("live", { keepSearch: true });
-  } else ctx.renderChs();
-  // What was found begins at the top, wherever the list stood.
+  // What is found begins at the top, wherever the list stood.
   $("#chs")!.scrollTop = 0;
+  if (st.tab !== "home") ctx.renderChs();
+  else if (st.q.trim()) switchTab("live", { keepSearch: true });
+  else return;
   searching = setTimeout(ctx.renderQProg, 90);
 }
 

@@ -168,9 +168,7 @@ async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<voi
   const start = pos ?? (item.live ? 0 : resumeAt(item.url));
   remember(c);
   if (!item.live) item.dur = st.durs.get(item.url) || getPos(item.url)?.d || 0;
-  globalThis.appx
-    ?.widget?.(item.name, item.live ? "Chaîne en direct" : "Reprendre le film")
-    ?.catch(() => {});
+  globalThis.appx?.widget?.(item.name, item.live ? "Chaîne en direct" : "Reprendre le film")?.catch(() => {});
   ctx.subReset();
   ctx.thaw();
   document.body.classList.remove("det");

@@ -99,7 +99,8 @@ function sleepMenu(anchor?: Element): void {
         toast("Arrêt à la fin de la lecture", "ok");
       },
     });
-  if (at || atEnd) items.push({ sep: true }, { label: "Annuler le minuteur", icon: "x", fn: () => setSleep(0) });
+  if (at || atEnd)
+    items.push({ sep: true }, { label: "Annuler le minuteur", icon: "x", fn: () => setSleep(0) });
   pop(items, anchor && { anchor });
 }
 

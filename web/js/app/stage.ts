@@ -281,7 +281,8 @@ const vodUrl = (): string => (player.item && !player.live && (st.cur?.url || pla
 function savePos(now = false): void {
   const url = vodUrl();
   const t = player.time();
-  if (url && opt("rememberPos") && t > 5) setPos(url, t, player.duration() || getPos(url)?.d || 0, series(url));
+  if (url && opt("rememberPos") && t > 5)
+    setPos(url, t, player.duration() || getPos(url)?.d || 0, series(url));
   if (now) saveNow();
 }
 

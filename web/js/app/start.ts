@@ -8,7 +8,7 @@ import { boot, idbGet, type Options, opt, S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
-import { $ } from "../util";
+import { $, sleep } from "../util";
 import { addMic, tipsOnce } from "./bar";
 import { ctx, provide } from "./ctx";
 import { lowDevice } from "./look";
@@ -77,22 +77,26 @@ async function readFull(): Promise<Stored> {
   return Promise.all([idbGet("ch") as Promise<List>, idbGet("trash") as Promise<List>]);
 }
 
+/** False when the stored catalogue is lost or was never there: only the sources can bring it. */
+let complete = false;
+
 /** Puts the stored lists in place, indexed in slices so that the page stays quick. */
 async function install([items, trash]: Stored): Promise<void> {
-  if (Array.isArray(trash)) st.tr = trash;
-  if (Array.isArray(items) && items.length) {
-    const byId = new Map<ItemId, CatalogItem>();
-    await inSlices(items, (c) => byId.set(c.id, c));
-    await ctx.indexAhead(items);
-    setCatalogue(items, byId);
-    complete = true;
+  try {
+    if (Array.isArray(trash)) st.tr = trash;
+    if (Array.isArray(items) && items.length) {
+      const byId = new Map<ItemId, CatalogItem>();
+      await inSlices(items, (c) => byId.set(c.id, c));
+      await ctx.indexAhead(items);
+      setCatalogue(items, byId);
+      complete = true;
+    }
+  } catch (e) {
+    ctx.log(`Listes enregistrées illisibles : ${e}`);
   }
   boot.partial = false;
   ctx.migrateHg();
 }
-
-/** False when the stored catalogue is lost or was never there: only the sources can bring it. */
-let complete = false;
 
 const isQuick = (): boolean =>
   opt("homeTab") &&
@@ -121,7 +125,9 @@ async function firstList(): Promise<(() => Promise<void>) | undefined> {
 // First choices
 
 async function hostOptions(): Promise<void> {
-  const config = await globalThis.appx?.cfgGet?.().catch(() => undefined);
+  const answer = globalThis.appx?.cfgGet?.().catch(() => undefined);
+  // A host that is silent doesn't keep the user from the lists.
+  const config = answer && (await Promise.race([answer, sleep(3000)]));
   if (!config) return;
   for (const key of MAIN_KEYS) if (config[key] !== undefined) Object.assign(S.o, { [key]: config[key] });
 }
@@ -196,7 +202,11 @@ async function sources(): Promise<void> {
     if (!opt("wizardDone") && S.ch.length) ctx.runWizard?.();
   } else if (demo?.kind === "xt") {
     const { p, ...account } = demo;
+    st.loading = true;
+    ctx.renderChs();
     await ctx.sharedHooks.addSrc(account, p);
+    st.loading = false;
+    if (!S.ch.length) ctx.renderChs();
   } else ctx.openSrc();
 }
 
@@ -278,8 +288,7 @@ export function installWatch(): void {
 
 /** The whole start, from an empty page to a screen at work. It runs once, and nobody waits for its end. */
 export async function startApp(): Promise<void> {
-  const goOn = await firstList();
-  await hostOptions();
+  const [goOn] = await Promise.all([firstList(), hostOptions()]);
   firstOnAndroid();
 
   st.tab = firstTab();

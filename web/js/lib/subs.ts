@@ -35,7 +35,7 @@ export function parseSubs(input: unknown): Cue[] {
       .slice(at + 1)
       .join("\n")
       .replace(/\{\\an?\d\}/g, "")
-      .replace(/<(?!\/?[ibu]>)[^>]*>/gi, "")
+      .replace(/<(?!\/?[ibu]>)[^<>]*>/gi, "")
       .trim();
     return s === undefined || e === undefined || !t ? [] : [{ s, e, t }];
   });

@@ -106,7 +106,7 @@ test("each profile finds its own records again", () => {
   expect(S.pd.p1!.fav).toEqual(["x2"]);
 });
 
-test("the quick list holds what a home screen shows", () => {
+test("the quick list holds what a home screen shows, and the first channels", () => {
   const { S, quickList } = store;
   const many = (n: number, o: object) =>
     Array.from({ length: n }, (_, i) => ({
@@ -119,25 +119,26 @@ test("the quick list holds what a home screen shows", () => {
       added: 1000 + (i % 90),
     }));
   S.ch = [
-    ...many(5, { type: "live" }),
+    ...many(70, { type: "live" }),
     ...many(100, { type: "film", group: "Nouveautés" }),
     ...many(300, { type: "film" }),
     ...many(3, { type: "serie", group: "Latest", _dups: [] }),
   ].map((c, i) => ({ ...c, id: `i${i}` })) as typeof S.ch;
-  S.fav = ["i2"];
-  S.pos = { u: { t: 1, d: 1, at: 1, m: { id: "i405" } } };
+  S.fav = ["i65"];
+  S.pos = { u: { t: 1, d: 1, at: 1, m: { id: "i470" } } };
 
   const quick = quickList();
   const newest = S.ch
-    .slice(85, 405)
+    .slice(150, 470)
     .sort((a, b) => b.added! - a.added!)
     .slice(0, 60);
   const ids = [
-    "i2",
-    ...Array.from({ length: 80 }, (_, i) => `i${i + 5}`),
-    "i405",
-    "i406",
-    "i407",
+    ...Array.from({ length: 60 }, (_, i) => `i${i}`),
+    "i65",
+    ...Array.from({ length: 80 }, (_, i) => `i${i + 70}`),
+    "i470",
+    "i471",
+    "i472",
     ...newest.map((c) => c.id),
   ];
   expect(quick.map((c) => c.id)).toEqual(ids);

@@ -170,13 +170,13 @@ export function playLive(c?: CatalogItem | null, list: readonly CatalogItem[] = 
 }
 
 function playReplay(c: CatalogItem, p: Programme): void {
-  const urls = replayUrl(c, p);
-  const [url, alt = ""] = Array.isArray(urls) ? urls : [urls];
-  if (!url) {
+  const address = replayUrl(c, p);
+  if (!address) {
     toast("Replay indisponible pour cette chaîne", "warn");
     return;
   }
   C.previewStop();
+  const [url, alt] = address;
   const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
   start({ kind: "replay", c }, `Replay : ${p.t}`, () => ({
     item: {

@@ -183,12 +183,12 @@ export class Live extends Page {
     if (g.id === "@sort" || (this.gi === this.cats.i && !keep)) return;
     this.gi = this.cats.i;
 
-    const before = this.list;
+    const before = this.selected()?.id;
     this.list = this.sort(g);
     const found = keep ? this.list.findIndex((c) => c.id === keep) : -1;
     holdImgs(this, () => {
       // The same channels drawn again stay where they are on the screen.
-      if (found < 0 || this.list[found] !== before[this.ch.i]) return this.ch.reset(Math.max(0, found));
+      if (found < 0 || keep !== before) return this.ch.reset(Math.max(0, found));
       this.ch.i = found;
       this.ch.redraw();
     });

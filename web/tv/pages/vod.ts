@@ -247,12 +247,12 @@ export class Vod extends Page {
 
     const same = this.showing === g.id;
     this.showing = g.id;
-    const before = this.list[this.gr.i];
+    const before = this.list[this.gr.i]?.id;
     this.list = this.titles(g);
     const found = keep ? this.list.findIndex((c) => c.id === keep) : -1;
     holdImgs(this, () => {
       // The same titles drawn again stay where they are on the screen.
-      if (!same || found < 0 || this.list[found] !== before) return this.gr.reset(Math.max(0, found));
+      if (!same || found < 0 || keep !== before) return this.gr.reset(Math.max(0, found));
       this.gr.i = found;
       this.gr.redraw();
     });

@@ -1,0 +1,123 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { home } from "../../host/files";
+import { type Running, serve } from "../../host/server";
+import { chromium as program } from "../../scripts/find.mjs";
+import type { Player } from "../../web/js/player";
+import type { CatalogItem } from "../../web/js/types/catalog";
+import { type Provider, startProvider } from "../provider";
+
+/* Playback as people use it, on an account that allows one connection. */
+
+declare const __vyn: {
+  player: Player;
+  ctx: { byId: Map<string, CatalogItem>; cur: CatalogItem | null; openItem(c: CatalogItem): void };
+};
+
+const USER = "demo-one-playback";
+const dir = mkdtempSync(join(tmpdir(), "vyn-playback-"));
+let provider: Provider;
+let running: Running;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  provider = await startProvider();
+  const dist = process.env["VYN_DIST"] || "dist";
+  running = await serve({ face: "pc", port: 0, home: home("pc", { VYN_HOME: dir }), dist });
+  running.demo = { kind: "xt", name: "Essai", ...provider.account, u: USER };
+  browser = await chromium.launch({
+    executablePath: program(),
+    args: ["--no-sandbox", "--autoplay-policy=no-user-gesture-required"],
+  });
+  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  page.setDefaultTimeout(15_000);
+  await page.goto(running.host.origin);
+  await page.waitForSelector("#chs .c[data-id]");
+});
+afterAll(async () => {
+  await browser?.close();
+  running?.close();
+  await provider?.close();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+const rows = () => page.locator("#chs .c[data-id]");
+const open = (id: string) => page.evaluate((id) => __vyn.ctx.openItem(__vyn.ctx.byId.get(id)!), id);
+const at = () => page.evaluate(() => __vyn.player.time());
+/** Something is on the screen, and goes on. */
+const playing = () =>
+  page.waitForFunction(
+    () => __vyn.player.state === "playing" && !document.querySelector("#ov:not([hidden])"),
+  );
+const streams = async () => (await provider.asked(USER)).filter((a) => a.stream);
+
+test("a click plays a channel, and a row of keys opens only the last one", async () => {
+  await rows().nth(2).click();
+  await playing();
+  const before = (await streams()).length;
+  for (let i = 0; i < 3; i++) await page.keyboard.press("ArrowDown");
+  const last = (await rows().nth(5).getAttribute("data-id"))!;
+  await page.waitForFunction((id) => __vyn.ctx.cur?.id === id, last);
+  await playing();
+  const opened = new Set((await streams()).slice(before).map((a) => `x${a.stream}`));
+  expect([...opened]).toEqual([last]);
+
+  // Back by its button, then by its number.
+  await page.mouse.move(1000, 300);
+  await page.click("#prv");
+  await page.waitForFunction((id) => __vyn.ctx.cur?.id !== id, last);
+  await page.keyboard.type("12");
+  expect(await page.textContent("#num")).toBe("12");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction(() => __vyn.ctx.cur?.num === 12);
+  await playing();
+});
+
+test("a film has its sound and subtitles, and goes on where it was left", async () => {
+  const { samples, ffmpeg } = provider;
+  await open(`v${ffmpeg ? samples.multi : samples.mp4}`);
+  await playing();
+  if (ffmpeg) {
+    await expect.poll(() => page.evaluate(() => Number(__vyn.player.stats().audioBytes))).toBeGreaterThan(0);
+    await page.mouse.move(700, 400);
+    await page.click("#ccs");
+    await page.getByRole("menuitem", { name: "Français", exact: true }).click();
+    await page.waitForFunction(() => document.querySelector("#subs")?.textContent);
+  }
+  await page.evaluate(() => __vyn.player.seek(100));
+  await expect.poll(at).toBeGreaterThan(100);
+  await page.keyboard.press("Escape");
+  await page.waitForSelector("#idle");
+  await page.reload();
+  await page.waitForSelector("#chs .c[data-id]");
+  await open(`v${ffmpeg ? samples.multi : samples.mp4}`);
+  await playing();
+  expect(await at()).toBeGreaterThan(95);
+  await page.keyboard.press("Escape");
+});
+
+test("a series offers its episodes, and the next one follows", async () => {
+  await open(`s${provider.samples.series}`);
+  await page.locator("#epsL button").first().click();
+  await playing();
+  expect(await page.textContent("#ott")).toContain("S01E01");
+  await page.evaluate(() => __vyn.player.seek(__vyn.player.duration() - 2));
+  await page.waitForFunction(() => document.querySelector("#ott")!.textContent!.includes("S01E02"));
+  await playing();
+  expect(await at()).toBeLessThan(30);
+  await page.keyboard.press("Escape");
+});
+
+test("the account never had two streams asked, and no journal holds its password", async () => {
+  const all = await streams();
+  // Only a film's subtitles are taken from it while it plays, and the user was told.
+  const beside = all.filter((a) => a.others > 0);
+  expect(beside.length).toBeLessThanOrEqual(provider.ffmpeg ? 1 : 0);
+  const journal = await page.evaluate(() => globalThis.appx!.logRead!());
+  expect(journal).toContain("Lecture : ");
+  expect(journal).not.toMatch(new RegExp(`${USER}|/${provider.account.p}/`));
+});

@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { playAdvice } from "./advice";
+
+test.each([
+  ["Flux indisponible : trop de connexions simultanées chez le fournisseur", /autre appareil/],
+  ["HTTP 403", /refuse l'accès/],
+  ["Contenu introuvable", /actualisez la source/],
+  ["HTTP 503", /ne répond pas/],
+  ["Code 1503", /Souvent passager/],
+  ["Codec vidéo inconnu", /Ouvrir dans VLC/],
+])("%s", (message, advice) => {
+  expect(playAdvice(message, { live: true })).toMatch(advice);
+  expect(playAdvice(message, { online: false })).toMatch(/^Internet est coupé/);
+});

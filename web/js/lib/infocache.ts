@@ -1,0 +1,96 @@
+import type { Source } from "../types/catalog";
+
+/** Where answers rest between starts. Reads may fail, and writes are not waited for. */
+export interface Shelf {
+  get(key: string): Promise<unknown>;
+  /** Writes all of the map, or nothing. */
+  put(map: Record<string, unknown>): unknown;
+  del(key: string): unknown;
+}
+
+const HOUR = 3_600_000;
+/** How long a stored answer is good: a film hardly changes, a series gets new episodes. */
+const LASTS = { v: 7 * 24 * HOUR, s: 6 * HOUR };
+const IN_MEMORY = 800;
+const STORED = 400;
+const INDEX = "iidx";
+
+/** Changes with the account behind a source: the answers of another one are of no use. */
+export function sigOf(source?: Pick<Source, "h" | "u" | "p"> | null): string {
+  const text = source ? `${source.h ?? ""}|${source.u ?? ""}|${source.p ?? ""}` : "";
+  let h = 5381;
+  for (let i = 0; i < text.length; i++) h = (Math.imul(h, 33) + text.charCodeAt(i)) | 0;
+  return (h >>> 0).toString(36);
+}
+
+interface Kept {
+  at: number;
+  r: unknown;
+}
+const isKept = (v: unknown): v is Kept => typeof v === "object" && !!v && (v as Kept).r != null;
+
+/**
+ * The answer for a film ("v") or series ("s"): from memory, else from the device while it is fresh, else from
+ * `fetcher`. When the provider fails or has nothing, the last known answer stands in, however old.
+ */
+export type CachedInfo = <T>(
+  kind: keyof typeof LASTS,
+  id: string,
+  fetcher: () => Promise<T | null | undefined>,
+  /** Remember also that the provider has nothing. */
+  keepNull?: boolean,
+) => Promise<T | null>;
+
+export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInfo {
+  const memory = new Map<string, unknown>();
+  const pending = new Map<string, Promise<unknown>>();
+  let index: Promise<[key: string, at: number][]> | undefined;
+
+  const read = (key: string): Promise<unknown> => shelf.get(key).catch(() => undefined);
+
+  async function store(key: string, r: unknown): Promise<void> {
+    const list = await (index ??= read(INDEX).then((v) => (Array.isArray(v) ? v : [])));
+    const at = now();
+    const before = list.findIndex(([k]) => k === key);
+    if (before >= 0) list.splice(before, 1);
+    list.push([key, at]);
+    while (list.length > STORED) shelf.del(list.shift()![0]);
+    shelf.put({ [key]: { at, r }, [INDEX]: list });
+  }
+
+  async function find(key: string, lasts: number, fetcher: () => Promise<unknown>): Promise<unknown> {
+    const stored = await read(key);
+    const kept = isKept(stored) ? stored : undefined;
+    if (kept && Math.abs(now() - kept.at) < lasts) return kept.r;
+    try {
+      const fresh = await fetcher();
+      if (fresh != null) void store(key, fresh).catch(() => {});
+      return fresh ?? kept?.r ?? null;
+    } catch (e) {
+      if (kept) return kept.r;
+      throw e;
+    }
+  }
+
+  async function remember(key: string, answer: Promise<unknown>, keepNull: boolean): Promise<unknown> {
+    try {
+      const r = await answer;
+      if (r !== null || keepNull) memory.set(key, r);
+      if (memory.size > IN_MEMORY) memory.delete(memory.keys().next().value!);
+      return r;
+    } finally {
+      pending.delete(key);
+    }
+  }
+
+  return ((kind, id, fetcher, keepNull = true) => {
+    const key = `i${kind}:${id}`;
+    if (memory.has(key)) return Promise.resolve(memory.get(key));
+    let answer = pending.get(key);
+    if (!answer) {
+      answer = remember(key, find(key, LASTS[kind], fetcher), keepNull);
+      pending.set(key, answer);
+    }
+    return answer;
+  }) as CachedInfo;
+}

@@ -1,0 +1,58 @@
+/*
+ * The television's catalogue, sources, guide and personal data. Nothing here has a screen: long work tells how far
+ * it is, and what fails says why in French.
+ */
+export { S, save, saveNow, setOpt, srcOf } from "../js/store";
+export {
+  byNumber,
+  type Category,
+  D,
+  hiddenGroups,
+  hiddenItems,
+  itemKey,
+  lockHook,
+  moveGroup,
+  opt,
+  reindex,
+  setHidden,
+  setHiddenItems,
+} from "./data/catalog";
+export * from "./data/epg";
+export { badges, catLabel, groupLabel, imgSrc, nameOf, titleOf, yearOf } from "./data/names";
+export {
+  addHist,
+  type ContinueEntry,
+  continueList,
+  favs,
+  getPos,
+  init,
+  isDead,
+  isFav,
+  noteHealth,
+  progress,
+  recent,
+  recentLive,
+  seriesInfo,
+  setPos,
+  toggleFav,
+  vodInfo,
+} from "./data/personal";
+export { replayUrl } from "./data/replay";
+export { type Found, search, warmSearch } from "./data/search";
+export {
+  accountCheck,
+  addSource,
+  getJsonQuick,
+  liveUrls,
+  newSourceId,
+  normHost,
+  parseXtreamLink,
+  refreshAll,
+  refreshSource,
+  removeSource,
+  type SourceEntry,
+  srcLabel,
+  stkReq,
+  toggleSource,
+  xtOf,
+} from "./data/sources";

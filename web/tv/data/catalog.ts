@@ -1,0 +1,315 @@
+import { mergeLive, mergeVersions, qualityCap } from "../../js/lib/dupes";
+import { kidsContent } from "../../js/lib/kids";
+import { isAdultName, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../../js/lib/names";
+import { itemKey as keyOf } from "../../js/lib/sources";
+import { opt, S, saveCh, saveNow } from "../../js/store";
+import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
+import type { GuideMaps } from "../../js/types/guide";
+import type { PortableKey } from "../../js/types/sync";
+import { whenIdle } from "../ui";
+
+export { opt };
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** Adult categories are shown although no PIN protects them. */
+    tvAdult?: boolean;
+    tvClock?: boolean;
+    /** Only what is made for children is shown. */
+    kidsMode?: boolean;
+  }
+}
+
+/** A category with its items; the empty name of the provider reads "Sans catégorie". */
+export interface Category {
+  name: string;
+  items: CatalogItem[];
+}
+type ByType<T> = Record<ItemType, T>;
+
+/**
+ * The catalogue as the television shows it. `reindex` replaces every list and map whole: who kept one sees by its
+ * identity that the catalogue has changed.
+ */
+export interface TvIndex extends ByType<CatalogItem[]> {
+  /** What can be seen: channels, films, series. */
+  all: CatalogItem[];
+  /** What sources, lock and children's mode let through, also what the user hid or a better version replaces. */
+  full: CatalogItem[];
+  /** The whole catalogue, whatever the lock says. */
+  byId: Map<ItemId, CatalogItem>;
+  /** Films by address, their other versions too. */
+  byUrl: Map<string, CatalogItem>;
+  /** Ids of `all` and of the versions behind them. */
+  vis: Set<ItemId>;
+  groupsAll: ByType<Category[]>;
+  /** Without the hidden categories. */
+  groups: ByType<Category[]>;
+
+  E: GuideMaps["E"];
+  N: GuideMaps["N"];
+  I?: GuideMaps["I"];
+
+  ready: boolean;
+  /** The first screen stands on a short list. `loadFull` has the whole one read, and `fullP` ends with it. */
+  quick: boolean;
+  loadFull?: () => Promise<void>;
+  fullP: Promise<void>;
+  /** The guide kept on the device has been read. */
+  epgReady: Promise<unknown>;
+  /** True while a video plays. */
+  hold?: () => boolean;
+}
+
+const TYPES: readonly ItemType[] = ["live", "film", "serie"];
+const NO_GROUP = "Sans catégorie";
+const byType = <T>(make: (type: ItemType) => T): ByType<T> => ({
+  live: make("live"),
+  film: make("film"),
+  serie: make("serie"),
+});
+
+export const D: TvIndex = {
+  ...byType(() => []),
+  all: [],
+  full: [],
+  byId: new Map(),
+  byUrl: new Map(),
+  vis: new Set(),
+  groupsAll: byType(() => []),
+  groups: byType(() => []),
+  E: {},
+  N: {},
+  ready: false,
+  quick: false,
+  fullP: Promise.resolve(),
+  epgReady: Promise.resolve(),
+};
+
+/** What the television adds to the stored state, and what it no longer keeps there. */
+function prepare(): void {
+  S.o.tvAdult ??= false;
+  S.o.tvClock ??= true;
+  const old = S.o as unknown as Record<string, unknown>;
+  delete old["ambi"];
+  delete old["halo"];
+  const list = <T>(v: T[] | undefined): T[] => (Array.isArray(v) ? v : []);
+  S.tvh = list(S.tvh);
+  S.tvHidK = list(S.tvHidK);
+  S.tvHid = byType((type) => list(S.tvHid?.[type]));
+  if (typeof S.sp !== "object" || !S.sp || Array.isArray(S.sp)) S.sp = {};
+}
+prepare();
+
+export const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
+const groupOf = (c: CatalogItem): string => c.group || NO_GROUP;
+
+/** The parental lock, once there is one: whether something is protected, and whether the lock is closed now. */
+export const lockHook = { active: () => false, pin: () => false };
+
+// Writing
+
+let waiting = false;
+
+/** Stores the catalogue once the remote rests: the write stops the page for a moment. */
+export function saveLists(): void {
+  if (waiting) return;
+  waiting = true;
+  void whenIdle(2500).then(write);
+}
+
+function write(): void {
+  if (waiting) saveCh();
+  waiting = false;
+}
+
+// The user leaves: what was loaded last would be missing at the next start.
+for (const event of ["pagehide", "vyn:hidden"]) addEventListener(event, write);
+document.addEventListener("visibilitychange", () => document.hidden && write());
+
+// The index
+
+/** Most names hold nothing that the thorough test could find. */
+const SUSPECT = /adult|xxx|porn|[eé]roti|sex|18|playboy|hustler|brazzers|rated|nsfw/i;
+const isAdult = (text: string): boolean => SUSPECT.test(text) && isAdultName(text);
+
+/** Whether an item may be seen on this television now. */
+function gate(): (c: CatalogItem) => boolean {
+  const on = new Set(S.srcs.filter((s) => s.on !== false).map((s) => s.id));
+  const pin = lockHook.pin();
+  const locked = pin && lockHook.active();
+  const clean = pin ? locked && S.lockAuto !== false : !opt("tvAdult");
+  const closed = new Set(locked ? S.lock : []);
+  const kids = !!opt("kidsMode");
+
+  const groups = new Map<string, boolean>();
+  const open = (group: string): boolean => {
+    let answer = groups.get(group);
+    if (answer === undefined) {
+      answer = !closed.has(group || NO_GROUP) && !(clean && isAdult(group));
+      groups.set(group, answer);
+    }
+    return answer;
+  };
+  return (c) =>
+    on.has(c.s || "a") && open(c.group) && !(clean && isAdult(c.name)) && (!kids || kidsContent(c));
+}
+
+/** Puts categories in the user's order; those without a place follow in the provider's. */
+function orderGroups(groups: Category[]): Category[] {
+  if (!S.ord.length) return groups;
+  const place = new Map<string, number>();
+  for (const [i, name] of S.ord.entries()) if (!place.has(name)) place.set(name, i);
+  const at = (g: Category) => place.get(g.name) ?? S.ord.length;
+  return groups.sort((a, b) => at(a) - at(b));
+}
+
+function categories(items: readonly CatalogItem[]): Category[] {
+  const groups = new Map<string, Category>();
+  for (const c of items) {
+    const name = groupOf(c);
+    const group = groups.get(name);
+    if (group) group.items.push(c);
+    else groups.set(name, { name, items: [c] });
+  }
+  return orderGroups([...groups.values()]);
+}
+
+/** Numbers come before anything is hidden: hiding a channel must not renumber the others. */
+function numbered(channels: CatalogItem[]): CatalogItem[] {
+  const live = channels.filter((c) => !isSep(c));
+  for (const [i, c] of live.entries()) c._n = Number(c.num) > 0 ? Number(c.num) : i + 1;
+  return live;
+}
+
+/** The channels to list, and the versions that stand behind them. */
+function bestLive(channels: CatalogItem[]): { list: CatalogItem[]; hidden: CatalogItem[] } {
+  const merge = opt("merge");
+  if (merge === "off") {
+    for (const c of channels) if (c._dups) c._dups = undefined;
+    return { list: channels, hidden: [] };
+  }
+  const small = !!globalThis.android?.env().lowMem;
+  const found = mergeLive(channels, merge !== "show", qualityCap(opt("prefQuality"), small));
+  if (opt("sdHide")) {
+    const better = (c: CatalogItem) => qualityRank(c.name) >= 2;
+    found.list = found.list.filter((c) => !(c._dups && qualityRank(c.name) === 0 && c._dups.some(better)));
+  }
+  return found;
+}
+
+function bestVod(titles: CatalogItem[]): CatalogItem[] {
+  if (opt("mergeVod") !== false)
+    return mergeVersions(titles, { lang: opt("audioLang"), maxRank: qualityCap(opt("prefQuality")) });
+  for (const c of titles) if (c._alts) c._alts = undefined;
+  return titles;
+}
+
+/** Builds `D` anew. Call it after every change of the catalogue, the sources, or what is hidden or locked. */
+export function reindex(): void {
+  const visible = gate();
+  const byId: TvIndex["byId"] = new Map();
+  const byUrl: TvIndex["byUrl"] = new Map();
+  const full: CatalogItem[] = [];
+  const found = byType((): CatalogItem[] => []);
+  for (const c of S.ch) {
+    byId.set(c.id, c);
+    if (!visible(c)) continue;
+    full.push(c);
+    found[typeOf(c)].push(c);
+  }
+  const keys = new Set(S.tvHidK);
+  if (keys.size) for (const c of full) itemKey(c);
+
+  const vis = new Set<ItemId>();
+  for (const type of TYPES) {
+    let items = type === "live" ? numbered(found.live) : found[type];
+    if (keys.size) items = items.filter((c) => !keys.has(c._k!));
+    if (type === "live") {
+      const { list, hidden } = bestLive(items);
+      items = list;
+      for (const c of hidden) vis.add(c.id);
+    } else items = bestVod(items);
+
+    const all = categories(items);
+    const hidden = new Set(hiddenGroups(type));
+    D.groupsAll[type] = all;
+    D.groups[type] = hidden.size ? all.filter((g) => !hidden.has(g.name)) : all;
+    D[type] = hidden.size ? items.filter((c) => !hidden.has(groupOf(c))) : items;
+    for (const c of D[type]) {
+      vis.add(c.id);
+      for (const other of c._alts ?? []) vis.add(other.id);
+      if (type !== "film") continue;
+      for (const version of [c, ...(c._alts ?? [])]) if (version.url) byUrl.set(version.url, c);
+    }
+  }
+  Object.assign(D, { all: [...D.live, ...D.film, ...D.serie], full, byId, byUrl, vis });
+}
+
+/** Works out what `reindex` will ask of new items. It stops now and then: names take long on a small box. */
+export function* indexAhead(items: readonly CatalogItem[]): Generator<void, void, void> {
+  const live = opt("merge") !== "off";
+  const vod = opt("mergeVod") !== false;
+  for (const [i, c] of items.entries()) {
+    if (i % 200 === 199) yield;
+    if (typeOf(c) !== "live") vod && vodKeyOf(c);
+    else if (!isSep(c) && live) liveKeyOf(c);
+  }
+}
+
+let numbers = { of: D.live, by: new Map<number, CatalogItem>() };
+
+/** The channel with a number, as the user sees it. */
+export function byNumber(n: number): CatalogItem | null {
+  if (numbers.of !== D.live) {
+    numbers = { of: D.live, by: new Map() };
+    for (const c of D.live) if (c._n && !numbers.by.has(c._n)) numbers.by.set(c._n, c);
+  }
+  return numbers.by.get(n) ?? null;
+}
+
+// What the user hides and moves
+
+function arranged(): void {
+  reindex();
+  saveNow();
+  dispatchEvent(new Event("vyn:hide"));
+}
+
+const changed = <T>(list: readonly T[], some: readonly T[], add: boolean): T[] => {
+  const set = new Set(list);
+  for (const x of some) add ? set.add(x) : set.delete(x);
+  return [...set];
+};
+
+export const hiddenGroups = (type: ItemType): readonly string[] => S.tvHid?.[type] ?? [];
+
+export function setHidden(type: ItemType, names: readonly string[], hide: boolean): void {
+  S.tvHid = { ...S.tvHid, [type]: changed(hiddenGroups(type), names, hide) };
+  arranged();
+}
+
+/** What names an item on every device of the account. */
+export const itemKey = (c: CatalogItem): PortableKey => keyOf(c, S.srcs);
+
+export function setHiddenItems(items: readonly CatalogItem[], hide: boolean): void {
+  S.tvHidK = changed(S.tvHidK ?? [], items.map(itemKey), hide);
+  arranged();
+}
+
+export function hiddenItems(): CatalogItem[] {
+  const keys = new Set(S.tvHidK);
+  return keys.size ? D.full.filter((c) => keys.has(itemKey(c))) : [];
+}
+
+/** Moves a category up (-1), down (1), or to an end. */
+export function moveGroup(type: ItemType, name: string, d: -1 | 1 | "first" | "last"): void {
+  const names = D.groupsAll[type].map((g) => g.name);
+  const from = names.indexOf(name);
+  if (from < 0) return;
+  names.splice(from, 1);
+  const to = d === "first" ? 0 : d === "last" ? names.length : Math.max(0, from + d);
+  names.splice(to, 0, name);
+  S.ord = [...new Set([...names, ...S.ord])];
+  arranged();
+}

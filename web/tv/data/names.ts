@@ -1,0 +1,78 @@
+import { cleanName, commonPrefix, posterBadges, qualBadges, stripPrefix, yearIn } from "../../js/lib/names";
+import { opt, S } from "../../js/store";
+import type { CatalogItem, ItemType } from "../../js/types/catalog";
+import { lite, lowMem } from "../theme";
+import { type Category, D, typeOf } from "./catalog";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** Categories renamed on the television, each with its time; an empty name is the provider's own again. */
+    gGrenK?: Record<string, [name: string, at: number]>;
+  }
+}
+
+/** The name to show: the user's own, else the provider's without its tags. */
+export function nameOf(c?: CatalogItem | null): string {
+  if (!c) return "";
+  return (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) || cleanName(c.name) || c.name;
+}
+
+export const yearOf = (c: CatalogItem): string => yearIn(c.name);
+
+/** The name without its year. "Blade Runner 2049 (2017)" keeps the one that belongs to the title. */
+export function titleOf(c: CatalogItem): string {
+  const name = nameOf(c);
+  const year = yearIn(name);
+  const title = name
+    .replace(/[([]\s*(?:19|20)\d\d\s*[)\]]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+  return year && title.endsWith(` ${year}`) ? title.slice(0, -5).trim() : title;
+}
+
+function renamed(group: string): string | undefined {
+  const names = opt("gGrenK");
+  return (names && Object.hasOwn(names, group) && names[group]?.[0]) || undefined;
+}
+
+/** A category as people read it: "|FR| Films" is "FR · Films". */
+export function groupLabel(group: string): string {
+  const name = (renamed(group) ?? group).replace(/^.*║\s*/s, "").trim();
+  const [whole, bars, brackets] = /^(?:\|\s*([a-z]{2,4})\s*\||\[\s*([a-z]{2,4})\s*\])\s*/i.exec(name) ?? [""];
+  const parts = [bars ?? brackets, name.slice(whole.length)];
+  return parts.filter(Boolean).join(" · ") || "Sans catégorie";
+}
+
+const prefixes = new Map<ItemType, { of: Category[]; prefix: string }>();
+
+/** The beginning that most categories of a type share. */
+function prefixOf(type: ItemType): string {
+  const of = D.groupsAll[type];
+  let known = prefixes.get(type);
+  if (known?.of !== of) {
+    known = { of, prefix: commonPrefix(of.map((g) => g.name)) };
+    prefixes.set(type, known);
+  }
+  return known.prefix;
+}
+
+/** A category in the list of its type, where what all names begin with says nothing. */
+export function catLabel(type: ItemType, name: string): string {
+  const own = renamed(name);
+  if (own || !name || opt("catPrefix") || name.startsWith("@")) return own ?? name;
+  return stripPrefix(name, prefixOf(type));
+}
+
+export const badges = (c: CatalogItem): string[] =>
+  (typeOf(c) === "live" ? qualBadges : posterBadges)(c.name, c.group);
+
+let small: boolean | undefined;
+
+/** The way to a picture: through the host's own cache, which also makes it smaller, when there is one. */
+export function imgSrc(url?: string | null, width?: number): string {
+  if (!url || !globalThis.VynAndroid || !/^https?:/i.test(url)) return url || "";
+  const src = `/img?u=${encodeURIComponent(url)}`;
+  if (!width) return src;
+  small ??= lowMem();
+  return `${src}&w=${Math.round(width * (lite() ? 0.7 : small ? 0.85 : 1))}`;
+}

@@ -1,0 +1,305 @@
+import { cachedInfo, sigOf } from "../../js/infocache";
+import { xtBase } from "../../js/lib/xtream";
+import { boot, getPos, idbGet, opt, posChanged, S, save } from "../../js/store";
+import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
+import type { ResumePoint } from "../../js/types/playback";
+import type { Episode, Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
+import type { DatedMarks } from "../../js/types/state";
+import { D, reindex, typeOf } from "./catalog";
+import { takeGuide } from "./epg";
+import { get } from "./request";
+import { xtOf } from "./sources";
+
+export { getPos };
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** When favourites were added and removed on the television. */
+    gFavAt?: DatedMarks;
+    gFavDel?: DatedMarks;
+    /** When each channel of `S.tvh` was last watched, and when that list last changed. */
+    tvhT?: DatedMarks;
+    tvhAt?: number;
+    /** Channels that failed, how often in a row and when last. */
+    dead?: Record<ItemId, { n: number; at: number }>;
+  }
+}
+
+const SECOND = 1000;
+const DAY = 86_400_000;
+
+// Start
+
+/** The stored list, without what belongs to sources that are gone; nothing when there is none. */
+async function stored(key: "ch" | "chq"): Promise<CatalogItem[] | undefined> {
+  const list = await idbGet<CatalogItem[]>(key);
+  if (!Array.isArray(list) || !list.length) return undefined;
+  const ids = new Set(S.srcs.map((s) => s.id));
+  return list.filter((c) => ids.has(c.s || "a"));
+}
+
+/** Shows the short list now, and reads the whole one when someone asks or nothing plays any more. */
+function startQuick(list: CatalogItem[]): void {
+  boot.partial = true;
+  S.ch = list;
+  D.quick = true;
+  let whole: Promise<void> | undefined;
+  let settle: (read: Promise<void>) => void;
+  D.fullP = new Promise((done) => (settle = done));
+  D.loadFull = () => {
+    if (!whole) settle((whole = readWhole()));
+    return D.fullP;
+  };
+  const read = () => {
+    if (D.hold?.()) setTimeout(read, 5 * SECOND);
+    else void D.loadFull?.();
+  };
+  setTimeout(read, 15 * SECOND);
+}
+
+async function readWhole(): Promise<void> {
+  S.ch = (await stored("ch")) ?? S.ch;
+  boot.partial = false;
+  reindex();
+}
+
+/** Reads the lists that this device keeps. `onEpg` runs when its guide has come, some time later. */
+export async function init(onEpg?: () => void): Promise<void> {
+  const quick = (opt("tvStart") ?? "home") === "home" ? await stored("chq") : undefined;
+  if (quick) startQuick(quick);
+  else S.ch = (await stored("ch")) ?? (await stored("chq")) ?? [];
+  reindex();
+  D.ready = true;
+  D.epgReady = takeGuide(onEpg);
+}
+
+// Favourites and history
+
+export const isFav = (id: ItemId): boolean => S.fav.includes(id);
+
+/** True when the item is a favourite now. */
+export function toggleFav(id: ItemId): boolean {
+  const added = !isFav(id);
+  const others = S.fav.filter((f) => f !== id);
+  S.fav = added ? [id, ...others] : others;
+  const removals = (S.o.gFavDel ??= {});
+  if (added) {
+    (S.o.gFavAt ??= {})[id] = Date.now();
+    delete removals[id];
+  } else removals[id] = Date.now();
+  save();
+  dispatchEvent(new Event("vyn:fav"));
+  return added;
+}
+
+/** The items of some ids that can be seen, in the same order. */
+export const shownItems = (ids: readonly ItemId[] = []): CatalogItem[] =>
+  ids.flatMap((id) => (D.vis.has(id) ? (D.byId.get(id) ?? []) : []));
+
+export const favs = (type: ItemType = "live"): CatalogItem[] =>
+  shownItems(S.fav).filter((c) => typeOf(c) === type);
+
+export function addHist({ id }: CatalogItem): void {
+  const now = Date.now();
+  S.tvh = [id, ...(S.tvh ?? []).filter((other) => other !== id)].slice(0, 30);
+  const times = S.o.tvhT;
+  S.o.tvhT = Object.fromEntries(
+    S.tvh.flatMap((h) => (h === id ? [[h, now]] : times?.[h] ? [[h, times[h]]] : [])),
+  );
+  S.o.tvhAt = now;
+  save();
+}
+
+/** The channels watched last, the latest first. */
+export const recentLive = (): CatalogItem[] => shownItems(S.tvh).filter((c) => typeOf(c) === "live");
+
+/** What came last, the newest first. */
+export function recent(type: ItemType, n = 24): CatalogItem[] {
+  const newest: CatalogItem[] = [];
+  const age = (c?: CatalogItem) => c?.added || 0;
+  for (const c of D[type]) {
+    if (!c.added || (newest.length >= n && age(newest[n - 1]) >= c.added)) continue;
+    let i = newest.length;
+    while (i && age(newest[i - 1]) < c.added) i--;
+    newest.splice(i, 0, c);
+    if (newest.length > n) newest.pop();
+  }
+  return newest;
+}
+
+// Channels out of service
+
+const FORGIVEN = 14 * DAY;
+const MARKS = 400;
+
+/** Drops the oldest entries of a map beyond `max`. */
+function trim<T>(map: Record<string, T>, max: number, at: (v: T) => number): void {
+  const keys = Object.keys(map);
+  if (keys.length <= max) return;
+  keys.sort((a, b) => at(map[a]!) - at(map[b]!));
+  for (const k of keys.slice(0, keys.length - max)) delete map[k];
+}
+
+/** Notes whether a channel played. */
+export function noteHealth(id: ItemId, ok: boolean): void {
+  const dead = { ...S.o.dead };
+  const mark = dead[id];
+  if (ok) {
+    if (!mark) return;
+    delete dead[id];
+  } else {
+    const now = Date.now();
+    dead[id] = { n: mark && now - mark.at < FORGIVEN ? mark.n + 1 : 1, at: now };
+    trim(dead, MARKS, (m) => m.at);
+  }
+  S.o.dead = dead;
+  save();
+}
+
+/** True for a channel that failed twice in a row, for two weeks. */
+export function isDead(c: ItemId | CatalogItem): boolean {
+  const mark = S.o.dead?.[typeof c === "string" ? c : c.id];
+  return !!mark && mark.n >= 2 && Date.now() - mark.at < FORGIVEN;
+}
+
+// Positions
+
+const over = (p?: Partial<ResumePoint> | null): boolean => !!p?.d && (p.t ?? 0) > p.d * 0.94;
+
+/** Records where an address was left, in seconds. `extra` names the series of an episode. */
+export function setPos(url: string, t: number, d = 0, extra?: Pick<ResumePoint, "sid">): void {
+  if (!url) return;
+  const before = Object.hasOwn(S.pos, url) ? S.pos[url] : undefined;
+  const length = Math.round(d) || (typeof before === "object" && before?.d) || 0;
+  const p: ResumePoint = { t: Math.round(t) || 0, d: length, at: Date.now(), ...extra };
+  S.pos[url] = p;
+  trim(S.pos, 400, (v) => (typeof v === "object" && v?.at) || 0);
+  posChanged();
+  save();
+  if (p.d > 0 && p.t / p.d >= 0.9)
+    dispatchEvent(new CustomEvent("vyn:watched", { detail: { url, sid: extra?.sid } }));
+}
+
+/** Share watched of an address, 0 to 1. */
+export function progress(url: string): number {
+  const p = getPos(url);
+  return p && p.d > 0 ? Math.min(1, p.t / p.d) : 0;
+}
+
+/** A film or series to go on with; `ep` is the episode reached. */
+export interface ContinueEntry {
+  c: CatalogItem;
+  at: number;
+  p?: ResumePoint | null;
+  ep?: SeriesProgress["ep"];
+}
+
+const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");
+const filmNumber = (url: string): string | undefined => /\/movie\/[^/]+\/[^/]+\/(\d+)\.\w+$/.exec(url)?.[1];
+
+/** Films and series by their provider's numbers, which outlast a new address or password. */
+let numbers = {
+  of: undefined as CatalogItem[] | undefined,
+  films: new Map<string, CatalogItem>(),
+  series: new Map<string, CatalogItem>(),
+};
+
+function byNumbers(): typeof numbers {
+  if (numbers.of === D.all) return numbers;
+  numbers = { of: D.all, films: new Map(), series: new Map() };
+  for (const c of D.film) {
+    const n = c.vid === undefined ? "" : String(c.vid);
+    if (n && !numbers.films.has(n)) numbers.films.set(n, c);
+  }
+  for (const c of D.serie) numbers.series.set(bareId(c.id), c);
+  return numbers;
+}
+
+function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
+  const film = D.byUrl.get(url);
+  if (film) return film;
+  const n = filmNumber(url);
+  const same = n && byNumbers().films.get(n);
+  // Another subscription gives the number to another film.
+  return same && getPos(same.url ?? "") === p ? same : undefined;
+}
+
+/** What was begun and not finished, the latest first. */
+export function continueList(): ContinueEntry[] {
+  const found: ContinueEntry[] = [];
+  const since = Date.now() - 90 * DAY;
+  for (const [url, p] of Object.entries(S.pos)) {
+    if (typeof p !== "object" || !p || p.sid || !(p.t >= 30) || over(p) || (p.at && p.at < since)) continue;
+    const c = filmOf(url, p);
+    if (c) found.push({ c, at: p.at, p });
+  }
+  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks)) {
+    const c = D.byId.get(id) ?? byNumbers().series.get(bareId(id));
+    if (!c || !mark?.ep || !D.vis.has(c.id)) continue;
+    const p = getPos(mark.ep.url);
+    if (!over(p)) found.push({ c, at: mark.at, p, ep: mark.ep });
+  }
+  found.sort((a, b) => b.at - a.at);
+  // Two versions of a film are one card.
+  const first = new Map<CatalogItem, ContinueEntry>();
+  for (const e of found) if (!first.has(e.c)) first.set(e.c, e);
+  return [...first.values()].slice(0, 20);
+}
+
+// What providers tell of a title
+
+type Row = Record<string, unknown>;
+const isRow = (v: unknown): v is Row => typeof v === "object" && v !== null && !Array.isArray(v);
+const text = (v: unknown): string => (typeof v === "string" || typeof v === "number" ? String(v) : "");
+
+/** The provider's sheet of a film; null when it has none or can't be reached. */
+export async function vodInfo(c: CatalogItem): Promise<Row | null> {
+  const src = xtOf(c);
+  if (!src || !c.vid) return null;
+  const ask = async () => {
+    const url = `${xtBase(src)}&action=get_vod_info&vod_id=${encodeURIComponent(c.vid!)}`;
+    const answer = await get(url, "j", 20 * SECOND);
+    return isRow(answer) && isRow(answer["info"]) ? answer["info"] : null;
+  };
+  return cachedInfo("v", `${c.id}:${sigOf(src)}`, ask).catch(() => null);
+}
+
+function seasonsOf(episodes: unknown, base: string): Season[] {
+  const seasons = Object.entries(episodes ?? {}).map(([key, list]): Season => {
+    const n = Number(key) || 0;
+    const rows = Object.values(list ?? {}).filter(isRow);
+    const eps = rows.map((e): Episode => {
+      const about = isRow(e["info"]) ? e["info"] : {};
+      const id = text(e["id"]);
+      const number = Number(e["episode_num"]) || 0;
+      return {
+        id,
+        n: number,
+        s: n,
+        title: text(e["title"]) || `Épisode ${number}`,
+        plot: text(about["plot"]),
+        dur: Number(about["duration_secs"]) || 0,
+        img: text(about["movie_image"]),
+        url: `${base}/${id}.${text(e["container_extension"]) || "mp4"}`,
+      };
+    });
+    return { n, eps: eps.filter((e) => e.id).sort((a, b) => a.n - b.n) };
+  });
+  return seasons.filter((s) => s.eps.length).sort((a, b) => a.n - b.n);
+}
+
+/** Seasons and episodes of a series. It fails when the provider does and nothing is known yet. */
+export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
+  const src = xtOf(c);
+  if (!src || !c.sid) return null;
+  const ask = async (): Promise<SeriesInfo> => {
+    const url = `${xtBase(src)}&action=get_series_info&series_id=${encodeURIComponent(c.sid!)}`;
+    const answer = await get(url, "j", 30 * SECOND);
+    const { info, episodes } = isRow(answer) ? answer : {};
+    return {
+      info: isRow(info) ? info : {},
+      seasons: seasonsOf(episodes, `${src.h}/series/${src.u}/${src.p}`),
+    };
+  };
+  return cachedInfo("s", `${c.id}:${sigOf(src)}`, ask, false);
+}

@@ -1,0 +1,95 @@
+import { makeMatcher, normName, prepMatch, type Title } from "../../js/lib/names";
+import { origHits } from "../../js/lib/origtitles";
+import { note } from "../../js/lib/perf";
+import { titleInfo, titleKey } from "../../js/lib/title";
+import { S } from "../../js/store";
+import type { CatalogItem, ItemType } from "../../js/types/catalog";
+import { sleep } from "../../js/util";
+import { whenIdle } from "../ui";
+import { D, typeOf } from "./catalog";
+import { nameOf, titleOf } from "./names";
+
+export type Found = Record<ItemType, CatalogItem[]>;
+
+/** Fewer hits than this, and the user probably mistyped. */
+const FEW = 6;
+/** Time that the search for mistyped names may take, ms. */
+const TYPO_MAX = 400;
+/** Level of what only its original title found: after all the rest. */
+const ORIGINAL = 50;
+
+const order = new Intl.Collator("fr", { numeric: true, sensitivity: "base" });
+
+const title = (c: CatalogItem): Title => {
+  c._nn ??= normName(c.name);
+  c._m ??= { n: c._nn };
+  return c._m as Title;
+};
+
+/** Titles that are known under another name: see `origHits`. */
+function originals(query: string): ((c: CatalogItem) => boolean) | undefined {
+  const hits = new Set(origHits(S, query));
+  if (!hits.size) return undefined;
+  // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
+  const words = [...hits].map((hit) =>
+    normName(hit)
+      .split(" ")
+      .reduce((a, b) => (b.length > a.length ? b : a)),
+  );
+  return (c) => {
+    const renamed = Object.hasOwn(S.ren, c.id);
+    const { n } = title(c);
+    if (!renamed && !words.some((w) => n.includes(w))) return false;
+    return hits.has(titleKey(titleInfo(c.name).title)) || hits.has(titleKey(titleOf(c)));
+  };
+}
+
+/** Looks a name up in all that can be seen: at most `max` channels, films and series each, the closest first. */
+export function search(query: string, max = 40): Found {
+  const found: Found = { live: [], film: [], serie: [] };
+  const n = normName(query);
+  if (!n) return found;
+  const match = makeMatcher(n);
+  const levels = new Map<CatalogItem, number>();
+  const open = (c: CatalogItem) => found[typeOf(c)].length < max && !levels.has(c);
+  const add = (c: CatalogItem, level: number) => {
+    levels.set(c, level);
+    found[typeOf(c)].push(c);
+  };
+
+  for (const c of D.all) {
+    if (!open(c)) continue;
+    const level = match(title(c));
+    if (level >= 0) add(c, level);
+  }
+  if (levels.size < FEW) {
+    const end = performance.now() + TYPO_MAX;
+    for (const [i, c] of D.all.entries()) {
+      if (i % 512 === 511 && performance.now() > end) break;
+      if (!open(c)) continue;
+      const level = match(title(c), true);
+      if (level >= 0) add(c, level);
+    }
+  }
+  const known = originals(query);
+  if (known) for (const c of D.all) if (typeOf(c) !== "live" && open(c) && known(c)) add(c, ORIGINAL);
+
+  for (const list of Object.values(found))
+    list.sort((a, b) => levels.get(a)! - levels.get(b)! || order.compare(nameOf(a), nameOf(b)));
+  return found;
+}
+
+/**
+ * Prepares every title for the search, a little whenever `wait` allows it. It ends by itself when the catalogue is
+ * replaced.
+ */
+export async function warmSearch(wait: () => Promise<unknown> = () => whenIdle(1500)): Promise<void> {
+  const { all } = D;
+  for (let i = 0; i < all.length; await sleep(16)) {
+    await wait();
+    if (D.all !== all) return;
+    note("recherche préparée");
+    const end = performance.now() + 12;
+    while (i < all.length && performance.now() < end) prepMatch(title(all[i++]!));
+  }
+}

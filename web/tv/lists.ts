@@ -1,0 +1,71 @@
+import type { CatalogItem, FavList, ItemId } from "../js/types/catalog";
+import { C } from "./ctx";
+import { S, save } from "./data";
+import { shownItems } from "./data/personal";
+import { type ChoiceItem, choose, input, toast } from "./ui";
+
+declare module "../js/store/options" {
+  interface ExtraOptions {
+    /** The list that every profile shares, the newest first. */
+    famIds?: ItemId[];
+  }
+}
+
+if (!Array.isArray(S.lists)) S.lists = [];
+
+/** The personal lists. */
+export const lists = (): FavList[] => S.lists;
+export const listItems = (list: FavList): CatalogItem[] => shownItems(list.ids);
+
+/** The list "Famille". */
+export const famIds = (): ItemId[] => (Array.isArray(S.o.famIds) ? S.o.famIds : []);
+export const famItems = (): CatalogItem[] => shownItems(famIds());
+
+const toggled = (ids: readonly ItemId[], id: ItemId): ItemId[] =>
+  ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
+
+const offer = (inside: boolean, name: string): string =>
+  inside ? `Retirer de « ${name} »` : `Ajouter à « ${name} »`;
+
+function family(id: ItemId): string {
+  const inside = famIds().includes(id);
+  const others = famIds().filter((other) => other !== id);
+  S.o.famIds = inside ? others : [id, ...others].slice(0, 200);
+  return inside ? "Retiré de « Famille »" : "Ajouté à « Famille » (visible par tous les profils)";
+}
+
+async function create(id: ItemId): Promise<string | undefined> {
+  const name = (await input({ label: "Nom de la nouvelle liste" }))?.trim();
+  if (!name) return undefined;
+  S.lists = [...S.lists, { id: `l${Date.now().toString(36)}`, name: name.slice(0, 40), ids: [id] }];
+  return `Liste « ${name} » créée`;
+}
+
+function toggle(list: FavList, id: ItemId): string {
+  const inside = list.ids.includes(id);
+  list.ids = toggled(list.ids, id);
+  return inside ? `Retiré de « ${list.name} »` : `Ajouté à « ${list.name} »`;
+}
+
+/** Puts an item into the user's lists, or takes it out of them. */
+export async function listMenu({ id }: CatalogItem): Promise<void> {
+  const entries: ChoiceItem<() => string | undefined | Promise<string | undefined>>[] = [
+    ...S.lists.map((list) => ({
+      l: offer(list.ids.includes(id), list.name),
+      d: `${list.ids.length} élément${list.ids.length > 1 ? "s" : ""}`,
+      v: () => toggle(list, id),
+    })),
+    {
+      l: offer(famIds().includes(id), "Famille"),
+      d: "Liste commune à tous les profils",
+      v: () => family(id),
+    },
+    { l: "Nouvelle liste…", d: "La créer et y ajouter cet élément", v: () => create(id) },
+  ];
+  const said = await (await choose("Mes listes", entries))?.();
+  if (!said) return;
+  save();
+  dispatchEvent(new Event("vyn:fav"));
+  toast(said, "ok");
+  (C.changedSoon ?? C.changed)();
+}
