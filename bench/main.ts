@@ -9,6 +9,8 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   catalogue: () => import("./catalogue"),
   columns: () => import("./columns"),
   playback: () => import("./playback"),
+  desktop: () => import("./desktop"),
+  television: () => import("./television"),
 };
 
 const wanted = process.argv.slice(2);

@@ -1,15 +1,17 @@
 import "./old";
 
-/** Names to put in order, one a line, and the collator's options. */
-export interface AlphabetRequest {
-  names: string;
-  order: Intl.ResolvedCollatorOptions;
-}
+/** Names to put in order, one a line, in as many messages as it takes; then the collator's options. */
+export type AlphabetMessage = string | Intl.ResolvedCollatorOptions;
+
+const names: string[] = [];
 
 /** Answers the place of each name in the alphabet; names that differ in nothing that counts share theirs. */
-self.onmessage = ({ data }: MessageEvent<AlphabetRequest>) => {
-  const { compare } = new Intl.Collator(data.order.locale, data.order as Intl.CollatorOptions);
-  const names = data.names.split("\n");
+self.onmessage = ({ data }: MessageEvent<AlphabetMessage>) => {
+  if (typeof data === "string") {
+    for (const name of data.split("\n")) names.push(name);
+    return;
+  }
+  const { compare } = new Intl.Collator(data.locale, data as Intl.CollatorOptions);
   const sorted = [...names.keys()].sort((a, b) => compare(names[a]!, names[b]!));
   const places = new Uint32Array(names.length);
   sorted.forEach((i, at) => {

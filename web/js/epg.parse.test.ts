@@ -86,6 +86,8 @@ describe("reading a guide", () => {
       open("b", -2, "gone") + open("b", 0, "open") + show("b", 2, "next"),
     ].join("");
     const { E } = await parse(text, { ar: ["old"] });
+    const named = await parse(channel("a", "|FR| Une HD") + text, { arnames: ["une"] });
+    expect(named.E["a"]).toEqual(E["old"]);
     expect(titles(E["a"])).toEqual(["-1", "71"]);
     expect(titles(E["old"])).toEqual(["-100", "-3", "-1", "71"]);
     expect(E["b"]).toMatchObject([{ t: "open", e: NOW + 2 * HOUR }, { t: "next" }]);

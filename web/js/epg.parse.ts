@@ -121,6 +121,7 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
   const want = new Set(request.want);
   const wantNames = new Set(request.wnames);
   const archives = new Set(request.ar);
+  const archiveNames = new Set(request.arnames);
   const filtered = want.size > 0;
 
   const channels = new Map<string, Channel>();
@@ -155,6 +156,7 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
       const name = normName(plainText(rawText(bytes, x)));
       c.names.push(name);
       c.kept ||= wantNames.has(name);
+      c.archived ||= archiveNames.has(name);
     }
     const icon = iconIn(bytes, from, to);
     if (icon) I[c.id] = icon;
@@ -275,7 +277,11 @@ export async function* chunks(doc: ArrayBuffer | Blob): AsyncGenerator<Uint8Arra
     },
   });
   const reader = packed.pipeThrough(new DecompressionStream("gzip")).getReader();
-  for (let x = await reader.read(); !x.done; x = await reader.read()) yield x.value;
+  const next = () =>
+    reader.read().catch(() => {
+      throw new Error("fichier compressé abîmé");
+    });
+  for (let x = await next(); !x.done; x = await next()) yield x.value;
 }
 
 /** Reads a whole guide. It fails when a packed guide is damaged. */

@@ -42,6 +42,6 @@ it("holds the guide back until it is asked for, once", async () => {
 
 it("says why a damaged guide failed", async () => {
   expect(await parse(new Uint8Array([0x1f, 0x8b, 8, 0, 1, 2, 3]))).toEqual({
-    error: expect.stringMatching(/./),
+    error: "fichier compressé abîmé",
   });
 });

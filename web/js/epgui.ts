@@ -193,7 +193,7 @@ function scrollToNow(): void {
 export function openGuide(c: CatalogItem): void {
   channel = c;
   day = 0;
-  el("gt").textContent = `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad} j)` : ""}`;
+  el("gt").textContent = `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`;
   renderGuide();
   shell.openDlg(dialog());
   scrollToNow();

@@ -1,3 +1,4 @@
+import "./old";
 import { parseM3U } from "./lib/m3u";
 import { sendList } from "./lib/parcels";
 

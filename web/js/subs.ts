@@ -64,7 +64,8 @@ const SHORT = new Map(
 
 const norm = (lang = ""): string => SHORT.get(lang.toLowerCase()) ?? lang.slice(0, 2).toLowerCase();
 
-const nameOf = (t: Track): string =>
+/** A track as a menu calls it. */
+export const nameOf = (t: Track): string =>
   (LANGS.get(norm(t.lang)) ?? (t.lang.toUpperCase() || `Piste ${t.i + 1}`)) +
   (t.title ? ` – ${t.title}` : "") +
   (t.forced ? " (forcés)" : "");
@@ -95,7 +96,7 @@ export function style(): void {
 }
 
 /** One line with its italic, bold and underlined parts; any other sign is text. */
-function lineOf(text: string): HTMLElement {
+export function lineOf(text: string): HTMLElement {
   const line = document.createElement("span");
   let open: HTMLElement = line;
   for (const part of text.split(/(<\/?[ibu]>)/i)) {
@@ -352,7 +353,8 @@ async function online(anchor?: Element): Promise<void> {
     const load = (id: number, label: string) => async () => {
       try {
         const text = await download(webReq, key, id);
-        if (player.item === item) await loadFile({ name: `${label}.srt`, text: async () => text });
+        const name = `${label.replace(/\.srt$/i, "")}.srt`;
+        if (player.item === item) await loadFile({ name, text: async () => text });
       } catch (e) {
         failed(e);
       }
@@ -374,7 +376,7 @@ async function online(anchor?: Element): Promise<void> {
 
 // The menu
 
-const seconds = (): string => offset.toFixed(1).replace("-", "−");
+const seconds = (): string => offset.toFixed(1).replace("-", "−").replace(".", ",");
 
 function shift(by: number): void {
   offset = by ? Math.round((offset + by) * 10) / 10 : 0;
@@ -399,7 +401,10 @@ function hlsEntries(): MenuItem[] {
 }
 
 function textEntries(): MenuItem[] {
-  return textTracks().map((t, i) => {
+  // The HLS player shows its own subtitles through tracks of the element.
+  const own = new Set(shell.player.hls?.subtitleTracks?.map((t) => t.name));
+  const tracks = textTracks().filter((t) => t.kind === "captions" || !own.has(t.label));
+  return tracks.map((t, i) => {
     const captions = /cc|608|708/i.test(t.label || t.id);
     return {
       label: (t.label || t.language.toUpperCase() || `Sous-titres ${i + 1}`) + (captions ? " (CC)" : ""),

@@ -1,3 +1,4 @@
+import "./old";
 import { sendList } from "./lib/parcels";
 import { type XtAnswers, xtCount, xtItems } from "./lib/xtream";
 import type { Source } from "./types/catalog";

@@ -55,6 +55,9 @@ export function pct(p?: Programme | null): number {
 
 export const hm = timeFr;
 
+/** A number as people read it: "51 000". */
+export const { format: count } = new Intl.NumberFormat("fr-BE");
+
 /** A duration in seconds as "45 min" or "1 h 05". */
 export function mins(seconds: number): string {
   const m = Math.round(seconds / 60);
@@ -200,9 +203,9 @@ export function chanTile(c: CatalogItem): Markup {
   </div>`;
 }
 
-export const catRow = (label: string, count?: number, icon?: string): Markup =>
+export const catRow = (label: string, n?: number, icon?: string): Markup =>
   html`<div class="cat">${icon && ic(icon, 26)}<b>${label}</b>${
-    opt("catCount") && count !== undefined && html`<small>${count}</small>`
+    opt("catCount") && n !== undefined && html`<small>${count(n)}</small>`
   }</div>`;
 
 const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;

@@ -1,5 +1,5 @@
 import "../css/tv.css";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, inject, test, vi } from "vitest";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
 import { hueOf, mins, posterCard } from "./cards";
@@ -208,6 +208,17 @@ test("films by filter, genre and order", async () => {
   expect([selected(films, ".cats"), films.list.length, films.cur]).toEqual(["Genre : Horreur", 3, "grid"]);
   key("ok");
   expect(C.details).toHaveBeenCalledWith(S.ch[4]);
+});
+
+test("posters passed on the way don't hold up those in view", () => {
+  const logo = `${inject("provider").url}/image/1.png`;
+  S.ch = Array.from({ length: 200 }, (_, i) => ({ ...film(i, `Film ${i}`), logo }));
+  reindex();
+  const films = open(new Vod("film"));
+  films.gr.set(100);
+  const passed = $$("img[src]", films.el).at(-1)!;
+  films.gr.set(0);
+  expect([passed.isConnected, passed.hasAttribute("src")]).toEqual([false, false]);
 });
 
 test("menus offer what the item and the device can do", async () => {

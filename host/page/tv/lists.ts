@@ -1,10 +1,12 @@
-import type { PlayerRequest, PlayItem, ZapEntry } from "../../../web/js/types/playback";
+import type { PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { logo, say, side } from "./osd";
 import { player, root } from "./stage";
+import type { Choice } from "./subs";
+import * as subs from "./subs";
 
 /** The channels that the user zaps through. */
-export function channels(list: readonly ZapEntry[], at: number, zapTo: (i: number) => void): void {
+export function channels({ list, showNum }: PlayerRequest, at: number, zapTo: (i: number) => void): void {
   side.open({
     title: "Chaînes",
     count: list.length,
@@ -13,7 +15,7 @@ export function channels(list: readonly ZapEntry[], at: number, zapTo: (i: numbe
       const c = list[i]!;
       const now = globalThis.__andInfo?.(c.id)?.nt;
       return {
-        line: html`<em>${c.num}</em>${logo(c)}<span><b>${c.name}</b>${now && html`<small>${now}</small>`}</span>`,
+        line: html`<em>${showNum && c.num}</em>${logo(c)}<span><b>${c.name}</b>${now && html`<small>${now}</small>`}</span>`,
         run: () => i !== at && zapTo(i),
       };
     },
@@ -44,6 +46,51 @@ export function programme({ id, name }: PlayItem): void {
   });
 }
 
+/** A menu that stays open, so that one hears and sees what a choice does. */
+function menu(title: string, choices: () => Choice[]): void {
+  side.open({
+    title,
+    get count() {
+      return choices().length;
+    },
+    at: choices().findIndex((c) => c.on),
+    stays: true,
+    row(i) {
+      const { text, on, run } = choices()[i] ?? { text: "" };
+      return { line: html`<span><b>${text}</b></span>${on && html`<i>✓</i>`}`, run };
+    },
+  });
+}
+
+const SIZES = [75, 100, 125, 150, 200];
+
+function resize(request: PlayerRequest, v: number): void {
+  request.subSize = v;
+  globalThis.__andPl?.({ t: "opt", k: "subSize", v });
+  scaleSubtitles(v);
+}
+
+export const scaleSubtitles = (percent: number): void =>
+  root.style.setProperty("--subs", String((percent || 100) / 100));
+
+/** The languages that a title speaks and writes. */
+export function languages(request: PlayerRequest): void {
+  menu("Langues", () => {
+    const audio = player.audioTracks();
+    const written = subs.choices(request);
+    return [
+      ...(audio.length ? [{ text: "Son" }] : []),
+      ...audio.map((t) => ({ text: t.label, on: t.on, run: () => player.setAudio(t.i) })),
+      ...written,
+      ...(written.length > 2 ? [{ text: "Taille des sous-titres" }] : []),
+      ...(written.length > 2
+        ? SIZES.map((v) => ({ text: `${v} %`, on: request.subSize === v, run: () => resize(request, v) }))
+        : []),
+    ];
+  });
+  void subs.look();
+}
+
 const SOUNDS = [
   ["off", "Normal"],
   ["on", "Volume égalisé"],
@@ -57,33 +104,9 @@ const SHAPES = [
 ] as const;
 let shape: string = "contain";
 
-export const subtitles = () => player.hls?.subtitleTracks ?? [];
-
-/** -1: none. */
-export function subtitle(i: number): void {
-  if (!player.hls) return;
-  player.hls.subtitleDisplay = i >= 0;
-  player.hls.subtitleTrack = i;
-}
-
-interface Choice {
-  text: string;
-  on?: boolean;
-  /** Absent in a heading. */
-  run?(): void;
-}
-
-function choices(request: PlayerRequest): Choice[] {
-  const audio = player.audioTracks();
-  const subs = subtitles();
-  const shown = player.hls?.subtitleTrack ?? -1;
-  return [
-    ...(audio.length ? [{ text: "Langue" }] : []),
-    ...audio.map((t) => ({ text: t.label, on: t.on, run: () => player.setAudio(t.i) })),
-    ...(subs.length
-      ? [{ text: "Sous-titres" }, { text: "Aucun", on: shown < 0, run: () => subtitle(-1) }]
-      : []),
-    ...subs.map((t, i) => ({ text: t.name || t.lang || "", on: i === shown, run: () => subtitle(i) })),
+/** How a title sounds and fills the screen. */
+export function looks(request: PlayerRequest): void {
+  menu("Son et image", () => [
     { text: "Son" },
     ...SOUNDS.map(([v, text]) => ({
       text,
@@ -103,19 +126,5 @@ function choices(request: PlayerRequest): Choice[] {
         root.style.setProperty("--shape", v);
       },
     })),
-  ];
-}
-
-/** Languages, subtitles, sound and shape of what plays. */
-export function options(request: PlayerRequest): void {
-  side.open({
-    title: "Son et image",
-    count: choices(request).length,
-    at: 1,
-    stays: true,
-    row(i) {
-      const { text, on, run } = choices(request)[i] ?? { text: "" };
-      return { line: html`<span><b>${text}</b></span>${on && html`<i>✓</i>`}`, run };
-    },
-  });
+  ]);
 }

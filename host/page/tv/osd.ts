@@ -18,6 +18,7 @@ draw(
   <div class="shade"></div>
   <aside></aside>
   <div class="top"><span class="num"></span><span class="clk"></span></div>
+  <div class="subs"></div>
   <div class="say" role="status"></div>
   <div class="mid"></div>
   <div class="foot">
@@ -41,6 +42,8 @@ const [before, , after] = [...line.children] as HTMLElement[];
 const filled = $(".prog i", line)!;
 
 export const side = new Side(part("aside"));
+/** Where subtitles stand that the browser doesn't draw itself. */
+export const spoken = part(".subs");
 
 export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">) =>
   html`<span class="logo"><em>${initials(name)}</em>${

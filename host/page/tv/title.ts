@@ -1,7 +1,8 @@
 import type { PlayerEvent, PlayerRequest, PlayerStateMsg, PlayItem } from "../../../web/js/types/playback";
 import * as lists from "./lists";
 import * as osd from "./osd";
-import { full, leave, on, player, playFull, prepare, root } from "./stage";
+import { full, leave, on, player, playFull, prepare } from "./stage";
+import * as subs from "./subs";
 
 declare global {
   /** The television's recorder, where there is one. */
@@ -45,17 +46,21 @@ let bar: "" | "shown" | "used" = "";
 /** The selected button; -1 is the film's own line. */
 let focus = 0;
 let hiding: Timer | undefined;
-const favourites = new Map<string, boolean>();
+
+/** What the page tells about the channel. */
+const info = () => (live() ? (globalThis.__andInfo?.(item.id) ?? null) : null);
 
 function buttons(): osd.Button[] {
   const { id } = item;
   const pause = { icon: paused ? "play" : "pause", label: paused ? "Reprendre" : "Pause", run: pauseOrPlay };
-  const looks = { icon: "sliders", label: "Son et image", run: options };
+  const looks = { icon: "sliders", label: "Son et image", run: appearance };
+  const tongues = { icon: "subs", label: "Langues", run: languages };
   if (!live())
     return [
       pause,
       { icon: "rewind", label: "Depuis le début", run: () => player.seek(0) },
       ...(asked?.hasNext ? [{ icon: "fwd", label: "Épisode suivant", run: next }] : []),
+      tongues,
       looks,
     ];
   const recording = !!globalThis.__andRecOn?.(id);
@@ -63,17 +68,18 @@ function buttons(): osd.Button[] {
   return [
     ...(asked!.list.length > 1 ? [{ icon: "list", label: "Chaînes", run: channels }] : []),
     { icon: "cal", label: "Programme", run: programme },
-    { icon: "star", label: "Favori", on: favourites.get(id), run: favourite },
+    { icon: "star", label: "Favori", on: info()?.fav, run: favourite },
     ...(globalThis.__andRecToggle ? [{ ...rec, run: record }] : []),
     pause,
     ...(behind() ? [{ icon: "zap", label: "Revenir au direct", run: toLive }] : []),
+    ...(player.audioTracks().length || player.hls?.subtitleTracks.length ? [tongues] : []),
     looks,
   ];
 }
 
 function draw(): void {
   if (!bar) return;
-  osd.banner(item, live() ? (globalThis.__andInfo?.(item.id) ?? null) : null);
+  osd.banner(asked?.showNum ? item : { ...item, num: "" }, info());
   drawButtons();
 }
 
@@ -134,7 +140,6 @@ function next(): void {
 
 function favourite(): void {
   const on = !!globalThis.__andFav?.(item.id);
-  favourites.set(item.id, on);
   osd.say(on ? "★ Ajouté aux favoris" : "Retiré des favoris");
   drawButtons();
 }
@@ -143,9 +148,10 @@ function record(): void {
   void Promise.resolve(globalThis.__andRecToggle?.(item.id)).then(drawButtons);
 }
 
-const channels = () => browse(() => lists.channels(asked!.list, at, zapTo));
+const channels = () => browse(() => lists.channels(asked!, at, zapTo));
 const programme = () => browse(() => lists.programme(item));
-const options = () => browse(() => lists.options(asked!));
+const languages = () => browse(() => lists.languages(asked!));
+const appearance = () => browse(() => lists.looks(asked!));
 
 /** A list takes the place of the bar. */
 function browse(open: () => void): void {
@@ -235,6 +241,7 @@ function picture(): void {
     const ms = Math.round(performance.now() - since);
     if (since) tell({ t: "perf", k: live() ? "zap" : "vod", ms });
     if (live()) tell({ t: "ok", id: item.id });
+    else if (asked?.vostFr && item.vost) void subs.french();
   }
   osd.centre("");
 }
@@ -270,7 +277,8 @@ export function play(request: PlayerRequest): void {
   before = -1;
   cuts = [];
   opened = Date.now();
-  root.style.setProperty("--subs", String((request.subSize || 100) / 100));
+  subs.reset();
+  lists.scaleSubtitles(request.subSize);
   begin(request.pos);
   osd.tick();
   showBar("shown", live() ? 0 : -1);
@@ -304,8 +312,10 @@ function second(): void {
   osd.tick();
   if (seen && state === "buffering") stuck++;
   if (paused) late++;
-  if (ticks % 5 === 0) tell({ t: "stat", kbps: player.kbps() });
-  if (ticks % 10 === 0 && !paused) position();
+  if (ticks % 5 === 0) {
+    tell({ t: "stat", kbps: player.kbps() });
+    if (!paused) position();
+  }
   if (ticks % 60 === 0) quality();
   if (live() && bar && ticks % 20 === 0) draw();
   if (asked?.zapPre && state === "playing" && ++steady === 3) prepareNext();
@@ -338,7 +348,9 @@ on("state", ({ s, msg }) => {
   else if (s !== "idle") osd.centre("wait", msg);
 });
 on("time", () => {
-  if (asked && bar && !live()) osd.position();
+  if (!asked || live()) return;
+  subs.tick();
+  if (bar) osd.position();
 });
 on("recover", (reason) => {
   if (!mine() || !seen || away) return;
@@ -362,10 +374,13 @@ on("ended", () => {
   if (mine()) tell({ t: "ended", url: item.url });
 });
 on("tracks", () => {
-  // A version in the original language is of use with its subtitles only.
-  if (!asked?.vostFr || !item.vost || (player.hls?.subtitleTrack ?? 0) >= 0) return;
-  const french = lists.subtitles().findIndex((t) => /^fr/i.test(t.lang ?? ""));
-  if (french >= 0) lists.subtitle(french);
+  if (bar) drawButtons();
+  if (osd.side.list) osd.side.draw();
+});
+
+// A channel that waited in the background is late.
+addEventListener("vyn:shown", () => {
+  if (mine() && live() && !paused) player.goLive();
 });
 
 export function say(message: PlayerStateMsg): void {
@@ -431,7 +446,7 @@ export function key(name: string, repeat: number): void {
   else if (/^d\d$/.test(name)) live() && digit(name[1]!);
   else if (name === "ok") ok();
   else if (name === "play") pauseOrPlay();
-  else if (name === "menu" || name === "long") options();
+  else if (name === "menu" || name === "long") live() ? appearance() : languages();
   else (live() ? LIVE : FILM)[name]?.(repeat);
 }
 

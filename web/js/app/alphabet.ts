@@ -1,4 +1,4 @@
-import type { AlphabetRequest } from "../alpha.worker";
+import type { AlphabetMessage } from "../alpha.worker";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { inSlices } from "./slices";
@@ -12,6 +12,8 @@ import { col, name } from "./state";
 
 /** Below this the collator is fast enough. */
 const FEW = 1000;
+/** Names that go to the worker together. */
+const BLOCK = 4000;
 /** On an item: its place. Neither copied nor stored with it. */
 const PLACE = Symbol("place");
 type Placed = CatalogItem & { [PLACE]?: number };
@@ -68,17 +70,26 @@ function fitIn(sorted: CatalogItem[], fresh: CatalogItem[], backwards: boolean):
 let run = 0;
 let worker: Worker | undefined;
 
-function askWorker(names: string[]): Promise<Uint32Array> {
-  return new Promise((done, failed) => {
-    const mine = new Worker(new URL("../alpha.worker.ts", import.meta.url), { type: "module" });
-    worker = mine;
-    mine.onmessage = ({ data }: MessageEvent<Uint32Array>) => {
-      mine.terminate();
-      done(data);
-    };
+/** The places of the items in the alphabet. Their names leave in blocks: all at once would stop the page. */
+async function askWorker(items: readonly CatalogItem[]): Promise<Uint32Array> {
+  const mine = new Worker(new URL("../alpha.worker.ts", import.meta.url), { type: "module" });
+  worker = mine;
+  const post = (message: AlphabetMessage) => mine.postMessage(message);
+  const answer = new Promise<Uint32Array>((done, failed) => {
+    mine.onmessage = ({ data }: MessageEvent<Uint32Array>) => done(data);
     mine.onerror = failed;
-    mine.postMessage({ names: names.join("\n"), order: col.resolvedOptions() } satisfies AlphabetRequest);
   });
+  let names: string[] = [];
+  let left = items.length;
+  const sent = inSlices(items, (c) => {
+    names.push(name(c).replaceAll("\n", " "));
+    if (--left && names.length < BLOCK) return;
+    post(names.join("\n"));
+    names = [];
+  });
+  const [places] = await Promise.all([answer, sent.then(() => post(col.resolvedOptions()))]);
+  mine.terminate();
+  return places;
 }
 
 /** Learns the catalogue as it is now. A newer call takes the place of one under way. */
@@ -88,10 +99,7 @@ export async function learnNames(): Promise<void> {
   const items = S.ch;
   const clean = opt("cleanNames");
   if (items.length < FEW) return;
-  const names: string[] = [];
-  await inSlices(items, (c) => names.push(name(c).replaceAll("\n", " ")));
-  if (mine !== run) return;
-  const found = await askWorker(names).catch(() => null);
+  const found = await askWorker(items).catch(() => null);
   if (!found) return;
   // Until all have their new places, the old ones are of no use.
   learnt = { places: 0, clean };

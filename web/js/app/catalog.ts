@@ -160,7 +160,7 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
     else i.dup.set(key, [c]);
   }
   i.radioN = i.radio.length;
-  if (newKeys > KEYS_WORTH_SAVING) setTimeout(saveCh, 8000);
+  if (newKeys > KEYS_WORTH_SAVING) saveCh(undefined, 8000);
 
   const maxRank = qualityCap(opt("prefQuality"));
   const best = versionOrder(maxRank);

@@ -1,6 +1,6 @@
 import { opt, S, save } from "../store";
 import * as Subs from "../subs";
-import { toast } from "../ui";
+import { popOpen, toast } from "../ui";
 import { $, draw, fmtT, html, hydrate, ic, insert } from "../util";
 import { ctx, provide } from "./ctx";
 import "./stage";
@@ -82,7 +82,7 @@ function setLabel(id: string, text: string): void {
 function setRange(id: string, value: number, max: number): void {
   const range = input(id);
   range.value = String(Math.round(value));
-  range.style.setProperty("--p", `${((value / max) * 100).toFixed(2)}%`);
+  range.style.setProperty("--p", (value / max).toFixed(4));
 }
 
 const skip = (): number => opt("skip") || 10;
@@ -148,10 +148,11 @@ function onHover(e: PointerEvent): void {
   if (player.live || !d) return;
   const bar = el("sk").getBoundingClientRect();
   const box = stage.getBoundingClientRect();
+  const frame = el("skw").getBoundingClientRect();
   const t = Math.max(0, Math.min(1, (e.clientX - bar.left) / bar.width)) * d;
   const tip = el("thb");
   const x = Math.max(90, Math.min(box.width - 90, e.clientX - box.left));
-  tip.style.setProperty("--x", `${x - (bar.left - box.left)}px`);
+  tip.style.setProperty("--x", `${x - (frame.left - box.left)}px`);
   tip.hidden = false;
   setLabel("thb", fmtT(t));
   clearTimeout(thumbTimer);
@@ -404,7 +405,9 @@ export function installControls(): void {
   stage.addEventListener("pointerdown", () => (seen = stage.classList.contains("osd")), true);
   for (const near of ["pointermove", "pointerdown", "focusin"])
     stage.addEventListener(near, () => player.item && ctx.flashOsd(3000), { passive: true });
-  stage.addEventListener("pointerleave", (e) => e.pointerType === "mouse" && !dragging && ctx.hideOsd());
+  stage.addEventListener("pointerleave", (e) => {
+    if (e.pointerType === "mouse" && !dragging && !popOpen()) ctx.hideOsd();
+  });
 
   const sk = input("sk");
   sk.addEventListener("input", onDrag);

@@ -8,7 +8,7 @@ import {
   shiftList,
   shiftP,
 } from "../lib/epg";
-import { nowNext, placeAt, tidy } from "../lib/epgtidy";
+import { isOver, nowNext, placeAt, tidy } from "../lib/epgtidy";
 import { isSep } from "../lib/names";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -79,8 +79,8 @@ const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.l
 export function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
   if (isMisled(S.o, c.id, Date.now())) {
+    if (isOver(short, Date.now() - eo())) ensureShort(c, true);
     if (short.length) return short;
-    ensureShort(c, true);
   }
   return listAt(maps.E, epgKey(c)) ?? short;
 }
@@ -99,9 +99,8 @@ function nowFallback(c: CatalogItem, t: number): Programme | null {
     if (p) return p;
   }
   const short = shortList(c);
-  if (short.length) return onAt(short, t);
-  ensureShort(c, true);
-  return null;
+  if (isOver(short, t)) ensureShort(c, true);
+  return onAt(short, t);
 }
 
 function nowOf(c: CatalogItem): Programme | null {

@@ -1,3 +1,4 @@
+import { cachedInfo, sigOf } from "../infocache";
 import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
@@ -114,7 +115,8 @@ async function openEpisodes(c: CatalogItem): Promise<void> {
   try {
     if (source && c.sid !== undefined) {
       const url = `${ctx.xtBase(source)}&action=get_series_info&series_id=${encodeURIComponent(c.sid)}`;
-      const found = seasonsOf(await ctx.apiGet(url, "j"), `${source.h}/series/${source.u}/${source.p}`);
+      const answer = await cachedInfo("s", `${c.id}:${sigOf(source)}`, () => ctx.apiGet(url, "j"), false);
+      const found = seasonsOf(answer, `${source.h}/series/${source.u}/${source.p}`);
       if (mine !== asked) return;
       seasons = found;
       problem = "Le fournisseur n'a pas encore d'épisode pour cette série.";
@@ -150,7 +152,7 @@ function playEpisode(chosen: Episode): void {
   const left = getPos(chosen.url);
   const over = left?.d && left.d - left.t < 30;
   dialog().close();
-  ctx.playEp(left && !over ? left.t : 0);
+  ctx.playEp(left && left.t > 10 && !over ? left.t : 0);
 }
 
 export function installEpisodes(): void {

@@ -14,8 +14,8 @@ declare module "./ctx" {
     inList(id: ItemId, list: string): boolean;
     /** Adds an item to a list or takes it out; `afterFav` shows it. */
     setInList(id: ItemId, list: string, on: boolean): void;
-    /** After a change of an item's lists: saves it, and brings what shows it up to date. */
-    afterFav(id: ItemId): void;
+    /** After a change of an item's lists: saves it, says so, and brings what shows it up to date. */
+    afterFav(id: ItemId, message?: string): void;
     /** The menu of the lists that an item can be in. */
     favMenu(id: ItemId, place?: MenuPlace): void;
     newList(): Promise<FavList | null>;
@@ -72,7 +72,7 @@ const refresh = debounce(() => {
   ctx.render();
 }, 30);
 
-function afterFav(id: ItemId): void {
+function afterFav(id: ItemId, message?: string): void {
   save();
   const on = favAll().has(id);
   for (const star of $$(`#chs [data-id="${CSS.escape(id)}"] > .star`)) {
@@ -80,7 +80,7 @@ function afterFav(id: ItemId): void {
     star.ariaPressed = String(on);
   }
   ctx.sheetFav?.(id);
-  toast(on ? "Ajouté aux favoris" : "Retiré des favoris", "ok");
+  toast(message ?? (on ? "Ajouté aux favoris" : "Retiré des favoris"), "ok");
   refresh();
 }
 

@@ -118,6 +118,16 @@ test("a new name holds for hidden keys, locks and later loads, and the old one c
   expect(S.grenK!["Sport"]![0]).toBe("");
 });
 
+test("a new name that another category had before stays apart from it when their source is loaded again", () => {
+  S.grenK = { Ciné: ["Films", 1], Infos: ["Ciné", 2] };
+  ctx.applyGren();
+  S.hg = ["live|Ciné"];
+  const fresh = [item(1, "Infos"), item(3, "Ciné")];
+  expect(ctx.applyGren(fresh)).toBe(2);
+  expect(fresh.map((c) => c.group)).toEqual(["Ciné", "Films"]);
+  expect(S.hg).toEqual(["live|Ciné"]);
+});
+
 test("the menu of a locked category does nothing without the PIN", async () => {
   S.lock = ["Sport"];
   const unlock = vi.fn(async () => false);

@@ -138,6 +138,8 @@ function applyGren(items: CatalogItem[] = S.ch): number {
     if (to !== own) c._og = own;
     else if (c._og !== undefined) delete c._og;
   }
+  // Items just loaded have the provider's names, everything else the new ones: what is a new name stays.
+  if (items !== S.ch) for (const name of [...renamed.values()]) renamed.delete(name);
   if (n) follow(renamed);
   if (n && items === S.ch) {
     chChanged();

@@ -82,13 +82,14 @@ it.each([
   ["a refusal", { how: "refuse", status: 403 }],
   ["a connection that breaks half-way", { how: "half" }],
 ] as const)("keeps the guide when the provider answers with %s", async (_, trouble) => {
-  const channels = await subscribe();
+  await subscribe();
   await ctx.refreshEPG("force");
-  const before = titles(channels);
+  const before = ctx.E;
   const since = S.elast;
+  expect(since).toBeGreaterThan(0);
   await provider.fail({ ...trouble, user: S.srcs[0]!.u, path: "xmltv" });
   await ctx.refreshEPG("manual");
-  expect(titles(channels)).toEqual(before);
+  expect(ctx.E).toBe(before);
   expect(S.elast).toBe(since);
   expect(JSON.stringify([S.epgBad, S.o.epgFail])).not.toContain(`password=${S.srcs[0]!.p}`);
 });
@@ -96,14 +97,17 @@ it.each([
 it("keeps what a lost guide had brought when another one comes", async () => {
   const channels = await subscribe();
   await ctx.refreshEPG("force");
-  const before = titles(channels);
+  // The test may go on into the next programme.
+  const now = Date.now();
+  const on = () => channels.map((c) => ctx.epgOf(c).find((p) => p.s <= now && p.e > now)?.t);
+  const before = on();
   await provider.fail({ how: "page", user: S.srcs[0]!.u, path: "xmltv" });
   S.eu = `${inject("provider").guide}?c=3&p=600`;
   await ctx.refreshEPG("manual");
   const [served, ...others] = Object.values(S.o.epgCov!);
   expect(others).toEqual([]);
   expect(served!.n).toBeLessThan(served!.of / 2);
-  expect(titles(channels)).toEqual(before);
+  expect(on()).toEqual(before);
 });
 
 it("finds out that the guide is an hour late, and fills its gaps from the provider in exact time", async () => {
@@ -112,11 +116,20 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
   const check = await ctx.epgVerify(true);
   expect(check).toMatchObject({ sure: true, off: -60, bad: 0 });
   const known = channels.find((c) => ctx.nowOf(c))!;
-  for (const c of [known, { ...known, id: "lone", name: "Chaîne locale", tvg: "" }]) {
+  const lone = { ...known, id: "lone", name: "Chaîne locale", tvg: "" };
+  for (const c of [known, lone]) {
     const [now] = await askShort(c);
     await vi.waitUntil(() => ctx.nowOf(c), 5000);
     expect(ctx.nowOf(c)).toMatchObject({ s: now!.s, t: now!.t });
   }
+
+  // What the provider told lasts for some hours only.
+  const asked = async () =>
+    (await provider.asked(S.srcs[0]!.u)).filter((a) => a.path.includes("short_epg")).length;
+  const before = await asked();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 48 * HOUR });
+  ctx.nowOf(lone);
+  await vi.waitUntil(async () => (await asked()) > before, 5000);
 });
 
 it("loads once for all who ask during a run, and never by itself when the user turned that off", async () => {

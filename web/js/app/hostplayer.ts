@@ -13,7 +13,8 @@ import type {
 } from "../types/playback";
 import { timeFr } from "../util";
 import { ctx, provide } from "./ctx";
-import { isLive, name, st } from "./state";
+import { refresh, setCurrent } from "./play";
+import { isLive, name, seriesOf, st } from "./state";
 
 /* On a phone the picture is the host's own player, laid over the page: what it is asked, and what it tells. */
 
@@ -37,7 +38,6 @@ declare global {
   var __andInfo: ((id: ItemId) => PlayerInfo | null) | undefined;
   var __andNow: ((ids: ItemId[]) => Record<ItemId, string>) | undefined;
   var __andFav: ((id: ItemId) => void) | undefined;
-  var __andRec: ((id: ItemId) => Promise<void>) | undefined;
 }
 
 const LIST = 8000;
@@ -118,21 +118,11 @@ const buttons = (c: CatalogItem) => ({
 
 const tellButtons = (c: CatalogItem, msg = ""): void => tell({ ...buttons(c), msg });
 
-function refresh(): void {
-  ctx.showInfo();
-  ctx.tools();
-  ctx.markSel();
-  ctx.pushRemote?.();
-}
-
 /** The user changed channels inside the host's player. */
 function onZap(id: ItemId): void {
   const c = st.byId.get(id);
   if (!c) return;
-  if (st.cur && st.cur.id !== id && isLive(st.cur)) st.prevCh = st.cur;
-  st.cur = c;
-  const source = ctx.srcOf(c);
-  ctx.tel?.watchStart({ kind: "live", title: name(c), ch: name(c), src: source ? ctx.srcLabel(source) : "" });
+  setCurrent(c);
   S.o.lastId = id;
   S.lastSeen = { id, at: Date.now(), n: name(c) };
   save();
@@ -142,14 +132,12 @@ function onZap(id: ItemId): void {
 
 function onPos(url: string, pos: number, dur: number): void {
   if (!opt("rememberPos") || !(pos > 5)) return;
-  const { epCtx } = st;
-  const m = epCtx && { id: epCtx.series.id, n: epCtx.list[epCtx.i]?.name, logo: epCtx.series.logo };
-  setPos(url, pos, dur || getPos(url)?.d || 0, m ?? undefined);
+  setPos(url, pos, dur || getPos(url)?.d || 0, seriesOf(url));
 }
 
 function onEnded(url: string): void {
   const d = getPos(url)?.d;
-  if (opt("rememberPos") && d) setPos(url, d, d);
+  if (opt("rememberPos") && d) setPos(url, d, d, seriesOf(url));
   if (ctx.afterEnd?.()) return;
   if (st.epCtx?.list[st.epCtx.i + 1] && opt("autoNext")) ctx.nextEpisode();
   else globalThis.android?.stop();

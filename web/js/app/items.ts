@@ -146,7 +146,7 @@ function showCard(row: HTMLElement): void {
   const box = row.getBoundingClientRect();
   const right = box.right / z + 10;
   const x = right + CARD_WIDTH > innerWidth / z - 8 ? Math.max(8, box.left / z - 10 - CARD_WIDTH) : right;
-  const y = Math.max(8, Math.min(box.top / z, innerHeight / z - 140));
+  const y = Math.max(8, Math.min(box.top / z, innerHeight / z - Math.max(140, card.offsetHeight + 8)));
   card.style.left = `${x}px`;
   card.style.top = `${y}px`;
   card.classList.add("on");

@@ -71,8 +71,7 @@ const ACTIONS: Record<KeyAction, () => void> = {
     if (!c) return;
     const on = !ctx.inList(c.id, "");
     ctx.setInList(c.id, "", on);
-    ctx.afterFav(c.id);
-    toast(on ? `★ « ${name(c)} » ajouté aux favoris` : "Retiré des favoris", "ok");
+    ctx.afterFav(c.id, on ? `★ « ${name(c)} » ajouté aux favoris` : "Retiré des favoris");
   },
   "seek-": seek(-1),
   "seek+": seek(1),
@@ -182,7 +181,9 @@ const GLOBAL: Record<string, () => void> = {
 function onKeyDown(e: KeyboardEvent): void {
   if (lockShown()) return;
   const held = e.ctrlKey || e.altKey || e.metaKey;
-  if (e.ctrlKey && !e.altKey && !e.metaKey && onCommand(e.key.toLowerCase())) e.preventDefault();
+  // On a French keyboard the figures need Shift: there, the key itself counts.
+  const digit = /^Digit(\d)$/.exec(e.code)?.[1];
+  if (e.ctrlKey && !e.altKey && !e.metaKey && onCommand(digit ?? e.key.toLowerCase())) e.preventDefault();
   else if (e.key === "Escape") {
     // A search field would empty itself.
     if (isTyping(e.target) && !$("dialog[open]")) e.preventDefault();

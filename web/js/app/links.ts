@@ -60,7 +60,9 @@ const NETWORK = 15_000;
 
 function onPower(event: string): void {
   if (event !== "resume" && event !== "unlock") return;
-  if (ctx.player.item) ctx.player.resume("veille");
+  const { player, V } = ctx;
+  // What the user has paused stays paused.
+  if (player.item && !(V.readyState > 0 && V.paused)) player.resume("veille");
   setTimeout(() => {
     if (opt("srcRefreshH") && !st.loading && !ctx.isPlaying()) void ctx.refreshSource();
     void ctx.refreshEPG("auto");

@@ -5,13 +5,14 @@ import { xtBase, xtCheck, xtInfo } from "../lib/xtream";
 import { parseInWorker } from "../m3u.client";
 import { request } from "../net";
 import { boot, S, save, whenFull } from "../store";
-import type { CatalogItem, ItemType, Source } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
 import { toast } from "../ui";
 import { fmtBytes } from "../util";
 import { openLists } from "../xtream.client";
 import type { ListName } from "../xtream.worker";
 import { ctx, provide } from "./ctx";
+import { inSlices } from "./slices";
 
 declare module "./ctx" {
   interface Core {
@@ -131,10 +132,11 @@ const LISTS: Record<ListName, { action: string; ms: number }> = {
   sc: { action: "get_series_categories", ms: MINUTE },
   ss: { action: "get_series", ms: 4 * MINUTE },
 };
-const CONTENT: { list: ListName; type: ItemType; label: string }[] = [
-  { list: "st", type: "live", label: "Chaînes" },
-  { list: "vs", type: "film", label: "Films" },
-  { list: "ss", type: "serie", label: "Séries" },
+const NAMES = Object.keys(LISTS) as ListName[];
+const CONTENT: { list: ListName; categories: ListName; type: ItemType; label: string }[] = [
+  { list: "st", categories: "cats", type: "live", label: "Chaînes" },
+  { list: "vs", categories: "vc", type: "film", label: "Films" },
+  { list: "ss", categories: "sc", type: "serie", label: "Séries" },
 ];
 
 async function loadXtream(source: Source): Promise<void> {
@@ -175,15 +177,16 @@ async function loadXtream(source: Source): Promise<void> {
   let about: AccountAnswer | undefined;
   let items: CatalogItem[] = [];
   try {
-    const names = Object.keys(LISTS) as ListName[];
-    [about] = (await Promise.all([account(source, 45_000).catch(fail), ...names.map(fetchList)])) as [
+    [about] = (await Promise.all([account(source, 45_000).catch(fail), ...NAMES.map(fetchList)])) as [
       AccountAnswer | undefined,
     ];
     // Servers that choke on many questions at once often answer a single one.
-    for (const name of names) {
+    for (const name of NAMES) {
       if (sizes.has(name)) continue;
       mark(name, "nouvel essai…");
       await fetchList(name);
+      // Silent from the first question to this one: the others would take a quarter of an hour more.
+      if (!about && !sizes.size) break;
     }
     xtCheck(about);
     if (sizes.get("st") !== -1) items = await lists.items({ id, h, u, p });
@@ -200,17 +203,44 @@ async function loadXtream(source: Source): Promise<void> {
     );
   }
   if (about) xtInfo(source, about);
+  await keep(source, await withLost(source, items, sizes, reason));
+}
 
+/** The new items, with what must stay of the old ones because a list didn't come. */
+async function withLost(
+  source: Source,
+  items: CatalogItem[],
+  sizes: ReadonlyMap<ListName, number>,
+  reason: string,
+): Promise<CatalogItem[]> {
   if (boot.partial) await whenFull();
-  const before = S.ch.filter((c) => (c.s || "a") === id);
+  source.warn = null;
+  const failed = (name: ListName) => (sizes.get(name) ?? -1) < 0;
+  if (!NAMES.some(failed)) return items;
+
+  const before = S.ch.filter((c) => (c.s || "a") === source.id);
   // An error answer to a list that had something is no empty list.
   const lost = CONTENT.filter(
-    ({ list, type }) =>
-      !sizes.has(list) || (sizes.get(list) === -1 && before.some((c) => (c.type ?? "live") === type)),
+    ({ list, type }) => !sizes.has(list) || (failed(list) && before.some((c) => (c.type ?? "live") === type)),
   );
-  source.warn = lost.length ? keepLost(source, lost, reason) : null;
+  if (lost.length) source.warn = keepLost(source, lost, reason);
+  const unsorted = CONTENT.filter(({ categories }) => failed(categories)).map(({ type }) => type);
+  if (unsorted.length) await keepGroups(items, before, new Set(unsorted));
   const types = lost.map(({ type }) => type);
-  await keep(source, [...items, ...before.filter((c) => types.includes(c.type ?? "live"))]);
+  return [...items, ...before.filter((c) => types.includes(c.type ?? "live"))];
+}
+
+/** Leaves items whose categories didn't come in those they were in: a locked category would lie open until the next load. */
+async function keepGroups(
+  items: CatalogItem[],
+  before: CatalogItem[],
+  types: ReadonlySet<ItemType | undefined>,
+): Promise<void> {
+  const groups = new Map<ItemId, string>();
+  await inSlices(before, (c) => groups.set(c.id, c._og ?? c.group));
+  await inSlices(items, (c) => {
+    if (types.has(c.type)) c.group = groups.get(c.id) ?? c.group;
+  });
 }
 
 /** Says which lists stay as they were. */

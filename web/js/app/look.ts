@@ -82,10 +82,14 @@ const onColor = (color: string): string =>
   (lum(color) + 0.05) ** 2 > 1.05 * (lum(INK) + 0.05) ? INK : "#ffffff";
 const INK = "#1a0f08";
 
+/** Effects that are gone; a backup or another device may still bring their options. */
+const RETIRED = ["ambi", "halo"];
+
 let shownSizes = "";
 
 /** Brings the page in line with every setting of its look. Cheap: it writes style variables and classes only. */
 export function applyAll(): void {
+  for (const option of RETIRED) Reflect.deleteProperty(S.o, option);
   const root = document.documentElement;
   const isDay = dayTheme();
   const { bg, tx } = isDay ? day : S;

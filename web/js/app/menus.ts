@@ -72,7 +72,7 @@ export function qualityMenu(anchor: Element): void {
     i,
     height: l.height || 0,
     bitrate: l.bitrate || 0,
-    label: [l.height && `${l.height}p`, l.bitrate && `${(l.bitrate / 1e6).toFixed(1)} Mb/s`]
+    label: [l.height && `${l.height}p`, l.bitrate && `${(l.bitrate / 1e6).toFixed(1).replace(".", ",")} Mb/s`]
       .filter(Boolean)
       .join(" · "),
   }));
@@ -167,7 +167,7 @@ export function moreMenu(anchor: Element): void {
     ...crowded(anchor),
     { label: "Minuteur de veille…", icon: "moon", fn: () => ctx.sleepMenu(anchor) },
     { label: "Capture d'écran", icon: "camera", fn: () => void screenshot() },
-    { label: "Mini-lecteur", icon: "mini", fn: () => void setMini(true) },
+    !!globalThis.appx?.mini && { label: "Mini-lecteur", icon: "mini", fn: () => void setMini(true) },
     !!addToMultiview &&
       live &&
       !!cur &&

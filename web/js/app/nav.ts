@@ -69,6 +69,7 @@ function resizer(bar: HTMLElement): void {
     bar.ariaValueNow = String(S[column]);
     ctx.applyAll();
   };
+  bar.tabIndex = 0;
   bar.ariaValueNow = String(S[column]);
   bar.ariaValueMax = String(WIDEST);
   bar.addEventListener("pointerdown", (e) => {

@@ -1,3 +1,4 @@
+import { cachedInfo, sigOf } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { robToday } from "../lib/robday";
@@ -105,7 +106,7 @@ async function allowed(c: CatalogItem): Promise<boolean> {
 }
 
 /** Notes who plays now, and who played before. */
-function setCurrent(c: CatalogItem): void {
+export function setCurrent(c: CatalogItem): void {
   const { cur } = st;
   if (cur && cur.id !== c.id && isLive(cur) && isLive(c)) st.prevCh = cur;
   st.cur = c;
@@ -130,7 +131,7 @@ function remember(c: CatalogItem): void {
 }
 
 /** What stands beside the picture, after another title or none. */
-function refresh(): void {
+export function refresh(): void {
   ctx.showInfo();
   ctx.tools();
   ctx.markSel();
@@ -202,8 +203,8 @@ async function durFetch(c: CatalogItem): Promise<void> {
   const { item } = ctx.player;
   try {
     const url = `${ctx.xtBase(source)}&action=get_vod_info&vod_id=${encodeURIComponent(c.vid)}`;
-    const answer = (await ctx.apiGet(url, "j")) as { info?: { duration_secs?: unknown } } | null;
-    const secs = Number(answer?.info?.duration_secs);
+    const answer = await cachedInfo("v", `${c.id}:${sigOf(source)}`, () => ctx.apiGet(url, "j"));
+    const secs = Number((answer as { info?: { duration_secs?: unknown } } | null)?.info?.duration_secs);
     if (!(secs > 0)) return;
     st.durs.set(c.url, secs);
     if (item && ctx.player.item === item) ctx.player.setDur(secs);

@@ -1,7 +1,7 @@
 import { createWarmer, planWarm } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { canReload, isDue } from "../lib/sources";
-import { opt, S, save } from "../store";
+import { boot, opt, S, save } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
 import { $, draw, html, ic, make } from "../util";
@@ -26,7 +26,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
 /** Neither a load nor a film is disturbed by a load that nobody asked for. */
-const busy = (): boolean => st.loading || ctx.isPlaying();
+const busy = (): boolean => boot.partial || st.loading || ctx.isPlaying();
 
 async function reload(source: Source): Promise<boolean> {
   const start = Date.now();

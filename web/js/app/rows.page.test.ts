@@ -166,7 +166,7 @@ test("the search counts what it finds and keeps capitals aside", () => {
 test("a programme's line and bar follow the clock without a redraw", () => {
   show([item("x1", "Un"), item("x2", "Deux")]);
   const row = rowOf("x1");
-  on.set("x1", { s: NOW - 30_000, e: NOW + 90_000, t: "Le <journal>" });
+  on.set("x1", { s: NOW - 1_800_000, e: NOW + 5_400_000, t: "Le <journal>" });
   ctx.updNow();
   expect(rowOf("x1")).toBe(row);
   expect($("small", row)!.textContent).toBe("Le <journal>");
@@ -186,6 +186,22 @@ test("quick filters are chips that go out when pressed again", () => {
   expect($("#bFltL")!.textContent).toBe("Filtres (1)");
   chip("4K").click();
   expect([names().length, S.flt]).toEqual([2, null]);
+  // One that leaves nothing can still be taken back.
+  chip("VOSTFR").click();
+  expect(names()).toEqual([]);
+  chip("Effacer").click();
+  expect(names()).toHaveLength(2);
+});
+
+test("a phone always has a way to the categories", () => {
+  document.body.classList.add("narrow");
+  S.hist = [{ id: "x1", at: NOW }];
+  const way = () => $("#lCat")?.textContent;
+  show([item("x1", "Un")], { grp: "@recent" });
+  expect([way(), $("#lSort")]).toEqual(["Récemment regardé", null]);
+  show(S.ch, { grp: "FR| VIDE" });
+  expect([way(), names()]).toEqual(["Vide", []]);
+  document.body.classList.remove("narrow");
 });
 
 test("a poster tells how far a film was seen, and what it is worth", () => {

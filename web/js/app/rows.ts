@@ -1,3 +1,4 @@
+import { categoryName } from "../lib/catname";
 import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { boot, getPos, opt, S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -215,7 +216,8 @@ const CHIPS: [key: "lang" | "q" | "year", value: string, label: string][] = [
 /** How the open category is called on the phone's category button. */
 function groupLabel(): string {
   if (st.grp === "*") return st.tab === "fav" ? "Tous les favoris" : "Toutes les catégories";
-  if (st.tab !== "fav") return ctx.catLabel(st.grp);
+  if (st.grp === "@recent") return "Récemment regardé";
+  if (st.tab !== "fav") return categoryName(ctx.catLabel(st.grp)).name;
   return S.lists.find((l) => `F:${l.id}` === st.grp)?.name ?? "Favoris";
 }
 
@@ -234,20 +236,28 @@ function found(text: string, n: number): string {
   return text && `« ${text} » : ${n.toLocaleString("fr-BE")} ${n > 1 ? several : one}`;
 }
 
+/**
+ * What was watched keeps its order, and an empty list has none: they have only what leads out of them, which is the
+ * filter that leaves nothing and, on a phone, the categories.
+ */
 function listHead(): Markup | null {
-  if (st.grp === "@recent") return null;
-  const text = st.q.trim();
+  const some = st.curList.length > 0;
+  const sorted = some && st.grp !== "@recent";
+  const chips = gridMode() && (sorted || (!some && !!quickFilter()));
   const phone = document.body.classList.contains("narrow");
+  if (!sorted && !chips && !phone) return null;
+  const text = some ? st.q.trim() : "";
   const order = phone ? SORTS[S.sort] : html`Tri : <b>${SORTL[S.sort]}</b>`;
-  return html`<div class="lhd ${phone && "ph"} ${gridMode() && "wc"}">${[
-    gridMode() && filterChips(),
+  return html`<div class="lhd ${phone && "ph"} ${chips && "wc"}">${[
+    chips && filterChips(),
     phone &&
       html`<button type="button" id="lCat" class="lbtn" title="Choisir une catégorie">${ic("menu", 16)}<span>${groupLabel()}</span>${ICONS.down}</button>`,
     html`<span class="lhn">${found(text, st.curList.length)}</span>`,
     text &&
       ctx.openPalette &&
       html`<button type="button" id="lAll" class="btn pri" title="Chercher dans les chaînes, films, séries et programmes">${ic("search", 15)}Chercher partout</button>`,
-    html`<button type="button" id="lSort" class="lbtn" title="Changer l'ordre d'affichage">${ic("sort", 15)}<span>${order}</span>${ICONS.down}</button>`,
+    sorted &&
+      html`<button type="button" id="lSort" class="lbtn" title="Changer l'ordre d'affichage">${ic("sort", 15)}<span>${order}</span>${ICONS.down}</button>`,
   ]}</div>`;
 }
 
@@ -351,7 +361,7 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
   if (!items.length) {
     const waiting = boot.partial || (!S.ch.length && st.loading && opt("skel"));
     el.className = grid && !waiting ? "grid" : "";
-    draw(el, boot.partial ? skeleton() : nothing());
+    draw(el, boot.partial ? skeleton() : html`${S.ch.length > 0 && listHead()}${nothing()}`);
     if (boot.partial) return;
   }
   document.body.classList.toggle(

@@ -31,6 +31,7 @@ beforeAll(() => {
     ...dialogs,
     render() {},
     renderChs() {},
+    list: () => [],
     epgLogos() {},
     log() {},
     refreshEPG: async () => {},
@@ -140,10 +141,14 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   S.ch = S.ch.filter((c) => c !== second);
   const films = ids("film");
   expect(films.length).toBeGreaterThan(0);
+  const groupOf = () => Object.fromEntries(S.ch.map((c) => [c.id, c.group]));
+  const groups = groupOf();
 
   await control.fail({ how: "half", user: s.u, path: "get_vod_streams" });
+  await control.fail({ how: "refuse", status: 503, user: s.u, path: "get_live_categories" });
   expect(await ctx.refreshSource()).toBe(true);
   expect(ids("film")).toEqual(films);
+  expect(groupOf()).toEqual(groups);
   expect(S.ch.find((c) => c.id === first.id)?.added).toBe(7);
   expect(S.ch.some((c) => c.id === second.id)).toBe(false);
   expect(s).toMatchObject({ err: null, warn: { msg: "films sans réponse" } });
@@ -165,6 +170,8 @@ test("a dead subscription holds up no other, and nothing is loaded during a film
   playing = false;
   await ctx.autoRefresh();
   expect([dead.err?.msg, good.at]).toEqual([expect.stringContaining("injoignable"), 0]);
+  // Everything at once, then one question alone.
+  expect(await control.asked(dead.u)).toHaveLength(8);
   await ctx.autoRefresh();
   expect(good.at).toBeGreaterThan(0);
   S.o.srcRefreshH = 0;

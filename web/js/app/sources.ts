@@ -67,7 +67,8 @@ async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean
 async function changed(): Promise<void> {
   saveCh();
   save();
-  for (const step of [ctx.epgLogos, ctx.render]) {
+  // What is drawn is worked out in turns of its own.
+  for (const step of [ctx.epgLogos, ctx.groups, ctx.list, ctx.render]) {
     await breathe();
     // On its own: a view that fails doesn't make it a failed load.
     queueMicrotask(step);

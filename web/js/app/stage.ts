@@ -3,12 +3,11 @@ import { log, Player } from "../player";
 import type { PlayerSignals } from "../player/types";
 import { getPos, opt, S, save, saveNow, setPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { ResumePoint } from "../types/playback";
 import { warnBar } from "../ui";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
 import { ctx, provide } from "./ctx";
 import { elapsed } from "./rows";
-import { isLive, name, st } from "./state";
+import { isLive, name, seriesOf, st } from "./state";
 
 /*
  * The picture and what lies over it: the channel's banner, waiting and failing, the invitation when nothing plays.
@@ -268,21 +267,15 @@ function bgState(playing: boolean): void {
 
 let lastPos = 0;
 
-/** The series of an episode. The context may have moved on to the next one already. */
-function series(url: string): ResumePoint["m"] {
-  const { epCtx } = st;
-  const episode = epCtx?.list.find((e) => e.url === url);
-  return epCtx && episode ? { id: epCtx.series.id, n: episode.name, logo: epCtx.series.logo } : undefined;
-}
-
 /** Catalogue address of the film or episode being played: the player's own copy may be written otherwise. */
 const vodUrl = (): string => (player.item && !player.live && (st.cur?.url || player.item.url)) || "";
 
 function savePos(now = false): void {
   const url = vodUrl();
   const t = player.time();
-  if (url && opt("rememberPos") && t > 5)
-    setPos(url, t, player.duration() || getPos(url)?.d || 0, series(url));
+  const d = player.duration() || getPos(url)?.d || 0;
+  // At the end of a converted title the clock runs past it.
+  if (url && opt("rememberPos") && t > 5) setPos(url, Math.min(t, d || t), d, seriesOf(url));
   if (now) saveNow();
 }
 
@@ -299,7 +292,7 @@ function onEnded(): void {
   const url = vodUrl();
   const d = player.duration();
   if (!url) return;
-  if (st.cur && d) setPos(url, d, d, series(url));
+  if (st.cur && d) setPos(url, d, d, seriesOf(url));
   if (ctx.sleepAtEnd() || ctx.afterEnd?.()) return;
   if (st.epCtx && opt("autoNext")) ctx.nextEpisode();
   else if (document.body.classList.contains("pl")) ctx.closePl();

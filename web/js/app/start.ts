@@ -251,7 +251,8 @@ function onQuota(): void {
 
 /** On a window as narrow as a phone, a PC has the phone's layout too. */
 function phoneWindow(): void {
-  const layout = phoneBar(() => innerWidth);
+  // Phones give a wider window while the page is still too wide for them.
+  const layout = phoneBar(() => document.documentElement.clientWidth);
   const narrow = () => document.body.classList.contains("narrow");
   layout();
   addEventListener("resize", () => {

@@ -17,6 +17,7 @@ import {
 } from "../store";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { EpisodeContext, TabId } from "../types/ctx";
+import type { ResumePoint } from "../types/playback";
 import { ctx, provide } from "./ctx";
 
 /** The open category: "*" for all, "@recent", a name, or "F:" with or without a list's id among the favourites. */
@@ -70,6 +71,13 @@ export const isLive = (c: Pick<CatalogItem, "type">): boolean => !c.type || c.ty
 /** Display name: the user's own, else the provider's, cleaned when the option says so. */
 export const name = (c: CatalogItem): string =>
   (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) || (opt("cleanNames") ? cleanName(c.name) : c.name);
+
+/** What a resume point tells of an episode's series. The context may have moved on to the next one already. */
+export function seriesOf(url: string): ResumePoint["m"] {
+  const { epCtx } = st;
+  const episode = epCtx?.list.find((e) => e.url === url);
+  return epCtx && episode ? { id: epCtx.series.id, n: episode.name, logo: epCtx.series.logo } : undefined;
+}
 
 /** The item type that a tab's categories belong to. */
 export const tType = (): ItemType => (st.tab === "film" || st.tab === "serie" ? st.tab : "live");

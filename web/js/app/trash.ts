@@ -50,6 +50,7 @@ function unhideKeys(items: readonly CatalogItem[]): void {
  * back: playlists and portals name their items without naming themselves.
  */
 export function lostKeys(): string[] {
+  if (!S.hidK.length) return [];
   const known = new Set([...S.ch, ...st.tr].map(itemKey));
   const hosts = new Set(S.srcs.filter((s) => s.kind === "xt").map((s) => hostOf(s.h)));
   const others = S.srcs.some((s) => s.kind !== "xt");

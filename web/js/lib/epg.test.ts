@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import type { CatalogItem } from "../types/catalog";
 import type { GuideMaps, Programme } from "../types/guide";
 import {
+  archived,
   conclude,
   covers,
   decodeShort,
@@ -94,12 +95,14 @@ it("asks for the programmes of the user's channels, by id and by name", () => {
   expect(wanted).toEqual({ want: ["tf1.fr", "arab.tv"], wnames: ["tf1"] });
   expect(guideWant(channels, links)).toBe(wanted);
   expect(guideWant(channels, { ...links })).not.toBe(wanted);
+  const replayed = channels.map((c) => ({ ...c, arch: 1 }));
+  expect(archived(replayed.slice(0, 2), links)).toEqual({ ar: ["tf1.fr", "arab.tv"], arnames: ["tf1"] });
 });
 
 it("finds a channel's guide by hand, by id, then by name", () => {
   const ways = {
     E: { a: [], b: [], "tf1.fr": [] },
-    N: { tf1: "tf1.fr" },
+    N: { tf1: "tf1.fr", 1: "b" },
     links: { 1: "b", 2: "gone" },
     byName: true,
   };
@@ -109,6 +112,7 @@ it("finds a channel's guide by hand, by id, then by name", () => {
   expect(key(channel("3", "|FR| TF1 HD", "X"))).toBe("tf1.fr");
   expect(key(channel("3", "|FR| TF1 HD", "X"), false)).toBe("x");
   expect(key(channel("3", "constructor", "__proto__"))).toBe("__proto__");
+  expect(key(channel("4", "قناة 1"))).toBe("");
 });
 
 it("merges guides, and keeps what was there where a guide is missing or cut", () => {

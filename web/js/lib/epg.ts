@@ -12,13 +12,14 @@ export {
   sampleGuide,
 } from "./epg/check";
 export {
-  archiveIds,
+  archived,
   epgKey,
   epgUrls,
   guideNames,
   guideWant,
   type KeyWays,
   linkKey,
+  nameKey,
   redactUrl,
   typedUrls,
   type Wanted,

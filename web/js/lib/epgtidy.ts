@@ -45,6 +45,10 @@ export function tidy(list: unknown): Programme[] {
   return out;
 }
 
+/** True when a tidied list has nothing left to show after `t`. */
+export const isOver = (list: readonly Programme[], t: number): boolean =>
+  !list.length || list[list.length - 1]!.e <= t;
+
 /** Place of the first entry of a tidied list that ends after `t`; the list's length when all have ended. */
 export function placeAt(list: readonly Programme[], t: number): number {
   let from = 0;

@@ -28,8 +28,11 @@ const PROFILES = new Map<string, BufferProfile>([
   ["low", { sync: 2, lat: 5, buf: 12, max: 30, stash: 128, chase: 4 }],
 ]);
 
+/** The television has one more choice than the PC; both of its shortest ones are the same here. */
+const stability = () => (opt("stability") === "latency" ? "low" : opt("stability"));
+
 const profile = ({ item }: Player): BufferProfile =>
-  item?.live && item.robust ? ROBUST : (PROFILES.get(opt("stability")) ?? BALANCED);
+  item?.live && item.robust ? ROBUST : (PROFILES.get(stability()) ?? BALANCED);
 
 /** Seconds kept behind the playing point. */
 const backBuffer = () => Math.max(10, Number(opt("backBuf")) || 300);
@@ -231,7 +234,7 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
   const item = p.item!;
   const { live, radio } = item;
   const { stash, chase } = profile(p);
-  const low = opt("stability") === "low";
+  const low = stability() === "low";
   const keep = backBuffer();
   const source: MpegtsPlayer.MediaDataSource = { type: "mpegts", isLive: live, cors: true, url: way(url) };
   if (radio) source.hasVideo = false;

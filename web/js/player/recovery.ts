@@ -317,7 +317,10 @@ export function audioGuard(p: Player): void {
   };
   const check = () => {
     if (gen !== p.gen || !p.item || p.mode === "tx" || p.mode === "txts" || !opt("audioFix")) return;
-    if (v.paused || v.muted || !v.volume || v.currentTime < 0.8) {
+    // A film may begin anywhere, and a live stream's clock too.
+    const { played } = v;
+    const heard = played.length ? v.currentTime - played.start(played.length - 1) : 0;
+    if (v.paused || v.muted || !v.volume || heard < 0.8) {
       if (waits++ < 59) again(500);
       return;
     }

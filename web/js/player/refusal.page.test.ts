@@ -27,7 +27,7 @@ test("a channel refused while others play is out of service; the first one is on
   p.load(item(live()));
   await until(() => p.fails);
   expect(p.msg).toBe("Le fournisseur refuse ce flux pour le moment – nouvel essai dans 1,5 s");
-  await picture();
+  await until(() => p.okId);
   expect(told("fail")).toEqual([]);
 
   await control.fail({ how: "refuse", status: 503, user });

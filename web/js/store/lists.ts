@@ -86,18 +86,21 @@ function keepNewest(list: CatalogItem[], c: CatalogItem): void {
   if (list.length > RECENT_MAX) list.pop();
 }
 
+const SOON = 400;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let more: Record<string, unknown> = {};
 
 /**
  * Writes the catalogue soon, with its quick list. Whatever must agree with it, such as the trash, goes along in
- * `extra`: all of it is written, or nothing. Nothing is written while only the quick list is loaded.
+ * `extra`: all of it is written, or nothing. Nothing is written while only the quick list is loaded. A long list
+ * stops the page for a second: what has time, and so more `ms`, goes with a write that is on its way.
  */
-export function saveCh(extra?: Record<string, unknown>): void {
+export function saveCh(extra?: Record<string, unknown>, ms = SOON): void {
   Object.assign(more, extra);
+  if (timer && ms > SOON) return;
   clearTimeout(timer);
   if (isLeaving()) void write();
-  else timer = setTimeout(write, 400);
+  else timer = setTimeout(write, ms);
 }
 
 async function write(): Promise<void> {

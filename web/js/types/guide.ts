@@ -32,8 +32,9 @@ export interface GuideParseRequest {
   now: number;
   /** Past kept, ms. */
   off: number;
-  /** Guide ids whose past stays for 5 days. */
+  /** Guide ids and normalised names whose past stays for 5 days. */
   ar: string[];
+  arnames?: string[];
   /** Guide ids and normalised names to keep; no ids, no filter. */
   want?: string[];
   wnames?: string[];

@@ -66,13 +66,13 @@ const loads = async () => (await provider.asked(S.srcs[0]!.u)).filter((a) => a.p
 it("shows what is on, and still does after a restart", async () => {
   const channels = await subscribe();
   expect(await refreshEPG()).toMatchObject({ errs: [] });
-  const on = titles(channels);
-  expect(on.filter(Boolean).length).toBeGreaterThan(channels.length * 0.9);
+  expect(titles(channels).filter(Boolean).length).toBeGreaterThan(channels.length * 0.9);
+  const before = D.E;
   await vi.waitUntil(async () => Object.keys((await idbGet<GuideMaps>("epg"))?.E ?? {}).length, 8000);
   holdNothing();
   const taken = vi.fn();
   await takeGuide(taken);
-  expect(titles(channels)).toEqual(on);
+  expect(D.E).toEqual(before);
   expect(taken).toHaveBeenCalledOnce();
 });
 
@@ -85,13 +85,13 @@ it.each([
     "serveur injoignable (adresse ou connexion internet)",
   ],
 ] as const)("keeps the guide when the provider answers with %s", async (_, trouble, why) => {
-  const channels = await subscribe();
-  await refreshEPG();
-  const before = titles(channels);
+  await subscribe();
+  expect(await refreshEPG()).toMatchObject({ errs: [] });
+  const before = D.E;
   const since = S.elast;
   await provider.fail({ ...trouble, user: S.srcs[0]!.u, path: "xmltv" });
   expect(await refreshEPG()).toEqual({ kept: 0, errs: [why] });
-  expect(titles(channels)).toEqual(before);
+  expect(D.E).toBe(before);
   expect(S.elast).toBe(since);
 });
 

@@ -224,26 +224,35 @@ function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
   return same && getPos(same.url ?? "") === p ? same : undefined;
 }
 
+function seriesEntry(id: ItemId, { ep, at }: SeriesProgress): ContinueEntry | undefined {
+  const c = D.byId.get(id) ?? byNumbers().series.get(bareId(id));
+  const p = getPos(ep.url);
+  return c && D.vis.has(c.id) && !over(p) ? { c, at, p, ep } : undefined;
+}
+
 /** What was begun and not finished, the latest first. */
 export function continueList(): ContinueEntry[] {
-  const found: ContinueEntry[] = [];
   const since = Date.now() - 90 * DAY;
+  const begun: { at: number; find(): ContinueEntry | undefined }[] = [];
   for (const [url, p] of Object.entries(S.pos)) {
     if (typeof p !== "object" || !p || p.sid || !(p.t >= 30) || over(p) || (p.at && p.at < since)) continue;
-    const c = filmOf(url, p);
-    if (c) found.push({ c, at: p.at, p });
+    const find = () => {
+      const c = filmOf(url, p);
+      return c && { c, at: p.at, p };
+    };
+    begun.push({ at: p.at, find });
   }
-  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks)) {
-    const c = D.byId.get(id) ?? byNumbers().series.get(bareId(id));
-    if (!c || !mark?.ep || !D.vis.has(c.id)) continue;
-    const p = getPos(mark.ep.url);
-    if (!over(p)) found.push({ c, at: mark.at, p, ep: mark.ep });
-  }
-  found.sort((a, b) => b.at - a.at);
+  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks))
+    if (mark?.ep) begun.push({ at: mark.at, find: () => seriesEntry(id, mark) });
+
   // Two versions of a film are one card.
-  const first = new Map<CatalogItem, ContinueEntry>();
-  for (const e of found) if (!first.has(e.c)) first.set(e.c, e);
-  return [...first.values()].slice(0, 20);
+  const found = new Map<CatalogItem, ContinueEntry>();
+  for (const { find } of begun.sort((a, b) => b.at - a.at)) {
+    const entry = find();
+    if (entry && !found.has(entry.c)) found.set(entry.c, entry);
+    if (found.size === 20) break;
+  }
+  return [...found.values()];
 }
 
 // What providers tell of a title
@@ -292,10 +301,12 @@ function seasonsOf(episodes: unknown, base: string): Season[] {
 export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
   const src = xtOf(c);
   if (!src || !c.sid) return null;
-  const ask = async (): Promise<SeriesInfo> => {
+  const ask = async (): Promise<SeriesInfo | null> => {
     const url = `${xtBase(src)}&action=get_series_info&series_id=${encodeURIComponent(c.sid!)}`;
     const answer = await get(url, "j", 30 * SECOND);
-    const { info, episodes } = isRow(answer) ? answer : {};
+    // Stored, it would take the place of the episodes known so far.
+    if (!isRow(answer)) return null;
+    const { info, episodes } = answer;
     return {
       info: isRow(info) ? info : {},
       seasons: seasonsOf(episodes, `${src.h}/series/${src.u}/${src.p}`),

@@ -90,6 +90,11 @@ export async function warmSearch(wait: () => Promise<unknown> = () => whenIdle(1
     if (D.all !== all) return;
     note("recherche préparée");
     const end = performance.now() + 12;
-    while (i < all.length && performance.now() < end) prepMatch(title(all[i++]!));
+    while (i < all.length && performance.now() < end) {
+      const c = all[i++]!;
+      prepMatch(title(c));
+      // Alphabetical lists then open at once.
+      nameOf(c);
+    }
   }
 }

@@ -1,5 +1,6 @@
 import { inSteps } from "../../js/epg.client";
 import type { Check } from "../../js/lib/account";
+import { sigOf } from "../../js/lib/infocache";
 import { isPlaylist } from "../../js/lib/m3u";
 import {
   canReload,
@@ -194,11 +195,13 @@ function catalogueChanged(): void {
   saveNow();
 }
 
-/** Loads a source again. When that fails, its lists stay. */
+/** Loads a source again. When that fails, or it is removed or given another account meanwhile, its lists stay. */
 export async function refreshSource(src: Source, step: Step = () => {}): Promise<void> {
+  const before = sigOf(src);
   await load(src, step, () => {
+    if (!S.srcs.includes(src) || sigOf(src) !== before) return false;
     src.at = Date.now();
-    return S.srcs.includes(src);
+    return true;
   });
 }
 

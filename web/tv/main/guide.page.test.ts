@@ -6,7 +6,7 @@ import { $, html, insert } from "../../js/util";
 import { C } from "../ctx";
 import { D, reindex, S } from "../data";
 import { depth, Screen, setBase } from "../ui";
-import { installGuide } from "./guide";
+import { firstGuide, installGuide } from "./guide";
 
 const HOUR = 3_600_000;
 const c: CatalogItem = { id: "x1", name: "Une", tvg: "une", x: 1, logo: "", group: "TV", arch: 1, ad: 3 };
@@ -63,6 +63,16 @@ it("tells the user how loading and checking went", async () => {
   await C.loadGuide!(true);
   await says("Guide mis à jour (");
   expect(C.changed).toHaveBeenCalled();
+
+  // At the start, one that took the device down is left alone for an hour.
+  S.elast = 0;
+  localStorage.setItem("vynEpgTry", `${Date.now() - 0.9 * HOUR}`);
+  await firstGuide();
+  expect(S.elast).toBe(0);
+  localStorage.setItem("vynEpgTry", `${Date.now() - 1.1 * HOUR}`);
+  await firstGuide();
+  expect([S.elast > 0, localStorage.getItem("vynEpgTry")]).toEqual([true, null]);
+
   S.eu = "http://127.0.0.1:9/guide.xml";
   await C.loadGuide!(true);
   await says("Guide indisponible : serveur injoignable");

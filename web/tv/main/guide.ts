@@ -21,6 +21,7 @@ declare module "../ctx" {
 }
 
 const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 
 /** Something for later, when the remote rests and no video plays. */
 const later = (ms: number, f: () => unknown): ReturnType<typeof setTimeout> =>
@@ -83,25 +84,58 @@ async function syncGuide(manual = false, force = false): Promise<GuideCheck | nu
 
 let checkedAt = 0;
 
+const hasGuide = (): boolean => Object.keys(D.E).length > 0;
+
 /** The guide was loaded for a shorter list: the channels that came since have no programmes. */
 function outgrown(): boolean {
   const known = S.o.epgWantN ?? 0;
   return !D.quick && known > 0 && D.live.length > known * 1.1 && Date.now() - S.elast > 30 * MINUTE;
 }
 
-async function epgCheck(): Promise<void> {
-  checkedAt = Date.now();
-  if (!S.srcs.length) return;
-  const due = shouldAuto({
+const isDue = (): boolean =>
+  outgrown() ||
+  shouldAuto({
     last: S.elast,
-    hasData: Object.keys(D.E).length > 0 && covers(D.live, (c) => epgOf(c, 1).length > 0),
+    hasData: hasGuide() && covers(D.live, (c) => epgOf(c, 1).length > 0),
     online: navigator.onLine,
     playing: !!playing(),
     endsAt: guideEnd(D.live, epgEndOf),
   });
-  if (!due && !outgrown()) return;
+
+async function epgCheck(): Promise<void> {
+  checkedAt = Date.now();
+  if (!S.srcs.length || !isDue()) return;
   await calm(3000);
-  await loadGuide();
+  // A film may have kept several checks waiting, and the first of them has loaded it.
+  if (isDue()) await loadGuide();
+}
+
+const TRY_KEY = "vynEpgTry";
+
+/** Notes that a load at the start goes on. A full storage only leaves that load unguarded. */
+function noteTry(): void {
+  try {
+    localStorage.setItem(TRY_KEY, String(Date.now()));
+  } catch {}
+}
+
+/**
+ * Loads the guide at the start when it is missing or old. A load that never came back, because the device ran out of
+ * memory, isn't tried again for an hour.
+ */
+export async function firstGuide(): Promise<void> {
+  await D.epgReady;
+  const at = S.elast || 0;
+  if (at && Date.now() - at < 6 * HOUR && hasGuide()) return;
+  const tried = Number(localStorage.getItem(TRY_KEY)) || 0;
+  if (tried > at && Date.now() - tried < HOUR) return;
+  noteTry();
+  try {
+    await calm(3000);
+    await loadGuide();
+  } finally {
+    localStorage.removeItem(TRY_KEY);
+  }
 }
 
 // Programmes of one channel

@@ -11,6 +11,7 @@ import {
   D,
   epgOf,
   getPos,
+  isFav,
   nextOf,
   noteHealth,
   nowOf,
@@ -90,8 +91,8 @@ function closed(): void {
 
 const handlers: Handlers = {
   robust: ({ id }) => robAdd(id),
-  stat: ({ kbps, t: _, ...rest }) => {
-    globalThis.__vynPlState = { ...globalThis.__vynPlState, ...rest, kbps };
+  stat: ({ kbps = 0 }) => {
+    globalThis.__vynPlState = { ...globalThis.__vynPlState, kbps, at: Date.now() };
   },
   perf: ({ k, ms }) => add(k, ms),
   ok: ({ id }) => noteHealth(id, true),
@@ -157,6 +158,7 @@ function banner(id: ItemId): PlayerInfo | null {
     ncat: now?.c ?? "",
     xt: next?.t ?? "",
     xs: next ? timeFr(next.s) : "",
+    fav: isFav(id),
   };
 }
 

@@ -2,7 +2,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { byNumber, D } from "../data";
 import { $, back, depth, onAnyKey, toast } from "../ui";
-import { closeLayers, current, home } from "./shell";
+import { closeLayers, current } from "./shell";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -75,8 +75,9 @@ const KEYS = new Map<string, () => boolean>([
   [
     "voice",
     () => {
-      C.voiceKey?.();
-      return !!C.voiceKey;
+      if (C.voiceKey) C.voiceKey();
+      else toast("Recherche vocale indisponible sur cet appareil", "warn");
+      return true;
     },
   ],
   ["guide", guide],
@@ -95,12 +96,7 @@ const KEYS = new Map<string, () => boolean>([
 ]);
 
 /** The Back key of the remote. False when nothing is left to close: the host may offer to leave. */
-function backKey(): boolean {
-  if (C.wake?.()) return true;
-  const page = current();
-  if (depth() === 1 && page?.cur === "rail" && page.id === home()) return false;
-  return back();
-}
+const backKey = (): boolean => C.wake?.() || back();
 
 export function installKeys(): void {
   onAnyKey((k) => (/^d\d$/.test(k) ? digit(k[1]!) : (KEYS.get(k)?.() ?? false)));

@@ -170,9 +170,10 @@ async function associate(c: CatalogItem): Promise<void> {
   if (linked) items.push({ l: "Retirer l'association", icon: "x", v: "" });
   const key = await choose(`Guide pour « ${nameOf(c)} »`, items);
   if (key === undefined) return;
-  setEpgMap(c, key);
+  const complete = setEpgMap(c, key);
   toast(key ? "Programme associé" : "Association retirée", "ok");
   C.changed();
+  void complete.then(() => C.changedSoon?.());
 }
 
 function recorder(c: CatalogItem): Entry[] {

@@ -1,3 +1,4 @@
+import { ownTitle } from "../../js/lib/fiche";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
 import { decPw } from "../../js/store";
@@ -234,8 +235,8 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
   marks()[c.id] = { ep: { id, url, s, n, title }, at: Date.now() };
   save();
   const series = titleOf(c);
-  const own = title && !/^[ée]pisode\s+\d+$/i.test(title.trim()) ? ` · ${title}` : "";
-  const name = `${series} – S${s} E${n}${own}`;
+  const own = ownTitle(title);
+  const name = `${series} – S${s} E${n}${own && ` · ${own}`}`;
   start({ kind: "ep", c, info, si, ei }, `Lecture : ${name}`, () => ({
     item: {
       id: `${c.id}:${id}`,

@@ -2,7 +2,7 @@ import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, timeFr } from "../../js/util";
 import { C } from "../ctx";
-import { D, opt } from "../data";
+import { D, opt, S } from "../data";
 import { Live, type Page, Vod } from "../pages";
 import { Sources } from "../settings";
 import { lowMem } from "../theme";
@@ -65,8 +65,12 @@ const releasing = new Map<Page, ReturnType<typeof setTimeout>>();
 
 export const current = (): Page | undefined => shown;
 
+/** The screen that Back ends on. Without a subscription it is the one that welcomes. */
+export function home(): string {
+  if (make["home"]) return "home";
+  return S.srcs.length ? "live" : "sources";
+}
 /** Where a page stands in for one that doesn't exist yet. */
-export const home = (): string => (make["home"] ? "home" : "live");
 const known = (n: string): string => (make[n] ? n : n === "settings" ? "sources" : home());
 
 function buildRail(): void {
@@ -74,7 +78,7 @@ function buildRail(): void {
   const entries = RAIL.filter(([id]) => make[id]);
   draw(
     el,
-    html`<div class="brand"><img src="./icon.svg" alt=""><span>Vyn <em>TV</em></span></div>
+    html`<div class="brand"><img src="${new URL("../../icon.svg", import.meta.url).href}" alt=""><span>Vyn <em>TV</em></span></div>
       <div class="items">${entries.map(
         ([id, label, icon]) =>
           html`<div class="it" data-s="${id}">${ic(icon, 34)}<span>${label}</span></div>`,

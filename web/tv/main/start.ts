@@ -10,6 +10,7 @@ import { applyTheme } from "../theme";
 import { tip } from "../tips";
 import { $, depth, toast, top, whenIdle } from "../ui";
 import { allowed, type ResumeNote } from "./events";
+import { firstGuide } from "./guide";
 import { zapFrom } from "./keys";
 import { current, getPage, go, home, make, PAGES, redraw, selectLive } from "./shell";
 import { calm, guarded, playing } from "./state";
@@ -40,7 +41,6 @@ declare module "../ctx" {
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const NOTE_KEY = "vynResume";
-const GUIDE_KEY = "vynEpgTry";
 
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>
@@ -63,10 +63,7 @@ function resumeNote(): ResumeNote | undefined {
 /** Shows the first screen, with what belongs on it. */
 function firstScreen(): void {
   const back = resumeNote();
-  if (!S.srcs.length) {
-    go("sources");
-    return;
-  }
+  if (!S.srcs.length) return go(home());
   const last = opt("tvStart") === "last" ? allowed(opt("tvLast")) : undefined;
   go(back?.p ?? (last || opt("tvStart") === "live" ? "live" : home()));
   if (back) {
@@ -197,22 +194,6 @@ async function prepareLogos(): Promise<void> {
       ),
     );
     await whenIdle(800);
-  }
-}
-
-/** A load that never came back, because the device ran out of memory, isn't tried again for an hour. */
-async function firstGuide(): Promise<void> {
-  await D.epgReady;
-  const at = S.elast || 0;
-  if (at && Date.now() - at < 6 * HOUR && Object.keys(D.E).length) return;
-  const tried = Number(localStorage.getItem(GUIDE_KEY)) || 0;
-  if (tried > at && Date.now() - tried < HOUR) return;
-  localStorage.setItem(GUIDE_KEY, String(Date.now()));
-  try {
-    await calm(3000);
-    await C.loadGuide?.();
-  } finally {
-    localStorage.removeItem(GUIDE_KEY);
   }
 }
 

@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, type Markup } from "../../js/util";
-import { catRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
+import { catRow, chanRow, chanTile, count, hm, logo, nowNext } from "../cards";
 import { C } from "../ctx";
 import {
   catLabel,
@@ -244,14 +244,14 @@ export class Live extends Page {
   private drawHead(g: Category): void {
     const now = Date.now();
     if (!g.onAir || now - g.onAir.at > RECOUNT) {
-      const n = g.items.length > COUNTED ? 0 : g.items.reduce((sum, c) => sum + (nowOf(c) ? 1 : 0), 0);
-      g.onAir = { n, at: now };
+      const items = g.items.length > COUNTED ? [] : g.items;
+      g.onAir = { n: items.filter((c) => nowOf(c)).length, at: now };
     }
-    const count = this.list.length;
+    const n = this.list.length;
     const onAir = g.onAir.n ? ` · ${g.onAir.n} avec programme` : "";
     draw(
       this.head,
-      html`${ic(g.icon ?? "tv", 30)}<b>${g.name}</b><small>${count} chaîne${count > 1 && "s"}${onAir}</small>`,
+      html`${ic(g.icon ?? "tv", 30)}<b>${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
     );
   }
 

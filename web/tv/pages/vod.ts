@@ -3,7 +3,7 @@ import { filterVod, type VodFilter } from "../../js/lib/vod";
 import { genreOf, ofGenre } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic } from "../../js/util";
-import { catRow, posterCard, posterUrl } from "../cards";
+import { catRow, count, posterCard, posterUrl } from "../cards";
 import { C } from "../ctx";
 import { catLabel, continueList, D, favs, groupLabel, opt, recent, S, save, titleOf } from "../data";
 import { $, type ChoiceItem, choose, Grid, Layer, Menu, popLayer, pushLayer, toast, VList } from "../ui";
@@ -147,7 +147,7 @@ export class Vod extends Page {
         items: () => this.list,
         render: (_, c) => posterCard(c),
         pre: posterUrl,
-        move: (i, c) => this.sub(`${titleOf(c)}  ·  ${i + 1} / ${this.list.length}`),
+        move: (i, c) => this.sub(`${titleOf(c)}  ·  ${count(i + 1)} / ${count(this.list.length)}`),
         ok: (_, c) => C.details(c),
         menu: (i, c) => void C.vodMenu(c, () => this.gr.update(i)),
       }),
@@ -325,7 +325,7 @@ export class Vod extends Page {
     ];
     const layer = new Layer(
       "dlg",
-      html`<div class="box wide">
+      html`<div class="box tiles">
         <header>${ic("grid", 34)}<div><h2>Genres</h2></div></header>
         <div class="genres">${tiles.map(
           ([, picture, label, colour]) =>

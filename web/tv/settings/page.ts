@@ -1,99 +1,154 @@
-import type { Source } from "../../js/types/catalog";
-import { draw, html, ic, type Markup, make } from "../../js/util";
-import { D, S, srcLabel } from "../data";
+import type { Source, SourceKind } from "../../js/types/catalog";
+import { draw, dtFr, html, ic, type Markup, make } from "../../js/util";
+import { S, srcLabel } from "../data";
 import { Page } from "../pages";
 import { $, Menu } from "../ui";
 import { addFlow, phoneReady } from "./sources";
 import { accounts, refreshSources, sourceMenu } from "./srcmenu";
 
 interface Row {
+  /** The source that it shows. */
+  src?: Source;
   icon: string;
   l: string;
-  d: string;
+  d: string | Markup;
   off?: boolean;
   ok(): unknown;
 }
 
-const KINDS = { xt: "Compte Xtream", m3u: "Liste M3U", stk: "Portail MAG (Stalker)" };
+interface Way {
+  kind: SourceKind | "phone";
+  icon: string;
+  l: string;
+  d: string;
+  /** The same on the welcome screen, where there is room. */
+  name: string;
+  text: string;
+}
 
-const ADD: Row[] = [
+/** The ways to add a subscription. */
+const WAYS: readonly Way[] = [
   {
+    kind: "xt",
     icon: "user",
     l: "Ajouter un compte Xtream",
-    d: "Adresse du serveur, identifiant et mot de passe",
-    ok: () => addFlow("xt"),
+    d: "Serveur, identifiant, mot de passe",
+    name: "Compte Xtream",
+    text: "Serveur, identifiant et mot de passe",
   },
   {
+    kind: "m3u",
     icon: "list",
     l: "Ajouter une liste M3U",
-    d: "Le lien de votre liste",
-    ok: () => addFlow("m3u"),
+    d: "Lien vers la liste",
+    name: "Liste M3U",
+    text: "Un lien vers votre liste de chaînes",
   },
   {
+    kind: "stk",
     icon: "tv",
     l: "Ajouter un portail MAG (Stalker)",
     d: "Adresse du portail et adresse MAC",
-    ok: () => addFlow("stk"),
+    name: "Portail MAG",
+    text: "Adresse du portail et adresse MAC",
+  },
+  {
+    kind: "phone",
+    icon: "phone",
+    l: "Ajouter depuis mon téléphone",
+    d: "QR code : saisie sur le téléphone, plus rapide",
+    name: "Depuis mon téléphone",
+    text: "Scannez un QR code et tapez tout sur le téléphone",
   },
 ];
-const PHONE: Row = {
-  icon: "phone",
-  l: "Ajouter depuis mon téléphone",
-  d: "Le plus simple : tout taper sur le téléphone",
-  ok: () => addFlow("phone"),
-};
+const ways = (): readonly Way[] => WAYS.filter(({ kind }) => kind !== "phone" || phoneReady());
 
-const n = new Intl.NumberFormat("fr-BE");
+const KINDS: Record<SourceKind, string> = { xt: "Xtream", m3u: "M3U", stk: "Portail MAG" };
+const COUNT = new Intl.NumberFormat("fr-BE");
 
-function sourceRow(src: Source, sizes: Map<string, number>): Row {
-  const size = sizes.get(src.id) ?? 0;
+function sourceRow(src: Source, size = 0): Row {
+  const { kind, info, at } = src;
+  const off = src.on === false;
+  const facts = [
+    KINDS[kind],
+    `${COUNT.format(size)} éléments`,
+    info?.exp && `expire le ${new Date(info.exp).toLocaleDateString("fr-BE")}`,
+    off && html`<b>désactivée</b>`,
+    at && `mise à jour ${dtFr(at)}`,
+  ].filter(Boolean);
   return {
-    icon: "db",
+    src,
+    icon: off ? "eyeoff" : "tv",
     l: srcLabel(src),
-    d: `${KINDS[src.kind]} · ${src.on === false ? "désactivée" : `${n.format(size)} titres`}`,
-    off: src.on === false,
+    d: html`${facts.map((fact, i) => html`${i > 0 && " · "}${fact}`)}`,
+    off,
     ok: () => sourceMenu(src),
   };
+}
+
+function sourceRows(): Row[] {
+  const sizes = new Map<string, number>();
+  for (const { s = "a" } of S.ch) sizes.set(s, (sizes.get(s) ?? 0) + 1);
+  return [
+    ...S.srcs.map((src) => sourceRow(src, sizes.get(src.id))),
+    {
+      icon: "shield",
+      l: "Mon abonnement",
+      d: "Expiration, connexions utilisées, serveur joignable",
+      ok: accounts,
+    },
+    ...ways().map(({ kind, l, d }) => ({
+      icon: kind === "phone" ? kind : "plus",
+      l,
+      d,
+      ok: () => addFlow(kind),
+    })),
+    { icon: "refresh", l: "Tout actualiser", d: "Recharge chaînes, films et séries", ok: refreshSources },
+  ];
 }
 
 const rowOf = ({ icon, l, d, off }: Row): Markup =>
   html`<div class="it ${off && "off"}">${ic(icon, 34)}<span><b>${l}</b><small>${d}</small></span></div>`;
 
-/** The subscriptions of this television: the first thing a new one shows. */
+const wayOf = ({ icon, name, text }: Way): Markup =>
+  html`<div class="it">${ic(icon, 56)}<b>${name}</b><small>${text}</small></div>`;
+
+/** The subscriptions of this television. One without any is welcomed with the ways to add the first. */
 export class Sources extends Page {
   private rows: Row[] = [];
-  private readonly list: HTMLElement;
-  private readonly menu: Menu;
+  private readonly list: Menu;
+  private readonly welcome: Menu;
 
   constructor() {
     super("sources", "Sources");
-    this.list = $(".list", make(html`<div class="srcs"><p class="lead"></p><div class="list"></div></div>`))!;
-    this.el.append(this.list.parentElement!);
-    this.menu = this.zone("list", new Menu(this.list, { ok: (i) => this.rows[i]?.ok() }));
-    this.entry = "list";
-    this.links = { list: { left: "rail" } };
+    this.el.append(
+      make(html`<div class="list srcs"></div>`),
+      make(html`<div class="welcome">
+        <img src="${new URL("../../icon.svg", import.meta.url).href}" alt="">
+        <h1>Bienvenue sur Vyn TV</h1>
+        <p>Ajoutez votre abonnement pour commencer. Vous pourrez en ajouter d'autres plus tard dans Sources.</p>
+        <div class="ways">${ways().map(wayOf)}</div>
+      </div>`),
+    );
+    this.list = this.zone("list", new Menu($(".srcs", this.el)!, { ok: (i) => this.rows[i]?.ok() }));
+    this.welcome = this.zone(
+      "wel",
+      new Menu($(".ways", this.el)!, { dir: "h", scroll: false, ok: (i) => addFlow(ways()[i]!.kind) }),
+    );
+    this.links = { list: { left: "rail" }, wel: { left: "rail" } };
   }
 
   override refresh(): void {
-    const sizes = new Map<string, number>();
-    for (const c of D.full) sizes.set(c.s || "a", (sizes.get(c.s || "a") ?? 0) + 1);
-    const add = phoneReady() ? [PHONE, ...ADD] : ADD;
-    const all: Row[] = [
-      { icon: "info", l: "Mon abonnement", d: "Expiration, connexions, serveur", ok: accounts },
-      { icon: "refresh", l: "Tout actualiser", d: "Recharger les listes et le guide", ok: refreshSources },
-    ];
-    const own = S.srcs.map((s) => sourceRow(s, sizes));
-    this.rows = own.length ? [...own, ...add, ...all] : add;
-    $(".lead", this.el)!.textContent = own.length
-      ? ""
-      : "Bienvenue ! Ajoutez votre abonnement pour regarder la télévision, des films et des séries.";
-    const part = (title: string, rows: Row[]) => html`<h3>${title}</h3>${rows.map(rowOf)}`;
-    draw(
-      this.list,
-      own.length
-        ? html`${part("Vos abonnements", own)}${part("Ajouter", add)}${part("Entretien", all)}`
-        : html`${add.map(rowOf)}`,
-    );
-    this.menu.draw();
+    const first = !S.srcs.length;
+    $(".ph", this.el)!.hidden = first;
+    $(".welcome", this.el)!.hidden = !first;
+    this.list.el.hidden = first;
+    // The selection follows its row when others come or go above it.
+    const on = this.rows[this.list.i];
+    this.rows = first ? [] : sourceRows();
+    const at = this.rows.findIndex(({ src, l }) => (src ? src === on?.src : l === on?.l));
+    if (at >= 0) this.list.i = at;
+    draw(this.list.el, html`${this.rows.map(rowOf)}`);
+    (first ? this.welcome : this.list).draw();
   }
 }

@@ -132,7 +132,8 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
     lines();
     const next = missing();
     at(next < 0 ? fields.length : next);
-    if (next >= 0) await ask(next);
+    // An empty answer is not asked again by itself: the user may want out.
+    if (next >= 0 && next !== i) await ask(next);
   }
 
   async function submit(): Promise<void> {

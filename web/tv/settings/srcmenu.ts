@@ -55,6 +55,7 @@ async function rename(src: Source): Promise<void> {
   if (name === null) return;
   src.name = name.trim();
   saveNow();
+  C.changed();
 }
 
 async function remove(src: Source, label: string): Promise<void> {
@@ -91,7 +92,8 @@ export async function sourceMenu(src: Source): Promise<void> {
   await (await choose(label, items))?.();
 }
 
-const row = (title: string, { t, d, cls }: Cell) => html`<p>${title} : <b class="${cls}">${t}</b> ${d}</p>`;
+const row = (title: string, { t, d, cls }: Cell) =>
+  html`<p>${title} : <b class="${cls}">${t}</b> <span class="mu">${d}</span></p>`;
 
 /** How every subscription stands, as its provider tells it now. */
 export async function accounts(): Promise<void> {

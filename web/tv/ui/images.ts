@@ -47,6 +47,11 @@ async function load(url: string): Promise<void> {
   await img.decode();
 }
 
+/** Lets go of the pictures that a card which leaves the list was still waiting for: those in view come first. */
+export function dropImgs(card: HTMLElement): void {
+  for (const img of card.getElementsByTagName("img")) if (!img.complete) img.removeAttribute("src");
+}
+
 /*
  * Cards learn from their pictures: `ld` on the parent of one that arrived, `bad` on one that failed, whose parent
  * loses `li` and shows the initials again.

@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
-import { preImg } from "./images";
+import { dropImgs, preImg } from "./images";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -172,6 +172,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     const end = Math.min(n, (Math.ceil((off + H) / rh) + kind.below) * cols);
     for (const [i, cell] of cells) {
       if (i >= first && i < end) continue;
+      dropImgs(cell.el);
       cell.el.remove();
       cells.delete(i);
     }

@@ -1,6 +1,6 @@
 import { inSteps, loadStored, readGuide, storeGuide } from "../../epg.client";
 import {
-  archiveIds,
+  archived,
   covers,
   guideEnd,
   guideNames,
@@ -37,8 +37,6 @@ declare module "../ctx" {
     epgCovers(): boolean;
     /** Lends logos to the channels without one: from the guide, and from other versions of the channel. */
     epgLogos(): void;
-    /** Lends logos among the versions of a channel; answers how many took one. The caller redraws and stores the list. */
-    sibLogos(): number;
     /** The connection is paid by volume. */
     isCellular(): boolean;
     /** Plans what the user's recording rules find in a new guide. */
@@ -65,7 +63,7 @@ export async function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResul
   if (known) await inSlices(S.ch, (c) => isLive(c) && guideNames(c.name));
   const wanted = known ? guideWant(S.ch, S.epgMap) : { want: [], wnames: [] };
   if (known) S.o.epgWantN = wanted.want.length;
-  return readGuide({ buf, now: Date.now(), off, ar: archiveIds(S.ch), ...wanted }, stop.signal);
+  return readGuide({ buf, now: Date.now(), off, ...archived(S.ch, S.epgMap), ...wanted }, stop.signal);
 }
 
 // In memory and on the device
@@ -112,17 +110,18 @@ let taking: Promise<void> | undefined;
 
 function takeGuide(): Promise<void> {
   const before = guideMaps();
-  taking ??= loadStored().then(
-    (maps) => {
-      if (!isEmpty() || guideMaps() !== before || !Object.keys(maps.E).length) return;
-      holdGuide(maps);
-      forgetShorts();
+  taking ??= loadStored()
+    // Unreadable: the next run brings another one.
+    .catch(bare)
+    .then((maps) => {
+      if (isEmpty() && guideMaps() === before && Object.keys(maps.E).length) {
+        holdGuide(maps);
+        forgetShorts();
+      }
+      // Versions of a channel lend each other logos even without a guide.
       epgLogos();
       redraw();
-    },
-    // Unreadable: the next run brings another one.
-    () => {},
-  );
+    });
   return taking;
 }
 
@@ -167,10 +166,11 @@ async function epgCoverage(guides: Loaded[]): Promise<void> {
 
 // Logos
 
+/** Lends logos among the versions of a channel; answers how many took one. */
 function sibLogos(): number {
   let changed = 0;
-  for (const c of S.ch) {
-    if (c.logo || !isLive(c)) continue;
+  for (const c of ctx.ensureIdx().live) {
+    if (c.logo) continue;
     const others = ctx.versions(c).filter((v) => v !== c && v.logo);
     const from = others.find((v) => !v._le) ?? others[0];
     if (!from) continue;
@@ -183,7 +183,7 @@ function sibLogos(): number {
 
 /** The catalogue's index knows no logos: it need not be made again. */
 function epgLogos(): void {
-  if (applyLogos(S.ch, epgKey, guideMaps().I) + sibLogos()) setTimeout(saveCh, 4000);
+  if (applyLogos(ctx.ensureIdx().live, epgKey, guideMaps().I) + sibLogos()) saveCh(undefined, 4000);
 }
 
 // When
@@ -213,4 +213,4 @@ export function isCellular(): boolean {
   return type === "cellular" || (!!saveData && type !== "wifi");
 }
 
-provide({ loadEPG, clearEPG, takeGuide, epgCovers, epgLogos, sibLogos, isCellular });
+provide({ loadEPG, clearEPG, takeGuide, epgCovers, epgLogos, isCellular });

@@ -1,6 +1,6 @@
 import type { CatalogItem, ItemId, Source } from "../../types/catalog";
 import type { GuideMaps } from "../../types/guide";
-import { normName, tvgKey } from "../names";
+import { normName, otherScript, tvgKey } from "../names";
 
 /** The guide addresses in what the user typed. */
 export const typedUrls = (text: string): string[] => [
@@ -33,9 +33,16 @@ export function epgUrls(typed: string, sources: readonly Source[]): string[] {
 
 const QUALITY = /\b(?:4k|uhd|fhd|hd|sd|hevc|h265|50fps|60fps|backup|bk|vip|raw|multi|\d{3,4}p)\b/gi;
 
+/**
+ * The name by which channel and guide find each other. Names in another script have none: what is left of them to
+ * compare, often a mere number, fits any channel.
+ */
+export const nameKey = (name: string): string =>
+  /[^\P{L}\p{Script=Latin}]/u.test(name) && otherScript(name) ? "" : normName(name);
+
 /** The comparable names under which a guide may know the channel: with and without its quality words. */
 export const guideNames = (name: string): string[] =>
-  [...new Set([normName(name), normName(name.replace(QUALITY, " "))])].filter(Boolean);
+  [...new Set([nameKey(name), nameKey(name.replace(QUALITY, " "))])].filter(Boolean);
 
 type Links = Record<ItemId, string>;
 
@@ -67,10 +74,20 @@ export function guideWant(channels: readonly CatalogItem[], links?: Links): Want
   return wanted;
 }
 
-/** Guide ids of the channels whose provider keeps their past: the parser keeps it too. */
-export const archiveIds = (channels: readonly CatalogItem[]): string[] => [
-  ...new Set(channels.filter((c) => c.arch && c.tvg).map((c) => tvgKey(c.tvg))),
-];
+const linkOf = (id: ItemId, links?: Links): string | undefined =>
+  links && Object.hasOwn(links, id) ? links[id] : undefined;
+
+/** Guide ids and names of the channels whose provider keeps their past: the parser keeps it too. */
+export function archived(channels: readonly CatalogItem[], links?: Links) {
+  const ids = new Set<string>();
+  const names = new Set<string>();
+  for (const c of channels) {
+    if (!c.arch) continue;
+    ids.add(tvgKey(linkOf(c.id, links) ?? c.tvg));
+    names.add(nameKey(c.name));
+  }
+  return { ar: [...ids].filter(Boolean), arnames: [...names].filter(Boolean) };
+}
 
 export interface KeyWays {
   E: GuideMaps["E"];
@@ -85,13 +102,13 @@ export interface KeyWays {
 
 /** Guide id of a channel, lower case. The guide may not have it; nothing when the channel has none at all. */
 export function epgKey(c: CatalogItem, { E, N, links, byName, found }: KeyWays): string {
-  const chosen = links && Object.hasOwn(links, c.id) ? links[c.id] : undefined;
+  const chosen = linkOf(c.id, links);
   if (chosen && Object.hasOwn(E, chosen)) return chosen;
   const own = tvgKey(c.tvg);
   if ((own && Object.hasOwn(E, own)) || !byName) return own;
   let key = found.get(c.id);
   if (key === undefined) {
-    const name = normName(c.name);
+    const name = nameKey(c.name);
     key = (name && Object.hasOwn(N, name) && N[name]) || "";
     found.set(c.id, key);
   }

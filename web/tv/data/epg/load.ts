@@ -1,6 +1,6 @@
 import { inSteps, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
 import {
-  archiveIds,
+  archived,
   guideNames,
   guideWant,
   keepPast,
@@ -65,7 +65,7 @@ async function fetchGuide(url: string): Promise<GuideParseResult> {
   const buf = await get(url, "b", 4 * MINUTE);
   const filter = await wanted();
   const off = (S.o.epgKept = keepPast(S.o));
-  const request = { buf, now: Date.now(), off, ar: archiveIds(D.live), ...filter };
+  const request = { buf, now: Date.now(), off, ...archived(D.live, S.epgMap), ...filter };
   const guide = await readGuide(request, undefined, calm);
   note("guide reçu");
   // Many servers say "maintenance" with a page and status 200.
@@ -149,13 +149,18 @@ export async function refreshEPG(): Promise<GuideRun> {
   return running.end;
 }
 
-/** Ties a channel to a channel of the guide by hand, or with an empty key no longer. */
-export function setEpgMap(c: CatalogItem, key: string): void {
+/**
+ * Ties a channel to a channel of the guide by hand, or with an empty key no longer. That holds at once; the promise
+ * ends when the programmes are there too.
+ */
+export async function setEpgMap(c: CatalogItem, key: string): Promise<void> {
   // A new object: what was worked out from the old one is stale.
   const { [c.id]: _, ...others } = S.epgMap ?? {};
   S.epgMap = key ? { ...others, [c.id]: key } : others;
   relink(c.id);
   saveNow();
   // The guide knows this channel by name only, because nobody wanted its programmes.
-  if (key && !listAt(D.E, key)?.length) setTimeout(() => void refreshEPG().catch(() => {}), 500);
+  if (!key || listAt(D.E, key)?.length) return;
+  await sleep(500);
+  await refreshEPG().catch(() => {});
 }

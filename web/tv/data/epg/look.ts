@@ -4,13 +4,14 @@ import {
   isMisled,
   epgKey as keyOf,
   listAt,
+  nameKey,
   searchGuide,
   shiftList,
   shiftP,
 } from "../../../js/lib/epg";
 import { type Candidate, candidates } from "../../../js/lib/epgassoc";
-import { nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
-import { normName, otherScript } from "../../../js/lib/names";
+import { isOver, nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
+import { normName } from "../../../js/lib/names";
 import { xtBase } from "../../../js/lib/xtream";
 import { S, srcOf } from "../../../js/store";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
@@ -57,20 +58,18 @@ export const guideList = (c: CatalogItem): Programme[] | undefined => listAt(D.E
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
 const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -off());
 
-const isOver = (list: readonly Programme[]): boolean =>
-  !list.length || list[list.length - 1]!.e <= guideNow();
 const misled = (c: CatalogItem): boolean => isMisled(S.o, c.id, Date.now());
 
 /** The channel's programmes in guide time. Don't write to the list: it may be that of other channels too. */
 function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
   if (misled(c)) {
-    if (isOver(short)) ensureShort(c, () => dispatchEvent(new Event("vyn:epgsync")));
+    if (isOver(short, guideNow())) ensureShort(c, () => dispatchEvent(new Event("vyn:epgsync")));
     if (short.length) return short;
   }
   const list = guideList(c);
   if (!list) return short;
-  return isOver(short) || nowNext(list, guideNow()).now ? list : short;
+  return isOver(short, guideNow()) || nowNext(list, guideNow()).now ? list : short;
 }
 
 // Channels of the same name
@@ -78,22 +77,18 @@ function rawEpg(c: CatalogItem): Programme[] {
 const NAMESAKES = 13;
 let named: { live?: readonly CatalogItem[]; by: Map<string, CatalogItem[]> } = { by: new Map() };
 
-/** Names in another script leave nothing to compare: their channels have no namesakes. */
-const nameKey = ({ name }: CatalogItem): string =>
-  /[^\P{L}\p{Script=Latin}]/u.test(name) && otherScript(name) ? "" : normName(name);
-
 function namesakes(c: CatalogItem): readonly CatalogItem[] {
   if (named.live !== D.live) {
     const by = new Map<string, CatalogItem[]>();
     for (const v of D.live) {
-      const name = nameKey(v);
+      const name = nameKey(v.name);
       const same = name && by.get(name);
       if (same) same.length < NAMESAKES && same.push(v);
       else if (name) by.set(name, [v]);
     }
     named = { live: D.live, by };
   }
-  return named.by.get(nameKey(c)) ?? [];
+  return named.by.get(nameKey(c.name)) ?? [];
 }
 
 /** What another channel of the same name has on. */

@@ -1,0 +1,116 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { CDPSession, Page } from "playwright-core";
+import { home } from "../host/files";
+import type { Face } from "../host/room";
+import { serve } from "../host/server";
+import { startProvider } from "../test/provider";
+import { KEY } from "../web/js/store";
+import { sleep } from "../web/js/util";
+import { withBrowser } from "./browser";
+
+export interface App {
+  page: Page;
+  /** Milliseconds of script that the page ran while `act` and the frames after it were under way. */
+  script(act: () => unknown, settle?: number): Promise<number>;
+  /** The longest stretch, in ms, for which the page answered nothing since the last call. */
+  longest(): Promise<number>;
+  /** Makes the processor this many times slower. */
+  slow(times: number): Promise<void>;
+  /** Waits until the page has done what it does after a start: guide, pictures, writes. */
+  calm(): Promise<void>;
+  /** Starts the application anew. Gives the milliseconds until there is an element for `selector`. */
+  restart(selector: string): Promise<number>;
+}
+
+/** One face of the built program in a browser, with the sample provider's account of `size` entries added. */
+export async function withApp(face: Face, size: number, run: (app: App) => Promise<void>): Promise<void> {
+  const dir = mkdtempSync(join(tmpdir(), "vyn-bench-"));
+  const provider = await startProvider({ size, ffmpeg: false });
+  const dist = process.env["VYN_DIST"] || "dist";
+  const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist });
+  running.demo = { kind: "xt", name: "Essai", ...provider.account };
+  try {
+    await withBrowser(async (browser) => {
+      const viewport = face === "tv" ? { width: 1920, height: 1080 } : { width: 1440, height: 900 };
+      const page = await browser.newPage({ viewport });
+      page.setDefaultTimeout(180_000);
+      await page.addInitScript(watchTasks);
+      const cdp = await page.context().newCDPSession(page);
+      await cdp.send("Performance.enable", { timeDomain: "timeTicks" });
+      await page.goto(running.host.origin);
+      await run({
+        page,
+        async script(act, settle = 50) {
+          const before = await scriptTime(cdp);
+          await act();
+          await sleep(settle);
+          return (await scriptTime(cdp)) - before;
+        },
+        longest: () => page.evaluate(() => globalThis.longestTask?.() ?? 0),
+        slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
+        async calm() {
+          for (let quiet = 0; quiet < 5; ) {
+            await sleep(1000);
+            quiet = (await page.evaluate(() => globalThis.longestTask!())) ? 0 : quiet + 1;
+          }
+        },
+        async restart(selector) {
+          await page.goto("about:blank");
+          await page.goto(running.host.origin, { waitUntil: "commit" });
+          return page.evaluate(shown, selector);
+        },
+      });
+    });
+  } finally {
+    running.close();
+    await provider.close();
+    rmSync(dir, { recursive: true, force: true });
+  }
+}
+
+async function scriptTime(cdp: CDPSession): Promise<number> {
+  const { metrics } = await cdp.send("Performance.getMetrics");
+  return metrics.find((m) => m.name === "ScriptDuration")!.value * 1000;
+}
+
+/** Since the navigation, until the first frame with such an element. */
+const shown = async (selector: string): Promise<number> => {
+  while (!document.querySelector(selector)) await new Promise(requestAnimationFrame);
+  return performance.now();
+};
+
+/** The whole catalogue was written: the next start finds it. */
+export const stored = (page: Page): Promise<unknown> =>
+  page.waitForFunction(
+    async (name) => {
+      const open = indexedDB.open(name);
+      await new Promise((done) => (open.onsuccess = done));
+      const ask = open.result.transaction("k").objectStore("k").count("ch");
+      await new Promise((done) => (ask.onsuccess = done));
+      open.result.close();
+      return ask.result;
+    },
+    KEY,
+    { polling: 500 },
+  );
+
+declare global {
+  var longestTask: (() => number) | undefined;
+}
+
+function watchTasks(): void {
+  let longest = 0;
+  const observer = new PerformanceObserver((list) => note(list.getEntries()));
+  const note = (entries: PerformanceEntryList) => {
+    for (const e of entries) longest = Math.max(longest, e.duration);
+  };
+  observer.observe({ type: "longtask" });
+  globalThis.longestTask = () => {
+    note(observer.takeRecords());
+    const ms = longest;
+    longest = 0;
+    return ms;
+  };
+}

@@ -1,0 +1,68 @@
+import type { Page } from "playwright-core";
+import { type App, stored, withApp } from "./app";
+import type { Bench } from "./table";
+
+const ROW = "#chs .c[data-id]";
+
+/** From a click until the page is drawn anew, in ms. */
+const click = (page: Page, selector: string): Promise<number> =>
+  page.$eval(selector, async (el) => {
+    await new Promise(requestAnimationFrame);
+    const t0 = performance.now();
+    (el as HTMLElement).click();
+    await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    return performance.now() - t0;
+  });
+
+/** Scrolls the list by screens: the most script for one of them, and the most rows in the page, in screens. */
+async function scroll({ page, script }: App, screens: number): Promise<{ worst: number; rows: number }> {
+  const list = await page.$("#chs");
+  let [worst, rows] = [0, 0];
+  for (let i = 0; i < screens; i++) {
+    const ms = await script(() =>
+      list!.evaluate((el) => el.scrollBy({ top: el.clientHeight, behavior: "instant" })),
+    );
+    worst = Math.max(worst, ms);
+    const drawn = await list!.evaluate((el, row) => {
+      const all = [...document.querySelectorAll(row)];
+      const top = Math.min(...all.map((r) => r.getBoundingClientRect().top));
+      const bottom = Math.max(...all.map((r) => r.getBoundingClientRect().bottom));
+      return (bottom - top) / el.clientHeight;
+    }, ROW);
+    rows = Math.max(rows, drawn);
+  }
+  return { worst, rows };
+}
+
+/** The PC face with 100,000 stored items. */
+const bench: Bench = (add) =>
+  withApp("pc", 100_000, async (app) => {
+    const { page } = app;
+    await page.waitForSelector(ROW);
+    await stored(page);
+    await app.calm();
+
+    add({
+      what: "PC, 100 000 éléments : premières lignes",
+      value: await app.restart(ROW),
+      unit: "ms",
+      limit: 500,
+    });
+    await app.calm();
+
+    const tabs: number[] = [];
+    for (const tab of ["film", "serie", "live", "film"])
+      tabs.push(await click(page, `#tabs [data-t="${tab}"]`));
+    add({ what: "… changer d'onglet", value: Math.max(...tabs), unit: "ms", limit: 50 });
+
+    const categories: number[] = [];
+    for (const n of [6, 8, 10]) categories.push(await click(page, `#gl .gr:nth-of-type(${n}) > .g`));
+    add({ what: "… changer de catégorie", value: Math.max(...categories), unit: "ms", limit: 50 });
+
+    await click(page, '#gl .gr[data-g="*"] > .g');
+    const { worst, rows } = await scroll(app, 100);
+    add({ what: "… un écran plus bas : scripts", value: worst, unit: "ms", limit: 8 });
+    add({ what: "… écrans de lignes dans la page", value: rows, unit: "", limit: 3.5 });
+  });
+
+export default bench;

@@ -1,0 +1,151 @@
+import { download, type SubtitleRequest, search } from "../../../web/js/lib/opensubs";
+import { parseSubs, TEXT_SUB } from "../../../web/js/lib/subs";
+import { lineOf, nameOf } from "../../../web/js/subs";
+import type { Cue, PlayerRequest, ProbeTrack } from "../../../web/js/types/playback";
+import { html } from "../../../web/js/util";
+import { say, side, spoken } from "./osd";
+import { player } from "./stage";
+
+/*
+ * Subtitles. The host's engine reads those inside a file, the browser draws those of a stream, and more are found
+ * online with the user's own key.
+ */
+
+/** One line of a menu; a heading when it does nothing. */
+export interface Choice {
+  text: string;
+  on?: boolean;
+  run?(): void;
+}
+
+type Track = ProbeTrack & { i: number };
+
+let cues: Cue[] = [];
+let shown: Cue | undefined;
+/** Where the cues come from: a track of the file, or the online search; "" for nowhere. */
+let chosen = "";
+/** Text tracks of the file; absent until someone has looked. */
+let inside: Track[] | undefined;
+
+/** Another title plays. */
+export function reset(): void {
+  inside = undefined;
+  none();
+}
+
+/** The track that the browser draws; -1 for none. */
+const drawn = () => player.hls?.subtitleTrack ?? -1;
+
+function none(stream = -1): void {
+  chosen = "";
+  cues = [];
+  tick();
+  if (player.hls) player.hls.subtitleTrack = stream;
+}
+
+/** Draws what is said now. */
+export function tick(): void {
+  const t = player.time();
+  const now = cues.find((c) => t >= c.s && t < c.e);
+  if (now === shown) return;
+  shown = now;
+  spoken.replaceChildren(...(now?.t.split("\n").map(lineOf) ?? []));
+}
+
+/** Finds out what is in the file. It costs a short connection to the provider, unless the engine plays it. */
+export async function look(): Promise<void> {
+  const { item } = player;
+  if (inside || !item || item.live || player.hls) return;
+  inside = [];
+  const info = player.probeInfo() ?? (await globalThis.tx?.probe?.(player.curUrl()).catch(() => null));
+  if (player.item !== item) return;
+  inside = (info?.subs ?? []).map((t, i) => ({ ...t, i })).filter((t) => TEXT_SUB.has(t.codec));
+  side.draw();
+}
+
+/** Shows subtitles that come as a text, unless the user has chosen others meanwhile. */
+async function load(mark: string, text: () => Promise<string>): Promise<void> {
+  none();
+  chosen = mark;
+  const { item } = player;
+  const current = () => player.item === item && chosen === mark;
+  try {
+    const list = parseSubs(await text());
+    if (!current()) return;
+    if (!list.length) throw new Error("aucune réplique trouvée");
+    cues = list;
+    tick();
+  } catch (e) {
+    if (!current()) return;
+    chosen = "";
+    say(`Sous-titres indisponibles : ${(e as Error).message}`, 6000);
+    side.draw();
+  }
+}
+
+function fromFile({ i }: Track): void {
+  void load(`file${i}`, async () => {
+    const answer = await fetch(`/sub?u=${encodeURIComponent(player.curUrl())}&i=${i}`);
+    if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+    return answer.text();
+  });
+}
+
+const request: SubtitleRequest = (method, url, headers, body) =>
+  globalThis.appx!.webReq!({ method, url, headers, body });
+
+async function online({ item: { osq }, osKey, osLang }: PlayerRequest): Promise<void> {
+  const { item } = player;
+  say("Recherche des sous-titres…");
+  try {
+    const hits = await search(request, osKey, osq!, osLang);
+    if (player.item !== item) return;
+    if (!hits.length) return say(`Aucun sous-titre trouvé pour « ${osq!.query} »`);
+    side.open({
+      title: "Sous-titres en ligne",
+      count: hits.length,
+      at: 0,
+      row(i) {
+        const { id, lang, label, hi } = hits[i]!;
+        return {
+          line: html`<em>${lang.toUpperCase()}</em><span><b>${label}</b>${hi && html`<small>Sourds et malentendants</small>`}</span>`,
+          run: () => void load(`web${id}`, () => download(request, osKey, id)),
+        };
+      },
+    });
+  } catch (e) {
+    say((e as Error).message, 6000);
+  }
+}
+
+/** French subtitles, for a version that is of use with them only. */
+export async function french(): Promise<void> {
+  const { item, hls } = player;
+  const i = hls?.subtitleTracks.findIndex((t) => /^fr/i.test(t.lang ?? "")) ?? -1;
+  if (i >= 0) return none(i);
+  await look();
+  const ours = inside?.filter((t) => /^fr/i.test(t.lang)) ?? [];
+  const best = ours.find((t) => !t.forced) ?? ours[0];
+  if (best && !chosen && player.item === item) fromFile(best);
+}
+
+export function choices(asked: PlayerRequest): Choice[] {
+  const canSearch = asked.osKey && asked.item.osq && globalThis.appx?.webReq;
+  return [
+    { text: "Sous-titres" },
+    { text: "Aucun", on: !chosen && drawn() < 0, run: () => none() },
+    ...(player.hls?.subtitleTracks ?? []).map((t, i) => ({
+      text: t.name || t.lang || `Piste ${i + 1}`,
+      on: drawn() === i,
+      run: () => none(i),
+    })),
+    ...(inside ?? []).map((t) => ({
+      text: nameOf(t),
+      on: chosen === `file${t.i}`,
+      run: () => fromFile(t),
+    })),
+    ...(canSearch
+      ? [{ text: "Chercher en ligne…", on: chosen.startsWith("web"), run: () => void online(asked) }]
+      : []),
+  ];
+}

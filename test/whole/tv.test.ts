@@ -1,0 +1,136 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { home } from "../../host/files";
+import { type Running, serve } from "../../host/server";
+import { chromium as program } from "../../scripts/find.mjs";
+import { type Provider, startProvider } from "../provider";
+
+/* The television face as people use it: by the keys of a remote control alone, on an account that allows one connection. */
+
+const dir = mkdtempSync(join(tmpdir(), "vyn-tv-"));
+let provider: Provider;
+let running: Running;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  provider = await startProvider({ size: 400, ffmpeg: false });
+  const dist = process.env["VYN_DIST"] || "dist";
+  running = await serve({ face: "tv", port: 0, home: home("tv", { VYN_HOME: dir }), dist });
+  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
+  page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  page.setDefaultTimeout(15_000);
+  await page.goto(running.host.origin);
+});
+afterAll(async () => {
+  await browser?.close();
+  running?.close();
+  await provider?.close();
+  rmSync(dir, { recursive: true, force: true });
+});
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const shown = (selector: string) => page.locator(selector).innerText();
+const row = () => shown(".page.vis .chans .row.f b");
+const title = () => shown(".tvp h2");
+const time = () =>
+  page.evaluate(() => document.querySelector<HTMLVideoElement>(".tvp video:not(.spare)")!.currentTime);
+/** The picture moves, in the small window or over the whole page. */
+const moving = (where: "preview" | "full") =>
+  page.waitForFunction((where) => {
+    const video = document.querySelector<HTMLVideoElement>(`.tvp.${where} video:not(.spare)`);
+    return video?.played.length && video.readyState > 2 && !video.seeking;
+  }, where);
+
+/** How often the player told the page that it was closed. */
+const closed = () => page.evaluate(() => (globalThis as unknown as { ends: number }).ends);
+
+/** To a screen of the rail, and into it. */
+async function go(to: string): Promise<void> {
+  await expect
+    .poll(async () => {
+      await press("Escape");
+      return page.locator("body.railon").count();
+    })
+    .toBe(1);
+  while ((await shown("#rail .f")) !== to) await press("ArrowDown");
+  await press("Enter");
+  await page.locator(".page.vis h1", { hasText: to }).waitFor();
+}
+
+test("an account is typed, and a channel starts, changes and comes back to its row", async () => {
+  await page.locator(".page.vis .f").first().waitFor();
+  await press("Enter");
+  for (const text of [provider.account.h, "demo-one-tv", provider.account.p]) {
+    await page.locator("dialog.ask input").waitFor();
+    await page.keyboard.insertText(text);
+    await press("Enter");
+  }
+  await press("Enter");
+  await page.waitForSelector("body[data-page=live]");
+  await page.evaluate(() => {
+    const page = globalThis as unknown as { ends: number };
+    const answer = globalThis.__andPl!;
+    page.ends = 0;
+    globalThis.__andPl = (event) => {
+      if (event.t === "closed") page.ends++;
+      answer(event);
+    };
+  });
+
+  await press("ArrowLeft", "ArrowDown");
+  await page.locator(".chans .chead", { hasText: "GÉNÉRALISTES" }).waitFor();
+  await press("ArrowRight", "ArrowDown", "ArrowDown");
+  const chosen = await row();
+  await moving("preview");
+  await press("Enter");
+  await moving("full");
+  expect(await title()).toBe(chosen);
+  await page.locator(".tvp h3").waitFor();
+
+  await press("ArrowUp");
+  expect(await title()).not.toBe(chosen);
+  await press("3");
+  await expect.poll(title, { timeout: 5000 }).toBe("Canal Horizon HEVC");
+  await moving("full");
+  await press("Escape");
+  await moving("preview");
+  expect([await row(), await closed()]).toEqual(["Canal Horizon HEVC", 1]);
+});
+
+test("a film that was left goes on where it was", async () => {
+  await go("Films");
+  await press("Enter");
+  await page.locator("#layers .btn.f", { hasText: "Lecture" }).waitFor();
+  await press("Enter");
+  await moving("full");
+  await press("ArrowRight", "ArrowRight", "ArrowRight", "ArrowRight");
+  await expect.poll(time, { timeout: 5000 }).toBeGreaterThan(39);
+  await press("Escape");
+  await page.locator("#layers .btn.f", { hasText: "Reprendre" }).waitFor();
+  await press("Enter");
+  await moving("full");
+  expect(await time()).toBeGreaterThan(39);
+  await press("Escape");
+  expect(await closed()).toBe(3);
+});
+
+test("an episode ends, and the next one follows", async () => {
+  await go("Séries");
+  await press("Enter");
+  await page.locator("#layers .btn.pri.f").waitFor();
+  await press("Enter");
+  await moving("full");
+  expect(await title()).toContain("S1 E1");
+  for (let left = provider.length; left > 0; left -= 120) await press("PageUp");
+  await expect.poll(title, { timeout: 10_000 }).toContain("S1 E2");
+  await moving("full");
+  expect(await closed()).toBe(3);
+  await press("Escape");
+  expect(await closed()).toBe(4);
+});

@@ -1,0 +1,205 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { DEF_OPT, S } from "../store";
+import type { CatalogItem, Source } from "../types/catalog";
+import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
+import { $$, draw, html } from "../util";
+import { ctx, provide } from "./ctx";
+import { setCatalogue, st } from "./state";
+
+/* What starts, what follows, and what is learnt of channels, in the page and in a phone's own player. */
+
+const item = (id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id,
+  name,
+  logo: "",
+  group: "Infos",
+  tvg: "",
+  type: "live",
+  url: `http://tv/live/u/p/${id.slice(1)}.ts`,
+  ...more,
+});
+const source: Source = {
+  id: "a",
+  kind: "xt",
+  h: "http://tv",
+  u: "u",
+  p: "p",
+  on: true,
+  name: "",
+  url: "",
+  at: 0,
+};
+const FILM = "http://tv/movie/u/p/9.mkv";
+const UHD = item("x1", "Une 4K");
+const FHD = item("x2", "Une FHD");
+const TWO = item("x3", "Deux HD");
+const THREE = item("x4", "Trois HD");
+const FOUR = item("x5", "Quatre HD");
+const film = item("v9", "Le Film (2020)", { type: "film", url: FILM });
+
+const loaded: { item: PlayItem; pos: number }[] = [];
+const started = () => loaded.at(-1);
+const today = () => new Date().toISOString().slice(0, 10);
+const failed = (times: number) => ({ t: Date.now(), d: { [today()]: times }, r: {}, c: {}, f: {}, m: {} });
+const toasts = () => $$("#toasts > *").map((t) => t.textContent!.trim());
+let cellular = false;
+
+beforeAll(async () => {
+  draw(
+    document.body,
+    html`<div id="stage"><video id="v"></video></div><div id="under"></div><div id="chs"></div><div id="toasts"></div>`,
+  );
+  const nothing = () => {};
+  provide({
+    isCellular: () => cellular,
+    srcOf: () => source,
+    srcLabel: () => "",
+    xtOf: () => source,
+    xid: (c) => c.id.slice(1),
+    xtBase: () => "",
+    apiGet: (async () => null) as unknown as typeof ctx.apiGet,
+    tabOn: () => true,
+    nowOf: () => null,
+    nextOf: () => null,
+    nextUp: () => null,
+    catLabel: (group) => group,
+    logoImg: () => html``,
+    setTab: nothing,
+    showInfo: nothing,
+    markSel: nothing,
+    revealItem: nothing,
+    warmSoon: nothing,
+    ensureShort: nothing,
+  });
+  await import("./catalog");
+  await import("./health");
+  const { installControls } = await import("./controls");
+  const { installHostPlayer } = await import("./hostplayer");
+  const { installSleep } = await import("./sleep");
+  await import("./zap");
+  globalThis.android = {
+    play: (r: PlayerRequest) => requests.push(r),
+  } as unknown as typeof globalThis.android;
+  installHostPlayer();
+  installControls();
+  vi.useFakeTimers({ toFake: ["Date", "setInterval", "setTimeout", "clearTimeout"] });
+  installSleep();
+  const { player } = ctx;
+  vi.spyOn(player, "load").mockImplementation((what, { pos = 0 } = {}) => {
+    player.item = what;
+    loaded.push({ item: what, pos });
+  });
+});
+
+beforeEach(() => {
+  Object.assign(S.o, DEF_OPT, { andEngine: "web" });
+  Object.assign(S, { srcs: [source], fl: {}, pos: {}, dead: {}, fav: [] });
+  setCatalogue([UHD, FHD, TWO, THREE, FOUR, film]);
+  ctx.stopAll();
+  st.prevCh = null;
+  cellular = false;
+  document.querySelector("#toasts")!.replaceChildren();
+  localStorage.removeItem("vyn-robday");
+});
+
+test("a channel comes with its other addresses, and with a large buffer after a bad day", () => {
+  expect(ctx.itemFor(FHD)).toMatchObject({
+    url: "http://tv/live/u/p/2.ts",
+    alt: "http://tv/live/u/p/2.m3u8",
+    alts: ["http://tv/live/u/p/1.ts"],
+    robust: false,
+  });
+  S.o.merge = "off";
+  expect(ctx.itemFor(FHD).alts).toEqual([]);
+  for (const [times, adaptBuf, robust] of [
+    [2, true, false],
+    [3, true, true],
+    [3, false, false],
+  ] as const) {
+    Object.assign(S.o, { adaptBuf });
+    S.fl = { x2: failed(times) };
+    expect(ctx.itemFor(FHD).robust, `${times} ${adaptBuf}`).toBe(robust);
+  }
+});
+
+test("mobile data get the lighter version of a channel", async () => {
+  cellular = true;
+  await ctx.play(UHD);
+  expect(started()?.item.id).toBe("x2");
+  expect(toasts()).toEqual(["Données mobiles : version Full HD pour économiser votre forfait"]);
+});
+
+test.each([
+  ["its first seconds", { t: 8, d: 100 }, undefined, 0],
+  ["its last seconds", { t: 100, d: 110 }, undefined, 0],
+  ["an unknown length", { t: 100, d: 0 }, undefined, 100],
+  ["a start that was asked for", { t: 100, d: 500 }, 0, 0],
+])("a film goes on where it was left, but for %s", async (_, left, pos, expected) => {
+  S.pos = { [FILM]: { ...left, at: Date.now() } };
+  await ctx.play(film, { pos });
+  expect(started()).toMatchObject({ item: { id: "v9", live: false, dur: left.d }, pos: expected });
+});
+
+test("zapping goes round the list, past channels out of service, and opens the last one only", async () => {
+  await ctx.play(TWO);
+  ctx.markDead("x4");
+  const before = loaded.length;
+  ctx.zap(1);
+  ctx.zap(1);
+  vi.advanceTimersByTime(379);
+  expect(loaded.length).toBe(before);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(loaded.slice(before).map((l) => l.item.id)).toEqual(["x1"]);
+  expect(st.prevCh?.id).toBe("x3");
+});
+
+test("the sleep timer lowers the sound, stops, and gives the volume back", async () => {
+  const { V } = ctx;
+  V.volume = 0.8;
+  await ctx.play(TWO);
+  ctx.setSleep(15);
+  vi.advanceTimersByTime(15 * 60_000 - 15_000);
+  expect(V.volume).toBeCloseTo(0.4, 1);
+  vi.advanceTimersByTime(16_000);
+  expect([V.volume, ctx.player.item]).toEqual([0.8, null]);
+});
+
+// A phone's own player
+
+const requests: PlayerRequest[] = [];
+const tell = (event: PlayerEvent) => globalThis.__andPl!(event);
+
+test("the phone's player gets the channel, the list to zap through and the user's choices", async () => {
+  Object.assign(S.o, { andEngine: "auto", stability: "low", osKey: "clé" });
+  cellular = true;
+  await ctx.play(TWO);
+  expect(requests.at(-1)).toMatchObject({
+    item: { id: "x3", live: true, num: "2" },
+    stability: "latency",
+    osKey: "clé",
+    zapPre: false,
+  });
+  // The 4K version is replaced by the lighter one, which is listed once.
+  expect(requests.at(-1)!.list.map((c) => c.id)).toEqual(["x2", "x3", "x4", "x5"]);
+});
+
+test("what the phone's player tells is remembered", async () => {
+  S.o.andEngine = "auto";
+  await ctx.play(TWO);
+  tell({ t: "zap", id: "x4" });
+  expect([st.cur?.id, st.prevCh?.id, S.o.lastId, S.lastSeen?.n]).toEqual(["x4", "x3", "x4", "Trois HD"]);
+  tell({ t: "dead", id: "x4" });
+  expect(ctx.isDeadCh(THREE)).toBe(true);
+  tell({ t: "ok", id: "x4" });
+  expect(ctx.isDeadCh(THREE)).toBe(false);
+  tell({ t: "robust", id: "x3" });
+  expect(ctx.itemFor(TWO).robust).toBe(true);
+
+  await ctx.play(film);
+  tell({ t: "pos", url: FILM, pos: 4, dur: 600 });
+  expect(S.pos[FILM]).toBeUndefined();
+  tell({ t: "pos", url: FILM, pos: 6, dur: 600 });
+  expect(S.pos[FILM]).toMatchObject({ t: 6, d: 600 });
+  tell({ t: "closed" });
+  expect([st.cur, globalThis.__andPlaying]).toEqual([null, false]);
+});

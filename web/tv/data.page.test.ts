@@ -1,0 +1,272 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CatalogItem } from "../js/types/catalog";
+import {
+  addHist,
+  byNumber,
+  catLabel,
+  continueList,
+  D,
+  favs,
+  groupLabel,
+  hiddenItems,
+  isDead,
+  lockHook,
+  moveGroup,
+  nameOf,
+  noteHealth,
+  recentLive,
+  reindex,
+  replayUrl,
+  S,
+  search,
+  setHidden,
+  setHiddenItems,
+  setPos,
+  titleOf,
+  toggleFav,
+} from "./data";
+
+const DAY = 86_400_000;
+const H = "http://tv.test";
+
+const item = (name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id: name,
+  name,
+  logo: "",
+  group: "TV",
+  tvg: "",
+  ...more,
+});
+const film = (vid: number, name: string, password = "p"): CatalogItem =>
+  item(name, {
+    id: `v${vid}`,
+    vid,
+    type: "film",
+    group: "Films",
+    url: `${H}/movie/u/${password}/${vid}.mp4`,
+  });
+
+function show(...items: CatalogItem[]): void {
+  S.ch = items;
+  reindex();
+}
+const names = (items: readonly CatalogItem[]) => items.map((c) => c.name);
+
+beforeEach(() => {
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h: H, u: "u", p: "p" }];
+  Object.assign(S, { fav: [], tvh: [], pos: {}, sp: {}, ren: {}, ord: [], lock: [], otit: {} });
+  Object.assign(S, { tvHid: { live: [], film: [], serie: [] }, tvHidK: [] });
+  Object.assign(S.o, { merge: "hide", sdHide: false, mergeVod: true, prefQuality: "best" });
+  Object.assign(S.o, { tvAdult: false, kidsMode: false, epgOffset: 0, dead: {}, gGrenK: {} });
+  Object.assign(lockHook, { pin: () => false, active: () => false });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  globalThis.android = undefined;
+});
+
+// The index
+
+test.each([
+  ["the best version", {}, ["TF1 4K", "Arte"]],
+  ["all versions", { merge: "show" }, ["TF1 SD", "TF1 FHD", "TF1 4K", "Arte"]],
+  ["all versions but SD", { merge: "show", sdHide: true }, ["TF1 FHD", "TF1 4K", "Arte"]],
+  ["the version that the user prefers", { prefQuality: "fhd" }, ["TF1 FHD", "Arte"]],
+])("of a channel that exists several times, %s can be listed", (_, options, want) => {
+  Object.assign(S.o, options);
+  show(...["TF1 SD", "TF1 FHD", "TF1 4K", "Arte"].map((name) => item(name)));
+  expect(names(D.live)).toEqual(want);
+  expect(D.live.find((c) => c.name.startsWith("TF1"))!._dups).toHaveLength(2);
+  expect(D.vis.has("TF1 FHD")).toBe(true);
+});
+
+test("a small box lists Full HD before 4K, for channels only", () => {
+  globalThis.android = { env: () => ({ lowMem: true }) } as typeof globalThis.android;
+  show(item("TF1 4K"), item("TF1 FHD"), film(1, "Dune 4K (2021)"), film(2, "Dune FHD (2021)"));
+  expect(names(D.all)).toEqual(["TF1 FHD", "Dune 4K (2021)"]);
+  expect(D.byUrl.get(`${H}/movie/u/p/2.mp4`)!.id).toBe("v1");
+});
+
+test("hiding leaves the other channels their numbers", () => {
+  const [un, deux, quatre] = [
+    item("Un", { x: 1 }),
+    item("Deux", { x: 2 }),
+    item("Quatre", { x: 4, num: 40 }),
+  ];
+  show(un, item("#### SPORT ####"), deux, quatre);
+  setHiddenItems([un], true);
+  expect(names(D.all)).toEqual(["Deux", "Quatre"]);
+  expect([byNumber(1), byNumber(2), byNumber(40)]).toEqual([null, deux, quatre]);
+  expect(hiddenItems()).toEqual([un]);
+  setHiddenItems([un], false);
+  expect(byNumber(1)).toBe(un);
+});
+
+test.each<[string, { pin?: boolean; active?: boolean; tvAdult?: boolean }, string[]]>([
+  ["without a PIN", {}, ["Info", "Privée"]],
+  ["without a PIN, when the user wants them", { tvAdult: true }, ["Info", "Privée", "Nuit", "XXX TV"]],
+  ["behind a closed lock", { pin: true, active: true }, ["Info"]],
+  ["behind an open lock", { pin: true }, ["Info", "Privée", "Nuit", "XXX TV"]],
+])("adult and locked categories %s", (_, { pin = false, active = false, tvAdult = false }, want) => {
+  Object.assign(lockHook, { pin: () => pin, active: () => active });
+  S.o.tvAdult = tvAdult;
+  S.lock = ["Réservé"];
+  S.srcs.push({ id: "b", kind: "m3u", name: "", at: 0, on: false });
+  show(
+    item("Info"),
+    item("Privée", { group: "Réservé" }),
+    item("Nuit", { group: "ADULTES" }),
+    item("XXX TV"),
+    item("Éteinte", { s: "b" }),
+  );
+  expect(names(D.full)).toEqual(want);
+  expect(D.byId.size).toBe(5);
+});
+
+test("categories are moved and hidden by type", () => {
+  const groups = () => D.groups.live.map((g) => g.name);
+  show(...["Un", "Deux", "Trois"].map((group) => item(group, { group })), film(1, "Dune"));
+  S.ord = ["Films", "Absente"];
+  moveGroup("live", "Un", "last");
+  expect(groups()).toEqual(["Deux", "Trois", "Un"]);
+  moveGroup("live", "Deux", -1);
+  moveGroup("live", "Un", -1);
+  expect(groups()).toEqual(["Deux", "Un", "Trois"]);
+  expect(S.ord).toEqual(["Deux", "Un", "Trois", "Films", "Absente"]);
+  setHidden("live", ["Un"], true);
+  expect(groups()).toEqual(["Deux", "Trois"]);
+  expect(names(D.all)).toEqual(["Deux", "Trois", "Dune"]);
+  expect(D.groupsAll.live).toHaveLength(3);
+});
+
+test("names are shown without what providers add", () => {
+  const dune = film(1, "FR - Dune (2021)");
+  show(dune, ...["Info", "Sport", "Ciné"].map((g) => item(g, { group: `PREMIUM | ${g}` })));
+  expect([nameOf(dune), titleOf(dune)]).toEqual(["Dune (2021)", "Dune"]);
+  expect(["|FR| Films", "VIP ║ [be] Sport", "║ "].map(groupLabel)).toEqual([
+    "FR · Films",
+    "be · Sport",
+    "Sans catégorie",
+  ]);
+  expect(catLabel("live", "PREMIUM | Sport")).toBe("Sport");
+  S.ren = { v1: "La dune" };
+  S.o.gGrenK = { "PREMIUM | Sport": ["Matchs", 1] };
+  expect([nameOf(dune), catLabel("live", "PREMIUM | Sport"), groupLabel("PREMIUM | Sport")]).toEqual([
+    "La dune",
+    "Matchs",
+    "Matchs",
+  ]);
+});
+
+// Personal data
+
+test("favourites and recent channels: the last one first, and only what can be seen", () => {
+  const channels = Array.from({ length: 32 }, (_, i) => item(`c${i}`));
+  show(...channels);
+  for (const c of channels.slice(0, 31)) addHist(c);
+  addHist(channels[5]!);
+  expect(names(recentLive()).slice(0, 3)).toEqual(["c5", "c30", "c29"]);
+  expect(S.tvh).toHaveLength(30);
+  expect(Object.keys(S.o.tvhT!).sort()).toEqual([...S.tvh!].sort());
+
+  expect([toggleFav("c1"), toggleFav("c2"), toggleFav("gone")]).toEqual([true, true, true]);
+  expect(names(favs())).toEqual(["c2", "c1"]);
+  expect(toggleFav("c2")).toBe(false);
+  expect(S.o.gFavDel!.c2).toBeGreaterThanOrEqual(S.o.gFavAt!.c2!);
+});
+
+test("a position keeps the length known before, and 400 are kept", () => {
+  const watched = vi.fn();
+  addEventListener("vyn:watched", watched, { once: true });
+  for (let i = 0; i < 400; i++) S.pos[`old${i}`] = { t: 60, d: 0, at: i };
+  setPos("film", 60.4, 1000, { sid: "s1" });
+  setPos("film", 899);
+  expect(watched).not.toHaveBeenCalled();
+  setPos("film", 900.2);
+  expect(watched).toHaveBeenCalledOnce();
+  expect(S.pos.film).toEqual({ t: 900, d: 1000, at: expect.any(Number) });
+  expect([Object.keys(S.pos).length, "old0" in S.pos, "old1" in S.pos]).toEqual([400, false, true]);
+});
+
+test("a channel that fails twice within two weeks is out of service for two weeks", () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const fails = (days: number) => {
+    vi.setSystemTime(days * DAY);
+    noteHealth("c", false);
+    return isDead("c");
+  };
+  expect([fails(100), fails(120), fails(121)]).toEqual([false, false, true]);
+  vi.setSystemTime(135.1 * DAY);
+  expect(isDead("c")).toBe(false);
+  expect(fails(136)).toBe(false);
+  fails(137);
+  noteHealth("c", true);
+  expect(S.o.dead).toEqual({});
+});
+
+test("what was begun can be gone on with, until it is over or forgotten", () => {
+  const series = item("Série", { id: "s5", type: "serie", sid: 5 });
+  const ep = { id: "51", url: `${H}/series/u/p/51.mp4`, s: 1, n: 2, title: "Deux" };
+  show(...["Dune", "Alien", "Brazil", "Cube"].map((name, i) => film(i, name)), series);
+  const left = (i: number, t: number, days = 0) => {
+    S.pos[`${H}/movie/u/p/${i}.mp4`] = { t, d: 1000, at: Date.now() - days * DAY };
+  };
+  left(0, 500, 1);
+  left(1, 20);
+  left(2, 950);
+  left(3, 500, 91);
+  S.sp = { s5: { ep, at: Date.now() } };
+  expect(continueList().map((e) => [e.c.name, e.ep?.n])).toEqual([
+    ["Série", 2],
+    ["Dune", undefined],
+  ]);
+  setPos(ep.url, 950, 1000, { sid: "s5" });
+  expect(names(continueList().map((e) => e.c))).toEqual(["Dune"]);
+});
+
+test("after a new password, watching goes on at the new address", () => {
+  const begun = `${H}/movie/u/first/7.mp4`;
+  S.pos = { [begun]: { t: 500, d: 1000, at: Date.now() } };
+  for (const password of ["second", "third"]) {
+    S.srcs[0]!.p = password;
+    show(film(7, "Dune", password), film(8, "Alien", password));
+    expect(continueList().map((e) => e.c.url)).toEqual([`${H}/movie/u/${password}/7.mp4`]);
+  }
+});
+
+test("a past programme is asked in the provider's own time", () => {
+  const s = Date.UTC(2026, 0, 31, 20, 30);
+  S.srcs[0]!.tz = "Europe/Brussels";
+  S.o.epgOffset = 2;
+  expect(replayUrl(item("Un", { x: 9 }), { t: "Film", s, e: s + 3_600_000 })).toEqual([
+    `${H}/timeshift/u/p/65/2026-01-31:19-30/9.ts`,
+    `${H}/timeshift/u/p/65/2026-01-31:19-30/9.m3u8`,
+  ]);
+  expect(replayUrl(item("Deux"), { t: "Film", s, e: s + 3_600_000 })).toBeNull();
+});
+
+// Search
+
+test("the search lists the closest names first, then what has another original title", () => {
+  S.ren = { x: "Matrix" };
+  S.otit = { quatre: ["The Matrix Club", 1] } as typeof S.otit;
+  show(
+    item("Matrix TV"),
+    item("Chaîne", { id: "x" }),
+    film(1, "Animatrix"),
+    film(2, "Matrix 10"),
+    film(3, "Matrix 2"),
+    film(4, "Quatre"),
+  );
+  const found = search("matrix");
+  expect(names(found.live)).toEqual(["Matrix TV"]);
+  expect(names(found.film)).toEqual(["Matrix 2", "Matrix 10", "Animatrix", "Quatre"]);
+  expect(names(search("matrix", 2).film)).toHaveLength(2);
+  expect(search(" !! ")).toEqual({ live: [], film: [], serie: [] });
+});
+
+test("a mistyped name is found only when few names fit as typed", () => {
+  show(film(0, "Philadelphia"), ...Array.from({ length: 6 }, (_, i) => film(i + 1, `Filadelfia ${i}`)));
+  expect(search("filadelfia").film).toHaveLength(6);
+  expect(names(search("filadelphia").film)).toContain("Philadelphia");
+});

@@ -1,0 +1,221 @@
+import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
+import { remote } from "../../../test/provider/remote";
+import { boot, idbSetMany } from "../../js/store";
+import type { CatalogItem, Source } from "../../js/types/catalog";
+import {
+  accountCheck,
+  addSource,
+  D,
+  init,
+  isFav,
+  liveUrls,
+  refreshAll,
+  refreshSource,
+  removeSource,
+  S,
+  seriesInfo,
+  toggleFav,
+  vodInfo,
+} from "../data";
+
+const provider = remote(inject("provider"));
+const { h, p } = inject("provider").account;
+let n = 0;
+let u = "";
+
+/** What a person types of an account that nobody else uses. `words` say what it is like. */
+function typed(words = "") {
+  u = `demo-tvsrc${++n}-s30${words}`;
+  return { kind: "xt", h, u, p } as const;
+}
+const of = (src: Pick<Source, "id">) => S.ch.filter((c) => (c.s || "a") === src.id);
+const count = (type: CatalogItem["type"]) => D[type ?? "live"].length;
+const asked = async () => (await provider.asked(u)).length;
+
+beforeEach(() => {
+  Object.assign(S, { srcs: [], srcGone: [], ch: [], fav: [], o: { ...S.o, tvStart: "live", xtFmt: "ts" } });
+  Object.assign(S.o, { merge: "off", mergeVod: false, tvAdult: true });
+});
+afterEach(async () => {
+  D.hold = undefined;
+  await D.loadFull?.();
+  // Writes what waits, so that it doesn't land in the next test.
+  dispatchEvent(new Event("vyn:hidden"));
+  vi.useRealTimers();
+  await provider.heal(u);
+});
+
+test("the playlist link of an account adds the account, which is there after a restart", async () => {
+  typed();
+  const url = `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`;
+  const src = await addSource({ kind: "m3u", url, name: " Salon " });
+  expect(src).toMatchObject({ id: "a", kind: "xt", h, u, p, name: "Salon", on: true, tz: "Europe/Paris" });
+  expect([count("live"), count("film"), count("serie")].every((size) => size > 0)).toBe(true);
+  const channel = D.live.find((c) => c.x)!;
+  expect(liveUrls(channel)).toEqual([
+    `${h}/live/${u}/${p}/${channel.x}.ts`,
+    `${h}/live/${u}/${p}/${channel.x}.m3u8`,
+  ]);
+  expect(await accountCheck(src)).toEqual({ ms: expect.any(Number) });
+
+  const before = D.all.length;
+  dispatchEvent(new Event("vyn:hidden"));
+  S.ch = [];
+  await init();
+  expect([before, D.all.length]).toEqual([before, before]);
+});
+
+test.each([
+  ["refused", () => typed("-refused"), "identifiants refusés par le serveur"],
+  ["expired", () => typed("-expired"), "abonnement expiré"],
+  ["empty", () => typed("-empty"), "compte vide ou sans accès"],
+  ["incomplete", () => ({ ...typed(), p: " " }), "serveur, identifiant et mot de passe sont nécessaires"],
+  [
+    "not there",
+    () => ({ kind: "m3u", url: `${h}/rien` }) as const,
+    "adresse introuvable (vérifiez le serveur)",
+  ],
+  [
+    "no playlist",
+    () => ({ kind: "m3u", url: import.meta.url }) as const,
+    "ce lien ne renvoie pas une liste M3U",
+  ],
+  [
+    "a portal without MAC",
+    () => ({ kind: "stk", url: h }) as const,
+    "adresse MAC invalide (format 00:1A:79:XX:XX:XX)",
+  ],
+])("a source that is %s says so, and is not kept", async (_, entry, why) => {
+  await expect(addSource(entry())).rejects.toThrow(why);
+  expect([S.srcs, S.ch]).toEqual([[], []]);
+});
+
+test("a busy server is asked once more, and a list that it refuses stays as it was", async () => {
+  const entry = typed();
+  await provider.fail({ how: "refuse", status: 503, user: u, times: 1 });
+  const src = await addSource(entry);
+  const series = count("serie");
+  await provider.fail({ how: "refuse", status: 403, user: u, path: "action=get_series" });
+  await provider.fail({ how: "page", user: u, path: "action=get_vod_streams" });
+  S.ch = S.ch.filter((c) => c.type === "serie");
+  await refreshSource(src);
+  expect([count("live") > 0, count("film"), count("serie")]).toEqual([true, 0, series]);
+  await provider.fail({ how: "refuse", status: 403, user: u });
+  expect(await refreshAll()).toEqual([
+    `${h.replace("http://", "")} : accès refusé (identifiants ou abonnement)`,
+  ]);
+  expect(count("serie")).toBe(series);
+});
+
+test("a mistyped password changes nothing, and a removed account comes back with its favourites", async () => {
+  const entry = typed();
+  await addSource({ ...typed(), name: "Autre" });
+  const src = await addSource(entry);
+  const { id } = D.live.find((c) => c.s === src.id)!;
+  toggleFav(id);
+  await expect(addSource({ ...entry, id: src.id, p: "faux" })).rejects.toThrow("identifiants refusés");
+  expect([src.p, D.vis.has(id)]).toEqual([p, true]);
+
+  await removeSource(src);
+  expect([of(src), D.vis.has(id), isFav(id)]).toEqual([[], false, true]);
+  await expect(addSource({ ...entry, p: "faux" })).rejects.toThrow("identifiants refusés");
+  expect((await addSource(entry)).id).toBe(src.id);
+  expect(D.vis.has(id)).toBe(true);
+  expect(S.srcGone).toEqual([]);
+});
+
+test("a source that is removed or changed while it loads stays so", async () => {
+  const entry = typed();
+  const src = await addSource(entry);
+  const during = async (change: () => unknown) => {
+    await provider.fail({ how: "slow", ms: 400, user: u, path: "action=get_series", times: 2 });
+    const before = await asked();
+    const refresh = refreshSource(src);
+    await vi.waitUntil(async () => (await asked()) >= before + 7, 10_000);
+    await change();
+    const { ch } = S;
+    await refresh;
+    expect(S.ch).toBe(ch);
+  };
+  await during(() => {
+    u = src.u = `${u}-other`;
+  });
+  await during(() => removeSource(src));
+  expect(D.all).toEqual([]);
+});
+
+// The start
+
+const item = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id,
+  name: id,
+  logo: "",
+  group: "TV",
+  tvg: "",
+  ...more,
+});
+const source = (id: string): Source => ({ id, kind: "m3u", name: id, at: 0, on: true });
+const ids = () => D.all.map((c) => c.id);
+
+/** Starts on the short list of a device with two sources. */
+async function startQuick(): Promise<void> {
+  const ch = ["one", "two", "three"].map((id) => item(id));
+  const other = ["b:one", "b:two"].map((id) => item(id, { s: "b" }));
+  await idbSetMany({ ch: [...ch, ...other], chq: [ch[0], other[0]] });
+  S.srcs = [source("a"), source("b")];
+  S.o.tvStart = "home";
+  // As while a video plays: the whole list waits until it is asked for.
+  D.hold = () => true;
+  await init();
+  expect([D.quick, boot.partial, ids()]).toEqual([true, true, ["one", "b:one"]]);
+}
+
+test("the first screen stands on a short list, and the whole one is read once no video plays", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await startQuick();
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(boot.partial).toBe(true);
+  D.hold = () => false;
+  await vi.advanceTimersByTimeAsync(5000);
+  await D.fullP;
+  expect([boot.partial, ids().length]).toEqual([false, 5]);
+});
+
+test("what is removed or added on the short list holds when the whole one comes", async () => {
+  await startQuick();
+  const removed = removeSource(S.srcs[0]!);
+  expect(ids()).toEqual(["b:one"]);
+  await removed;
+  expect(ids()).toEqual(["b:one", "b:two"]);
+
+  await startQuick();
+  const added = await addSource(typed());
+  expect(of(added)).toHaveLength(30);
+  expect(ids().slice(0, 5)).toEqual(["one", "two", "three", "b:one", "b:two"]);
+});
+
+test("without a whole list, the short one stays", async () => {
+  await startQuick();
+  await idbSetMany({ ch: [] });
+  await D.loadFull!();
+  expect([boot.partial, ids()]).toEqual([false, ["one", "b:one"]]);
+});
+
+// Title sheets
+
+test("sheets of films and series stay readable while the provider is away", async () => {
+  await addSource(typed());
+  const [film, serie] = [D.film[0]!, D.serie[0]!];
+  expect(await vodInfo(film)).toMatchObject({ duration_secs: expect.any(Number) });
+  const { seasons } = (await seriesInfo(serie))!;
+  expect(seasons[0]!.eps[0]).toMatchObject({
+    n: 1,
+    s: 1,
+    url: expect.stringContaining(`${h}/series/${u}/${p}/`),
+  });
+  await provider.fail({ how: "refuse", status: 403, user: u });
+  expect(await vodInfo(film)).toMatchObject({ duration_secs: expect.any(Number) });
+  expect((await seriesInfo(serie))!.seasons).toEqual(seasons);
+  expect(await vodInfo(D.film[1]!)).toBeNull();
+  await expect(seriesInfo(D.serie[1]!)).rejects.toThrow("accès refusé");
+});

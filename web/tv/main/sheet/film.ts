@@ -1,0 +1,65 @@
+import type { CatalogItem } from "../../../js/types/catalog";
+import type { ResumePoint } from "../../../js/types/playback";
+import { fmtT } from "../../../js/util";
+import { mins } from "../../cards";
+import { C } from "../../ctx";
+import { badges, getPos, groupLabel, titleOf, vodInfo } from "../../data";
+import { choose, pushLayer } from "../../ui";
+import { Sheet, told } from "./frame";
+
+/** A position worth going on from: not the first seconds, nor the credits. */
+export const resumable = (p?: ResumePoint | null): p is ResumePoint =>
+  !!p && p.t > 30 && !(p.d && p.t >= p.d * 0.94);
+
+/** Where to start an address: where it was left, or at its beginning. */
+export function startOf(url = ""): number {
+  const p = getPos(url);
+  return resumable(p) ? p.t : 0;
+}
+
+async function versions(c: CatalogItem): Promise<void> {
+  const all = [c, ...(c._alts ?? [])];
+  const items = all.map((v) => ({
+    l: v.name,
+    d: [groupLabel(v.group), ...badges(v)].join(" · "),
+    icon: v === c ? "star" : "film",
+    v,
+  }));
+  const chosen = await choose(`Versions de « ${titleOf(c)} »`, items, c);
+  if (chosen) C.playVod(chosen, startOf(chosen.url));
+}
+
+class FilmSheet extends Sheet {
+  constructor(c: CatalogItem) {
+    super(c, "Film");
+  }
+
+  override refresh(): void {
+    const { c } = this;
+    const at = startOf(c.url);
+    const n = c._alts?.length ?? 0;
+    this.show(
+      at
+        ? [
+            { l: `Reprendre à ${fmtT(at)}`, icon: "play", pri: true, v: () => C.playVod(c, startOf(c.url)) },
+            { l: "Depuis le début", icon: "rewind", v: () => C.playVod(c, 0) },
+          ]
+        : [{ l: "Lecture", icon: "play", pri: true, v: () => C.playVod(c, 0) }],
+      n ? [{ l: `Versions (${n + 1})`, icon: "layers", v: () => versions(c) }] : [],
+    );
+  }
+
+  async fill(): Promise<void> {
+    const info = (await vodInfo(this.c)) ?? {};
+    const seconds = Number(info["duration_secs"]) || 0;
+    if (this.el.isConnected) this.tell(info, [seconds > 0 ? mins(seconds) : told(info["duration"])]);
+  }
+}
+
+export function filmDetails(c: CatalogItem): void {
+  const sheet = new FilmSheet(c);
+  pushLayer(sheet);
+  sheet.refresh();
+  sheet.focus("b");
+  void sheet.fill();
+}

@@ -1,0 +1,135 @@
+import { ownTitle } from "../../../js/lib/fiche";
+import type { CatalogItem } from "../../../js/types/catalog";
+import type { Episode, Season, SeriesInfo } from "../../../js/types/series";
+import { draw, html, ic, type Markup } from "../../../js/util";
+import { mins } from "../../cards";
+import { C } from "../../ctx";
+import { progress, seriesInfo } from "../../data";
+import { $, Menu, pushLayer, VList } from "../../ui";
+import { progressOf, resumeAt } from "../play";
+import { startOf } from "./film";
+import { type Button, Sheet } from "./frame";
+
+function episodeRow(e: Episode): Markup {
+  const share = progress(e.url);
+  const seen = share > 0.94;
+  const about = [e.dur ? mins(e.dur) : "", e.plot?.slice(0, 170)].filter(Boolean).join(" · ");
+  return html`<div class="ep ${seen && "seen"}">
+    <span class="num">${e.n}</span>
+    <div class="tx"><b>${ownTitle(e.title) || `Épisode ${e.n}`}</b><small>${about}</small>${
+      share > 0.01 && !seen && html`<i class="bar"><i style="width:${Math.round(share * 100)}%"></i></i>`
+    }</div>
+    ${seen && ic("check", 32)}
+  </div>`;
+}
+
+function seasonChip({ n, eps }: Season): Markup {
+  const seen = eps.filter((e) => progress(e.url) >= 0.9).length;
+  const state = seen === eps.length ? "✓ vue" : seen ? `${seen}/${eps.length}` : `${eps.length} ép.`;
+  return html`<div class="btn">Saison ${n}<small>${state}</small></div>`;
+}
+
+class SeriesSheet extends Sheet {
+  private info?: SeriesInfo;
+  /** The season whose episodes are shown. */
+  private si = 0;
+  private readonly seasons: Menu;
+  private readonly eps: VList<Episode>;
+
+  constructor(c: CatalogItem) {
+    super(c, "Série", "ser", html`<div class="ss btns"></div><div class="eps"></div>`);
+    this.seasons = this.zone(
+      "ss",
+      new Menu($(".ss", this.el)!, {
+        sel: ".btn",
+        dir: "h",
+        move: (i) => this.season(i),
+        ok: () => this.focus("eps"),
+      }),
+    );
+    this.eps = this.zone(
+      "eps",
+      new VList<Episode>($(".eps", this.el)!, {
+        rowH: 132,
+        items: () => this.info?.seasons[this.si]?.eps ?? [],
+        render: (_, e) => episodeRow(e),
+        ok: (i, e) => this.info && C.playEpisode(c, this.info, this.si, i, startOf(e.url)),
+      }),
+    );
+    this.links = {
+      b: { down: ["ss", "eps"] },
+      ss: { up: "b", down: "eps" },
+      eps: { up: ["ss", "b"] },
+    };
+  }
+
+  private season(i: number, episode = 0): void {
+    this.si = i;
+    this.eps.reset(episode);
+  }
+
+  /** The way on: the episode in progress, the one after it, or the first. */
+  private next(): Button {
+    const { c, info } = this;
+    const mark = progressOf(c);
+    const on = info?.seasons.length ? resumeAt(info, mark) : undefined;
+    const ep = on ? info!.seasons[on[0]]!.eps[on[1]] : mark?.ep;
+    const where = ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
+    if (!mark)
+      return {
+        l: `Lecture ${where || "S1 · E1"}`,
+        icon: "play",
+        pri: true,
+        dis: !on,
+        v: () => C.playEpisode(c, info!, 0, 0, 0),
+      };
+    const other = String(ep?.id) !== String(mark.ep.id);
+    return {
+      l: other ? `Épisode suivant · ${where}` : `Reprendre ${where}`.trim(),
+      icon: "play",
+      pri: true,
+      v: () => C.resumeSeries?.(c, info),
+    };
+  }
+
+  override refresh(): void {
+    this.show([this.next()]);
+    this.eps.redraw();
+  }
+
+  async fill(): Promise<void> {
+    const { c } = this;
+    try {
+      const info = (await seriesInfo(c)) ?? { info: {}, seasons: [] };
+      if (!this.el.isConnected) return;
+      this.info = info;
+      const n = info.seasons.length;
+      this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
+      if (n) this.open(info);
+      else draw(this.seasons.el, html`<p class="none">Aucun épisode disponible.</p>`);
+    } catch (e) {
+      this.plot(`Fiche indisponible : ${(e as Error).message}`);
+    }
+  }
+
+  /** On the episode being watched. */
+  private open(info: SeriesInfo): void {
+    const mark = progressOf(this.c);
+    const [si, ei] = mark ? resumeAt(info, mark) : [0, 0];
+    draw(this.seasons.el, html`${info.seasons.map(seasonChip)}`);
+    this.seasons.i = si;
+    this.seasons.draw();
+    this.season(si, ei);
+    // The first button can be selected from now on: the selection is there, or stays on the one chosen meanwhile.
+    if (!mark && this.bar.i) this.bar.i++;
+    this.refresh();
+  }
+}
+
+export function seriesDetails(c: CatalogItem): void {
+  const sheet = new SeriesSheet(c);
+  pushLayer(sheet);
+  sheet.refresh();
+  sheet.focus("b");
+  void sheet.fill();
+}
