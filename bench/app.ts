@@ -14,14 +14,21 @@ export interface App {
   page: Page;
   /** Milliseconds of script that the page ran while `act` and the frames after it were under way. */
   script(act: () => unknown, settle?: number): Promise<number>;
-  /** The longest stretch, in ms, for which the page answered nothing since the last call. */
-  longest(): Promise<number>;
+  /** The longest stretches, in ms, for which the page answered nothing since the last call. */
+  longest(): Promise<Stretches>;
   /** Makes the processor this many times slower. */
   slow(times: number): Promise<void>;
-  /** Waits until the page has done what it does after a start: guide, pictures, writes. */
-  calm(): Promise<void>;
+  /** Waits until the page has done what it does after a start: guide, pictures, writes. Gives its longest stretches. */
+  calm(): Promise<Stretches>;
   /** Starts the application anew. Gives the milliseconds until there is an element for `selector`. */
   restart(selector: string): Promise<number>;
+}
+
+export interface Stretches {
+  /** Apart from what follows. */
+  work: number;
+  /** Reading or writing one entry of the database. */
+  stored: number;
 }
 
 /** One face of the built program in a browser, with the sample provider's account of `size` entries added. */
@@ -48,13 +55,17 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
           await sleep(settle);
           return (await scriptTime(cdp)) - before;
         },
-        longest: () => page.evaluate(() => globalThis.longestTask?.() ?? 0),
+        longest: () => page.evaluate(() => globalThis.longestTask!()),
         slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
         async calm() {
+          const most = { work: 0, stored: 0 };
           for (let quiet = 0; quiet < 5; ) {
             await sleep(1000);
-            quiet = (await page.evaluate(() => globalThis.longestTask!())) ? 0 : quiet + 1;
+            const { work, stored } = await page.evaluate(() => globalThis.longestTask!());
+            quiet = work ? 0 : quiet + 1;
+            Object.assign(most, { work: Math.max(most.work, work), stored: Math.max(most.stored, stored) });
           }
+          return most;
         },
         async restart(selector) {
           await page.goto("about:blank");
@@ -97,20 +108,39 @@ export const stored = (page: Page): Promise<unknown> =>
   );
 
 declare global {
-  var longestTask: (() => number) | undefined;
+  var longestTask: (() => Stretches) | undefined;
 }
 
 function watchTasks(): void {
-  let longest = 0;
-  const observer = new PerformanceObserver((list) => note(list.getEntries()));
-  const note = (entries: PerformanceEntryList) => {
-    for (const e of entries) longest = Math.max(longest, e.duration);
+  let longest = { work: 0, stored: 0 };
+  const copies: { at: number; ms: number }[] = [];
+  const timed = <F extends (...args: never[]) => unknown>(f: F) =>
+    function (this: unknown, ...args: never[]) {
+      const at = performance.now();
+      try {
+        return f.apply(this, args);
+      } finally {
+        const ms = performance.now() - at;
+        if (ms > 1) copies.push({ at, ms });
+        longest.stored = Math.max(longest.stored, ms);
+      }
+    };
+  IDBObjectStore.prototype.put = timed(IDBObjectStore.prototype.put) as typeof IDBObjectStore.prototype.put;
+  const { get } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, "result")!;
+  Object.defineProperty(IDBRequest.prototype, "result", { get: timed(get!) });
+
+  const note = (tasks: PerformanceEntryList) => {
+    for (const { startTime, duration } of tasks) {
+      const within = copies.filter((c) => c.at >= startTime && c.at < startTime + duration);
+      longest.work = Math.max(longest.work, duration - within.reduce((sum, c) => sum + c.ms, 0));
+    }
   };
+  const observer = new PerformanceObserver((list) => note(list.getEntries()));
   observer.observe({ type: "longtask" });
   globalThis.longestTask = () => {
     note(observer.takeRecords());
-    const ms = longest;
-    longest = 0;
-    return ms;
+    const found = longest;
+    longest = { work: 0, stored: 0 };
+    return found;
   };
 }

@@ -1,46 +1,9 @@
 import { ensureIdx } from "../web/js/app/catalog";
 import { chChanged, touch } from "../web/js/app/state";
 import { S } from "../web/js/store";
-import type { CatalogItem, ItemType } from "../web/js/types/catalog";
-import type { Bench } from "./table";
-
-const pick = <T>(list: readonly T[], n: number): T => list[n % list.length]!;
-const LANG = ["FR", "BE", "EN", "DE"];
-const QUALITY = ["", " HD", " FHD", " 4K", " SD"];
-const WORDS =
-  "Canal Sport Cinéma Jeunesse Monde Planète Série Action Drame Rire Nuit Océan Voyage Étoile".split(" ");
-
-/** Items as two providers send them, without keys: channels in 5 versions, films and series, 1,500 categories. */
-export function sampleCatalogue(live = 15_000, films = 60_000, series = 25_000): CatalogItem[] {
-  const make = (type: ItemType, count: number, groups: number): CatalogItem[] =>
-    Array.from({ length: count }, (_, i) => {
-      const title = `${pick(WORDS, i)} ${pick(WORDS, i * 7 + 3)}`;
-      const at = Math.floor((i * groups) / count);
-      const s = i % 2 ? "b" : undefined;
-      const letter = { live: "x", film: "v", serie: "s" }[type];
-      return {
-        id: `${s ? "b:" : ""}${letter}${i}`,
-        type,
-        name:
-          type === "live"
-            ? `|${pick(LANG, at)}| ${title} ${Math.floor(i / 5)}${pick(QUALITY, i)}`
-            : `${pick(LANG, i)} - ${title} ${i} (${1980 + (i % 45)})`,
-        logo: "",
-        group: `${pick(LANG, at)} | ${pick(WORDS, at).toUpperCase()} ${at}`,
-        tvg: type === "live" && i % 3 ? `c${Math.floor(i / 5)}.fr` : "",
-        num: type === "live" ? i + 1 : 0,
-        ...(type === "live" ? { x: i } : type === "film" ? { vid: i } : { sid: i }),
-        ...(s && { s }),
-      };
-    });
-  return [...make("live", live, 300), ...make("film", films, 700), ...make("serie", series, 500)];
-}
-
-export const timed = (f: () => unknown): number => {
-  const from = performance.now();
-  f();
-  return performance.now() - from;
-};
+import { withSources } from "./browser";
+import { sampleCatalogue, timed } from "./sample";
+import { type Bench, median } from "./table";
 
 /** Milliseconds of the catalogue index: keys missing, keys on the items, and nothing changed. */
 export function indexTimes(items = sampleCatalogue()): { bare: number; keyed: number; again: number } {
@@ -56,11 +19,21 @@ export function indexTimes(items = sampleCatalogue()): { bare: number; keyed: nu
 }
 
 /** The index over 100,000 items, as the application makes it. */
-const bench: Bench = (add) => {
+const bench: Bench = async (add) => {
   const { bare, keyed, again } = indexTimes();
   add({ what: "Index de 100 000 éléments, sans clés", value: bare, unit: "ms", limit: 1200 });
   add({ what: "… clés gardées sur les éléments", value: keyed, unit: "ms", limit: 150 });
   add({ what: "… rien n'a changé", value: again, unit: "ms", limit: 1 });
+
+  const { pc, tv } = await withSources((page) =>
+    page.evaluate(async () => {
+      const from = "/bench/searching.ts";
+      return (await import(/* @vite-ignore */ from)).searchTimes() as Promise<{ pc: number[]; tv: number[] }>;
+    }),
+  );
+  add({ what: "Une lettre de recherche sur 100 000 titres (PC)", value: median(pc), unit: "ms", limit: 16 });
+  add({ what: "… (télévision)", value: median(tv), unit: "ms", limit: 16 });
+  add({ what: "… la plus lente, avec les fautes de frappe", value: Math.max(...tv), unit: "ms", limit: 450 });
 };
 
 export default bench;

@@ -6,7 +6,7 @@ import { installGroups } from "../web/js/app/groups";
 import { chChanged, st, touch } from "../web/js/app/state";
 import { S } from "../web/js/store";
 import { $, draw, html } from "../web/js/util";
-import { sampleCatalogue, timed } from "./catalogue";
+import { sampleCatalogue, timed } from "./sample";
 
 /**
  * Milliseconds of the category column with 1,500 categories: counting them, drawing them, drawing them again and

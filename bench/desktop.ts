@@ -40,7 +40,10 @@ const bench: Bench = (add) =>
     const { page } = app;
     await page.waitForSelector(ROW);
     await stored(page);
-    await app.calm();
+    await app.longest();
+    await page.waitForSelector("#chs .c .np");
+    const guide = await app.calm();
+    add({ what: "Le guide de 15 000 chaînes arrive : page arrêtée", value: guide.work, unit: "ms" });
 
     add({
       what: "PC, 100 000 éléments : premières lignes",

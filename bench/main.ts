@@ -9,6 +9,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   catalogue: () => import("./catalogue"),
   columns: () => import("./columns"),
   playback: () => import("./playback"),
+  loading: () => import("./loading"),
   desktop: () => import("./desktop"),
   television: () => import("./television"),
 };

@@ -1,6 +1,39 @@
-import { startProvider } from "../test/provider";
+import type { Page } from "playwright-core";
+import { type Provider, startProvider } from "../test/provider";
 import { withSources } from "./browser";
-import type { Bench } from "./table";
+import type { Bench, Row } from "./table";
+
+/** Memory of a page in MB, without what can be thrown away. */
+async function memory(page: Page): Promise<number> {
+  const cdp = await page.context().newCDPSession(page);
+  await cdp.send("HeapProfiler.collectGarbage");
+  const { usedSize } = await cdp.send("Runtime.getHeapUsage");
+  await cdp.detach();
+  return usedSize / 2 ** 20;
+}
+
+/** A hundred channels, one after the other: what is left of them. */
+async function zapping(provider: Provider, add: (row: Row) => void): Promise<void> {
+  const { h, u, p } = provider.account;
+  const urls = Array.from({ length: 100 }, (_, i) => `${h}/live/${u}/${p}/${provider.samples.live}.ts?${i}`);
+  await withSources(async (page) => {
+    const zap = (list: string[]) =>
+      page.evaluate(async (list) => {
+        const from = "/bench/zapping.ts";
+        await (await import(/* @vite-ignore */ from)).zap(list);
+      }, list);
+    await zap(urls.slice(0, 20));
+    const before = await memory(page);
+    await zap(urls);
+    add({
+      what: "100 chaînes zappées : mémoire en plus",
+      value: (await memory(page)) - before,
+      unit: "MB",
+      limit: 1,
+    });
+    add({ what: "… connexions restées ouvertes", value: await provider.open(), unit: "", limit: 0 });
+  });
+}
 
 /** From the call of `play` to the first picture, beside the stream players alone, in turns. */
 const bench: Bench = async (add) => {
@@ -25,6 +58,7 @@ const bench: Bench = async (add) => {
       add({ what: "… lecteur de flux seul", value: t.alone, unit: "ms" });
       add({ what: "… ce que « play » ajoute", value: Math.max(0, t.play - t.alone), unit: "ms", limit: 50 });
     }
+    await zapping(provider, add);
   } finally {
     await provider.close();
   }

@@ -8,7 +8,7 @@ import type { Face, Host } from "./room";
 
 declare const __VERSION__: string;
 
-export interface Core extends Pick<Host, "emit" | "quit" | "onClose"> {
+export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
   face: Face;
   home: Home;
   origin: string;
@@ -44,10 +44,7 @@ export function makeHost({ home, ...core }: Core): Host {
     config: config.get,
     setConfig: config.set,
     onConfig: config.on,
-    ask: outside(() => {
-      if (!way) throw new Error("adresse du proxy incorrecte");
-      return { agent: userAgent(config.get()), way };
-    }),
+    ask: outside(() => ({ agent: userAgent(config.get()), way })),
     journal,
     log: (line) => journal.add([line]),
     report: "",

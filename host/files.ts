@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { accessSync, constants, mkdirSync } from "node:fs";
 import { open, rename, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
@@ -26,7 +26,16 @@ export function makeFolder(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   } catch (e) {
-    throw explain(e, folder);
+    throw explain(obstacle(folder) ?? e, folder);
+  }
+}
+
+/** Why nothing can be made at `folder`. Node itself calls a folder on a read-only disk missing. */
+function obstacle(folder: string): unknown {
+  try {
+    accessSync(folder, constants.W_OK);
+  } catch (e) {
+    return (e as NodeJS.ErrnoException).code === "ENOENT" ? obstacle(dirname(folder)) : e;
   }
 }
 

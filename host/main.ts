@@ -27,13 +27,15 @@ function fail(text: string): never {
 
 function read(args: string[]) {
   try {
-    return parseArgs({
+    const { port, ...others } = parseArgs({
       args,
       options: { "no-open": { type: "boolean" }, port: { type: "string" }, tv: { type: "boolean" } },
     }).values;
-  } catch (e) {
-    fail(`${(e as Error).message}\nOptions : --no-open, --port <numéro>, --tv (avec demo)`);
-  }
+    const number = port === undefined ? undefined : Number(port);
+    if (number === undefined || (Number.isInteger(number) && number > 0 && number < 65_536))
+      return { ...others, port: number };
+  } catch {}
+  fail("Options possibles : --no-open, --port <1 à 65535>, --tv (avec demo)");
 }
 
 /** What runs at this address, when it is one of ours: its face and version. */
@@ -56,7 +58,7 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
   const options = read(args);
   const demo = what === "demo";
   const face: Face = what === "tv" || options.tv ? "tv" : "pc";
-  const port = options.port ? Number(options.port) : PORTS[face] + (demo ? DEMO : 0);
+  const port = options.port ?? PORTS[face] + (demo ? DEMO : 0);
   const origin = `http://127.0.0.1:${port}`;
   const open = () => {
     if (!options["no-open"] && process.env.VYN_OPEN !== "0") void openOutside?.(origin);

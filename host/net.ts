@@ -52,10 +52,21 @@ export function wayOut(config: Readonly<Record<string, unknown>>): Dispatcher {
 }
 
 const isLoopback = (host: string) => /^(localhost|127(\.\d+){3}|\[::1\])$/.test(host);
+/** A part of an address as it was typed: many people don't escape a "%" in a password. */
+const unescaped = (part: string) => {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
+};
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
-/** Asks in the name of the options given by `options`, which may change between two requests. */
-export function outside(options: () => { agent: string; way: Dispatcher }) {
+/**
+ * Asks in the name of the options given by `options`, which may change between two requests. Without a way out only
+ * what is near can be reached.
+ */
+export function outside(options: () => { agent: string; way?: Dispatcher }) {
   const direct = new Agent(CONNECT);
 
   return async (url: string, how: Asking = {}): Promise<Reached> => {
@@ -68,12 +79,15 @@ export function outside(options: () => { agent: string; way: Dispatcher }) {
     for (let hop = 0; hop < 10; hop++) {
       if (!/^https?:$/.test(to.protocol)) throw new Error("adresse refusée");
       if (to.username) {
-        headers.authorization ??= `Basic ${Buffer.from(`${decodeURIComponent(to.username)}:${decodeURIComponent(to.password)}`).toString("base64")}`;
+        const account = `${unescaped(to.username)}:${unescaped(to.password)}`;
+        headers.authorization ??= `Basic ${Buffer.from(account).toString("base64")}`;
         to.username = to.password = "";
       }
+      const dispatcher = how.near || isLoopback(to.hostname) ? direct : options().way;
+      if (!dispatcher) throw new Error("adresse du proxy incorrecte");
       const silence = how.silence ?? 60_000;
       const answer = await request(to, {
-        dispatcher: how.near || isLoopback(to.hostname) ? direct : options().way,
+        dispatcher,
         method: method as Dispatcher.HttpMethod,
         headers,
         body,
@@ -144,5 +158,6 @@ export function reason(e: unknown): string {
   if (/TIMEOUT|ETIMEDOUT/.test(code ?? "") || name === "TimeoutError") return "le serveur ne répond pas";
   if (code === "ECONNRESET" || code === "EPIPE" || code === "UND_ERR_SOCKET") return "connexion coupée";
   if (/CERT|SIGNED|TLS|SSL/.test(code ?? "")) return "certificat du serveur refusé";
+  if (/HTTP Tunneling/.test(message)) return "connexion refusée par le proxy";
   return message || "réseau indisponible";
 }

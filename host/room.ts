@@ -23,6 +23,8 @@ export interface Host {
   onConfig(f: (config: Readonly<Record<string, unknown>>) => void): void;
   /** A request to the outside, with the user agent and the proxy that the user chose. It rejects when nobody answers. */
   ask(url: string, how?: Asking): Promise<Reached>;
+  /** Within an operation: aborted when the page that asked for it is gone. */
+  gone(): AbortSignal | undefined;
   /** Pushes an event to the open pages. */
   emit<N extends EventName>(channel: N, data: HostEvents[N]): void;
   /** A line for the journal. It passes through `redact`. */

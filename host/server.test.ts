@@ -68,6 +68,7 @@ test.each(["/../page/pc.js", "/..%2fpage/pc.js", "/%2e%2e/page/pc.js", "//../pag
 
 test.each([
   ["no:such", []],
+  ["%zz", []],
   ["constructor", []],
   ["cfg:set", []],
   ["cfg:set", ["text"]],

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -52,6 +53,7 @@ export async function serve(o: Serving): Promise<Running> {
 
   const closers: (() => void)[] = [];
   const listening = new Set<ServerResponse>();
+  const asking = new AsyncLocalStorage<AbortSignal>();
   const close = () => {
     for (const f of closers.splice(0)) f();
     server.close();
@@ -61,6 +63,7 @@ export async function serve(o: Serving): Promise<Running> {
     face: o.face,
     home: o.home,
     origin,
+    gone: () => asking.getStore(),
     emit(channel, data) {
       for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
     },
@@ -112,9 +115,11 @@ export async function serve(o: Serving): Promise<Running> {
       given.every((a, i) => i < op.args.length || a === undefined) && op.args.every((ok, i) => ok(given[i]));
     if (!right) return refuse(400, `Arguments refusés : ${name}`);
 
+    const gone = new AbortController();
+    res.once("close", () => gone.abort());
     let result: unknown;
     try {
-      result = await op.run(...given.slice(0, op.args.length));
+      result = await asking.run(gone.signal, () => op.run(...given.slice(0, op.args.length)));
     } catch (e) {
       host.log(`${name} : ${(e as Error).message}`);
       return refuse(500, (e as Error).message);
@@ -145,12 +150,13 @@ export async function serve(o: Serving): Promise<Running> {
     const path = url.pathname;
     const forbid = () => res.writeHead(403).end();
     const looks = req.method === "GET" || req.method === "HEAD";
-    if (!may.mayLook(req)) return forbid();
+    if (!may.mayLook(req))
+      return res
+        .writeHead(403, { "content-type": "text/plain; charset=utf-8" })
+        .end(`Vyn TV n'est pas à cette adresse : ouvrez ${origin}`);
 
     if (path.startsWith("/op/"))
-      return req.method === "POST" && may.mayAct(req)
-        ? operate(decodeURIComponent(path.slice(4)), req, res)
-        : forbid();
+      return req.method === "POST" && may.mayAct(req) ? operate(path.slice(4), req, res) : forbid();
     // A page of an earlier run is refused here, and loads itself again.
     if (path === "/events")
       return may.mayLoad(req) && same(url.searchParams.get("t") ?? "", token) ? listen(res) : forbid();

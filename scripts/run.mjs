@@ -45,7 +45,9 @@ function debian(needs) {
   });
 }
 
-if (Number(process.versions.node.split(".")[0]) < 20) fail("Vyn TV demande Node.js 20.19 ou plus récent.");
+const [major, minor] = process.versions.node.split(".").map(Number);
+if (major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 && minor < 12))
+  fail("Vyn TV demande Node.js 20.19, 22.12 ou plus récent.");
 packages();
 
 const { build, stale } = await import("./build.mjs");

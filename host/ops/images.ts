@@ -67,7 +67,8 @@ export const room: MakeRoom = async (host) => {
     const t0 = Date.now();
     try {
       const headers = { accept: "image/avif,image/webp,image/*;q=0.9,*/*;q=0.5" };
-      const answer = await host.ask(url, { headers, signal, silence: 15_000 });
+      const limit = AbortSignal.any([signal, AbortSignal.timeout(MINUTE)]);
+      const answer = await host.ask(url, { headers, signal: limit, silence: 15_000 });
       if (answer.status !== 200) {
         answer.body.destroy();
         return void blame(url, answer.status < 500 ? 10 * MINUTE : MINUTE);

@@ -34,6 +34,7 @@ const entries = (text: string, base: string) =>
 export async function measure(host: Host, url: string, ms: number): Promise<NetTestResult> {
   const t0 = performance.now();
   const stop = new AbortController();
+  host.gone()?.addEventListener("abort", () => stop.abort());
   const flow = meter();
   let status: number | undefined;
   let ttfb: number | undefined;

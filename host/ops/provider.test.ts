@@ -71,22 +71,25 @@ test("a provider's page can't become one of ours", async () => {
   }
 });
 
-test("the provider is let go the moment the page lets go", async () => {
-  let closed: Promise<unknown> | undefined;
-  answer = (_req, res) => {
-    closed = once(res, "close");
-    const stream = setInterval(() => res.write("x".repeat(1000)), 5);
-    res.once("close", () => clearInterval(stream));
-  };
-  const page = new AbortController();
-  const stream = await fetch(`${host.origin}/relay?u=${encodeURIComponent(url)}`, {
-    headers: { cookie: host.cookie },
-    signal: page.signal,
-  });
-  await stream.body!.getReader().read();
-  page.abort();
-  await expect(Promise.race([closed, sleep(1000, "still open")])).resolves.not.toBe("still open");
-});
+test.each<[string, unknown[]?]>([["relay"], ["op/web:get", []], ["op/epg:get", []], ["op/net:test", [20]]])(
+  "%s lets go of the provider the moment the page lets go",
+  async (path, args) => {
+    const page = new AbortController();
+    const closed = new Promise((done) => {
+      answer = (_req, res) => {
+        const stream = setInterval(() => res.write("x".repeat(1000)), 5);
+        res.once("close", () => done(clearInterval(stream)));
+        setTimeout(() => page.abort(), 50);
+      };
+    });
+    const headers = { cookie: host.cookie, "x-vyn": host.token };
+    const how = args && { method: "POST", body: JSON.stringify([url, ...args]) };
+    fetch(`${host.origin}/${path}?u=${encodeURIComponent(url)}`, { ...how, headers, signal: page.signal })
+      .then((r) => r.text())
+      .catch(() => {});
+    await expect(Promise.race([closed, sleep(1000, "still open")])).resolves.not.toBe("still open");
+  },
+);
 
 test("nobody there, or a stream cut in the middle, is a broken answer and no status", async () => {
   const rude = createSocketServer((s) => s.on("error", () => {}).destroy()).listen(0, "127.0.0.1");
@@ -117,6 +120,14 @@ test("redirects never lead out of http, and take no secrets to another server", 
   expect(seen).toMatchObject({ "x-user-agent": "box" });
   expect(seen.cookie ?? seen.authorization).toBeUndefined();
   other.close();
+});
+
+test("an account in the address is sent as it was typed", async () => {
+  answer = (req, res) => res.end(req.headers.authorization);
+  const sent = async (account: string) =>
+    ((await host.call("web:get", url.replace("//", `//${account}@`))) as { body: string }).body;
+  expect(await sent("joe:100%")).toBe(`Basic ${btoa("joe:100%")}`);
+  expect(await sent("joe:p%40ss")).toBe(`Basic ${btoa("joe:p@ss")}`);
 });
 
 test("texts are unpacked, a guide stays as it came", async () => {

@@ -32,7 +32,7 @@ export const room: MakeRoom = (host) => {
   async function read(url: string, how: Asking = {}): Promise<HostResponse> {
     try {
       const headers = { "accept-encoding": "gzip, deflate, br", ...how.headers };
-      const answer = await host.ask(url, { ...how, headers });
+      const answer = await host.ask(url, { ...how, headers, signal: host.gone() });
       const body = decode(await whole(unpacked(answer), MOST_TEXT), answer.headers["content-type"]);
       return { ok: good(answer.status), status: answer.status, body };
     } catch (e) {
@@ -57,6 +57,7 @@ export const room: MakeRoom = (host) => {
           try {
             const answer = await host.ask(url, {
               headers: { "accept-encoding": "gzip" },
+              signal: host.gone(),
               silence: GUIDE_SILENCE,
             });
             const { status, body } = answer;

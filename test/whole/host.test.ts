@@ -4,7 +4,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "nod
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { home } from "../../host/files";
@@ -17,6 +17,7 @@ const PNG = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
   "base64",
 );
+const DIST = process.env["VYN_DIST"] || "dist";
 const dir = mkdtempSync(join(tmpdir(), "vyn-whole-"));
 let browser: Browser;
 let context: BrowserContext;
@@ -35,7 +36,7 @@ beforeAll(async () => {
     join(dir, "dist/web/desktop.html"),
     "<!doctype html><title>PC</title><!--host--><body></body>",
   );
-  copyFileSync("dist/page/pc.js", join(dir, "dist/page/pc.js"));
+  copyFileSync(join(DIST, "page/pc.js"), join(dir, "dist/page/pc.js"));
   provider = createServer((req, res) => {
     asked.push(req.url ?? "");
     if (req.url === "/a.png") res.end(PNG);
@@ -152,7 +153,7 @@ test("every tab hears the host through one stream, and comes back when the host 
 test("a second start finds the first, and another program on the port is told", async () => {
   const run = async (port: string) => {
     const args = ["start", "--no-open", "--port", port];
-    const code = `import(${JSON.stringify(join(process.cwd(), "dist/host/main.js"))}).then((m) => m.main(${JSON.stringify(args)}))`;
+    const code = `import(${JSON.stringify(resolve(DIST, "host/main.js"))}).then((m) => m.main(${JSON.stringify(args)}))`;
     const child = spawn(process.execPath, ["-e", code], {
       env: { ...process.env, VYN_HOME: join(dir, "second") },
     });

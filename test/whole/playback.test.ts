@@ -18,6 +18,8 @@ declare const __vyn: {
 };
 
 const USER = "demo-one-playback";
+/** Titles are converted while they play, on machines of any speed. */
+const PATIENT = { timeout: 15_000 };
 const dir = mkdtempSync(join(tmpdir(), "vyn-playback-"));
 let provider: Provider;
 let running: Running;
@@ -82,14 +84,15 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
   await open(`v${ffmpeg ? samples.multi : samples.mp4}`);
   await playing();
   if (ffmpeg) {
-    await expect.poll(() => page.evaluate(() => Number(__vyn.player.stats().audioBytes))).toBeGreaterThan(0);
+    const heard = () => page.evaluate(() => Number(__vyn.player.stats().audioBytes));
+    await expect.poll(heard, PATIENT).toBeGreaterThan(0);
     await page.mouse.move(700, 400);
     await page.click("#ccs");
     await page.getByRole("menuitem", { name: "Français", exact: true }).click();
     await page.waitForFunction(() => document.querySelector("#subs")?.textContent);
   }
   await page.evaluate(() => __vyn.player.seek(100));
-  await expect.poll(at).toBeGreaterThan(100);
+  await expect.poll(at, PATIENT).toBeGreaterThan(100);
   await page.keyboard.press("Escape");
   await page.waitForSelector("#idle");
   await page.reload();

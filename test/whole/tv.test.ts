@@ -123,6 +123,7 @@ test("a film that was left goes on where it was", async () => {
 test("an episode ends, and the next one follows", async () => {
   await go("Séries");
   await press("Enter");
+  await page.locator("#layers .eps .ep").first().waitFor();
   await page.locator("#layers .btn.pri.f").waitFor();
   await press("Enter");
   await moving("full");

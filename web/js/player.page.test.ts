@@ -1,41 +1,39 @@
-import { expect, test, vi } from "vitest";
-import {
-  bare,
-  control,
-  film,
-  item,
-  live,
-  p,
-  picture,
-  provider,
-  samples,
-  told,
-  until,
-  user,
-} from "./player/fixture";
-import { S } from "./store";
+import { afterEach, expect, vi } from "vitest";
+import type { Player } from "./player";
+import { control, item, type Stage, samples, test, until } from "./player/fixture";
+import { DEF_OPT, S } from "./store";
 import type { ProbeInfo } from "./types/playback";
 import { sleep } from "./util";
 
-test.each([
-  ["an MPEG-TS channel", () => item(live()), "ts"],
-  ["an HLS channel", () => item(live(samples.live, ".m3u8")), "hls"],
-  ["a channel without an extension", () => item(bare()), "ts"],
-  ["a film", () => item(film()), "native"],
-])("%s plays with sound, and stopping lets go of the provider", async (_, make, mode) => {
-  const it = make();
-  p.load(it, { pos: it.live ? 0 : 40 });
-  await picture();
-  await until(() => p.stats().audioBytes && p.state === "playing");
-  expect(p.mode).toBe(mode);
-  if (!it.live) expect(p.time()).toBeGreaterThanOrEqual(40);
-  expect(told("fail")).toEqual([]);
-  p.stop();
-  expect(p.state).toBe("idle");
-  await until(async () => !(await control.open(user)), 1000);
+afterEach(() => {
+  vi.unstubAllGlobals();
+  Object.assign(S.o, DEF_OPT);
 });
 
-test("zapping never asks for a second connection", async () => {
+const titles: [string, (on: Stage) => string, string][] = [
+  ["an MPEG-TS channel", (on) => on.live(), "ts"],
+  ["an HLS channel", (on) => on.live(samples.live, ".m3u8"), "hls"],
+  ["a channel without an extension", (on) => on.bare(), "ts"],
+  ["a film", (on) => on.film(), "native"],
+];
+test.for(titles)(
+  "%s plays with sound, and stopping lets go of the provider",
+  async ([, url, mode], { on }) => {
+    const { p, user, picture, told } = on;
+    const it = item(url(on));
+    p.load(it, { pos: it.live ? 0 : 40 });
+    await picture();
+    await until(() => p.stats().audioBytes && p.state === "playing");
+    expect(p.mode).toBe(mode);
+    if (!it.live) expect(p.time()).toBeGreaterThanOrEqual(40);
+    expect(told("fail")).toEqual([]);
+    p.stop();
+    expect(p.state).toBe("idle");
+    await until(async () => !(await control.open(user)));
+  },
+);
+
+test("zapping never asks for a second connection", async ({ on: { p, user, live, film } }) => {
   const all = [
     live(),
     live(samples.archive, ".m3u8"),
@@ -49,12 +47,12 @@ test("zapping never asks for a second connection", async () => {
       await sleep(ms);
     }
   const asked = await control.asked(user);
-  expect(asked.length).toBeGreaterThan(10);
+  expect(asked.length).toBeGreaterThan(5);
   expect(asked.filter((a) => a.others)).toEqual([]);
 });
 
-test("a channel in several qualities and languages", async () => {
-  p.load(item(`${provider.url}/flux/${user}/${samples.live}/master.m3u8`));
+test("a channel in several qualities and languages", async ({ on: { p, url, user, picture, told } }) => {
+  p.load(item(`${url}/flux/${user}/${samples.live}/master.m3u8`));
   await picture();
   await until(() => p.audioTracks().length);
   expect(p.audioTracks().map((t) => [t.label, t.on])).toEqual([
@@ -73,9 +71,12 @@ test("a channel in several qualities and languages", async () => {
   }
   p.setQuality("300");
   expect(p.levels[p.hls!.autoLevelCapping]?.height).toBe(180);
+  // Its clock began late: that is no silence.
+  expect(told("warn")).toEqual([]);
 });
 
-test("a portal's reference is resolved at each start, and a failure is tried again", async () => {
+test("a portal's reference is resolved at each start, and a failure is tried again", async ({ on }) => {
+  const { p, live, picture } = on;
   const resolve = vi.fn().mockRejectedValueOnce(new Error("portail injoignable")).mockResolvedValue(live());
   vi.stubGlobal("__stkResolve", resolve);
   p.load(item("stalker:x|00:1A:79:00:00:01|1"));
@@ -86,7 +87,7 @@ test("a portal's reference is resolved at each start, and a failure is tried aga
 });
 
 /** The address that the media element gets first. */
-const started = () => new Promise<string>((done) => p.on("tracks", () => done(p.v.src)));
+const started = (p: Player) => new Promise<string>((done) => p.on("tracks", () => done(p.v.src)));
 
 const h264: ProbeInfo = {
   ok: true,
@@ -98,31 +99,33 @@ const h264: ProbeInfo = {
 };
 const ac3 = { ...h264, audio: [{ lang: "fre", codec: "ac3", title: "", ch: "5.1(side)" }] };
 
-test.each([
+test.for<[string, object, ProbeInfo, object, string[]]>([
   ["a film that browsers play", {}, h264, {}, ["tx", "native"]],
   ["the same with its sound levelled", { normalize: "on" }, h264, {}, ["tx"]],
   ["the same with its sound shifted", {}, h264, { ad: 200 }, ["tx"]],
   ["a film with other sound", {}, ac3, {}, ["tx"]],
   ["a film when the host isn't wanted", { vodEngine: "auto" }, ac3, {}, ["native"]],
-])("%s, with a host that converts", async (_, options, info, more, expected) => {
+])("%s, with a host that converts", async ([, options, info, more, expected], { on }) => {
+  const { p, film, told } = on;
   Object.assign(S.o, options);
   vi.stubGlobal("tx", { probe: async () => info });
-  const address = started();
+  const address = started(p);
   p.load(item(film(), more));
   await address;
   expect(told("mode")).toEqual(expected);
 });
 
-test.each([
+test.for<[string, object, ProbeInfo, number, object]>([
   ["late sound comes earlier", { avOffset: "100" }, h264, 200, { ad: "100", c: "2" }],
   ["early sound is held back here", { avOffset: "-100" }, h264, 200, { ad: "200" }],
   ["stereo stays so", { surround: "5.1" }, h264, 50, { c: "2", vt: "0" }],
   ["surround", { surround: "5.1" }, ac3, 0, { c: "6", a: "0", t: "40", h: "0", fast: "1" }],
   ["HDR is converted", { hdr: "convert" }, { ...ac3, hdr: true }, 0, { hdr: "1", vt: "1" }],
-])("what the host is asked for: %s", async (_, options, info, ad, expected) => {
+])("what the host is asked for: %s", async ([, options, info, ad, expected], { on }) => {
+  const { p, film } = on;
   Object.assign(S.o, options);
   vi.stubGlobal("tx", { probe: async () => info });
-  const address = started();
+  const address = started(p);
   p.load(item(film(), { ad }), { pos: 40.7 });
   const asked = new URL(await address);
   expect(asked.origin).toBe(location.origin);

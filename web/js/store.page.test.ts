@@ -91,6 +91,7 @@ test("a password survives a start without its keystore, and never rests in clear
     { id: "b", kind: "xt", name: "", h: "http://h", u: "bob", p: "secret2", at: 0 },
   ];
   tab.store.setOpt("osKey", "secret3");
+  tab.store.S.tmdb = "secret4";
   tab.store.saveNow();
   expect(localStorage.getItem(ENTRY)).not.toContain("secret");
 
@@ -102,7 +103,12 @@ test("a password survives a start without its keystore, and never rests in clear
   expect(JSON.parse(late.exportData(true)).settings.srcs[0].p).toBe("v1:terces");
 
   const again = await restart(window[0] as unknown as Tab, host);
-  expect([...again.S.srcs.map((s) => s.p), again.opt("osKey")]).toEqual(["secret", "new", "secret3"]);
+  expect([...again.S.srcs.map((s) => s.p), again.opt("osKey"), again.S.tmdb]).toEqual([
+    "secret",
+    "new",
+    "secret3",
+    "secret4",
+  ]);
 });
 
 test("a backup leaves the sign-ins out, and has passwords in clear only when asked to", async () => {

@@ -106,7 +106,7 @@ export async function openIntake(host: Host) {
         .split(/\r?\n/)
         .map((l) =>
           l.startsWith("#")
-            ? l.replace(/URI="([^"]*)"/, (_, to) => `URI="${own(to)}"`)
+            ? l.replace(/URI=(?:"([^"]*)"|([^",]+))/g, (_, quoted, bare) => `URI="${own(quoted ?? bare)}"`)
             : l.trim() && own(l.trim()),
         )
         .join("\n");

@@ -50,7 +50,7 @@ const until = (t: PlayerEvent["t"]) =>
 
 test("a search through the channels loads and reports only the one it ends on", async () => {
   const list = [1, 2, 3, 4].map((num) => channel(samples.live, { id: `c${num}`, num: String(num) }));
-  play(list[0]!, { list });
+  play(list[0]!, { list, showNum: true });
   await until("ok");
   for (let i = 0; i < 3; i++) tv.key("up", i);
   expect(document.querySelector(".tvp h2")?.textContent).toContain("4");

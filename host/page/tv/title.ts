@@ -71,7 +71,7 @@ function buttons(): osd.Button[] {
     { icon: "star", label: "Favori", on: info()?.fav, run: favourite },
     ...(globalThis.__andRecToggle ? [{ ...rec, run: record }] : []),
     pause,
-    ...(behind() ? [{ icon: "zap", label: "Revenir au direct", run: toLive }] : []),
+    ...(behind() ? [{ icon: "zap", label: "Direct", run: toLive }] : []),
     ...(player.audioTracks().length || player.hls?.subtitleTracks.length ? [tongues] : []),
     looks,
   ];

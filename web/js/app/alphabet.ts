@@ -1,7 +1,7 @@
 import type { AlphabetMessage } from "../alpha.worker";
+import { inSlices } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import { inSlices } from "./slices";
 import { col, name } from "./state";
 
 /*

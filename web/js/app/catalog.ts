@@ -2,11 +2,11 @@ import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
 import { portableKey } from "../lib/synckeys";
+import { breathe } from "../slices";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ctx, provide } from "./ctx";
-import { breathe } from "./slices";
 import { isLive, st } from "./state";
 
 declare module "./ctx" {
@@ -80,9 +80,11 @@ export function ensureIdx(): CatalogIndex {
 }
 
 async function indexAhead(items: CatalogItem[]): Promise<void> {
+  const names = S.grenK;
   ctx.applyGren(items);
+  await breathe();
   const work = job(items);
-  const mine = { items, names: S.grenK, settings: settings(), finish: work.finish };
+  const mine = { items, names, settings: settings(), finish: work.finish };
   ahead = mine;
   while (!work.done() && ahead === mine) {
     const until = performance.now() + SLICE;

@@ -1,18 +1,19 @@
 import { expiryWarning } from "../lib/account";
 import { isPlaylist } from "../lib/m3u";
+import { keepGroups } from "../lib/sources";
 import * as Portal from "../lib/stalker";
 import { xtBase, xtCheck, xtInfo } from "../lib/xtream";
 import { parseInWorker } from "../m3u.client";
 import { request } from "../net";
+import { inTurns } from "../slices";
 import { boot, S, save, whenFull } from "../store";
-import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
+import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
 import { toast } from "../ui";
 import { fmtBytes } from "../util";
 import { openLists } from "../xtream.client";
 import type { ListName } from "../xtream.worker";
 import { ctx, provide } from "./ctx";
-import { inSlices } from "./slices";
 
 declare module "./ctx" {
   interface Core {
@@ -225,22 +226,9 @@ async function withLost(
   );
   if (lost.length) source.warn = keepLost(source, lost, reason);
   const unsorted = CONTENT.filter(({ categories }) => failed(categories)).map(({ type }) => type);
-  if (unsorted.length) await keepGroups(items, before, new Set(unsorted));
+  if (unsorted.length) await inTurns(keepGroups(items, before, new Set(unsorted)));
   const types = lost.map(({ type }) => type);
   return [...items, ...before.filter((c) => types.includes(c.type ?? "live"))];
-}
-
-/** Leaves items whose categories didn't come in those they were in: a locked category would lie open until the next load. */
-async function keepGroups(
-  items: CatalogItem[],
-  before: CatalogItem[],
-  types: ReadonlySet<ItemType | undefined>,
-): Promise<void> {
-  const groups = new Map<ItemId, string>();
-  await inSlices(before, (c) => groups.set(c.id, c._og ?? c.group));
-  await inSlices(items, (c) => {
-    if (types.has(c.type)) c.group = groups.get(c.id) ?? c.group;
-  });
 }
 
 /** Says which lists stay as they were. */

@@ -1,12 +1,12 @@
 import { createWarmer, planWarm } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { canReload, isDue } from "../lib/sources";
+import { inSlices } from "../slices";
 import { boot, opt, S, save } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
 import { $, draw, html, ic, make } from "../util";
 import { ctx, provide } from "./ctx";
-import { inSlices } from "./slices";
 import { isLive, st } from "./state";
 
 declare module "./ctx" {

@@ -31,6 +31,7 @@ beforeAll(() => {
     ...dialogs,
     render() {},
     renderChs() {},
+    renderGroups() {},
     list: () => [],
     epgLogos() {},
     log() {},
@@ -85,7 +86,7 @@ test("an account added again takes its id back, even after a mistyped password",
   expect(await ended()).toContain("Échec : identifiants refusés par le serveur.");
   expect(S.srcs).toHaveLength(1);
   await fill({ xp: p }, "goX");
-  await vi.waitFor(() => expect(said()).toMatch(/^Source/));
+  await vi.waitFor(() => expect(said()).toMatch(/^Source/), 20_000);
   expect(S.ch.some((c) => c.id === S.fav[0])).toBe(true);
   expect(S.srcGone).toEqual([]);
 });
@@ -114,7 +115,7 @@ test("a playlist comes from a link, a file or pasted text", async () => {
   await fill({ m3u: `${provider.url}/logo/1.png` }, "goM3u");
   expect(await ended()).toContain("Échec : ce lien ne renvoie pas une liste M3U.");
   await fill({ m3u: `${provider.playlist}?n=30` }, "goM3u");
-  await vi.waitFor(() => expect(said()).toBe("Source chargée : 30 éléments."));
+  await vi.waitFor(() => expect(said()).toBe("Source chargée : 30 éléments."), 20_000);
 
   await ctx.importFile(new File([M3U], "Ma liste.m3u"));
   expect(S.srcs[1]).toMatchObject({ id: "b", kind: "m3u", name: "Ma liste", url: "" });
@@ -128,7 +129,7 @@ test("a playlist comes from a link, a file or pasted text", async () => {
   const data = new DataTransfer();
   data.setData("text/plain", M3U);
   $("#m3u")!.dispatchEvent(new ClipboardEvent("paste", { clipboardData: data, cancelable: true }));
-  await vi.waitFor(() => expect(S.srcs[2]).toMatchObject({ id: "b1", at: expect.any(Number) }));
+  await vi.waitFor(() => expect(S.srcs[2]).toMatchObject({ id: "b1", at: expect.any(Number) }), 20_000);
   await vi.waitFor(() => expect($$("#srcList li")).toHaveLength(3));
 });
 
@@ -155,7 +156,10 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
 
   const before = S.ch;
   await control.fail({ how: "refuse", status: 500, user: s.u });
+  const asked = (await control.asked(s.u)).length;
   expect(await ctx.refreshSource()).toBe(false);
+  // Everything at once, then one question alone.
+  expect(await control.asked(s.u)).toHaveLength(asked + 8);
   expect(S.ch).toBe(before);
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
 });
@@ -170,8 +174,6 @@ test("a dead subscription holds up no other, and nothing is loaded during a film
   playing = false;
   await ctx.autoRefresh();
   expect([dead.err?.msg, good.at]).toEqual([expect.stringContaining("injoignable"), 0]);
-  // Everything at once, then one question alone.
-  expect(await control.asked(dead.u)).toHaveLength(8);
   await ctx.autoRefresh();
   expect(good.at).toBeGreaterThan(0);
   S.o.srcRefreshH = 0;
@@ -184,7 +186,10 @@ test("what a load brings waits for the full list, and is dropped with its source
   const s = source({});
   boot.partial = true;
   const load = ctx.loadSrc(s);
-  await vi.waitFor(async () => expect((await control.asked(s.u)).filter((a) => a.end)).toHaveLength(7));
+  await vi.waitFor(
+    async () => expect((await control.asked(s.u)).filter((a) => a.end)).toHaveLength(7),
+    20_000,
+  );
   const kept: CatalogItem = { id: "b:x1", s: "b", name: "Une", logo: "", group: "", tvg: "" };
   expect([S.ch, s.at]).toEqual([[], 0]);
   S.ch = [kept];

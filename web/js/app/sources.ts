@@ -1,6 +1,7 @@
 import * as Account from "../account";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { forget, mergeSteps, srcLabel } from "../lib/sources";
+import { breathe, inSlices, inTurns } from "../slices";
 import * as SrcUi from "../srcui";
 import { boot, newSrcId, opt, S, save, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
@@ -8,7 +9,6 @@ import { ask, toast } from "../ui";
 import { ctx, provide } from "./ctx";
 import { installLoaders } from "./loaders";
 import { installRefresh } from "./refresh";
-import { breathe, inSlices, inTurns } from "./slices";
 import { chChanged, setCatalogue, st, touch } from "./state";
 
 declare module "../store/options" {
@@ -44,14 +44,15 @@ async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean
   if (boot.partial) await whenFull();
   while (S.srcs.includes(source)) {
     const before = S.ch;
+    const names = S.grenK;
     const deleted = new Set(st.tr.map((c) => c.id));
     const fresh = deleted.size ? list.filter((c) => !deleted.has(c.id)) : list;
     const items = await inTurns(mergeSteps(before, fresh, source.id, Date.now()));
     const byId = new Map<ItemId, CatalogItem>();
     await inSlices(items, (c) => byId.set(c.id, c));
     await ctx.indexAhead(items);
-    // Something was deleted or restored while this went on: it would be undone.
-    if (S.ch !== before || !S.srcs.includes(source)) continue;
+    // Something was deleted, restored or renamed while this went on: it would be undone.
+    if (S.ch !== before || S.grenK !== names || !S.srcs.includes(source)) continue;
 
     setCatalogue(items, byId);
     st.selG.clear();
@@ -67,12 +68,13 @@ async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean
 async function changed(): Promise<void> {
   saveCh();
   save();
-  // What is drawn is worked out in turns of its own.
-  for (const step of [ctx.epgLogos, ctx.groups, ctx.list, ctx.render]) {
+  // Drawing a long catalogue at once would stop the page: its parts are made ready in turns of their own.
+  for (const step of [ctx.epgLogos, ctx.groups, ctx.list, ctx.renderGroups, ctx.render]) {
     await breathe();
     // On its own: a view that fails doesn't make it a failed load.
     queueMicrotask(step);
   }
+  await breathe();
 }
 
 async function removeSource(source: Source): Promise<void> {

@@ -222,6 +222,7 @@ function onState({ s, msg }: PlayerSignals["state"]): void {
   clearTimeout(spinTimer);
   const { cur } = st;
   stage.classList.toggle("zapping", s === "loading" && player.live);
+  stage.classList.toggle("failed", s === "error");
   if (s === "loading") overlay(player.live && cur && isLive(cur) ? zapCard(cur) : SPINNER, "wait");
   else if (s === "buffering") spinTimer = setTimeout(overlay, 600, SPINNER, "wait");
   else if (s === "reconnecting") overlay(html`${SPINNER}<p>${msg}</p>`, "wait");

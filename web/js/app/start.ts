@@ -4,6 +4,7 @@ import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { phoneBar } from "../lib/phonebar";
 import { warm } from "../player";
+import { inSlices } from "../slices";
 import { boot, idbGet, type Options, opt, S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { TabId } from "../types/ctx";
@@ -12,7 +13,6 @@ import { $, sleep } from "../util";
 import { addMic, tipsOnce } from "./bar";
 import { ctx, provide } from "./ctx";
 import { lowDevice } from "./look";
-import { inSlices } from "./slices";
 import { isLive, setCatalogue, st } from "./state";
 
 declare const __VERSION__: string;

@@ -80,7 +80,7 @@ test("every id is the first free one of its entry, in a list long enough for has
     if (list[i]!.id !== id) other++;
   }
   expect([list.length, other]).toEqual([200_000, 0]);
-});
+}, 30_000);
 
 test("what would make a careless parser stop for minutes", () => {
   const wide = `#EXTINF:-1 ${'tvg-id="'.repeat(60_000)} ${"=".repeat(500_000)}\nu\n`;

@@ -79,9 +79,10 @@ export async function search(
     languages: lang || "fr",
     order_by: "download_count",
   });
-  if (q.season) params.set("season_number", String(q.season));
-  if (q.episode) params.set("episode_number", String(q.episode));
-  if (q.year && !q.season) params.set("year", String(q.year));
+  // Specials are season 0.
+  if (q.season !== undefined) params.set("season_number", String(q.season));
+  if (q.episode !== undefined) params.set("episode_number", String(q.episode));
+  if (q.year && q.season === undefined) params.set("year", String(q.year));
   const headers = { "Api-Key": key, Accept: "application/json" };
   const { data } = await ask<Found>(req("GET", `${service.api}/subtitles?${params}`, headers));
   return (data ?? [])

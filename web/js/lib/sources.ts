@@ -1,4 +1,4 @@
-import type { CatalogItem, ItemId, RemovedSource, Source, SourceKind } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemType, RemovedSource, Source, SourceKind } from "../types/catalog";
 import type { PortableKey } from "../types/sync";
 import { portableKey } from "./synckeys";
 
@@ -83,6 +83,27 @@ export function* mergeSteps(
     others.push(c);
   }
   return others;
+}
+
+/**
+ * Leaves items of these types, whose categories didn't come, in those they were in: a locked or hidden category would
+ * lie open until the next load.
+ */
+export function* keepGroups(
+  items: readonly CatalogItem[],
+  before: readonly CatalogItem[],
+  types: ReadonlySet<ItemType | undefined>,
+): Generator<void, void> {
+  const groups = new Map<ItemId, string>();
+  let n = 0;
+  for (const c of before) {
+    if (++n % 1000 === 0) yield;
+    groups.set(c.id, c._og ?? c.group);
+  }
+  for (const c of items) {
+    if (++n % 1000 === 0) yield;
+    if (types.has(c.type)) c.group = groups.get(c.id) ?? c.group;
+  }
 }
 
 /** The keys worked out from a name hold while the name does. They take seconds for a large catalogue. */
@@ -179,6 +200,7 @@ export function parseXtreamLink(link: string): Account | null {
 export function httpLink(text: string, bare: "none" | "domain" | "any"): string {
   const typed = text.trim();
   if (/^https?:\/\/./i.test(typed)) return typed;
-  if (bare === "none" || !typed || /^[a-z][\w+.-]*:\/\//i.test(typed)) return "";
+  // No server has a space in its name.
+  if (bare === "none" || !typed || /^[^/]*\s/.test(typed) || /^[a-z][\w+.-]*:\/\//i.test(typed)) return "";
   return bare === "any" || /^[\w.-]+\.[a-z]{2,}/i.test(typed) ? `http://${typed}` : "";
 }

@@ -70,11 +70,10 @@ export class Player {
   /** Raised by every teardown: a start that still waits for something gives up. */
   _run = 0;
   /**
-   * When the provider will have seen that the last stream is over. Many accounts allow one connection, so the next
-   * one waits until then. Both in the page's own time, as is the start of the present stream.
+   * Settles when the provider has seen that the last stream is over. Many accounts allow one connection, so the
+   * next one waits for it.
    */
-  _free = 0;
-  _began = 0;
+  _free: Promise<unknown> = Promise.resolve();
   _quality?: string | number;
   _wa?: modes.AudioChain;
   _fxBusy = false;

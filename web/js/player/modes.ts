@@ -2,7 +2,6 @@ import type { HlsConfig, LoadPolicy } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
-import { sleep } from "../util";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
 import { dropSound, Hls, Mpegts, ready, relayed, way } from "./streams";
@@ -89,10 +88,8 @@ export async function start(p: Player, pos: number): Promise<void> {
     }
   }
   const mode = stale() ? null : await choose(p, item, url);
-  const wait = p._free - performance.now();
-  if (wait > 0) await sleep(wait);
+  await p._free;
   if (!mode || stale()) return;
-  p._began = performance.now();
   p._url = url;
   p.mode = mode;
   p.emit("mode");
@@ -132,6 +129,8 @@ function hlsConfig(p: Player, pos: number): Partial<HlsConfig> {
     liveDurationInfinity: true,
     maxLiveSyncPlaybackRate: 1.05,
     nudgeMaxRetry: 12,
+    // Providers put tokens in the names of segments, which so change with each reading of the list.
+    ignorePlaylistParsingErrors: true,
     manifestLoadPolicy: policy(15_000, 30_000),
     playlistLoadPolicy: policy(10_000, 20_000),
     fragLoadPolicy: policy(15_000, 60_000),
@@ -178,8 +177,12 @@ function hls(p: Player, url: string, pos: number): void {
   player.on(on.BUFFER_CODECS, codecs);
 
   player.on(on.ERROR, (_, { fatal, type, details, response, mimeType = "" }) => {
-    if (!fatal) return;
-    p.lastCode = response?.code || 0;
+    const status = response?.code || 0;
+    // The way to a channel has run out. The HLS player would go on asking there; a new start gets a new one.
+    const expired =
+      item.live && details === "levelLoadError" && status >= 400 && status < 500 && p.levels.length < 2;
+    if (!fatal && !expired) return;
+    p.lastCode = status;
     p.lastErr = httpMsg(p.lastCode) || (/timeout/i.test(details) ? "le serveur ne répond pas" : "");
     log(`HLS fatal : ${type} / ${details}${httpNote(p)}`);
     const picture = details === "manifestIncompatibleCodecsError" || mimeType.startsWith("video/");
@@ -306,6 +309,7 @@ const UNKNOWN: ProbeInfo = { ok: false, dur: 0, video: null, audio: [], subs: []
 export async function tx(p: Player, url: string, pos: number): Promise<void> {
   const { _run, tx: before } = p;
   const item = p.item!;
+  await p._free;
   const info = before?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
   if (_run !== p._run) return;
   const known = info?.ok ? info : UNKNOWN;

@@ -1,39 +1,73 @@
-import { expect, test, vi } from "vitest";
+import { describe, expect } from "vitest";
 import { sleep } from "../util";
-import { control, film, item, live, p, picture, told, until, user } from "./fixture";
+import { control, item, provider, samples, test, until } from "./fixture";
 
-test("after an outage of 5 s the picture is back at the first retry", async () => {
-  p.load(item(live()));
-  await picture();
-  await control.fail({ how: "hangup", user });
-  await control.cut(user);
-  await sleep(5000);
-  const before = (await control.asked(user)).length;
-  await control.heal(user);
-  await picture();
-  expect((await control.asked(user)).length).toBe(before + 1);
-  expect(told("freeze").length).toBeGreaterThan(0);
-  await until(() => p.state === "playing");
-});
+/* What providers do, in real time. Each case mostly waits, so they run side by side. */
+describe.concurrent("the picture comes back by itself", () => {
+  test("after an outage of 5 s, at the first retry", async ({ on: { p, user, live, picture, told } }) => {
+    p.load(item(live()));
+    await picture();
+    await control.fail({ how: "hangup", user });
+    await control.cut(user);
+    await Promise.all([sleep(5000), until(() => p.fails >= 2)]);
+    await control.heal(user);
+    await picture();
+    const answers = (await control.asked(user)).map((a) => a.status);
+    expect(answers.filter(Boolean)).toEqual([200, 200]);
+    expect(told("freeze").length).toBeGreaterThan(0);
+    await until(() => p.state === "playing");
+  });
 
-test("a film whose server is away for a while starts where it was asked to", async () => {
-  await control.fail({ how: "hangup", user });
-  p.load(item(film()), { pos: 40 });
-  await until(() => p.fails === 2);
-  expect(p.time()).toBe(40);
-  p.seek(90);
-  await until(() => p.fails === 3);
-  await control.heal(user);
-  await picture();
-  expect(p.v.currentTime).toBeGreaterThanOrEqual(90);
-});
+  test("where a film was asked to start, when its server was away", async ({ on }) => {
+    const { p, user, film, picture } = on;
+    await control.fail({ how: "hangup", user });
+    p.load(item(film()), { pos: 40 });
+    await until(() => p.fails >= 2);
+    expect(p.time()).toBe(40);
+    p.seek(90);
+    await until(() => p.fails >= 3);
+    await control.heal(user);
+    await picture();
+    expect(p.v.currentTime).toBeGreaterThanOrEqual(90);
+  });
 
-test("a refusal is forgotten once the picture held for 15 s", async () => {
-  const t0 = Date.now();
-  const real = Date.now.bind(Date);
-  vi.spyOn(Date, "now").mockImplementation(() => t0 + (real() - t0) * 8);
-  await control.fail({ how: "refuse", status: 503, user, times: 1 });
-  p.load(item(live()));
-  await until(() => p.lastCode === 503);
-  await until(() => !p.lastCode && !p.fails && p.state === "playing");
+  test.for([
+    ["channel", 0, 500],
+    ["film", 17, 0],
+  ] as const)("when a %s stands still under its sound", async ([what, pos, ms], { on }) => {
+    const { p, user, live, film, picture, told } = on;
+    await control.fail({ how: "freeze", ms, user });
+    p.load(item(what === "film" ? film() : live()), { pos });
+    await until(() => told("recover").includes("freeze"));
+    await control.heal(user);
+    await picture();
+  });
+
+  test.for([".ts", ".m3u8"])("when the provider answered nothing (%s)", async (ext, { on }) => {
+    const { p, user, live, picture, told } = on;
+    await control.fail({ how: "silence", user, times: 1 });
+    p.load(item(live(samples.live, ext)));
+    await picture();
+    expect(told("recover")[0]).toBe("stall");
+  });
+
+  test("when the token in an address ran out", async ({ on: { p, user, live, picture, told } }) => {
+    await control.fail({ how: "redirect", user });
+    await control.fail({ how: "expire", ms: 3000, user });
+    p.load(item(live(samples.live, ".m3u8")));
+    await until(() => told("fail").length);
+    expect(told("fail")).toMatchObject([{ reason: "network", code: 403 }]);
+    await picture();
+    await until(() => p.state === "playing");
+  });
+
+  test.runIf(samples.ac3 && provider.ffmpeg).for(["channel", "film"])(
+    "without sound, when browsers can't decode the one of a %s",
+    async (what, { on: { p, live, film, picture, told } }) => {
+      p.load(item(what === "film" ? film(samples.multi, "mkv") : live(samples.ac3)));
+      await picture();
+      await until(() => told("warn").length && p.state === "playing");
+      expect(told("warn")).toEqual(["Son indisponible : codec audio non pris en charge."]);
+    },
+  );
 });

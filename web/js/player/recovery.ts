@@ -1,6 +1,7 @@
 import { request } from "../net";
 import { opt } from "../store";
 import type { PlaybackFailure } from "../types/playback";
+import { sleep } from "../util";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
 import { sayConverted } from "./modes";
@@ -23,16 +24,17 @@ const quietly = (...steps: (() => unknown)[]) => {
 /** Lets go of the stream. The host engine's session stays, for a reload. */
 export function teardown(p: Player): void {
   const { hls, mp, v } = p;
-  const now = performance.now();
+  const streamed = v.hasAttribute("src");
+  let reader: Promise<void> | undefined;
   clearTimeout(p._sg);
   p._run++;
   p.hls = p.mp = null;
-  // A stream that had hardly begun takes longer to go.
-  if (v.hasAttribute("src")) p._free = now + (now - p._began < 200 ? 60 : 20);
   if (hls) quietly(() => hls.destroy());
   if (mp)
     quietly(
-      () => stopWorker(mp),
+      () => {
+        reader = stopWorker(mp);
+      },
       () => mp.pause(),
       () => mp.unload(),
       () => mp.detachMediaElement(),
@@ -41,6 +43,16 @@ export function teardown(p: Player): void {
   v.pause();
   v.removeAttribute("src");
   v.load();
+  if (streamed) p._free = Promise.race([letGo(reader), sleep(500)]);
+}
+
+/**
+ * Browsers close a connection in their own time, which is longer on a busy device. A request to the page's own
+ * server takes the same way after it: once it is back, the end has gone out.
+ */
+async function letGo(reader?: Promise<void>): Promise<void> {
+  await reader;
+  await fetch(location.origin, { method: "HEAD" }).catch(() => {});
 }
 
 /** Starts again where the title stands, after `delay` ms. */
@@ -130,7 +142,7 @@ function unreadable(p: Player, code?: number): void {
   const format = code === 3 || code === 4;
   if (!item) return;
   if (mode === "native" && format && !item.live && globalThis.tx && p._nativeFail(`code ${code}`)) return;
-  if (mode === "tx" && session && !session.vt && format && p.time() < 5) {
+  if (mode === "tx" && session && !session.vt && format && p.v.currentTime < 5) {
     session.vt = 1;
     sayConverted(p);
     p.setState("loading");

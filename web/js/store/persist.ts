@@ -39,6 +39,7 @@ export function resting(secret: (clear: string) => string): Bag {
   const o: Bag = { ...S.o };
   for (const k of SECRET_OPTS) if (typeof o[k] === "string") o[k] = secret(o[k]);
   out.o = o;
+  out.tmdb = secret(S.tmdb);
   return out;
 }
 

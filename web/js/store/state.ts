@@ -131,6 +131,7 @@ export function migrate<T extends object>(state: T): T {
   }
   const o = s.o as unknown as Bag | undefined;
   for (const k of SECRET_OPTS) if (isWrapped(o?.[k])) o![k] = decPw(o![k] as string) || o![k];
+  if (isWrapped(s.tmdb)) s.tmdb = decPw(s.tmdb) || s.tmdb;
   for (const k of OUTSIDE) if (isBag(s[k])) Object.setPrototypeOf(s[k], null);
   return state;
 }
@@ -161,7 +162,7 @@ function build(stored: unknown): State {
   for (const source of s.srcs) {
     if (source.h) source.h = address(source.h);
     if (source.url) source.url = address(source.url);
-    if (source.epg) source.epg = source.epg.map(address);
+    if (Array.isArray(source.epg)) source.epg = source.epg.map(address);
   }
   s.eu = address(s.eu);
   return s;

@@ -95,11 +95,17 @@ test("a busy server is asked once more, and a list that it refuses stays as it w
   await provider.fail({ how: "refuse", status: 503, user: u, times: 1 });
   const src = await addSource(entry);
   const series = count("serie");
+  const categories = D.groupsAll.live.map((g) => g.name);
+  await provider.fail({ how: "refuse", status: 503, user: u, path: "get_live_categories" });
   await provider.fail({ how: "refuse", status: 403, user: u, path: "action=get_series" });
   await provider.fail({ how: "page", user: u, path: "action=get_vod_streams" });
-  S.ch = S.ch.filter((c) => c.type === "serie");
+  S.ch = S.ch.filter((c) => c.type !== "film");
   await refreshSource(src);
-  expect([count("live") > 0, count("film"), count("serie")]).toEqual([true, 0, series]);
+  expect([D.groupsAll.live.map((g) => g.name), count("film"), count("serie")]).toEqual([
+    categories,
+    0,
+    series,
+  ]);
   await provider.fail({ how: "refuse", status: 403, user: u });
   expect(await refreshAll()).toEqual([
     `${h.replace("http://", "")} : accès refusé (identifiants ou abonnement)`,

@@ -1,4 +1,3 @@
-import { inSteps } from "../../js/epg.client";
 import type { Check } from "../../js/lib/account";
 import { sigOf } from "../../js/lib/infocache";
 import { isPlaylist } from "../../js/lib/m3u";
@@ -6,6 +5,7 @@ import {
   canReload,
   forget,
   httpLink,
+  keepGroups,
   mergeSteps,
   normHost,
   parseXtreamLink,
@@ -15,10 +15,10 @@ import {
 import * as Portal from "../../js/lib/stalker";
 import { livePair, xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
 import { parseInWorker } from "../../js/m3u.client";
+import { inTurns } from "../../js/slices";
 import { boot, opt, S, save, saveNow, srcOf } from "../../js/store";
 import type { CatalogItem, ItemType, Source, SourceKind } from "../../js/types/catalog";
 import type { AccountAnswer } from "../../js/types/ctx";
-import { sleep } from "../../js/util";
 import { openLists } from "../../js/xtream.client";
 import type { ListName } from "../../js/xtream.worker";
 import { D, indexAhead, reindex, saveLists, typeOf } from "./catalog";
@@ -61,12 +61,12 @@ async function wholeList(): Promise<void> {
 // Xtream accounts
 
 /** What is asked of an account, in this order. */
-const LISTS: Record<ListName, { action: string; ms: number; type?: ItemType }> = {
-  cats: { action: "get_live_categories", ms: 60 * SECOND },
+const LISTS: Record<ListName, { action: string; ms: number; type: ItemType; names?: true }> = {
+  cats: { action: "get_live_categories", ms: 60 * SECOND, type: "live", names: true },
   st: { action: "get_live_streams", ms: 240 * SECOND, type: "live" },
-  vc: { action: "get_vod_categories", ms: 60 * SECOND },
+  vc: { action: "get_vod_categories", ms: 60 * SECOND, type: "film", names: true },
   vs: { action: "get_vod_streams", ms: 240 * SECOND, type: "film" },
-  sc: { action: "get_series_categories", ms: 60 * SECOND },
+  sc: { action: "get_series_categories", ms: 60 * SECOND, type: "serie", names: true },
   ss: { action: "get_series", ms: 240 * SECOND, type: "serie" },
 };
 const NAMES = Object.keys(LISTS) as ListName[];
@@ -102,7 +102,12 @@ const loadXtream: Load = async (src, step) => {
   try {
     await Promise.all(NAMES.map(ask));
     // Servers that choke on many questions at once often answer a single one.
-    for (const name of NAMES) if (!sizes.has(name)) await ask(name);
+    for (const name of NAMES) {
+      if (sizes.has(name)) continue;
+      await ask(name);
+      // Silent from the first question to this one: the others would take a quarter of an hour more.
+      if (!sizes.size) break;
+    }
     const { id, h, u, p } = src;
     items = await lists.items({ id, h, u, p }, "ts");
   } finally {
@@ -117,8 +122,13 @@ const loadXtream: Load = async (src, step) => {
 
   await wholeList();
   // A list that didn't come, or came as an error page, leaves what is known of its type.
-  const lost = new Set(NAMES.filter((name) => (sizes.get(name) ?? -1) < 0).map((name) => LISTS[name].type));
-  const kept = lost.size ? S.ch.filter((c) => idOf(c) === src.id && lost.has(typeOf(c))) : [];
+  const missing = NAMES.filter((name) => (sizes.get(name) ?? -1) < 0).map((name) => LISTS[name]);
+  if (!missing.length) return items;
+  const before = S.ch.filter((c) => idOf(c) === src.id);
+  const unsorted = missing.filter((list) => list.names).map((list) => list.type);
+  if (unsorted.length) await inTurns(keepGroups(items, before, new Set(unsorted)));
+  const lost = new Set(missing.filter((list) => !list.names).map((list) => list.type));
+  const kept = before.filter((c) => lost.has(typeOf(c)));
   for (const c of kept) c._k = undefined;
   return kept.length ? [...items, ...kept] : items;
 };
@@ -157,16 +167,6 @@ globalThis.__stkAsk = async (id, ref) => {
 
 // The catalogue
 
-/** Lets keys and pictures go first whenever 10 ms of work are done. */
-function turns(): () => Promise<void> {
-  let end = performance.now() + 10;
-  return async () => {
-    if (performance.now() < end) return;
-    await sleep(0);
-    end = performance.now() + 10;
-  };
-}
-
 /**
  * Loads a source and puts its items in the place of the old ones. `accept` runs right before: with false, everything
  * stays as it is.
@@ -175,12 +175,12 @@ async function load(src: Source, step: Step, accept: () => boolean): Promise<voi
   const from = { xt: loadXtream, stk: loadPortal, m3u: loadM3U }[src.kind];
   const items = await from(src, step);
   await wholeList();
-  await inSteps(indexAhead(items), turns());
+  await inTurns(indexAhead(items));
   let before: CatalogItem[];
   let merged: CatalogItem[];
   do {
     before = S.ch;
-    merged = await inSteps(mergeSteps(before, items, src.id, Date.now()), turns());
+    merged = await inTurns(mergeSteps(before, items, src.id, Date.now()));
     // Another source was loaded or removed meanwhile: it would be undone.
   } while (S.ch !== before);
   if (!accept()) return;

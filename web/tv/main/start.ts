@@ -146,7 +146,7 @@ function notices(safe: boolean): void {
 /** The first screen stood on a short list: the whole one is read when the user rests, or as soon as it is asked. */
 async function wholeCatalogue(): Promise<void> {
   if (!D.quick) return;
-  const pill = element(html`<div id="ldpill"><i class="spin"></i>Chargement de vos listes…</div>`);
+  const pill = element(html`<div id="ldpill"><i class="spin sm"></i>Chargement de vos listes…</div>`);
   const from = performance.now();
   const shown = setTimeout(() => document.body.append(pill), 300);
   // A screen that needs it all has asked already. The home screen can wait.

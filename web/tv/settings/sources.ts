@@ -220,10 +220,10 @@ export async function phoneSetup(): Promise<void> {
           ? html`<div class="qr"></div><ol>
               <li>Connectez le téléphone au même Wi-Fi que la TV.</li>
               <li>Scannez ce QR code avec l'appareil photo.</li>
-              <li>Remplissez le formulaire, puis « Envoyer à la TV ».</li>
+              <li>Remplissez le formulaire, puis « Envoyer à la TV ».</li>
             </ol>
             <p>ou tapez dans le navigateur du téléphone :<br><b>${url}</b></p>
-            <p class="wait"><i class="spin"></i>En attente du téléphone…</p>`
+            <p class="wait"><i class="spin sm"></i>En attente du téléphone…</p>`
           : "Réseau local introuvable : vérifiez que la TV est connectée en Wi-Fi ou Ethernet."
       }</div>
       <div class="btns"><div class="btn pri it">Fermer</div></div>

@@ -11,12 +11,12 @@ import {
 } from "../../lib/epg";
 import { applyLogos } from "../../lib/epglogos";
 import { isSep } from "../../lib/names";
+import { breathe, inSlices } from "../../slices";
 import { boot, idbSetMany, S, save, saveCh } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../types/guide";
 import { ctx, provide } from "../ctx";
 import { eo, epgKey, forgetShorts, guideMaps, holdGuide, refreshHome } from "../epg";
-import { breathe, inSlices } from "../slices";
 import { isLive, st } from "../state";
 
 declare module "../../store/options" {

@@ -1,0 +1,37 @@
+import { afterEach, expect, vi } from "vitest";
+import { sleep } from "../util";
+import { control, item, test, until } from "./fixture";
+
+/* These set the clock, which all players of a page share. */
+afterEach(() => vi.restoreAllMocks());
+
+const now = Date.now.bind(Date);
+const setClock = (clock: () => number) => vi.spyOn(Date, "now").mockImplementation(clock);
+
+test("after a standby a film goes on, but a paused one stays paused", async ({ on }) => {
+  const { p, film, picture, told } = on;
+  p.load(item(film()), { pos: 40 });
+  await picture();
+  await until(() => p.state === "playing");
+  p.v.pause();
+  setClock(() => now() + 60_000);
+  await sleep(2200);
+  expect(p.v.paused).toBe(true);
+  expect(p.state).toBe("playing");
+
+  await p.v.play();
+  setClock(() => now() + 120_000);
+  await until(() => p.msg === "Reconnexion après veille…");
+  await picture();
+  expect(p.v.currentTime).toBeGreaterThanOrEqual(40);
+  expect(told("fail")).toEqual([]);
+});
+
+test("a refusal is forgotten once the picture held for 15 s", async ({ on: { p, user, live } }) => {
+  const t0 = now();
+  setClock(() => t0 + (now() - t0) * 8);
+  await control.fail({ how: "refuse", status: 503, user, times: 1 });
+  p.load(item(live()));
+  await until(() => p.lastCode === 503);
+  await until(() => !p.lastCode && !p.fails && p.state === "playing");
+});

@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { Android } from "../../js/types/host";
+import type { PlayerRequest } from "../../js/types/playback";
+import type { SeriesInfo } from "../../js/types/series";
+import { C } from "../ctx";
+import { noteHealth, S } from "../data";
+import { installHostPlayer } from "./hostplayer";
+import { installPlay, resumeAt } from "./play";
+import { installPreview } from "./preview";
+
+const channel = (i: number): CatalogItem => ({
+  id: `x${i}`,
+  name: `Chaîne ${i}`,
+  url: `http://tv.test/live/u/p/${i}.ts`,
+  logo: "",
+  group: "TV",
+  tvg: "",
+});
+const series: CatalogItem = { ...channel(0), id: "s1", type: "serie", name: "Nora (2020)", url: "" };
+
+const play = vi.fn<(request: PlayerRequest) => void>();
+const stop = vi.fn();
+const sent = () => play.mock.lastCall![0];
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  globalThis.android = { play, stop, env: () => ({}) } as unknown as Android;
+  Object.assign(C, { changed: vi.fn(), details: vi.fn() });
+  installPreview();
+  installPlay();
+  installHostPlayer();
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  Object.assign(S, { pos: {}, sp: {} });
+  S.o.dead = {};
+});
+
+test("a large category is sent around the chosen channel, without those that are out of service", () => {
+  const all = Array.from({ length: 10_000 }, (_, i) => channel(i));
+  for (const id of ["x9", "x9", "x100", "x100"]) noteHealth(id, false);
+  const range = (i: number) => {
+    C.playLive(all[i], all);
+    const { list, item } = sent();
+    expect(item.id).toBe(`x${i}`);
+    return [list.length, list[0]!.id, list.at(-1)!.id];
+  };
+  // The chosen one stays, whatever its health.
+  expect(range(100)).toEqual([4000, "x0", "x4000"]);
+  expect(range(9500)).toEqual([4000, "x6000", "x9999"]);
+});
+
+const season = (n: number, episodes: number) => ({
+  n,
+  eps: Array.from({ length: episodes }, (_, i) => ({
+    id: `${n}${i + 1}`,
+    s: n,
+    n: i + 1,
+    title: i ? "Le Retour" : `Épisode ${i + 1}`,
+    url: `http://tv.test/series/${n}${i + 1}`,
+  })),
+});
+const info: SeriesInfo = { info: {}, seasons: [season(1, 2), season(2, 2)] };
+
+test.each([
+  ["nothing was seen", undefined, 0, [0, 0, 0]],
+  ["an episode was left", { id: "12" }, 40, [0, 1, 40]],
+  ["a season was finished", { id: "12" }, 95, [1, 0, 0]],
+  ["the last episode was finished", { id: "22" }, 95, [1, 1, 0]],
+  ["the provider gave new numbers", { id: "old", s: 2 }, 0, [1, 0, 0]],
+])("a series goes on: %s", (_, ep, t, where) => {
+  const url = ep ? `http://tv.test/series/${ep.id}` : "";
+  if (t) S.pos[url] = { t, d: 100, at: 1 };
+  const mark = ep && { ep: { ...ep, url }, at: 1 };
+  expect(resumeAt(info, mark)).toEqual(where);
+  // A record of another device is completed.
+  if (mark) expect(mark.ep).toMatchObject({ s: expect.any(Number) });
+});
+
+test("the player's events move a series on to its end, and each position belongs to the series", () => {
+  const tell = globalThis.__andPl!;
+  C.playEpisode(series, info, 0, 1, 12.7);
+  expect(sent()).toMatchObject({ pos: 12, hasNext: true, item: { name: "Nora – S1 E2 · Le Retour" } });
+  const { url } = sent().item;
+  tell({ t: "pos", url, pos: 4, dur: 100 });
+  expect(S.pos[url]).toBeUndefined();
+  tell({ t: "pos", url, pos: 50, dur: 100 });
+  expect(S.pos[url]).toMatchObject({ t: 50, d: 100, sid: "s1" });
+
+  tell({ t: "ended", url });
+  expect(S.pos[url]).toMatchObject({ t: 100 });
+  expect(sent().item).toMatchObject({ id: "s1:21", name: "Nora – S2 E1" });
+  tell({ t: "next" });
+  expect(sent()).toMatchObject({ hasNext: false, item: { id: "s1:22" } });
+  expect(stop).not.toHaveBeenCalled();
+  tell({ t: "ended", url: sent().item.url });
+  expect(stop).toHaveBeenCalledOnce();
+  tell({ t: "closed" });
+  expect(C.isPlaying!()).toBe(false);
+});

@@ -1,0 +1,112 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../css/tv.css";
+import type { CatalogItem } from "../../js/types/catalog";
+import { $, draw, html } from "../../js/util";
+import { C } from "../ctx";
+import { D, reindex, S } from "../data";
+import { choose, depth, popLayer } from "../ui";
+import { installEvents } from "./events";
+import { installKeys } from "./keys";
+import { current, go, installShell } from "./shell";
+
+const item = (id: string, type: "live" | "film", s = "a"): CatalogItem => ({
+  id,
+  type,
+  s,
+  name: `Titre ${id}`,
+  group: `Groupe ${s}`,
+  logo: "",
+  tvg: "",
+  url: `http://tv.test/${id}`,
+});
+const source = (id: string, on: boolean) => ({ id, kind: "m3u" as const, name: id, at: 0, on });
+
+const press = (...keys: string[]) => {
+  for (const key of keys) globalThis.__tvKey(key, 0);
+};
+const launcher: Partial<Record<"item" | "info", (id: string) => void>> = {};
+const onRail = () => document.body.classList.contains("railon");
+
+beforeAll(() => {
+  draw(
+    document.body,
+    html`<nav id="rail"></nav><main id="view"></main><div id="clock"></div><div id="layers"></div>
+      <div id="numov"></div><div id="toast"></div>`,
+  );
+  globalThis.appx = {
+    onOpenItem: (f) => void (launcher.item = f),
+    onOpenInfo: (f) => void (launcher.info = f),
+  };
+  Object.assign(C, { preview: vi.fn(), previewStop: vi.fn(), previewHold: vi.fn() });
+  Object.assign(C, { playLive: vi.fn(), playVod: vi.fn(), details: vi.fn() });
+  installShell();
+  installKeys();
+  installEvents();
+});
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.clearAllMocks();
+  S.srcs = [source("a", true), source("b", false)];
+  S.ch = [...Array(12).keys()].map((i) => item(`c${i + 1}`, "live"));
+  S.ch.push(item("f1", "film"), item("b:1", "live", "b"), item("b:2", "film", "b"));
+  reindex();
+  go("live");
+  C.changed();
+});
+afterEach(() => vi.useRealTimers());
+
+test("digits play the channel of that number, unless a window asks for them", () => {
+  press("d0", "d7");
+  expect($("#numov")!.textContent).toBe("07");
+  vi.advanceTimersByTime(1500);
+  expect(C.playLive).toHaveBeenCalledExactlyOnceWith(D.live[6], D.groups.live[0]!.items);
+
+  press("d1", "d2", "d3", "d4", "d5");
+  vi.advanceTimersByTime(1500);
+  expect($("#toast")!.textContent).toBe("Aucune chaîne n° 2345");
+
+  void choose("?", [{ l: "A", v: 1 }]);
+  press("d3");
+  vi.advanceTimersByTime(1500);
+  popLayer();
+  expect(C.playLive).toHaveBeenCalledOnce();
+});
+
+test("the launcher opens what this user may see, and once when it asks twice", () => {
+  const asked = ["c2", "c2", "b:1", "gone", "f1"];
+  for (const id of asked) launcher.item!(id);
+  for (const id of ["b:2", "f1", "f1"]) launcher.info!(id);
+  vi.advanceTimersByTime(8000);
+  launcher.info!("f1");
+  expect(vi.mocked(C.playLive).mock.calls.map(([c]) => c?.id)).toEqual(["c2"]);
+  expect(vi.mocked(C.playVod).mock.calls.map(([c]) => c.id)).toEqual(["f1"]);
+  expect(C.details).toHaveBeenCalledTimes(2);
+});
+
+test("the rail shows the screen it rests on, and Back leads home and then out", () => {
+  expect([current()!.id, onRail()]).toEqual(["live", false]);
+  expect([globalThis.__andBack(), onRail()]).toEqual([true, true]);
+  press("down", "down");
+  vi.advanceTimersByTime(250);
+  expect(current()!.id).toBe("live");
+  vi.advanceTimersByTime(20);
+  expect([current()!.id, onRail()]).toEqual(["serie", true]);
+
+  globalThis.__andEmit("app:pause", undefined);
+  expect(JSON.parse(localStorage.getItem("vynResume")!)).toEqual({ p: "serie", at: Date.now() });
+
+  expect([globalThis.__andBack(), current()!.id, onRail()]).toEqual([true, "live", true]);
+  expect(globalThis.__andBack()).toBe(false);
+});
+
+test("the focus finds another place when its list has become empty, also under a window", () => {
+  expect(current()!.cur).toBe("chans");
+  void choose("?", [{ l: "A", v: 1 }]);
+  S.ch = [];
+  reindex();
+  C.changed();
+  expect(depth()).toBe(2);
+  popLayer();
+  expect(current()!.z[current()!.cur]!.can()).toBe(true);
+  expect(document.querySelector(".on .f")).not.toBeNull();
+});

@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
+import "../../css/tv.css";
+import { $, $$, draw, html } from "../../js/util";
+import { C } from "../ctx";
+import { S } from "../data";
+import { Sources } from "../settings";
+import { Menu, setBase } from "../ui";
+
+const { h, p } = inject("provider").account;
+const asks = () => $("dialog.ask b")?.textContent;
+const lines = () => $$("#layers .in .form b").map((b) => b.textContent);
+const press = (...keys: string[]) => {
+  for (const key of keys) globalThis.__tvKey(key, 0);
+};
+const says = (text: string) => vi.waitUntil(() => document.body.textContent!.includes(text), 10_000);
+
+/** Types into the field that asks for `label`. */
+async function type(label: string, text: string): Promise<void> {
+  await vi.waitUntil(() => asks() === label);
+  $<HTMLInputElement>("dialog.ask input")!.value = text;
+  $<HTMLFormElement>("dialog.ask form")!.requestSubmit();
+}
+
+let page: Sources;
+beforeAll(() => {
+  draw(
+    document.body,
+    html`<nav id="rail"><b class="it">Sources</b></nav><main id="view"></main><div id="layers"></div>
+      <div id="toast"></div>`,
+  );
+  Object.assign(S, { srcs: [], ch: [], o: { ...S.o, wizardDone: true } });
+  page = new Sources();
+  page.attach(new Menu($("#rail")!));
+  $("#view")!.append(page.el);
+  Object.assign(C, { home: () => "live", go: vi.fn(), previewStop: vi.fn(), changed: () => page.refresh() });
+  page.dirty = true;
+  setBase(page);
+  page.enter();
+});
+afterAll(() => Object.assign(S, { srcs: [], ch: [] }));
+
+test("the first account: a pasted link fills the form, which keeps what was typed after a refusal", async () => {
+  expect($(".on .f b")!.textContent).toBe("Compte Xtream");
+  press("ok");
+  await type("Adresse du serveur", `${h}/get.php?username=refused&password=${p}&type=m3u_plus`);
+  await vi.waitUntil(() => lines()[1] === "refused");
+  expect([...lines().slice(0, 3), asks()]).toEqual([h, "refused", "•".repeat(p.length), undefined]);
+
+  press("ok");
+  await says("Identifiants refusés par le serveur.");
+  expect(S.srcs).toEqual([]);
+  press("ok");
+  await vi.waitUntil(() => lines()[1] === "refused");
+
+  press("down", "ok");
+  await type("Identifiant", "");
+  await vi.waitUntil(() => lines()[1] === "OK pour saisir");
+  expect(asks()).toBeUndefined();
+  press("down", "down", "down", "ok");
+  expect($("#toast")!.textContent).toBe("Renseignez : Identifiant");
+  press("ok");
+  await type("Identifiant", "demo-tvform-s40");
+  await vi.waitUntil(() => lines()[1] === "demo-tvform-s40");
+  press("ok");
+  await vi.waitUntil(() => S.srcs.length === 1, 10_000);
+  await says(" chaînes, ");
+  expect(C.go).toHaveBeenCalledExactlyOnceWith("live");
+});
+
+test("an account is renamed, and removed: the welcome is back", async () => {
+  const choose = async (label: string) => {
+    await vi.waitUntil(() => $$("#layers .in .it b").some((b) => b.textContent === label));
+    while ($("#layers .in .it.f b")!.textContent !== label) press("down");
+    press("ok");
+  };
+  page.focus("list");
+  page.z["list"]!.i = 0;
+  press("ok");
+  await choose("Renommer");
+  await type("Nom de la source", " Salon <b> ");
+  await vi.waitUntil(() => $(".srcs .f b")!.textContent === "Salon <b>");
+  press("ok");
+  await choose("Supprimer");
+  await says("Supprimer « Salon <b> » ?");
+  await choose("Supprimer");
+  await vi.waitUntil(() => !S.srcs.length && !$(".welcome")!.hidden);
+  expect(S.ch).toEqual([]);
+});
