@@ -59,7 +59,8 @@ export default defineConfig({
           environment: "node",
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          fileParallelism: false,
+          // Five started programs at once are enough: the others are done by then.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

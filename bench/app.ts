@@ -1,14 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { CDPSession, Page } from "playwright-core";
-import { home } from "../host/files";
 import type { Face } from "../host/room";
-import { serve } from "../host/server";
-import { startProvider } from "../test/provider";
+import { startProgram } from "../test/program";
 import { KEY } from "../web/js/store";
 import { sleep } from "../web/js/util";
-import { withBrowser } from "./browser";
 
 export interface App {
   page: Page;
@@ -33,51 +27,42 @@ export interface Stretches {
 
 /** One face of the built program in a browser, with the sample provider's account of `size` entries added. */
 export async function withApp(face: Face, size: number, run: (app: App) => Promise<void>): Promise<void> {
-  const dir = mkdtempSync(join(tmpdir(), "vyn-bench-"));
-  const provider = await startProvider({ size, ffmpeg: false });
-  const dist = process.env["VYN_DIST"] || "dist";
-  const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist });
-  running.demo = { kind: "xt", name: "Essai", ...provider.account };
+  const program = await startProgram(face, { user: "demo", size, ffmpeg: false });
+  const { page, running } = program;
   try {
-    await withBrowser(async (browser) => {
-      const viewport = face === "tv" ? { width: 1920, height: 1080 } : { width: 1440, height: 900 };
-      const page = await browser.newPage({ viewport });
-      page.setDefaultTimeout(180_000);
-      await page.addInitScript(watchTasks);
-      const cdp = await page.context().newCDPSession(page);
-      await cdp.send("Performance.enable", { timeDomain: "timeTicks" });
-      await page.goto(running.host.origin);
-      await run({
-        page,
-        async script(act, settle = 50) {
-          const before = await scriptTime(cdp);
-          await act();
-          await sleep(settle);
-          return (await scriptTime(cdp)) - before;
-        },
-        longest: () => page.evaluate(() => globalThis.longestTask!()),
-        slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
-        async calm() {
-          const most = { work: 0, stored: 0 };
-          for (let quiet = 0; quiet < 5; ) {
-            await sleep(1000);
-            const { work, stored } = await page.evaluate(() => globalThis.longestTask!());
-            quiet = work ? 0 : quiet + 1;
-            Object.assign(most, { work: Math.max(most.work, work), stored: Math.max(most.stored, stored) });
-          }
-          return most;
-        },
-        async restart(selector) {
-          await page.goto("about:blank");
-          await page.goto(running.host.origin, { waitUntil: "commit" });
-          return page.evaluate(shown, selector);
-        },
-      });
+    page.setDefaultTimeout(180_000);
+    await page.addInitScript(watchTasks);
+    const cdp = await page.context().newCDPSession(page);
+    await cdp.send("Performance.enable", { timeDomain: "timeTicks" });
+    await page.goto(running.host.origin);
+    await run({
+      page,
+      async script(act, settle = 50) {
+        const before = await scriptTime(cdp);
+        await act();
+        await sleep(settle);
+        return (await scriptTime(cdp)) - before;
+      },
+      longest: () => page.evaluate(() => globalThis.longestTask!()),
+      slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
+      async calm() {
+        const most = { work: 0, stored: 0 };
+        for (let quiet = 0; quiet < 5; ) {
+          await sleep(1000);
+          const { work, stored } = await page.evaluate(() => globalThis.longestTask!());
+          quiet = work ? 0 : quiet + 1;
+          Object.assign(most, { work: Math.max(most.work, work), stored: Math.max(most.stored, stored) });
+        }
+        return most;
+      },
+      async restart(selector) {
+        await page.goto("about:blank");
+        await page.goto(running.host.origin, { waitUntil: "commit" });
+        return page.evaluate(shown, selector);
+      },
     });
   } finally {
-    running.close();
-    await provider.close();
-    rmSync(dir, { recursive: true, force: true });
+    await program.close();
   }
 }
 

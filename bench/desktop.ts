@@ -41,7 +41,7 @@ const bench: Bench = (add) =>
     await page.waitForSelector(ROW);
     await stored(page);
     await app.longest();
-    await page.waitForSelector("#chs .c .np");
+    await page.waitForSelector("#chs .c .bar");
     const guide = await app.calm();
     add({ what: "Le guide de 15 000 chaînes arrive : page arrêtée", value: guide.work, unit: "ms" });
 

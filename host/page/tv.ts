@@ -88,19 +88,13 @@ const native: NativeHost = {
 function withdraw(): void {
   const page = globalThis as unknown as Record<string, Record<string, unknown> | undefined>;
   const { appx } = page;
-  const places: Record<string, Record<string, unknown> | undefined> = {
-    ...page,
-    appx,
-    remote: appx?.["remote"] as Record<string, unknown>,
-    cast: appx?.["cast"] as Record<string, unknown>,
-    rec: page["rec"],
-    gsync: page["gsync"],
-    page: page as Record<string, unknown>,
-  };
+  // Looked up one by one: copying the page would read its layout too, and wait for the style sheet.
+  const inside: Record<string, unknown> = { remote: appx?.["remote"], cast: appx?.["cast"], page };
   for (const table of [HOST_MEMBERS, SYNC_MEMBERS] as Record<string, Record<string, OpName>>[])
-    for (const [object, members] of Object.entries(table))
-      for (const [member, name] of Object.entries(members))
-        if (!offers(name)) delete places[object]?.[member];
+    for (const [object, members] of Object.entries(table)) {
+      const place = (inside[object] ?? page[object]) as Record<string, unknown> | undefined;
+      for (const [member, name] of Object.entries(members)) if (!offers(name)) delete place?.[member];
+    }
 
   const served = (object: keyof typeof HOST_MEMBERS) => Object.values(HOST_MEMBERS[object]).some(offers);
   for (const object of ["remote", "cast"] as const) if (!served(object)) delete appx?.[object];

@@ -1,38 +1,19 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { home } from "../../host/files";
-import { type Running, serve } from "../../host/server";
-import { chromium as program } from "../../scripts/find.mjs";
-import { type Provider, startProvider } from "../provider";
+import { type Program, startProgram } from "../program";
 
 /* The PC and phone face as people use it: a start, the keyboard, a narrow window. */
 
-const dir = mkdtempSync(join(tmpdir(), "vyn-desktop-"));
-let provider: Provider;
-let running: Running;
-let browser: Browser;
+let program: Program;
 let page: Page;
 
 beforeAll(async () => {
-  provider = await startProvider({ size: 2000, ffmpeg: false });
-  const dist = process.env["VYN_DIST"] || "dist";
-  running = await serve({ face: "pc", port: 0, home: home("pc", { VYN_HOME: dir }), dist });
-  running.demo = { kind: "xt", name: "Essai", ...provider.account };
-  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
-  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  page.setDefaultTimeout(15_000);
-  await page.goto(running.host.origin);
+  program = await startProgram("pc", { user: "demo", size: 2000, ffmpeg: false });
+  ({ page } = program);
+  await page.goto(program.running.host.origin);
   await page.waitForSelector("#chs .c[data-id]");
 });
-afterAll(async () => {
-  await browser?.close();
-  running?.close();
-  await provider?.close();
-  rmSync(dir, { recursive: true, force: true });
-});
+afterAll(() => program?.close());
 
 const tab = () => page.getAttribute("#tabs .on", "data-t");
 const top = () => page.$eval("#chs", (el) => el.scrollTop);

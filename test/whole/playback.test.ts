@@ -1,14 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { home } from "../../host/files";
-import { type Running, serve } from "../../host/server";
-import { chromium as program } from "../../scripts/find.mjs";
 import type { Player } from "../../web/js/player";
 import type { CatalogItem } from "../../web/js/types/catalog";
-import { type Provider, startProvider } from "../provider";
+import { type Program, startProgram } from "../program";
+import type { Provider } from "../provider";
 
 /* Playback as people use it, on an account that allows one connection. */
 
@@ -20,32 +15,17 @@ declare const __vyn: {
 const USER = "demo-one-playback";
 /** Titles are converted while they play, on machines of any speed. */
 const PATIENT = { timeout: 15_000 };
-const dir = mkdtempSync(join(tmpdir(), "vyn-playback-"));
+let program: Program;
 let provider: Provider;
-let running: Running;
-let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  provider = await startProvider();
-  const dist = process.env["VYN_DIST"] || "dist";
-  running = await serve({ face: "pc", port: 0, home: home("pc", { VYN_HOME: dir }), dist });
-  running.demo = { kind: "xt", name: "Essai", ...provider.account, u: USER };
-  browser = await chromium.launch({
-    executablePath: program(),
-    args: ["--no-sandbox", "--autoplay-policy=no-user-gesture-required"],
-  });
-  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  page.setDefaultTimeout(15_000);
-  await page.goto(running.host.origin);
+  program = await startProgram("pc", { user: USER });
+  ({ provider, page } = program);
+  await page.goto(program.running.host.origin);
   await page.waitForSelector("#chs .c[data-id]");
 });
-afterAll(async () => {
-  await browser?.close();
-  running?.close();
-  await provider?.close();
-  rmSync(dir, { recursive: true, force: true });
-});
+afterAll(() => program?.close());
 
 const rows = () => page.locator("#chs .c[data-id]");
 const open = (id: string) => page.evaluate((id) => __vyn.ctx.openItem(__vyn.ctx.byId.get(id)!), id);

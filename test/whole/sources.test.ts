@@ -1,44 +1,24 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { home } from "../../host/files";
-import { type Running, serve } from "../../host/server";
-import { chromium as program } from "../../scripts/find.mjs";
-import { type Provider, startProvider } from "../provider";
+import { type Program, startProgram } from "../program";
+import type { Provider } from "../provider";
 
 /* A first start, from the welcome to a catalogue that is there the next day. */
 
-const dir = mkdtempSync(join(tmpdir(), "vyn-sources-"));
+let program: Program;
 let provider: Provider;
-let running: Running;
-let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  provider = await startProvider({ size: 60, ffmpeg: false });
-  running = await serve({
-    face: "pc",
-    port: 0,
-    home: home("pc", { VYN_HOME: dir }),
-    dist: process.env["VYN_DIST"] || "dist",
-  });
-  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
-  page = await browser.newPage();
-  page.setDefaultTimeout(15_000);
+  program = await startProgram("pc", { size: 60, ffmpeg: false });
+  ({ provider, page } = program);
 });
-afterAll(async () => {
-  await browser?.close();
-  running?.close();
-  await provider?.close();
-  rmSync(dir, { recursive: true, force: true });
-});
+afterAll(() => program?.close());
 
 const loaded = () => page.waitForFunction(() => /^Source/.test(document.querySelector("#msg")!.textContent!));
 
 test("an account and a portal are added at the first start, and are there at the next", async () => {
-  await page.goto(running.host.origin);
+  await page.goto(program.running.host.origin);
   const { h, u, p } = provider.account;
   await page.fill("#xh", h);
   await page.fill("#xu", u);

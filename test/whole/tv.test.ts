@@ -1,36 +1,20 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { home } from "../../host/files";
-import { type Running, serve } from "../../host/server";
-import { chromium as program } from "../../scripts/find.mjs";
-import { type Provider, startProvider } from "../provider";
+import { type Program, startProgram } from "../program";
+import type { Provider } from "../provider";
 
 /* The television face as people use it: by the keys of a remote control alone, on an account that allows one connection. */
 
-const dir = mkdtempSync(join(tmpdir(), "vyn-tv-"));
+let program: Program;
 let provider: Provider;
-let running: Running;
-let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  provider = await startProvider({ size: 400, ffmpeg: false });
-  const dist = process.env["VYN_DIST"] || "dist";
-  running = await serve({ face: "tv", port: 0, home: home("tv", { VYN_HOME: dir }), dist });
-  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
-  page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
-  page.setDefaultTimeout(15_000);
-  await page.goto(running.host.origin);
+  program = await startProgram("tv", { size: 400, ffmpeg: false });
+  ({ provider, page } = program);
+  await page.goto(program.running.host.origin);
 });
-afterAll(async () => {
-  await browser?.close();
-  running?.close();
-  await provider?.close();
-  rmSync(dir, { recursive: true, force: true });
-});
+afterAll(() => program?.close());
 
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);

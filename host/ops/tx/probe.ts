@@ -29,7 +29,10 @@ export function describe(json: string): { info: ProbeInfo; hlg: boolean } {
     video: picture ? { codec: picture.codec_name ?? "", w: picture.width ?? 0 } : null,
     audio: of("audio").map((s) => ({
       ...track(s),
-      ch: s.channel_layout || ({ 1: "mono", 2: "stereo", 6: "5.1", 8: "7.1" }[s.channels ?? 0] ?? ""),
+      // "5.1(side)" says where the speakers stand.
+      ch:
+        s.channel_layout?.replace(/\(.*/, "") ||
+        ({ 1: "mono", 2: "stereo", 6: "5.1", 8: "7.1" }[s.channels ?? 0] ?? ""),
     })),
     subs: of("subtitle").map((s) => ({ ...track(s), forced: s.disposition?.forced === 1 })),
     hdr:

@@ -74,6 +74,8 @@ export class Player {
    * next one waits for it.
    */
   _free: Promise<unknown> = Promise.resolve();
+  /** When the present stream was asked for, in the page's own time. */
+  _began = 0;
   _quality?: string | number;
   _wa?: modes.AudioChain;
   _fxBusy = false;

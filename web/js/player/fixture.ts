@@ -9,7 +9,7 @@ export const control = remote(provider);
 export const { samples } = provider;
 
 export const item = (url: string, more: Partial<PlayItem> = {}): PlayItem => {
-  const vod = url.includes("/movie/");
+  const vod = /\/(movie|timeshift)\//.test(url);
   return { id: url, name: "Essai", url, type: vod ? "film" : "live", live: !vod, ...more };
 };
 
@@ -37,6 +37,11 @@ function makeStage() {
     url,
     live: (id = samples.live, ext = ".ts") => `${url}/live/${user}/${pass}/${id}${ext}`,
     film: (id = samples.mp4, ext = "mp4") => `${url}/movie/${user}/${pass}/${id}.${ext}`,
+    /** An hour of a channel, from two hours ago. */
+    replay: () => {
+      const start = new Date(Date.now() - 7_200_000).toISOString().slice(0, 16).replace("T", ":");
+      return `${url}/timeshift/${user}/${pass}/60/${start.replace(/:(\d\d)$/, "-$1")}/${samples.archive}.m3u8`;
+    },
     /** A channel as playlists name it. */
     bare: () => `${url}/${user}/${pass}/${samples.live}`,
     /** The next picture on the screen. */

@@ -90,6 +90,7 @@ export async function start(p: Player, pos: number): Promise<void> {
   const mode = stale() ? null : await choose(p, item, url);
   await p._free;
   if (!mode || stale()) return;
+  p._began = performance.now();
   p._url = url;
   p.mode = mode;
   p.emit("mode");
@@ -189,6 +190,7 @@ function hls(p: Player, url: string, pos: number): void {
     if (picture && /codec/i.test(details) && convertPicture(p)) return;
     p.recover(type === Hls!.ErrorTypes.MEDIA_ERROR ? "media" : "network");
   });
+  if (!item.live) startAt(p, pos);
   player.attachMedia(p.v);
   player.loadSource(url);
   // At once, not when the playlist is there: the watchdog takes a paused element for the user's wish.
@@ -295,12 +297,18 @@ export function native(p: Player, url: string, pos: number): void {
       if (gen === p.gen && _run === p._run && p.mode === "native" && !item?.live && v.readyState < 1)
         p._nativeFail("démarrage trop long");
     }, 9000);
+  if (!item?.live) startAt(p, pos);
+  play(p);
+}
+
+/** Goes to where a title starts as soon as it can. A seek in the meantime has changed the place. */
+function startAt(p: Player, pos: number): void {
+  const { v, _run } = p;
   const there = () => {
     const to = p._at ?? pos;
     if (_run === p._run && to > 1) v.currentTime = to;
   };
-  if (!item?.live) v.addEventListener("loadedmetadata", there, { once: true });
-  play(p);
+  v.addEventListener("loadedmetadata", there, { once: true });
 }
 
 const UNKNOWN: ProbeInfo = { ok: false, dur: 0, video: null, audio: [], subs: [], hdr: false };

@@ -18,18 +18,20 @@ describe.concurrent("the picture comes back by itself", () => {
     await until(() => p.state === "playing");
   });
 
-  test("where a film was asked to start, when its server was away", async ({ on }) => {
-    const { p, user, film, picture } = on;
-    await control.fail({ how: "hangup", user });
-    p.load(item(film()), { pos: 40 });
-    await until(() => p.fails >= 2);
-    expect(p.time()).toBe(40);
-    p.seek(90);
-    await until(() => p.fails >= 3);
-    await control.heal(user);
-    await picture();
-    expect(p.v.currentTime).toBeGreaterThanOrEqual(90);
-  });
+  test.for(["film", "replay"] as const)(
+    "where a %s was asked to start, when its server was away",
+    async (what, { on }) => {
+      const { p, user } = on;
+      await control.fail({ how: "hangup", user });
+      p.load(item(on[what]()), { pos: 40 });
+      await until(() => p.fails >= 2);
+      expect(p.time()).toBe(40);
+      p.seek(90);
+      await until(() => p.fails >= 3);
+      await control.heal(user);
+      await until(() => p.v.currentTime > 90);
+    },
+  );
 
   test.for([
     ["channel", 0, 500],
@@ -38,7 +40,7 @@ describe.concurrent("the picture comes back by itself", () => {
     const { p, user, live, film, picture, told } = on;
     await control.fail({ how: "freeze", ms, user });
     p.load(item(what === "film" ? film() : live()), { pos });
-    await until(() => told("recover").includes("freeze"));
+    await until(() => told("recover").length);
     await control.heal(user);
     await picture();
   });

@@ -25,16 +25,13 @@ const quietly = (...steps: (() => unknown)[]) => {
 export function teardown(p: Player): void {
   const { hls, mp, v } = p;
   const streamed = v.hasAttribute("src");
-  let reader: Promise<void> | undefined;
   clearTimeout(p._sg);
   p._run++;
   p.hls = p.mp = null;
   if (hls) quietly(() => hls.destroy());
   if (mp)
     quietly(
-      () => {
-        reader = stopWorker(mp);
-      },
+      () => stopWorker(mp),
       () => mp.pause(),
       () => mp.unload(),
       () => mp.detachMediaElement(),
@@ -43,15 +40,16 @@ export function teardown(p: Player): void {
   v.pause();
   v.removeAttribute("src");
   v.load();
-  if (streamed) p._free = Promise.race([letGo(reader), sleep(500)]);
+  if (streamed) p._free = Promise.race([letGo(performance.now() - p._began), sleep(500)]);
 }
 
 /**
  * Browsers close a connection in their own time, which is longer on a busy device. A request to the page's own
  * server takes the same way after it: once it is back, the end has gone out.
  */
-async function letGo(reader?: Promise<void>): Promise<void> {
-  await reader;
+async function letGo(age: number): Promise<void> {
+  // The stream player's worker takes a moment to die, and a longer one when it had hardly begun.
+  await sleep(age < 200 ? 60 : 20);
   await fetch(location.origin, { method: "HEAD" }).catch(() => {});
 }
 
@@ -422,7 +420,8 @@ export function recover(p: Player, reason: string, immediate: boolean): void {
     p.v.play().catch(() => {});
     return;
   }
-  if (hls && reason === "network" && n === 1 && !item.live) {
+  // Without its playlist it has nothing to go on with.
+  if (hls?.levels.length && reason === "network" && n === 1 && !item.live) {
     hls.startLoad();
     return;
   }

@@ -22,8 +22,7 @@ test("after a standby a film goes on, but a paused one stays paused", async ({ o
   await p.v.play();
   setClock(() => now() + 120_000);
   await until(() => p.msg === "Reconnexion après veille…");
-  await picture();
-  expect(p.v.currentTime).toBeGreaterThanOrEqual(40);
+  await until(() => p.v.currentTime > 40);
   expect(told("fail")).toEqual([]);
 });
 

@@ -2,7 +2,6 @@ import type HlsPlayer from "hls.js";
 import type { HlsConfig, Loader, LoaderContext } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { via } from "../net";
-import { sleep } from "../util";
 
 /*
  * The two stream players are large, so a page pays for them at its first playback. Each is undefined until then,
@@ -56,19 +55,12 @@ const inside = (player: MpegtsPlayer.Player) =>
 
 /**
  * Ends the worker that reads the stream, and gives back the memory of its script. Left to itself it first finishes
- * what it has in hand, and the next channel would be a second connection for the provider. Settles when it is gone.
+ * what it has in hand, and the next channel would be a second connection for the provider.
  */
-export async function stopWorker(player: MpegtsPlayer.Player): Promise<void> {
+export function stopWorker(player: MpegtsPlayer.Player): void {
   const worker = inside(player)?._transmuxer?._worker;
-  if (!worker) return;
-  // Whoever holds the other end of a channel closes it by going away. Older web views don't tell.
-  const { port1, port2 } = new MessageChannel();
-  const gone = "onclose" in port1 ? new Promise((done) => port1.addEventListener("close", done)) : sleep(60);
-  port1.start();
-  worker.postMessage({ cmd: "" }, [port2]);
-  worker.terminate();
-  if (worker.objectURL) URL.revokeObjectURL(worker.objectURL);
-  await gone;
+  worker?.terminate();
+  if (worker?.objectURL) URL.revokeObjectURL(worker.objectURL);
 }
 
 /** Throws sound away that the browser refused; it would wait in memory for as long as the channel plays. */

@@ -20,15 +20,18 @@ export function timeFr(t: number): string {
   return `${two(d.getHours())}:${two(d.getMinutes())}`;
 }
 
-const DAY_TIME = new Intl.DateTimeFormat("fr-BE", {
-  day: "2-digit",
-  month: "2-digit",
-  hour: "2-digit",
-  minute: "2-digit",
-});
+let dayTime: Intl.DateTimeFormat | undefined;
 
-/** Day, month and time. */
-export const dtFr = (t: number): string => DAY_TIME.format(t);
+/** Day, month and time. The formatter takes long to make, so not at every start. */
+export function dtFr(t: number): string {
+  dayTime ??= new Intl.DateTimeFormat("fr-BE", {
+    day: "2-digit",
+    month: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+  });
+  return dayTime.format(t);
+}
 
 /** First letters of the first two words, "?" when there is no word. */
 export function initials(n: string): string {

@@ -70,9 +70,11 @@ test("a series goes on where it was left, and plays any episode of any season", 
   const { c, info } = serie;
   const [one, two] = info.seasons;
   details(c);
-  // Nothing can be played before the episodes are known.
-  expect([$(".det .pri")!.classList.contains("dis"), selected()]).toEqual([true, "Favoris"]);
-  await vi.waitFor(() => expect(selected()).toBe("Lecture S1 · E1"));
+  // Pressed before the episodes are known, it waits for them.
+  press("ok", "ok");
+  expect([selected(), S.fav]).toEqual(["Un instant…", []]);
+  await vi.waitFor(() => expect(C.resumeSeries).toHaveBeenCalledOnce());
+  expect(selected()).toBe("Lecture S1 · E1");
   press("down", "right", "ok", "down", "ok");
   expect(C.playEpisode).toHaveBeenCalledWith(c, expect.anything(), 1, 1, 0);
   back();

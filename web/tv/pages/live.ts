@@ -102,10 +102,8 @@ export class Live extends Page {
           this.picking = setTimeout(() => this.pick(), 160);
         },
         ok: (_, g) => {
-          if (g.id === "@sort") return void this.sortMenu();
-          clearTimeout(this.picking);
-          this.pick();
-          this.focus("chans");
+          if (g.id === "@sort") void this.sortMenu();
+          else this.focus("chans");
         },
         menu: (_, g) => void (g.id === "@sort" ? this.sortMenu() : C.catMenu?.("live", g)),
       }),
@@ -399,6 +397,14 @@ export class Live extends Page {
           : "";
   }
 
+  /** Who enters the channels before the category has settled finds those of the category he chose. */
+  override focus(name: string): boolean {
+    if (name === "chans") {
+      clearTimeout(this.picking);
+      this.pick();
+    }
+    return super.focus(name);
+  }
   override onFocus(name: string): void {
     super.onFocus(name);
     this.pv();

@@ -131,8 +131,6 @@ export class Vod extends Page {
         ok: (_, g) => {
           if (ACTIONS.has(g.id)) return this.act(g);
           if (g.id === "@gen") return this.genreMenu();
-          clearTimeout(this.picking);
-          this.pick();
           this.focus("grid");
         },
         menu: (_, g) => (ACTIONS.has(g.id) ? this.act(g) : void C.catMenu?.(type, g)),
@@ -211,6 +209,15 @@ export class Vod extends Page {
     this.computing = false;
     this.fresh = { at: Date.now(), entries };
     if (entries.length && this.el.isConnected) this.refresh();
+  }
+
+  /** Who enters the grid before the category has settled finds the titles of the one he chose. */
+  override focus(name: string): boolean {
+    if (name === "grid") {
+      clearTimeout(this.picking);
+      this.pick();
+    }
+    return super.focus(name);
   }
 
   private at(id: string): number {

@@ -16,8 +16,6 @@ export interface Button {
   pri?: boolean;
   /** Shown as chosen: a favourite, a title of the list. */
   set?: boolean;
-  /** Seen, but not to be selected yet. */
-  dis?: boolean;
   v(): unknown;
 }
 
@@ -62,13 +60,9 @@ export class Sheet extends Layer {
     this.c = c;
     this.bar = this.zone(
       "b",
-      new Menu($(".btns", this.el)!, { sel: ".btn", dir: "h", ok: (i) => this.active()[i]?.v() }),
+      new Menu($(".btns", this.el)!, { sel: ".btn", dir: "h", ok: (i) => this.buttons[i]?.v() }),
     );
     this.entry = "b";
-  }
-
-  private active(): Button[] {
-    return this.buttons.filter((b) => !b.dis);
   }
 
   override shown(): void {
@@ -88,8 +82,8 @@ export class Sheet extends Layer {
     draw(
       this.bar.el,
       html`${this.buttons.map(
-        ({ l, icon, pri, set, dis }) =>
-          html`<div class="btn ${pri && "pri"} ${set && "set"} ${dis && "dis"}">${ic(icon, 30)}<span>${l}</span></div>`,
+        ({ l, icon, pri, set }) =>
+          html`<div class="btn ${pri && "pri"} ${set && "set"}">${ic(icon, 30)}<span>${l}</span></div>`,
       )}`,
     );
     this.bar.draw();

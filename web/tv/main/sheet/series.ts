@@ -5,7 +5,7 @@ import { draw, html, ic, type Markup } from "../../../js/util";
 import { mins } from "../../cards";
 import { C } from "../../ctx";
 import { progress, seriesInfo } from "../../data";
-import { $, Menu, pushLayer, VList } from "../../ui";
+import { $, isTop, Menu, pushLayer, VList } from "../../ui";
 import { progressOf, resumeAt } from "../play";
 import { startOf } from "./film";
 import { type Button, Sheet } from "./frame";
@@ -31,6 +31,9 @@ function seasonChip({ n, eps }: Season): Markup {
 
 class SeriesSheet extends Sheet {
   private info?: SeriesInfo;
+  private loading = false;
+  /** The user asked to play while the episodes were on their way. */
+  private wanted = false;
   /** The season whose episodes are shown. */
   private si = 0;
   private readonly seasons: Menu;
@@ -75,41 +78,61 @@ class SeriesSheet extends Sheet {
     const on = info?.seasons.length ? resumeAt(info, mark) : undefined;
     const ep = on ? info!.seasons[on[0]]!.eps[on[1]] : mark?.ep;
     const where = ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
-    if (!mark)
-      return {
-        l: `Lecture ${where || "S1 · E1"}`,
-        icon: "play",
-        pri: true,
-        dis: !on,
-        v: () => C.playEpisode(c, info!, 0, 0, 0),
-      };
-    const other = String(ep?.id) !== String(mark.ep.id);
+    const other = mark && String(ep?.id) !== String(mark.ep.id);
+    const l = !mark
+      ? `Lecture ${where || "S1 · E1"}`
+      : other
+        ? `Épisode suivant · ${where}`
+        : `Reprendre ${where}`;
     return {
-      l: other ? `Épisode suivant · ${where}` : `Reprendre ${where}`.trim(),
-      icon: "play",
+      l: this.wanted ? "Un instant…" : l.trim(),
+      icon: this.wanted ? "clock" : "play",
       pri: true,
-      v: () => C.resumeSeries?.(c, info),
+      v: () => this.play(),
     };
   }
 
+  /** Pressed before the episodes are known, it starts as soon as they are. */
+  private play(): void {
+    if (this.info) return C.resumeSeries?.(this.c, this.info);
+    if (this.wanted) return;
+    this.wanted = true;
+    this.refresh();
+    if (!this.loading) void this.fill();
+  }
+
   override refresh(): void {
-    this.show([this.next()]);
+    const empty = this.info && !this.info.seasons.length;
+    this.show(empty ? [] : [this.next()]);
     this.eps.redraw();
   }
 
+  /** Stands where the seasons would. */
+  private note(text: string): void {
+    draw(this.seasons.el, html`<p class="none">${text}</p>`);
+  }
+
   async fill(): Promise<void> {
-    const { c } = this;
+    this.loading = true;
+    this.note("Chargement des épisodes…");
     try {
-      const info = (await seriesInfo(c)) ?? { info: {}, seasons: [] };
+      const info = (await seriesInfo(this.c)) ?? { info: {}, seasons: [] };
       if (!this.el.isConnected) return;
       this.info = info;
       const n = info.seasons.length;
       this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
       if (n) this.open(info);
-      else draw(this.seasons.el, html`<p class="none">Aucun épisode disponible.</p>`);
+      else {
+        this.note("Aucun épisode disponible.");
+        this.bar.i--;
+      }
+      if (n && this.wanted && isTop(this)) this.play();
     } catch (e) {
       this.plot(`Fiche indisponible : ${(e as Error).message}`);
+      this.note("");
     }
+    this.loading = this.wanted = false;
+    this.refresh();
   }
 
   /** On the episode being watched. */
@@ -120,9 +143,6 @@ class SeriesSheet extends Sheet {
     this.seasons.i = si;
     this.seasons.draw();
     this.season(si, ei);
-    // The first button can be selected from now on: the selection is there, or stays on the one chosen meanwhile.
-    if (!mark && this.bar.i) this.bar.i++;
-    this.refresh();
   }
 }
 
