@@ -209,6 +209,11 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       expect((await probe(my.film())).ok).toBe(false);
     });
 
+    test("a provider that answers nothing isn't waited for", async ({ my }) => {
+      await provider.fail({ how: "silence", user: my.user });
+      expect((await probe(my.film())).ok).toBe(false);
+    });
+
     test("a provider's playlist reaches nothing but the web", async ({ my }) => {
       const clip = Buffer.from(
         await (await fetch(`${provider.url}/hls/0/${my.user}/${provider.samples.live}/3.ts`)).arrayBuffer(),

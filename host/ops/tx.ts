@@ -109,6 +109,8 @@ export const room: MakeRoom = async (host) => {
     const args = ["-print_format", "json", "-show_format", "-show_streams", ...input(source.url)];
     const limit = AbortSignal.any([stop.signal, AbortSignal.timeout(30_000)]);
     const t0 = Date.now();
+    // A large file may take its time, but a provider that doesn't answer at all won't soon.
+    const silence = setTimeout(() => source.reached || stop.abort(), 8000);
     if (early) ahead = url;
     const info = collect(ffprobe as string, args, limit, 4 << 20)
       .then((json) => {
@@ -120,6 +122,7 @@ export const room: MakeRoom = async (host) => {
         return found;
       })
       .finally(() => {
+        clearTimeout(silence);
         source.close();
         if (ahead === url) ahead = undefined;
       });

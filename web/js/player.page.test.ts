@@ -117,11 +117,35 @@ test.for<[string, object, ProbeInfo, object, string[]]>([
   expect(told("mode")).toEqual(expected);
 });
 
+test("a title that the host couldn't read is looked at again at the next start", async ({
+  on: { p, film },
+}) => {
+  const probe = vi
+    .fn()
+    .mockResolvedValueOnce({ ...ac3, ok: false, audio: [] })
+    .mockResolvedValue(ac3);
+  vi.stubGlobal("tx", { probe });
+  p.load(item(film()));
+  await until(() => p.probeInfo()?.ok);
+  expect(p.fails).toBeGreaterThan(0);
+});
+
+test("a picture that turns out to be unreadable is converted, wherever the title starts", async ({ on }) => {
+  const { p, film } = on;
+  vi.stubGlobal("tx", { probe: async () => ac3 });
+  const asked: (string | null)[] = [];
+  p.on("tracks", () => asked.push(new URL(p.v.src).searchParams.get("vt")));
+  p.load(item(film()), { pos: 300 });
+  await until(() => asked.length > 1);
+  expect(asked.slice(0, 2)).toEqual(["0", "1"]);
+});
+
 test.for<[string, object, ProbeInfo, number, object]>([
   ["late sound comes earlier", { avOffset: "100" }, h264, 200, { ad: "100", c: "2" }],
   ["early sound is held back here", { avOffset: "-100" }, h264, 200, { ad: "200" }],
   ["stereo stays so", { surround: "5.1" }, h264, 50, { c: "2", vt: "0" }],
   ["surround", { surround: "5.1" }, ac3, 0, { c: "6", a: "0", t: "40", h: "0", fast: "1" }],
+  ["an old picture is converted", {}, { ...ac3, video: { codec: "mpeg4", w: 640 } }, 0, { h: "0", vt: "1" }],
   ["HDR is converted", { hdr: "convert" }, { ...ac3, hdr: true }, 0, { hdr: "1", vt: "1" }],
 ])("what the host is asked for: %s", async ([, options, info, ad, expected], { on }) => {
   const { p, film } = on;

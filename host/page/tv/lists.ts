@@ -40,7 +40,10 @@ export function programme({ id, name }: PlayItem): void {
       const [when, title = ""] = lines[i]!.split(/ {3}(.*)/s);
       return {
         line: html`<span><small>${when}</small><b>${title}</b></span>`,
-        run: () => say(globalThis.__andGuidePick?.(id, i) ?? ""),
+        run() {
+          const answer = globalThis.__andGuidePick?.(id, i);
+          say(answer || (/^[▶⟲]/.test(when!) ? "" : "Cette émission n'a pas encore commencé"));
+        },
       };
     },
   });

@@ -344,7 +344,7 @@ on("state", ({ s, msg }) => {
     }
     picture();
   } else if (s === "error")
-    osd.centre("error", msg, live() ? "▲▼ autre chaîne · OK réessayer" : "OK réessayer");
+    osd.centre("error", msg, live() ? "▲▼ : autre chaîne · OK : réessayer" : "OK : réessayer");
   else if (s !== "idle") osd.centre("wait", msg);
 });
 on("time", () => {

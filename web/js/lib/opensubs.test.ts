@@ -32,11 +32,11 @@ test("the search asks for season and episode, not the year, and keeps 30 results
     },
   }));
   const { req, asked } = answers([200, { data }]);
-  const hits = await search(req, "clé", { query: "Dark", season: 2, episode: 5, year: 2017 }, "");
+  const hits = await search(req, "clé", { query: "Dark", season: 0, episode: 5, year: 2017 }, "");
   expect(hits).toHaveLength(30);
   expect(hits[0]).toEqual({ id: 1, lang: "fr", label: "f", hi: false, n: 98 });
   expect(asked[0]?.[1]).toMatch(
-    /\/subtitles\?query=Dark&languages=fr&order_by=download_count&season_number=2&episode_number=5$/,
+    /\/subtitles\?query=Dark&languages=fr&order_by=download_count&season_number=0&episode_number=5$/,
   );
   expect(asked[0]?.[2]).toMatchObject({ "Api-Key": "clé" });
 });

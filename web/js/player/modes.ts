@@ -140,6 +140,9 @@ function hlsConfig(p: Player, pos: number): Partial<HlsConfig> {
   };
 }
 
+/** A channel's list that could be read before: its token has run out. A new start gets a new one. */
+const EXPIRED = new Set([401, 403, 404, 410]);
+
 function hls(p: Player, url: string, pos: number): void {
   const item = p.item!;
   const player = new Hls!(hlsConfig(p, pos));
@@ -179,9 +182,8 @@ function hls(p: Player, url: string, pos: number): void {
 
   player.on(on.ERROR, (_, { fatal, type, details, response, mimeType = "" }) => {
     const status = response?.code || 0;
-    // The way to a channel has run out. The HLS player would go on asking there; a new start gets a new one.
     const expired =
-      item.live && details === "levelLoadError" && status >= 400 && status < 500 && p.levels.length < 2;
+      item.live && details === "levelLoadError" && EXPIRED.has(status) && player.levels.length < 2;
     if (!fatal && !expired) return;
     p.lastCode = status;
     p.lastErr = httpMsg(p.lastCode) || (/timeout/i.test(details) ? "le serveur ne répond pas" : "");
@@ -199,8 +201,10 @@ function hls(p: Player, url: string, pos: number): void {
 
 const httpNote = (p: Player) => (p.lastCode ? ` (HTTP ${p.lastCode})` : "");
 
-/** This browser doesn't decode HEVC: most do only where the graphics card does. */
-const noHevc = () => !MediaSource.isTypeSupported('video/mp4; codecs="hvc1.1.6.L120.B0"');
+/** Whether browsers decode a picture. HEVC they do only where the graphics card does. */
+const shows = (codec: string): boolean =>
+  ["h264", "vp8", "vp9", "av1"].includes(codec) ||
+  (codec === "hevc" && MediaSource.isTypeSupported('video/mp4; codecs="hvc1.1.6.L120.B0"'));
 
 /** The browser refuses the picture of a channel: the host's engine converts it. False when it can't. */
 function convertPicture(p: Player): boolean {
@@ -318,7 +322,9 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
   const { _run, tx: before } = p;
   const item = p.item!;
   await p._free;
-  const info = before?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
+  // What failed is asked again: the provider may have refused.
+  const last = before?.info.ok ? before : null;
+  const info = last?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
   if (_run !== p._run) return;
   const known = info?.ok ? info : UNKNOWN;
   const lang = item.aLang || opt("audioLang");
@@ -336,14 +342,14 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
     native(p, url, pos);
     return;
   }
-  const convert = !before && known.video?.codec === "hevc" && noHevc();
+  const convert = !last && !!known.video && !shows(known.video.codec);
   if (convert && !item.hevc) sayConverted(p);
   const session: EngineSession = {
     url,
     info: known,
     off: item.live ? 0 : (p._at ?? pos),
-    ai: before?.ai ?? pickAudio(known.audio, lang),
-    vt: before?.vt ?? (convert ? 1 : 0),
+    ai: last?.ai ?? pickAudio(known.audio, lang),
+    vt: before?.vt || convert ? 1 : 0,
   };
   p.tx = session;
   const codec = known.audio[session.ai]?.codec ?? "";

@@ -40,7 +40,7 @@ export function teardown(p: Player): void {
   v.pause();
   v.removeAttribute("src");
   v.load();
-  if (streamed) p._free = Promise.race([letGo(performance.now() - p._began), sleep(500)]);
+  if (streamed) p._free = Promise.race([letGo(performance.now() - p._began), sleep(250)]);
 }
 
 /**

@@ -19,7 +19,7 @@ import {
 } from "../data";
 import { $, $$, choose, el, Grid, isFast, isTop, VList } from "../ui";
 import { holdImgs, Page } from "./base";
-import { byName, type CategoryEntry, LSORT_L, SortedLists } from "./shared";
+import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
 declare module "../../js/store/options" {
   interface ExtraOptions {
@@ -196,7 +196,7 @@ export class Live extends Page {
       !this.list.length,
       g.id === "@fav" ? "star" : "tv",
       recent ? "Aucune chaîne récente" : "Aucune chaîne ici",
-      recent ? "Les chaînes que vous regardez apparaîtront ici." : "Choisissez une autre catégorie à gauche.",
+      recent ? "Les chaînes que vous regardez apparaîtront ici." : elsewhere(),
     );
     this.info();
   }

@@ -2,7 +2,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { draw, html, type Markup, posterColor } from "../../js/util";
 import { hm, logo } from "../cards";
-import { imgSrc, nameOf, opt } from "../data";
+import { imgSrc, nameOf, opt, S } from "../data";
 
 declare module "../../js/store/options" {
   interface ExtraOptions {
@@ -122,3 +122,9 @@ export function titleLogo(heading?: HTMLElement | null, address = "", alt = ""):
   };
   img.src = imgSrc(address, 500);
 }
+
+/** Where to go from a category that has nothing to show. */
+export const elsewhere = (): string =>
+  S.srcs.length
+    ? "Choisissez une autre catégorie à gauche."
+    : "Ajoutez d'abord votre abonnement dans Sources.";

@@ -8,7 +8,7 @@ import { C } from "../ctx";
 import { catLabel, continueList, D, favs, groupLabel, opt, recent, S, save, titleOf } from "../data";
 import { $, type ChoiceItem, choose, Grid, Layer, Menu, popLayer, pushLayer, toast, VList } from "../ui";
 import { holdImgs, Page } from "./base";
-import { byName, type CategoryEntry, GENRE_TILES, SORT_L, SortedLists } from "./shared";
+import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists } from "./shared";
 
 declare module "../../js/store/options" {
   interface ExtraOptions {
@@ -269,9 +269,7 @@ export class Vod extends Page {
       !this.list.length,
       this.type === "film" ? "film" : "tv",
       filtered ? "Aucun titre avec ce filtre" : "Cette catégorie est vide",
-      filtered
-        ? "Changez ou retirez le filtre dans la liste des catégories."
-        : "Choisissez une autre catégorie à gauche.",
+      filtered ? "Changez ou retirez le filtre dans la liste des catégories." : elsewhere(),
     );
   }
 

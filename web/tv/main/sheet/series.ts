@@ -34,6 +34,7 @@ class SeriesSheet extends Sheet {
   private loading = false;
   /** The user asked to play while the episodes were on their way. */
   private wanted = false;
+  private followed?: string;
   /** The season whose episodes are shown. */
   private si = 0;
   private readonly seasons: Menu;
@@ -102,9 +103,24 @@ class SeriesSheet extends Sheet {
   }
 
   override refresh(): void {
-    const empty = this.info && !this.info.seasons.length;
-    this.show(empty ? [] : [this.next()]);
+    const { info, seasons } = this;
+    this.show(info && !info.seasons.length ? [] : [this.next()]);
+    if (!info?.seasons.length) return;
+    draw(seasons.el, html`${info.seasons.map(seasonChip)}`);
+    this.follow(info);
+    seasons.draw();
     this.eps.redraw();
+  }
+
+  /** The lists go to the episode being watched, each time it is another one. */
+  private follow(info: SeriesInfo): void {
+    const mark = progressOf(this.c);
+    const id = mark ? String(mark.ep.id) : "";
+    if (id === this.followed) return;
+    this.followed = id;
+    const [si, ei] = resumeAt(info, mark);
+    this.seasons.i = si;
+    this.season(si, ei);
   }
 
   /** Stands where the seasons would. */
@@ -121,8 +137,7 @@ class SeriesSheet extends Sheet {
       this.info = info;
       const n = info.seasons.length;
       this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
-      if (n) this.open(info);
-      else {
+      if (!n) {
         this.note("Aucun épisode disponible.");
         this.bar.i--;
       }
@@ -133,16 +148,6 @@ class SeriesSheet extends Sheet {
     }
     this.loading = this.wanted = false;
     this.refresh();
-  }
-
-  /** On the episode being watched. */
-  private open(info: SeriesInfo): void {
-    const mark = progressOf(this.c);
-    const [si, ei] = mark ? resumeAt(info, mark) : [0, 0];
-    draw(this.seasons.el, html`${info.seasons.map(seasonChip)}`);
-    this.seasons.i = si;
-    this.seasons.draw();
-    this.season(si, ei);
   }
 }
 
