@@ -28,6 +28,7 @@ export default defineConfig({
           name: "page",
           include: ["{web,host,test}/**/*.page.test.ts"],
           globalSetup: "test/page.setup.ts",
+          setupFiles: "test/page.clean.ts",
           testTimeout: 30_000,
           browser: {
             enabled: true,

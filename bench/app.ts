@@ -6,7 +6,7 @@ import { sleep } from "../web/js/util";
 
 export interface App {
   page: Page;
-  /** Milliseconds of script that the page ran while `act` and the frames after it were under way. */
+  /** Milliseconds of processor time that scripts took while `act` and the frames after it were under way. */
   script(act: () => unknown, settle?: number): Promise<number>;
   /** The longest stretches, in ms, for which the page answered nothing since the last call. */
   longest(): Promise<Stretches>;
@@ -33,7 +33,7 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
     page.setDefaultTimeout(180_000);
     await page.addInitScript(watchTasks);
     const cdp = await page.context().newCDPSession(page);
-    await cdp.send("Performance.enable", { timeDomain: "timeTicks" });
+    await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
     await page.goto(running.host.origin);
     await run({
       page,

@@ -9,7 +9,7 @@ declare global {
   var layoutReads: number | undefined;
 }
 
-/** Counts what makes the browser lay the page out at once. */
+/** Counts what makes the browser lay the page out while a key waits. */
 function countReads(): void {
   globalThis.layoutReads = 0;
   const count = (owner: object, name: string) => {
@@ -19,7 +19,7 @@ function countReads(): void {
     Object.defineProperty(owner, name, {
       ...found,
       [kind](this: unknown, ...args: unknown[]) {
-        globalThis.layoutReads!++;
+        if (globalThis.event?.type === "keydown") globalThis.layoutReads!++;
         return read.apply(this, args);
       },
     });

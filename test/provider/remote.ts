@@ -1,7 +1,12 @@
 import type { ProviderControl, ProviderInfo } from "./types";
 
+/** Page tests share the provider while they run side by side: each heals its own accounts only. */
+interface SharedControl extends ProviderControl {
+  heal(user: string): Promise<void>;
+}
+
 /** Drives the provider from a page. It works when the provider was started with `control`. */
-export function remote({ url }: Pick<ProviderInfo, "url">): ProviderControl {
+export function remote({ url }: Pick<ProviderInfo, "url">): SharedControl {
   const call = async (what: string, arg?: unknown) => {
     const answer = await fetch(`${url}/_ctl`, { method: "POST", body: JSON.stringify([what, arg]) });
     if (!answer.ok) throw new Error(`provider: ${await answer.text()}`);

@@ -1,6 +1,6 @@
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { html, ic, initials, type Markup, timeFr } from "../js/util";
+import { count, html, ic, initials, type Markup, timeFr } from "../js/util";
 import {
   badges,
   groupLabel,
@@ -54,9 +54,6 @@ export function pct(p?: Programme | null): number {
 }
 
 export const hm = timeFr;
-
-/** A number as people read it: "51 000". */
-export const { format: count } = new Intl.NumberFormat("fr-BE");
 
 /** A duration in seconds as "45 min" or "1 h 05". */
 export function mins(seconds: number): string {

@@ -94,6 +94,16 @@ test("the channels of a category follow once the selection stops on it", async (
   expect(C.playLive).toHaveBeenCalledWith(S.ch[2], [S.ch[2]]);
 });
 
+test("the place in a category that was entered at once is kept", async () => {
+  S.ch = [...channels(["Info 1", "Info 2"]), ...channels(["Sport 1", "Sport 2", "Sport 3"], "Sport")];
+  reindex();
+  const live = open(new Live());
+  key("left", "down", "down", "right", "down");
+  expect(selected(live, ".cl")).toBe("Sport 2");
+  await new Promise((done) => setTimeout(done, 250));
+  expect(selected(live, ".cl")).toBe("Sport 2");
+});
+
 test("a refresh keeps category, channel and place, and shows what is new", () => {
   S.ch = channels(Array.from({ length: 40 }, (_, i) => `Chaîne ${i}`));
   reindex();

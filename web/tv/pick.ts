@@ -1,5 +1,5 @@
 import { $, html, ic } from "../js/util";
-import { Layer, Menu, popLayer, pushLayer, VList } from "./ui";
+import { ask, Layer, Menu, pushLayer, VList } from "./ui";
 
 export interface PickOptions<T> {
   title: string;
@@ -41,17 +41,7 @@ export function pickMany<T>(o: PickOptions<T>): Promise<Set<number> | undefined>
     $(".cms", layer.el)!.textContent = `${ticked.size} sélectionné${many} sur ${items.length}`;
   }
 
-  return new Promise((answer) => {
-    let over = false;
-    const end = (value?: Set<number>) => {
-      if (over) return true;
-      over = true;
-      popLayer(layer);
-      answer(value);
-      return true;
-    };
-    layer.onBack = () => end();
-
+  return ask<Set<number>>(layer, (end) => {
     const list = layer.zone(
       "list",
       new VList<T>($(".cml", layer.el)!, {

@@ -16,17 +16,22 @@ export interface SideList {
   stays?: boolean;
 }
 
-const ROWS = 9;
+/** Height of a row, and of all that stands around the rows. */
+const ROW = 92;
+const AROUND = 237;
 
 /** A list beside the picture. Only the rows around the selection are drawn, however long it is. */
 export class Side {
   list: SideList | undefined;
   private at = 0;
+  /** How many rows the screen has room for, which depends on the size of the interface. */
+  private rows = 9;
 
   constructor(private readonly el: HTMLElement) {}
 
   open(list: SideList): void {
     this.list = list;
+    this.rows = Math.max(4, Math.floor((this.el.clientHeight - AROUND) / ROW));
     this.at = Math.max(0, Math.min(list.at, list.count - 1));
     if (!list.row(this.at).run) this.step(1);
     this.el.classList.add("on");
@@ -49,8 +54,8 @@ export class Side {
   }
 
   key(name: string): void {
-    const { list } = this;
-    const by = { up: -1, down: 1, pgup: 1 - ROWS, pgdn: ROWS - 1 }[name];
+    const { list, rows } = this;
+    const by = { up: -1, down: 1, pgup: 1 - rows, pgdn: rows - 1 }[name];
     if (!list) return;
     if (by) this.step(by);
     else if (name === "ok" || name === "play") {
@@ -62,17 +67,17 @@ export class Side {
   }
 
   draw(): void {
-    const { list, at } = this;
+    const { list, at, rows } = this;
     if (!list) return;
-    const first = Math.max(0, Math.min(at - (ROWS >> 1), list.count - ROWS));
-    const rows = Array.from({ length: Math.min(ROWS, list.count) }, (_, i) => {
+    const first = Math.max(0, Math.min(at - (rows >> 1), list.count - rows));
+    const lines = Array.from({ length: Math.min(rows, list.count) }, (_, i) => {
       const { line, run } = list.row(first + i);
       return html`<li class="${!run && "hd"} ${first + i === at && "f"}">${line}</li>`;
     });
     draw(
       this.el,
-      html`<h2>${list.title}</h2><ol>${rows}</ol>
-        ${list.count > ROWS && !list.stays && html`<p>${at + 1} / ${list.count}</p>`}`,
+      html`<h2>${list.title}</h2><ol>${lines}</ol>
+        ${list.count > rows && !list.stays && html`<p>${at + 1} / ${list.count}</p>`}`,
     );
   }
 }

@@ -62,7 +62,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.useRealTimers();
-  if (S.srcs[0]) await provider.heal(S.srcs[0].u);
+  const user = S.srcs[0]?.u;
+  if (user) await provider.heal(user);
 });
 
 const titles = (list: CatalogItem[]) => list.map((c) => ctx.nowOf(c)?.t);

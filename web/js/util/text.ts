@@ -20,6 +20,17 @@ export function timeFr(t: number): string {
   return `${two(d.getHours())}:${two(d.getMinutes())}`;
 }
 
+/** A whole number as people read it: "51 000". The locale formatter takes long to make, and each start counts. */
+export const count = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, "\u202f");
+
+let order: Intl.Collator | undefined;
+
+/** Alphabetical order; "Canal 9" comes before "Canal 10". */
+export function byText(a: string, b: string): number {
+  order ??= new Intl.Collator("fr", { numeric: true, sensitivity: "base" });
+  return order.compare(a, b);
+}
+
 let dayTime: Intl.DateTimeFormat | undefined;
 
 /** Day, month and time. The formatter takes long to make, so not at every start. */

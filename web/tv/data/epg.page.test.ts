@@ -57,7 +57,8 @@ beforeEach(() => {
   holdNothing();
 });
 afterEach(async () => {
-  if (S.srcs[0]) await provider.heal(S.srcs[0].u);
+  const user = S.srcs[0]?.u;
+  if (user) await provider.heal(user);
 });
 
 const titles = (list: CatalogItem[]) => list.map((c) => nowOf(c)?.t);

@@ -4,7 +4,7 @@ import { note } from "../../js/lib/perf";
 import { titleInfo, titleKey } from "../../js/lib/title";
 import { S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
-import { sleep } from "../../js/util";
+import { byText, sleep } from "../../js/util";
 import { whenIdle } from "../ui";
 import { D, typeOf } from "./catalog";
 import { nameOf, titleOf } from "./names";
@@ -17,8 +17,6 @@ const FEW = 6;
 const TYPO_MAX = 400;
 /** Level of what only its original title found: after all the rest. */
 const ORIGINAL = 50;
-
-const order = new Intl.Collator("fr", { numeric: true, sensitivity: "base" });
 
 const title = (c: CatalogItem): Title => {
   c._nn ??= normName(c.name);
@@ -75,7 +73,7 @@ export function search(query: string, max = 40): Found {
   if (known) for (const c of D.all) if (typeOf(c) !== "live" && open(c) && known(c)) add(c, ORIGINAL);
 
   for (const list of Object.values(found))
-    list.sort((a, b) => levels.get(a)! - levels.get(b)! || order.compare(nameOf(a), nameOf(b)));
+    list.sort((a, b) => levels.get(a)! - levels.get(b)! || byText(nameOf(a), nameOf(b)));
   return found;
 }
 

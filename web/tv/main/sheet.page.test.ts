@@ -63,6 +63,13 @@ test("a film's sheet tells what the provider does, and keeps the selection on wh
   expect(C.curDet).toBeNull();
 });
 
+test("an episode of a playlist, which has an address of its own, plays it", () => {
+  const episode = { ...D.serie[0]!, url: "http://x/series/1.mkv", sid: undefined };
+  details(episode);
+  press("ok");
+  expect(C.playVod).toHaveBeenCalledWith(episode, 0);
+});
+
 test("a series goes on where it was left, and plays any episode of any season", async () => {
   const serie = (await Promise.all(D.serie.map(async (c) => ({ c, info: (await seriesInfo(c))! })))).find(
     ({ info }) => info.seasons.length > 1,

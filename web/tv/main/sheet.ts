@@ -9,7 +9,8 @@ import { seriesDetails } from "./sheet/series";
 export function details(c: CatalogItem): void {
   note("ouverture de fiche");
   const poster = $(".page.vis .on .f .po > img, #layers .on .f .po > img");
-  if (c.type === "serie") seriesDetails(c);
+  // A playlist lists the episodes of its series one by one, each with an address.
+  if (c.type === "serie" && !c.url) seriesDetails(c);
   else filmDetails(c);
   if (poster && c.logo) zoomOpen(poster, () => $(".dc > .dpo", top()?.el));
 }

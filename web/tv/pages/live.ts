@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
-import { draw, html, ic, type Markup } from "../../js/util";
-import { catRow, chanRow, chanTile, count, hm, logo, nowNext } from "../cards";
+import { count, draw, html, ic, type Markup } from "../../js/util";
+import { catRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
 import { C } from "../ctx";
 import {
   catLabel,
@@ -261,6 +261,7 @@ export class Live extends Page {
   private moved(): void {
     cancelAnimationFrame(this.frame);
     clearTimeout(this.carding);
+    clearTimeout(this.asking);
     C.previewHold?.();
     this.carding = setTimeout(
       () => {

@@ -1,6 +1,6 @@
 import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelProgramme } from "../../js/types/guide";
-import { draw, html, type Markup, posterColor } from "../../js/util";
+import { byText, draw, html, type Markup, posterColor } from "../../js/util";
 import { hm, logo } from "../cards";
 import { imgSrc, nameOf, opt, S } from "../data";
 
@@ -49,7 +49,7 @@ export const LSORT_L: Record<string, string> = {
   w: "les plus regardées",
 };
 
-export const SORT_C = new Intl.Collator("fr", { numeric: true, sensitivity: "base" });
+export const SORT_C = { compare: byText };
 
 /** A copy in alphabetical order. Each name is worked out once. */
 export function byName(
@@ -77,12 +77,16 @@ export class SortedLists {
   }
 }
 
-const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric" });
+let dayName: Intl.DateTimeFormat | undefined;
+const day = (t: number): string => {
+  dayName ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric" });
+  return dayName.format(t);
+};
 
 /** A programme to come, or on now, as a card of its channel. */
 export const progCard = ({ c, p }: ChannelProgramme): Markup => html`<div class="card lc">${logo(c)}
   <div class="cap"><b>${p.t}</b><small>${nameOf(c)} · ${
-    p.s <= Date.now() ? "en ce moment" : `${DAY.format(p.s)} ${hm(p.s)}`
+    p.s <= Date.now() ? "en ce moment" : `${day(p.s)} ${hm(p.s)}`
   }</small></div></div>`;
 
 /** Colours by logo; empty for a picture without one. */
@@ -124,7 +128,9 @@ export function titleLogo(heading?: HTMLElement | null, address = "", alt = ""):
 }
 
 /** Where to go from a category that has nothing to show. */
-export const elsewhere = (): string =>
-  S.srcs.length
-    ? "Choisissez une autre catégorie à gauche."
-    : "Ajoutez d'abord votre abonnement dans Sources.";
+export function elsewhere(): string {
+  if (!S.srcs.length) return "Ajoutez d'abord votre abonnement dans Sources.";
+  if (S.srcs.every((src) => src.on === false))
+    return "Vos sources sont désactivées : activez-les dans Sources.";
+  return "Choisissez une autre catégorie à gauche.";
+}

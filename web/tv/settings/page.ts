@@ -1,5 +1,5 @@
 import type { Source, SourceKind } from "../../js/types/catalog";
-import { draw, dtFr, html, ic, type Markup, make } from "../../js/util";
+import { count, draw, dtFr, html, ic, type Markup, make } from "../../js/util";
 import { S, srcLabel } from "../data";
 import { Page } from "../pages";
 import { $, Menu } from "../ui";
@@ -64,14 +64,13 @@ const WAYS: readonly Way[] = [
 const ways = (): readonly Way[] => WAYS.filter(({ kind }) => kind !== "phone" || phoneReady());
 
 const KINDS: Record<SourceKind, string> = { xt: "Xtream", m3u: "M3U", stk: "Portail MAG" };
-const COUNT = new Intl.NumberFormat("fr-BE");
 
 function sourceRow(src: Source, size = 0): Row {
   const { kind, info, at } = src;
   const off = src.on === false;
   const facts = [
     KINDS[kind],
-    `${COUNT.format(size)} éléments`,
+    `${count(size)} éléments`,
     info?.exp && `expire le ${new Date(info.exp).toLocaleDateString("fr-BE")}`,
     off && html`<b>désactivée</b>`,
     at && `mise à jour ${dtFr(at)}`,

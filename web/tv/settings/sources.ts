@@ -1,7 +1,7 @@
 import { readServer } from "../../js/lib/sources";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
-import { draw, html } from "../../js/util";
+import { count, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, S, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
@@ -160,7 +160,11 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
     }, 250);
 }
 
-const count = new Intl.NumberFormat("fr-BE");
+/** Why a load failed, as a sentence. */
+export function reason(e: unknown): string {
+  const why = (e instanceof Error && e.message) || "erreur inconnue";
+  return `${why.charAt(0).toUpperCase()}${why.slice(1)}.`;
+}
 
 /** Loads a source, new or edited. False once the user has read why it failed. */
 export async function connect(entry: SourceEntry): Promise<boolean> {
@@ -171,7 +175,7 @@ export async function connect(entry: SourceEntry): Promise<boolean> {
     const n = { live: 0, film: 0, serie: 0 };
     for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
     toast(
-      `${srcLabel(src)} : ${count.format(n.live)} chaînes, ${count.format(n.film)} films, ${count.format(n.serie)} séries`,
+      `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
       "ok",
       6000,
     );
@@ -184,10 +188,9 @@ export async function connect(entry: SourceEntry): Promise<boolean> {
     return true;
   } catch (e) {
     wait.done();
-    const why = (e instanceof Error && e.message) || "erreur inconnue";
     await info(
       "Connexion impossible",
-      html`<p>${why.charAt(0).toUpperCase() + why.slice(1)}.</p>
+      html`<p>${reason(e)}</p>
         <p>Vérifiez l'adresse du serveur (avec le port, ex. ${SERVER}), l'identifiant et le mot de passe.</p>`,
     );
     return false;

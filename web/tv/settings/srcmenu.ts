@@ -1,6 +1,6 @@
 import { type Cell, summary } from "../../js/lib/account";
 import type { Source } from "../../js/types/catalog";
-import { html } from "../../js/util";
+import { count, html } from "../../js/util";
 import { C } from "../ctx";
 import {
   accountCheck,
@@ -14,9 +14,7 @@ import {
   toggleSource,
 } from "../data";
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
-import { sourceForm } from "./sources";
-
-const reason = (e: unknown): string => (e instanceof Error && e.message) || "erreur inconnue";
+import { reason, sourceForm } from "./sources";
 
 async function refresh(src: Source): Promise<void> {
   const wait = busy("Actualisation…");
@@ -101,7 +99,6 @@ export async function accounts(): Promise<void> {
   const on = S.srcs.filter((s) => s.on !== false);
   const checks = await Promise.all(on.map((s) => accountCheck(s)));
   wait.done();
-  const n = new Intl.NumberFormat("fr-BE");
   await info(
     "Mon abonnement",
     html`${on.map((src, i) => {
@@ -111,7 +108,7 @@ export async function accounts(): Promise<void> {
       return html`<div class="acct">
         <h3>${srcLabel(src)} · <span class="${a.state.cls}">${a.state.t}</span></h3>
         ${row("Expiration", a.exp)}${row("Connexions", a.conn)}${row("Serveur", a.srv)}
-        <p class="mu">${n.format(has.live)} chaînes · ${n.format(has.film)} films · ${n.format(has.serie)} séries</p>
+        <p class="mu">${count(has.live)} chaînes · ${count(has.film)} films · ${count(has.serie)} séries</p>
       </div>`;
     })}`,
   );

@@ -24,8 +24,8 @@ export function textOf(el?: Element | null): string {
   return parts.join(" ");
 }
 
-/** Has a text spoken. Of a burst only the last one is. */
-export function announce(text: string): void {
+/** Has a text spoken. Of a burst only the last one is, so a text that takes work is made then. */
+export function announce(text: string | (() => string)): void {
   if (!text || !speaks()) return;
   if (!region) {
     region = document.createElement("div");
@@ -36,6 +36,7 @@ export function announce(text: string): void {
   if (!region.isConnected) document.body.append(region);
   clearTimeout(timer);
   timer = setTimeout(() => {
-    region!.textContent = text.replace(/\s+/g, " ").trim().slice(0, 300);
+    const said = typeof text === "string" ? text : text();
+    if (said) region!.textContent = said.replace(/\s+/g, " ").trim().slice(0, 300);
   }, 150);
 }

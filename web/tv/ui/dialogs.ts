@@ -45,7 +45,7 @@ const choice =
   </div>`;
 
 /** Shows a layer until `end` is called, once. The answer comes when the layer is gone. */
-function ask<T>(layer: Layer, show: (end: (value?: T) => void) => void): Promise<T | undefined> {
+export function ask<T>(layer: Layer, show: (end: (value?: T) => void) => void): Promise<T | undefined> {
   return new Promise((answer) => {
     let over = false;
     const end = (value?: T) => {

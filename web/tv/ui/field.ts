@@ -75,6 +75,12 @@ export function askText(
         e.preventDefault();
         // A key that is still held from before must not answer.
         if (!e.repeat) end(input.value);
+      } else if (/^Arrow(Up|Down)$/.test(e.key)) {
+        e.preventDefault();
+        (document.activeElement === input ? ok : input).focus();
+      } else if (/^Arrow/.test(e.key) && document.activeElement !== input) {
+        e.preventDefault();
+        (document.activeElement === ok ? cancel : ok).focus();
       }
     }
 

@@ -157,6 +157,6 @@ if (!globalThis.VynAndroid)
     const k = KEYBOARD.get(e.key);
     if (!leave && !k) return;
     e.preventDefault();
-    if (leave) !e.repeat && back();
+    if (leave) back();
     else globalThis.__tvKey(k!, rep);
   });

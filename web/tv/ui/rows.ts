@@ -285,7 +285,7 @@ export class Menu extends Zone<HTMLElement, MenuOptions> {
     const chosen = list[this.i];
     for (const el of $$(this.sel, this.el)) el.classList.toggle("f", el === chosen);
     if (!chosen) return;
-    if (speaks() && this.el.classList.contains("on")) announce(textOf(chosen));
+    if (speaks() && this.el.classList.contains("on")) announce(() => textOf(chosen));
     if (this.o.scroll === false) return;
     cancelAnimationFrame(this.planned);
     this.planned = requestAnimationFrame(() => {

@@ -112,8 +112,10 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     this.redraw();
   }
   redraw(): void {
+    // Measured while the page is still laid out.
+    this.measure();
     this.clear();
-    this.draw(true);
+    this.show(true);
   }
   /** Draws the content of one item again, where it is in view. */
   update(i: number): void {
@@ -142,9 +144,13 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   }
 
   draw(instant = false): void {
+    if (instant || !this.height) this.measure();
+    this.show(instant);
+  }
+
+  private show(instant: boolean): void {
     const { n, track, kind, cells } = this;
     const rh = this.o.rowH;
-    if (instant || !this.height) this.measure();
     if (!n) {
       this.clear();
       return;
@@ -215,7 +221,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     this.marked = el;
     if (!el) return;
     el.classList.add("f");
-    if (speaks() && this.el.classList.contains("on")) announce(textOf(el));
+    if (speaks() && this.el.classList.contains("on")) announce(() => textOf(el));
   }
 }
 

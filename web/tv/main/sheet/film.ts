@@ -31,7 +31,7 @@ async function versions(c: CatalogItem): Promise<void> {
 
 class FilmSheet extends Sheet {
   constructor(c: CatalogItem) {
-    super(c, "Film");
+    super(c, c.type === "serie" ? "Série" : "Film");
   }
 
   override refresh(): void {

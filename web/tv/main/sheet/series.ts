@@ -5,7 +5,7 @@ import { draw, html, ic, type Markup } from "../../../js/util";
 import { mins } from "../../cards";
 import { C } from "../../ctx";
 import { progress, seriesInfo } from "../../data";
-import { $, isTop, Menu, pushLayer, VList } from "../../ui";
+import { $, isTop, Menu, pushLayer, toast, VList } from "../../ui";
 import { progressOf, resumeAt } from "../play";
 import { startOf } from "./film";
 import { type Button, Sheet } from "./frame";
@@ -143,8 +143,10 @@ class SeriesSheet extends Sheet {
       }
       if (n && this.wanted && isTop(this)) this.play();
     } catch (e) {
-      this.plot(`Fiche indisponible : ${(e as Error).message}`);
+      const { message } = e as Error;
+      this.plot(`Fiche indisponible : ${message}`);
       this.note("");
+      if (this.wanted) toast(`Série indisponible : ${message}`, "err");
     }
     this.loading = this.wanted = false;
     this.refresh();

@@ -1,0 +1,11 @@
+/* Test files share a browser: each begins on a device that remembers nothing. */
+localStorage.clear();
+for (const { name } of await indexedDB.databases()) {
+  const gone = indexedDB.deleteDatabase(name!);
+  await new Promise((done, failed) => {
+    gone.onsuccess = done;
+    gone.onerror = failed;
+  });
+}
+
+export {};
