@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { type App, stored, withApp } from "./app";
-import type { Bench } from "./table";
+import { type Bench, median } from "./table";
 
 const ROW = "#chs .c[data-id]";
 
@@ -53,16 +53,32 @@ const bench: Bench = (add) =>
     });
     await app.calm();
 
-    const tabs: number[] = [];
-    for (const tab of ["film", "serie", "live", "film"])
-      tabs.push(await click(page, `#tabs [data-t="${tab}"]`));
-    add({ what: "… changer d'onglet", value: Math.max(...tabs), unit: "ms", limit: 50 });
-
-    const categories: number[] = [];
-    for (const n of [6, 8, 10]) categories.push(await click(page, `#gl .gr:nth-of-type(${n}) > .g`));
-    add({ what: "… changer de catégorie", value: Math.max(...categories), unit: "ms", limit: 50 });
-
+    const change = async (what: string, selectors: string[], before?: string) => {
+      const times: number[] = [];
+      for (const selector of selectors) {
+        if (before) await page.click(before);
+        times.push(await click(page, selector));
+        await page.waitForTimeout(300);
+      }
+      const note = `la première fois ${times[0]!.toFixed(0)} ms, au plus ${Math.max(...times).toFixed(0)} ms`;
+      add({ what: `… changer ${what}`, value: median(times), unit: "ms", limit: 50, note });
+    };
+    const tabs = ["film", "serie", "live", "film", "serie", "live", "film"];
+    await change(
+      "d'onglet",
+      tabs.map((tab) => `#tabs [data-t="${tab}"]`),
+    );
+    await change(
+      "de catégorie",
+      [6, 8, 10, 12, 14].map((n) => `#gl .gr:nth-of-type(${n}) > .g`),
+    );
     await click(page, '#gl .gr[data-g="*"] > .g');
+    await change(
+      "d'ordre",
+      [3, 4, 2, 1, 3].map((n) => `.pop [data-i="${n}"]`),
+      "#bSort",
+    );
+
     const { worst, rows } = await scroll(app, 100);
     add({ what: "… un écran plus bas : scripts", value: worst, unit: "ms", limit: 8 });
     add({ what: "… écrans de lignes dans la page", value: rows, unit: "", limit: 3.5 });

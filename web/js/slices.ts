@@ -13,6 +13,11 @@ export function breathe(): Promise<void> {
   });
 }
 
+/** Does right after the next picture what that picture can do without. */
+export function afterPicture(f: () => void): void {
+  requestAnimationFrame(() => void breathe().then(f));
+}
+
 /** Goes through a long list in short slices. `each` may see the list change meanwhile. */
 export async function inSlices<T>(list: readonly T[], each: (item: T) => void): Promise<void> {
   let end = performance.now() + SLICE;

@@ -1,4 +1,5 @@
 import { covers, type Geometry, heightOf, listOffsets, type Range, rangeFor, topOf } from "./lib/vwin";
+import { afterPicture } from "./slices";
 import { pageZoom } from "./ui";
 import { $, html, insert, type Markup } from "./util";
 
@@ -108,12 +109,13 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
     if (drift) size(above!, topOf(g, a) - gap - drift);
   }
 
-  function sync(force = false): void {
+  /** Draws `screens` more of the list above and below the visible part, once there is less than half a screen. */
+  function sync(force = false, screens = 1.2): void {
     const view = el.clientHeight || 600;
     const top = el.scrollTop - origin;
     const near = (screens: number) => rangeFor(g, top, top + view, screens * view);
     if (!force && covers(...shown, ...near(0.5))) return;
-    const wanted = near(1.2);
+    const wanted = near(screens);
     const [a, b] = wanted;
     if (force || b <= shown[0] || a >= shown[1]) replace(wanted);
     else shift(wanted);
@@ -130,7 +132,8 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
       below.hidden = false;
       size(below, heightOf(g));
       jump(y);
-      sync(true);
+      sync(true, 0.1);
+      afterPicture(() => above.isConnected && sync());
     },
     reveal(i, header = 0) {
       const t = origin + topOf(g, i);

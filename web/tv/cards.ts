@@ -1,6 +1,6 @@
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { count, html, ic, initials, type Markup, timeFr } from "../js/util";
+import { $, count, html, ic, initials, type Markup, timeFr } from "../js/util";
 import {
   badges,
   groupLabel,
@@ -89,6 +89,20 @@ export function logo(c: CatalogItem, cls = "lg"): Markup {
   return html`<div class="${cls} ${filled(src)}" style="--h:${hueOf(name)}">${initials(name)}${src && picture(src)}</div>`;
 }
 
+/** Has a logo box show another item, without markup to parse. */
+export function changeLogo(box: HTMLElement, c: CatalogItem, cls = "lg"): void {
+  const name = nameOf(c);
+  const src = c.logo ? imgSrc(c.logo, LOGO_W) : "";
+  box.className = `${cls} ${filled(src)}`;
+  box.style.setProperty("--h", String(hueOf(name)));
+  box.textContent = initials(name);
+  if (!src) return;
+  // A new picture each time: the old one would stay in view until the next has come.
+  const img = Object.assign(new Image(), { alt: "", loading: "lazy", decoding: "async" });
+  box.append(img);
+  img.src = src;
+}
+
 const bar = (percent: number, cls = ""): Markup =>
   html`<i class="bar ${cls}"><i style="width:${percent}%"></i></i>`;
 
@@ -175,12 +189,15 @@ export function menuHead(c: CatalogItem): { head: Markup; sub: string } {
 const recording = (c: CatalogItem): Markup | false | undefined =>
   globalThis.__andRecOn?.(c.id) && html`<i class="recdot"></i>`;
 
-/** What a channel shows, for a row or a tile. Many rows are drawn for one key: one lookup of each kind at most. */
+/** What a channel shows, for a row or a tile. */
 function onAir(c: CatalogItem, withTime: boolean): Markup {
   const p = nowOf(c);
   if (p) return html`<small>${withTime && html`<em>${hm(p.s)}</em> `}${p.t}</small>${bar(pct(p))}`;
+  return html`<small class="gap">${offAir(c)}</small>`;
+}
+function offAir(c: CatalogItem): string {
   const after = nextOf(c);
-  return html`<small class="gap">${after ? `À suivre ${next(after)}` : "Pas de programme"}</small>`;
+  return after ? `À suivre ${next(after)}` : "Pas de programme";
 }
 
 /** Row of the channel list. */
@@ -190,6 +207,26 @@ export function chanRow(c: CatalogItem): Markup {
     ${numbers && html`<span class="num">${c._n}</span>`}${logo(c)}
     <div class="tx"><b>${recording(c)}${nameOf(c)}</b>${onAir(c, true)}</div>${star(c, 24)}
   </div>`;
+}
+
+/** Has a row of the channel list show another channel. Not when one of the two has marks, which few have. */
+export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
+  if (isDead(c.id) || isFav(c.id) || recording(c) || $(".dead, .star, .recdot", row)) return false;
+  const p = nowOf(c);
+  const done = $(".bar > i", row);
+  if (!p !== !done) return false;
+
+  const num = $(".num", row);
+  if (num) num.textContent = String(c._n ?? "");
+  changeLogo($(".lg", row)!, c);
+  $("b", row)!.textContent = nameOf(c);
+  const line = $("small", row)!;
+  if (p && done) {
+    line.firstElementChild!.textContent = hm(p.s);
+    line.lastChild!.nodeValue = ` ${p.t}`;
+    done.style.width = `${pct(p)}%`;
+  } else line.textContent = offAir(c);
+  return true;
 }
 
 /** Tile of the channel grid. */

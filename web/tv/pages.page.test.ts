@@ -104,6 +104,36 @@ test("the place in a category that was entered at once is kept", async () => {
   expect(selected(live, ".cl")).toBe("Sport 2");
 });
 
+test("rows that come into view by steps tell the same as rows drawn anew", () => {
+  S.ch = channels(Array.from({ length: 60 }, (_, i) => `Chaîne ${i}`)).map((c, i) =>
+    i % 3 ? { ...c, logo: `http://tv.test/${i}.png` } : c,
+  );
+  S.fav = [S.ch[25]!.id, S.ch[40]!.id];
+  reindex();
+  const live = open(new Live());
+  live.ch.reset(0);
+  const rows = () =>
+    $$(".cl .row", live.el)
+      .map((row) => [
+        row.textContent!.replace(/\s+/g, " "),
+        $(".lg", row)!.className,
+        $(".lg", row)!.getAttribute("style")!.replace(/[\s;]/g, ""),
+        $("img", row)?.getAttribute("src"),
+        !!$(".star", row),
+      ])
+      .sort();
+  for (const [k, steps] of [
+    ["down", 45],
+    ["up", 20],
+    ["pgdn", 2],
+  ] as const) {
+    key(...Array<string>(steps).fill(k));
+    const stepped = rows();
+    live.ch.redraw();
+    expect(stepped).toEqual(rows());
+  }
+});
+
 test("a refresh keeps category, channel and place, and shows what is new", () => {
   S.ch = channels(Array.from({ length: 40 }, (_, i) => `Chaîne ${i}`));
   reindex();

@@ -1,16 +1,9 @@
+import { KEYBOARD } from "../../../web/js/lib/remotekeys";
 import { typing } from "../../../web/tv/ui/field";
 
-/** The buttons of a remote control on a PC's keyboard. */
+/** The buttons of a full remote control. */
 const REMOTE = new Map([
-  ["ArrowUp", "up"],
-  ["ArrowDown", "down"],
-  ["ArrowLeft", "left"],
-  ["ArrowRight", "right"],
-  ["Enter", "ok"],
-  ["PageUp", "pgup"],
-  ["PageDown", "pgdn"],
-  ["ContextMenu", "menu"],
-  ["F2", "menu"],
+  ...KEYBOARD,
   [" ", "play"],
   ["MediaPlayPause", "play"],
   ["p", "play"],

@@ -1,8 +1,9 @@
 import { afterBars, categoryName } from "../lib/catname";
 import { commonPrefix, stripPrefix } from "../lib/names";
+import { afterPicture } from "../slices";
 import { opt, S, save, saveCh } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
-import type { MenuItem, MenuPlace } from "../types/ctx";
+import type { MenuItem, MenuPlace, TabId } from "../types/ctx";
 import { ask, pop, toast } from "../ui";
 import { $, $$, debounce, draw, html, ic, insert, type Markup } from "../util";
 import { ensureIdx, hiddenDup } from "./catalog";
@@ -35,19 +36,24 @@ function pool(): readonly CatalogItem[] {
   return opt("radioTab") ? i.live.filter((c) => !c._r) : i.live;
 }
 
-let known: { key: string; ord: string[]; list: Category[] } | undefined;
+/** The categories of each tab since something changed. */
+let known = { of: "", ord: S.ord, tabs: new Map<TabId, readonly Category[]>() };
 
 function groups(): readonly Category[] {
-  const key = `${st.tab}|${st.rev}|${st.chRev}|${st.edit}|${S.gsort}`;
-  if (known?.key === key && known.ord === S.ord) return known.list;
-  const counts = new Map<string, number>();
-  for (const c of pool()) if (!hiddenDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
-  const names =
-    S.gsort === "a"
-      ? [...counts.keys()].sort(col.compare)
-      : new Set([...S.ord.filter((name) => counts.has(name)), ...counts.keys()]);
-  known = { key, ord: S.ord, list: Array.from(names, (name) => [name, counts.get(name)!]) };
-  return known.list;
+  const of = `${st.rev}|${st.chRev}|${st.edit}|${S.gsort}`;
+  if (known.of !== of || known.ord !== S.ord) known = { of, ord: S.ord, tabs: new Map() };
+  let list = known.tabs.get(st.tab);
+  if (!list) {
+    const counts = new Map<string, number>();
+    for (const c of pool()) if (!hiddenDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
+    const names =
+      S.gsort === "a"
+        ? [...counts.keys()].sort(col.compare)
+        : new Set([...S.ord.filter((name) => counts.has(name)), ...counts.keys()]);
+    list = Array.from(names, (name) => [name, counts.get(name)!]);
+    known.tabs.set(st.tab, list);
+  }
+  return list;
 }
 
 let trashed: { of?: CatalogItem[]; types: Map<string, Set<ItemType>> } = { types: new Map() };
@@ -278,14 +284,20 @@ function categoryRows(filter: string): Row[] {
   ];
 }
 
+/** Rows of another tab's column that the first picture needs. Where there are hundreds, the rest follows it. */
+const FIRST = 50;
+
 let drawn = "";
+/** Counts what was drawn: a rest that comes too late is dropped. */
+let drawing = 0;
 let dragging = false;
 /** The tab in which categories were ticked: another one has others, some of the same name. */
 let tickedIn = "";
 
 function renderGroups(): void {
   if (dragging) return;
-  if (tickedIn !== st.tab) st.selG.clear();
+  const other = tickedIn !== st.tab;
+  if (other) st.selG.clear();
   tickedIn = st.tab;
   const box = filterBox();
   const typed = box?.value.trim().toLowerCase() ?? "";
@@ -293,14 +305,21 @@ function renderGroups(): void {
   const rows = fav ? favRows() : categoryRows(typed);
   if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
   const none = typed && !fav && !rows.some((r) => r.own);
-  const markup = html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`;
+  const lines = rows.map(row);
+  const markup = html`${lines}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`;
   const el = gl();
   if (markup.toString() !== drawn) {
     drawn = markup.toString();
+    const mine = ++drawing;
     const focused = el.contains(document.activeElement)
       ? rowOf(document.activeElement)?.dataset["g"]
       : undefined;
-    draw(el, markup);
+    if (other && lines.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) {
+      draw(el, html`${lines.slice(0, FIRST)}`);
+      afterPicture(() => {
+        if (mine === drawing) insert(el, "beforeend", html`${lines.slice(FIRST)}`);
+      });
+    } else draw(el, markup);
     if (focused !== undefined)
       $(`.gr[data-g="${CSS.escape(focused)}"] > .g`, el)?.focus({ preventScroll: true });
   }

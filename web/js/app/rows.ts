@@ -338,6 +338,8 @@ function nothing(): Markup {
 }
 
 let windowed: WindowedList | undefined;
+/** The width that the windowed list was measured at. */
+let width = 0;
 
 function renderChs(keepScroll = false): void {
   drawList(chs().scrollTop, keepScroll);
@@ -389,6 +391,7 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
         html: (i, j) => html`${items.slice(i, j).map((c) => itemHTML(c, d))}`,
         probe: tallest(sample, d),
       });
+    width = Math.round(el.clientWidth);
     windowed?.scrollTo(top);
     if (windowed) return;
     el.classList.remove("virt");
@@ -451,13 +454,9 @@ export function installRows(): void {
   const el = chs();
   el.addEventListener("click", onPress);
   el.addEventListener("scroll", () => windowed?.sync(), { passive: true });
-  let width = 0;
   new ResizeObserver(() => {
     const now = Math.round(el.clientWidth);
-    if (now === width) return;
-    const first = !width;
-    width = now;
-    if (!first && now && windowed && st.tab !== "home") requestAnimationFrame(() => renderChs(true));
+    if (now && now !== width && windowed && st.tab !== "home") requestAnimationFrame(() => renderChs(true));
   }).observe(el);
 }
 

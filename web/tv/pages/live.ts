@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, type Markup } from "../../js/util";
-import { catRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
+import { catRow, changeLogo, changeRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
 import { C } from "../ctx";
 import {
   catLabel,
@@ -17,7 +17,7 @@ import {
   recentLive,
   setOpt,
 } from "../data";
-import { $, $$, choose, el, Grid, isFast, isTop, VList } from "../ui";
+import { $, $$, choose, Grid, isFast, isTop, VList, whenIdle } from "../ui";
 import { holdImgs, Page } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
@@ -75,6 +75,8 @@ export class Live extends Page {
   private lastInfo = Number.NEGATIVE_INFINITY;
   /** The channel that the card was last drawn for. */
   private carded = "";
+  /** What its programmes were drawn from. */
+  private body = "";
 
   constructor() {
     super("live", "Direct");
@@ -115,7 +117,12 @@ export class Live extends Page {
       ok: (_: number, c: CatalogItem) => C.playLive(c, this.list),
       menu: (i: number, c: CatalogItem) => void C.liveMenu(c, () => this.ch.update(i)),
     };
-    this.chL = new VList($(".cl", cols)!, { ...channels, rowH: 100, render: (_, c) => chanRow(c) });
+    this.chL = new VList($(".cl", cols)!, {
+      ...channels,
+      rowH: 100,
+      render: (_, c) => chanRow(c),
+      reuse: changeRow,
+    });
     const width = () => (this.chG.width || 900) - RING;
     const across = () => Math.max(2, Math.floor(width() / 260));
     this.chG = new Grid($(".cg", cols)!, {
@@ -317,30 +324,32 @@ export class Live extends Page {
     const box = $(":scope > .pvw", this.inf);
     const body = html`${nowNext(c)}${this.later(c)}`;
     const title = html`<span class="kick"></span><h2></h2>`;
-    const big = logo(c, "lg xl");
+    const big = () => logo(c, "lg xl");
     if (opt("tvPreview") === false) {
       this.inf.classList.remove("pv");
       draw(
         this.inf,
-        html`<div class="ih">${big}<div>${title}</div></div><div class="ib">${body}</div>
+        html`<div class="ih">${big()}<div>${title}</div></div><div class="ib">${body}</div>
           <div class="hint">${ic("info", 26)}OK : regarder · OK maintenu : options</div>`,
       );
     } else if (box) {
       // The host's video lies over this box, which therefore stays where it is.
       if (this.carded !== c.id) {
         box.classList.remove("ok", "wait", "err");
-        $(":scope > .lg", box)!.replaceWith(el(big));
+        changeLogo($(":scope > .lg", box)!, c, "lg xl");
       }
-      draw($(":scope > .ib", this.inf)!, body);
+      // Neighbours often have the same to say: nothing.
+      if (this.body !== String(body)) draw($(":scope > .ib", this.inf)!, body);
     } else {
       this.inf.classList.add("pv");
       draw(
         this.inf,
-        html`<div class="pvw">${big}<i class="spin sm"></i><span></span></div>
+        html`<div class="pvw">${big()}<i class="spin sm"></i><span></span></div>
           <div class="ih">${title}</div><div class="ib">${body}</div>`,
       );
     }
     this.carded = c.id;
+    this.body = String(body);
     this.name(c);
     requestAnimationFrame(() => requestAnimationFrame(() => this.trim()));
     this.pv();
@@ -438,7 +447,14 @@ export class Live extends Page {
   /** Time has passed: programmes, progress, recordings. */
   tick(): void {
     if (!this.list.length) return;
+    if (isFast()) return void this.tickLater();
     this.ch.redraw();
     this.info();
+  }
+
+  /** Not under the fingers of a user who steps through the list. */
+  private async tickLater(): Promise<void> {
+    await whenIdle(800);
+    if (isTop(this) && !C.isPlaying?.()) this.tick();
   }
 }

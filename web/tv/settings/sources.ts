@@ -3,20 +3,11 @@ import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
 import { count, draw, html } from "../../js/util";
 import { C } from "../ctx";
-import { addSource, S, setOpt, srcLabel } from "../data";
+import { addSource, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
 
-/** What a person types of a source; `id` when an account that exists is edited. */
-export interface SourceForm {
-  id?: string;
-  h?: string;
-  u?: string;
-  p?: string;
-  url?: string;
-  mac?: string;
-  name?: string;
-}
-export type SourceEntry = SourceForm & { kind: SourceKind };
+/** What a person types of a source whose kind was chosen before. */
+export type SourceForm = Omit<SourceEntry, "kind">;
 
 interface Field {
   k: Exclude<keyof SourceForm, "id">;

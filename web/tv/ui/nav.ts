@@ -1,4 +1,5 @@
 import { noteKey, poke } from "../../js/lib/perf";
+import { KEYBOARD } from "../../js/lib/remotekeys";
 import type { Screen } from "./screen";
 
 /** A held key counts once in this time, however fast the remote repeats it. */
@@ -135,18 +136,6 @@ globalThis.__tvKey = (k, rep) => {
     console.error(e);
   }
 };
-
-const KEYBOARD = new Map([
-  ["ArrowUp", "up"],
-  ["ArrowDown", "down"],
-  ["ArrowLeft", "left"],
-  ["ArrowRight", "right"],
-  ["Enter", "ok"],
-  ["PageUp", "pgup"],
-  ["PageDown", "pgdn"],
-  ["ContextMenu", "menu"],
-  ["F2", "menu"],
-]);
 
 // A device sends its keys itself.
 if (!globalThis.VynAndroid)

@@ -12,6 +12,11 @@ export interface ListOptions<T> extends ZoneOptions<T> {
   /** Height of a row in pixels. */
   rowH: number;
   render(i: number, item: T): Markup;
+  /**
+   * Has a row that leaves the view show another item, for less work than a new one. False when it can't: the row is
+   * then thrown away.
+   */
+  reuse?(row: HTMLElement, item: T): boolean;
 }
 
 export interface GridOptions<T> extends ListOptions<T> {
@@ -176,14 +181,16 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
 
     const first = Math.max(0, Math.floor(off / rh) - kind.above) * cols;
     const end = Math.min(n, (Math.ceil((off + H) / rh) + kind.below) * cols);
-    for (const [i, cell] of cells) {
+    const left: HTMLElement[] = [];
+    for (const [i, { el }] of cells) {
       if (i >= first && i < end) continue;
-      dropImgs(cell.el);
-      cell.el.remove();
+      dropImgs(el);
+      left.push(el);
       cells.delete(i);
     }
     const missing: number[] = [];
-    for (let i = first; i < end; i++) if (!cells.has(i)) missing.push(i);
+    for (let i = first; i < end; i++) if (!cells.has(i) && !this.reused(i, left)) missing.push(i);
+    for (const el of left) el.remove();
     if (missing.length) this.add(missing, width);
     for (const [i, cell] of cells) {
       const at = `translate(${(i % cols) * width}px, ${Math.floor(i / cols) * rh - off}px)`;
@@ -196,10 +203,20 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   /** After each drawing, with the items that now exist. */
   protected drawn?(first: number, end: number): void;
 
-  /** New rows, all parsed at once. They appear in their place without sliding there. */
+  /** Shows an item in one of the rows that left. */
+  private reused(i: number, left: HTMLElement[]): boolean {
+    const el = left[left.length - 1];
+    if (!el || !this.o.reuse?.(el, this.item(i))) return false;
+    left.pop();
+    this.cells.set(i, { el, at: "" });
+    this.appear([el]);
+    return true;
+  }
+
+  /** New rows, all parsed at once. */
   private add(missing: number[], width: number): void {
     noteOnce(this.kind.tag);
-    const cls = `${this.kind.cls} nt`;
+    const { cls } = this.kind;
     insert(
       this.track,
       "beforeend",
@@ -211,8 +228,14 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
       if (width) el.style.width = `${width}px`;
       this.cells.set(missing[k]!, { el, at: "" });
     }
+    this.appear(fresh);
+  }
+
+  /** Rows appear in their place without sliding there. */
+  private appear(rows: readonly HTMLElement[]): void {
+    for (const el of rows) el.classList.add("nt");
     requestAnimationFrame(() => {
-      for (const el of fresh) el.classList.remove("nt");
+      for (const el of rows) el.classList.remove("nt");
     });
   }
 
