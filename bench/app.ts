@@ -1,6 +1,11 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { resolve } from "node:path";
+import { pathToFileURL } from "node:url";
 import type { CDPSession, Page } from "playwright-core";
 import type { Face } from "../host/room";
-import { startProgram } from "../test/program";
+import { startDevice } from "../test/program";
+import type { Account } from "../test/provider/types";
 import { KEY } from "../web/js/store";
 import { sleep } from "../web/js/util";
 
@@ -25,10 +30,23 @@ export interface Stretches {
   stored: number;
 }
 
+/** The sample provider in a process of its own, as in life: its work must not hold up the host. */
+async function startProvider(size: number): Promise<{ account: Account; close(): void }> {
+  const module = pathToFileURL(resolve(process.env["VYN_DIST"] || "dist", "host/provider.js")).href;
+  const script = `const { startProvider } = await import(${JSON.stringify(module)});
+    console.info(JSON.stringify((await startProvider({ size: ${size}, ffmpeg: false })).account));`;
+  const child = spawn(process.execPath, ["--input-type=module", "--eval", script], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const [line] = (await once(child.stdout, "data")) as [Buffer];
+  return { account: JSON.parse(String(line)) as Account, close: () => child.kill() };
+}
+
 /** One face of the built program in a browser, with the sample provider's account of `size` entries added. */
 export async function withApp(face: Face, size: number, run: (app: App) => Promise<void>): Promise<void> {
-  const program = await startProgram(face, { user: "demo", size, ffmpeg: false });
-  const { page, running } = program;
+  const provider = await startProvider(size);
+  const device = await startDevice(face, provider.account);
+  const { page, running } = device;
   try {
     page.setDefaultTimeout(180_000);
     await page.addInitScript(watchTasks);
@@ -62,7 +80,8 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
       },
     });
   } finally {
-    await program.close();
+    await device.close();
+    provider.close();
   }
 }
 

@@ -41,12 +41,11 @@ const bench: Bench = (add) =>
     await page.waitForSelector(ROW);
     await stored(page);
     await app.longest();
-    await page.waitForSelector("#chs .c .bar");
     const guide = await app.calm();
-    add({ what: "Le guide de 15 000 chaînes arrive : page arrêtée", value: guide.work, unit: "ms" });
+    add({ what: "PC, 100 000 éléments : leur guide arrive, page arrêtée", value: guide.work, unit: "ms" });
 
     add({
-      what: "PC, 100 000 éléments : premières lignes",
+      what: "… premières lignes au démarrage suivant",
       value: await app.restart(ROW),
       unit: "ms",
       limit: 500,
@@ -81,7 +80,8 @@ const bench: Bench = (add) =>
 
     const { worst, rows } = await scroll(app, 100);
     add({ what: "… un écran plus bas : scripts", value: worst, unit: "ms", limit: 8 });
-    add({ what: "… écrans de lignes dans la page", value: rows, unit: "", limit: 3.5 });
+    // The visible one, 1.2 above and below it, and the rows of posters that begin there.
+    add({ what: "… écrans de lignes dans la page", value: rows, unit: "", limit: 4.5 });
   });
 
 export default bench;

@@ -5,6 +5,10 @@ import type { Bench } from "./table";
 const bench: Bench = (add) =>
   withApp("pc", 370_000, async ({ page, longest, calm, restart }) => {
     const row = "#chs .c[data-id]";
+    await page.waitForSelector("#chs");
+    await page.waitForTimeout(500);
+    // The start of the page itself is none of this.
+    await longest();
     await page.waitForSelector(row);
     await stored(page);
     const first = await longest();

@@ -7,13 +7,12 @@ import type { Face } from "../host/room";
 import { type Running, serve } from "../host/server";
 import { chromium as program } from "../scripts/find.mjs";
 import { type Provider, startProvider } from "./provider";
-import type { ProviderOptions } from "./provider/types";
+import type { Account, ProviderOptions } from "./provider/types";
 
 /** The size of the screen that each face is made for. */
 export const SCREEN = { pc: { width: 1440, height: 900 }, tv: { width: 1920, height: 1080 } };
 
-export interface Program {
-  provider: Provider;
+export interface Device {
   running: Running;
   browser: Browser;
   /** Still empty: `page.goto(running.host.origin)` starts the application. */
@@ -21,18 +20,12 @@ export interface Program {
   close(): Promise<void>;
 }
 
-export interface ProgramOptions extends ProviderOptions {
-  /** The user whose account a page without any source adds. Without one, the first start is the user's. */
-  user?: string;
-}
-
-/** One face of the built program as on a new device, in a browser, with the sample provider beside it. */
-export async function startProgram(face: Face, { user, ...options }: ProgramOptions = {}): Promise<Program> {
+/** One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself. */
+export async function startDevice(face: Face, account?: Account): Promise<Device> {
   const dir = mkdtempSync(join(tmpdir(), "vyn-program-"));
-  const provider = await startProvider(options);
   const dist = process.env["VYN_DIST"] || "dist";
   const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist });
-  if (user) running.demo = { kind: "xt", name: "Essai", ...provider.account, u: user };
+  if (account) running.demo = { kind: "xt", name: "Essai", ...account };
   const browser = await chromium.launch({
     executablePath: program(),
     args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
@@ -40,15 +33,36 @@ export async function startProgram(face: Face, { user, ...options }: ProgramOpti
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(15_000);
   return {
-    provider,
     running,
     browser,
     page,
     async close() {
       await browser.close();
       running.close();
-      await provider.close();
       rmSync(dir, { recursive: true, force: true });
+    },
+  };
+}
+
+export interface Program extends Device {
+  provider: Provider;
+}
+
+export interface ProgramOptions extends ProviderOptions {
+  /** The user whose account a page without any source adds. Without one, the first start is the user's. */
+  user?: string;
+}
+
+/** A device with the sample provider beside it. */
+export async function startProgram(face: Face, { user, ...options }: ProgramOptions = {}): Promise<Program> {
+  const provider = await startProvider(options);
+  const device = await startDevice(face, user ? { ...provider.account, u: user } : undefined);
+  return {
+    ...device,
+    provider,
+    async close() {
+      await device.close();
+      await provider.close();
     },
   };
 }

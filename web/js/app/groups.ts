@@ -284,7 +284,7 @@ function categoryRows(filter: string): Row[] {
   ];
 }
 
-/** Rows of another tab's column that the first picture needs. Where there are hundreds, the rest follows it. */
+/** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
 const FIRST = 50;
 
 let drawn = "";
@@ -314,7 +314,8 @@ function renderGroups(): void {
     const focused = el.contains(document.activeElement)
       ? rowOf(document.activeElement)?.dataset["g"]
       : undefined;
-    if (other && lines.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) {
+    const fresh = other || el.childElementCount <= FIRST;
+    if (fresh && lines.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) {
       draw(el, html`${lines.slice(0, FIRST)}`);
       afterPicture(() => {
         if (mine === drawing) insert(el, "beforeend", html`${lines.slice(FIRST)}`);

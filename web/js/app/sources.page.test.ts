@@ -33,7 +33,7 @@ beforeAll(() => {
     renderChs() {},
     renderGroups() {},
     list: () => [],
-    epgLogos() {},
+    async epgLogos() {},
     log() {},
     refreshEPG: async () => {},
     isPlaying: () => playing,

@@ -69,7 +69,8 @@ async function changed(): Promise<void> {
   saveCh();
   save();
   // Drawing a long catalogue at once would stop the page: its parts are made ready in turns of their own.
-  for (const step of [ctx.epgLogos, ctx.groups, ctx.list, ctx.renderGroups, ctx.render]) {
+  await ctx.epgLogos().catch(console.error);
+  for (const step of [ctx.groups, ctx.list, ctx.renderGroups, ctx.render]) {
     await breathe();
     // On its own: a view that fails doesn't make it a failed load.
     queueMicrotask(step);
@@ -101,7 +102,7 @@ async function srcToggled(source: Source): Promise<void> {
     ctx.render();
   };
   redraw();
-  ctx.epgLogos();
+  void ctx.epgLogos();
   ctx.Sync?.soon(2500);
   const label = `« ${srcLabel(source)} »`;
   if (source.on === false)

@@ -36,7 +36,7 @@ declare module "../ctx" {
     /** True when the guide has programmes for enough of the user's channels. */
     epgCovers(): boolean;
     /** Lends logos to the channels without one: from the guide, and from other versions of the channel. */
-    epgLogos(): void;
+    epgLogos(): Promise<void>;
     /** The connection is paid by volume. */
     isCellular(): boolean;
     /** Plans what the user's recording rules find in a new guide. */
@@ -91,8 +91,7 @@ function setEpg(maps: GuideMaps): void {
   keepGuide(maps);
   S.elast = Date.now();
   save();
-  epgLogos();
-  redraw();
+  void epgLogos().then(redraw);
   ctx.applyRules?.();
 }
 
@@ -119,8 +118,7 @@ function takeGuide(): Promise<void> {
         forgetShorts();
       }
       // Versions of a channel lend each other logos even without a guide.
-      epgLogos();
-      redraw();
+      return epgLogos().then(redraw);
     });
   return taking;
 }
@@ -166,24 +164,25 @@ async function epgCoverage(guides: Loaded[]): Promise<void> {
 
 // Logos
 
-/** Lends logos among the versions of a channel; answers how many took one. */
-function sibLogos(): number {
-  let changed = 0;
-  for (const c of ctx.ensureIdx().live) {
-    if (c.logo) continue;
-    const others = ctx.versions(c).filter((v) => v !== c && v.logo);
-    const from = others.find((v) => !v._le) ?? others[0];
-    if (!from) continue;
-    c.logo = from.logo;
-    c._le = 1;
-    changed++;
-  }
-  return changed;
+/** Has a channel without a logo borrow that of one of its versions; answers whether it did. */
+function sibLogo(c: CatalogItem): boolean {
+  if (c.logo) return false;
+  const others = ctx.versions(c).filter((v) => v !== c && v.logo);
+  const from = others.find((v) => !v._le) ?? others[0];
+  if (!from) return false;
+  c.logo = from.logo;
+  c._le = 1;
+  return true;
 }
 
 /** The catalogue's index knows no logos: it need not be made again. */
-function epgLogos(): void {
-  if (applyLogos(ctx.ensureIdx().live, epgKey, guideMaps().I) + sibLogos()) saveCh(undefined, 4000);
+async function epgLogos(): Promise<void> {
+  const { live } = ctx.ensureIdx();
+  const { I } = guideMaps();
+  let changed = 0;
+  if (I) await inSlices(live, (c) => (changed += applyLogos([c], epgKey, I)));
+  await inSlices(live, (c) => (changed += Number(sibLogo(c))));
+  if (changed) saveCh(undefined, 4000);
 }
 
 // When
