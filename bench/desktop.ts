@@ -4,13 +4,23 @@ import { type Bench, median } from "./table";
 
 const ROW = "#chs .c[data-id]";
 
-/** From a click until the page is drawn anew, in ms. */
+/** From a click until the picture that it changes is drawn, in ms. */
 const click = (page: Page, selector: string): Promise<number> =>
   page.$eval(selector, async (el) => {
-    await new Promise(requestAnimationFrame);
+    /** Right after the next picture, before what the page itself does then. */
+    const picture = () =>
+      new Promise<unknown>((done) =>
+        requestAnimationFrame(() => {
+          const { port1, port2 } = new MessageChannel();
+          port1.onmessage = done;
+          port2.postMessage(0);
+        }),
+      );
+    await picture();
     const t0 = performance.now();
+    const drawn = picture();
     (el as HTMLElement).click();
-    await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    await drawn;
     return performance.now() - t0;
   });
 

@@ -294,6 +294,16 @@ let dragging = false;
 /** The tab in which categories were ticked: another one has others, some of the same name. */
 let tickedIn = "";
 
+/** Draws the column anew; whoever was in it with the keyboard stays there. */
+function refill(el: HTMLElement, markup: Markup): void {
+  const focused = el.contains(document.activeElement)
+    ? rowOf(document.activeElement)?.dataset["g"]
+    : undefined;
+  draw(el, markup);
+  if (focused !== undefined)
+    $(`.gr[data-g="${CSS.escape(focused)}"] > .g`, el)?.focus({ preventScroll: true });
+}
+
 function renderGroups(): void {
   if (dragging) return;
   const other = tickedIn !== st.tab;
@@ -305,24 +315,23 @@ function renderGroups(): void {
   const rows = fav ? favRows() : categoryRows(typed);
   if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
   const none = typed && !fav && !rows.some((r) => r.own);
-  const lines = rows.map(row);
-  const markup = html`${lines}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`;
   const el = gl();
-  if (markup.toString() !== drawn) {
+  const mine = ++drawing;
+  const fresh = other || el.childElementCount <= FIRST;
+  if (fresh && rows.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) {
+    const first = html`${rows.slice(0, FIRST).map(row)}`;
+    drawn = "";
+    refill(el, first);
+    afterPicture(() => {
+      if (mine !== drawing) return;
+      const rest = html`${rows.slice(FIRST).map(row)}`;
+      insert(el, "beforeend", rest);
+      drawn = `${first}${rest}`;
+    });
+  } else {
+    const markup = html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`;
+    if (markup.toString() !== drawn) refill(el, markup);
     drawn = markup.toString();
-    const mine = ++drawing;
-    const focused = el.contains(document.activeElement)
-      ? rowOf(document.activeElement)?.dataset["g"]
-      : undefined;
-    const fresh = other || el.childElementCount <= FIRST;
-    if (fresh && lines.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) {
-      draw(el, html`${lines.slice(0, FIRST)}`);
-      afterPicture(() => {
-        if (mine === drawing) insert(el, "beforeend", html`${lines.slice(FIRST)}`);
-      });
-    } else draw(el, markup);
-    if (focused !== undefined)
-      $(`.gr[data-g="${CSS.escape(focused)}"] > .g`, el)?.focus({ preventScroll: true });
   }
   markTicks();
   markOpen();
