@@ -51,7 +51,9 @@ const bench: Bench = (add) =>
     await page.waitForSelector(ROW);
     await stored(page);
     await app.longest();
-    const guide = await app.calm();
+    await page.waitForSelector("#chs .c .bar");
+    await page.waitForTimeout(2000);
+    const guide = await app.longest();
     add({ what: "PC, 100 000 éléments : leur guide arrive, page arrêtée", value: guide.work, unit: "ms" });
 
     add({
