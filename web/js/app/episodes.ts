@@ -1,4 +1,5 @@
 import { cachedInfo, sigOf } from "../infocache";
+import { ownTitle } from "../lib/fiche";
 import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
@@ -57,17 +58,15 @@ let seasons: Season[] = [];
 let season = 0;
 let asked = 0;
 
-/** What the title says beyond the series' name and the episode's number. */
-function ownTitle(e: Episode): string {
-  const own = e.title.replace(/^.*\bS\d+\s*E\d+\b[\s\-–:·]*/i, "").trim();
-  return own && own !== series.name ? own : `Épisode ${e.n}`;
+/** Nothing when the title says no more than the series' name and the episode's number. */
+function own(e: Episode): string {
+  const title = ownTitle(e.title);
+  return title === series.name ? "" : title;
 }
 
 const two = (n: number): string => String(n).padStart(2, "0");
-const fullName = (e: Episode): string => {
-  const own = ownTitle(e);
-  return `${name(series)} S${two(e.s)}E${two(e.n)}${/^Épisode \d+$/.test(own) ? "" : ` · ${own}`}`;
-};
+const fullName = (e: Episode): string =>
+  `${name(series)} S${two(e.s)}E${two(e.n)}${own(e) && ` · ${own(e)}`}`;
 
 function row(e: Episode, i: number) {
   const left = getPos(e.url);
@@ -76,7 +75,7 @@ function row(e: Episode, i: number) {
     <span class="im">${ctx.logoImg(e.img, 200)}${ic("play", 20)}${
       share > 0 && html`<span class="pb"><i style="width:${share}%"></i></span>`
     }</span>
-    <span class="t"><b>${e.n}. ${ownTitle(e)}</b><small>${
+    <span class="t"><b>${e.n}. ${own(e) || `Épisode ${e.n}`}</b><small>${
       share > 92 ? "Déjà vu" : !!e.dur && e.dur > 59 && fmtDur(e.dur)
     }</small>${e.plot && html`<span>${e.plot}</span>`}</span>
   </button></li>`;
