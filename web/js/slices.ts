@@ -1,3 +1,5 @@
+import { sleep } from "./util";
+
 /** Work on the whole catalogue stops this often for the user, ms. */
 const SLICE = 10;
 
@@ -17,6 +19,10 @@ export function breathe(): Promise<void> {
 export function afterPicture(f: () => void): void {
   requestAnimationFrame(() => void breathe().then(f));
 }
+
+/** Settles after the next picture, or soon where nothing is shown. */
+export const nextPicture = (): Promise<void> =>
+  Promise.race([new Promise<void>(afterPicture), sleep(document.hidden ? 0 : 200)]);
 
 /** Goes through a long list in short slices. `each` may see the list change meanwhile. */
 export async function inSlices<T>(list: readonly T[], each: (item: T) => void): Promise<void> {

@@ -1,7 +1,7 @@
 import * as Account from "../account";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { forget, mergeSteps, srcLabel } from "../lib/sources";
-import { breathe, inSlices, inTurns } from "../slices";
+import { breathe, inSlices, inTurns, nextPicture } from "../slices";
 import * as SrcUi from "../srcui";
 import { boot, newSrcId, opt, S, save, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
@@ -71,7 +71,7 @@ async function changed(): Promise<void> {
   // Drawing a long catalogue at once would stop the page: its parts are made ready in turns of their own.
   await ctx.epgLogos().catch(console.error);
   for (const step of [ctx.groups, ctx.list, ctx.renderGroups, ctx.render]) {
-    await breathe();
+    await (step === ctx.render ? nextPicture() : breathe());
     // On its own: a view that fails doesn't make it a failed load.
     queueMicrotask(step);
   }
