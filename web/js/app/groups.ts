@@ -1,6 +1,6 @@
 import { afterBars, categoryName } from "../lib/catname";
 import { commonPrefix, stripPrefix } from "../lib/names";
-import { afterPicture } from "../slices";
+import { afterPicture, breathe } from "../slices";
 import { opt, S, save, saveCh } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import type { MenuItem, MenuPlace, TabId } from "../types/ctx";
@@ -286,6 +286,8 @@ function categoryRows(filter: string): Row[] {
 
 /** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
 const FIRST = 50;
+/** Rows of that rest that are drawn at once. */
+const BLOCK = 250;
 
 let drawn = "";
 /** Counts what was drawn: a rest that comes too late is dropped. */
@@ -319,14 +321,14 @@ function renderGroups(): void {
   const mine = ++drawing;
   const fresh = other || el.childElementCount <= FIRST;
   if (fresh && rows.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) {
-    const first = html`${rows.slice(0, FIRST).map(row)}`;
     drawn = "";
-    refill(el, first);
-    afterPicture(() => {
-      if (mine !== drawing) return;
-      const rest = html`${rows.slice(FIRST).map(row)}`;
-      insert(el, "beforeend", rest);
-      drawn = `${first}${rest}`;
+    refill(el, html`${rows.slice(0, FIRST).map(row)}`);
+    afterPicture(async () => {
+      for (let i = FIRST; i < rows.length && mine === drawing; i += BLOCK) {
+        insert(el, "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
+        await breathe();
+      }
+      if (mine === drawing) drawn = html`${rows.map(row)}`.toString();
     });
   } else {
     const markup = html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`;
