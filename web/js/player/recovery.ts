@@ -321,6 +321,7 @@ export function audioGuard(p: Player): void {
   const { v, gen } = p;
   let waits = 0;
   let triedTracks = false;
+  let doubted = false;
   const again = (ms: number) => {
     clearTimeout(p.ag);
     p.ag = setTimeout(check, ms);
@@ -335,6 +336,12 @@ export function audioGuard(p: Player): void {
       return;
     }
     if (v.webkitAudioDecodedByteCount !== 0) return;
+    // A busy browser counts late.
+    if (!doubted) {
+      doubted = true;
+      again(800);
+      return;
+    }
     const tracks = Array.from(v.audioTracks ?? []);
     if (tracks.length > 1 && !triedTracks) {
       triedTracks = true;
