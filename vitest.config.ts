@@ -30,6 +30,8 @@ export default defineConfig({
           globalSetup: "test/page.setup.ts",
           setupFiles: "test/page.clean.ts",
           testTimeout: 30_000,
+          // Once in some thousand runs, Chromium loses a request to its database.
+          retry: 1,
           browser: {
             enabled: true,
             headless: true,

@@ -104,7 +104,9 @@ const press = (text: string) =>
 async function answer(text?: string) {
   await vi.waitFor(() => expect($("#dAsk")!.matches("[open]")).toBe(true));
   if (text !== undefined) $<HTMLInputElement>("#askI")!.value = text;
+  const closed = new Promise((done) => $("#dAsk")!.addEventListener("close", done, { once: true }));
   $("#askO")!.click();
+  await closed;
   await new Promise((done) => setTimeout(done));
 }
 
