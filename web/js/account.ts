@@ -2,6 +2,7 @@ import { type Cell, type Check, summary } from "./lib/account";
 import { S, save } from "./store";
 import type { Source } from "./types/catalog";
 import type { AccountAnswer, DialogSlice, SourceSlice } from "./types/ctx";
+import { dlgHead } from "./ui";
 import { $, draw, html, ic, insert, type Markup } from "./util";
 
 /* "Mon abonnement": what each provider says about its subscription, asked anew every time. */
@@ -16,10 +17,7 @@ export function init(ctx: Shell): void {
     $("#dAsk")!,
     "beforebegin",
     html`<dialog id="dAcc" aria-labelledby="accT">
-      <header>
-        <h2 id="accT">Mon abonnement</h2>
-        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
-      </header>
+      ${dlgHead("accT", "Mon abonnement")}
       <div class="body" id="accB"></div>
     </dialog>`,
   );

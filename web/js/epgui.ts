@@ -12,6 +12,7 @@ import type {
   SourceSlice,
 } from "./types/ctx";
 import type { Programme } from "./types/guide";
+import { dlgHead } from "./ui";
 import { $, draw, html, ic, insert, type Markup, timeFr } from "./util";
 
 /*
@@ -247,10 +248,7 @@ export function init(ctx: Shell): void {
     $("#dAsk")!,
     "beforebegin",
     html`<dialog id="dGd" aria-labelledby="gt">
-      <header>
-        <h2 id="gt"></h2>
-        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
-      </header>
+      ${dlgHead("gt")}
       <div id="gdays" role="group" aria-label="Jours"></div>
       <div class="body">
         <ul id="gl2" class="prog"></ul>

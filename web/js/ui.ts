@@ -107,6 +107,12 @@ export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }:
 
 // Dialogs
 
+/** The head of a dialog: its title, which names it, and the way out. */
+export const dlgHead = (id: string, title = ""): Markup => html`<header>
+  <h2 id="${id}">${title}</h2>
+  <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
+</header>`;
+
 export const openDlg: DialogSlice["openDlg"] = (target) => {
   const dialog = typeof target === "string" ? $<HTMLDialogElement>(target)! : target;
   if (dialog.open) return dialog;

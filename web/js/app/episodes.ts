@@ -3,7 +3,7 @@ import { ownTitle } from "../lib/fiche";
 import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
-import { openDlg } from "../ui";
+import { dlgHead, openDlg } from "../ui";
 import { $, draw, html, ic, insert } from "../util";
 import { ctx, provide } from "./ctx";
 import { fmtDur } from "./rows";
@@ -159,10 +159,7 @@ export function installEpisodes(): void {
     $("#dAsk")!,
     "beforebegin",
     html`<dialog id="dEps" aria-labelledby="epsT">
-      <header>
-        <h2 id="epsT"></h2>
-        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
-      </header>
+      ${dlgHead("epsT")}
       <div id="epsS" role="group" aria-label="Saisons"></div>
       <div class="body"><ul id="epsL"></ul></div>
     </dialog>`,

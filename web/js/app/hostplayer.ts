@@ -1,5 +1,6 @@
 import { query } from "../lib/opensubs";
 import { add, cancel } from "../lib/perf";
+import { onAirInfo } from "../lib/playerinfo";
 import { robAdd } from "../lib/robday";
 import { addHist, getPos, opt, S, save, saveNow, setPos } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -209,12 +210,7 @@ function info(id: ItemId): PlayerInfo | null {
   return {
     now: now ? `${timeFr(now.s)} · ${now.t}` : "",
     next: next ? `${timeFr(next.s)} – ${timeFr(next.e)} · ${next.t}` : "",
-    nt: now?.t ?? "",
-    ns: now?.s ?? 0,
-    ne: now?.e ?? 0,
-    nd: (now?.d ?? "").slice(0, 400),
-    ncat: now?.c ?? "",
-    xt: next?.t ?? "",
+    ...onAirInfo(now, next),
     xs: next ? timeFr(next.s) : "",
     ...buttons(c),
   };

@@ -1,6 +1,6 @@
 import { boot, S, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
-import { ask, openDlg, toast } from "../ui";
+import { ask, dlgHead, openDlg, toast } from "../ui";
 import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { hiddenKeys, itemKey } from "./catalog";
@@ -215,7 +215,7 @@ function openMgr(): void {
 
 export function installRestore(): void {
   const el = make<HTMLDialogElement>(html`<dialog id="dMgr" aria-labelledby="mgrT">
-    <header><h2 id="mgrT">Restaurer</h2><button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 18)}</button></header>
+    ${dlgHead("mgrT", "Restaurer")}
     <div class="seg" role="tablist" aria-labelledby="mgrT"></div>
     <div class="body" role="tabpanel"></div>
     <footer><button type="button" class="btn gh" data-a="empty">${ic("trash", 16)}Vider la corbeille</button><button type="button" class="btn" data-a="all">${ic(

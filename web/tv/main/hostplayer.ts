@@ -1,4 +1,5 @@
 import { add, note } from "../../js/lib/perf";
+import { onAirInfo } from "../../js/lib/playerinfo";
 import { robAdd } from "../../js/lib/robday";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
@@ -151,12 +152,7 @@ function banner(id: ItemId): PlayerInfo | null {
     now: now ? `${range(now)} · ${now.t}` : "",
     next: next ? `${range(next)} · ${next.t}` : "",
     pct: Math.round(Math.max(0, Math.min(100, share))),
-    nt: now?.t ?? "",
-    ns: now?.s ?? 0,
-    ne: now?.e ?? 0,
-    nd: (now?.d ?? "").slice(0, 400),
-    ncat: now?.c ?? "",
-    xt: next?.t ?? "",
+    ...onAirInfo(now, next),
     xs: next ? timeFr(next.s) : "",
     fav: isFav(id),
   };

@@ -1,6 +1,6 @@
 import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
 import { S, save } from "../../store";
-import { openDlg } from "../../ui";
+import { dlgHead, openDlg } from "../../ui";
 import { $, $$, html, ic, insert } from "../../util";
 import { ctx, provide } from "../ctx";
 import { loadGuides } from "./run";
@@ -99,10 +99,7 @@ export function installGuideWindow(): void {
     el("dAsk"),
     "beforebegin",
     html`<dialog id="dEpg" aria-labelledby="egT">
-      <header>
-        <h2 id="egT">Sources du guide</h2>
-        <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
-      </header>
+      ${dlgHead("egT", "Sources du guide")}
       <div class="body">
         <div class="state"><p id="es"></p><button type="button" id="eNow" class="btn">${ic("refresh", 16)}Mettre à jour</button></div>
         <p id="en" class="note">Les guides des comptes Xtream sont chargés automatiquement et fusionnés.</p>
