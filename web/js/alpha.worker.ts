@@ -3,14 +3,16 @@ import "./old";
 /** Names to put in order, one a line, in as many messages as it takes; then the collator's options. */
 export type AlphabetMessage = string | Intl.ResolvedCollatorOptions;
 
-const names: string[] = [];
+/** Taken apart at the end only: the page is at work meanwhile, and stands still while a worker tidies its memory. */
+const blocks: string[] = [];
 
 /** Answers the place of each name in the alphabet; names that differ in nothing that counts share theirs. */
 self.onmessage = ({ data }: MessageEvent<AlphabetMessage>) => {
   if (typeof data === "string") {
-    for (const name of data.split("\n")) names.push(name);
+    blocks.push(data);
     return;
   }
+  const names = blocks.flatMap((block) => block.split("\n"));
   const { compare } = new Intl.Collator(data.locale, data as Intl.CollatorOptions);
   const sorted = [...names.keys()].sort((a, b) => compare(names[a]!, names[b]!));
   const places = new Uint32Array(names.length);

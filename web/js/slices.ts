@@ -1,3 +1,4 @@
+import { tidySoon } from "./lib/tidy";
 import { sleep } from "./util";
 
 /** Work on the whole catalogue stops this often for the user, ms. */
@@ -5,6 +6,7 @@ const SLICE = 10;
 
 /** Lets input and the next picture go first. Not a timer: those of a hidden page run once a minute. */
 export function breathe(): Promise<void> {
+  tidySoon();
   return new Promise((done) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {

@@ -1,4 +1,5 @@
 import type { AlphabetMessage } from "../alpha.worker";
+import { cleanOnce } from "../lib/names";
 import { inSlices } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -81,8 +82,9 @@ async function askWorker(items: readonly CatalogItem[]): Promise<Uint32Array> {
   });
   let names: string[] = [];
   let left = items.length;
-  const sent = inSlices(items, (c) => {
-    names.push(name(c).replaceAll("\n", " "));
+  const clean = opt("cleanNames");
+  const sent = inSlices(items, ({ name }) => {
+    names.push((clean ? cleanOnce(name) : name).replaceAll("\n", " "));
     if (--left && names.length < BLOCK) return;
     post(names.join("\n"));
     names = [];

@@ -18,6 +18,8 @@ declare module "./ctx" {
     readonly vw: ReturnType<WindowedList["info"]> | null;
     /** Scrolls an item of the list into view. */
     revealItem(c: CatalogItem): void;
+    /** Makes a row that nobody sees. The first one ever takes as long as a screen of others. */
+    warmRows(): void;
     /** The home screen. */
     renderHome?(): void;
     refreshBadge?(): void;
@@ -464,6 +466,10 @@ provide({
   render,
   renderChs,
   revealItem,
+  warmRows() {
+    const first = ctx.list().find((c) => !separates(c));
+    if (first) itemHTML(first, { favs: ctx.favAll(), grid: gridMode() });
+  },
   get vw() {
     return windowed?.info() ?? null;
   },

@@ -32,6 +32,7 @@ beforeAll(() => {
     render() {},
     renderChs() {},
     renderGroups() {},
+    warmRows() {},
     list: () => [],
     async epgLogos() {},
     log() {},

@@ -70,7 +70,7 @@ async function changed(): Promise<void> {
   save();
   // Drawing a long catalogue at once would stop the page: its parts are made ready in turns of their own.
   await ctx.epgLogos().catch(console.error);
-  for (const step of [ctx.groups, ctx.list, ctx.renderGroups, ctx.render]) {
+  for (const step of [ctx.groups, ctx.list, ctx.warmRows, ctx.renderGroups, ctx.render]) {
     await (step === ctx.render ? nextPicture() : breathe());
     // On its own: a view that fails doesn't make it a failed load.
     queueMicrotask(step);

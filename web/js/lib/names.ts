@@ -1,5 +1,6 @@
 export {
   cleanName,
+  cleanOnce,
   dropBrackets,
   dupKey,
   isLeadTag,

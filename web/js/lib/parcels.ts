@@ -1,3 +1,5 @@
+import { tidySoon } from "./tidy";
+
 /*
  * A worker's long list reaches the page in parcels. Each is unpacked in a few milliseconds, where the whole list
  * would stop the page for half a second.
@@ -26,6 +28,7 @@ export function receiver<T>(): (parcel: Parcel<T>) => T[] | undefined {
   const list: T[] = [];
   return ({ part, left }) => {
     for (const item of part) list.push(item);
+    tidySoon();
     return left ? undefined : list;
   };
 }

@@ -3,15 +3,21 @@ import type { CatalogItem } from "../../types/catalog";
 /** What providers put where a name belongs. */
 export type Text = string | number | null | undefined;
 
-/** Remembers the answers of `work`. A full memory starts again from nothing. */
+/** A map of 250,000 texts takes 40 ms to grow, and as long to forget them all. */
+const PARTS = 16;
+
+/** Remembers the answers of `work`, in parts. A full part starts again from nothing. */
 export function remember<T>(max: number, work: (text: string) => T): (text: Text) => T {
-  const known = new Map<string, T>();
+  const parts = Array.from({ length: PARTS }, () => new Map<string, T>());
   return (input) => {
     const text = String(input ?? "");
+    const { length } = text;
+    const sign = length + 3 * text.charCodeAt(length - 1) + 7 * text.charCodeAt(length >> 1);
+    const known = parts[sign % PARTS || 0]!;
     let answer = known.get(text);
     if (answer === undefined) {
       answer = work(text);
-      if (known.size >= max) known.clear();
+      if (known.size >= max / PARTS) known.clear();
       known.set(text, answer);
     }
     return answer;
@@ -83,7 +89,7 @@ function dropRun(name: string): string {
  * The name to show: without the country, quality and language tags in front. Nothing is left of a name that is
  * all decoration ("|FR|").
  */
-export const cleanName = remember(250_000, (raw) => {
+export function cleanOnce(raw: string): string {
   let name = raw.trimStart();
   // Most names begin like a word. Only these begin like a tag.
   for (let pass = 0; pass < 3 && /^(?:[|[.-]|[A-Z0-9]{2})/.test(name); pass++) {
@@ -92,7 +98,13 @@ export const cleanName = remember(250_000, (raw) => {
     if (name === before) break;
   }
   return name.replace(/^[\s|:\-–.]+/, "");
-});
+}
+
+/**
+ * The same, remembered: for names that are shown again and again. What goes through the whole catalogue once must not
+ * fill this memory.
+ */
+export const cleanName = remember(250_000, cleanOnce);
 
 /** Whatever separates words, and the words that only tell the quality. */
 const NOISE =
@@ -101,7 +113,7 @@ const VOD_NOISE =
   /(?:[^a-z0-9]+|\b(?:4k|[uf]?hd|sd|hevc|h26[45]|raw|[56]0fps|backup|multi|vip|(?:1080|720|480)p?|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|hdr(?:10)?|dolby vision|dovi|dv|[57] 1|atmos|imax|x26[45]|h 26[45])\b)+/g;
 
 const words = (name: string, noise: RegExp): string =>
-  dropBrackets(plain(cleanName(name)).toLowerCase())
+  dropBrackets(plain(cleanOnce(name)).toLowerCase())
     .replace(noise, " ")
     .trim();
 
@@ -175,7 +187,7 @@ export function yearIn(name: string): string {
 export function vodKey(name: Text): string {
   const raw = String(name ?? "");
   const title = words(raw, VOD_NOISE);
-  return title && !unsaid(raw, title) ? `${title}|${yearIn(cleanName(raw))}` : "";
+  return title && !unsaid(raw, title) ? `${title}|${yearIn(cleanOnce(raw))}` : "";
 }
 
 /** `vodKey` of a film or series, kept on the item like the key of a channel. */

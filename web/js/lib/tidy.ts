@@ -1,0 +1,17 @@
+/** What Chromium takes for too many new buffers, in bytes. */
+const BUFFERS = 33 << 20;
+let turns = 0;
+
+/**
+ * To be called after each short turn of making many things that stay. Chromium tidies its memory when 16 MB of new
+ * things have come together, and the page stands still for up to 80 ms. Asking for large buffers, which needn't be
+ * used, makes it tidy earlier, a tenth of that at a time.
+ */
+export function tidySoon(): void {
+  if (++turns % 4) return;
+  try {
+    new ArrayBuffer(BUFFERS);
+  } catch {
+    // Without that much room it tidies by itself.
+  }
+}
