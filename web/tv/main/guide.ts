@@ -104,7 +104,8 @@ const isDue = (): boolean =>
 
 async function epgCheck(): Promise<void> {
   checkedAt = Date.now();
-  if (!S.srcs.length || !isDue()) return;
+  if (!S.srcs.length) return;
+  // Looking through all channels takes its time, too.
   await calm(3000);
   // A film may have kept several checks waiting, and the first of them has loaded it.
   if (isDue()) await loadGuide();

@@ -445,16 +445,12 @@ export class Live extends Page {
   }
 
   /** Time has passed: programmes, progress, recordings. */
-  tick(): void {
+  async tick(): Promise<void> {
     if (!this.list.length) return;
-    if (isFast()) return void this.tickLater();
+    // Not under the fingers of a user who steps through the list.
+    await whenIdle(800);
+    if (!isTop(this) || C.isPlaying?.()) return;
     this.ch.redraw();
     this.info();
-  }
-
-  /** Not under the fingers of a user who steps through the list. */
-  private async tickLater(): Promise<void> {
-    await whenIdle(800);
-    if (isTop(this) && !C.isPlaying?.()) this.tick();
   }
 }
