@@ -6,7 +6,6 @@ const SLICE = 10;
 
 /** Lets input and the next picture go first. Not a timer: those of a hidden page run once a minute. */
 export function breathe(): Promise<void> {
-  tidySoon();
   return new Promise((done) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {
@@ -15,6 +14,12 @@ export function breathe(): Promise<void> {
     };
     port2.postMessage(0);
   });
+}
+
+/** The same, between two turns of work that makes many things. */
+export function nextTurn(): Promise<void> {
+  tidySoon();
+  return breathe();
 }
 
 /** Does right after the next picture what that picture can do without. */
@@ -31,7 +36,7 @@ export async function inSlices<T>(list: readonly T[], each: (item: T) => void): 
   let end = performance.now() + SLICE;
   for (let i = 0; i < list.length; i++) {
     if (i % 256 === 0 && performance.now() > end) {
-      await breathe();
+      await nextTurn();
       end = performance.now() + SLICE;
     }
     each(list[i]!);
@@ -44,7 +49,7 @@ export async function inTurns<T>(task: Generator<void, T>): Promise<T> {
   let step = task.next();
   while (!step.done) {
     if (performance.now() > end) {
-      await breathe();
+      await nextTurn();
       end = performance.now() + SLICE;
     }
     step = task.next();

@@ -2,7 +2,7 @@ import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
 import { portableKey } from "../lib/synckeys";
-import { breathe } from "../slices";
+import { breathe, nextTurn } from "../slices";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { TabId } from "../types/ctx";
@@ -89,7 +89,7 @@ async function indexAhead(items: CatalogItem[]): Promise<void> {
   while (!work.done() && ahead === mine) {
     const until = performance.now() + SLICE;
     while (!work.done() && performance.now() < until) work.step();
-    await breathe();
+    await nextTurn();
   }
 }
 
