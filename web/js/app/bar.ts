@@ -68,6 +68,7 @@ export function switchTab(tab: TabId, { silent = false, keepSearch = false }: Wa
       classList.remove("pl");
     }
   }
+  $("#chs")!.scrollTop = 0;
   ctx.render();
   ctx.scrollBack();
   if (!silent) animate();

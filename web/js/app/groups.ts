@@ -289,7 +289,10 @@ const FIRST = 50;
 /** Rows of that rest that are drawn at once. */
 const BLOCK = 250;
 
+/** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
+const summary = (rows: Row[], none: boolean): string =>
+  JSON.stringify([st.edit, none, rows.map((r) => [r.id, r.title ?? r.label, r.icon, r.count, r.cls])]);
 /** Counts what was drawn: a rest that comes too late is dropped. */
 let drawing = 0;
 let dragging = false;
@@ -316,7 +319,7 @@ function renderGroups(): void {
   const fav = st.tab === "fav";
   const rows = fav ? favRows() : categoryRows(typed);
   if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
-  const none = typed && !fav && !rows.some((r) => r.own);
+  const none = !!typed && !fav && !rows.some((r) => r.own);
   const el = gl();
   const mine = ++drawing;
   const fresh = other || el.childElementCount <= FIRST;
@@ -328,12 +331,11 @@ function renderGroups(): void {
         insert(el, "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
         await breathe();
       }
-      if (mine === drawing) drawn = html`${rows.map(row)}`.toString();
+      if (mine === drawing) drawn = summary(rows, none);
     });
-  } else {
-    const markup = html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`;
-    if (markup.toString() !== drawn) refill(el, markup);
-    drawn = markup.toString();
+  } else if (summary(rows, none) !== drawn) {
+    refill(el, html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`);
+    drawn = summary(rows, none);
   }
   markTicks();
   markOpen();

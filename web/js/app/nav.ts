@@ -24,6 +24,7 @@ function scrollBack(): void {
   const chs = $("#chs")!;
   const top = places.get(view()) ?? 0;
   const go = () => chs.scrollTo({ top, behavior: "instant" });
+  if (top) ctx.wholeList();
   go();
   // The rows down there may only be drawn now.
   if (top) requestAnimationFrame(go);

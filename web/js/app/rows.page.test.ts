@@ -110,12 +110,12 @@ async function answer(text?: string) {
   await new Promise((done) => setTimeout(done));
 }
 
-test("a long list keeps a few screens of rows, of one height, and finds any of them", () => {
+test("a long list keeps a few screens of rows, of one height, and finds any of them", async () => {
   const many = Array.from({ length: 2000 }, (_, i) =>
     item(`x${i}`, i % 50 ? `Chaîne n${i}` : `### ${i} ###`),
   );
   show(many.slice(0, 300));
-  expect($$("#chs > .c, #chs > .csep")).toHaveLength(300);
+  await vi.waitFor(() => expect($$("#chs > .c, #chs > .csep")).toHaveLength(300));
   show(many);
   expect($$("#chs > .c").length).toBeLessThan(100);
   ctx.revealItem(many[1777]!);

@@ -1,9 +1,10 @@
 import { categoryName } from "../lib/catname";
 import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
+import { afterPicture } from "../slices";
 import { boot, getPos, opt, S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
-import { $, draw, html, ic, initials, type Markup } from "../util";
+import { $, draw, html, ic, initials, insert, type Markup } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { ctx, provide } from "./ctx";
 import { quickFilter } from "./list";
@@ -18,6 +19,8 @@ declare module "./ctx" {
     readonly vw: ReturnType<WindowedList["info"]> | null;
     /** Scrolls an item of the list into view. */
     revealItem(c: CatalogItem): void;
+    /** Draws at once what follows the first picture of a list. */
+    wholeList(): void;
     /** Makes a row that nobody sees. The first one ever takes as long as a screen of others. */
     warmRows(): void;
     /** The home screen. */
@@ -43,6 +46,8 @@ declare module "../types/state" {
 
 /** The largest list that is drawn whole. */
 const WHOLE = 300;
+/** Of these, the items that the first picture at the top needs. The rest follows it. */
+const FIRST = 40;
 const DAY = 86_400_000;
 
 const chs = (): HTMLElement => $("#chs")!;
@@ -340,8 +345,15 @@ function nothing(): Markup {
 }
 
 let windowed: WindowedList | undefined;
+/** Draws the items that the first picture left out. */
+let rest: (() => void) | undefined;
 /** The width that the windowed list was measured at. */
 let width = 0;
+
+function wholeList(): void {
+  rest?.();
+  rest = undefined;
+}
 
 function renderChs(keepScroll = false): void {
   drawList(chs().scrollTop, keepScroll);
@@ -354,11 +366,14 @@ function drawList(top: number, keepScroll: boolean): void {
     ? document.activeElement!.closest<HTMLElement>("[data-id]")?.dataset["id"]
     : undefined;
   fill(el, top, keepScroll);
-  if (focused) $(`[data-id="${CSS.escape(focused)}"]`, el)?.focus({ preventScroll: true });
+  if (!focused) return;
+  wholeList();
+  $(`[data-id="${CSS.escape(focused)}"]`, el)?.focus({ preventScroll: true });
 }
 
 function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
   windowed = undefined;
+  rest = undefined;
   const items = ctx.list();
   st.curList = items;
   const grid = gridMode();
@@ -376,6 +391,7 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
   if (!items.length) return;
 
   const d: Drawing = { favs: ctx.favAll(), grid };
+  const from = (i: number, j?: number) => html`${items.slice(i, j).map((c) => itemHTML(c, d))}`;
   el.className = grid ? "grid" : "";
   if (items.length > WHOLE) {
     const sample = items.find((c) => !separates(c));
@@ -390,7 +406,7 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
         n: items.length,
         grid,
         isSep: (i) => separates(items[i]!),
-        html: (i, j) => html`${items.slice(i, j).map((c) => itemHTML(c, d))}`,
+        html: from,
         probe: tallest(sample, d),
       });
     width = Math.round(el.clientWidth);
@@ -398,12 +414,17 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
     if (windowed) return;
     el.classList.remove("virt");
   }
-  draw(el, html`${listHead()}${items.map((c) => itemHTML(c, d))}`);
+  draw(el, html`${listHead()}${from(0, FIRST)}`);
+  const more = () => insert(el, "beforeend", from(FIRST));
+  if (items.length > FIRST) rest = more;
+  if (top) wholeList();
+  else afterPicture(() => rest === more && wholeList());
   if (keepScroll) el.scrollTo({ top, behavior: "instant" });
 }
 
 function revealItem(c: CatalogItem): void {
   if (!windowed) {
+    wholeList();
     $(`[data-id="${CSS.escape(c.id)}"]`, chs())?.scrollIntoView({ block: "nearest" });
     return;
   }
@@ -465,6 +486,7 @@ export function installRows(): void {
 provide({
   render,
   renderChs,
+  wholeList,
   revealItem,
   warmRows() {
     const first = ctx.list().find((c) => !separates(c));

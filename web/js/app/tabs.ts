@@ -59,6 +59,8 @@ async function openGroup(tab: TabId, group: GroupId): Promise<void> {
   if (!here) ctx.setTab(tab);
   if (here || st.grp !== group) {
     st.grp = group;
+    // A list that starts at the top is drawn sooner.
+    $("#chs")!.scrollTop = 0;
     ctx.render();
     ctx.scrollBack();
   }
