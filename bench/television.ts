@@ -1,5 +1,5 @@
 import { type App, stored, withApp } from "./app";
-import { type Bench, quantile } from "./table";
+import { type Bench, median, quantile } from "./table";
 
 const ROW = ".vl .row";
 const HELD_MS = 2000;
@@ -71,11 +71,18 @@ const bench: Bench = (add) =>
     await app.calm();
 
     await page.evaluate(countReads);
-    const keys: number[] = [];
-    for (let i = 0; i < 300; i++) keys.push(await script(() => page.keyboard.press("ArrowDown"), 100));
+    /** Script for each of `n` arrows, until `settle` ms after it. */
+    const arrows = async (n: number, settle?: number) => {
+      const keys: number[] = [];
+      for (let i = 0; i < n; i++) keys.push(await script(() => page.keyboard.press("ArrowDown"), settle));
+      return keys;
+    };
+    const keys = await arrows(300);
     add({ what: "… une flèche : scripts, 99e centile", value: quantile(keys, 0.99), unit: "ms", limit: 10 });
+    const rested = median(await arrows(20, 700));
+    add({ what: "… une flèche puis le repos, avec fiche et aperçu", value: rested, unit: "ms" });
     const reads = await page.evaluate(() => globalThis.layoutReads!);
-    add({ what: "… mesures de la page pendant 300 flèches", value: reads, unit: "", limit: 0 });
+    add({ what: "… mesures de la page pendant 320 flèches", value: reads, unit: "", limit: 0 });
     add({ what: "… flèche tenue", value: await held(app), unit: "fps", limit: 30 });
   });
 

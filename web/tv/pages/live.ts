@@ -1,4 +1,5 @@
 import { note } from "../../js/lib/perf";
+import { afterPicture } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, type Markup } from "../../js/util";
 import { catRow, changeLogo, changeRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
@@ -322,7 +323,8 @@ export class Live extends Page {
     );
 
     const box = $(":scope > .pvw", this.inf);
-    const body = html`${nowNext(c)}${this.later(c)}`;
+    const later = this.later(c);
+    const body = html`${nowNext(c)}${later}`;
     const title = html`<span class="kick"></span><h2></h2>`;
     const big = () => logo(c, "lg xl");
     if (opt("tvPreview") === false) {
@@ -336,7 +338,10 @@ export class Live extends Page {
       // The host's video lies over this box, which therefore stays where it is.
       if (this.carded !== c.id) {
         box.classList.remove("ok", "wait", "err");
-        changeLogo($(":scope > .lg", box)!, c, "lg xl");
+        // A picture costs more than all the rest, and the next key may make it useless.
+        void whenIdle(180).then(() => {
+          if (this.selected() === c) changeLogo($(":scope > .lg", box)!, c, "lg xl");
+        });
       }
       // Neighbours often have the same to say: nothing.
       if (this.body !== String(body)) draw($(":scope > .ib", this.inf)!, body);
@@ -351,7 +356,7 @@ export class Live extends Page {
     this.carded = c.id;
     this.body = String(body);
     this.name(c);
-    requestAnimationFrame(() => requestAnimationFrame(() => this.trim()));
+    if (later) afterPicture(() => this.trim());
     this.pv();
   }
 

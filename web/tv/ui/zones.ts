@@ -2,6 +2,7 @@ import { note } from "../../js/lib/perf";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { dropImgs, preImg } from "./images";
+import { whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -26,6 +27,9 @@ export interface GridOptions<T> extends ListOptions<T> {
   /** Address of the picture worth fetching before an item comes into view. */
   pre?(item: T): string;
 }
+
+/** Without a key for this long, the remote rests, ms. */
+const REST = 1500;
 
 /** In what the two kinds of windowed zone differ. Lengths count in rows, `under` in pixels. */
 interface Kind {
@@ -86,6 +90,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private readonly kind: Kind;
   private marked?: HTMLElement;
   private shape = "";
+  private rehearsed = false;
 
   constructor(el: HTMLElement, o: O, kind: Kind) {
     super(el, o);
@@ -229,6 +234,20 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
       this.cells.set(missing[k]!, { el, at: "" });
     }
     this.appear(fresh);
+    if (this.o.reuse && !this.rehearsed) {
+      this.rehearsed = true;
+      setTimeout(() => this.rehearse(), REST);
+    }
+  }
+
+  /**
+   * The first row that shows another item takes as long as ten later ones. One that nobody sees is the first, before
+   * the user comes to it.
+   */
+  private async rehearse(): Promise<void> {
+    await whenIdle(REST);
+    const row = this.cells.get(this.i)?.el.cloneNode(true);
+    if (row) this.o.reuse?.(row as HTMLElement, this.item(this.i));
   }
 
   /** Rows appear in their place without sliding there. */
