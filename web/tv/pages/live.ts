@@ -76,6 +76,8 @@ export class Live extends Page {
   private lastInfo = Number.NEGATIVE_INFINITY;
   /** The channel that the card was last drawn for. */
   private carded = "";
+  /** The channel whose logo it holds. */
+  private pictured = "";
   /** What its programmes were drawn from. */
   private body = "";
 
@@ -336,13 +338,14 @@ export class Live extends Page {
       );
     } else if (box) {
       // The host's video lies over this box, which therefore stays where it is.
-      if (this.carded !== c.id) {
-        box.classList.remove("ok", "wait", "err");
-        // A picture costs more than all the rest, and the next key may make it useless.
+      if (this.carded !== c.id) box.classList.remove("ok", "wait", "err");
+      // A picture costs more than all the rest, and the next key may make it useless.
+      if (this.pictured !== c.id)
         void whenIdle(180).then(() => {
-          if (this.selected() === c) changeLogo($(":scope > .lg", box)!, c, "lg xl");
+          if (this.selected() !== c) return;
+          changeLogo($(":scope > .lg", box)!, c, "lg xl");
+          this.pictured = c.id;
         });
-      }
       // Neighbours often have the same to say: nothing.
       if (this.body !== String(body)) draw($(":scope > .ib", this.inf)!, body);
     } else {
@@ -352,6 +355,7 @@ export class Live extends Page {
         html`<div class="pvw">${big()}<i class="spin sm"></i><span></span></div>
           <div class="ih">${title}</div><div class="ib">${body}</div>`,
       );
+      this.pictured = c.id;
     }
     this.carded = c.id;
     this.body = String(body);
