@@ -6,6 +6,7 @@ import { lockShown, pop, toast } from "../ui";
 import { $, draw, html, ic, initials, insert, type Markup, make, timeFr } from "../util";
 import { ctx, provide } from "./ctx";
 import { name, st } from "./state";
+import { showView } from "./tabs";
 
 declare module "./ctx" {
   interface Core {
@@ -68,9 +69,7 @@ export function switchTab(tab: TabId, { silent = false, keepSearch = false }: Wa
       classList.remove("pl");
     }
   }
-  $("#chs")!.scrollTop = 0;
-  ctx.render();
-  ctx.scrollBack();
+  showView();
   if (!silent) animate();
 }
 

@@ -320,6 +320,7 @@ function renderGroups(): void {
   const rows = fav ? favRows() : categoryRows(typed);
   if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
   const none = !!typed && !fav && !rows.some((r) => r.own);
+  const now = summary(rows, none);
   const el = gl();
   const mine = ++drawing;
   const fresh = other || el.childElementCount <= FIRST;
@@ -331,11 +332,11 @@ function renderGroups(): void {
         insert(el, "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
         await breathe();
       }
-      if (mine === drawing) drawn = summary(rows, none);
+      if (mine === drawing) drawn = now;
     });
-  } else if (summary(rows, none) !== drawn) {
+  } else if (now !== drawn) {
     refill(el, html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`);
-    drawn = summary(rows, none);
+    drawn = now;
   }
   markTicks();
   markOpen();

@@ -416,7 +416,7 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
   }
   draw(el, html`${listHead()}${from(0, FIRST)}`);
   const more = () => insert(el, "beforeend", from(FIRST));
-  if (items.length > FIRST) rest = more;
+  rest = more;
   if (top) wholeList();
   else afterPicture(() => rest === more && wholeList());
   if (keepScroll) el.scrollTo({ top, behavior: "instant" });

@@ -50,6 +50,14 @@ function renderTabs(): void {
   ctx.translate?.(bar);
 }
 
+/** Draws the tab or category just chosen, where the user left it. */
+export function showView(): void {
+  // A list that starts at the top is drawn sooner.
+  $("#chs")!.scrollTop = 0;
+  ctx.render();
+  ctx.scrollBack();
+}
+
 /** Opens a category of a tab; a locked one asks for the PIN first. */
 async function openGroup(tab: TabId, group: GroupId): Promise<void> {
   if (tab !== "fav" && ctx.lockActive?.() && ctx.lockedGroup(group) && !(await ctx.unlock?.())) return;
@@ -59,10 +67,7 @@ async function openGroup(tab: TabId, group: GroupId): Promise<void> {
   if (!here) ctx.setTab(tab);
   if (here || st.grp !== group) {
     st.grp = group;
-    // A list that starts at the top is drawn sooner.
-    $("#chs")!.scrollTop = 0;
-    ctx.render();
-    ctx.scrollBack();
+    showView();
   }
   if (document.body.classList.contains("gsheet")) ctx.catSheet(false);
 }
