@@ -10,6 +10,7 @@ import { askText } from "../../web/tv/ui/field";
 import { emit, offers, onEvent, run, runNow, start } from "./common";
 import { remoteControl } from "./tv/keys";
 import type { TvPlayer } from "./tv/types";
+import { voice } from "./tv/voice";
 
 /*
  * A television's native side, played by a PC: the television page reaches this host through the same bridge as on
@@ -148,6 +149,7 @@ document.addEventListener(
   "readystatechange",
   () => {
     withdraw();
+    Object.assign(globalThis.appx!, voice);
     scalePage();
   },
   { once: true },

@@ -12,6 +12,7 @@ import { details } from "./main/sheet";
 import { installShell } from "./main/shell";
 import { start } from "./main/start";
 import { installUpkeep } from "./main/upkeep";
+import { installVoice } from "./main/voice";
 import { addFlow } from "./settings";
 import { applySize, applyTheme } from "./theme";
 
@@ -27,6 +28,7 @@ installHostPlayer();
 installMenus();
 installGuide();
 installKeys();
+installVoice();
 installEvents();
 installTimers();
 installUpkeep();

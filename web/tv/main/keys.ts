@@ -8,8 +8,6 @@ declare module "../ctx" {
   interface TvCtx {
     /** Starts a search at once, by voice or text, on the search screen. */
     quickSearch?(): void;
-    /** A dictated request, from anywhere. */
-    voiceKey?(): void;
     openGrid?(c?: CatalogItem): void;
 
     /** Closes the screensaver. False when none was shown. */
@@ -75,8 +73,7 @@ const KEYS = new Map<string, () => boolean>([
   [
     "voice",
     () => {
-      if (C.voiceKey) C.voiceKey();
-      else toast("Recherche vocale indisponible sur cet appareil", "warn");
+      void C.voiceKey?.();
       return true;
     },
   ],

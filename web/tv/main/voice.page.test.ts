@@ -1,0 +1,111 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../css/tv.css";
+import type { CatalogItem, ItemType } from "../../js/types/catalog";
+import type { Android, HostEvents } from "../../js/types/host";
+import { $, draw, html } from "../../js/util";
+import { C } from "../ctx";
+import { D, reindex, S } from "../data";
+import { depth, pushLayer } from "../ui";
+import { Layer } from "../ui/screen";
+import type { VoiceResult } from "../voice";
+import { installKeys } from "./keys";
+import { current, installShell } from "./shell";
+import { installVoice } from "./voice";
+
+type Tell = (state: HostEvents["voice:state"]) => void;
+
+// Before the modules: they ask for the host's events while they load.
+const host = vi.hoisted(() => {
+  const host = { tell: (() => {}) as Tell, answer: (_: VoiceResult) => {}, voiceStop: vi.fn(async () => {}) };
+  globalThis.appx = {
+    voice: vi.fn(() => new Promise<VoiceResult>((answer) => void (host.answer = answer))),
+    voiceStop: host.voiceStop,
+    onVoiceState: (f) => void (host.tell = f),
+  };
+  return host;
+});
+
+const item = (id: string, type: ItemType, name: string, group: string): CatalogItem => ({
+  id,
+  type,
+  name,
+  group,
+  logo: "",
+  tvg: id,
+  url: `http://tv.test/${id}`,
+});
+const [hd, fhd, news, news2, film, film4k, comedy] = [
+  item("c1", "live", "FR| Canal Nord HD", "FR"),
+  item("c2", "live", "FR| Canal Nord FHD", "FR"),
+  item("c3", "live", "FR| Infos", "FR"),
+  item("c4", "live", "UK| Infos", "UK"),
+  item("f1", "film", "Le Phare (2019)", "Drames"),
+  item("f2", "film", "Le Phare 4K (2019)", "Ultra HD"),
+  item("f3", "film", "Vacances", "Comédies"),
+] as const;
+
+const stop = vi.fn();
+const message = () => $("#toast")!.textContent;
+
+beforeAll(() => {
+  draw(
+    document.body,
+    html`<nav id="rail"></nav><main id="view"></main><div id="clock"></div><div id="layers"></div>
+      <div id="numov"></div><div id="toast"></div>`,
+  );
+  globalThis.android = { stop, env: () => ({}) } as unknown as Android;
+  Object.assign(C, { preview: vi.fn(), previewStop: vi.fn(), previewHold: vi.fn() });
+  Object.assign(C, { playLive: vi.fn(), details: vi.fn() });
+  installShell();
+  installKeys();
+  installVoice();
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  S.ch = [hd, fhd, news, news2, film, film4k, comedy];
+  reindex();
+});
+beforeEach(() => {
+  vi.clearAllMocks();
+  C.go("live");
+});
+
+test("what was heard is played, opened or shown when only one thing is called like that", async () => {
+  globalThis.__tvKey("voice", 0);
+  host.tell({ s: "partial", t: "mets canal" });
+  expect($("#layers .vpart")!.textContent).toBe("« mets canal »");
+  host.answer({ ok: true, text: "Mets Canal Nord" });
+  await vi.waitUntil(() => depth() === 1);
+  expect(C.playLive).toHaveBeenCalledWith(
+    expect.objectContaining({ name: fhd.name }),
+    D.groups.live[0]!.items,
+  );
+
+  pushLayer(new Layer("", html``));
+  globalThis.__voiceZap("le phare", true);
+  expect(C.details).toHaveBeenCalledWith(expect.objectContaining({ name: film.name }));
+  expect([stop.mock.calls.length, depth()]).toEqual([1, 1]);
+
+  C.voiceGo!("les comédies");
+  await vi.waitUntil(() => $(".page.vis .cats")?.textContent?.includes("Genre : Comédie"));
+  expect(current()?.id).toBe("film");
+
+  // Two languages: the user chooses.
+  C.search = vi.fn();
+  C.voiceGo!("la chaîne infos");
+  expect(C.search).toHaveBeenCalledWith("infos");
+  expect(C.playLive).toHaveBeenCalledOnce();
+});
+
+test("Back stops the listening, which ends when the host answers, without a word", async () => {
+  const before = message();
+  void C.voiceKey!();
+  globalThis.__andBack!();
+  expect(host.voiceStop).toHaveBeenCalledOnce();
+  expect(depth()).toBe(2);
+  host.answer({ ok: false, error: "rien entendu" });
+  await vi.waitUntil(() => depth() === 1);
+  expect(message()).toBe(before);
+
+  void C.voiceKey!();
+  host.answer({ ok: false, error: "pas de réseau" });
+  await vi.waitUntil(() => message() === "Recherche vocale : pas de réseau");
+});

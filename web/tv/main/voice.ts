@@ -1,0 +1,96 @@
+import { liveKeyOf, normName, vodKeyOf } from "../../js/lib/names";
+import { genreOf } from "../../js/lib/vodgenre";
+import type { CatalogItem } from "../../js/types/catalog";
+import { C } from "../ctx";
+import { nameOf, opt, search, titleOf } from "../data";
+import type { Vod } from "../pages";
+import { toast } from "../ui";
+import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
+import { zapFrom } from "./keys";
+import { closeLayers, PAGES } from "./shell";
+import { guarded } from "./state";
+
+declare module "../../js/store/options" {
+  interface ExtraOptions {
+    /** False: holding the remote's Assistant or Menu key is left to the device. */
+    tvMenuVoice?: boolean;
+  }
+}
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Listens, then does what was said. */
+    voiceKey?(): Promise<void>;
+    /** Does what was said. `fromPlayer`: over the host's player, which then makes room. */
+    voiceGo?(text: string, fromPlayer?: boolean): void;
+  }
+}
+
+declare global {
+  /** A phrase that the host's player heard. */
+  var __voiceZap: (text: unknown, fromPlayer: unknown) => void;
+}
+
+/** The first item, when all of them are versions of one. */
+function single(items: CatalogItem[], keyOf: (c: CatalogItem) => string): CatalogItem | undefined {
+  return new Set(items.map(keyOf)).size === 1 ? items[0] : undefined;
+}
+
+/** Language and name, without what the guide calls it. */
+const channelKey = (c: CatalogItem): string => liveKeyOf(c).split("|", 2).join("|");
+
+/** Plays the channel, opens the title or the genre that was named; what is less clear is searched. */
+function voiceGo(text: string, fromPlayer = false): void {
+  const makeRoom = () => {
+    if (fromPlayer) globalThis.android?.stop();
+    closeLayers();
+  };
+
+  const request = genreQuery(text);
+  const genre = request && genreOf(request.g);
+  if (genre) {
+    makeRoom();
+    C.go(request.kind);
+    void (PAGES[request.kind] as Vod).setGenre(genre.name);
+    return;
+  }
+
+  const query = cleanSpoken(text);
+  const kind = spokenKind(text);
+  const name = normName(query);
+  const found = search(query);
+  const channels =
+    kind === "film" || kind === "serie" ? [] : found.live.filter((c) => normName(nameOf(c)) === name);
+  const channel = single(channels, channelKey);
+  if (channel) {
+    toast(`« ${query} » : ${nameOf(channel)}`, "ok", 2000);
+    C.playLive(channel, zapFrom(channel));
+    return;
+  }
+
+  const titles = (["film", "serie"] as const)
+    .filter((type) => !kind || kind === type)
+    .flatMap((type) => found[type].filter((c) => normName(titleOf(c)) === name));
+  // Titles in other scripts can't be compared: each stands for itself.
+  const title = channels.length ? undefined : single(titles, (c) => vodKeyOf(c) || c.id);
+  makeRoom();
+  if (title) C.details(title);
+  else if (C.search) C.search(query);
+  else toast(`Rien ne s'appelle « ${query} »`, "warn");
+}
+
+async function voiceKey(): Promise<void> {
+  if (!globalThis.appx?.voice) return toast("Recherche vocale indisponible sur cet appareil", "warn");
+  const result = await listen();
+  if (result.ok && result.text) C.voiceGo?.(result.text);
+  else voiceErr(result);
+}
+
+export function installVoice(): void {
+  Object.assign(C, { voiceKey, voiceGo });
+  globalThis.__voiceZap = (text, fromPlayer) =>
+    void guarded("voix", () => voiceGo(String(text ?? ""), !!fromPlayer));
+  setTimeout(() => {
+    globalThis.appx?.menuVoice?.(opt("tvMenuVoice") !== false).catch(() => {});
+  }, 500);
+}
