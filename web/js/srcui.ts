@@ -214,9 +214,12 @@ async function importText(text: string | Blob, name = ""): Promise<void> {
   if (editing && editing.kind !== "m3u") srcForm();
   show("m3u");
   field("sn").value = typed("sn") || name;
-  await submitSrc("m3u", { url: "" }, async (source) =>
+  const [known, url] = [editing, editing?.url];
+  const done = await submitSrc("m3u", { url: "" }, async (source) =>
     shell.importList(source, await shell.parseInWorker(text)),
   );
+  // A file that is no use must not cost a list its link.
+  if (!done && known) known.url = url;
 }
 
 // The list

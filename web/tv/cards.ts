@@ -14,6 +14,7 @@ import {
   progress,
   titleOf,
 } from "./data";
+import { wasSeen } from "./ui";
 
 declare module "../js/store/options" {
   interface ExtraOptions {
@@ -33,19 +34,6 @@ declare global {
 export const POSTER_W = 280;
 const LOGO_W = 240;
 const FRESH = 14 * 86_400_000;
-
-/** Pictures that were shown already. A card drawn again shows them at once, without the fade. */
-const seen = new Set<string>();
-document.addEventListener(
-  "load",
-  ({ target }) => {
-    if (!(target instanceof HTMLImageElement)) return;
-    if (seen.size > 3000) seen.clear();
-    seen.add(target.getAttribute("src") ?? "");
-  },
-  true,
-);
-const wasSeen = (src: string): boolean => seen.has(src);
 
 /** Share of a programme that is over, 0 to 100. */
 export function pct(p?: Programme | null): number {

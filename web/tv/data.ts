@@ -34,6 +34,7 @@ export {
   recentLive,
   seriesInfo,
   setPos,
+  shownItems,
   toggleFav,
   vodInfo,
 } from "./data/personal";

@@ -248,6 +248,17 @@ test("films by filter, genre and order", async () => {
   expect([selected(films, ".cats"), films.list.length, films.cur]).toEqual(["Genre : Horreur", 3, "grid"]);
   key("ok");
   expect(C.details).toHaveBeenCalledWith(S.ch[4]);
+
+  S.ch = S.ch.slice(0, -1).map((c) => ({ ...c, url: `${c.url}?new` }));
+  reindex();
+  films.refresh();
+  expect(films.list).toEqual([S.ch[4], S.ch[3]]);
+
+  const series = open(new Vod("serie"));
+  open(films).cats.i = 1;
+  films.focus("cats");
+  key("ok", "down", "ok");
+  await vi.waitFor(() => expect([S.sort, series.dirty, films.dirty]).toEqual(["z", true, false]));
 });
 
 test("posters passed on the way don't hold up those in view", () => {

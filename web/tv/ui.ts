@@ -18,7 +18,7 @@ export {
   type ToastKind,
   toast,
 } from "./ui/dialogs";
-export { preImg } from "./ui/images";
+export { preImg, wasSeen } from "./ui/images";
 export {
   back,
   depth,

@@ -259,8 +259,11 @@ function kidsView(): { items: ReadonlySet<CatalogItem>; groups: ReadonlySet<stri
   return forKids;
 }
 
-const lockedGroup = (group: string): boolean =>
-  ensureIdx().lockSet.has(group) || (!!ctx.kids?.() && !kidsView().groups.has(group));
+/** True for a category behind the PIN. What isn't a category, such as all of them together, never is. */
+function lockedGroup(group: string): boolean {
+  const { lockSet, types } = ensureIdx();
+  return lockSet.has(group) || (!!ctx.kids?.() && types.has(group) && !kidsView().groups.has(group));
+}
 
 function hiddenByLock(c: CatalogItem): boolean {
   if (ctx.kids?.() && !kidsView().items.has(c)) return true;

@@ -76,8 +76,8 @@ function inOrder(items: CatalogItem[]): CatalogItem[] {
   return st.tab === "fav" ? byFavourite(items) : items;
 }
 
-/** Lists made since the view last changed, by everything else they depend on. */
-const made = new Map<string, CatalogItem[]>();
+/** Lists made since the view last changed, by what else they depend on, with the ids that they were picked by. */
+const made = new Map<string, { by: unknown; items: CatalogItem[] }>();
 let madeFor = "";
 let learntFor = -1;
 
@@ -93,13 +93,14 @@ function base(): CatalogItem[] {
   const filter = quickFilter();
   const lock = `${ctx.lockActive?.() ? "L" : "U"}${S.prof}${S.pin && "p"}`;
   const key = JSON.stringify([st.tab, st.grp, S.sort, st.edit, lock, filter]);
-  let items = made.get(key);
-  if (!items) {
-    items = st.grp === "@recent" ? recentList() : inOrder(pick());
-    if (st.tab === "film" || st.tab === "serie") items = filterVod(items, filter);
-    if (made.size > 11) made.delete(made.keys().next().value!);
-    made.set(key, items);
-  }
+  const recent = st.grp === "@recent";
+  const by = recent ? S.hist : st.tab === "fav" && ctx.favAll();
+  const known = made.get(key);
+  if (known?.by === by) return known.items;
+  let items = recent ? recentList() : inOrder(pick());
+  if (st.tab === "film" || st.tab === "serie") items = filterVod(items, filter);
+  if (made.size > 11) made.delete(made.keys().next().value!);
+  made.set(key, { by, items });
   return items;
 }
 

@@ -36,6 +36,8 @@ async function reload(source: Source): Promise<boolean> {
     save();
     return true;
   } catch (e) {
+    // Deleted meanwhile: nobody misses it.
+    if (!S.srcs.includes(source)) return true;
     const msg = e instanceof Error ? e.message : String(e);
     source.err = { at: Date.now(), msg: msg.slice(0, 160) };
     save();
@@ -59,9 +61,9 @@ async function refreshSource(manual = false, only?: Source): Promise<boolean> {
     if (!S.ch.length) ctx.renderChs();
     if (manual) toast("Actualisation…");
     for (const source of list) {
-      // The user may be loading it from the Sources dialog, or have removed it meanwhile.
-      if (!canReload(source) || ctx.isLoading(source) || !S.srcs.includes(source)) continue;
-      good = (await reload(source)) && good;
+      // The user may have removed it meanwhile, or be loading it from the Sources dialog, which tells how that ends.
+      if (!canReload(source) || !S.srcs.includes(source)) continue;
+      good = !ctx.isLoading(source) && (await reload(source)) && good;
     }
     if (manual && good) toast(`${S.ch.length.toLocaleString("fr-BE")} éléments chargés`, "ok");
     ctx.xtWarnings();

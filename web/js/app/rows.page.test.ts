@@ -155,6 +155,16 @@ test("hidden categories leave the whole list only, and favourites keep the user'
   expect(names()).toEqual(["Deux"]);
   show(items, { tab: "fav", grp: "*" });
   expect(names()).toEqual(["Trois", "Un", "Deux"]);
+
+  // Chosen or watched elsewhere meanwhile.
+  S.fav = ["x1"];
+  ctx.renderChs();
+  expect(names()).toEqual(["Un", "Deux"]);
+  S.hist = [{ id: "x1", at: 1 }];
+  show(items, { grp: "@recent" });
+  S.hist = [{ id: "x3", at: 2 }, ...S.hist];
+  ctx.renderChs();
+  expect(names()).toEqual(["Trois", "Un"]);
 });
 
 test("the search counts what it finds and keeps capitals aside", () => {

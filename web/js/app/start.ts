@@ -1,6 +1,8 @@
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../lib/bootguard";
+import { weekly } from "../lib/cachegc";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
+import { watchLogos } from "../lib/logotone";
 import * as perf from "../lib/perf";
 import { phoneBar } from "../lib/phonebar";
 import { warm } from "../player";
@@ -114,6 +116,7 @@ async function firstList(): Promise<(() => Promise<void>) | undefined> {
   const full = readFull();
   const first = quick && (await Promise.race([quick, full.then(() => undefined)]));
   if (!Array.isArray(first) || !first.length) return void (await install(await full));
+  ctx.applyGren(first);
   setCatalogue(first);
   return async () => {
     await install(await full);
@@ -280,7 +283,9 @@ export function installWatch(): void {
   perf.watchFrames();
   perf.setWhere(where);
   perf.imgObserve();
+  watchLogos(document);
   setInterval(autoLite, 30_000);
+  setTimeout(weekly, 60_000, S, save);
   addEventListener("vyn:quota", onQuota);
   // Another tab has taken over: it has the connection to the provider now.
   addEventListener("vyn:retired", () => ctx.stopAll());

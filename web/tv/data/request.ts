@@ -24,17 +24,18 @@ export async function get<T extends keyof As>(
   type: T,
   ms = 90_000,
   tries = 2,
+  left = tries - 1,
 ): Promise<Awaited<ReturnType<As[T]>>> {
   const stop = new AbortController();
   const timer = setTimeout(() => stop.abort(), ms);
   let failure: string;
-  let left = tries - 1;
   try {
     const answer = await request(url, { signal: stop.signal });
     if (answer.ok) return (await READ[type](answer)) as Awaited<ReturnType<As[T]>>;
     failure = refusal(answer.status);
-    if (answer.status >= 500) left = Math.min(left, 1);
-    else left = 0;
+    // Another network failure before it doesn't count: a server that is busy gets one more chance, its last.
+    if (answer.status < 500 || tries < 2) left = 0;
+    else [left, tries] = [1, 1];
   } catch (e) {
     if (e instanceof SyntaxError) throw e;
     failure = stop.signal.aborted
@@ -47,5 +48,5 @@ export async function get<T extends keyof As>(
   }
   if (left < 1) throw new Error(failure);
   await sleep(1500);
-  return get(url, type, ms, left);
+  return get(url, type, ms, tries, left - 1);
 }

@@ -1,7 +1,8 @@
+import { weekly } from "../../js/lib/cachegc";
 import { note } from "../../js/lib/perf";
 import { addStat } from "../../js/store";
 import { C } from "../ctx";
-import { D, opt, setOpt } from "../data";
+import { D, opt, S, save, setOpt } from "../data";
 import { top } from "../ui";
 import { current } from "./shell";
 import { atRest, calm, guarded, logErr, playing } from "./state";
@@ -46,9 +47,10 @@ async function checkGuide(): Promise<void> {
   await C.syncGuide?.(false);
 }
 
-/** The host keeps pictures without limit: once a week a cache that grew too large starts anew. */
-async function cleanPictures(): Promise<void> {
+/** Old entries of the caches go, and the host's pictures, which it keeps without limit, start anew when too many. */
+async function clean(): Promise<void> {
   await calm(5000);
+  weekly(S, save);
   const { appx } = globalThis;
 
   if (!appx?.imgStats || !appx.imgClear || Date.now() - (opt("imgGcAt") ?? 0) < WEEK) return;
@@ -67,7 +69,7 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
 
 export function installTimers(): void {
   for (const [ms, name, f] of TIMERS) setInterval(guarded, ms, name, f);
-  setTimeout(guarded, MINUTE, "cache", cleanPictures);
+  setTimeout(guarded, MINUTE, "cache", clean);
 
   let guide: ReturnType<typeof setTimeout> | undefined;
   addEventListener("vyn:epgsync", () => {

@@ -97,6 +97,11 @@ test("the rail shows the screen it rests on, and Back leads home and then out", 
 
   expect([globalThis.__andBack(), current()!.id, onRail()]).toEqual([true, "live", true]);
   expect(globalThis.__andBack()).toBe(false);
+
+  // Quicker than the rail.
+  press("down", "right");
+  vi.advanceTimersByTime(300);
+  expect([current()!.id, onRail()]).toEqual(["film", false]);
 });
 
 test("the focus finds another place when its list has become empty, also under a window", () => {

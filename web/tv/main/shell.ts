@@ -7,7 +7,7 @@ import { Live, type Page, Vod } from "../pages";
 import { Sources } from "../settings";
 import { lowMem } from "../theme";
 import { tip } from "../tips";
-import { $, $$, depth, hooks, Menu, popLayer, setBase, top, whenIdle } from "../ui";
+import { $, $$, depth, hooks, Menu, onAnyKey, popLayer, setBase, top, whenIdle } from "../ui";
 import { playing } from "./state";
 
 declare module "../ctx" {
@@ -57,6 +57,8 @@ const PIN_HOLDS = 5 * 60_000;
 
 let rail: Menu;
 let shown: Page | undefined;
+/** The screen that the rail is about to show. */
+let next: string | undefined;
 let moving: ReturnType<typeof setTimeout> | undefined;
 let deferred: ReturnType<typeof setTimeout> | undefined;
 let soon: ReturnType<typeof setTimeout> | undefined;
@@ -88,12 +90,16 @@ function buildRail(): void {
     scroll: false,
     move: (_, item) => {
       clearTimeout(moving);
-      moving = setTimeout(() => go(item.dataset["s"]!, false), 260);
+      next = item.dataset["s"]!;
+      moving = setTimeout(go, 260, next, false);
     },
-    ok: (_, item) => {
-      clearTimeout(moving);
-      go(item.dataset["s"]!);
-    },
+    ok: (_, item) => go(item.dataset["s"]!),
+  });
+  // Whoever is quicker than the rail enters the screen that he chose, not the one still shown.
+  onAnyKey((k) => {
+    if (k !== "right" || !next || depth() > 1 || shown?.cur !== "rail") return false;
+    go(next);
+    return true;
   });
 }
 
@@ -117,6 +123,8 @@ export function redraw(page: Page): void {
 
 export function go(name: string, enter = true): void {
   const n = known(name);
+  clearTimeout(moving);
+  next = undefined;
   note("changement de page");
   if (n === "settings" && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
     if (enter)

@@ -1,5 +1,6 @@
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
-import { add, note, setWhere } from "../../js/lib/perf";
+import { watchLogos } from "../../js/lib/logotone";
+import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { make as element, html, sleep } from "../../js/util";
 import { C } from "../ctx";
@@ -69,7 +70,9 @@ function firstScreen(): void {
   if (back) {
     const title = back.d;
     if (title)
-      setTimeout(() => {
+      setTimeout(async () => {
+        // Most titles are in the whole list only.
+        if (!allowed(title)) await D.fullP;
         const c = allowed(title);
         if (c) C.details(c);
       }, 200);
@@ -238,12 +241,15 @@ export async function start(): Promise<void> {
   const chosen = performance.now();
   document.body.classList.add("ready");
 
+  watchLogos(document);
   firstScreen();
   dropBoot();
   notices(boot.safe);
   add("bHome", performance.now() - chosen);
   add("start", performance.now() - (chosen - asked));
+  watchFrames();
   setWhere(where);
+  imgObserve();
   if ("tvAutoLite" in S.o) {
     delete S.o.tvAutoLite;
     save();
@@ -256,7 +262,7 @@ export async function start(): Promise<void> {
   warmSoon(45_000);
   await guarded("listes", wholeCatalogue);
   warmSoon(45_000, true);
-  later(20_000, "recherche", () => warmSearch());
+  later(20_000, "recherche", () => warmSearch(() => calm(1500)));
   later(6000, "écrans", prepareScreens);
   later(25_000, "logos", prepareLogos);
   later(45_000, "guide", async () => {

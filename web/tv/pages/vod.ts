@@ -5,7 +5,19 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic } from "../../js/util";
 import { catRow, posterCard, posterUrl } from "../cards";
 import { C } from "../ctx";
-import { catLabel, continueList, D, favs, groupLabel, opt, recent, S, save, titleOf } from "../data";
+import {
+  catLabel,
+  continueList,
+  D,
+  favs,
+  groupLabel,
+  opt,
+  recent,
+  S,
+  save,
+  shownItems,
+  titleOf,
+} from "../data";
 import { $, type ChoiceItem, choose, Grid, Layer, Menu, popLayer, pushLayer, toast, VList } from "../ui";
 import { holdImgs, Page } from "./base";
 import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists } from "./shared";
@@ -78,6 +90,8 @@ const LIVELY = new Set(["@gen", "@fav", "@cont", "@new"]);
 const NEW_GENRES = ["action", "comedie", "animation", "horreur", "policier"];
 const NEW_AGE = 6 * 3_600_000;
 
+/** Titles found earlier, as the catalogue has them now. */
+const present = (items: readonly CatalogItem[]): CatalogItem[] => shownItems(items.map((c) => c.id));
 const filter = (): VodFilter => (S.flt as VodFilter | null | undefined) ?? {};
 const order = (): string => S.sort || "o";
 const labelOf = (genre: string): string =>
@@ -90,6 +104,9 @@ const titlesOf = async (genre: string, items: CatalogItem[]): Promise<CatalogIte
     return [];
   }
 };
+
+/** Films and series: they share the order and the filter. */
+const both: Vod[] = [];
 
 /** Films, or series: categories and a grid of posters. */
 export class Vod extends Page {
@@ -151,6 +168,15 @@ export class Vod extends Page {
       }),
     );
     this.links = { cats: { left: "rail", right: "grid" }, grid: { left: "cats" } };
+    both.push(this);
+  }
+
+  /** After another order or filter. */
+  private chosen(): void {
+    save();
+    for (const page of both) page.dirty = true;
+    this.dirty = false;
+    this.refresh();
   }
 
   private act(g: CategoryEntry): void {
@@ -162,7 +188,7 @@ export class Vod extends Page {
     const all = D[type];
     const set = Object.values(filter()).filter(Boolean).length;
     const short: (CategoryEntry | false | undefined)[] = [
-      genre && { id: "@gen", name: `Genre : ${genre.label}`, icon: "grid", items: genre.items },
+      genre && { id: "@gen", name: `Genre : ${genre.label}`, icon: "grid", items: present(genre.items) },
       { id: "@fav", name: "Favoris", icon: "star", items: favs(type) },
       type === "film" && {
         id: "@cont",
@@ -191,7 +217,8 @@ export class Vod extends Page {
   /** New titles by genre: worked out in the background, then kept for some hours. */
   private newGenres(): CategoryEntry[] {
     if (opt("tvNewGenres") !== true) return [];
-    if (this.fresh && Date.now() - this.fresh.at < NEW_AGE) return this.fresh.entries;
+    if (this.fresh && Date.now() - this.fresh.at < NEW_AGE)
+      return this.fresh.entries.map((g) => ({ ...g, items: present(g.items) }));
     if (!this.computing) void this.computeGenres();
     return [];
   }
@@ -292,8 +319,7 @@ export class Vod extends Page {
     const by = await choose(`Trier les ${this.type === "film" ? "films" : "séries"}`, ORDERS, order());
     if (!by || by === order()) return;
     S.sort = by as typeof S.sort;
-    save();
-    this.refresh();
+    this.chosen();
   }
 
   private async filterMenu(): Promise<void> {
@@ -319,8 +345,7 @@ export class Vod extends Page {
       const next = { ...now, [kind.key]: value };
       S.flt = Object.values(next).some(Boolean) ? next : null;
     }
-    save();
-    this.refresh();
+    this.chosen();
   }
 
   private genreMenu(): void {

@@ -52,6 +52,11 @@ export function dropImgs(card: HTMLElement): void {
   for (const img of card.getElementsByTagName("img")) if (!img.complete) img.removeAttribute("src");
 }
 
+const seen = new Set<string>();
+
+/** The picture was shown already. A card drawn again shows it at once, without the fade. */
+export const wasSeen = (src: string): boolean => seen.has(src);
+
 /*
  * Cards learn from their pictures: `ld` on the parent of one that arrived, `bad` on one that failed, whose parent
  * loses `li` and shows the initials again.
@@ -59,7 +64,10 @@ export function dropImgs(card: HTMLElement): void {
 document.addEventListener(
   "load",
   (e) => {
-    if (e.target instanceof HTMLImageElement) e.target.parentElement?.classList.add("ld");
+    if (!(e.target instanceof HTMLImageElement)) return;
+    e.target.parentElement?.classList.add("ld");
+    if (seen.size > 3000) seen.clear();
+    seen.add(e.target.getAttribute("src") ?? "");
   },
   true,
 );

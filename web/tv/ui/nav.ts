@@ -102,6 +102,8 @@ function press(k: string, rep: number): void {
 
   const quick = rep > 0 || now - last < FAST;
   last = now;
+  // Lists move by keys here: to whoever waits for the end of a scroll it is the same.
+  globalThis.__scrollAt = now;
   setFast(quick);
   if (quick) slowing = setTimeout(setFast, SLOW, false);
 

@@ -2,7 +2,7 @@ import { note } from "../../js/lib/perf";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { dropImgs, preImg } from "./images";
-import { whenIdle } from "./nav";
+import { isFast, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -252,6 +252,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
 
   /** Rows appear in their place without sliding there. */
   private appear(rows: readonly HTMLElement[]): void {
+    // Nothing slides then.
+    if (isFast()) return;
     for (const el of rows) el.classList.add("nt");
     requestAnimationFrame(() => {
       for (const el of rows) el.classList.remove("nt");
