@@ -543,4 +543,17 @@ export function installGroups(): void {
   });
 }
 
-provide({ pool, groups, typesOfGroup, migrateHg, catLabel, applyGren, renderGroups });
+provide({
+  pool,
+  groups,
+  typesOfGroup,
+  migrateHg,
+  catLabel,
+  applyGren(items) {
+    const n = applyGren(items);
+    // Items that are only being made ready aren't shown yet.
+    if (n && !items) ctx.render();
+    return n;
+  },
+  renderGroups,
+});

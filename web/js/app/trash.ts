@@ -109,7 +109,7 @@ function bringBack(test: (c: CatalogItem) => boolean): number {
   S.ch = [...S.ch, ...items];
   unhideKeys(items);
   // Their categories may have another name by now.
-  ctx.applyGren();
+  ctx.applyGren(S.ch);
   store();
   return items.length;
 }
