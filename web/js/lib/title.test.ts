@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isEnglish, sameTitle, titleInfo, tmdbBest } from "./title";
+import { cleanTitle, isEnglish, sameTitle, titleInfo, tmdbBest } from "./title";
 
 test.each([
   [
@@ -22,6 +22,10 @@ test("a name without title keeps the raw one", () => {
   expect(titleInfo(" 4K ")).toEqual({ title: "4K", year: "", variants: [] });
   expect(titleInfo("X").title).toBe("X");
   expect(titleInfo(undefined)).toEqual({ title: "", year: "", variants: [] });
+});
+
+test("a title for a sentence has no words of quality and language", () => {
+  expect(["Dune 4K HDR MULTI", "Vfx [VOSTFR] HD-1", "HD"].map(cleanTitle)).toEqual(["Dune", "Vfx []-1", ""]);
 });
 
 test.each([

@@ -45,6 +45,11 @@ export function titleInfo(raw: Text): TitleInfo {
   return { title: variants[0] ?? String(raw ?? "").trim(), year, variants };
 }
 
+const RELEASE = /\s*\b(?:4k|uhd|fhd|hd|sd|hevc|hdr|hdr10|multi|vostfr|vost|vff|vfq|vfi|vf|truefrench)\b/gi;
+
+/** A title without its words of quality and language. Nothing is left of "HD". */
+export const cleanTitle = (title: string): string => oneSpace(title.replace(RELEASE, ""));
+
 /** The simplified title: two spellings of one title have the same. */
 export const titleKey = (text: Text): string =>
   plain(String(text ?? ""))

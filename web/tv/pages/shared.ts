@@ -1,8 +1,9 @@
+import { cleanTitle, titleInfo } from "../../js/lib/title";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { byText, draw, html, type Markup, posterColor } from "../../js/util";
 import { hm, logo } from "../cards";
-import { imgSrc, nameOf, opt, S } from "../data";
+import { imgSrc, nameOf, opt, S, titleOf } from "../data";
 
 declare module "../../js/store/options" {
   interface ExtraOptions {
@@ -82,6 +83,12 @@ const day = (t: number): string => {
   dayName ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric" });
   return dayName.format(t);
 };
+
+/** A title as a sentence names it: "Parce que vous avez regardé « Dune »". */
+export function becT(c: CatalogItem): string {
+  const title = titleOf(c);
+  return cleanTitle(titleInfo(title).title) || title;
+}
 
 /** A programme to come, or on now, as a card of its channel. */
 export const progCard = ({ c, p }: ChannelProgramme): Markup => html`<div class="card lc">${logo(c)}
