@@ -1,6 +1,7 @@
 export { Player } from "./player/engine";
 export { getLog, httpMsg, log, type PlayerLogEntry } from "./player/log";
 export { warm } from "./player/streams";
+export { pauseLive } from "./player/timeshift";
 export { audioBad, audioLabel, pickAudio } from "./player/tracks";
 export type {
   AudioTrackEntry,

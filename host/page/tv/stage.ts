@@ -132,10 +132,10 @@ export function stop(): void {
   spare?.stop();
 }
 
-/** The title is left. A channel stays for a moment, for the preview that the page is about to show. */
+/** The title is left. A channel stays for a moment, for the preview that the page is about to show: unless it is late. */
 export function leave(): void {
   spare?.stop();
-  if (player.live && plays()) hold(2500);
+  if (player.live && plays() && !player.v.paused && !player.kept) hold(2500);
   else stop();
 }
 

@@ -1,3 +1,4 @@
+import { pauseLive } from "../../../web/js/player";
 import type { PlayerEvent, PlayerRequest, PlayerStateMsg, PlayItem } from "../../../web/js/types/playback";
 import * as lists from "./lists";
 import * as osd from "./osd";
@@ -113,7 +114,8 @@ function rest(): void {
 
 function pauseOrPlay(): void {
   paused = !player.v.paused;
-  if (paused) player.v.pause();
+  if (paused && live() && asked?.tshift) pauseLive(player);
+  else if (paused) player.v.pause();
   else {
     player.v.play().catch(() => {});
     if (live() && !asked?.tshift) player.goLive();
@@ -353,7 +355,9 @@ on("time", () => {
   if (bar) osd.position();
 });
 on("recover", (reason) => {
-  if (!mine() || !seen || away) return;
+  if (!mine()) return;
+  late = 0;
+  if (!seen || away) return;
   away = true;
   const back = reason === "loop" || reason === "freeze";
   tell({ t: "cut", why: back ? "restart" : reason, id: item.id });
@@ -378,9 +382,9 @@ on("tracks", () => {
   if (osd.side.list) osd.side.draw();
 });
 
-// A channel that waited in the background is late.
+// A channel that waited in the background is late, but not by the user's wish.
 addEventListener("vyn:shown", () => {
-  if (mine() && live() && !paused) player.goLive();
+  if (mine() && live() && !paused && !behind()) player.goLive();
 });
 
 export function say(message: PlayerStateMsg): void {

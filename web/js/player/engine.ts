@@ -7,6 +7,7 @@ import type { PlayItem, ProbeInfo } from "../types/playback";
 import { log } from "./log";
 import * as modes from "./modes";
 import * as recovery from "./recovery";
+import type { Kept } from "./timeshift";
 import { audioLabel, niceTrack } from "./tracks";
 import type {
   AudioTrackEntry,
@@ -39,6 +40,8 @@ export class Player {
   mp: Mpegts.Player | null = null;
   tx: EngineSession | null = null;
   levels: Level[] = [];
+  /** What a paused channel shows meanwhile, where somebody asked for it to be kept. */
+  kept: Kept | null = null;
   /** Attempts in the present series of failures. */
   fails = 0;
   altIdx = 0;
@@ -301,6 +304,9 @@ export class Player {
 
   /** To the newest picture of a live stream. */
   goLive(): void {
+    const { kept } = this;
+    this.kept = null;
+    if (kept && !kept.drop()) return this.reconnect();
     const sync = this.hls?.liveSyncPosition;
     const { buffered } = this.v;
     if (sync) this.v.currentTime = sync;

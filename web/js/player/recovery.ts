@@ -12,6 +12,9 @@ const BANNED = new Set([401, 403, 429, 458, 884]);
 /** The provider has no connection left: a backup address would only ask for one more. */
 const SATURATED = new Set([429, 458, 503, 509, 884]);
 
+/** Reasons for which a stream no longer arrives. */
+const FED = new Set(["network", "ts", "eof", "online"]);
+
 const NO_SOUND = "Son indisponible : codec audio non pris en charge.";
 
 const quietly = (...steps: (() => unknown)[]) => {
@@ -27,6 +30,8 @@ export function teardown(p: Player): void {
   const streamed = v.hasAttribute("src");
   clearTimeout(p._sg);
   p._run++;
+  p.kept?.drop();
+  p.kept = null;
   p.hls = p.mp = null;
   if (hls) quietly(() => hls.destroy());
   if (mp)
@@ -404,6 +409,7 @@ export function recover(p: Player, reason: string, immediate: boolean): void {
   const { item, hls } = p;
   const now = Date.now();
   if (!item || (!immediate && (p.rtPending || now - p.recAt < 300))) return;
+  if (FED.has(reason) && p.kept?.outlives()) return;
   p.recAt = now;
   p.emit("recover", reason);
   const n = ++p.fails;

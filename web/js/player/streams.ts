@@ -42,13 +42,30 @@ export async function warm(): Promise<void> {
   await Promise.all([ready("hls"), ready("ts")]);
 }
 
+/** A piece of a track as the MPEG-TS player hands it to the browser: its beginning, or some seconds of it. */
+export interface TsPiece {
+  type: "audio" | "video";
+  data?: ArrayBuffer | null;
+  /** Milliseconds of the stream. */
+  info?: { endDts: number };
+}
+
+/** Where the MPEG-TS player hands its pieces over. */
+export interface TsSink {
+  appendInitSegment(piece: TsPiece): void;
+  appendMediaSegment(piece: TsPiece): void;
+  endOfStream(): void;
+  _pendingSegments?: { audio?: unknown[] };
+}
+
 /** Inner parts of the MPEG-TS player, for what it has no call for. */
-const inside = (player: MpegtsPlayer.Player) =>
+export const inside = (player: MpegtsPlayer.Player) =>
   (
     player as unknown as {
       _player_engine?: {
+        _config?: MpegtsPlayer.Config;
         _transmuxer?: { _worker?: Worker & { objectURL?: string } };
-        _mse_controller?: { _pendingSegments?: { audio?: unknown[] } };
+        _mse_controller?: TsSink;
       };
     }
   )._player_engine;
@@ -72,14 +89,17 @@ export function dropSound(player: MpegtsPlayer.Player): void {
 /** The way to a stream. What the host serves itself needs none. */
 export const way = (url: string): string => (url.startsWith(`${location.origin}/`) ? url : via(url));
 
-/**
- * Lets the HLS player load through the host's relay while it goes on thinking in the provider's own addresses:
- * those of a playlist count from where it was finally found.
- */
-export function relayed(Base: HlsConfig["loader"]): HlsConfig["loader"] {
-  return class Relayed implements Loader<LoaderContext> {
+type HlsLoader = Loader<LoaderContext>;
+type Load = HlsLoader["load"];
+
+/** A loader for the HLS player that does `load` with the help of another. */
+export function loaderWith(
+  Base: HlsConfig["loader"],
+  load: (base: HlsLoader, ...how: Parameters<Load>) => void,
+): HlsConfig["loader"] {
+  return class implements HlsLoader {
     context: LoaderContext | null = null;
-    private readonly base: Loader<LoaderContext>;
+    private readonly base: HlsLoader;
 
     constructor(config: HlsConfig) {
       this.base = new Base(config);
@@ -87,18 +107,9 @@ export function relayed(Base: HlsConfig["loader"]): HlsConfig["loader"] {
     get stats() {
       return this.base.stats;
     }
-    load: Loader<LoaderContext>["load"] = (context, config, to) => {
+    load: Load = (context, config, to) => {
       this.context = context;
-      this.base.load({ ...context, url: way(context.url) }, config, {
-        onSuccess: (response, stats, _, net) => {
-          const found = (net as XMLHttpRequest | null)?.getResponseHeader?.("x-final-url");
-          to.onSuccess({ ...response, url: found || context.url }, stats, context, net);
-        },
-        onError: (error, _, net, stats) => to.onError(error, context, net, stats),
-        onTimeout: (stats, _, net) => to.onTimeout(stats, context, net),
-        onAbort: (stats, _, net) => to.onAbort?.(stats, context, net),
-        onProgress: to.onProgress && ((stats, _, data, net) => to.onProgress?.(stats, context, data, net)),
-      });
+      load(this.base, context, config, to);
     };
     abort = () => this.base.abort();
     destroy = () => this.base.destroy();
@@ -106,3 +117,21 @@ export function relayed(Base: HlsConfig["loader"]): HlsConfig["loader"] {
     getResponseHeader = (name: string) => this.base.getResponseHeader?.(name) ?? null;
   } as unknown as HlsConfig["loader"];
 }
+
+/**
+ * Lets the HLS player load through the host's relay while it goes on thinking in the provider's own addresses:
+ * those of a playlist count from where it was finally found.
+ */
+export const relayed = (Base: HlsConfig["loader"]): HlsConfig["loader"] =>
+  loaderWith(Base, (base, context, config, to) =>
+    base.load({ ...context, url: way(context.url) }, config, {
+      onSuccess: (response, stats, _, net) => {
+        const found = (net as XMLHttpRequest | null)?.getResponseHeader?.("x-final-url");
+        to.onSuccess({ ...response, url: found || context.url }, stats, context, net);
+      },
+      onError: (error, _, net, stats) => to.onError(error, context, net, stats),
+      onTimeout: (stats, _, net) => to.onTimeout(stats, context, net),
+      onAbort: (stats, _, net) => to.onAbort?.(stats, context, net),
+      onProgress: to.onProgress && ((stats, _, data, net) => to.onProgress?.(stats, context, data, net)),
+    }),
+  );

@@ -1,0 +1,45 @@
+import { expect, vi } from "vitest";
+import { S } from "../store";
+import { sleep } from "../util";
+import { control, type Stage, test, until } from "./fixture";
+import { pauseLive } from "./timeshift";
+
+async function pause({ p, live, picture }: Stage, ext: string): Promise<number> {
+  p.load({ id: "c", name: "Essai", url: live(undefined, ext), live: true, type: "live" });
+  await picture();
+  pauseLive(p);
+  return p.v.currentTime;
+}
+
+test.concurrent("a paused channel shows all that came meanwhile, even when it is cut", async ({ on }) => {
+  const { p, told, user } = on;
+  const at = await pause(on, ".ts");
+  const there = p.latency();
+  // As if the browser had no room left.
+  const full = vi.spyOn(p, "latency").mockReturnValue(99);
+  await sleep(3000);
+  await control.cut(user);
+  await sleep(300);
+  full.mockRestore();
+  expect(p.v.currentTime).toBe(at);
+  await p.v.play();
+  p.v.playbackRate = 4;
+  await until(() => p.v.currentTime > at + there + 2);
+  expect(told("recover")).toEqual([]);
+  await until(() => told("recover").length);
+  expect(told("recover")).toEqual(["eof"]);
+});
+
+test.concurrent("it outlives the provider's list of segments", async ({ on }) => {
+  S.o.stability = "low";
+  const { p, told } = on;
+  const at = await pause(on, ".m3u8");
+  await sleep(12_000);
+  expect(p.v.currentTime).toBe(at);
+  await p.v.play();
+  await until(() => p.v.currentTime > at + 1);
+  expect(p.v.currentTime).toBeLessThan(at + 3);
+  expect(told("recover")).toEqual([]);
+  p.goLive();
+  await until(() => p.v.currentTime > at + 8);
+});
