@@ -1,4 +1,5 @@
 import { cachedInfo, sigOf } from "../infocache";
+import { episodeRows, readEpisode } from "../lib/episodes";
 import { ownTitle } from "../lib/fiche";
 import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -17,40 +18,17 @@ declare module "./ctx" {
   }
 }
 
-type Row = Record<string, unknown>;
-const rows = (v: unknown): Row[] =>
-  (Array.isArray(v) ? v : Object.values(v ?? {})).filter((x): x is Row => !!x && typeof x === "object");
-const text = (v: unknown): string => (typeof v === "string" || typeof v === "number" ? String(v) : "");
-
-/** Seasons as providers list them: by number, or in plain lists one after the other. */
-function seasonsOf(answer: unknown, base: string): Season[] {
-  const listed = (answer as { episodes?: unknown } | null)?.episodes;
-  const bySeason = new Map<number, Episode[]>();
-  const all = Array.isArray(listed)
-    ? listed.flatMap((x) => (Array.isArray(x) ? rows(x) : rows([x])))
-    : Object.entries(listed ?? {}).flatMap(([season, list]) => rows(list).map((e) => ({ season, ...e })));
-  for (const e of all as Row[]) {
-    const id = text(e["id"]);
-    if (!id) continue;
-    const about = (e["info"] ?? {}) as Row;
-    const s = Number(e["season"]) || 1;
-    const eps = bySeason.get(s) ?? [];
-    bySeason.set(s, eps);
-    eps.push({
-      id,
-      s,
-      n: Number(e["episode_num"]) || eps.length + 1,
-      title: text(e["title"]),
-      url: `${base}/${encodeURIComponent(id)}.${text(e["container_extension"]) || "mp4"}`,
-      plot: text(about["plot"]),
-      dur: Number(about["duration_secs"]) || 0,
-      img: text(about["movie_image"]),
-    });
-  }
-  return [...bySeason]
-    .sort(([a], [b]) => a - b)
-    .map(([n, eps]) => ({ n, eps: eps.sort((a, b) => a.n - b.n) }));
-}
+const seasonsOf = (answer: unknown, base: string): Season[] =>
+  episodeRows(answer).map(([s, rows]) => {
+    const eps = rows.map(
+      (e, i): Episode => ({
+        ...readEpisode(e, base),
+        s,
+        n: Number(e["episode_num"]) || i + 1,
+      }),
+    );
+    return { n: s, eps: eps.sort((a, b) => a.n - b.n) };
+  });
 
 const dialog = () => $<HTMLDialogElement>("#dEps")!;
 let series: CatalogItem;

@@ -165,6 +165,9 @@ export function normHost(text: string): string {
   return `${scheme.toLowerCase()}://${host}${folder}`;
 }
 
+/** The same for every spelling of a server: "http://TV.example:80" is "tv.example". */
+export const serverKey = (text: string): string => parse(normHost(text))?.href ?? "";
+
 export interface Account {
   h: string;
   u: string;

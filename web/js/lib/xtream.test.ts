@@ -108,6 +108,11 @@ test("what the provider says of the subscription", () => {
   });
   xtInfo(s, { user_info: { exp_date: null }, server_info: { timezone: "Asia/Tokyo" } }, 6, false);
   expect([s.tz, s.info]).toEqual(["Asia/Tokyo", { status: "", exp: 0, maxc: 0, act: 0, at: 6 }]);
+
+  // A refused login says nothing of the subscription.
+  s.info = { ...s.info!, exp: 9, maxc: 2 };
+  xtInfo(s, { user_info: { auth: 0, status: "Active" } }, 7, false);
+  expect(s.info).toEqual({ status: "Identifiants refusés", exp: 9, maxc: 2, act: 0, at: 7 });
 });
 
 test("addresses of an account", () => {

@@ -133,16 +133,21 @@ const REFUSED = new Map([
   ["disabled", "compte désactivé"],
 ]);
 
+const isRefused = (info: Record<string, unknown>) => info["auth"] === 0 || info["auth"] === "0";
+
 /** Throws what the user must know when the provider refuses the account. */
 export function xtCheck(answer: AccountAnswer | null | undefined): void {
   const info = answer?.user_info;
   if (!info) return;
-  if (info["auth"] === 0 || info["auth"] === "0") throw new Error("identifiants refusés par le serveur");
+  if (isRefused(info)) throw new Error("identifiants refusés par le serveur");
   const refusal = REFUSED.get(text(info["status"]).toLowerCase());
   if (refusal) throw new Error(refusal);
 }
 
-/** Notes in the source what its provider says of the subscription. The television keeps no word of trials. */
+/**
+ * Notes in the source what its provider says of the subscription. The television keeps no word of trials. A refused
+ * login tells nothing of it, so what was known stays.
+ */
 export function xtInfo(
   source: Source,
   answer: AccountAnswer | null | undefined,
@@ -151,6 +156,12 @@ export function xtInfo(
 ): void {
   const info = answer?.user_info ?? {};
   source.tz = text(answer?.server_info?.["timezone"]) || source.tz || "";
+  if (isRefused(info)) {
+    const told = text(info["status"]);
+    const status = told && told.toLowerCase() !== "active" ? told : "Identifiants refusés";
+    source.info = { exp: 0, maxc: 0, act: 0, ...source.info, status, at: now };
+    return;
+  }
   source.info = {
     status: text(info["status"]),
     exp: time(info["exp_date"]),

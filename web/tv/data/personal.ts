@@ -1,4 +1,5 @@
 import { cachedInfo, sigOf } from "../../js/infocache";
+import { episodeRows, readEpisode } from "../../js/lib/episodes";
 import { xtBase } from "../../js/lib/xtream";
 import { boot, getPos, idbGet, opt, posChanged, S, save } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
@@ -8,7 +9,7 @@ import type { DatedMarks } from "../../js/types/state";
 import { D, reindex, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
 import { get } from "./request";
-import { xtOf } from "./sources";
+import { unreadable, xtOf } from "./sources";
 
 export { getPos };
 
@@ -259,7 +260,6 @@ export function continueList(): ContinueEntry[] {
 
 type Row = Record<string, unknown>;
 const isRow = (v: unknown): v is Row => typeof v === "object" && v !== null && !Array.isArray(v);
-const text = (v: unknown): string => (typeof v === "string" || typeof v === "number" ? String(v) : "");
 
 /** The provider's sheet of a film; null when it has none or can't be reached. */
 export async function vodInfo(c: CatalogItem): Promise<Row | null> {
@@ -273,29 +273,15 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
   return cachedInfo("v", `${c.id}:${sigOf(src)}`, ask).catch(() => null);
 }
 
-function seasonsOf(episodes: unknown, base: string): Season[] {
-  const seasons = Object.entries(episodes ?? {}).map(([key, list]): Season => {
-    const n = Number(key) || 0;
-    const rows = Object.values(list ?? {}).filter(isRow);
+const seasonsOf = (answer: unknown, base: string): Season[] =>
+  episodeRows(answer).map(([s, rows]) => {
     const eps = rows.map((e): Episode => {
-      const about = isRow(e["info"]) ? e["info"] : {};
-      const id = text(e["id"]);
-      const number = Number(e["episode_num"]) || 0;
-      return {
-        id,
-        n: number,
-        s: n,
-        title: text(e["title"]) || `Épisode ${number}`,
-        plot: text(about["plot"]),
-        dur: Number(about["duration_secs"]) || 0,
-        img: text(about["movie_image"]),
-        url: `${base}/${id}.${text(e["container_extension"]) || "mp4"}`,
-      };
+      const n = Number(e["episode_num"]) || 0;
+      const told = readEpisode(e, base);
+      return { ...told, n, s, title: told.title || `Épisode ${n}` };
     });
-    return { n, eps: eps.filter((e) => e.id).sort((a, b) => a.n - b.n) };
+    return { n: s, eps: eps.sort((a, b) => a.n - b.n) };
   });
-  return seasons.filter((s) => s.eps.length).sort((a, b) => a.n - b.n);
-}
 
 /** Seasons and episodes of a series. It fails when the provider does and nothing is known yet. */
 export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
@@ -303,13 +289,13 @@ export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
   if (!src || !c.sid) return null;
   const ask = async (): Promise<SeriesInfo | null> => {
     const url = `${xtBase(src)}&action=get_series_info&series_id=${encodeURIComponent(c.sid!)}`;
-    const answer = await get(url, "j", 30 * SECOND);
-    // Stored, it would take the place of the episodes known so far.
-    if (!isRow(answer)) return null;
-    const { info, episodes } = answer;
+    const answer = await get(url, "j", 30 * SECOND).catch(unreadable);
+    // A refused login answers too. Stored, it would take the place of the episodes known so far.
+    if (!isRow(answer) || !(answer["info"] || answer["episodes"])) return null;
+    const { info } = answer;
     return {
       info: isRow(info) ? info : {},
-      seasons: seasonsOf(episodes, `${src.h}/series/${src.u}/${src.p}`),
+      seasons: seasonsOf(answer, `${src.h}/series/${src.u}/${src.p}`),
     };
   };
   return cachedInfo("s", `${c.id}:${sigOf(src)}`, ask, false);

@@ -47,7 +47,7 @@ afterEach(async () => {
 
 test("the playlist link of an account adds the account, which is there after a restart", async () => {
   typed();
-  const url = `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`;
+  const url = `${h.slice(7)}/get.php?username=${u}&password=${p}&type=m3u_plus`;
   const src = await addSource({ kind: "m3u", url, name: " Salon " });
   expect(src).toMatchObject({ id: "a", kind: "xt", h, u, p, name: "Salon", on: true, tz: "Europe/Paris" });
   expect([count("live"), count("film"), count("serie")].every((size) => size > 0)).toBe(true);
@@ -148,6 +148,16 @@ test("a source that is removed or changed while it loads stays so", async () => 
   });
   await during(() => removeSource(src));
   expect(D.all).toEqual([]);
+});
+
+test("an account that is entered twice is there once, and one removed while it is edited stays away", async () => {
+  const entry = typed();
+  const [one, two] = await Promise.all([addSource(entry), addSource({ ...entry, h: h.toUpperCase() })]);
+  expect([S.srcs, two]).toEqual([[one], one]);
+  const edited = addSource({ ...entry, id: one.id, name: "Salon" });
+  await removeSource(one);
+  await expect(edited).rejects.toThrow("retirée");
+  expect([S.srcs, D.all]).toEqual([[], []]);
 });
 
 // The start

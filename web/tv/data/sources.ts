@@ -10,6 +10,7 @@ import {
   normHost,
   parseXtreamLink,
   removedTwin,
+  serverKey,
   srcLabel,
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
@@ -72,7 +73,7 @@ const LISTS: Record<ListName, { action: string; ms: number; type: ItemType; name
 const NAMES = Object.keys(LISTS) as ListName[];
 
 /** The parser's own words mean nothing to the user. */
-const unreadable = (e: unknown): never => {
+export const unreadable = (e: unknown): never => {
   throw e instanceof SyntaxError ? new Error("réponse illisible (vérifiez le serveur)") : e;
 };
 
@@ -258,14 +259,14 @@ function need(ok: unknown, text: string): asserts ok {
 /** What was entered as a source keeps it, and the source that it means when there is one. */
 function read(entry: SourceEntry): { fields: Fields; old?: Source } {
   const { kind, id, url = "" } = entry;
-  const link = kind === "m3u" ? parseXtreamLink(url) : null;
+  const link = kind === "m3u" ? parseXtreamLink(httpLink(url, "any")) : null;
   if (kind === "xt" || link) {
     const typed = link ?? entry;
     const h = normHost(typed.h ?? "");
     const [u, p] = [typed.u?.trim() ?? "", typed.p?.trim() ?? ""];
     need(h && u && p, "serveur, identifiant et mot de passe sont nécessaires");
     const accounts = S.srcs.filter((s) => s.kind === "xt");
-    const same = (s: Source) => normHost(s.h ?? "") === h && s.u === u;
+    const same = (s: Source) => serverKey(s.h ?? "") === serverKey(h) && s.u === u;
     const old = accounts.find((s) => s.id === id) ?? accounts.find(same);
     return { fields: { kind: "xt", h, u, p }, old };
   }
@@ -299,8 +300,15 @@ export async function addSource(entry: SourceEntry, step: Step = () => {}): Prom
   coming.add(src);
   try {
     await load(src, step, () => {
+      // Much can have happened while it loaded in the background.
+      const same = read(entry).old;
+      need(!old || same, "cette source a été retirée entre-temps");
+      if (same && !old) {
+        stored = same;
+        return false;
+      }
       src.at = Date.now();
-      if (old && S.srcs.includes(old)) stored = Object.assign(old, src);
+      if (same) stored = Object.assign(same, src);
       else S.srcs = [...S.srcs, src];
       S.srcGone = S.srcGone?.filter((gone) => gone.id !== src.id);
       return true;
