@@ -25,6 +25,7 @@ export {
   hooks,
   isFast,
   isTop,
+  keyed,
   lastKey,
   onAnyKey,
   popLayer,

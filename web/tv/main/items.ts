@@ -5,6 +5,7 @@ import { type ChoiceItem, choose, input, toast } from "../ui";
 
 /** Moves a channel among the favourites, as often as the user likes. */
 export async function favMove(c: CatalogItem): Promise<void> {
+  let again: string | undefined;
   for (;;) {
     const list = favs("live");
     const i = list.findIndex((f) => f.id === c.id);
@@ -13,11 +14,17 @@ export async function favMove(c: CatalogItem): Promise<void> {
     const moves: ChoiceItem<number>[] = [];
     if (i > 0) moves.push({ l: "Monter", v: i - 1 }, { l: "En premier", v: 0 });
     if (i < last) moves.push({ l: "Descendre", v: i + 1 }, { l: "En dernier", v: last });
-    const to = await choose(`${nameOf(c)} · position ${i + 1} sur ${list.length}`, [
-      ...moves,
-      { l: "Terminé", icon: "check", v: -1 },
-    ]);
+    // A second OK goes on in the same direction, and at its end it ends.
+    const same = moves.findIndex((m) => m.l === again);
+    const at = !again ? 0 : same < 0 ? moves.length : same;
+    const to = await choose(
+      `${nameOf(c)} · position ${i + 1} sur ${list.length}`,
+      [...moves, { l: "Terminé", icon: "check", v: -1 }],
+      undefined,
+      { at },
+    );
     if (to === undefined || to < 0) return C.changed();
+    again = moves.find((m) => m.v === to)?.l;
     const target = list[to]!.id;
     // What isn't a visible channel keeps its place.
     const ids = S.fav.filter((id) => id !== c.id);

@@ -4,7 +4,7 @@ import type { PhoneSource } from "../../js/types/host";
 import { count, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, S, type SourceEntry, setOpt, srcLabel } from "../data";
-import { $, busy, info, input, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
+import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
 
 /** What a person types of a source whose kind was chosen before. */
 export type SourceForm = Omit<SourceEntry, "kind">;
@@ -99,12 +99,14 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
     );
   const missing = () => fields.findIndex((f) => f.k !== "name" && !v[f.k]);
 
+  let first: ReturnType<typeof setTimeout> | undefined;
   function at(i: number): void {
     menu.i = i;
     menu.draw();
   }
 
   async function ask(i: number): Promise<void> {
+    clearTimeout(first);
     const f = fields[i]!;
     const text = await input({
       label: f.label,
@@ -146,8 +148,8 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
   pushLayer(layer);
   layer.focus("form");
   if (!v[fields[0]!.k])
-    setTimeout(() => {
-      if (layer.el.isConnected && menu.i === 0) void ask(0);
+    first = setTimeout(() => {
+      if (isTop(layer) && menu.i === 0) void ask(0);
     }, 250);
 }
 

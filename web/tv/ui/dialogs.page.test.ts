@@ -70,6 +70,10 @@ test("yes, no and Back are three answers; the destructive one comes first", asyn
     await press(keys);
     expect(await asked).toBe(answer);
   }
+  // The launcher, a phone or a colour key closes what stands over the screen.
+  const closed = confirm("Supprimer ?");
+  popLayer();
+  expect(await closed).toBeUndefined();
 });
 
 test("a long message is read with Up and Down", async () => {
@@ -100,7 +104,9 @@ test("the page's own field masks secrets and keeps every key from the screens", 
   expect(await emptied).toBe("");
   expect(live).toHaveBeenCalledExactlyOnceWith("");
 
+  const hidden = input({ value: "Un" });
   const left = input({ value: "Salon" });
+  expect(await hidden).toBeNull();
   await press("{Escape}");
   expect(await left).toBeNull();
   expect($("dialog")).toBeNull();

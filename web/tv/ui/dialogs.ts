@@ -23,6 +23,8 @@ export interface ChooseOptions {
   /** Shown beside the title, with `sub` under it: the poster of what is asked about. */
   head?: Markup;
   sub?: string;
+  /** The choice selected at first, when it is not the one in force. */
+  at?: number;
 }
 
 /** Choices drawn at once; of a longer list the others follow in portions, while the dialog is in use. */
@@ -59,6 +61,12 @@ export function ask<T>(layer: Layer, show: (end: (value?: T) => void) => void): 
       return true;
     };
     show(end);
+    // Layers are also closed from elsewhere, all at once.
+    const { hidden } = layer;
+    layer.hidden = () => {
+      hidden?.call(layer);
+      end();
+    };
   });
 }
 
@@ -70,7 +78,7 @@ export function choose<V>(
   o: ChooseOptions = {},
 ): Promise<V | undefined> {
   note(`fenêtre de choix (${items.length})`);
-  const at = items.findIndex((c) => c.v === cur);
+  const at = o.at ?? items.findIndex((c) => c.v === cur);
   let shown = items.length > AT_ONCE ? Math.max(FIRST, at + 20) : items.length;
   const row = choice(cur);
 

@@ -17,10 +17,11 @@ const KEYBOARDS: Record<PromptRequest["type"], Partial<HTMLInputElement>> = {
   pin: { type: "password", inputMode: "numeric", autocomplete: "one-time-code" },
 };
 
-let open = false;
+/** Closes the field that is open. */
+let open: (() => void) | undefined;
 
 /** True while the field stands over the page: no key belongs to the page then. */
-export const typing = (): boolean => open;
+export const typing = (): boolean => !!open;
 
 /**
  * A text field over the page, for hosts without one of their own. It answers the text, which may be empty, or
@@ -57,7 +58,7 @@ export function askText(
   return new Promise((answer) => {
     const end = (text: string | null) => {
       if (!dialog.isConnected) return;
-      open = false;
+      open = undefined;
       removeEventListener("keydown", onKey, true);
       dialog.remove();
       answer(text);
@@ -93,7 +94,9 @@ export function askText(
     dialog.oncancel = () => end(null);
     if (live) input.oninput = () => live(input.value);
 
-    open = true;
+    // Of two, one would be without keys.
+    open?.();
+    open = () => end(null);
     document.body.append(dialog);
     dialog.showModal();
     input.focus();

@@ -76,7 +76,8 @@ document.addEventListener(
   (e) => {
     if (!(e.target instanceof HTMLImageElement)) return;
     e.target.classList.add("bad");
-    e.target.parentElement?.classList.remove("li");
+    e.target.parentElement?.classList.remove("li", "ld");
+    seen.delete(e.target.getAttribute("src") ?? "");
   },
   true,
 );

@@ -24,6 +24,9 @@ let slowing: ReturnType<typeof setTimeout> | undefined;
 /** Time of the last key, by the page's own clock; 0 before the first one. */
 export const lastKey = (): number => last;
 
+/** For keys that don't come this way: Back, and those of the host's player. */
+export const keyed = (): void => void (last = performance.now());
+
 /** Keys follow each other quickly: work that can wait should. */
 export const isFast = (): boolean => fast;
 
