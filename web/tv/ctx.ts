@@ -32,7 +32,8 @@ export interface TvCtx {
   preview(c: CatalogItem | null | undefined, box: Element | null | undefined, o?: { mute?: boolean }): void;
   /** Hides and mutes it at once, while the user moves on. */
   previewHold?(): void;
-  previewStop(): void;
+  /** `away`: nothing starts by itself until the next key. */
+  previewStop(away?: boolean): void;
 
   addFlow(kind: string): void;
 }

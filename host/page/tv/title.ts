@@ -173,6 +173,7 @@ function zapTo(to: number): void {
   if (!zapping) before = at;
   at = to;
   item = { ...list[to]!, live: true, type: "live", aLang: asked!.audioLang };
+  cuts = [];
   const now = performance.now();
   const quick = now - zapped < SEARCH;
   zapped = now;
@@ -366,6 +367,8 @@ on("recover", (reason) => {
   cuts = [...cuts.filter((t) => now - t < UNSTEADY), now];
   if (cuts.length < 2 || item.robust) return;
   item.robust = player.item!.robust = true;
+  const listed = asked!.list[at];
+  if (listed) listed.robust = true;
   tell({ t: "robust", id: item.id });
 });
 on("dead", (id) => {
@@ -441,8 +444,19 @@ function move(by: 1 | -1): void {
   rest();
 }
 
+/** The page does what was said, and may close the player for it. */
+async function hear(): Promise<void> {
+  const listen = globalThis.appx?.voice;
+  if (!listen) return;
+  osd.say("Je vous écoute…", 8000);
+  const heard = await listen();
+  osd.hush();
+  if (heard.ok && heard.text) globalThis.__voiceZap(heard.text, true);
+  else if (heard.error) osd.say(`Recherche vocale : ${heard.error}`);
+}
+
 /** These act once, however long they are held. */
-const ONCE = /^(ok|play|menu|long|guide|green|rec|red|d\d)$/;
+const ONCE = /^(ok|play|menu|voice|long|guide|green|rec|red|d\d)$/;
 
 export function key(name: string, repeat: number): void {
   if (!asked || (repeat && ONCE.test(name))) return;
@@ -450,6 +464,7 @@ export function key(name: string, repeat: number): void {
   else if (/^d\d$/.test(name)) live() && digit(name[1]!);
   else if (name === "ok") ok();
   else if (name === "play") pauseOrPlay();
+  else if (name === "voice") void hear();
   else if (name === "menu" || name === "long") live() ? appearance() : languages();
   else (live() ? LIVE : FILM)[name]?.(repeat);
 }

@@ -83,6 +83,7 @@ const CHANNELS: Partial<Record<string, (data: unknown) => unknown>> = {
   },
   "app:pause": () => {
     C.previewStop();
+    C.pvState?.("");
     void guarded("synchro", () => C.syncNow?.());
     writeNote();
   },
@@ -93,7 +94,8 @@ function launcher(): void {
   const item = once();
   const info = once();
   const query = once();
-  const request = (fresh: (what: string) => boolean, f: (c: CatalogItem) => void) => (id: string) => {
+  const request = (fresh: (what: string) => boolean, f: (c: CatalogItem) => void) => async (id: string) => {
+    if (!allowed(id) && D.quick) await D.loadFull?.();
     const c = allowed(id);
     if (!c || !fresh(id)) return;
     closeLayers();

@@ -24,7 +24,7 @@ import {
   setPos,
   toggleFav,
 } from "../data";
-import { toast } from "../ui";
+import { keyed, toast } from "../ui";
 import { following, redate } from "./play";
 import { current, selectLive } from "./shell";
 import { guarded, type Playing, playing, setPlaying } from "./state";
@@ -75,6 +75,8 @@ async function explainCut(): Promise<void> {
 
 function closed(): void {
   const p = playing();
+  // The user was busy with the player's own keys, and goes on here.
+  keyed();
   globalThis.__vynCinema = false;
   saveNow();
   C.syncSoon?.(3000);
@@ -119,7 +121,8 @@ const handlers: Handlers = {
     addHist(c);
     C.watched?.({ kind: "live", c });
   },
-  num: ({ n }) => {
+  num: async ({ n }) => {
+    if (D.quick) await D.loadFull?.();
     const c = byNumber(Number(n));
     if (c) C.playLive(c, D.live);
     else toast(`Aucune chaîne n° ${n}`, "warn");

@@ -1,7 +1,7 @@
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { byNumber, D } from "../data";
-import { $, back, depth, onAnyKey, toast } from "../ui";
+import { $, back, depth, keyed, onAnyKey, toast } from "../ui";
 import { closeLayers, current } from "./shell";
 
 declare module "../ctx" {
@@ -38,15 +38,24 @@ function digit(d: string): boolean {
   el.textContent = digits;
   el.classList.add("show");
   clearTimeout(typing);
-  typing = setTimeout(() => {
-    const shown = digits;
-    digits = "";
-    el.classList.remove("show");
-    const c = byNumber(Number(shown));
-    if (c) C.playLive(c, zapFrom(c));
-    else toast(`Aucune chaîne n° ${shown}`, "warn");
-  }, TYPING);
+  typing = setTimeout(dial, TYPING);
   return true;
+}
+
+function hangUp(): void {
+  clearTimeout(typing);
+  digits = "";
+  $("#numov")!.classList.remove("show");
+}
+
+async function dial(): Promise<void> {
+  const shown = digits;
+  hangUp();
+  // The short list of a start has few channels, with other numbers.
+  if (D.quick) await D.loadFull?.();
+  const c = byNumber(Number(shown));
+  if (c) C.playLive(c, zapFrom(c));
+  else toast(`Aucune chaîne n° ${shown}`, "warn");
 }
 
 /** True when there was something to do. */
@@ -93,9 +102,25 @@ const KEYS = new Map<string, () => boolean>([
 ]);
 
 /** The Back key of the remote. False when nothing is left to close: the host may offer to leave. */
-const backKey = (): boolean => C.wake?.() || back();
+function backKey(): boolean {
+  keyed();
+  if (C.wake?.()) return true;
+  if (!digits) return back();
+  hangUp();
+  return true;
+}
+
+/** These act once, however long they are held. */
+function key(k: string, rep: number): boolean {
+  const typed = /^d(\d)$/.exec(k)?.[1];
+  const act = KEYS.get(k);
+  if (digits && k === "ok") void dial();
+  else if (!typed && !act) return false;
+  else if (!rep) return typed ? digit(typed) : act!();
+  return true;
+}
 
 export function installKeys(): void {
-  onAnyKey((k) => (/^d\d$/.test(k) ? digit(k[1]!) : (KEYS.get(k)?.() ?? false)));
+  onAnyKey(key);
   globalThis.__andBack = backKey;
 }

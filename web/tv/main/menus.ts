@@ -115,7 +115,13 @@ const external = (url: string): Entry | undefined => {
     l: "Ouvrir dans un autre lecteur",
     icon: "ext",
     v: async () => {
-      if (!(await ext(url))) toast("Aucun autre lecteur installé (VLC, MX Player…)", "warn");
+      try {
+        if (!(await ext(url))) return toast("Aucun autre lecteur installé (VLC, MX Player…)", "warn");
+        // Two players would need two connections.
+        C.previewStop(true);
+      } catch {
+        toast("Ce flux ne peut pas s'ouvrir dans un autre lecteur", "warn");
+      }
     },
   };
 };

@@ -204,7 +204,7 @@ function playVod(c: CatalogItem, pos = 0): void {
       live: false,
       type: "film",
       dur: getPos(url)?.d || 0,
-      osq: query(c.name),
+      osq: query(nameOf(c)),
       vost: subtitled(c.name, c.group),
     },
     pos: Math.max(0, Math.floor(pos)),

@@ -2,7 +2,7 @@ import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C, type TvCtx } from "../ctx";
 import { liveUrls, nameOf, opt } from "../data";
-import { depth, isFast } from "../ui";
+import { depth, isFast, lastKey } from "../ui";
 
 declare module "../../js/store/options" {
   interface ExtraOptions {
@@ -23,6 +23,7 @@ let on = false;
 let url = "";
 let held = "";
 let last = Number.NEGATIVE_INFINITY;
+let left = -1;
 
 /** The first opaque colour under an element, for the masks of the video's round corners. */
 export function pvBg(element: Element): string {
@@ -45,7 +46,9 @@ function hold(): void {
   globalThis.VynAndroid?.previewHold?.();
 }
 
-function stop(): void {
+/** `away`: another player has the channel, so that nothing starts by itself until the next key. */
+function stop(away = false): void {
+  if (away) left = lastKey();
   clearTimeout(starting);
   if (!on) return;
   on = false;
@@ -66,7 +69,7 @@ const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
   const now = performance.now();
   const rapid = isFast() || now - last < RAPID;
   last = now;
-  if (opt("tvPreview") === false || !c || !box) return stop();
+  if (opt("tvPreview") === false || !c || !box || left === lastKey()) return stop();
   if (!opt("tvPreview4k") && UHD.test(c.name)) {
     stop();
     C.pvState?.("uhd");
@@ -80,7 +83,7 @@ const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
 
 function begin(c: CatalogItem, box: Element, main: string, alt: string, mute: boolean): void {
   const host = globalThis.VynAndroid;
-  if (!host?.preview || !box.isConnected || depth() > 1 || C.isPlaying?.()) return;
+  if (!host?.preview || !box.isConnected || document.hidden || depth() > 1 || C.isPlaying?.()) return;
   const { x, y, width: w, height: h } = box.getBoundingClientRect();
   on = true;
   url = main;

@@ -3,7 +3,7 @@ import { note } from "../../js/lib/perf";
 import { addStat } from "../../js/store";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
-import { top } from "../ui";
+import { toast, top } from "../ui";
 import { current } from "./shell";
 import { atRest, calm, guarded, logErr, playing } from "./state";
 
@@ -11,6 +11,8 @@ declare module "../../js/store/options" {
   interface ExtraOptions {
     /** When the size of the picture cache was last looked at. */
     imgGcAt?: number;
+    /** The voice search was presented. */
+    tip526?: 1;
   }
 }
 
@@ -59,6 +61,16 @@ async function clean(): Promise<void> {
   if (bytes > CACHE_MAX) await appx.imgClear();
 }
 
+function voiceTip(): void {
+  if (opt("tip526") || !globalThis.appx?.voice || !S.srcs.length) return;
+  setOpt("tip526", 1);
+  toast(
+    "Nouveau : appuyez sur le bouton Assistant (ou Menu) de la télécommande pour chercher à la voix",
+    "ok",
+    9000,
+  );
+}
+
 /** What happens by itself while the application is open: how often, and what. */
 const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
@@ -69,8 +81,11 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
 
 export function installTimers(): void {
   for (const [ms, name, f] of TIMERS) setInterval(guarded, ms, name, f);
+  setTimeout(guarded, 9000, "astuce", voiceTip);
   setTimeout(guarded, MINUTE, "cache", clean);
 
+  // Back from another application: the live picture and the programmes are old.
+  addEventListener("vyn:shown", tick);
   let guide: ReturnType<typeof setTimeout> | undefined;
   addEventListener("vyn:epgsync", () => {
     clearTimeout(guide);

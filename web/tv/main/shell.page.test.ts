@@ -61,6 +61,12 @@ test("digits play the channel of that number, unless a window asks for them", ()
   vi.advanceTimersByTime(1500);
   expect(C.playLive).toHaveBeenCalledExactlyOnceWith(D.live[6], D.groups.live[0]!.items);
 
+  press("d1", "d2", "ok", "d3");
+  globalThis.__andBack();
+  vi.advanceTimersByTime(1500);
+  expect(C.playLive).toHaveBeenCalledTimes(2);
+  expect(C.playLive).toHaveBeenLastCalledWith(D.live[11], D.groups.live[0]!.items);
+
   press("d1", "d2", "d3", "d4", "d5");
   vi.advanceTimersByTime(1500);
   expect($("#toast")!.textContent).toBe("Aucune chaîne n° 2345");
@@ -69,7 +75,7 @@ test("digits play the channel of that number, unless a window asks for them", ()
   press("d3");
   vi.advanceTimersByTime(1500);
   popLayer();
-  expect(C.playLive).toHaveBeenCalledOnce();
+  expect(C.playLive).toHaveBeenCalledTimes(2);
 });
 
 test("the launcher opens what this user may see, and once when it asks twice", () => {

@@ -42,6 +42,8 @@ declare module "../ctx" {
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const NOTE_KEY = "vynResume";
+/** Nobody comes back to set something. */
+const SETTINGS = new Set(["settings", "sources"]);
 
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>
@@ -54,7 +56,7 @@ function resumeNote(): ResumeNote | undefined {
     localStorage.removeItem(NOTE_KEY);
     const found: ResumeNote | null = JSON.parse(text ?? "null");
     const fresh = !!found && Date.now() - found.at < 30 * MINUTE;
-    const page = fresh && found.p !== "settings" && found.p && Object.hasOwn(make, found.p);
+    const page = fresh && found.p && !SETTINGS.has(found.p) && Object.hasOwn(make, found.p);
     return page ? found : undefined;
   } catch {
     return undefined;
@@ -74,7 +76,8 @@ function firstScreen(): void {
         // Most titles are in the whole list only.
         if (!allowed(title)) await D.fullP;
         const c = allowed(title);
-        if (c) C.details(c);
+        // The user may have gone elsewhere meanwhile.
+        if (c && current()?.id === back.p && depth() === 1 && !playing()) C.details(c);
       }, 200);
   } else if (last) {
     selectLive(last);
@@ -146,12 +149,22 @@ function notices(safe: boolean): void {
     );
 }
 
+/** Says that the catalogue is on its way, when it takes longer than a moment. */
+async function loading(work: () => Promise<unknown>): Promise<void> {
+  const pill = element(html`<div id="ldpill"><i class="spin sm"></i>Chargement de vos listes…</div>`);
+  const shown = setTimeout(() => document.body.append(pill), 300);
+  try {
+    await work();
+  } finally {
+    clearTimeout(shown);
+    pill.classList.add("out");
+    setTimeout(() => pill.remove(), 500);
+  }
+}
+
 /** The first screen stood on a short list: the whole one is read when the user rests, or as soon as it is asked. */
 async function wholeCatalogue(): Promise<void> {
-  if (!D.quick) return;
-  const pill = element(html`<div id="ldpill"><i class="spin sm"></i>Chargement de vos listes…</div>`);
   const from = performance.now();
-  const shown = setTimeout(() => document.body.append(pill), 300);
   // A screen that needs it all has asked already. The home screen can wait.
   if (current()?.id === "home") {
     await sleep(300);
@@ -159,13 +172,10 @@ async function wholeCatalogue(): Promise<void> {
   }
   void D.loadFull?.();
   await D.fullP;
-  clearTimeout(shown);
   D.quick = false;
   if (current()?.id === "home") await whenIdle(600);
   C.changed();
   add("full", performance.now() - from);
-  pill.classList.add("out");
-  setTimeout(() => pill.remove(), 500);
 }
 
 /** Builds the screens before they are asked for, one in each quiet moment. */
@@ -203,7 +213,7 @@ async function prepareLogos(): Promise<void> {
 async function sources(): Promise<void> {
   if (!S.srcs.length) return;
   if (D.all.length || D.quick) void calm(5000).then(() => autoSrc(3 * HOUR));
-  else await autoSrc(0);
+  else await loading(() => autoSrc(0));
   expiryWarn();
   await guarded("guide", firstGuide);
 }
@@ -260,7 +270,7 @@ export async function start(): Promise<void> {
   if (demo && !S.srcs.length) await connect(entryOf(demo)!);
 
   warmSoon(45_000);
-  await guarded("listes", wholeCatalogue);
+  if (D.quick) await guarded("listes", () => loading(wholeCatalogue));
   warmSoon(45_000, true);
   later(20_000, "recherche", () => warmSearch(() => calm(1500)));
   later(6000, "écrans", prepareScreens);

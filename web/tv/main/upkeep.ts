@@ -30,13 +30,15 @@ export async function autoSrc(age: number): Promise<void> {
   let done = 0;
   try {
     for (const src of S.srcs.filter((s) => isDue(s, age, tried.get(s.id) ?? 0))) {
+      const wanted = () => S.srcs.includes(src) && src.on !== false;
+      if (!wanted()) continue;
       tried.set(src.id, Date.now());
       try {
         await refreshSource(src);
         C.changed();
         done++;
       } catch (e) {
-        toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
+        if (wanted()) toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
       }
     }
   } finally {

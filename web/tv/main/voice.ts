@@ -2,7 +2,7 @@ import { liveKeyOf, normName, vodKeyOf } from "../../js/lib/names";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { nameOf, opt, search, titleOf } from "../data";
+import { D, nameOf, opt, search, titleOf } from "../data";
 import type { Vod } from "../pages";
 import { toast } from "../ui";
 import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
@@ -22,7 +22,7 @@ declare module "../ctx" {
     /** Listens, then does what was said. */
     voiceKey?(): Promise<void>;
     /** Does what was said. `fromPlayer`: over the host's player, which then makes room. */
-    voiceGo?(text: string, fromPlayer?: boolean): void;
+    voiceGo?(text: string, fromPlayer?: boolean): Promise<void>;
   }
 }
 
@@ -40,7 +40,7 @@ function single(items: CatalogItem[], keyOf: (c: CatalogItem) => string): Catalo
 const channelKey = (c: CatalogItem): string => liveKeyOf(c).split("|", 2).join("|");
 
 /** Plays the channel, opens the title or the genre that was named; what is less clear is searched. */
-function voiceGo(text: string, fromPlayer = false): void {
+async function voiceGo(text: string, fromPlayer = false): Promise<void> {
   const makeRoom = () => {
     if (fromPlayer) globalThis.android?.stop();
     closeLayers();
@@ -55,6 +55,7 @@ function voiceGo(text: string, fromPlayer = false): void {
     return;
   }
 
+  if (D.quick) await D.loadFull?.();
   const query = cleanSpoken(text);
   const kind = spokenKind(text);
   const name = normName(query);
@@ -73,16 +74,18 @@ function voiceGo(text: string, fromPlayer = false): void {
     .flatMap((type) => found[type].filter((c) => normName(titleOf(c)) === name));
   // Titles in other scripts can't be compared: each stands for itself.
   const title = channels.length ? undefined : single(titles, (c) => vodKeyOf(c) || c.id);
-  makeRoom();
+  if (title || C.search) makeRoom();
   if (title) C.details(title);
   else if (C.search) C.search(query);
+  else if (channels.length || titles.length)
+    toast(`Plusieurs titres s'appellent « ${query} » : dites aussi « film », « série » ou la langue`, "warn");
   else toast(`Rien ne s'appelle « ${query} »`, "warn");
 }
 
 async function voiceKey(): Promise<void> {
   if (!globalThis.appx?.voice) return toast("Recherche vocale indisponible sur cet appareil", "warn");
   const result = await listen();
-  if (result.ok && result.text) C.voiceGo?.(result.text);
+  if (result.ok && result.text) await C.voiceGo?.(result.text);
   else voiceErr(result);
 }
 

@@ -138,7 +138,11 @@ export class Live extends Page {
       },
     });
     this.ch = this.zone("chans", this.chL);
-    this.links = { cats: { left: "rail", right: "chans" }, chans: { left: "cats" } };
+    const enter = () => {
+      this.settle();
+      return "chans";
+    };
+    this.links = { cats: { left: "rail", right: enter }, chans: { left: "cats" } };
   }
 
   private groups(): Category[] {
@@ -340,7 +344,8 @@ export class Live extends Page {
       // The host's video lies over this box, which therefore stays where it is.
       if (this.carded !== c.id) box.classList.remove("ok", "wait", "err");
       // A picture costs more than all the rest, and the next key may make it useless.
-      if (this.pictured !== c.id)
+      const there = !c.logo || $(":scope > .lg > img[src]", box);
+      if (this.pictured !== c.id || !there)
         void whenIdle(180).then(() => {
           if (this.selected() !== c) return;
           changeLogo($(":scope > .lg", box)!, c, "lg xl");
@@ -418,11 +423,12 @@ export class Live extends Page {
 
   /** Who enters the channels before the category has settled finds those of the category he chose. */
   override focus(name: string): boolean {
-    if (name === "chans") {
-      clearTimeout(this.picking);
-      this.pick();
-    }
+    if (name === "chans") this.settle();
     return super.focus(name);
+  }
+  private settle(): void {
+    clearTimeout(this.picking);
+    this.pick();
   }
   override onFocus(name: string): void {
     super.onFocus(name);
@@ -439,18 +445,20 @@ export class Live extends Page {
 
   /** Selects a channel, in its own category when the one shown doesn't have it. */
   select(c: CatalogItem): void {
-    const i = this.list.findIndex((other) => other.id === c.id);
+    // A version that the user chose stands in no list: the channel that it is a version of does.
+    const one = D.vis.has(c.id) ? c : (D.live.find((v) => v._dups?.includes(c)) ?? c);
+    const i = this.list.findIndex((other) => other.id === one.id);
     if (i >= 0) {
       this.ch.i = i;
       this.ch.draw();
       return void this.info();
     }
-    const category = this.at(c.group || "Sans catégorie");
+    const category = this.at(one.group || "Sans catégorie");
     if (category < 0) return;
     this.cats.i = category;
     this.cats.draw();
     this.gi = -1;
-    this.pick(c.id);
+    this.pick(one.id);
   }
 
   /** Time has passed: programmes, progress, recordings. */

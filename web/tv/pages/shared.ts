@@ -64,16 +64,16 @@ export function byName(
   return rows.map(({ c }) => c);
 }
 
-/** Large categories stay sorted for as long as their items, the order and the filter are the same. */
+/** Large categories stay sorted for as long as their items and names, the order and the filter are the same. */
 export class SortedLists {
-  private readonly kept = new Map<string, { from: CatalogItem[]; list: CatalogItem[] }>();
+  private readonly kept = new Map<string, { from: CatalogItem[]; names: object; list: CatalogItem[] }>();
 
   get(key: string, from: CatalogItem[], sort: () => CatalogItem[]): CatalogItem[] {
     const known = this.kept.get(key);
-    if (known?.from === from) return known.list;
+    if (known?.from === from && known.names === S.ren) return known.list;
     const list = sort();
     if (this.kept.size > 30) this.kept.clear();
-    this.kept.set(key, { from, list });
+    this.kept.set(key, { from, names: S.ren, list });
     return list;
   }
 }

@@ -167,7 +167,12 @@ export class Vod extends Page {
         menu: (i, c) => void C.vodMenu(c, () => this.gr.update(i)),
       }),
     );
-    this.links = { cats: { left: "rail", right: "grid" }, grid: { left: "cats" } };
+    const enter = () => {
+      // The titles still shown may be none, those of the category chosen last aren't.
+      this.settle();
+      return "grid";
+    };
+    this.links = { cats: { left: "rail", right: enter }, grid: { left: "cats" } };
     both.push(this);
   }
 
@@ -224,6 +229,7 @@ export class Vod extends Page {
   }
   private async computeGenres(): Promise<void> {
     this.computing = true;
+    if (D.quick) await D.fullP;
     const all = D[this.type];
     const { group, items } = providerNew(all, 200);
     const pool = [...new Set([...recent(this.type, group ? 200 : 60), ...items])];
@@ -234,17 +240,19 @@ export class Vod extends Page {
       return found.length < 4 ? [] : [{ id: `@ng:${genre}`, name, icon: "sparkles", items: found }];
     });
     this.computing = false;
+    if (!all.length) return;
     this.fresh = { at: Date.now(), entries };
     if (entries.length && this.el.isConnected) this.refresh();
   }
 
   /** Who enters the grid before the category has settled finds the titles of the one he chose. */
   override focus(name: string): boolean {
-    if (name === "grid") {
-      clearTimeout(this.picking);
-      this.pick();
-    }
+    if (name === "grid") this.settle();
     return super.focus(name);
+  }
+  private settle(): void {
+    clearTimeout(this.picking);
+    this.pick();
   }
 
   private at(id: string): number {
@@ -387,6 +395,7 @@ export class Vod extends Page {
   /** Shows the titles of a genre. False, and nothing changes, when there are none. */
   async setGenre(key: string): Promise<boolean> {
     const label = labelOf(key);
+    if (D.quick) await D.loadFull?.();
     const items = await titlesOf(key, D[this.type]);
     if (!items.length) {
       toast(`Aucun titre trouvé pour « ${label} »`, "warn");

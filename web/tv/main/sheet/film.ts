@@ -36,12 +36,19 @@ class FilmSheet extends Sheet {
 
   override refresh(): void {
     const { c } = this;
-    const at = startOf(c.url);
+    // It may have been begun in another version.
+    const begun = [c, ...(c._alts ?? [])].find((v) => startOf(v.url)) ?? c;
+    const at = startOf(begun.url);
     const n = c._alts?.length ?? 0;
     this.show(
       at
         ? [
-            { l: `Reprendre à ${fmtT(at)}`, icon: "play", pri: true, v: () => C.playVod(c, startOf(c.url)) },
+            {
+              l: `Reprendre à ${fmtT(at)}`,
+              icon: "play",
+              pri: true,
+              v: () => C.playVod(begun, startOf(begun.url)),
+            },
             { l: "Depuis le début", icon: "rewind", v: () => C.playVod(c, 0) },
           ]
         : [{ l: "Lecture", icon: "play", pri: true, v: () => C.playVod(c, 0) }],

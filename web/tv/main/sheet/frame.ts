@@ -67,9 +67,12 @@ export class Sheet extends Layer {
 
   override shown(): void {
     C.curDet = this.c;
+    document.body.classList.add("sheet");
   }
   override hidden(): void {
-    if (C.curDet === this.c) C.curDet = null;
+    if (C.curDet !== this.c) return;
+    C.curDet = null;
+    document.body.classList.remove("sheet");
   }
   override focusLayer(): void {
     this.refresh?.();
