@@ -50,6 +50,10 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
   try {
     page.setDefaultTimeout(180_000);
     await page.addInitScript(watchTasks);
+    // Lines for the console cost a page only while somebody watches it, as here.
+    await page.addInitScript(() => {
+      console.info = () => {};
+    });
     const cdp = await page.context().newCDPSession(page);
     await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
     await page.goto(running.host.origin);

@@ -1,6 +1,6 @@
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { $, count, html, ic, initials, type Markup, timeFr } from "../js/util";
+import { count, html, ic, initials, type Markup, timeFr } from "../js/util";
 import {
   badges,
   groupLabel,
@@ -77,17 +77,25 @@ export function logo(c: CatalogItem, cls = "lg"): Markup {
   return html`<div class="${cls} ${filled(src)}" style="--h:${hueOf(name)}">${initials(name)}${src && picture(src)}</div>`;
 }
 
-/** Has a logo box show another item, without markup to parse. */
-export function changeLogo(box: HTMLElement, c: CatalogItem, cls = "lg"): void {
-  const name = nameOf(c);
+/** Has a logo box show another item, without markup to parse and with as few changes as possible. */
+export function changeLogo(box: HTMLElement, c: CatalogItem, cls = "lg", name = nameOf(c)): void {
   const src = c.logo ? imgSrc(c.logo, LOGO_W) : "";
-  box.className = `${cls} ${filled(src)}`;
+  const text = box.firstChild;
+  if (text instanceof Text) text.data = initials(name);
+  else box.prepend(initials(name));
   box.style.setProperty("--h", String(hueOf(name)));
-  box.textContent = initials(name);
-  if (!src) return;
-  // A new picture each time: the old one would stay in view until the next has come.
-  const img = Object.assign(new Image(), { alt: "", loading: "lazy", decoding: "async" });
-  box.append(img);
+
+  let img = box.lastElementChild as HTMLImageElement | null;
+  if (img && img.getAttribute("src") === src && box.classList.contains("ld")) return;
+  // The old picture stays in the element until the next has come, so it is out of sight until then.
+  box.className = src ? `${cls} li ${wasSeen(src) ? "sn" : ""}` : cls;
+  if (!src) return img?.remove();
+  if (img) img.className = "";
+  else {
+    img = box.appendChild(new Image());
+    img.alt = "";
+    img.decoding = "async";
+  }
   img.src = src;
 }
 
@@ -197,23 +205,41 @@ export function chanRow(c: CatalogItem): Markup {
   </div>`;
 }
 
+const element = document.createElement.bind(document);
+
 /** Has a row of the channel list show another channel. Not when one of the two has marks, which few have. */
 export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
-  if (isDead(c.id) || isFav(c.id) || recording(c) || $(".dead, .star, .recdot", row)) return false;
-  const p = nowOf(c);
-  const done = $(".bar > i", row);
-  if (!p !== !done) return false;
+  const ch = row.firstElementChild!;
+  // A star stands after the text, a dot in the name.
+  const text = ch.lastElementChild!;
+  const [title, line, bar] = text.children as unknown as HTMLElement[];
+  if (isDead(c.id) || isFav(c.id) || recording(c)) return false;
+  if (ch.classList.contains("dead") || !title || !line || title.firstElementChild) return false;
 
-  const num = $(".num", row);
+  const box = text.previousElementSibling as HTMLElement;
+  const num = box.previousElementSibling;
+  const name = nameOf(c);
   if (num) num.textContent = String(c._n ?? "");
-  changeLogo($(".lg", row)!, c);
-  $("b", row)!.textContent = nameOf(c);
-  const line = $("small", row)!;
-  if (p && done) {
-    line.firstElementChild!.textContent = hm(p.s);
-    line.lastChild!.nodeValue = ` ${p.t}`;
-    done.style.width = `${pct(p)}%`;
-  } else line.textContent = offAir(c);
+  changeLogo(box, c, "lg", name);
+  title.textContent = name;
+  const p = nowOf(c);
+  if (!p !== !bar) line.className = p ? "" : "gap";
+  if (!p) {
+    bar?.remove();
+    line.textContent = offAir(c);
+    return true;
+  }
+  let track = bar;
+  if (!track) {
+    track = element("i");
+    track.className = "bar";
+    track.append(element("i"));
+    line.replaceChildren(element("em"), "");
+    line.after(track);
+  }
+  line.firstElementChild!.textContent = hm(p.s);
+  line.lastChild!.nodeValue = ` ${p.t}`;
+  (track.firstElementChild as HTMLElement).style.width = `${pct(p)}%`;
   return true;
 }
 

@@ -34,7 +34,15 @@ export function remoteControl(
     clearTimeout(long);
     long = undefined;
     held = "";
+    removeEventListener("keyup", up, true);
   };
+  // Only while OK is held: no other key needs it, and arrows come fast.
+  function up(e: KeyboardEvent): void {
+    if (e.key !== "Enter") return;
+    const short = long !== undefined;
+    letGo();
+    if (short) press("ok", 0);
+  }
 
   addEventListener(
     "keydown",
@@ -56,6 +64,7 @@ export function remoteControl(
         if (e.repeat || held === "ok") return;
         letGo();
         held = "ok";
+        addEventListener("keyup", up, true);
         long = setTimeout(() => {
           long = undefined;
           press("long", 0);
@@ -65,16 +74,6 @@ export function remoteControl(
       letGo();
       repeats = e.repeat ? repeats + 1 : 0;
       press(name!, repeats);
-    },
-    true,
-  );
-  addEventListener(
-    "keyup",
-    (e) => {
-      if (e.key !== "Enter" || held !== "ok") return;
-      const short = long !== undefined;
-      letGo();
-      if (short) press("ok", 0);
     },
     true,
   );

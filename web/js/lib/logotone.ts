@@ -151,14 +151,13 @@ function ask(): void {
 }
 
 function atIdle(): void {
-  if ("requestIdleCallback" in globalThis) requestIdleCallback(pass, { timeout: 2500 });
+  const moving = 300 - (performance.now() - (globalThis.__scrollAt ?? Number.NEGATIVE_INFINITY));
+  if (moving > 0) setTimeout(atIdle, moving + 20);
+  else if ("requestIdleCallback" in globalThis) requestIdleCallback(pass, { timeout: 2500 });
   else setTimeout(pass, 60, { timeRemaining: () => 8 });
 }
 
 function pass(idle: Pick<IdleDeadline, "timeRemaining">): void {
-  if (performance.now() - (globalThis.__scrollAt ?? Number.NEGATIVE_INFINITY) < 300)
-    return void setTimeout(atIdle, 320);
-
   asked = false;
   let measured = 0;
   while (queue.length && measured < 3 && idle.timeRemaining() > 4) {

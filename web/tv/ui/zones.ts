@@ -91,6 +91,10 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private marked?: HTMLElement;
   private shape = "";
   private rehearsed = false;
+  /** Rows that the last drawing put elsewhere, without sliding. */
+  private placed: HTMLElement[] = [];
+  /** Rows without a place yet, for those that `reuse`. */
+  private readonly spare: HTMLElement[] = [];
 
   constructor(el: HTMLElement, o: O, kind: Kind) {
     super(el, o);
@@ -171,6 +175,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     const width = this.columnWidth;
     if (this.shape !== (this.shape = `${cols} ${width}`)) this.clear();
 
+    for (const el of this.placed) el.classList.remove("nt");
+    this.placed = [];
     const y = Math.floor(this.i / cols) * rh;
     const margin = Math.min(kind.margin * rh, (H - rh) / 2);
     const forgotten = this.off < 0;
@@ -195,7 +201,10 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     }
     const missing: number[] = [];
     for (let i = first; i < end; i++) if (!cells.has(i) && !this.reused(i, left)) missing.push(i);
-    for (const el of left) el.remove();
+    for (const el of left) {
+      el.remove();
+      if (this.o.reuse && this.spare.length < kind.above) this.spare.push(el);
+    }
     if (missing.length) this.add(missing, width);
     for (const [i, cell] of cells) {
       const at = `translate(${(i % cols) * width}px, ${Math.floor(i / cols) * rh - off}px)`;
@@ -210,11 +219,16 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
 
   /** Shows an item in one of the rows that left. */
   private reused(i: number, left: HTMLElement[]): boolean {
-    const el = left[left.length - 1];
+    const rows = left.length ? left : this.spare;
+    const el = rows[rows.length - 1];
     if (!el || !this.o.reuse?.(el, this.item(i))) return false;
-    left.pop();
+    rows.pop();
+    if (rows === this.spare) this.track.append(el);
     this.cells.set(i, { el, at: "" });
-    this.appear([el]);
+    if (isFast()) return true;
+    // Until the next drawing: a frame of its own for this would cost more than the rest.
+    el.classList.add("nt");
+    this.placed.push(el);
     return true;
   }
 
@@ -241,13 +255,18 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   }
 
   /**
-   * The first row that shows another item takes as long as ten later ones. One that nobody sees is the first, before
-   * the user comes to it.
+   * Nothing is drawn above the head of a list: the rows that the first steps need are made now. It also means that
+   * the first row to show another item, which takes as long as ten later ones, is one that nobody waits for.
    */
   private async rehearse(): Promise<void> {
     await whenIdle(REST);
-    const row = this.cells.get(this.i)?.el.cloneNode(true);
-    if (row) this.o.reuse?.(row as HTMLElement, this.item(this.i));
+    const { above, cls } = this.kind;
+    while (this.spare.length < above) {
+      const row = this.cells.get(this.i)?.el.cloneNode(true) as HTMLElement | undefined;
+      if (!row || !this.o.reuse?.(row, this.item(this.i))) return;
+      row.className = cls;
+      this.spare.push(row);
+    }
   }
 
   /** Rows appear in their place without sliding there. */
