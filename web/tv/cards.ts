@@ -207,6 +207,13 @@ export function chanRow(c: CatalogItem): Markup {
 
 const element = document.createElement.bind(document);
 
+/** Changes a text in place: a new node for each would be thrown away at the next step. */
+function setText(el: Element, text: string): void {
+  const node = el.firstChild;
+  if (node instanceof Text && !node.nextSibling) node.data = text;
+  else el.textContent = text;
+}
+
 /** Has a row of the channel list show another channel. Not when one of the two has marks, which few have. */
 export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const ch = row.firstElementChild!;
@@ -219,14 +226,14 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const box = text.previousElementSibling as HTMLElement;
   const num = box.previousElementSibling;
   const name = nameOf(c);
-  if (num) num.textContent = String(c._n ?? "");
+  if (num) setText(num, String(c._n ?? ""));
   changeLogo(box, c, "lg", name);
-  title.textContent = name;
+  setText(title, name);
   const p = nowOf(c);
   if (!p !== !bar) line.className = p ? "" : "gap";
   if (!p) {
     bar?.remove();
-    line.textContent = offAir(c);
+    setText(line, offAir(c));
     return true;
   }
   let track = bar;
@@ -237,7 +244,7 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
     line.replaceChildren(element("em"), "");
     line.after(track);
   }
-  line.firstElementChild!.textContent = hm(p.s);
+  setText(line.firstElementChild!, hm(p.s));
   line.lastChild!.nodeValue = ` ${p.t}`;
   (track.firstElementChild as HTMLElement).style.width = `${pct(p)}%`;
   return true;

@@ -203,7 +203,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     for (let i = first; i < end; i++) if (!cells.has(i) && !this.reused(i, left)) missing.push(i);
     for (const el of left) {
       el.remove();
-      if (this.o.reuse && this.spare.length < kind.above) this.spare.push(el);
+      if (this.o.reuse && this.spare.length <= kind.above) this.spare.push(el);
     }
     if (missing.length) this.add(missing, width);
     for (const [i, cell] of cells) {
@@ -261,7 +261,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private async rehearse(): Promise<void> {
     await whenIdle(REST);
     const { above, cls } = this.kind;
-    while (this.spare.length < above) {
+    // One more: a row is then cut at both edges.
+    while (this.spare.length <= above) {
       const row = this.cells.get(this.i)?.el.cloneNode(true) as HTMLElement | undefined;
       if (!row || !this.o.reuse?.(row, this.item(this.i))) return;
       row.className = cls;
