@@ -7,6 +7,8 @@ import { pauseLive } from "./timeshift";
 async function pause({ p, live, picture }: Stage, ext: string): Promise<number> {
   p.load({ id: "c", name: "Essai", url: live(undefined, ext), live: true, type: "live" });
   await picture();
+  const begun = p.v.currentTime;
+  await until(() => p.state === "playing" && p.v.currentTime > begun + 0.2);
   pauseLive(p);
   return p.v.currentTime;
 }
