@@ -1,5 +1,5 @@
 import { cachedInfo, sigOf } from "../infocache";
-import { episodeRows, readEpisode } from "../lib/episodes";
+import { readSeasons } from "../lib/episodes";
 import { ownTitle } from "../lib/fiche";
 import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -19,16 +19,7 @@ declare module "./ctx" {
 }
 
 const seasonsOf = (answer: unknown, base: string): Season[] =>
-  episodeRows(answer).map(([s, rows]) => {
-    const eps = rows.map(
-      (e, i): Episode => ({
-        ...readEpisode(e, base),
-        s,
-        n: Number(e["episode_num"]) || i + 1,
-      }),
-    );
-    return { n: s, eps: eps.sort((a, b) => a.n - b.n) };
-  });
+  readSeasons(answer, base, (e, i) => ({ ...e, n: e.n || i + 1 }));
 
 const dialog = () => $<HTMLDialogElement>("#dEps")!;
 let series: CatalogItem;

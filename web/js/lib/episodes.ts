@@ -1,4 +1,4 @@
-import type { Episode } from "../types/series";
+import type { Episode, Season } from "../types/series";
 
 /* How account servers tell the episodes of a series. */
 
@@ -7,33 +7,46 @@ const isRow = (v: unknown): v is Row => typeof v === "object" && v !== null && !
 const rowsOf = (v: unknown): Row[] => Object.values(v ?? {}).filter(isRow);
 const text = (v: unknown): string => (typeof v === "string" || typeof v === "number" ? String(v) : "");
 
-/** The episodes of each season, in order. Servers list them by season, or in plain lists. */
-export function episodeRows(answer: unknown): [season: number, episodes: Row[]][] {
-  const listed = (answer as { episodes?: unknown } | null)?.episodes;
-  const seasons = new Map<number, Row[]>();
-  const add = (season: unknown, e: Row) => {
-    if (!text(e["id"])) return;
-    const n = Number(season) || 0;
-    seasons.set(n, [...(seasons.get(n) ?? []), e]);
-  };
-  if (Array.isArray(listed)) {
-    for (const x of listed)
-      for (const e of Array.isArray(x) ? rowsOf(x) : [x].filter(isRow)) add(e["season"] ?? 1, e);
-  } else
-    for (const [season, list] of Object.entries(listed ?? {})) for (const e of rowsOf(list)) add(season, e);
-  return [...seasons].sort(([a], [b]) => a - b);
+/** Episodes with their season. Servers list them by season, or in plain lists. */
+function listed(answer: unknown): [season: unknown, e: Row][] {
+  const found = (answer as { episodes?: unknown } | null)?.episodes;
+  if (!Array.isArray(found))
+    return Object.entries(found ?? {}).flatMap(([season, list]) =>
+      rowsOf(list).map((e) => [season, e] as [unknown, Row]),
+    );
+  return rowsOf(found.flat()).map((e) => [e["season"] ?? 1, e]);
 }
 
-/** What a server tells of an episode, but for its numbers. `base` is where the account's episodes are. */
-export function readEpisode(e: Row, base: string): Omit<Episode, "s" | "n"> {
-  const about = isRow(e["info"]) ? e["info"] : {};
-  const id = text(e["id"]);
-  return {
-    id,
-    title: text(e["title"]),
-    url: `${base}/${encodeURIComponent(id)}.${text(e["container_extension"]) || "mp4"}`,
-    plot: text(about["plot"]),
-    dur: Number(about["duration_secs"]) || 0,
-    img: text(about["movie_image"]),
-  };
+/**
+ * The seasons in an answer, in order. `base` is where the account's episodes are. `complete` fills in what a server
+ * left out, a number of 0 or an empty title, of the episode at place `i` of its season.
+ */
+export function readSeasons(
+  answer: unknown,
+  base: string,
+  complete: (e: Episode, i: number) => Episode,
+): Season[] {
+  const seasons = new Map<number, Episode[]>();
+  for (const [season, e] of listed(answer)) {
+    const id = text(e["id"]);
+    if (!id) continue;
+    const about = isRow(e["info"]) ? e["info"] : {};
+    const s = Number(season) || 0;
+    const eps = seasons.get(s) ?? [];
+    seasons.set(s, eps);
+    const told = {
+      id,
+      s,
+      n: Number(e["episode_num"]) || 0,
+      title: text(e["title"]),
+      url: `${base}/${encodeURIComponent(id)}.${text(e["container_extension"]) || "mp4"}`,
+      plot: text(about["plot"]),
+      dur: Number(about["duration_secs"]) || 0,
+      img: text(about["movie_image"]),
+    };
+    eps.push(complete(told, eps.length));
+  }
+  return [...seasons]
+    .sort(([a], [b]) => a - b)
+    .map(([n, eps]) => ({ n, eps: eps.sort((a, b) => a.n - b.n) }));
 }

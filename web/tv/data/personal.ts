@@ -1,10 +1,10 @@
 import { cachedInfo, sigOf } from "../../js/infocache";
-import { episodeRows, readEpisode } from "../../js/lib/episodes";
+import { readSeasons } from "../../js/lib/episodes";
 import { xtBase } from "../../js/lib/xtream";
 import { boot, getPos, idbGet, opt, posChanged, S, save } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
-import type { Episode, Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
+import type { Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
 import { D, reindex, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
@@ -274,14 +274,7 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
 }
 
 const seasonsOf = (answer: unknown, base: string): Season[] =>
-  episodeRows(answer).map(([s, rows]) => {
-    const eps = rows.map((e): Episode => {
-      const n = Number(e["episode_num"]) || 0;
-      const told = readEpisode(e, base);
-      return { ...told, n, s, title: told.title || `Épisode ${n}` };
-    });
-    return { n: s, eps: eps.sort((a, b) => a.n - b.n) };
-  });
+  readSeasons(answer, base, (e) => ({ ...e, title: e.title || `Épisode ${e.n}` }));
 
 /** Seasons and episodes of a series. It fails when the provider does and nothing is known yet. */
 export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {

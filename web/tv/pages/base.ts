@@ -85,6 +85,38 @@ export class Page extends Screen {
   override refresh(): void {}
 }
 
+/** A screen with a column of categories, `cats`, beside what the selected one holds, which is its `entry`. */
+export abstract class Columns extends Page {
+  private settling?: ReturnType<typeof setTimeout>;
+
+  /** Shows the selected category, on the item `keep` when it has it. */
+  protected abstract pick(keep?: string): void;
+
+  /** The selection moved on: the category follows after `ms`, or not at all without. */
+  protected pickSoon(ms?: number): void {
+    clearTimeout(this.settling);
+    if (ms !== undefined) this.settling = setTimeout(() => this.pick(), ms);
+  }
+
+  /** Who leaves the categories before they have settled finds what the one he chose holds. */
+  private settle(): void {
+    this.pickSoon();
+    this.pick();
+  }
+  protected linkColumns(): void {
+    const right = () => {
+      // What is still shown may be empty, and couldn't be entered.
+      this.settle();
+      return this.entry;
+    };
+    this.links = { cats: { left: "rail", right }, [this.entry]: { left: "cats" } };
+  }
+  override focus(name: string): boolean {
+    if (name === this.entry) this.settle();
+    return super.focus(name);
+  }
+}
+
 const waiting = new WeakMap<Page, ReturnType<typeof setTimeout>>();
 
 /**

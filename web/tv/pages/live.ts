@@ -19,7 +19,7 @@ import {
   setOpt,
 } from "../data";
 import { $, $$, choose, Grid, isFast, isTop, VList, whenIdle } from "../ui";
-import { holdImgs, Page } from "./base";
+import { Columns, holdImgs } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
 declare module "../../js/store/options" {
@@ -55,7 +55,7 @@ const STEPPING = 220;
 const RING = 40;
 
 /** Categories, channels, and what the selected channel shows, with its live picture. */
-export class Live extends Page {
+export class Live extends Columns {
   G: Category[] = [];
   list: CatalogItem[] = [];
   readonly cats: VList<Category>;
@@ -69,7 +69,6 @@ export class Live extends Page {
   private readonly head: HTMLElement;
   private readonly inf: HTMLElement;
   private readonly sorted = new SortedLists();
-  private picking?: ReturnType<typeof setTimeout>;
   private carding?: ReturnType<typeof setTimeout>;
   private asking?: ReturnType<typeof setTimeout>;
   private frame = 0;
@@ -102,10 +101,7 @@ export class Live extends Page {
         rowH: 76,
         items: () => this.G,
         render: (_, g) => catRow(g.name, g.id === "@sort" ? undefined : g.items.length, g.icon),
-        move: () => {
-          clearTimeout(this.picking);
-          this.picking = setTimeout(() => this.pick(), 160);
-        },
+        move: () => this.pickSoon(160),
         ok: (_, g) => {
           if (g.id === "@sort") void this.sortMenu();
           else this.focus("chans");
@@ -138,11 +134,7 @@ export class Live extends Page {
       },
     });
     this.ch = this.zone("chans", this.chL);
-    const enter = () => {
-      this.settle();
-      return "chans";
-    };
-    this.links = { cats: { left: "rail", right: enter }, chans: { left: "cats" } };
+    this.linkColumns();
   }
 
   private groups(): Category[] {
@@ -184,8 +176,7 @@ export class Live extends Page {
     this.sub();
   }
 
-  /** Shows the selected category, on the channel `keep` when it has it. */
-  private pick(keep?: string): void {
+  protected override pick(keep?: string): void {
     const g = this.G[this.cats.i];
     if (!g) {
       this.list = [];
@@ -421,15 +412,6 @@ export class Live extends Page {
           : "";
   }
 
-  /** Who enters the channels before the category has settled finds those of the category he chose. */
-  override focus(name: string): boolean {
-    if (name === "chans") this.settle();
-    return super.focus(name);
-  }
-  private settle(): void {
-    clearTimeout(this.picking);
-    this.pick();
-  }
   override onFocus(name: string): void {
     super.onFocus(name);
     this.pv();

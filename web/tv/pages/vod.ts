@@ -19,7 +19,7 @@ import {
   titleOf,
 } from "../data";
 import { $, type ChoiceItem, choose, Grid, Layer, Menu, popLayer, pushLayer, toast, VList } from "../ui";
-import { holdImgs, Page } from "./base";
+import { Columns, holdImgs } from "./base";
 import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists } from "./shared";
 
 declare module "../../js/store/options" {
@@ -109,7 +109,7 @@ const titlesOf = async (genre: string, items: CatalogItem[]): Promise<CatalogIte
 const both: Vod[] = [];
 
 /** Films, or series: categories and a grid of posters. */
-export class Vod extends Page {
+export class Vod extends Columns {
   readonly type: "film" | "serie";
   G: CategoryEntry[] = [];
   list: CatalogItem[] = [];
@@ -124,7 +124,6 @@ export class Vod extends Page {
   private fresh?: { at: number; entries: CategoryEntry[] };
   private computing = false;
   private readonly sorted = new SortedLists();
-  private picking?: ReturnType<typeof setTimeout>;
 
   constructor(type: "film" | "serie") {
     super(type, type === "film" ? "Films" : "Séries");
@@ -141,10 +140,7 @@ export class Vod extends Page {
         rowH: 76,
         items: () => this.G,
         render: (_, g) => catRow(g.name, ACTIONS.has(g.id) ? undefined : g.items.length, g.icon),
-        move: (_, g) => {
-          clearTimeout(this.picking);
-          if (!ACTIONS.has(g.id)) this.picking = setTimeout(() => this.pick(), 180);
-        },
+        move: (_, g) => this.pickSoon(ACTIONS.has(g.id) ? undefined : 180),
         ok: (_, g) => {
           if (ACTIONS.has(g.id)) return this.act(g);
           if (g.id === "@gen") return this.genreMenu();
@@ -167,12 +163,7 @@ export class Vod extends Page {
         menu: (i, c) => void C.vodMenu(c, () => this.gr.update(i)),
       }),
     );
-    const enter = () => {
-      // The titles still shown may be none, those of the category chosen last aren't.
-      this.settle();
-      return "grid";
-    };
-    this.links = { cats: { left: "rail", right: enter }, grid: { left: "cats" } };
+    this.linkColumns();
     both.push(this);
   }
 
@@ -229,7 +220,7 @@ export class Vod extends Page {
   }
   private async computeGenres(): Promise<void> {
     this.computing = true;
-    if (D.quick) await D.fullP;
+    await D.fullP;
     const all = D[this.type];
     const { group, items } = providerNew(all, 200);
     const pool = [...new Set([...recent(this.type, group ? 200 : 60), ...items])];
@@ -243,16 +234,6 @@ export class Vod extends Page {
     if (!all.length) return;
     this.fresh = { at: Date.now(), entries };
     if (entries.length && this.el.isConnected) this.refresh();
-  }
-
-  /** Who enters the grid before the category has settled finds the titles of the one he chose. */
-  override focus(name: string): boolean {
-    if (name === "grid") this.settle();
-    return super.focus(name);
-  }
-  private settle(): void {
-    clearTimeout(this.picking);
-    this.pick();
   }
 
   private at(id: string): number {
@@ -270,8 +251,7 @@ export class Vod extends Page {
     this.pick(title);
   }
 
-  /** Shows the selected category, on the title `keep` when it has it. */
-  private pick(keep?: string): void {
+  protected override pick(keep?: string): void {
     let g = this.G[this.cats.i];
     if (!g) {
       this.list = [];
