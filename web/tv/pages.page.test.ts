@@ -104,7 +104,7 @@ test("the place in a category that was entered at once is kept", async () => {
   expect(selected(live, ".cl")).toBe("Sport 2");
 });
 
-test("rows that come into view by steps tell the same as rows drawn anew", () => {
+test("rows that come into view by steps tell the same as rows drawn anew, once the keys rest", async () => {
   S.ch = channels(Array.from({ length: 60 }, (_, i) => `Chaîne ${i}`)).map((c, i) =>
     i % 3 ? { ...c, logo: `http://tv.test/${i}.png` } : c,
   );
@@ -122,12 +122,19 @@ test("rows that come into view by steps tell the same as rows drawn anew", () =>
         !!$(".star", row),
       ])
       .sort();
+  const logoOf = (row: Element) => /\d+(?=\.png)/.exec($("img", row)?.getAttribute("src") ?? "")?.[0];
   for (const [k, steps] of [
     ["down", 45],
     ["up", 20],
     ["pgdn", 2],
   ] as const) {
     key(...Array<string>(steps).fill(k));
+    await vi.waitFor(() => {
+      for (const row of $$(".cl .row", live.el)) {
+        const n = /\d+/.exec($("b", row)!.textContent!)![0];
+        expect(logoOf(row)).toBe(Number(n) % 3 ? n : undefined);
+      }
+    });
     const stepped = rows();
     live.ch.redraw();
     expect(stepped).toEqual(rows());

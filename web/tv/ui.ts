@@ -33,6 +33,7 @@ export {
   setBase,
   top,
   whenIdle,
+  whenStill,
 } from "./ui/nav";
 export { fitRow, Menu, type MenuOptions, type RowSpec, Rows, type RowsOptions } from "./ui/rows";
 export { type Destination, Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";

@@ -1,7 +1,7 @@
 import { draw, html, type Markup } from "../../js/util";
 import { emptyIll } from "../cards";
 import { C } from "../ctx";
-import { $, $$, type Menu, Screen, whenIdle } from "../ui";
+import { $, $$, type Menu, Screen, whenStill } from "../ui";
 
 /**
  * A main screen: a heading, its zones and the left rail. While `dirty` it shows data that may be old: it is drawn
@@ -132,7 +132,7 @@ export function holdImgs(page: Page, show: () => void): void {
   }
   clearTimeout(waiting.get(page));
   const release = async () => {
-    await whenIdle(180);
+    await whenStill();
     for (const img of $$<HTMLImageElement>("img[data-src]", page.el)) {
       img.src = img.dataset["src"]!;
       delete img.dataset["src"];
