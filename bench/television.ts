@@ -84,6 +84,15 @@ const bench: Bench = (add) =>
     const reads = await page.evaluate(() => globalThis.layoutReads!);
     add({ what: "… mesures de la page pendant 320 flèches", value: reads, unit: "", limit: 0 });
     add({ what: "… flèche tenue", value: await held(app), unit: "fps", limit: 30 });
+
+    // By the categories and the rail to the films, which are posters.
+    for (const key of ["ArrowLeft", "ArrowLeft", "ArrowDown", "Enter"]) {
+      await page.keyboard.press(key);
+      await page.waitForTimeout(500);
+    }
+    await page.waitForSelector(".gr.on .f");
+    await app.calm();
+    add({ what: "… flèche tenue sur les affiches", value: await held(app), unit: "fps", limit: 30 });
   });
 
 export default bench;

@@ -14,7 +14,7 @@ import {
   progress,
   titleOf,
 } from "./data";
-import { wasSeen, whenStill } from "./ui";
+import { askLater, wasSeen } from "./ui";
 
 declare module "../js/store/options" {
   interface ExtraOptions {
@@ -23,11 +23,6 @@ declare module "../js/store/options" {
     /** When a new episode of a followed series was found. */
     newEp?: Record<string, number>;
   }
-}
-
-declare global {
-  /** Cards drawn meanwhile name their pictures without asking for them: see `holdImgs`. */
-  var __imgHold: boolean | undefined;
 }
 
 /** Width asked for posters: sharp also while the selected one is larger. */
@@ -97,40 +92,6 @@ export function changeLogo(box: HTMLElement, c: CatalogItem, cls = "lg", name = 
     img.decoding = "async";
   }
   img.src = src;
-}
-
-/** How many logos are asked for before a key that waits has its turn. */
-const AT_ONCE = 3;
-const logoless = new Map<HTMLElement, CatalogItem>();
-let showing = false;
-
-/**
- * Has a logo box show another item once the remote rests. To ask for a picture is what costs most in a new row, and
- * while an arrow is held most rows are gone before theirs has come.
- */
-function logoLater(box: HTMLElement, c: CatalogItem, name: string): void {
-  if (!c.logo) {
-    logoless.delete(box);
-    return changeLogo(box, c, "lg", name);
-  }
-  if (box.className !== "lg li") box.className = "lg li";
-  logoless.set(box, c);
-  if (!showing) void showLogos();
-}
-
-async function showLogos(): Promise<void> {
-  showing = true;
-  while (logoless.size) {
-    await whenStill();
-    const some = [...logoless].filter(([box]) => box.isConnected).slice(0, AT_ONCE);
-    if (!some.length) logoless.clear();
-    for (const [box, c] of some) {
-      logoless.delete(box);
-      changeLogo(box, c);
-    }
-    await new Promise((done) => setTimeout(done));
-  }
-  showing = false;
 }
 
 const bar = (percent: number, cls = ""): Markup =>
@@ -261,7 +222,13 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const num = box.previousElementSibling;
   const name = nameOf(c);
   if (num) setText(num, String(c._n ?? ""));
-  logoLater(box, c, name);
+  if (c.logo) {
+    if (box.className !== "lg li") box.className = "lg li";
+    askLater(box, () => changeLogo(box, c));
+  } else {
+    askLater(box);
+    changeLogo(box, c, "lg", name);
+  }
   setText(title, name);
   const p = nowOf(c);
   if (!p !== !bar) line.className = p ? "" : "gap";

@@ -7,7 +7,7 @@ import { C } from "./ctx";
 import { D, reindex, S } from "./data";
 import { installMenus } from "./main/menus";
 import { Live, type Page, Vod } from "./pages";
-import { $, $$, back, el, Menu, popLayer, setBase } from "./ui";
+import { $, $$, back, el, isFast, Menu, popLayer, setBase } from "./ui";
 
 const item = (id: string, type: "live" | "film" | "serie", name: string, group: string): CatalogItem => ({
   id,
@@ -135,6 +135,7 @@ test("rows that come into view by steps tell the same as rows drawn anew, once t
         expect(logoOf(row)).toBe(Number(n) % 3 ? n : undefined);
       }
     });
+    await vi.waitFor(() => expect(isFast()).toBe(false));
     const stepped = rows();
     live.ch.redraw();
     expect(stepped).toEqual(rows());
@@ -268,7 +269,8 @@ test("films by filter, genre and order", async () => {
   await vi.waitFor(() => expect([S.sort, series.dirty, films.dirty]).toEqual(["z", true, false]));
 });
 
-test("posters passed on the way don't hold up those in view", () => {
+test("posters passed on the way don't hold up those in view", async () => {
+  await vi.waitFor(() => expect(isFast()).toBe(false));
   const logo = `${inject("provider").url}/image/1.png`;
   S.ch = Array.from({ length: 200 }, (_, i) => ({ ...film(i, `Film ${i}`), logo }));
   reindex();

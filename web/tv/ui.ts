@@ -18,7 +18,7 @@ export {
   type ToastKind,
   toast,
 } from "./ui/dialogs";
-export { preImg, wasSeen } from "./ui/images";
+export { askLater, holdImgs, preImg, wasSeen } from "./ui/images";
 export {
   back,
   depth,
@@ -33,7 +33,6 @@ export {
   setBase,
   top,
   whenIdle,
-  whenStill,
 } from "./ui/nav";
 export { fitRow, Menu, type MenuOptions, type RowSpec, Rows, type RowsOptions } from "./ui/rows";
 export { type Destination, Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";

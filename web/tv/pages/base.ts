@@ -1,7 +1,7 @@
 import { draw, html, type Markup } from "../../js/util";
 import { emptyIll } from "../cards";
 import { C } from "../ctx";
-import { $, $$, type Menu, Screen, whenStill } from "../ui";
+import { $, type Menu, Screen } from "../ui";
 
 /**
  * A main screen: a heading, its zones and the left rail. While `dirty` it shows data that may be old: it is drawn
@@ -115,28 +115,4 @@ export abstract class Columns extends Page {
     if (name === this.entry) this.settle();
     return super.focus(name);
   }
-}
-
-const waiting = new WeakMap<Page, ReturnType<typeof setTimeout>>();
-
-/**
- * Draws cards whose pictures are asked for once the remote rests: those of the category wanted don't queue behind
- * those of every category passed on the way.
- */
-export function holdImgs(page: Page, show: () => void): void {
-  globalThis.__imgHold = true;
-  try {
-    show();
-  } finally {
-    globalThis.__imgHold = false;
-  }
-  clearTimeout(waiting.get(page));
-  const release = async () => {
-    await whenStill();
-    for (const img of $$<HTMLImageElement>("img[data-src]", page.el)) {
-      img.src = img.dataset["src"]!;
-      delete img.dataset["src"];
-    }
-  };
-  waiting.set(page, setTimeout(release));
 }

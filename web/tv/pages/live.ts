@@ -18,8 +18,8 @@ import {
   recentLive,
   setOpt,
 } from "../data";
-import { $, $$, choose, Grid, isFast, isTop, VList, whenIdle } from "../ui";
-import { Columns, holdImgs } from "./base";
+import { $, $$, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
+import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
 declare module "../../js/store/options" {

@@ -18,8 +18,20 @@ import {
   shownItems,
   titleOf,
 } from "../data";
-import { $, type ChoiceItem, choose, Grid, Layer, Menu, popLayer, pushLayer, toast, VList } from "../ui";
-import { Columns, holdImgs } from "./base";
+import {
+  $,
+  type ChoiceItem,
+  choose,
+  Grid,
+  holdImgs,
+  Layer,
+  Menu,
+  popLayer,
+  pushLayer,
+  toast,
+  VList,
+} from "../ui";
+import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists } from "./shared";
 
 declare module "../../js/store/options" {

@@ -1,3 +1,11 @@
+import { $$ } from "../../js/util";
+import { whenStill } from "./nav";
+
+declare global {
+  /** Cards drawn meanwhile name their pictures in `data-src`, without asking for them. */
+  var __imgHold: boolean | undefined;
+}
+
 /** Pictures fetched ahead of time: what is running, what waits, and for how long one may hang. */
 const RUNNING = 3;
 const WAITING = 24;
@@ -47,9 +55,62 @@ async function load(url: string): Promise<void> {
   await img.decode();
 }
 
+/** How many pictures are asked for before a key that waits has its turn. */
+const AT_ONCE = 3;
+const asks = new Map<Element, () => unknown>();
+let asking = false;
+
 /** Lets go of the pictures that a card which leaves the list was still waiting for: those in view come first. */
 export function dropImgs(card: HTMLElement): void {
-  for (const img of card.getElementsByTagName("img")) if (!img.complete) img.removeAttribute("src");
+  for (const img of card.getElementsByTagName("img")) {
+    asks.delete(img);
+    if (!img.complete) img.removeAttribute("src");
+  }
+}
+
+/**
+ * Runs `ask`, which gives an element its picture, once the remote rests and if the element is still there. To ask is
+ * what costs most in a new row, and while an arrow is held most rows are gone before their picture has come.
+ * Without `ask`, an earlier one is taken back.
+ */
+export function askLater(el: Element, ask?: () => unknown): void {
+  if (!ask) return void asks.delete(el);
+  asks.set(el, ask);
+  if (asking) return;
+  asking = true;
+  void askAll().finally(() => (asking = false));
+}
+
+async function askAll(): Promise<void> {
+  while (asks.size) {
+    await whenStill();
+    const next = [...asks].filter(([el]) => el.isConnected).slice(0, AT_ONCE);
+    if (!next.length) asks.clear();
+    for (const [el, ask] of next) {
+      asks.delete(el);
+      ask();
+    }
+    await new Promise((done) => setTimeout(done));
+  }
+}
+
+/**
+ * Draws cards in `owner` whose pictures are asked for once the remote rests: those wanted don't queue behind those of
+ * every card passed on the way.
+ */
+export function holdImgs(owner: { readonly el: Element }, show: () => void): void {
+  const held = globalThis.__imgHold;
+  globalThis.__imgHold = true;
+  try {
+    show();
+  } finally {
+    globalThis.__imgHold = held;
+  }
+  for (const img of $$<HTMLImageElement>("img[data-src]", owner.el)) {
+    const src = img.dataset["src"]!;
+    delete img.dataset["src"];
+    askLater(img, () => (img.src = src));
+  }
 }
 
 const seen = new Set<string>();

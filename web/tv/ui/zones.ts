@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
-import { dropImgs, preImg } from "./images";
+import { dropImgs, holdImgs, preImg } from "./images";
 import { isFast, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
@@ -236,11 +236,14 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private add(missing: number[], width: number): void {
     noteOnce(this.kind.tag);
     const { cls } = this.kind;
-    insert(
-      this.track,
-      "beforeend",
-      html`${missing.map((i) => html`<div class="${cls}">${this.o.render(i, this.item(i))}</div>`)}`,
-    );
+    const parse = () =>
+      insert(
+        this.track,
+        "beforeend",
+        html`${missing.map((i) => html`<div class="${cls}">${this.o.render(i, this.item(i))}</div>`)}`,
+      );
+    if (isFast()) holdImgs(this, parse);
+    else parse();
     const fresh = [...this.track.children].slice(-missing.length) as HTMLElement[];
     for (const [k, el] of fresh.entries()) {
       el.style.height = `${this.o.rowH}px`;
