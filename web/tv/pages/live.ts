@@ -18,7 +18,7 @@ import {
   recentLive,
   setOpt,
 } from "../data";
-import { $, $$, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
+import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
@@ -336,10 +336,11 @@ export class Live extends Columns {
       if (this.carded !== c.id) box.classList.remove("ok", "wait", "err");
       // A picture costs more than all the rest, and the next key may make it useless.
       const there = !c.logo || $(":scope > .lg > img[src]", box);
+      const tile = $(":scope > .lg", box)!;
       if (this.pictured !== c.id || !there)
-        void whenIdle(180).then(() => {
+        askLater(tile, () => {
           if (this.selected() !== c) return;
-          changeLogo($(":scope > .lg", box)!, c, "lg xl");
+          changeLogo(tile, c, "lg xl");
           this.pictured = c.id;
         });
       // Neighbours often have the same to say: nothing.

@@ -1,5 +1,5 @@
 import { $$ } from "../../js/util";
-import { whenStill } from "./nav";
+import { whenIdle } from "./nav";
 
 declare global {
   /** Cards drawn meanwhile name their pictures in `data-src`, without asking for them. */
@@ -55,7 +55,8 @@ async function load(url: string): Promise<void> {
   await img.decode();
 }
 
-/** How many pictures are asked for before a key that waits has its turn. */
+/** Pictures asked for late: without a key for this long, ms, and so many before a key that waits has its turn. */
+const REST = 180;
 const AT_ONCE = 3;
 const asks = new Map<Element, () => unknown>();
 let asking = false;
@@ -83,7 +84,7 @@ export function askLater(el: Element, ask?: () => unknown): void {
 
 async function askAll(): Promise<void> {
   while (asks.size) {
-    await whenStill();
+    await whenIdle(REST);
     const next = [...asks].filter(([el]) => el.isConnected).slice(0, AT_ONCE);
     if (!next.length) asks.clear();
     for (const [el, ask] of next) {

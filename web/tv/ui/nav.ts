@@ -42,9 +42,6 @@ export async function whenIdle(ms = 3000): Promise<void> {
   }
 }
 
-/** Resolves once the keys have stopped for long enough to ask for the pictures in view. */
-export const whenStill = (): Promise<void> => whenIdle(180);
-
 export const top = (): Screen | undefined => stack[stack.length - 1];
 /** 1 when no layer is open. */
 export const depth = (): number => stack.length;
