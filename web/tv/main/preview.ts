@@ -62,6 +62,7 @@ export function forgetPreview(): void {
   clearTimeout(starting);
   on = false;
   url = held = "";
+  C.pvState?.("");
 }
 
 const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {

@@ -1,16 +1,19 @@
 import { weekly } from "../../js/lib/cachegc";
 import { note } from "../../js/lib/perf";
+import { monthSummary } from "../../js/lib/recap";
 import { addStat } from "../../js/store";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
 import { toast, top } from "../ui";
-import { current } from "./shell";
+import { current, make } from "./shell";
 import { atRest, calm, guarded, logErr, playing } from "./state";
 
 declare module "../../js/store/options" {
   interface ExtraOptions {
     /** When the size of the picture cache was last looked at. */
     imgGcAt?: number;
+    /** The month and profile whose recap was shown last. */
+    monthTip?: string;
     /** The voice search was presented. */
     tip526?: 1;
   }
@@ -71,6 +74,19 @@ function voiceTip(): void {
   );
 }
 
+/** In the first days of a month, how much was watched in the last one. */
+function monthTip(): void {
+  const now = new Date();
+  const shown = `${now.getFullYear()}-${now.getMonth()}|${S.prof}`;
+  if (now.getDate() > 5 || opt("monthTip") === shown) return;
+  setOpt("monthTip", shown);
+  const m = monthSummary(S.recap, S.prof, now, true);
+  if (!m) return;
+  const time = `${m.hours} h ${String(m.mins).padStart(2, "0")}`;
+  const more = make["account"] ? " · détails dans Compte › Mon mois" : "";
+  toast(`Votre mois de ${m.month} : ${time} sur ${m.days} jour${m.days > 1 ? "s" : ""}${more}`, "info", 9000);
+}
+
 /** What happens by itself while the application is open: how often, and what. */
 const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
@@ -82,6 +98,7 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
 export function installTimers(): void {
   for (const [ms, name, f] of TIMERS) setInterval(guarded, ms, name, f);
   setTimeout(guarded, 9000, "astuce", voiceTip);
+  setTimeout(guarded, 15_000, "mois", monthTip);
   setTimeout(guarded, MINUTE, "cache", clean);
 
   // Back from another application: the live picture and the programmes are old.

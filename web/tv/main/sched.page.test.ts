@@ -1,0 +1,30 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { addStat } from "../../js/store";
+import { draw, html } from "../../js/util";
+import { S } from "../data";
+import { installTimers } from "./sched";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("a month that ended is summed up once, in the first days of the next", () => {
+  const started = (day: string) => {
+    draw(document.body, html`<div id="toast"></div>`);
+    vi.setSystemTime(new Date(`${day}T12:00`));
+    installTimers();
+    vi.advanceTimersByTime(15_000);
+    vi.clearAllTimers();
+    return document.body.textContent!.trim();
+  };
+  S.recap = {};
+  for (const day of ["2026-12-05", "2026-12-06"]) {
+    vi.setSystemTime(new Date(`${day}T20:00`));
+    addStat("x1", "TV", "live", 3750);
+  }
+  expect(["2027-01-06", "2027-01-03", "2027-01-04", "2027-02-01"].map(started)).toEqual([
+    "",
+    "Votre mois de décembre : 2 h 05 sur 2 jours",
+    "",
+    "",
+  ]);
+});
