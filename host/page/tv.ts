@@ -136,6 +136,8 @@ remoteControl(
     if (on?.open()) on.back(long);
     else if (!long) globalThis.__andBack?.();
   },
+  // A long press leaves the player, a short one may change the channel.
+  () => !!globalThis.__vynTvPlayer?.open(),
 );
 
 document.addEventListener("visibilitychange", () => {

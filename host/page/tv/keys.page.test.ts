@@ -4,10 +4,12 @@ import { askText } from "../../../web/tv/ui/field";
 import { remoteControl } from "./keys";
 
 test("a keyboard is the remote: presses, repeats, long presses, and none of them while a text is typed", async () => {
+  let playing = false;
   const told: (string | number | boolean)[][] = [];
   remoteControl(
     (key, repeat) => told.push([key, repeat]),
     (long) => told.push(["back", long]),
+    () => playing,
   );
   const since = () => told.splice(0);
 
@@ -28,6 +30,20 @@ test("a keyboard is the remote: presses, repeats, long presses, and none of them
   await vi.waitUntil(() => told.length);
   await userEvent.keyboard("{/Enter}");
   expect(since()).toEqual([["long", 0]]);
+
+  // In the player Back is one or the other too.
+  playing = true;
+  await userEvent.keyboard("{Escape>}");
+  expect(since()).toEqual([]);
+  await userEvent.keyboard("{/Escape}");
+  expect(since()).toEqual([["back", false]]);
+  const held = (type: string, repeat = false) =>
+    dispatchEvent(new KeyboardEvent(type, { key: "Escape", repeat, cancelable: true }));
+  held("keydown");
+  await new Promise((done) => setTimeout(done, 550));
+  held("keydown", true);
+  held("keyup");
+  expect(since()).toEqual([["back", true]]);
 
   const text = askText({ label: "Nom" });
   await userEvent.keyboard("ab5{Backspace}{Enter}");

@@ -14,16 +14,20 @@ const REMOTE = new Map([
   ["b", "blue"],
 ]);
 
+const LEAVE = new Set(["Escape", "Backspace"]);
+
 /** Enter held this long is the long press of the remote's OK button. */
 const LONG = 500;
 
 /**
  * Reads the keyboard as a remote control. `press` gets each button with how often it has repeated, `back` the Back
- * button, once more when it is held. The browser keeps its shortcuts, and text fields their keys.
+ * button, once more when it is held; while `either` says so, only one of the two, known when the button is released.
+ * The browser keeps its shortcuts, and text fields their keys.
  */
 export function remoteControl(
   press: (key: string, repeat: number) => void,
   back: (long: boolean) => void,
+  either: () => boolean,
 ): void {
   let held = "";
   let leaving = 0;
@@ -43,22 +47,30 @@ export function remoteControl(
     letGo();
     if (short) press("ok", 0);
   }
+  function left(e: KeyboardEvent): void {
+    if (!LEAVE.has(e.key)) return;
+    removeEventListener("keyup", left, true);
+    if (leaving) back(false);
+  }
 
   addEventListener(
     "keydown",
     (e) => {
       if (typing() || e.isComposing || e.ctrlKey || e.metaKey || e.altKey) return;
       const key = e.key.length === 1 ? e.key.toLowerCase() : e.key;
-      const leave = key === "Escape" || key === "Backspace";
+      const leave = LEAVE.has(key);
       const name = /^\d$/.test(key) ? `d${key}` : REMOTE.get(key);
       if (!name && !leave) return;
       e.preventDefault();
       e.stopImmediatePropagation();
       if (leave) {
-        if (!e.repeat) leaving = e.timeStamp;
-        else if (!leaving || e.timeStamp - leaving < LONG) return;
-        else leaving = 0;
-        return back(e.repeat);
+        if (!e.repeat) {
+          leaving = e.timeStamp;
+          return either() ? addEventListener("keyup", left, true) : back(false);
+        }
+        if (!leaving || e.timeStamp - leaving < LONG) return;
+        leaving = 0;
+        return back(true);
       }
       if (name === "ok") {
         if (e.repeat || held === "ok") return;

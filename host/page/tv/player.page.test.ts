@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { remote } from "../../../test/provider/remote";
+import { S } from "../../../web/js/store";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import "../tvplayer";
 
@@ -104,6 +105,16 @@ test("cuts are reported, and a channel that cuts again gets the largest buffer",
     await vi.waitUntil(() => cuts() === n, { timeout: 15_000 });
     expect(kinds().includes("robust")).toBe(n === 2);
   }
+});
+
+test("another address is tried when one fails, and a channel without any is told to be gone", async () => {
+  S.o.maxRetry = 1;
+  const url = `${provider.url}/live/${user}/${account.p}/999999.ts`;
+  play(channel(0, { url }));
+  expect(await until("dead")).toEqual({ t: "dead", id: "c0" });
+  play(channel(1, { url, alt: channel().url }));
+  expect(await until("ok")).toEqual({ t: "ok", id: "c1" });
+  expect(kinds().filter((t) => t === "dead")).toHaveLength(1);
 });
 
 test("with connections to spare, the next channel is already there", async () => {

@@ -1,4 +1,5 @@
 import { Player, type PlayerSignals } from "../../../web/js/player";
+import type { ItemId } from "../../../web/js/types/catalog";
 import type { PlayItem, PreviewRequest } from "../../../web/js/types/playback";
 import { $, html, make } from "../../../web/js/util";
 import css from "./player.css?inline";
@@ -27,10 +28,15 @@ export function on<K extends Signal>(name: K, f: (data: PlayerSignals[K]) => voi
   listeners.set(name, [...(listeners.get(name) ?? []), f]);
 }
 
+/** Channels whose sound the host must convert. They start so the next time. */
+const converted = new Set<ItemId>();
+const known = (item: PlayItem): PlayItem => ({ ...item, afx: item.afx || converted.has(item.id) });
+
 function newPlayer(): Player {
   const video = make<HTMLVideoElement>(html`<video playsinline></video>`);
   picture.prepend(video);
-  const p = new Player(video);
+  const p = new Player(video, { backups: true });
+  p.on("afx", (id) => void converted.add(id));
   const heard: Signal[] = ["state", "time", "tracks", "ended", "warn", "freeze", "recover", "dead"];
   for (const name of heard)
     p.on(name, (data: unknown) => {
@@ -78,7 +84,7 @@ function load(item: PlayItem, pos = 0): boolean {
   running = item.url;
   last.replaceChildren();
   if (runs || ready) Object.assign(player.item!, { ...item, url: player.item!.url });
-  else player.load(item, { pos });
+  else player.load(known(item), { pos });
   return !!(runs || ready);
 }
 
@@ -99,7 +105,7 @@ export function prepare(item: PlayItem): void {
   spare ??= newPlayer();
   spare.v.classList.add("spare");
   spare.v.muted = true;
-  spare.load(item);
+  spare.load(known(item));
 }
 
 function grow(from: DOMRect): void {

@@ -18,6 +18,8 @@ const TYPING = 1500;
 const SEARCH = 320;
 /** Cuts within this time make a channel one that needs the largest buffer. */
 const UNSTEADY = 10 * 60_000;
+/** The provider knows no such channel. Any other refusal may be over soon. */
+const GONE = new Set([404, 410]);
 
 type Timer = ReturnType<typeof setTimeout>;
 const tell = (event: PlayerEvent) => globalThis.__andPl?.(event);
@@ -35,6 +37,8 @@ let paused = false;
 let cuts: number[] = [];
 /** The stream is away after a cut: further attempts are the same cut. */
 let away = false;
+/** The page was told that the channel no longer exists. */
+let gone = false;
 let opened = 0;
 let stuck = 0;
 let ticks = 0;
@@ -226,7 +230,7 @@ function forget(): void {
 
 function begin(pos = 0): void {
   since = performance.now();
-  seen = paused = away = false;
+  seen = paused = away = gone = false;
   stuck = late = steady = 0;
   osd.show("pause", false);
   osd.centre("");
@@ -346,9 +350,13 @@ on("state", ({ s, msg }) => {
       osd.show("pause", false);
     }
     picture();
-  } else if (s === "error")
+  } else if (s === "error") {
     osd.centre("error", msg, live() ? "▲▼ : autre chaîne · OK : réessayer" : "OK : réessayer");
-  else if (s !== "idle") osd.centre("wait", msg);
+    if (live() && !gone && GONE.has(player.lastCode)) {
+      gone = true;
+      tell({ t: "dead", id: item.id });
+    }
+  } else if (s !== "idle") osd.centre("wait", msg);
 });
 on("time", () => {
   if (!asked || live()) return;

@@ -32,6 +32,8 @@ export class Player {
   readonly v: Video;
   /** A cell of the multiview: it leaves the sound alone. */
   readonly quiet: boolean;
+  /** Goes to a title's other addresses when one fails, also where the user didn't ask for it. */
+  readonly backups: boolean;
   item: LoadedItem | null = null;
   mode: Mode | "" = "";
   state: PlayerState = "idle";
@@ -85,9 +87,10 @@ export class Player {
   _silentSaid = false;
   private readonly bound = new AbortController();
 
-  constructor(v: HTMLVideoElement, { quiet = false } = {}) {
+  constructor(v: HTMLVideoElement, { quiet = false, backups = false } = {}) {
     this.v = v;
     this.quiet = quiet;
+    this.backups = backups;
     this._bind();
   }
 

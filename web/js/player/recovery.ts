@@ -395,8 +395,10 @@ function format(url: string): PlaybackFailure["fmt"] {
   return url.includes("m3u8") ? "m3u8" : "";
 }
 
+const nextAddress = (p: Player) => (p.backups || opt("useAlt")) && p._nextAlt();
+
 function toBackup(p: Player): boolean {
-  if (!opt("useAlt") || !p._nextAlt()) return false;
+  if (!nextAddress(p)) return false;
   const { altIdx, item } = p;
   log(`Bascule vers le flux de secours ${altIdx}/${p.urls().length - 1}`);
   const name = item?.altNames?.[altIdx - (item.alt ? 2 : 1)];
@@ -472,7 +474,7 @@ function refused(p: Player, n: number, code: number): void {
   if (othersPlay && n >= (code === 503 ? 2 : 3)) {
     const name = item.name || "Cette chaîne";
     const why = `${name} refusée par le fournisseur (HTTP ${code}) alors que les autres chaînes passent`;
-    if (opt("useAlt") && p._nextAlt()) {
+    if (nextAddress(p)) {
       log(`${why} : version de secours`);
       p.emit("warn", `${name} est indisponible chez le fournisseur : version de secours`);
       p.fails = 1;
