@@ -229,7 +229,9 @@ test("after a new password, watching goes on at the new address", () => {
   S.pos = { [begun]: { t: 500, d: 1000, at: Date.now() } };
   for (const password of ["second", "third"]) {
     S.srcs[0]!.p = password;
-    show(film(7, "Dune", password), film(8, "Alien", password));
+    // Another subscription has another film under the number.
+    const other = { ...film(7, "Cube"), id: "b:v7", url: "http://other.test/movie/x/y/7.mp4" };
+    show(other, film(7, "Dune", password), film(8, "Alien", password));
     expect(continueList().map((e) => e.c.url)).toEqual([`${H}/movie/u/${password}/7.mp4`]);
   }
 });

@@ -201,7 +201,7 @@ const filmNumber = (url: string): string | undefined => /\/movie\/[^/]+\/[^/]+\/
 /** Films and series by their provider's numbers, which outlast a new address or password. */
 let numbers = {
   of: undefined as CatalogItem[] | undefined,
-  films: new Map<string, CatalogItem>(),
+  films: new Map<string, CatalogItem[]>(),
   series: new Map<string, CatalogItem>(),
 };
 
@@ -210,7 +210,9 @@ function byNumbers(): typeof numbers {
   numbers = { of: D.all, films: new Map(), series: new Map() };
   for (const c of D.film) {
     const n = c.vid === undefined ? "" : String(c.vid);
-    if (n && !numbers.films.has(n)) numbers.films.set(n, c);
+    const same = numbers.films.get(n);
+    if (same) same.push(c);
+    else if (n) numbers.films.set(n, [c]);
   }
   for (const c of D.serie) numbers.series.set(bareId(c.id), c);
   return numbers;
@@ -220,9 +222,12 @@ function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
   const film = D.byUrl.get(url);
   if (film) return film;
   const n = filmNumber(url);
-  const same = n && byNumbers().films.get(n);
   // Another subscription gives the number to another film.
-  return same && getPos(same.url ?? "") === p ? same : undefined;
+  return n
+    ? byNumbers()
+        .films.get(n)
+        ?.find((c) => getPos(c.url ?? "") === p)
+    : undefined;
 }
 
 function seriesEntry(id: ItemId, { ep, at }: SeriesProgress): ContinueEntry | undefined {
