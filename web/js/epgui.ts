@@ -1,6 +1,6 @@
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
 import type { Player } from "./player";
-import { S } from "./store";
+import { opt, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type {
   CatalogSlice,
@@ -207,7 +207,7 @@ let coming: Programme[] = [];
 
 /** The channel being watched. A phone whose player has closed keeps showing the last one. */
 function subject(): CatalogItem | null {
-  const c = shell.cur ?? (globalThis.android && S.o.lastId ? shell.byId.get(S.o.lastId) : null);
+  const c = shell.cur ?? (globalThis.android && shell.byId.get(opt("lastId") ?? ""));
   return c && shell.isLive(c) && !c.replay ? c : null;
 }
 

@@ -2,19 +2,11 @@ import { daysLeft } from "./lib/account";
 import { isPlaylist } from "./lib/m3u";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
-import { boot, newSrcId, opt, S, save, whenFull } from "./store";
+import { boot, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
 import type { Source, SourceKind } from "./types/catalog";
 import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
 import { $, $$, draw, dtFr, html, ic, insert, type Markup } from "./util";
-
-declare module "./store/options" {
-  interface ExtraOptions {
-    /** Google sign-in client that the user brought, for this PC. */
-    gClient?: string;
-    gSecret?: string;
-  }
-}
 
 /* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
 
@@ -392,8 +384,7 @@ async function startPhone(): Promise<void> {
 
 async function onPhone(message: PhoneSource): Promise<void> {
   if (message.kind === "gclient") {
-    Object.assign(S.o, { gClient: message.id, gSecret: message.secret });
-    save();
+    setOpts({ gClient: message.id, gSecret: message.secret });
     shell.toast("Identifiant Google reçu du téléphone", "ok");
     return;
   }

@@ -1,8 +1,8 @@
 export { exportData } from "./store/backup";
 export { erase, idbDel, idbGet, idbSet, idbSetMany } from "./store/idb";
 export { boot, quickList, saveCh, whenFull } from "./store/lists";
-export { DEF_OPT, type ExtraOptions, type Options, type State } from "./store/options";
-export { encPw, save, saveNow, setOpt } from "./store/persist";
+export { DEF_OPT, type Kept, type OptionKey, type Options, SHARED_OPTS, type State } from "./store/options";
+export { encPw, save, saveNow, setOpt, setOpts, takeHostOptions } from "./store/persist";
 export {
   addHist,
   addStat,

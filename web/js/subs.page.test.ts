@@ -80,12 +80,12 @@ test("the wanted language is taken from the film, until the user wants none", as
     .spyOn(globalThis, "fetch")
     .mockImplementation(async () => new Response(`WEBVTT\n\n${cue(0, 5, "oui")}`));
   player.probeInfo = () => ({ subs: [track("eng"), track("fre", { forced: true }), track("fra")] });
-  S.o.subAuto = "fr";
+  Object.assign(S.o, { subAuto: "fr" });
   await subs.onMeta();
   expect(asked.mock.lastCall![0]).toMatch(/&i=2$/);
   expect(shown()).toBe("oui");
 
-  S.o.rememberTracks = false;
+  Object.assign(S.o, { rememberTracks: false });
   await subs.menu();
   await choose(/Désactivés/);
   asked.mockClear();
@@ -93,7 +93,7 @@ test("the wanted language is taken from the film, until the user wants none", as
   expect([shown(), asked.mock.calls.length]).toEqual(["", 0]);
 
   subs.reset();
-  S.o.subAuto = "forced";
+  Object.assign(S.o, { subAuto: "forced" });
   await subs.onMeta();
   expect(asked.mock.lastCall![0]).toMatch(/&i=1$/);
   asked.mockRestore();
@@ -101,12 +101,12 @@ test("the wanted language is taken from the film, until the user wants none", as
 
 test("subtitles found online are loaded, with the page's language for forced ones", async () => {
   service.api = subtitles.api;
-  S.o.subAuto = "forced";
+  Object.assign(S.o, { subAuto: "forced" });
   await subs.menu();
   await choose(/en ligne/);
   expect(toast.mock.lastCall![0]).toMatch(/^Collez d'abord votre clé/);
 
-  S.o.osKey = subtitles.key;
+  Object.assign(S.o, { osKey: subtitles.key });
   await choose(/en ligne/);
   await vi.waitFor(() => expect(menu[0]).toEqual({ hdr: "OpenSubtitles · Le Film" }));
   await choose(/^FR · /);

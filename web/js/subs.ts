@@ -76,9 +76,9 @@ let sheet: CSSStyleSheet | undefined;
 
 /** Brings the subtitles in line with the options, those that the web view draws too. */
 export function style(): void {
-  const size = opt("subSize") || 100;
-  const color = opt("subColor") || "#ffffff";
-  const back = { none: "transparent", solid: "#000" }[opt("subBg")] ?? "rgba(0, 0, 0, 0.62)";
+  const size = opt("subSize");
+  const color = opt("subColor");
+  const back = { none: "transparent", solid: "#000", dark: "rgba(0, 0, 0, 0.62)" }[opt("subBg")];
   const el = $("#subs");
   el?.style.setProperty("--sub-size", String(size / 100));
   el?.style.setProperty("--sub-color", color);

@@ -16,15 +16,6 @@ import {
 } from "./data";
 import { askLater, wasSeen } from "./ui";
 
-declare module "../js/store/options" {
-  interface ExtraOptions {
-    /** False: channel cards show no picture of their programme. */
-    tvProgImg?: boolean;
-    /** When a new episode of a followed series was found. */
-    newEp?: Record<string, number>;
-  }
-}
-
 /** Width asked for posters: sharp also while the selected one is larger. */
 export const POSTER_W = 280;
 const LOGO_W = 240;
@@ -106,7 +97,7 @@ const next = (p: Programme): string => `${hm(p.s)} · ${p.t}`;
 export function liveCard(c: CatalogItem): Markup {
   const p = nowOf(c);
   const after = nextOf(c);
-  const image = p?.i && opt("tvProgImg") !== false ? imgSrc(p.i, 480) : "";
+  const image = p?.i && opt("tvProgImg") ? imgSrc(p.i, 480) : "";
   const dead = isDead(c.id);
   const line = p ? p.t : after ? `À suivre ${next(after)}` : groupLabel(c.group);
   return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">
@@ -121,7 +112,7 @@ export function liveCard(c: CatalogItem): Markup {
 /** Providers rate out of 5, 10 or 100. */
 function rateOf(c: CatalogItem): string {
   const rate = Number(c.rating) || 0;
-  if (rate <= 0 || opt("posterMeta") === false) return "";
+  if (rate <= 0 || !opt("posterMeta")) return "";
   return (rate > 10 ? rate / 10 : rate).toFixed(1).replace(".", ",");
 }
 
@@ -141,7 +132,7 @@ export function posterCard(c: CatalogItem, { pr, rank, sub }: PosterOptions = {}
   const seenAll = pr === undefined && watched > 0.92;
   const rate = rateOf(c);
   const marks = badges(c);
-  const fresh = c.type === "serie" && Date.now() - (opt("newEp")?.[c.id] ?? 0) < FRESH;
+  const fresh = c.type === "serie" && Date.now() - (opt("newEp")[c.id] ?? 0) < FRESH;
   const title = titleOf(c);
   return html`<div class="card pc">
     <div class="po ${filled(src)}"><span class="t">${title}</span>${src && picture(src)}${

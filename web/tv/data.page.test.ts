@@ -109,7 +109,7 @@ test.each<[string, { pin?: boolean; active?: boolean; tvAdult?: boolean }, strin
   ["behind an open lock", { pin: true }, ["Info", "Privée", "Nuit", "XXX TV"]],
 ])("adult and locked categories %s", (_, { pin = false, active = false, tvAdult = false }, want) => {
   Object.assign(lockHook, { pin: () => pin, active: () => active });
-  S.o.tvAdult = tvAdult;
+  Object.assign(S.o, { tvAdult: tvAdult });
   S.lock = ["Réservé"];
   S.srcs.push({ id: "b", kind: "m3u", name: "", at: 0, on: false });
   show(
@@ -150,7 +150,7 @@ test("names are shown without what providers add", () => {
   ]);
   expect(catLabel("live", "PREMIUM | Sport")).toBe("Sport");
   S.ren = { v1: "La dune" };
-  S.o.gGrenK = { "PREMIUM | Sport": ["Matchs", 1] };
+  Object.assign(S.o, { gGrenK: { "PREMIUM | Sport": ["Matchs", 1] } });
   expect([nameOf(dune), catLabel("live", "PREMIUM | Sport"), groupLabel("PREMIUM | Sport")]).toEqual([
     "La dune",
     "Matchs",
@@ -239,7 +239,7 @@ test("after a new password, watching goes on at the new address", () => {
 test("a past programme is asked in the provider's own time", () => {
   const s = Date.UTC(2026, 0, 31, 20, 30);
   S.srcs[0]!.tz = "Europe/Brussels";
-  S.o.epgOffset = 2;
+  Object.assign(S.o, { epgOffset: 2 });
   expect(replayUrl(item("Un", { x: 9 }), { t: "Film", s, e: s + 3_600_000 })).toEqual([
     `${H}/timeshift/u/p/65/2026-01-31:19-30/9.ts`,
     `${H}/timeshift/u/p/65/2026-01-31:19-30/9.m3u8`,

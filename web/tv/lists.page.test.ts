@@ -29,12 +29,12 @@ async function take(id: string, n: number, text?: string): Promise<string[]> {
 
 test("an item is put into lists and taken out of them again", async () => {
   S.lists = [];
-  S.o.famIds = Array.from({ length: 200 }, (_, i) => `old${i}`);
+  Object.assign(S.o, { famIds: Array.from({ length: 200 }, (_, i) => `old${i}`) });
   await take("un", 1, "Soirée");
   await take("deux", 0);
   await take("deux", 1);
   expect([lists()[0]!.name, listItems(lists()[0]!).map((c) => c.id)]).toEqual(["Soirée", ["un", "deux"]]);
-  expect([famItems().map((c) => c.id), S.o.famIds.length]).toEqual([["deux"], 200]);
+  expect([famItems().map((c) => c.id), S.o.famIds!.length]).toEqual([["deux"], 200]);
 
   const offered = await take("deux", 0);
   expect(offered[0]).toContain("Retirer de « Soirée »");

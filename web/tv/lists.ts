@@ -1,15 +1,8 @@
 import type { CatalogItem, FavList, ItemId } from "../js/types/catalog";
 import { C } from "./ctx";
-import { S, save } from "./data";
+import { opt, S, save, setOpt } from "./data";
 import { shownItems } from "./data/personal";
 import { type ChoiceItem, choose, input, toast } from "./ui";
-
-declare module "../js/store/options" {
-  interface ExtraOptions {
-    /** The list that every profile shares, the newest first. */
-    famIds?: ItemId[];
-  }
-}
 
 if (!Array.isArray(S.lists)) S.lists = [];
 
@@ -18,7 +11,7 @@ export const lists = (): FavList[] => S.lists;
 export const listItems = (list: FavList): CatalogItem[] => shownItems(list.ids);
 
 /** The list "Famille". */
-export const famIds = (): ItemId[] => (Array.isArray(S.o.famIds) ? S.o.famIds : []);
+export const famIds = (): readonly ItemId[] => opt("famIds");
 export const famItems = (): CatalogItem[] => shownItems(famIds());
 
 const toggled = (ids: readonly ItemId[], id: ItemId): ItemId[] =>
@@ -30,7 +23,7 @@ const offer = (inside: boolean, name: string): string =>
 function family(id: ItemId): string {
   const inside = famIds().includes(id);
   const others = famIds().filter((other) => other !== id);
-  S.o.famIds = inside ? others : [id, ...others].slice(0, 200);
+  void setOpt("famIds", inside ? others : [id, ...others].slice(0, 200));
   return inside ? "Retiré de « Famille »" : "Ajouté à « Famille » (visible par tous les profils)";
 }
 

@@ -169,7 +169,7 @@ test("channels in the order chosen, also when favourites change without changing
   S.ch[0]!.num = 12;
   S.ch[2]!.num = 3;
   S.fav = [S.ch[0]!.id, S.ch[1]!.id];
-  S.o.liveSort = "a";
+  Object.assign(S.o, { liveSort: "a" });
   reindex();
   const live = open(new Live());
   expect(shownNames(live, ".cl")).toEqual(["Arte", "TF1"]);
@@ -221,7 +221,7 @@ test("tiles take over selection and focus from the list", () => {
   reindex();
   const live = open(new Live());
   key("down");
-  S.o.tvLiveGrid = true;
+  Object.assign(S.o, { tvLiveGrid: true });
   live.refresh();
   expect([live.ch, live.ch.el.classList.contains("on")]).toEqual([live.chG, true]);
   expect(selected(live, ".cg")).toBe("Arte");

@@ -39,7 +39,7 @@ test("a size outside the table changes nothing; a large one tells the pages", ()
   const zoom = vi.fn();
   globalThis.appx = { zoom };
   for (const size of ["l", "huge"]) {
-    S.o.tvSize = size;
+    Object.assign(S.o, { tvSize: size });
     applySize();
     expect(document.body.dataset["sz"]).toBe(size === "l" ? "big" : "");
   }
@@ -63,9 +63,9 @@ test("each tip comes once, at a good moment, away from the others", () => {
     vi.advanceTimersByTime(1200);
     return [planned, told.textContent];
   };
-  S.o.wizardDone = false;
+  Object.assign(S.o, { wizardDone: false });
   expect(ask("live")).toEqual([false, ""]);
-  S.o.wizardDone = true;
+  Object.assign(S.o, { wizardDone: true });
   expect(ask("live", true)).toEqual([true, ""]);
   expect(ask("live")).toEqual([true, TIPS.live]);
   expect(ask("live")).toEqual([false, ""]);

@@ -4,23 +4,6 @@ import { lum } from "../js/util";
 
 export { ACCENTS, THEMES };
 
-declare module "../js/store/options" {
-  interface ExtraOptions {
-    /** Interface size, of `SIZES`. */
-    tvSize?: string;
-    tvTheme?: string;
-    tvAccent?: string;
-    /** "accent": the selection takes the accent colour, else it is white. */
-    tvFocus?: string;
-    /** "lite": reduced effects. */
-    tvAnim?: string;
-    tvContrast?: boolean;
-    tvTitlesFocus?: boolean;
-    tvFicheFull?: boolean;
-    tvSeason?: boolean;
-  }
-}
-
 /** Interface sizes: id, label, factor. */
 export const SIZES = [
   ["xs", "Très petite", 0.8],
@@ -114,14 +97,14 @@ export function applyTheme(): void {
   for (const [name, value] of Object.entries(colors)) document.documentElement.style.setProperty(name, value);
 
   const calm = lite();
-  const now = opt("tvSeason") === false ? "" : season();
+  const now = !opt("tvSeason") ? "" : season();
   const classes = {
     lite: calm,
     afull: !calm,
     lowm: lowMem(),
-    hc: opt("tvContrast") === true,
-    ctf: opt("tvTitlesFocus") !== false,
-    ffull: opt("tvFicheFull") !== false,
+    hc: opt("tvContrast"),
+    ctf: opt("tvTitlesFocus"),
+    ffull: opt("tvFicheFull"),
     "s-xmas": now === "xmas",
     "s-ny": now === "ny",
     "s-hw": now === "hw",

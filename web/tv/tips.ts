@@ -1,13 +1,5 @@
-import { opt, S, save } from "../js/store";
+import { opt, setOpt } from "../js/store";
 import { depth, toast } from "./ui";
-
-declare module "../js/store/options" {
-  interface ExtraOptions {
-    /** When each first-use tip was shown. */
-    tipsSeen?: Record<string, number>;
-    tipsOff?: boolean;
-  }
-}
 
 /** First-use tips. Each is shown once. */
 export const TIPS = {
@@ -23,7 +15,7 @@ export type TipId = keyof typeof TIPS;
 const SPACING = 90_000;
 let last = 0;
 
-const seen = (id: TipId): boolean => !!opt("tipsSeen")?.[id];
+const seen = (id: TipId): boolean => !!opt("tipsSeen")[id];
 
 /**
  * Shows a tip after `delay`, when that moment is a good one: nothing plays and nothing stands over the page. True
@@ -37,8 +29,7 @@ export function tip(id: TipId, playing: () => boolean = () => false, delay = 120
     const covered = depth() > 1 && id !== "trailer";
     if (seen(id) || now - last < SPACING || playing() || covered || document.getElementById("saver")) return;
     last = now;
-    S.o.tipsSeen = { ...opt("tipsSeen"), [id]: now };
-    save();
+    void setOpt("tipsSeen", { ...opt("tipsSeen"), [id]: now });
     toast(TIPS[id], "info", 9000);
   }, delay);
   return true;

@@ -108,7 +108,7 @@ test("cuts are reported, and a channel that cuts again gets the largest buffer",
 });
 
 test("another address is tried when one fails, and a channel without any is told to be gone", async () => {
-  S.o.maxRetry = 1;
+  Object.assign(S.o, { maxRetry: 1 });
   const url = `${provider.url}/live/${user}/${account.p}/999999.ts`;
   play(channel(0, { url }));
   expect(await until("dead")).toEqual({ t: "dead", id: "c0" });

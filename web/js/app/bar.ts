@@ -1,5 +1,5 @@
 import { searchGuide } from "../lib/epg";
-import { opt, S, save } from "../store";
+import { opt, S, setOpt } from "../store";
 import type { MenuItem, TabId } from "../types/ctx";
 import type { ChannelProgramme } from "../types/guide";
 import { lockShown, pop, toast } from "../ui";
@@ -12,13 +12,6 @@ declare module "./ctx" {
   interface Core {
     /** Draws the programmes that the search finds in the guide, or hides them. */
     renderQProg(): void;
-  }
-}
-
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** When the first tips were read or skipped. */
-    tipsDone?: number;
   }
 }
 
@@ -61,8 +54,7 @@ export function switchTab(tab: TabId, { silent = false, keepSearch = false }: Wa
   const { classList } = document.body;
   classList.remove("det");
   if (!silent) {
-    S.o.lastTab = tab;
-    save();
+    void setOpt("lastTab", tab);
     const covers = tab === "film" || tab === "serie" || tab === "home";
     if (covers && ctx.curUrl() && !document.pictureInPictureElement) {
       ctx.stopPlayer();
@@ -303,8 +295,7 @@ export function tipsOnce(): void {
       $(".pri", box)!.focus();
       return;
     }
-    S.o.tipsDone = Date.now();
-    save();
+    void setOpt("tipsDone", Date.now());
     box.classList.remove("on");
     setTimeout(() => box.remove(), 300);
   });

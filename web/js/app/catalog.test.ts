@@ -88,7 +88,7 @@ test("films are grouped only on request, the wanted language first", () => {
   ];
   hold(...films);
   expect(shown()).toEqual(["vo", "vf", "serie"]);
-  S.o.mergeVod = true;
+  Object.assign(S.o, { mergeVod: true });
   hold(...films);
   expect(shown()).toEqual(["vf", "serie"]);
   expect(ctx.versions(films[0]!).map((c) => c.id)).toEqual(["vf", "vo"]);
@@ -125,7 +125,7 @@ test("an index made ahead is the one used, unless what it depends on has changed
   expect(read).not.toHaveBeenCalled();
 
   await ctx.indexAhead(next);
-  S.o.merge = "off";
+  Object.assign(S.o, { merge: "off" });
   chChanged();
   expect(numbers()).toEqual([1, 2, 3, 4]);
 });

@@ -220,7 +220,7 @@ function inTab(c: CatalogItem, tab: TabId): boolean {
 }
 
 function isNew(c: CatalogItem): boolean {
-  return opt("newBadge") && !!c.added && Date.now() - c.added < (opt("newDays") || 7) * DAY;
+  return opt("newBadge") && !!c.added && Date.now() - c.added < opt("newDays") * DAY;
 }
 
 // What is shown

@@ -1,4 +1,4 @@
-import { opt, S, save } from "../store";
+import { opt, setOpt, setOpts } from "../store";
 import * as Subs from "../subs";
 import { popOpen, toast } from "../ui";
 import { $, draw, fmtT, html, hydrate, ic, insert } from "../util";
@@ -85,7 +85,7 @@ function setRange(id: string, value: number, max: number): void {
   range.style.setProperty("--p", (value / max).toFixed(4));
 }
 
-const skip = (): number => opt("skip") || 10;
+const skip = (): number => opt("skip");
 
 // The seek bar
 
@@ -214,7 +214,7 @@ function updCtl(): void {
   }
   el("ott").textContent = item?.name ?? "";
   if (item && !live) el("otp").textContent = "";
-  setLabel("csp", `${opt("speed") || 1}×`);
+  setLabel("csp", `${opt("speed")}×`);
   const { cur, prevCh } = st;
   const back = cur && isLive(cur) && prevCh && prevCh.id !== cur.id ? prevCh : null;
   el("prv").hidden = !back;
@@ -287,8 +287,7 @@ function setVolume(volume: number): void {
 
 function setSpeed(rate: number): void {
   V.defaultPlaybackRate = V.playbackRate = rate;
-  S.o.speed = rate;
-  save();
+  void setOpt("speed", rate);
   setLabel("csp", `${rate}×`);
 }
 
@@ -381,10 +380,8 @@ function tools(): void {
 
 function keepVolume(): void {
   updVol();
-  if (ctx.fading() || (S.o.vol === V.volume && S.o.muted === V.muted)) return;
-  S.o.vol = V.volume;
-  S.o.muted = V.muted;
-  save();
+  if (ctx.fading() || (opt("vol") === V.volume && opt("muted") === V.muted)) return;
+  setOpts({ vol: V.volume, muted: V.muted });
 }
 
 /** A bar that has less room shows less. */
@@ -427,7 +424,7 @@ export function installControls(): void {
   for (const change of ["play", "pause", "emptied", "durationchange"]) V.addEventListener(change, updCtl);
   V.addEventListener("volumechange", keepVolume);
   V.addEventListener("loadedmetadata", () => {
-    if (!player.live && V.playbackRate !== opt("speed")) V.playbackRate = opt("speed") || 1;
+    if (!player.live && V.playbackRate !== opt("speed")) V.playbackRate = opt("speed");
     if (player.live) V.playbackRate = 1;
   });
   for (const news of ["meta", "tracks", "levels", "mode"] as const) player.on(news, updCtl);

@@ -1,4 +1,4 @@
-import type { Options } from "../store/options";
+import type { Kept, Options } from "../store";
 import type {
   CatalogSlice,
   DialogSlice,
@@ -18,7 +18,7 @@ import type {
 export interface Core {}
 
 export type Ctx = DialogSlice &
-  StoreSlice<Options> &
+  StoreSlice<Options, Kept> &
   ShellSlice &
   CatalogSlice &
   SourceSlice &

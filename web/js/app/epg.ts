@@ -28,13 +28,6 @@ declare module "./ctx" {
   }
 }
 
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** When a check found a channel linked to the wrong guide channel. */
-    epgShortIds?: Record<ItemId, number>;
-  }
-}
-
 const MINUTE = 60_000;
 
 let maps: GuideMaps = { E: {}, N: {}, I: {} };

@@ -1,7 +1,7 @@
 import { conclude, listAt, needsReread, sampleGuide } from "../lib/epg";
 import { candidates } from "../lib/epgassoc";
 import { cleanName, isSep, normName } from "../lib/names";
-import { S, save } from "../store";
+import { opt, S, save, setOpts } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { MenuItem, MenuPlace } from "../types/ctx";
 import type { GuideCheck } from "../types/guide";
@@ -43,8 +43,7 @@ async function check(): Promise<GuideCheck> {
     rest: () => sleep(250),
   });
   const { epgSync, ...found } = conclude(samples, S.o, Date.now());
-  Object.assign(S.o, found, { epgSync });
-  save();
+  setOpts({ ...found, epgSync });
   forgetNow();
   ctx.updNow();
   refreshHome();
@@ -61,7 +60,7 @@ async function epgVerify(force = false): Promise<GuideCheck | null> {
   if (!force && ctx.isPlaying?.()) return null;
   if (checking) return checking;
   if (!hasGuide()) return null;
-  const last = S.o.epgSync;
+  const last = opt("epgSync");
   if (!force && last && Date.now() - last.at < 6 * HOUR) return last;
   checking = check().finally(() => (checking = undefined));
   return checking;

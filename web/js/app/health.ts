@@ -149,7 +149,7 @@ function onFail(failure: PlaybackFailure): void {
 
 function maxConn(): number {
   const told = S.srcs.find((s) => s.kind === "xt" && s.on !== false && s.info?.maxc);
-  return Number(opt("maxConn")) || told?.info?.maxc || 0;
+  return opt("maxConn") || told?.info?.maxc || 0;
 }
 
 function activeConns(): number {

@@ -2,7 +2,7 @@ import { query } from "../lib/opensubs";
 import { add, cancel } from "../lib/perf";
 import { onAirInfo } from "../lib/playerinfo";
 import { robAdd } from "../lib/robday";
-import { addHist, getPos, opt, S, save, saveNow, setPos } from "../store";
+import { addHist, getPos, opt, S, save, saveNow, setOpt, setPos } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type {
   PlayerEvent,
@@ -24,13 +24,6 @@ declare module "./ctx" {
     /** The host's player shows this item, not the page. */
     hostPlays(item: PlayItem): boolean;
     hostPlay(item: PlayItem, pos: number): void;
-  }
-}
-
-declare module "../store/options" {
-  interface ExtraOptions {
-    audioDesc?: boolean;
-    plOrient?: string;
   }
 }
 
@@ -82,21 +75,21 @@ function hostPlay(item: PlayItem, pos: number): void {
     pos,
     list: item.live ? zapEntries() : [],
     hasNext: episode && epCtx.i + 1 < epCtx.list.length,
-    skip: opt("skip") || 10,
+    skip: opt("skip"),
     audioLang: item.aLang || opt("audioLang"),
     stability: stability === "low" ? "latency" : stability,
     zapPre: item.live && zapAhead(cur),
-    tshift: opt("tshift") !== false,
-    normalize: opt("normalize") || "off",
+    tshift: opt("tshift"),
+    normalize: opt("normalize"),
     avOffset: Number(opt("avOffset")) || 0,
-    audioDesc: !!opt("audioDesc"),
-    subSize: opt("subSize") || 100,
-    introSkip: opt("introSkip") || 0,
-    autoNext: opt("autoNext") !== false,
+    audioDesc: opt("audioDesc"),
+    subSize: opt("subSize"),
+    introSkip: opt("introSkip"),
+    autoNext: opt("autoNext"),
     showNum: opt("showNum"),
     osKey: ctx.subKey(),
     osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
-    orient: opt("plOrient") || "auto",
+    orient: opt("plOrient"),
   };
   globalThis.__andPlaying = true;
   globalThis.android?.play(request);
@@ -124,7 +117,7 @@ function onZap(id: ItemId): void {
   const c = st.byId.get(id);
   if (!c) return;
   setCurrent(c);
-  S.o.lastId = id;
+  void setOpt("lastId", id);
   S.lastSeen = { id, at: Date.now(), n: name(c) };
   save();
   addHist(c);
@@ -184,10 +177,8 @@ function onEvent(e: PlayerEvent): void {
         ctx.liveCut(st.cur, 1 + (ctx.recCount?.() ?? 0), (msg) => tell({ note: true, msg }));
       return;
     case "opt":
-      if (e.k === "normalize") S.o.normalize = String(e.v);
-      else if (e.k === "subSize") S.o.subSize = Number(e.v) || 100;
-      else return;
-      return save();
+      if (e.k === "normalize" || e.k === "subSize") void setOpt(e.k, e.v as never);
+      return;
     case "pos":
       return onPos(e.url, e.pos, e.dur);
     case "zap":

@@ -156,7 +156,7 @@ function onMove(e: MouseEvent): void {
   const row = rowOf(e.target);
   if (!row || row.dataset["id"] === cardFor) return;
   hideCard();
-  if (opt("hoverPrev") === false || globalThis.android || matchMedia("(hover: none)").matches) return;
+  if (!opt("hoverPrev") || globalThis.android || matchMedia("(hover: none)").matches) return;
   cardFor = row.dataset["id"]!;
   cardTimer = setTimeout(showCard, 650, row);
 }

@@ -24,7 +24,7 @@ const isTyping = (el: EventTarget | null): boolean =>
 
 // The player's keys
 
-const skip = (): number => opt("skip") || 10;
+const skip = (): number => opt("skip");
 
 const seek = (by: number) => () => {
   ctx.player.seek(ctx.player.time() + by * skip());

@@ -8,7 +8,7 @@ import { isLive, st } from "./state";
 
 /* What reaches the application from outside its page: media keys, the host, phones and other devices. */
 
-const skip = (): number => opt("skip") || 10;
+const skip = (): number => opt("skip");
 
 /** Nothing from outside opens or plays anything while a lock covers the page. */
 const unlocked =

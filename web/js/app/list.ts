@@ -1,7 +1,7 @@
 import { isSep } from "../lib/names";
 import { titleInfo, titleKey } from "../lib/title";
 import { filterVod, type VodFilter } from "../lib/vod";
-import { opt, S, save } from "../store";
+import { opt, S, save, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { MenuItem } from "../types/ctx";
 import { pop, toast } from "../ui";
@@ -136,7 +136,7 @@ function changeOrder(change: () => void): void {
 }
 
 function posterEntries(): MenuItem[] {
-  const now = opt("poster") || 150;
+  const now = opt("poster");
   const narrow = document.body.classList.contains("narrow");
   const ticked = POSTERS.find((p) => now >= p.from);
   return POSTERS.map((p) => ({
@@ -144,9 +144,7 @@ function posterEntries(): MenuItem[] {
     icon: "film",
     on: p === ticked,
     fn() {
-      S.o.poster = p.width;
-      ctx.applyAll();
-      save();
+      void setOpt("poster", p.width);
     },
   }));
 }

@@ -42,10 +42,10 @@ test("panels go with their theme's background, and text with the accent", () => 
 });
 
 test("light effects and safe mode take the animations away, and full motion brings them back", () => {
-  S.o.autoLite = 1;
+  Object.assign(S.o, { autoLite: 1 });
   ctx.applyAll();
   expect([has("lite"), has("noanim"), has("noblur"), has("noglow")]).toEqual([true, true, true, false]);
-  S.o.motion = "full";
+  Object.assign(S.o, { motion: "full" });
   ctx.applyAll();
   expect([has("lite"), has("noanim"), has("motion-full")]).toEqual([false, false, true]);
   provide({ safe: true });
@@ -54,7 +54,7 @@ test("light effects and safe mode take the animations away, and full motion brin
 });
 
 test("the living-room size goes to the host where it zooms, else to the page", () => {
-  S.o.tvMode = true;
+  Object.assign(S.o, { tvMode: true });
   ctx.applyAll();
   expect(variable("zoom")).toBe("1.3");
   const zoom = vi.fn();
@@ -64,8 +64,8 @@ test("the living-room size goes to the host where it zooms, else to the page", (
 });
 
 test("the day has its light theme until seven, and the night its filter from ten", () => {
-  S.o.themeAuto = "hours";
-  S.o.nightMode = "auto";
+  Object.assign(S.o, { themeAuto: "hours" });
+  Object.assign(S.o, { nightMode: "auto" });
   const at = (time: string) => {
     vi.setSystemTime(`2026-05-04T${time}:30`);
     vi.advanceTimersByTime(60_000);
@@ -86,7 +86,7 @@ test("pictures come from the host's cache at the width that the screen needs", (
   expect(asked(ctx.imgSrc(src, 220)).searchParams.get("u")).toBe(src);
   expect(asked(ctx.imgSrc(src, 220)).searchParams.get("w")).toBe(String(220 * wide));
   for (const own of ["data:image/png;base64,AA", "/logo.png", ""]) expect(ctx.imgSrc(own, 220)).toBe(own);
-  S.o.imgCache = false;
+  Object.assign(S.o, { imgCache: false });
   expect(ctx.imgSrc(src)).toBe(src);
 });
 
@@ -108,7 +108,7 @@ test("the screensaver comes after five quiet minutes, and never over a picture",
   vi.advanceTimersByTime(600_000);
   expect($("#saver")).toBeNull();
   document.body.classList.remove("mvon");
-  S.o.saver = "off";
+  Object.assign(S.o, { saver: "off" });
   vi.advanceTimersByTime(600_000);
   expect($("#saver")).toBeNull();
 });

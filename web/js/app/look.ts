@@ -1,15 +1,9 @@
+import { hear } from "../changes";
 import { type SaverWeather, saverHtml, saverPaint } from "../lib/saverview";
 import { THEMES } from "../lib/themes";
 import { opt, S } from "../store";
 import { $, lum } from "../util";
 import { ctx, provide } from "./ctx";
-
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** Minutes without a gesture before the screensaver, over the choice in `saver`. */
-    saverMin?: number | string;
-  }
-}
 
 declare module "./ctx" {
   interface Core {
@@ -69,7 +63,7 @@ const CLASSES: Record<string, (s: { light: boolean; lite: boolean; safe: boolean
   hc: () => opt("contrast"),
   tv: () => opt("tvMode"),
   nocnt: () => !opt("catCount"),
-  nonum: () => opt("showNum") === false,
+  nonum: () => !opt("showNum"),
   "motion-full": () => opt("motion") === "full",
   ctitle: () => opt("ctitle"),
   lite: ({ lite }) => lite,
@@ -111,7 +105,7 @@ export function applyAll(): void {
     "--poster": px(opt("poster")),
     "--w1": px(S.w1),
     "--w2": px(S.w2),
-    "--stage-h": String(opt("stageVh") || 68),
+    "--stage-h": String(opt("stageVh")),
   };
   for (const [name, value] of Object.entries(variables)) {
     if (value === undefined) root.style.removeProperty(name);
@@ -163,7 +157,7 @@ function nightTick(): void {
 /** Time without a gesture until it shows, 0 for never. An Android device puts its screen to sleep by itself. */
 function saverDelay(): number {
   if (globalThis.android) return 0;
-  const minutes = Number(opt("saverMin"));
+  const minutes = opt("saverMin");
   return (minutes > 0 ? minutes : opt("saver") === "off" ? 0 : 5) * 60_000;
 }
 
@@ -212,6 +206,7 @@ function wake(): void {
 
 /** Everything of the look that happens by itself. */
 export function installLook(): void {
+  hear("look", applyAll);
   systemLight.addEventListener("change", () => opt("themeAuto") === "system" && applyAll());
   let wasDay: boolean | undefined;
   setInterval(() => {

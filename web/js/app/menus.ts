@@ -1,4 +1,4 @@
-import { opt, S, save, setTrk } from "../store";
+import { opt, S, setOpt, setTrk } from "../store";
 import type { MenuItem } from "../types/ctx";
 import { pop, toast } from "../ui";
 import { $ } from "../util";
@@ -144,19 +144,16 @@ export function moreMenu(anchor: Element): void {
       label,
       on: opt("aspect") === aspect,
       fn() {
-        S.o.aspect = aspect;
-        save();
-        ctx.applyAspect();
+        void setOpt("aspect", aspect);
       },
     })),
     { sep: true },
     { hdr: "Son" },
     ...SOUNDS.map(([normalize, label]) => ({
       label,
-      on: (opt("normalize") || "off") === normalize,
+      on: opt("normalize") === normalize,
       fn() {
-        S.o.normalize = normalize;
-        save();
+        void setOpt("normalize", normalize);
         player.applyVolFx();
       },
     })),

@@ -1,4 +1,4 @@
-import { opt, S, save } from "../store";
+import { opt, S, save, setOpt } from "../store";
 import type { TabId } from "../types/ctx";
 import { pageZoom, toast, warnBar } from "../ui";
 import { $, $$ } from "../util";
@@ -135,9 +135,7 @@ const ASPECTS = { fit: "ajusté", fill: "rempli", stretch: "étiré", zoom: "zoo
 function cycleAspect(): void {
   const all = Object.keys(ASPECTS) as (keyof typeof ASPECTS)[];
   const next = all[(all.indexOf(opt("aspect") as keyof typeof ASPECTS) + 1) % all.length]!;
-  S.o.aspect = next;
-  save();
-  ctx.applyAspect();
+  void setOpt("aspect", next);
   toast(`Format : ${ASPECTS[next]}`);
 }
 

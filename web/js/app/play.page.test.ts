@@ -109,7 +109,7 @@ test("a channel comes with its other addresses, and with a large buffer after a 
     alts: ["http://tv/live/u/p/1.ts"],
     robust: false,
   });
-  S.o.merge = "off";
+  Object.assign(S.o, { merge: "off" });
   expect(ctx.itemFor(FHD).alts).toEqual([]);
   for (const [times, adaptBuf, robust] of [
     [2, true, false],
@@ -184,7 +184,7 @@ test("the phone's player gets the channel, the list to zap through and the user'
 });
 
 test("what the phone's player tells is remembered", async () => {
-  S.o.andEngine = "auto";
+  Object.assign(S.o, { andEngine: "auto" });
   await ctx.play(TWO);
   tell({ t: "zap", id: "x4" });
   expect([st.cur?.id, st.prevCh?.id, S.o.lastId, S.lastSeen?.n]).toEqual(["x4", "x3", "x4", "Trois HD"]);

@@ -3,7 +3,7 @@ import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { robToday } from "../lib/robday";
 import { livePair } from "../lib/xtream";
-import { addHist, getPos, getTrk, opt, S, save, saveNow } from "../store";
+import { addHist, getPos, getTrk, opt, S, saveNow, setOpts } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { PlayItem } from "../types/playback";
 import { closePop, toast } from "../ui";
@@ -59,7 +59,7 @@ function itemFor(c: CatalogItem): PlayItem {
     group: c.group,
     tvg: c.tvg,
     afx: Object.hasOwn(S.afx, c.id),
-    robust: live && ((opt("adaptBuf") !== false && cutToday(c.id)) || robToday(c.id)),
+    robust: live && ((opt("adaptBuf") && cutToday(c.id)) || robToday(c.id)),
     aLang: track?.a,
     ad: track?.d ?? 0,
     radio: !!c._r,
@@ -78,7 +78,7 @@ function itemFor(c: CatalogItem): PlayItem {
 }
 
 function liteOf(c: CatalogItem): CatalogItem | null {
-  if (!isDirect(c) || opt("dataSaver") === false || qualityRank(c.name) < 4 || !ctx.isCellular()) return null;
+  if (!isDirect(c) || !opt("dataSaver") || qualityRank(c.name) < 4 || !ctx.isCellular()) return null;
   const lighter = ctx.versions(c).filter((v) => qualityRank(v.name) < 4 && !ctx.hiddenByLock(v));
   return lighter.sort((a, b) => qualityRank(b.name) - qualityRank(a.name))[0] ?? null;
 }
@@ -122,9 +122,7 @@ export function setCurrent(c: CatalogItem): void {
 function remember(c: CatalogItem): void {
   if (!st.byId.has(c.id)) return;
   if (isLive(c)) {
-    S.o.lastId = c.id;
-    S.o.lastAt = Date.now();
-    save();
+    setOpts({ lastId: c.id, lastAt: Date.now() });
     ctx.Sync?.soon(6000);
   }
   addHist(c);

@@ -292,10 +292,10 @@ test("tabs are drawn again only when they change", () => {
   ctx.render();
   expect($("#tabs button")).toBe(first);
   expect(ctx.tabsList()).not.toContain("radio");
-  S.o.radioTab = true;
+  Object.assign(S.o, { radioTab: true });
   ctx.render();
   expect(ctx.tabsList()).toContain("radio");
-  S.o.radioTab = false;
+  Object.assign(S.o, { radioTab: false });
   expect(isLive(S.ch[0]!)).toBe(true);
 });
 

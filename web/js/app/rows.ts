@@ -30,13 +30,6 @@ declare module "./ctx" {
   }
 }
 
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** Tells how many versions stand behind a channel. */
-    showVer?: boolean;
-  }
-}
-
 declare module "../types/state" {
   interface FeatureState {
     /** Series with new episodes, and since when. */

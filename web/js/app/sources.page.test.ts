@@ -177,7 +177,7 @@ test("a dead subscription holds up no other, and nothing is loaded during a film
   expect([dead.err?.msg, good.at]).toEqual([expect.stringContaining("injoignable"), 0]);
   await ctx.autoRefresh();
   expect(good.at).toBeGreaterThan(0);
-  S.o.srcRefreshH = 0;
+  Object.assign(S.o, { srcRefreshH: 0 });
   good.at = 0;
   await ctx.autoRefresh();
   expect(good.at).toBe(0);

@@ -3,22 +3,13 @@ import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { forget, mergeSteps, srcLabel } from "../lib/sources";
 import { breathe, inSlices, inTurns, nextPicture } from "../slices";
 import * as SrcUi from "../srcui";
-import { boot, newSrcId, opt, S, save, saveCh, srcOf, whenFull } from "../store";
+import { boot, newSrcId, opt, S, save, saveCh, setOpt, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { ctx, provide } from "./ctx";
 import { installLoaders } from "./loaders";
 import { installRefresh } from "./refresh";
 import { chChanged, setCatalogue, st, touch } from "./state";
-
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** Accounts that were added more than once and that the user keeps so, by `dupSig`. */
-    dupOk?: string[];
-    /** Messages about what the account's other devices changed. */
-    syncMsgs?: boolean;
-  }
-}
 
 declare module "./ctx" {
   interface Core {
@@ -130,7 +121,7 @@ function srcCounts(): Map<string, Record<ItemType, number>> {
 async function checkDupSources(): Promise<void> {
   for (const group of dupSources(S.srcs)) {
     const sig = dupSig(group);
-    if (S.o.dupOk?.includes(sig)) continue;
+    if (opt("dupOk").includes(sig)) continue;
     if (boot.partial) await whenFull();
     const liked = ctx.favAll();
     const favourites = new Map<string, number>();
@@ -153,7 +144,7 @@ Garder seulement ${keep} (vos favoris sont conservés) ? Les autres sont désact
       touch();
       ctx.render();
       toast("Doublon désactivé (Sources)", "ok");
-    } else S.o.dupOk = [...(S.o.dupOk ?? []), sig];
+    } else void setOpt("dupOk", [...opt("dupOk"), sig]);
     save();
   }
 }

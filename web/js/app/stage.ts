@@ -96,7 +96,7 @@ function showBanner(c: CatalogItem): void {
   if (player.item?.id === c.id) bannerQ();
   stage.classList.add("banner");
   clearTimeout(bannerTimer);
-  bannerTimer = setTimeout(hideBanner, (opt("bannerSec") || 5) * 1000);
+  bannerTimer = setTimeout(hideBanner, opt("bannerSec") * 1000);
 }
 
 // The controls come and go
@@ -108,7 +108,7 @@ function hideOsd(): void {
   stage.classList.remove("osd");
 }
 
-function flashOsd(ms = (opt("osdSec") || 4) * 1000): void {
+function flashOsd(ms = opt("osdSec") * 1000): void {
   stage.classList.add("osd");
   clearTimeout(osdTimer);
   osdTimer = setTimeout(() => {
@@ -121,7 +121,7 @@ function flashOsd(ms = (opt("osdSec") || 4) * 1000): void {
 // Nothing plays: an invitation
 
 function recent(): CatalogItem[] {
-  const ids = new Set([S.o.lastId ?? "", ...S.hist.map((h) => h.id), ...S.fav]);
+  const ids = new Set([opt("lastId") ?? "", ...S.hist.map((h) => h.id), ...S.fav]);
   const found: CatalogItem[] = [];
   for (const id of ids) {
     const c = st.byId.get(id);

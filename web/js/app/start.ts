@@ -7,7 +7,7 @@ import * as perf from "../lib/perf";
 import { phoneBar } from "../lib/phonebar";
 import { warm } from "../player";
 import { inSlices } from "../slices";
-import { boot, idbGet, type Options, opt, S, save } from "../store";
+import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
@@ -18,40 +18,6 @@ import { lowDevice } from "./look";
 import { isLive, setCatalogue, st } from "./state";
 
 declare const __VERSION__: string;
-
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** Set once the first start on an Android device has chosen its layout. */
-    andInit?: 1;
-    /** Set once the device's text size was considered. */
-    v500fs?: 1;
-    m551?: 1;
-    m531?: 1;
-    m644?: 1;
-  }
-}
-
-/** Options whose values the host owns. */
-const MAIN_KEYS = [
-  "bgAudio",
-  "ctitle",
-  "syncDir",
-  "recKeepDays",
-  "ua",
-  "uaCustom",
-  "proxyMode",
-  "proxyHost",
-  "hw",
-  "tray",
-  "closeToTray",
-  "startHidden",
-  "autostart",
-  "imgCache",
-  "imgMaxMB",
-  "remote",
-  "remotePort",
-  "updRepo",
-] as const satisfies readonly (keyof Options)[];
 
 const MINUTE = 60_000;
 const BOOT = bootStart(localStorage);
@@ -102,7 +68,7 @@ async function install([items, trash]: Stored): Promise<void> {
 
 const isQuick = (): boolean =>
   opt("homeTab") &&
-  (opt("startTab") === "home" || (!opt("startTab") && ["", "home"].includes(opt("lastTab") ?? "")));
+  (opt("startTab") === "home" || (!opt("startTab") && ["", "home"].includes(opt("lastTab"))));
 
 /**
  * Puts the first list in place: the quick one when it is read first. What comes back then goes on to the whole
@@ -131,8 +97,7 @@ async function hostOptions(): Promise<void> {
   const answer = globalThis.appx?.cfgGet?.().catch(() => undefined);
   // A host that is silent doesn't keep the user from the lists.
   const config = answer && (await Promise.race([answer, sleep(3000)]));
-  if (!config) return;
-  for (const key of MAIN_KEYS) if (config[key] !== undefined) Object.assign(S.o, { [key]: config[key] });
+  if (config) takeHostOptions(config);
 }
 
 /** A television or a phone starts with the layout that suits it, and with the text size of its system. */
@@ -140,16 +105,14 @@ function firstOnAndroid(): void {
   const { android } = globalThis;
   if (!android) return;
   const { w = 999, fontScale = 1 } = android.env();
-  if (!S.o.andInit) {
-    S.o.andInit = 1;
-    if (android.tv) S.o.tvMode = S.o.focusRing = true;
+  if (!opt("andInit")) {
+    if (android.tv) setOpts({ tvMode: true, focusRing: true });
     else if (w < 700) S.w1 = 0;
-    save();
+    void setOpt("andInit", 1);
   }
-  if (!android.tv && !S.o.v500fs) {
-    S.o.v500fs = 1;
+  if (!android.tv && !opt("v500fs")) {
     if (fontScale > 1.05 && S.z === 1) S.z = Math.min(1.3, Math.round(fontScale * 20) / 20);
-    save();
+    void setOpt("v500fs", 1);
   }
 }
 
@@ -162,14 +125,13 @@ function firstTab(): TabId {
 /** Intervals that older versions chose. Each changes once: the user may choose the same again. */
 function oldIntervals(): void {
   const once = (mark: "m551" | "m531" | "m644", change: () => void) => {
-    if (S.o[mark]) return;
-    S.o[mark] = 1;
+    if (opt(mark)) return;
+    void setOpt(mark, 1);
     change();
-    save();
   };
   once("m551", () => S.ei === 12 && (S.ei = 6));
-  once("m531", () => (S.o.srcRefreshH ||= 12));
-  once("m644", () => S.o.srcRefreshH === 12 && (S.o.srcRefreshH = 6));
+  once("m531", () => !opt("srcRefreshH") && setOpt("srcRefreshH", 12));
+  once("m644", () => opt("srcRefreshH") === 12 && setOpt("srcRefreshH", 6));
 }
 
 // What the user is told
@@ -177,8 +139,7 @@ function oldIntervals(): void {
 function news(): void {
   if (opt("seenVer") === __VERSION__) return;
   const first = !opt("seenVer") && !S.srcs.length;
-  S.o.seenVer = __VERSION__;
-  save();
+  void setOpt("seenVer", __VERSION__);
   if (!first) setTimeout(toast, 1500, `Vyn TV ${__VERSION__} installée`, "ok", { ms: 9000 });
 }
 
@@ -237,9 +198,7 @@ function autoLite(): void {
   if (opt("autoLite") || opt("motion") === "full" || lowDevice()) return;
   const frame = perf.stats()["frame"];
   if (!frame || frame.n < 20 || frame.med <= 70) return;
-  S.o.autoLite = 1;
-  save();
-  ctx.applyAll();
+  void setOpt("autoLite", 1);
   toast("Effets allégés automatiquement pour plus de fluidité (Réglages › Apparence)", "info");
 }
 

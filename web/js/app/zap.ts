@@ -155,7 +155,7 @@ function volume(by: number): void {
   if (by > 0) V.muted = false;
 }
 
-const jump = (by: number) => ctx.player.seek(ctx.player.time() + by * (opt("skip") || 10));
+const jump = (by: number) => ctx.player.seek(ctx.player.time() + by * opt("skip"));
 
 const COMMANDS: Record<string, () => void> = {
   pp: () => ctx.togglePlay(),

@@ -403,7 +403,7 @@ export class Player {
   _applyQuality(): void {
     const { hls, levels } = this;
     if (!hls || !levels.length) return;
-    const q = this._quality ?? (opt("quality") || "auto");
+    const q = this._quality ?? opt("quality");
     hls.autoLevelCapping = -1;
     if (typeof q === "number") hls.currentLevel = q;
     else if (q === "max") hls.currentLevel = levels.length - 1;

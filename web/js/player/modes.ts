@@ -34,7 +34,7 @@ const profile = ({ item }: Player): BufferProfile =>
   item?.live && item.robust ? ROBUST : (PROFILES.get(stability()) ?? BALANCED);
 
 /** Seconds kept behind the playing point. */
-const backBuffer = () => Math.max(10, Number(opt("backBuf")) || 300);
+const backBuffer = () => Math.max(10, opt("backBuf"));
 
 /** Positive when the sound comes late, ms. */
 const avOffset = () => Number(opt("avOffset")) || 0;
@@ -94,7 +94,7 @@ export async function start(p: Player, pos: number): Promise<void> {
   p._url = url;
   p.mode = mode;
   p.emit("mode");
-  p.v.defaultPlaybackRate = p.v.playbackRate = item.live ? 1 : Number(opt("speed")) || 1;
+  p.v.defaultPlaybackRate = p.v.playbackRate = item.live ? 1 : opt("speed");
   try {
     await { hls, ts, native, tx, txts }[mode](p, url, pos);
   } catch (e) {

@@ -298,7 +298,7 @@ export function watch(p: Player): void {
     const starting = p.state === "loading" || p.state === "reconnecting";
     if (picture && v.readyState < 3 && idle > 4500 && !starting)
       return fail("starve", "Tampon vide depuis 4,5 s");
-    const limit = (Number(opt("stall")) || 6) * 1000 * (starting ? 1.6 : 1);
+    const limit = opt("stall") * 1000 * (starting ? 1.6 : 1);
     if (idle > limit) fail("stall", `Aucune progression depuis ${Math.round(limit / 1000)} s`);
     else if (idle > 2500 && p.state === "playing") p.setState("buffering");
   }, 1000);
@@ -415,7 +415,7 @@ export function recover(p: Player, reason: string, immediate: boolean): void {
   p.recAt = now;
   p.emit("recover", reason);
   const n = ++p.fails;
-  const max = Number(opt("maxRetry")) || 6;
+  const max = opt("maxRetry");
   const code = p.lastCode;
 
   if (item.live && SATURATED.has(code)) {

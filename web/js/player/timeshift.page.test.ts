@@ -33,7 +33,7 @@ test.concurrent("a paused channel shows all that came meanwhile, even when it is
 });
 
 test.concurrent("it outlives the provider's list of segments", async ({ on }) => {
-  S.o.stability = "low";
+  Object.assign(S.o, { stability: "low" });
   const { p, told } = on;
   const at = await pause(on, ".m3u8");
   await sleep(12_000);

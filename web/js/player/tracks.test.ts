@@ -3,7 +3,7 @@ import { S } from "../store";
 import { audioBad, audioLabel, nativeOk, niceTrack, pickAudio } from "./tracks";
 
 afterEach(() => {
-  S.o.audioDesc = undefined;
+  Object.assign(S.o, { audioDesc: undefined });
 });
 
 test.each([
@@ -27,7 +27,7 @@ test("the first track: by language, with or without description, else by a Frenc
   const described = { lang: "fre", title: "Français Audio-description" };
   const tracks = [{ lang: "eng" }, described, { lang: "fre" }];
   expect(pickAudio(tracks, "fr")).toBe(2);
-  S.o.audioDesc = true;
+  Object.assign(S.o, { audioDesc: true });
   expect(pickAudio(tracks, "fr")).toBe(1);
   expect(pickAudio(tracks, "orig")).toBe(0);
   expect(pickAudio([{ lang: "spa" }, { lang: "eng", title: "Version française (VF)" }], "fr")).toBe(1);

@@ -1,13 +1,6 @@
 import { opt } from "../store";
 import type { ProbeInfo, ProbeTrack } from "../types/playback";
 
-declare module "../store/options" {
-  interface ExtraOptions {
-    /** Prefer the track described for people who can't see the picture. */
-    audioDesc?: boolean;
-  }
-}
-
 /** Language, name shown, codes that streams and files use for it. */
 const LANGUAGES: [string, string, ...string[]][] = [
   ["fr", "Français", "fre", "fra"],
@@ -62,7 +55,7 @@ export function audioLabel({ lang = "", codec = "", title, ch }: Partial<ProbeTr
 export function pickAudio(tracks: readonly Partial<ProbeTrack>[], preferred: string): number {
   if (preferred === "orig") return 0;
   const codes = codesOf(preferred);
-  const described = !!opt("audioDesc");
+  const described = opt("audioDesc");
   const speaks = (t: Partial<ProbeTrack>) => codes.includes(t.lang ?? "");
   const found = [
     tracks.findIndex((t) => speaks(t) && DESCRIBED_RE.test(t.title ?? "") === described),

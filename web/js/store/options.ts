@@ -1,193 +1,323 @@
+import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
-import type { StateOf } from "../types/state";
+import type { DatedMarks, StateOf } from "../types/state";
+import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
-/** Defaults of the user's options. Choices are texts; the settings screens list what each allows. */
-export const DEF_OPT = {
+/* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
+
+const look = { tells: ["look"] } as const;
+const lists = { tells: ["catalogue"] } as const;
+const stream = { tells: ["stream"] } as const;
+const shared = { shared: true } as const;
+const secret = { secret: true } as const;
+const host = { host: "both" } as const;
+/** A day in minutes, a week in ms. */
+const MINUTES = 24 * 60;
+const WEEK = 7 * MINUTES * 60_000;
+
+/** The options whose value always stands in the stored state. */
+const SETTINGS = {
   // Général
-  lang: "fr",
-  startTab: "home",
-  resumeLast: false,
-  autoplay: true,
-  histOn: true,
-  histMax: 40,
-  confirmDel: true,
-  refreshOnStart: false,
-  fullscreenStart: false,
-  lastTab: "live",
-  lastId: null as string | null,
-  askProfile: false,
-  wizardDone: false,
-  tray: false,
-  closeToTray: false,
-  startHidden: false,
-  autostart: false,
-  hw: true,
-  backupAuto: true,
-  statsOn: true,
+  lang: choice("fr", ["fr", "en", "nl"], { host: "to", shared: true }),
+  startTab: choice("home", ["last", "home", "live", "radio", "film", "serie", "fav"]),
+  resumeLast: flag(false),
+  autoplay: flag(true),
+  histOn: flag(true),
+  histMax: number(40, 10, 100),
+  confirmDel: flag(true),
+  refreshOnStart: flag(false),
+  fullscreenStart: flag(false),
+  lastTab: text("live"),
+  lastId: { def: null, read: (v) => (typeof v === "string" ? v : undefined) } as Row<ItemId | null>,
+  askProfile: flag(false),
+  wizardDone: flag(false),
+  tray: flag(false, host),
+  closeToTray: flag(false, host),
+  startHidden: flag(false, host),
+  autostart: flag(false, host),
+  hw: flag(true, host),
+  backupAuto: flag(true),
+  statsOn: flag(true),
 
   // Apparence
-  radius: 14,
-  density: "comfort",
-  poster: 150,
-  anim: true,
-  blur: true,
-  glow: true,
-  logos: true,
-  nowOn: true,
-  progOn: true,
-  font: "manrope",
-  motion: "auto",
-  contrast: false,
-  tvMode: false,
-  gamepad: "auto",
-  radioTab: false,
-  homeTab: true,
-  newBadge: true,
-  newDays: 7,
-  focusRing: true,
+  radius: number(14, 0, 26, look),
+  density: choice("comfort", ["comfort", "compact"], look),
+  poster: number(150, 110, 240, look),
+  anim: flag(true, look),
+  blur: flag(true, look),
+  glow: flag(true, look),
+  logos: flag(true, look),
+  nowOn: flag(true, look),
+  progOn: flag(true, look),
+  font: choice("manrope", ["manrope", "sora", "system"], look),
+  motion: choice("auto", ["auto", "full", "reduce"], look),
+  contrast: flag(false, look),
+  tvMode: flag(false, look),
+  gamepad: choice("auto", ["auto", "on", "off"]),
+  radioTab: flag(false, lists),
+  homeTab: flag(true, lists),
+  newBadge: flag(true, lists),
+  newDays: number(7, 1, 30, lists),
+  focusRing: flag(true),
 
   // Lecture
-  audioLang: "fr",
-  vodEngine: "always",
-  nativeMkv: true,
-  audioFix: true,
-  autoNext: true,
-  rememberPos: true,
-  skip: 10,
-  speed: 1,
-  vol: 1,
-  muted: false,
-  quality: "auto",
-  hud: false,
-  keepAwake: true,
-  osdSec: 4,
-  banner: true,
-  bannerSec: 5,
-  rememberTracks: true,
-  surround: "stereo",
-  normalize: "off",
-  avOffset: "0",
-  hdr: "off",
-  deint: false,
-  aspect: "fit",
-  liveSeek: false,
-  thumbs: false,
-  subAuto: "off",
-  subSize: 100,
-  subColor: "#ffffff",
-  subBg: "dark",
-  subPos: "bottom",
+  audioLang: choice("fr", ["fr", "en", "es", "de", "it", "pt", "nl", "ar", "orig"], { ...lists, ...shared }),
+  vodEngine: choice("always", ["always", "auto", "never"], stream),
+  nativeMkv: flag(true),
+  audioFix: flag(true),
+  autoNext: flag(true, shared),
+  rememberPos: flag(true),
+  skip: number(10, 1, 600, shared),
+  speed: number(1, 0.25, 4),
+  vol: number(1, 0, 1, look),
+  muted: flag(false, look),
+  quality: choice("auto", ["auto", "1080", "720", "480", "max", "min"], stream),
+  hud: flag(false),
+  keepAwake: flag(true, look),
+  osdSec: number(4, 2, 10),
+  banner: flag(true),
+  bannerSec: number(5, 2, 12),
+  rememberTracks: flag(true),
+  surround: choice("stereo", ["stereo", "5.1"], stream),
+  normalize: choice("off", ["off", "on", "night", "voice"], shared),
+  avOffset: text("0"),
+  hdr: choice("off", ["off", "convert"], stream),
+  deint: flag(false),
+  aspect: choice("fit", ["fit", "fill", "stretch", "zoom"], look),
+  liveSeek: flag(false),
+  thumbs: flag(false),
+  subAuto: choice("off", ["off", "fr", "en", "nl", "forced"], shared),
+  subSize: number(100, 60, 200, { ...look, ...shared }),
+  subColor: text("#ffffff", { ...look, ...shared }),
+  subBg: choice("dark", ["dark", "solid", "none"], { ...look, ...shared }),
+  subPos: choice("bottom", ["bottom", "top"], { ...look, ...shared }),
 
   // Flux & stabilité
-  stability: "stable",
-  liveAudio: "auto",
-  stageVh: 68,
-  backBuf: 300,
-  stall: 6,
-  maxRetry: 6,
-  infiniteRetry: true,
-  xtFmt: "ts",
-  useAlt: false,
-  qBadges: true,
-  skel: true,
-  adaptBuf: true,
-  posterTint: true,
-  syncDir: "",
-  recKeepDays: 0,
-  ctitle: false,
-  maxConn: 0,
-  prefetch: true,
-  zapFast: "off",
-  tshift: true,
-  ua: "chrome",
-  uaCustom: "",
-  proxyMode: "system",
-  proxyHost: "",
-  merge: "hide",
-  catCount: false,
-  dataSaver: true,
-  showNum: false,
-  sdHide: true,
-  catPrefix: false,
-  imgCache: true,
-  imgMaxMB: 300,
-  encrypt: true,
-  srcRefreshH: 6,
-  telemetry: true,
+  stability: choice("stable", ["balanced", "stable", "low", "latency"], { ...stream, ...shared }),
+  liveAudio: choice("auto", ["auto", "always"], stream),
+  stageVh: number(68, 45, 90, look),
+  backBuf: number(300, 30, 7200, stream),
+  stall: number(6, 4, 30),
+  maxRetry: number(6, 1, 12),
+  infiniteRetry: flag(true),
+  xtFmt: choice("ts", ["m3u8", "ts"], { ...stream, ...shared }),
+  useAlt: flag(false),
+  qBadges: flag(true, lists),
+  skel: flag(true),
+  adaptBuf: flag(true),
+  posterTint: flag(true),
+  syncDir: text("", { host: "from" }),
+  recKeepDays: number(0, 0, 3650, host),
+  ctitle: flag(false, { ...host, ...look }),
+  maxConn: number(0, 0, 100),
+  prefetch: flag(true),
+  zapFast: choice("off", ["off", "auto", "on"], shared),
+  tshift: flag(true, shared),
+  ua: choice("chrome", ["chrome", "vlc", "kodi", "smarters", "okhttp", "custom"], { ...host, ...stream }),
+  uaCustom: text("", host),
+  proxyMode: choice("system", ["system", "direct", "custom"], { ...host, ...stream }),
+  proxyHost: text("", host),
+  merge: choice("hide", ["show", "hide", "off"], { ...lists, ...shared }),
+  catCount: flag(false, look),
+  dataSaver: flag(true),
+  showNum: flag(false, look),
+  sdHide: flag(true, lists),
+  catPrefix: flag(false, lists),
+  imgCache: flag(true, host),
+  imgMaxMB: number(300, 1, 1_000_000, host),
+  encrypt: flag(true),
+  srcRefreshH: number(6, 0, 8760),
+  telemetry: flag(true),
 
   // Chaînes & guide
-  cleanNames: true,
-  epgOffset: 0,
-  epgMatch: true,
-  epgShort: true,
-  remindLead: 5,
-  remindOn: true,
+  cleanNames: flag(true, lists),
+  epgOffset: number(0, -12, 12, shared),
+  epgMatch: flag(true, lists),
+  epgShort: flag(true),
+  remindLead: number(5, 0, 1440, shared),
+  remindOn: flag(true),
 
   // Contenu
-  homeGreet: true,
-  wxCity: "",
-  tmdbMode: "missing",
-  autoSyn: true,
-  autoTrailer: true,
-  cleanPoster: true,
-  bgSyn: true,
-  mergeVod: false,
-  weekStat: true,
-  themeAuto: "off",
-  nightMode: "off",
-  saver: "auto",
-  hoverPrev: true,
-  castPhotos: true,
-  prefQuality: "best",
-  nextCountdown: true,
-  posterMeta: true,
-  introSkip: 90,
-  epAlerts: true,
-  discreet: false,
-  lockStart: false,
-  curfew: false,
-  curfewFrom: "21:00",
-  curfewTo: "07:00",
-  recMp4: false,
-  recMaxGB: 0,
-  keymap: {} as Record<string, string>,
-  unlockMin: 30,
+  homeGreet: flag(true),
+  wxCity: text("", shared),
+  tmdbMode: choice("missing", ["off", "missing", "always"]),
+  autoSyn: flag(true),
+  autoTrailer: flag(true),
+  cleanPoster: flag(true),
+  bgSyn: flag(true),
+  mergeVod: flag(false, { ...lists, ...shared }),
+  weekStat: flag(true),
+  themeAuto: choice("off", ["off", "system", "hours"], look),
+  nightMode: choice("off", ["off", "auto"]),
+  saver: choice("auto", ["auto", "off"]),
+  hoverPrev: flag(true),
+  castPhotos: flag(true),
+  prefQuality: choice("best", ["best", "fhd", "hd"], { ...lists, ...shared }),
+  nextCountdown: flag(true, shared),
+  posterMeta: flag(true, lists),
+  introSkip: number(90, 0, 600, shared),
+  epAlerts: flag(true),
+  discreet: flag(false),
+  lockStart: flag(false),
+  curfew: flag(false),
+  curfewFrom: text("21:00"),
+  curfewTo: text("07:00"),
+  recMp4: flag(false),
+  recMaxGB: number(0, 0, 1_000_000, { host: "to" }),
+  keymap: map<string>(),
+  unlockMin: number(30, 1, MINUTES),
 
   // Enregistrements
-  recMax: 6,
+  recMax: number(6, 1, 24),
 
   // Extras
-  sleepAction: "stop",
-  updRepo: "",
-  updAuto: false,
-  updMode: "notify",
-  updSkip: "",
-  remote: false,
-  remotePort: 47832,
+  sleepAction: choice("stop", ["stop", "quit"]),
+  updRepo: text("", { host: "from" }),
+  updAuto: flag(false),
+  updMode: text("notify"),
+  updSkip: text(),
+  remote: flag(false, host),
+  remotePort: number(47832, 1, 65_535, host),
 
   // Android
-  andEngine: "native",
-};
+  andEngine: choice("native", ["native", "web"]),
+} satisfies Record<string, Row<unknown>>;
 
-/**
- * Options that features keep beside the defaults: absent until first written. A feature declares its own by
- * merging into this interface, in its own file.
- */
-export interface ExtraOptions {
-  lastAt?: number;
-  /** Guide offset found by the check against the provider, minutes. */
-  epgAuto?: number;
-  epgSync?: GuideCheck;
-  epgWantN?: number;
-  epgKept?: number;
+/** The others: absent from the stored state until they are set. */
+const MORE = {
+  bgAudio: choice("", ["", "radio", "live", "all"], host),
+  audioDesc: flag(false),
+  plOrient: choice("auto", ["auto", "land", "user"]),
+  showVer: flag(false, lists),
+  /** Minutes without a gesture before the screensaver, over the choice in `saver`. */
+  saverMin: number(0, 0, MINUTES),
+  /** Messages about what the account's other devices changed. */
+  syncMsgs: flag(false),
+  osKey: text("", { ...secret, ...shared }),
+  osLang: text(),
+  gClient: text(),
+  gSecret: text("", secret),
+  traktId: text("", secret),
+  traktSecret: text("", secret),
+
+  // Télévision
+  tvStart: choice("home", ["home", "live", "last"]),
+  tvSize: text("m"),
+  tvTheme: text("nuit", look),
+  tvAccent: text("#ff8a3d", look),
+  tvFocus: choice("white", ["white", "accent"], look),
+  tvAnim: choice("auto", ["auto", "lite"], look),
+  tvContrast: flag(false, look),
+  tvTitlesFocus: flag(true, look),
+  tvFicheFull: flag(true, look),
+  tvSeason: flag(true, look),
+  /** The top of a screen takes the colour of what is selected. */
+  tvAmbiance: flag(true, lists),
+  tvClock: flag(true),
+  tvProgImg: flag(true, lists),
+  tvLiveGrid: flag(false, lists),
+  tvNewGenres: flag(false, lists),
+  liveSort: choice("o", ["o", "num", "a", "z", "w"]),
+  tvPreview: flag(true, lists),
+  tvPreviewSound: flag(true),
+  tvPreview4k: flag(false),
+  /** Notices wait while a film plays. */
+  tvCinema: flag(true),
+  tvDecoder: text("auto"),
+  tvAfr: { def: "auto", read: afr } as Row<"auto" | "50" | "60" | "off">,
+  /** Back returns to the channel before, and a long Back leaves. */
+  backPrev: flag(false),
+  vostFr: flag(true),
+  tvMenuVoice: flag(true),
+  /** Adult categories are shown although no PIN protects them. */
+  tvAdult: flag(false, lists),
+  /** Only what is made for children is shown. */
+  kidsMode: flag(false, lists),
+  tipsOff: flag(false),
+
+  // What features note for themselves
+  lastAt: tally(),
+  tvLast: text(),
+  seenVer: text(),
+  /** When the first tips were read or skipped. */
+  tipsDone: tally(),
+  tipsSeen: map<number>(),
+  /** Titles of followed programmes, the newest first. */
+  progFav: list<string>(shared),
+  famIds: list<ItemId>(shared),
+  /** Accounts that were added more than once and that the user keeps so. */
+  dupOk: list<string>(),
   /** Effects made lighter after slow frames. */
-  autoLite?: 1;
-  bgAudio?: boolean;
-  /** Key of the online subtitle search, wrapped where the host can. */
-  osKey?: string;
-  seenVer?: string;
-  gcAt?: number;
+  autoLite: { ...mark(), ...look },
+  gcAt: tally(),
+  imgGcAt: tally(),
+  /** The month and profile whose recap was shown last. */
+  monthTip: text(),
+  /** When this television was first seen without sources. */
+  inst: tally(),
+  /** The web view that the user was told to update. */
+  wvWarn: tally(),
+  gGrenK: map<[name: string, at: number]>(),
+  gFavAt: map<number>() as Row<Readonly<DatedMarks>>,
+  gFavDel: map<number>() as Row<Readonly<DatedMarks>>,
+  /** When each recent channel was watched, and when the list last changed. */
+  tvhT: map<number>() as Row<Readonly<DatedMarks>>,
+  tvhAt: tally(),
+  dead: map<{ n: number; at: number }>(),
+  /** Series with new episodes, and since when. */
+  newEp: map<number>(),
+
+  // Guide
+  /** Guide offset found by the check against the provider, minutes; and the one that the kept past goes by, ms. */
+  epgAuto: number(0, -MINUTES, MINUTES),
+  epgSync: record<GuideCheck>(),
+  epgWantN: tally(),
+  epgKept: number(0, -WEEK, WEEK),
+  /** Channels whose own programmes hold over the guide's, and since when. */
+  epgShortIds: map<number>(),
+  epgFail: map<{ n: number; at: number; since: number }>(),
+  epgAsked: map<number>(),
+  epgCov: map<{ n: number; of: number; at: number }>(),
+
+  // Done once
+  andInit: mark(),
+  v500fs: mark(),
+  m551: mark(),
+  m531: mark(),
+  m644: mark(),
+  afrTip: mark(),
+  tip526: mark(),
+} satisfies Record<string, Row<unknown>>;
+
+/** Older versions kept "off" as false. */
+function afr(v: unknown): "auto" | "50" | "60" | "off" | undefined {
+  return v === false ? "off" : (["auto", "50", "60", "off"] as const).find((x) => x === v);
 }
 
-export type Options = typeof DEF_OPT & ExtraOptions;
-export type State = StateOf<Options>;
+export type { Row };
+export const ROWS = { ...SETTINGS, ...MORE };
+
+type Values<R> = { readonly [K in keyof R]: R[K] extends Row<infer T> ? T : never };
+export type Options = Values<typeof ROWS>;
+export type OptionKey = keyof Options;
+/** The options as the state holds them. Read them with `opt`, which answers for what is absent. */
+export type Kept = Values<typeof SETTINGS> & Partial<Values<typeof MORE>>;
+export type State = StateOf<Kept>;
+
+const pairs = <K extends string>(rows: Record<K, Row<unknown>>): [K, Row<unknown>][] =>
+  Object.entries(rows) as [K, Row<unknown>][];
+
+/** The defaults that every state is filled with. */
+export const DEF_OPT = Object.fromEntries(
+  pairs(SETTINGS).map(([k, { def }]) => [k, typeof def === "object" && def ? { ...def } : def]),
+) as Values<typeof SETTINGS>;
+
+const keysOf = (test: (row: Row<unknown>) => unknown): OptionKey[] =>
+  pairs(ROWS).flatMap(([k, row]) => (test(row) ? [k] : []));
+
+/** Options whose values the host owns: they are read from it at each start. */
+export const MAIN_KEYS = keysOf((r) => r.host === "from" || r.host === "both");
+/** Options that are secrets: clear in memory and wrapped at rest, as passwords are. */
+export const SECRET_OPTS = keysOf((r) => r.secret);
+/** Options that are the same on every device of the account. */
+export const SHARED_OPTS = keysOf((r) => r.shared);

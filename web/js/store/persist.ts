@@ -1,8 +1,9 @@
+import { tell } from "../changes";
 import { packList, packMap, packState } from "../lib/packkeys";
-import type { Options } from "./options";
+import { MAIN_KEYS, type OptionKey, type Options, ROWS, type Row, SECRET_OPTS } from "./options";
 import { isLeaving, mine, onLeave } from "./page";
 import { restingPw, wrap } from "./secrets";
-import { BROKEN, KEY, opt, S, SECRET_OPTS } from "./state";
+import { BROKEN, KEY, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
 const CACHES = ["syn", "cph", "rcm", "trc", "pph", "tid", "otit", "tart", "tlogo", "pop"] as const;
@@ -74,7 +75,7 @@ export function saveNow(): boolean {
   }
   if (Date.now() - warned > 600_000) {
     warned = Date.now();
-    dispatchEvent(new CustomEvent("vyn:quota", { detail: failure instanceof Error ? failure.name : "" }));
+    tell("quota", failure instanceof Error ? failure.name : "");
   }
   return false;
 }
@@ -101,9 +102,38 @@ export function save(): void {
   }, 400);
 }
 
-export function setOpt<K extends keyof Options>(k: K, v: Options[K]): void {
-  S.o[k] = v;
+/**
+ * Changes an option: it is stored, and whoever it concerns is told. Settles with an empty text, or with the reason
+ * when the host keeps this option too and refused it; it stays changed here.
+ */
+export async function setOpt<K extends OptionKey>(k: K, v: Options[K]): Promise<string> {
+  const row: Row<unknown> = ROWS[k];
+  Object.assign(S.o, { [k]: v });
   save();
+  tell("option", k);
+  for (const change of row.tells ?? []) tell(change as "look");
+  return row.host === "to" || row.host === "both" ? tellHost({ [k]: v }) : "";
+}
+
+/** The same for several at once. */
+export function setOpts(values: Partial<Options>): void {
+  for (const [k, v] of Object.entries(values)) void setOpt(k as OptionKey, v as never);
+}
+
+async function tellHost(config: Record<string, unknown>): Promise<string> {
+  const { appx } = globalThis;
+  if (!appx?.cfgSet) return "disponible dans l'application";
+  try {
+    await appx.cfgSet(config);
+    return "";
+  } catch (e) {
+    return e instanceof Error ? e.message : String(e);
+  }
+}
+
+/** Takes over what the host says of the options that it owns. */
+export function takeHostOptions(config: Readonly<Record<string, unknown>>): void {
+  for (const k of MAIN_KEYS) if (config[k] !== undefined) Object.assign(S.o, { [k]: config[k] });
 }
 
 onLeave(saveNow);

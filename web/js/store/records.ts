@@ -2,7 +2,7 @@ import { addRecap } from "../lib/recap";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
 import type { ResumePoint, TrackChoice } from "../types/playback";
 import type { ParkedProfile, Profile } from "../types/state";
-import { save, saveNow } from "./persist";
+import { save, saveNow, setOpts } from "./persist";
 import { opt, S } from "./state";
 
 /** Keys of a map beyond its `keep` greatest by `rank`. */
@@ -103,10 +103,7 @@ export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"]):
 /** Puts an item first in the history. */
 export function addHist(c: Pick<CatalogItem, "id">): void {
   if (!opt("histOn") || !c?.id) return;
-  S.hist = [{ id: c.id, at: Date.now() }, ...S.hist.filter((h) => h.id !== c.id)].slice(
-    0,
-    opt("histMax") || 40,
-  );
+  S.hist = [{ id: c.id, at: Date.now() }, ...S.hist.filter((h) => h.id !== c.id)].slice(0, opt("histMax"));
   save();
 }
 
@@ -172,7 +169,7 @@ export const curProfile = (): Profile => S.profiles.find((p) => p.id === S.prof)
 export function switchProfile(id: string): boolean {
   if (id === S.prof || !S.profiles.some((p) => p.id === id)) return false;
   const records = S as ParkedProfile;
-  const parked: Record<string, unknown> = { lastId: S.o.lastId, lastAt: S.o.lastAt || 0 };
+  const parked: Record<string, unknown> = { lastId: opt("lastId"), lastAt: opt("lastAt") };
   for (const k of [...LISTS, ...MAPS]) parked[k] = records[k];
   const next = (Object.hasOwn(S.pd, id) && S.pd[id]) || {};
   const { [id]: _, ...others } = S.pd;
@@ -181,8 +178,7 @@ export function switchProfile(id: string): boolean {
   for (const k of LISTS) chosen[k] = next[k] ?? [];
   for (const k of MAPS) chosen[k] = next[k] ?? Object.create(null);
   Object.assign(S, chosen);
-  S.o.lastId = next.lastId ?? null;
-  S.o.lastAt = next.lastAt || 0;
+  setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0 });
   S.prof = id;
   posChanged();
   saveNow();

@@ -1,16 +1,13 @@
 import { unpackState } from "../lib/packkeys";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { Profile } from "../types/state";
-import { DEF_OPT, type Options, type State } from "./options";
+import { DEF_OPT, type OptionKey, type Options, ROWS, SECRET_OPTS, type State } from "./options";
 import { decPw, isWrapped, openSource } from "./secrets";
 
 /** Name of the stored entry and of the list database. */
 export const KEY = "brontv";
 /** Where an entry that could not be read is kept for a rescue. */
 export const BROKEN = `${KEY}.broken`;
-
-/** Options that are secrets: clear in memory and wrapped at rest, as passwords are. */
-export const SECRET_OPTS = ["osKey", "gSecret", "traktId", "traktSecret"] as const;
 
 const firstProfile = (): Profile => ({ id: "p0", name: "Principal", color: "#ff8a3d", kids: false });
 
@@ -71,8 +68,11 @@ function fixNames(v: unknown, depth = 0): unknown {
   return v;
 }
 
+/** A state that is only being built: nobody has to be told what changes in it. */
+type Draft = Omit<State, "o"> & { o: { -readonly [K in OptionKey]?: unknown } };
+
 /** Changes made once to what older versions stored, in this order. Each leaves its name in the options. */
-const ONCE: [flag: string, change: (s: State) => void][] = [
+const ONCE: [flag: string, change: (s: Draft) => void][] = [
   ["v5410", (s) => (s.o.mergeVod = false)],
   ["v548", (s) => (!s.o.startTab || s.o.startTab === "last") && (s.o.startTab = "home")],
   ["v524", (s) => (s.o.merge = "hide")],
@@ -188,8 +188,11 @@ function load(): State {
  */
 export const S: State = load();
 
-/** The value of an option. */
-export const opt = <K extends keyof Options>(k: K): Options[K] => S.o[k];
+/** The value of an option, of the kind that its row names: the default where nothing of use is stored. */
+export function opt<K extends OptionKey>(k: K): Options[K] {
+  const row = ROWS[k];
+  return (row.read(S.o[k]) ?? row.def) as Options[K];
+}
 
 export const srcById = (id: string): Source | undefined => S.srcs.find((s) => s.id === id);
 

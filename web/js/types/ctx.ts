@@ -49,8 +49,8 @@ export interface DialogSlice {
 }
 
 /** `store` */
-export interface StoreSlice<O> {
-  S: StateOf<O>;
+export interface StoreSlice<O, Kept> {
+  S: StateOf<Kept>;
   boot: { partial: boolean };
   opt<K extends keyof O>(k: K): O[K];
   save(): void;

@@ -10,16 +10,6 @@ import { whenIdle } from "../ui";
 
 export { opt };
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** Adult categories are shown although no PIN protects them. */
-    tvAdult?: boolean;
-    tvClock?: boolean;
-    /** Only what is made for children is shown. */
-    kidsMode?: boolean;
-  }
-}
-
 /** A category with its items; the empty name of the provider reads "Sans catégorie". */
 export interface Category {
   name: string;
@@ -88,8 +78,6 @@ export const D: TvIndex = {
 
 /** What the television adds to the stored state, and what it no longer keeps there. */
 function prepare(): void {
-  S.o.tvAdult ??= false;
-  S.o.tvClock ??= true;
   const old = S.o as unknown as Record<string, unknown>;
   delete old["ambi"];
   delete old["halo"];
@@ -140,7 +128,7 @@ function gate(): (c: CatalogItem) => boolean {
   const locked = pin && lockHook.active();
   const clean = pin ? locked && S.lockAuto !== false : !opt("tvAdult");
   const closed = new Set(locked ? S.lock : []);
-  const kids = !!opt("kidsMode");
+  const kids = opt("kidsMode");
 
   const groups = new Map<string, boolean>();
   const open = (group: string): boolean => {
@@ -199,7 +187,7 @@ function bestLive(channels: CatalogItem[]): { list: CatalogItem[]; hidden: Catal
 }
 
 function bestVod(titles: CatalogItem[]): CatalogItem[] {
-  if (opt("mergeVod") !== false)
+  if (opt("mergeVod"))
     return mergeVersions(titles, { lang: opt("audioLang"), maxRank: qualityCap(opt("prefQuality")) });
   for (const c of titles) if (c._alts) c._alts = undefined;
   return titles;
@@ -249,7 +237,7 @@ export function reindex(): void {
 /** Works out what `reindex` will ask of new items. It stops now and then: names take long on a small box. */
 export function* indexAhead(items: readonly CatalogItem[]): Generator<void, void, void> {
   const live = opt("merge") !== "off";
-  const vod = opt("mergeVod") !== false;
+  const vod = opt("mergeVod");
   for (const [i, c] of items.entries()) {
     if (i % 200 === 199) yield;
     if (typeOf(c) !== "live") vod && vodKeyOf(c);

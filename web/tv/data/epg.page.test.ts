@@ -109,7 +109,7 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
 
   const { tvg } = channels.find((c) => nowOf(c) && nowOf(c)!.t !== exact!.t)!;
   const wrong = { ...known, id: "wrong", tvg };
-  S.o.epgShortIds = { wrong: Date.now() };
+  Object.assign(S.o, { epgShortIds: { wrong: Date.now() } });
   const told = new Promise((done) => addEventListener("vyn:epgsync", done, { once: true }));
   expect(nowOf(wrong)!.t).not.toBe(exact!.t);
   await told;
@@ -162,7 +162,7 @@ it("answers in shown time, for any part of the guide", () => {
   const c = channel("un", { arch: 1, ad: 7 });
   show([c]);
   D.E = { un: [on("ancien", -5 * 24 - 3, -5 * 24 - 2), on("il y a 4 jours", -4 * 24, -4 * 24 + 1), ...list] };
-  S.o.epgOffset = 2;
+  Object.assign(S.o, { epgOffset: 2 });
   const names = (found: Programme[]) => found.map((p) => p.t);
   expect(nowOf(c)).toMatchObject({ t: "avant", s: list[1]!.s + 2 * HOUR });
   expect(nextOf(c)!.t).toBe("film");

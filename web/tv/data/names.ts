@@ -4,13 +4,6 @@ import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { lite, lowMem } from "../theme";
 import { type Category, D, typeOf } from "./catalog";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** Categories renamed on the television, each with its time; an empty name is the provider's own again. */
-    gGrenK?: Record<string, [name: string, at: number]>;
-  }
-}
-
 /** The name to show: the user's own, else the provider's without its tags. */
 export function nameOf(c?: CatalogItem | null): string {
   if (!c) return "";

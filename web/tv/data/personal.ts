@@ -1,7 +1,8 @@
+import { tell } from "../../js/changes";
 import { cachedInfo, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
 import { xtBase } from "../../js/lib/xtream";
-import { boot, getPos, idbGet, opt, posChanged, S, save } from "../../js/store";
+import { boot, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
@@ -12,19 +13,6 @@ import { get } from "./request";
 import { unreadable, xtOf } from "./sources";
 
 export { getPos };
-
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** When favourites were added and removed on the television. */
-    gFavAt?: DatedMarks;
-    gFavDel?: DatedMarks;
-    /** When each channel of `S.tvh` was last watched, and when that list last changed. */
-    tvhT?: DatedMarks;
-    tvhAt?: number;
-    /** Channels that failed, how often in a row and when last. */
-    dead?: Record<ItemId, { n: number; at: number }>;
-  }
-}
 
 const SECOND = 1000;
 const DAY = 86_400_000;
@@ -66,7 +54,7 @@ async function readWhole(): Promise<void> {
 
 /** Reads the lists that this device keeps. `onEpg` runs when its guide has come, some time later. */
 export async function init(onEpg?: () => void): Promise<void> {
-  const quick = (opt("tvStart") ?? "home") === "home" ? await stored("chq") : undefined;
+  const quick = opt("tvStart") === "home" ? await stored("chq") : undefined;
   if (quick) startQuick(quick);
   else S.ch = (await stored("ch")) ?? (await stored("chq")) ?? [];
   reindex();
@@ -83,13 +71,10 @@ export function toggleFav(id: ItemId): boolean {
   const added = !isFav(id);
   const others = S.fav.filter((f) => f !== id);
   S.fav = added ? [id, ...others] : others;
-  const removals = (S.o.gFavDel ??= {});
-  if (added) {
-    (S.o.gFavAt ??= {})[id] = Date.now();
-    delete removals[id];
-  } else removals[id] = Date.now();
-  save();
-  dispatchEvent(new Event("vyn:fav"));
+  const { [id]: _, ...removals } = opt("gFavDel");
+  if (added) void setOpt("gFavAt", { ...opt("gFavAt"), [id]: Date.now() });
+  void setOpt("gFavDel", added ? removals : { ...removals, [id]: Date.now() });
+  tell("fav");
   return added;
 }
 
@@ -103,12 +88,9 @@ export const favs = (type: ItemType = "live"): CatalogItem[] =>
 export function addHist({ id }: CatalogItem): void {
   const now = Date.now();
   S.tvh = [id, ...(S.tvh ?? []).filter((other) => other !== id)].slice(0, 30);
-  const times = S.o.tvhT;
-  S.o.tvhT = Object.fromEntries(
-    S.tvh.flatMap((h) => (h === id ? [[h, now]] : times?.[h] ? [[h, times[h]]] : [])),
-  );
-  S.o.tvhAt = now;
-  save();
+  const times: Readonly<DatedMarks> = { ...opt("tvhT"), [id]: now };
+  const tvhT = Object.fromEntries(S.tvh.flatMap((h) => (times[h] ? [[h, times[h]]] : [])));
+  setOpts({ tvhT, tvhAt: now });
 }
 
 /** The channels watched last, the latest first. */
@@ -143,7 +125,7 @@ function trim<T>(map: Record<string, T>, max: number, at: (v: T) => number): voi
 
 /** Notes whether a channel played. */
 export function noteHealth(id: ItemId, ok: boolean): void {
-  const dead = { ...S.o.dead };
+  const dead = { ...opt("dead") };
   const mark = dead[id];
   if (ok) {
     if (!mark) return;
@@ -153,13 +135,12 @@ export function noteHealth(id: ItemId, ok: boolean): void {
     dead[id] = { n: mark && now - mark.at < FORGIVEN ? mark.n + 1 : 1, at: now };
     trim(dead, MARKS, (m) => m.at);
   }
-  S.o.dead = dead;
-  save();
+  void setOpt("dead", dead);
 }
 
 /** True for a channel that failed twice in a row, for two weeks. */
 export function isDead(c: ItemId | CatalogItem): boolean {
-  const mark = S.o.dead?.[typeof c === "string" ? c : c.id];
+  const mark = opt("dead")[typeof c === "string" ? c : c.id];
   return !!mark && mark.n >= 2 && Date.now() - mark.at < FORGIVEN;
 }
 

@@ -179,7 +179,7 @@ async function startQuick(): Promise<void> {
   const other = ["b:one", "b:two"].map((id) => item(id, { s: "b" }));
   await idbSetMany({ ch: [...ch, ...other], chq: [ch[0], other[0]] });
   S.srcs = [source("a"), source("b")];
-  S.o.tvStart = "home";
+  Object.assign(S.o, { tvStart: "home" });
   // As while a video plays: the whole list waits until it is asked for.
   D.hold = () => true;
   await init();

@@ -5,7 +5,7 @@ import type { GuideCheck, Programme } from "../../js/types/guide";
 import { $, html, ic, type Markup } from "../../js/util";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
-import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, pastOf, refreshEPG, S } from "../data";
+import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, opt, pastOf, refreshEPG, S } from "../data";
 import { choose, Layer, popLayer, pushLayer, toast, VList } from "../ui";
 import { calm, guarded, playing } from "./state";
 
@@ -88,7 +88,7 @@ const hasGuide = (): boolean => Object.keys(D.E).length > 0;
 
 /** The guide was loaded for a shorter list: the channels that came since have no programmes. */
 function outgrown(): boolean {
-  const known = S.o.epgWantN ?? 0;
+  const known = opt("epgWantN");
   return !D.quick && known > 0 && D.live.length > known * 1.1 && Date.now() - S.elast > 30 * MINUTE;
 }
 

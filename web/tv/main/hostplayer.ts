@@ -18,9 +18,8 @@ import {
   nowOf,
   opt,
   pastOf,
-  S,
-  save,
   saveNow,
+  setOpt,
   setPos,
   toggleFav,
 } from "../data";
@@ -102,10 +101,7 @@ const handlers: Handlers = {
   dead: ({ id }) => noteHealth(id, false),
   cut: () => void guarded("coupure", explainCut),
   opt: ({ k, v }) => {
-    if (k === "normalize") S.o.normalize = String(v);
-    else if (k === "subSize") S.o.subSize = Number(v) || 100;
-    else return;
-    save();
+    if (k === "normalize" || k === "subSize") void setOpt(k, v as never);
   },
   pos: ({ url, pos, dur }) => {
     if (!(pos > 5)) return;
@@ -117,7 +113,7 @@ const handlers: Handlers = {
     const c = D.byId.get(id);
     if (!c) return;
     setPlaying({ kind: "live", c });
-    S.o.tvLast = id;
+    void setOpt("tvLast", id);
     addHist(c);
     C.watched?.({ kind: "live", c });
   },
@@ -135,7 +131,7 @@ const handlers: Handlers = {
     const p = playing();
     const d = getPos(url)?.d;
     if (d) setPos(url, d, d, seriesOf(p));
-    if (p?.kind === "ep" && opt("autoNext") !== false) {
+    if (p?.kind === "ep" && opt("autoNext")) {
       if (nextEpisode(p)) return;
     } else if (C.nextOfEvening?.()) return;
     globalThis.android?.stop();

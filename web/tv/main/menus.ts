@@ -26,13 +26,6 @@ import { listMenu } from "../lists";
 import { type ChoiceItem, choose, input, toast } from "../ui";
 import { favMove, renameItem } from "./items";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** Titles of followed programmes, the newest first. */
-    progFav?: string[];
-  }
-}
-
 declare module "../ctx" {
   interface TvCtx {
     /** What can be done with a channel, or with a film or series. `after` runs when the item looks different now. */
@@ -127,7 +120,7 @@ const external = (url: string): Entry | undefined => {
 };
 
 function follow({ t }: Programme): Entry {
-  const followed = opt("progFav") ?? [];
+  const followed = opt("progFav");
   const on = followed.includes(t);
   return {
     l: on ? `Ne plus suivre « ${t} »` : `Suivre « ${t} »`,

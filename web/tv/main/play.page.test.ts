@@ -32,7 +32,7 @@ beforeEach(() => {
   installHostPlayer();
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   Object.assign(S, { pos: {}, sp: {} });
-  S.o.dead = {};
+  Object.assign(S.o, { dead: {} });
 });
 
 test("a large category is sent around the chosen channel, without those that are out of service", () => {

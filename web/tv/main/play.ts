@@ -19,27 +19,13 @@ import {
   S,
   save,
   seriesInfo,
+  setOpt,
   srcOf,
   titleOf,
 } from "../data";
 import { toast } from "../ui";
 import { forgetPreview } from "./preview";
 import { type Playing, playing, setPlaying } from "./state";
-
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    tvLast?: string;
-    /** False: messages stay visible during films. */
-    tvCinema?: boolean;
-    tvDecoder?: string;
-    /** Screen refresh: "auto", "off" or a rate. */
-    tvAfr?: boolean | string;
-    backPrev?: boolean;
-    vostFr?: boolean;
-    audioDesc?: boolean;
-    osLang?: string;
-  }
-}
 
 declare module "../ctx" {
   interface TvCtx {
@@ -62,32 +48,31 @@ const ALTERNATIVES = 4;
 /** What the player is told with every title. */
 function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
   const afr = opt("tvAfr");
-  const mode = afr === false || afr === "off" ? "off" : afr === "50" || afr === "60" ? afr : "auto";
   return {
-    skip: Number(opt("skip")) || 10,
-    audioLang: opt("audioLang") || "fr",
-    stability: opt("stability") || "stable",
-    tshift: opt("tshift") !== false,
-    normalize: opt("normalize") || "off",
+    skip: opt("skip"),
+    audioLang: opt("audioLang"),
+    stability: opt("stability"),
+    tshift: opt("tshift"),
+    normalize: opt("normalize"),
     avOffset: Number(opt("avOffset")) || 0,
-    audioDesc: !!opt("audioDesc"),
-    subSize: Number(opt("subSize")) || 100,
-    introSkip: Number(opt("introSkip")) || 0,
-    autoNext: opt("autoNext") !== false,
-    showNum: !!opt("showNum"),
-    osKey: decPw(opt("osKey") ?? "") || "",
-    osLang: opt("osLang") || opt("lang") || "fr",
-    decoder: opt("tvDecoder") || "auto",
-    afr: mode !== "off",
-    afrFix: Number(mode) || 0,
-    backPrev: opt("backPrev") === true,
-    vostFr: opt("vostFr") !== false,
+    audioDesc: opt("audioDesc"),
+    subSize: opt("subSize"),
+    introSkip: opt("introSkip"),
+    autoNext: opt("autoNext"),
+    showNum: opt("showNum"),
+    osKey: decPw(opt("osKey")),
+    osLang: opt("osLang") || opt("lang"),
+    decoder: opt("tvDecoder"),
+    afr: afr !== "off",
+    afrFix: Number(afr) || 0,
+    backPrev: opt("backPrev"),
+    vostFr: opt("vostFr"),
   };
 }
 
 /** A second connection prepares the next channel: by choice, or where the subscription allows three. */
 function fastZap(c: CatalogItem): boolean {
-  const mode = opt("zapFast") || "off";
+  const mode = opt("zapFast");
   return mode === "on" || (mode === "auto" && (srcOf(c)?.info?.maxc ?? 0) >= 3);
 }
 
@@ -147,7 +132,7 @@ function start(
 ): void {
   setPlaying(p);
   C.watched?.(p);
-  globalThis.__vynCinema = (p.kind === "film" || p.kind === "ep") && opt("tvCinema") !== false;
+  globalThis.__vynCinema = (p.kind === "film" || p.kind === "ep") && opt("tvCinema");
   const host = globalThis.android;
   if (host) host.play({ pos: 0, list: [], ...common(), ...request() });
   else {
@@ -161,7 +146,7 @@ export function playLive(c?: CatalogItem | null, list: readonly CatalogItem[] = 
   if (!c) return;
   // The player takes over the stream of the preview.
   forgetPreview();
-  S.o.tvLast = c.id;
+  void setOpt("tvLast", c.id);
   addHist(c);
   start({ kind: "live", c }, `Lecture : ${nameOf(c)}`, () => ({
     item: liveItem(c),

@@ -4,15 +4,6 @@ import { C, type TvCtx } from "../ctx";
 import { liveUrls, nameOf, opt } from "../data";
 import { depth, isFast, lastKey } from "../ui";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    tvPreview?: boolean;
-    tvPreviewSound?: boolean;
-    /** 4K channels are previewed too. */
-    tvPreview4k?: boolean;
-  }
-}
-
 /** Such streams block small boxes. */
 const UHD = /\b(?:4k|uhd|2160p?)\b/i;
 /** Calls closer than this come from a held key. */
@@ -70,7 +61,7 @@ const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
   const now = performance.now();
   const rapid = isFast() || now - last < RAPID;
   last = now;
-  if (opt("tvPreview") === false || !c || !box || left === lastKey()) return stop();
+  if (!opt("tvPreview") || !c || !box || left === lastKey()) return stop();
   if (!opt("tvPreview4k") && UHD.test(c.name)) {
     stop();
     C.pvState?.("uhd");
@@ -102,8 +93,8 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, mute: bo
       r: pvRad(box),
       bg: pvBg(box),
       vw: innerWidth,
-      vol: mute || opt("tvPreviewSound") === false ? 0 : 0.85,
-      dec: opt("tvDecoder") || "auto",
+      vol: mute || !opt("tvPreviewSound") ? 0 : 0.85,
+      dec: opt("tvDecoder"),
     }),
   );
 }

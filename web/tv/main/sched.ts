@@ -8,17 +8,6 @@ import { toast, top } from "../ui";
 import { current, make } from "./shell";
 import { atRest, calm, guarded, logErr, playing } from "./state";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** When the size of the picture cache was last looked at. */
-    imgGcAt?: number;
-    /** The month and profile whose recap was shown last. */
-    monthTip?: string;
-    /** The voice search was presented. */
-    tip526?: 1;
-  }
-}
-
 interface Ticking {
   tick?(): void;
 }
@@ -58,7 +47,7 @@ async function clean(): Promise<void> {
   weekly(S, save);
   const { appx } = globalThis;
 
-  if (!appx?.imgStats || !appx.imgClear || Date.now() - (opt("imgGcAt") ?? 0) < WEEK) return;
+  if (!appx?.imgStats || !appx.imgClear || Date.now() - opt("imgGcAt") < WEEK) return;
   const { bytes } = await appx.imgStats();
   setOpt("imgGcAt", Date.now());
   if (bytes > CACHE_MAX) await appx.imgClear();

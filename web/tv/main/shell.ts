@@ -221,7 +221,7 @@ function changedSoon(): void {
 
 function clock(): void {
   const el = $("#clock")!;
-  el.hidden = opt("tvClock") === false;
+  el.hidden = !opt("tvClock");
   el.textContent = timeFr(Date.now());
 }
 

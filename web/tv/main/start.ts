@@ -4,7 +4,7 @@ import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf"
 import type { CatalogItem } from "../../js/types/catalog";
 import { make as element, html, sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, favs, imgSrc, init, opt, recentLive, S, save, warmSearch } from "../data";
+import { D, favs, imgSrc, init, opt, recentLive, S, save, setOpt, warmSearch } from "../data";
 import { expiryWarn } from "../maint";
 import { connect, entryOf } from "../settings";
 import { applyTheme } from "../theme";
@@ -16,19 +16,6 @@ import { zapFrom } from "./keys";
 import { current, getPage, go, home, make, PAGES, redraw, selectLive } from "./shell";
 import { calm, guarded, playing } from "./state";
 import { autoSrc, refreshing, warmSoon } from "./upkeep";
-
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** First screen: "home", "live" or "last", the last channel. */
-    tvStart?: string;
-    /** When this television was first seen without sources. */
-    inst?: number;
-    /** The web view that the user was told to update. */
-    wvWarn?: number;
-    afrTip?: 1;
-    tvAutoLite?: unknown;
-  }
-}
 
 declare module "../ctx" {
   interface TvCtx {
@@ -104,8 +91,7 @@ function notices(safe: boolean): void {
   later(45_000, "astuce", () => current()?.id === "home" && tip("guide", () => !!playing()));
   const view = Number(env.webview) || 0;
   if (view && view < 100 && view !== opt("wvWarn")) {
-    S.o.wvWarn = view;
-    save();
+    void setOpt("wvWarn", view);
     setTimeout(
       toast,
       6000,
@@ -117,8 +103,7 @@ function notices(safe: boolean): void {
   const { version } = env;
   const seen = opt("seenVer");
   if (version && seen !== version) {
-    S.o.seenVer = version;
-    save();
+    void setOpt("seenVer", version);
     if (seen || S.srcs.length)
       setTimeout(
         toast,
@@ -129,8 +114,7 @@ function notices(safe: boolean): void {
       );
   }
   if (opt("tvAfr") === "60" && !opt("afrTip")) {
-    S.o.afrTip = 1;
-    save();
+    void setOpt("afrTip", 1);
     setTimeout(
       toast,
       15_000,
@@ -242,10 +226,7 @@ export async function start(): Promise<void> {
 
   await init(() => C.changed());
   add("bLists", performance.now() - from);
-  if (!opt("inst") && !S.srcs.length && !opt("tvLast")) {
-    S.o.inst = Date.now();
-    save();
-  }
+  if (!opt("inst") && !S.srcs.length && !opt("tvLast")) void setOpt("inst", Date.now());
   const asked = performance.now();
   if (opt("askProfile") && S.profiles.length > 1) await guarded("profils", () => C.askProfile?.());
   const chosen = performance.now();
@@ -261,7 +242,7 @@ export async function start(): Promise<void> {
   setWhere(where);
   imgObserve();
   if ("tvAutoLite" in S.o) {
-    delete S.o.tvAutoLite;
+    Reflect.deleteProperty(S.o, "tvAutoLite");
     save();
     applyTheme();
   }

@@ -10,13 +10,6 @@ import { zapFrom } from "./keys";
 import { closeLayers, PAGES } from "./shell";
 import { guarded } from "./state";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** False: holding the remote's Assistant or Menu key is left to the device. */
-    tvMenuVoice?: boolean;
-  }
-}
-
 declare module "../ctx" {
   interface TvCtx {
     /** Listens, then does what was said. */
@@ -94,6 +87,6 @@ export function installVoice(): void {
   globalThis.__voiceZap = (text, fromPlayer) =>
     void guarded("voix", () => voiceGo(String(text ?? ""), !!fromPlayer));
   setTimeout(() => {
-    globalThis.appx?.menuVoice?.(opt("tvMenuVoice") !== false).catch(() => {});
+    globalThis.appx?.menuVoice?.(opt("tvMenuVoice")).catch(() => {});
   }, 500);
 }

@@ -22,15 +22,6 @@ import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** "num", "a", "z" or "w" (most watched); anything else is the provider's order. */
-    liveSort?: string;
-    /** Channels as tiles. */
-    tvLiveGrid?: boolean;
-  }
-}
-
 interface Category extends CategoryEntry {
   /** How many of its channels have a programme now, and when they were counted. */
   onAir?: { n: number; at: number };
@@ -42,9 +33,9 @@ const ORDERS = [
   { v: "a", l: "A → Z", d: "Ordre alphabétique", icon: "sort" },
   { v: "z", l: "Z → A", d: "Ordre alphabétique inversé", icon: "sort" },
   { v: "w", l: "Les plus regardées", d: "Vos chaînes habituelles en premier", icon: "clock" },
-];
+] as const;
 
-const order = (): string => opt("liveSort") || "o";
+const order = () => opt("liveSort");
 
 /** Counting the programmes of a larger category would take longer than the answer is worth. */
 const COUNTED = 3000;
@@ -234,7 +225,7 @@ export class Live extends Columns {
   /** List or tiles, as the user chose. Selection and focus go over from one to the other. */
   private layout(): void {
     const old = this.ch;
-    const ch = opt("tvLiveGrid") === true ? this.chG : this.chL;
+    const ch = opt("tvLiveGrid") ? this.chG : this.chL;
     this.el.classList.toggle("lgrid", ch === this.chG);
     if (ch === old) return;
     const focused = old.el.classList.contains("on");
@@ -324,7 +315,7 @@ export class Live extends Columns {
     const body = html`${nowNext(c)}${later}`;
     const title = html`<span class="kick"></span><h2></h2>`;
     const big = () => logo(c, "lg xl");
-    if (opt("tvPreview") === false) {
+    if (!opt("tvPreview")) {
       this.inf.classList.remove("pv");
       draw(
         this.inf,

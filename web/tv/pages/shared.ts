@@ -5,13 +5,6 @@ import { byText, draw, html, type Markup, posterColor } from "../../js/util";
 import { hm, logo } from "../cards";
 import { imgSrc, nameOf, opt, S, titleOf } from "../data";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** False: the top of a screen takes no colour from what is selected. */
-    tvAmbiance?: boolean;
-  }
-}
-
 /** What the column of categories lists. Ids that begin with "@" are the screen's own entries. */
 export interface CategoryEntry {
   id: string;
@@ -108,7 +101,7 @@ export function ambiance(el?: HTMLElement | null, c?: CatalogItem | null): void 
     if (colour) el?.style.setProperty("--amb", `${colour}66`);
     else el?.style.removeProperty("--amb");
   };
-  if (!el || !c?.logo || opt("tvAmbiance") === false) return void set();
+  if (!el || !c?.logo || !opt("tvAmbiance")) return void set();
   const { logo: address } = c;
   if (colours.has(address)) return void set(colours.get(address));
   colouring = setTimeout(async () => {

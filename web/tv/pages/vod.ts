@@ -34,13 +34,6 @@ import {
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists } from "./shared";
 
-declare module "../../js/store/options" {
-  interface ExtraOptions {
-    /** New titles by genre, as categories of their own. */
-    tvNewGenres?: boolean;
-  }
-}
-
 declare module "../ctx" {
   interface TvCtx {
     /** Popular titles of a genre first, where recommendations exist. */

@@ -3,7 +3,7 @@ import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
 import { count, draw, html } from "../../js/util";
 import { C } from "../ctx";
-import { addSource, S, type SourceEntry, setOpt, srcLabel } from "../data";
+import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
 
 /** What a person types of a source whose kind was chosen before. */
@@ -175,7 +175,7 @@ export async function connect(entry: SourceEntry): Promise<boolean> {
     C.changed(true);
     void C.loadGuide?.();
     if (S.srcs.length === 1 && !entry.id) {
-      if (C.wizard && !S.o.wizardDone) setTimeout(C.wizard, 600);
+      if (C.wizard && !opt("wizardDone")) setTimeout(C.wizard, 600);
       else C.go(C.home());
     }
     return true;

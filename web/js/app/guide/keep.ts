@@ -12,19 +12,12 @@ import {
 import { applyLogos } from "../../lib/epglogos";
 import { isSep } from "../../lib/names";
 import { breathe, inSlices } from "../../slices";
-import { boot, idbSetMany, S, save, saveCh } from "../../store";
+import { boot, idbSetMany, S, save, saveCh, setOpt } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../types/guide";
 import { ctx, provide } from "../ctx";
 import { eo, epgKey, forgetShorts, guideMaps, holdGuide, refreshHome } from "../epg";
 import { isLive, st } from "../state";
-
-declare module "../../store/options" {
-  interface ExtraOptions {
-    /** How many of the user's channels the guide of each address served last time. */
-    epgCov?: Record<string, { n: number; of: number; at: number }>;
-  }
-}
 
 declare module "../ctx" {
   interface Core {
@@ -57,12 +50,13 @@ let reading: AbortController | undefined;
 export async function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResult> {
   reading?.abort();
   const stop = (reading = new AbortController());
-  const off = (S.o.epgKept = keepPast(S.o));
+  const off = keepPast(S.o);
+  void setOpt("epgKept", off);
   const known = !boot.partial && S.ch.length > 0;
   // Comparable names are dear, and remembered: the filter finds them ready.
   if (known) await inSlices(S.ch, (c) => isLive(c) && guideNames(c.name));
   const wanted = known ? guideWant(S.ch, S.epgMap) : { want: [], wnames: [] };
-  if (known) S.o.epgWantN = wanted.want.length;
+  if (known) void setOpt("epgWantN", wanted.want.length);
   return readGuide({ buf, now: Date.now(), off, ...archived(S.ch, S.epgMap), ...wanted }, stop.signal);
 }
 
@@ -159,7 +153,8 @@ async function epgCoverage(guides: Loaded[]): Promise<void> {
     for (const [i, { E }] of guides.entries()) if (E[key]?.length) served[i]!++;
   });
   const at = Date.now();
-  S.o.epgCov = Object.fromEntries(guides.map(({ key }, i) => [key, { n: served[i]!, of, at }]));
+  const found = guides.map(({ key }, i) => [key, { n: served[i]!, of, at }]);
+  void setOpt("epgCov", Object.fromEntries(found));
 }
 
 // Logos

@@ -2,22 +2,13 @@ import { epgUrls, linkKey, redactUrl, typedUrls } from "../../lib/epg";
 import { netError, shouldAuto, summary } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { request } from "../../net";
-import { opt, S, save } from "../../store";
+import { opt, S, save, setOpt } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
 import { sleep } from "../../util";
 import { ctx, provide } from "../ctx";
 import { guideMaps } from "../epg";
 import { epgCovers, epgEnds, epgParse, isCellular, type Loaded, loadEPGs } from "./keep";
-
-declare module "../../store/options" {
-  interface ExtraOptions {
-    /** Guide addresses that fail, by `linkKey`: runs in a row, the last failure and the first. */
-    epgFail?: Record<string, { n: number; at: number; since: number }>;
-    /** When the user was asked whether to drop an address that fails. */
-    epgAsked?: Record<string, number>;
-  }
-}
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -48,7 +39,7 @@ function isDue(): boolean {
     online: navigator.onLine,
     playing: playing(),
     cellular: isCellular(),
-    dataSaver: opt("dataSaver") !== false,
+    dataSaver: opt("dataSaver"),
     lastTry,
     fails,
     endsAt: epgEnds(),
@@ -114,7 +105,7 @@ const PAUSED = "en pause (3 échecs de suite, nouvel essai demain)";
 async function run(urls: string[], mode: Mode): Promise<Outcome> {
   lastTry = Date.now();
   mark("epg");
-  const failing = (S.o.epgFail ??= {});
+  const failing = { ...opt("epgFail") };
   const guides: Loaded[] = [];
   const bad: Record<string, string> = {};
   const lost: string[] = [];
@@ -136,6 +127,7 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
       ctx.log(`Guide : ${redactUrl(url)} → ${bad[key]}`);
     }
   }
+  void setOpt("epgFail", failing);
   S.epgBad = Object.keys(bad).length ? bad : null;
   offerRemoval(lost);
 
@@ -157,14 +149,13 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
 
 /** Asks, once for each address, whether one of the user's that has failed for 3 days should go. */
 function offerRemoval(lost: string[]): void {
-  const asked = (S.o.epgAsked ??= {});
+  const asked = opt("epgAsked");
   const own = typedUrls(S.eu);
   const now = Date.now();
-  const since = (url: string) => S.o.epgFail?.[linkKey(url)]?.since ?? now;
+  const since = (url: string) => opt("epgFail")[linkKey(url)]?.since ?? now;
   const url = lost.find((u) => now - since(u) >= 3 * DAY && !asked[linkKey(u)] && own.includes(u));
   if (!url) return;
-  asked[linkKey(url)] = now;
-  save();
+  void setOpt("epgAsked", { ...asked, [linkKey(url)]: now });
   const host = redactUrl(url)
     .replace(/^\w+:\/\//, "")
     .split(/[/?]/)[0];
@@ -181,8 +172,8 @@ function offerRemoval(lost: string[]): void {
     S.eu = typedUrls(S.eu)
       .filter((u) => u !== url)
       .join("\n");
-    delete S.o.epgFail?.[linkKey(url)];
-    save();
+    const { [linkKey(url)]: _, ...failing } = opt("epgFail");
+    void setOpt("epgFail", failing);
     ctx.epgStatus();
     toast("Lien du guide retiré", "ok");
   }, 4000);

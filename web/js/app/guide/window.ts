@@ -1,5 +1,5 @@
 import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
-import { S, save } from "../../store";
+import { opt, S, save } from "../../store";
 import { dlgHead, openDlg } from "../../ui";
 import { $, $$, html, ic, insert } from "../../util";
 import { ctx, provide } from "../ctx";
@@ -28,7 +28,7 @@ const short = (url: string, max: number): string =>
 function status(): string {
   const bad = Object.entries(S.epgBad ?? {}).map(([key, why]) => `${short(key, 60)} (${why})`);
   const served = epgUrls(S.eu, S.srcs).flatMap((url) => {
-    const cov = S.o.epgCov?.[linkKey(url)];
+    const cov = opt("epgCov")[linkKey(url)];
     if (!cov) return [];
     const useless = cov.n ? "" : " (aucune de vos chaînes : lien inutile ?)";
     return `\n• ${short(url, 50)} : ${cov.n} / ${cov.of} chaînes${useless}`;

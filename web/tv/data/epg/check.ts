@@ -1,5 +1,5 @@
 import { conclude, needsReread, sampleGuide } from "../../../js/lib/epg";
-import { S, saveNow } from "../../../js/store";
+import { opt, S, saveNow, setOpts } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideCheck } from "../../../js/types/guide";
 import { sleep } from "../../../js/util";
@@ -26,7 +26,7 @@ async function check(): Promise<GuideCheck> {
     rest: () => sleep(250),
   });
   const { epgSync, ...found } = conclude(samples, S.o, Date.now());
-  Object.assign(S.o, found, { epgSync });
+  setOpts({ ...found, epgSync });
   saveNow();
   relink();
   if (needsReread(S.o, S.elast, Date.now())) await refreshEPG();
@@ -42,7 +42,7 @@ let checking: Promise<GuideCheck> | undefined;
 export async function epgVerify(force = false): Promise<GuideCheck | null> {
   if (checking) return checking;
   if (!Object.keys(D.E).length) return null;
-  const last = S.o.epgSync;
+  const last = opt("epgSync");
   if (!force && last && Date.now() - last.at < 6 * HOUR) return last;
   checking = check().finally(() => (checking = undefined));
   return checking;

@@ -10,7 +10,7 @@ import {
 } from "../../../js/lib/epg";
 import { applyLogos } from "../../../js/lib/epglogos";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
-import { S, save, saveNow } from "../../../js/store";
+import { S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
 import { sleep } from "../../../js/util";
@@ -50,7 +50,7 @@ function* compareNames(channels: readonly CatalogItem[]): Generator<void, void, 
 async function wanted() {
   if (D.quick || !D.live.length) return { want: [], wnames: [] };
   await inSteps(compareNames(D.live), () => sleep(0));
-  S.o.epgWantN = D.live.length;
+  void setOpt("epgWantN", D.live.length);
   return guideWant(D.live, S.epgMap);
 }
 
@@ -64,7 +64,8 @@ async function calm(): Promise<void> {
 async function fetchGuide(url: string): Promise<GuideParseResult> {
   const buf = await get(url, "b", 4 * MINUTE);
   const filter = await wanted();
-  const off = (S.o.epgKept = keepPast(S.o));
+  const off = keepPast(S.o);
+  void setOpt("epgKept", off);
   const request = { buf, now: Date.now(), off, ...archived(D.live, S.epgMap), ...filter };
   const guide = await readGuide(request, undefined, calm);
   note("guide reçu");

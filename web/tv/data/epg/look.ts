@@ -1,3 +1,4 @@
+import { tell } from "../../../js/changes";
 import {
   decodeShort,
   guideOffset,
@@ -18,13 +19,6 @@ import type { CatalogItem, ItemId } from "../../../js/types/catalog";
 import type { ChannelProgramme, GuideMaps, Programme } from "../../../js/types/guide";
 import { D } from "../catalog";
 import { get } from "../request";
-
-declare module "../../../js/store/options" {
-  interface ExtraOptions {
-    /** When a check found a channel linked to the wrong guide channel. */
-    epgShortIds?: Record<ItemId, number>;
-  }
-}
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -64,7 +58,7 @@ const misled = (c: CatalogItem): boolean => isMisled(S.o, c.id, Date.now());
 function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
   if (misled(c)) {
-    if (isOver(short, guideNow())) ensureShort(c, () => dispatchEvent(new Event("vyn:epgsync")));
+    if (isOver(short, guideNow())) ensureShort(c, () => tell("epgsync"));
     if (short.length) return short;
   }
   const list = guideList(c);

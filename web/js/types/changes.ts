@@ -1,0 +1,56 @@
+import type { ItemId } from "./catalog";
+import type { ResumePoint } from "./playback";
+
+/** A film or episode was seen to its end. */
+export interface Watched {
+  url: string;
+  /** The series that it belongs to: what its resume point tells, or its id alone. */
+  m?: ResumePoint["m"];
+  sid?: ItemId;
+}
+
+/** Everything that is told when it changes, with what is told along. */
+export interface Changes {
+  /** What there is to list: items, their names and order, what is hidden or locked. */
+  catalogue: undefined;
+  /** The sources, or how one of them stands. */
+  sources: undefined;
+  /** The user's favourites or lists. */
+  fav: undefined;
+  /** The watch-later list. */
+  lists: undefined;
+  /** The user hid or showed something, or moved a category. */
+  hide: undefined;
+  /** What was watched lately, and where it was left. */
+  history: undefined;
+  watched: Watched;
+  /** What plays: another item, or none. */
+  playing: undefined;
+  /** Programmes came or went, or stand elsewhere in time. */
+  guide: undefined;
+  /** The provider's own programmes arrived for a channel that the guide had wrong. */
+  epgsync: undefined;
+  /** A minute of the clock began. */
+  minute: undefined;
+  /** Who watches, or what the lock lets him see. */
+  profile: undefined;
+  /** The tab, category, search or mode that the user looks at. */
+  view: undefined;
+  /** An option, by its name. */
+  option: string;
+  /** Options of the kind that their row names: colours and sizes, or what a running stream was opened with. */
+  look: undefined;
+  stream: undefined;
+
+  /** The application came to the front, or left it. */
+  shown: undefined;
+  hidden: undefined;
+  /** Another window of this device has taken over. */
+  retired: undefined;
+  /** The storage is full; the error's name. */
+  quota: string;
+  /** How far the load of a source is. */
+  loadstep: { id: string; txt: string };
+}
+
+export type Change = keyof Changes;
