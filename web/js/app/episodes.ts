@@ -1,4 +1,4 @@
-import { cachedInfo, sigOf } from "../infocache";
+import { providerSheet } from "../infocache";
 import { readSeasons } from "../lib/episodes";
 import { ownTitle } from "../lib/fiche";
 import { getPos } from "../store";
@@ -83,7 +83,7 @@ async function openEpisodes(c: CatalogItem): Promise<void> {
   try {
     if (source && c.sid !== undefined) {
       const url = `${ctx.xtBase(source)}&action=get_series_info&series_id=${encodeURIComponent(c.sid)}`;
-      const answer = await cachedInfo("s", `${c.id}:${sigOf(source)}`, () => ctx.apiGet(url, "j"), false);
+      const answer = await providerSheet("s", c, source, () => ctx.apiGet(url, "j"));
       const found = seasonsOf(answer, `${source.h}/series/${source.u}/${source.p}`);
       if (mine !== asked) return;
       seasons = found;

@@ -1,4 +1,4 @@
-import { cachedInfo, sigOf } from "../infocache";
+import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { robToday } from "../lib/robday";
@@ -201,7 +201,7 @@ async function durFetch(c: CatalogItem): Promise<void> {
   const { item } = ctx.player;
   try {
     const url = `${ctx.xtBase(source)}&action=get_vod_info&vod_id=${encodeURIComponent(c.vid)}`;
-    const answer = await cachedInfo("v", `${c.id}:${sigOf(source)}`, () => ctx.apiGet(url, "j"));
+    const answer = await providerSheet("v", c, source, () => ctx.apiGet(url, "j"));
     const secs = Number((answer as { info?: { duration_secs?: unknown } } | null)?.info?.duration_secs);
     if (!(secs > 0)) return;
     st.durs.set(c.url, secs);

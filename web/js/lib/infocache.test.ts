@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { infoCache, sigOf } from "./infocache";
+import { infoCache, sheetIn, sigOf } from "./infocache";
 
 const DAY = 86_400_000;
 let disk: Map<string, unknown>;
@@ -54,6 +54,18 @@ test("the last known sheet stands in for a provider that fails or has nothing", 
   now += 30 * DAY;
   expect(await start()("v", "1", fails())).toBe("old");
   expect(await start()("v", "1", says(null))).toBe("old");
+});
+
+test.each([
+  ["v", { user_info: { status: "Expired" } }, { info: [], movie_data: [] }],
+  ["s", { user_info: { status: "Expired" } }, { episodes: { 1: [] } }],
+  ["s", null, { info: [] }],
+] as const)("an account that ran out takes no sheet's place (%s)", async (kind, refusal, sheet) => {
+  const ask = (answer: unknown) => start()(kind, "1", async () => sheetIn(kind, answer));
+  await expect(ask(refusal)).rejects.toThrow("abonnement");
+  await learn(kind, sheet);
+  now += 30 * DAY;
+  expect(await ask(refusal)).toEqual(sheet);
 });
 
 test("a provider is asked once for those who wait, and again only where nothing may change", async () => {

@@ -285,6 +285,7 @@ const MORE = {
   m551: mark(),
   m531: mark(),
   m644: mark(),
+  tmdbFix601: mark(),
   afrTip: mark(),
   tip526: mark(),
 } satisfies Record<string, Row<unknown>>;

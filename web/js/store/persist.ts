@@ -6,7 +6,20 @@ import { restingPw, wrap } from "./secrets";
 import { BROKEN, KEY, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
-const CACHES = ["syn", "cph", "rcm", "trc", "pph", "tid", "otit", "tart", "tlogo", "pop"] as const;
+const CACHES = [
+  "syn",
+  "cph",
+  "rcm",
+  "trc",
+  "pph",
+  "tid",
+  "otit",
+  "tart",
+  "tlogo",
+  "tst",
+  "tcoll",
+  "pop",
+] as const;
 
 /** The form in which a password or key rests: wrapped, when the host can and the user wants it. */
 export const encPw = (p: string): string => (opt("encrypt") ? wrap(p) : p);

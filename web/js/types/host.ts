@@ -524,6 +524,8 @@ declare global {
   var __vynDemo: PhoneSource | undefined;
   /** Where provider requests go on a PC: an address that takes the provider's own in `u`. Absent on a device. */
   var __vynRelay: string | undefined;
+  /** Host names that are played on this computer, and where: in the demonstration and in tests. */
+  var __vynOutside: Readonly<Record<string, string>> | undefined;
 
   var __andRes: (id: string, ok: boolean, result?: unknown) => void;
   var __andEmit: <N extends EventName>(channel: N, data?: HostEvents[N]) => void;

@@ -1,5 +1,5 @@
 import { tell } from "../../js/changes";
-import { cachedInfo, sigOf } from "../../js/infocache";
+import { cachedInfo, sheetIn, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
 import { xtBase } from "../../js/lib/xtream";
 import { boot, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
@@ -253,8 +253,8 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
   if (!src || !c.vid) return null;
   const ask = async () => {
     const url = `${xtBase(src)}&action=get_vod_info&vod_id=${encodeURIComponent(c.vid!)}`;
-    const answer = await get(url, "j", 20 * SECOND);
-    return isRow(answer) && isRow(answer["info"]) ? answer["info"] : null;
+    const { info } = sheetIn("v", await get(url, "j", 20 * SECOND));
+    return isRow(info) ? info : null;
   };
   return cachedInfo("v", `${c.id}:${sigOf(src)}`, ask).catch(() => null);
 }
@@ -268,9 +268,7 @@ export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
   if (!src || !c.sid) return null;
   const ask = async (): Promise<SeriesInfo | null> => {
     const url = `${xtBase(src)}&action=get_series_info&series_id=${encodeURIComponent(c.sid!)}`;
-    const answer = await get(url, "j", 30 * SECOND).catch(unreadable);
-    // A refused login answers too. Stored, it would take the place of the episodes known so far.
-    if (!isRow(answer) || !(answer["info"] || answer["episodes"])) return null;
+    const answer = sheetIn("s", await get(url, "j", 30 * SECOND).catch(unreadable));
     const { info } = answer;
     return {
       info: isRow(info) ? info : {},
