@@ -1,5 +1,7 @@
 import { join } from "node:path";
 import type { Dispatcher } from "undici";
+import { type Places, reroute } from "../web/js/lib/reroute";
+import { openOutside } from "./desktop";
 import type { Home } from "./files";
 import { outside, userAgent, wayOut } from "./net";
 import { openConfig } from "./ops/config";
@@ -12,10 +14,12 @@ export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
   face: Face;
   home: Home;
   origin: string;
+  outside?: Places;
 }
 
 /** What all rooms share: settings, journal, and the way to the outside. */
-export function makeHost({ home, ...core }: Core): Host {
+export function makeHost({ home, outside: places, ...core }: Core): Host {
+  const open = openOutside;
   const journal = openJournal(join(home.data, "journal"));
   const config = openConfig(join(home.data, "config.json"));
 
@@ -44,7 +48,8 @@ export function makeHost({ home, ...core }: Core): Host {
     config: config.get,
     setConfig: config.set,
     onConfig: config.on,
-    ask: outside(() => ({ agent: userAgent(config.get()), way })),
+    ask: outside(() => ({ agent: userAgent(config.get()), way }), places),
+    browse: open && ((url) => open(reroute(url, places))),
     journal,
     log: (line) => journal.add([line]),
     report: "",

@@ -45,9 +45,17 @@ async function neighbour(origin: string): Promise<string[] | undefined> {
   return answer?.headers.get("x-vyn-tv")?.split(" ");
 }
 
+const beside = (file: string) => import(/* @vite-ignore */ new URL(file, import.meta.url).href);
+
+/** The services that title sheets ask, so that the trial needs no network. */
+async function startOutside() {
+  const outside = (await beside("./outside.js")) as typeof import("../test/outside");
+  const services = await outside.startOutside();
+  return { places: outside.placesAt(services), close: services.close };
+}
+
 async function startDemo(running: Running, port: number): Promise<void> {
-  const file = new URL("./provider.js", import.meta.url).href;
-  const { startProvider } = (await import(/* @vite-ignore */ file)) as typeof import("../test/provider");
+  const { startProvider } = (await beside("./provider.js")) as typeof import("../test/provider");
   const provider = await startProvider({ port });
   running.host.onClose(() => void provider.close());
   running.demo = { kind: "xt", name: "Démonstration", ...provider.account };
@@ -64,6 +72,7 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
     if (!options["no-open"] && process.env.VYN_OPEN !== "0") void openOutside?.(origin);
   };
 
+  const outside = demo ? await startOutside() : undefined;
   let running: Running;
   try {
     running = await serve({
@@ -72,8 +81,10 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
       home: home(demo ? `demo-${face}` : face),
       dist: fileURLToPath(new URL("..", import.meta.url)),
       say: (line) => console.warn(line),
+      outside: outside?.places,
     });
   } catch (e) {
+    void outside?.close();
     if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") fail((e as Error).message);
     const [other, version] = (await neighbour(origin)) ?? [];
     if (other !== face)
@@ -84,6 +95,7 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
     return open();
   }
 
+  if (outside) running.host.onClose(() => void outside.close());
   const end = () => running.close();
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, end);
   if (demo)

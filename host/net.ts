@@ -2,6 +2,7 @@ import type { Readable } from "node:stream";
 import { pipeline } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { Agent, type Dispatcher, EnvHttpProxyAgent, ProxyAgent, request, Socks5ProxyAgent } from "undici";
+import { type Places, reroute } from "../web/js/lib/reroute";
 
 export interface Asking {
   method?: string;
@@ -66,7 +67,7 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
  * Asks in the name of the options given by `options`, which may change between two requests. Without a way out only
  * what is near can be reached.
  */
-export function outside(options: () => { agent: string; way?: Dispatcher }) {
+export function outside(options: () => { agent: string; way?: Dispatcher }, places?: Places) {
   const direct = new Agent(CONNECT);
 
   return async (url: string, how: Asking = {}): Promise<Reached> => {
@@ -83,18 +84,22 @@ export function outside(options: () => { agent: string; way?: Dispatcher }) {
         headers.authorization ??= `Basic ${Buffer.from(account).toString("base64")}`;
         to.username = to.password = "";
       }
-      const dispatcher = how.near || isLoopback(to.hostname) ? direct : options().way;
+      const there = new URL(reroute(to.href, places));
+      const dispatcher = how.near || isLoopback(there.hostname) ? direct : options().way;
       if (!dispatcher) throw new Error("adresse du proxy incorrecte");
       const silence = how.silence ?? 60_000;
-      const answer = await request(to, {
+      // A server that can't be reached is silent too: connecting counts.
+      const late = new AbortController();
+      const timer = silence && setTimeout(() => late.abort(new DOMException("", "TimeoutError")), silence);
+      const answer = await request(there, {
         dispatcher,
         method: method as Dispatcher.HttpMethod,
         headers,
         body,
-        signal: how.signal,
-        headersTimeout: silence,
+        signal: how.signal ? AbortSignal.any([how.signal, late.signal]) : late.signal,
+        headersTimeout: 0,
         bodyTimeout: silence,
-      });
+      }).finally(() => clearTimeout(timer));
       // Whoever lets go of a body early is not to be bothered with its end.
       answer.body.on("error", () => {});
       const next = answer.headers.location;

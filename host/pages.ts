@@ -2,12 +2,15 @@ import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import sirv from "sirv";
+import { reroute } from "../web/js/lib/reroute";
 import type { Face, PageStart } from "./room";
 
 const HOME: Record<Face, string> = { pc: "desktop.html", tv: "index.html" };
 /** Classic scripts that stand before a page's modules, because these use the host while they load. */
 const SCRIPTS: Record<Face, string[]> = { pc: ["pc"], tv: ["tv", "bridge"] };
 
+/** Trailers play in frames of this site. */
+const FRAMES = "https://www.youtube-nocookie.com";
 const POLICY = [
   "default-src 'self'",
   "script-src 'self' blob:",
@@ -17,7 +20,7 @@ const POLICY = [
   "media-src 'self' http: https: data: blob:",
   "style-src 'self' 'unsafe-inline'",
   "font-src 'self' data:",
-  "frame-src https://www.youtube-nocookie.com",
+  `frame-src ${FRAMES}`,
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'self'",
@@ -39,12 +42,14 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
       if (path.startsWith("/assets/")) res.setHeader("cache-control", "max-age=31536000, immutable");
     },
   });
+  const frames = reroute(FRAMES, start().outside);
+  const policy = frames === FRAMES ? POLICY : POLICY.replace(FRAMES, new URL(frames).origin);
   const tags = SCRIPTS[face].map((name) => `<script src="/page/${name}.js"></script>`).join("");
 
   return {
     async page(req: IncomingMessage, res: ServerResponse, path: string): Promise<void> {
       const name = path === "/" ? HOME[face] : /^\/([\w-]+\.html)$/.exec(path)?.[1];
-      res.setHeader("content-security-policy", POLICY);
+      res.setHeader("content-security-policy", policy);
       // A second start knows the first by it.
       res.setHeader("x-vyn-tv", `${face} ${start().version}`);
       if (!name) return web(req, res);

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Readable } from "node:stream";
+import type { Places } from "../web/js/lib/reroute";
 import type { EventName, HostEvents, HostOps, HostResponse, OpName, PhoneSource } from "../web/js/types/host";
 import type { Asking, Reached } from "./net";
 import type { Journal } from "./ops/journal";
@@ -23,6 +24,8 @@ export interface Host {
   onConfig(f: (config: Readonly<Record<string, unknown>>) => void): void;
   /** A request to the outside, with the user agent and the proxy that the user chose. It rejects when nobody answers. */
   ask(url: string, how?: Asking): Promise<Reached>;
+  /** Opens a web address in the user's browser. Absent without a desktop. */
+  browse?(url: string): Promise<boolean>;
   /** Within an operation: aborted when the page that asked for it is gone. */
   gone(): AbortSignal | undefined;
   /** Pushes an event to the open pages. */
@@ -85,6 +88,7 @@ export interface PageStart {
   ops: OpName[];
   /** The sample provider's account, for a page without any source. */
   demo?: PhoneSource;
+  outside?: Places;
 }
 
 export const str = (v: unknown): v is string => typeof v === "string";

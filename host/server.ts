@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, Readable } from "node:stream";
+import type { Places } from "../web/js/lib/reroute";
 import type { OpName, PhoneSource } from "../web/js/types/host";
 import { makeHost } from "./core";
 import type { Home } from "./files";
@@ -22,6 +23,11 @@ export interface Serving {
   /** The folder of the built pages (`web`) and page scripts (`page`). */
   dist: string;
   rooms?: Record<string, MakeRoom>;
+  /**
+   * Where requests for these host names go instead: everything that leaves the host, and what the page shows in
+   * frames. For the demonstration and the tests.
+   */
+  outside?: Places;
   /** Tells the user what he should know at the start. */
   say?: (line: string) => void;
 }
@@ -63,6 +69,7 @@ export async function serve(o: Serving): Promise<Running> {
     face: o.face,
     home: o.home,
     origin,
+    outside: o.outside,
     gone: () => asking.getStore(),
     emit(channel, data) {
       for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
@@ -97,6 +104,7 @@ export async function serve(o: Serving): Promise<Running> {
     token,
     ops: [...ops.keys()] as OpName[],
     demo: running.demo,
+    outside: o.outside,
   }));
 
   async function operate(name: string, req: IncomingMessage, res: ServerResponse) {

@@ -10,6 +10,8 @@ const INPUTS = [
   "scripts",
   "test/provider",
   "test/provider.ts",
+  "test/outside",
+  "test/outside.ts",
   "package.json",
   "package-lock.json",
 ];

@@ -70,7 +70,7 @@ export const classic = () =>
     .filter(([, entry]) => existsSync(at(entry)))
     .map(([name, entry]) => script(name, entry));
 
-/** The PC host, and the sample provider for its demo. For Node.js; packages stay outside. */
+/** The PC host, and what plays the provider and the outside world in its demo. For Node.js; packages stay outside. */
 export const host = () => ({
   ...common,
   root: at("host"),
@@ -81,7 +81,7 @@ export const host = () => ({
     ssr: true,
     minify: false,
     rollupOptions: {
-      input: { main: at("host/main.ts"), provider: at("test/provider.ts") },
+      input: { main: at("host/main.ts"), provider: at("test/provider.ts"), outside: at("test/outside.ts") },
       output: { entryFileNames: "[name].js" },
     },
   },

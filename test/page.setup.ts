@@ -1,9 +1,12 @@
 import type { TestProject } from "vitest/node";
+import { type OutsideInfo, startOutside } from "./outside";
 import { type ProviderInfo, startProvider } from "./provider";
 
 declare module "vitest" {
   interface ProvidedContext {
     provider: ProviderInfo;
+    /** For `visit` of `outside/remote`, under a name of the test's own. */
+    outside: OutsideInfo;
   }
 }
 
@@ -14,5 +17,10 @@ declare module "vitest" {
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const { close, fail, heal, cut, asked, open, ...info } = await startProvider({ cors: true, control: true });
   project.provide("provider", info);
-  return close;
+  const outside = await startOutside({ control: true });
+  project.provide("outside", { url: outside.url, hosts: outside.hosts });
+  return async () => {
+    await close();
+    await outside.close();
+  };
 }

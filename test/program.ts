@@ -6,6 +6,8 @@ import { home } from "../host/files";
 import type { Face } from "../host/room";
 import { type Running, serve } from "../host/server";
 import { chromium as program } from "../scripts/find.mjs";
+import type { Places } from "../web/js/lib/reroute";
+import { type OutsideInfo, placesAt, startOutside } from "./outside";
 import { type Provider, startProvider } from "./provider";
 import type { Account, ProviderOptions } from "./provider/types";
 
@@ -20,11 +22,14 @@ export interface Device {
   close(): Promise<void>;
 }
 
-/** One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself. */
-export async function startDevice(face: Face, account?: Account): Promise<Device> {
+/**
+ * One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself, and finds the
+ * services of the outside world at `outside`.
+ */
+export async function startDevice(face: Face, account?: Account, outside?: Places): Promise<Device> {
   const dir = mkdtempSync(join(tmpdir(), "vyn-program-"));
   const dist = process.env["VYN_DIST"] || "dist";
-  const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist });
+  const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist, outside });
   if (account) running.demo = { kind: "xt", name: "Essai", ...account };
   const browser = await chromium.launch({
     executablePath: program(),
@@ -46,6 +51,8 @@ export async function startDevice(face: Face, account?: Account): Promise<Device
 
 export interface Program extends Device {
   provider: Provider;
+  /** For `visit` of `outside/remote`, under the name "-". */
+  outside: OutsideInfo;
 }
 
 export interface ProgramOptions extends ProviderOptions {
@@ -53,16 +60,20 @@ export interface ProgramOptions extends ProviderOptions {
   user?: string;
 }
 
-/** A device with the sample provider beside it. */
+/** A device with the sample provider and the outside services beside it. */
 export async function startProgram(face: Face, { user, ...options }: ProgramOptions = {}): Promise<Program> {
   const provider = await startProvider(options);
-  const device = await startDevice(face, user ? { ...provider.account, u: user } : undefined);
+  const outside = await startOutside({ control: true });
+  const account = user ? { ...provider.account, u: user } : undefined;
+  const device = await startDevice(face, account, placesAt(outside));
   return {
     ...device,
     provider,
+    outside,
     async close() {
       await device.close();
       await provider.close();
+      await outside.close();
     },
   };
 }

@@ -144,7 +144,10 @@ test("texts are unpacked, a guide stays as it came", async () => {
 test("user agent and proxy follow the options, and a wrong proxy lets nothing out", async () => {
   answer = (req, res) => void res.end(req.headers["user-agent"]);
   await host.call("cfg:set", { ua: "custom", uaCustom: "Box\r\n 1" });
-  expect(await host.call("web:get", url)).toMatchObject({ body: "Box 1" });
+  expect(await host.call("web:req", { url })).toMatchObject({ body: "Box 1" });
+  // Sites about films get a visitor who reads French, whatever providers get.
+  answer = (req, res) => void res.end(`${req.headers["user-agent"]} ${req.headers["accept-language"]}`);
+  expect(await host.call("web:get", url)).toMatchObject({ body: expect.stringMatching(/Chrome\/.* fr-FR,/) });
 
   // A proxy sees the whole address. Loopback never goes through it.
   answer = (req, res) => void res.end(`proxy ${req.url}`);
@@ -156,6 +159,30 @@ test("user agent and proxy follow the options, and a wrong proxy lets nothing ou
   await host.call("cfg:set", { proxyHost: "ftp://nowhere" });
   expect(await host.call("web:get", "http://provider.test/x")).toMatchObject({ status: 0 });
   await host.call("cfg:set", { proxyMode: "direct" });
+});
+
+test("a host name that is played elsewhere is asked there by everything, and only there", async () => {
+  const trial = await startHost({
+    outside: { "films.test": `${url}/here/films.test`, "www.youtube-nocookie.com": `${url}/tube` },
+  });
+  answer = (req, res) =>
+    req.url?.endsWith("/old") ? void res.writeHead(302, { location: "/new" }).end() : void res.end(req.url);
+  expect(await trial.call("web:get", "https://films.test/old")).toMatchObject({
+    body: "/here/films.test/new",
+  });
+  expect(await trial.call("web:req", { url: "http://FILMS.test/?a=1" })).toMatchObject({
+    body: "/here/films.test/?a=1",
+  });
+  const relayed = await trial.load(`/relay?u=${encodeURIComponent("https://films.test/b")}`);
+  expect([relayed.body.toString(), relayed.headers["x-final-url"]]).toEqual([
+    "/here/films.test/b",
+    "https://films.test/b",
+  ]);
+  expect(await trial.call("web:get", "https://films.test.invalid/")).toMatchObject({ status: 0 });
+  // Frames are loaded by the page itself.
+  const { headers } = await trial.load("/");
+  expect(headers["content-security-policy"]).toContain(`frame-src ${url};`);
+  trial.end();
 });
 
 test("the stream test follows a playlist to its segments", async () => {

@@ -3,7 +3,6 @@ import { readFile, statfs } from "node:fs/promises";
 import { arch, cpus, hostname, networkInterfaces, release, totalmem, type } from "node:os";
 import { promisify } from "node:util";
 import { which } from "../../scripts/find.mjs";
-import { openOutside } from "../desktop";
 import { type MakeRoom, webUrl } from "../room";
 
 const MB = 1_048_576;
@@ -76,6 +75,6 @@ export const room: MakeRoom = (host) => ({
       }),
     },
     "app:quit": { args: [], run: host.quit },
-    ...(openOutside && { "open:url": { args: [webUrl], run: (url: string) => void openOutside?.(url) } }),
+    ...(host.browse && { "open:url": { args: [webUrl], run: (url: string) => void host.browse?.(url) } }),
   },
 });

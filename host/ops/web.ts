@@ -1,10 +1,14 @@
 import type { HostResponse, WebRequest } from "../../web/js/types/host";
-import { type Asking, reason, unpacked, whole } from "../net";
+import { type Asking, reason, unpacked, userAgent, whole } from "../net";
 import { type MakeRoom, map, str, webUrl } from "../room";
 
 const MOST_TEXT = 128 << 20;
 /** Some servers write their whole guide before the first byte leaves. */
 const GUIDE_SILENCE = 180_000;
+
+/** What sites about films expect, whatever agent was chosen for providers. */
+const VISITOR = { "user-agent": userAgent({}), "accept-language": "fr-FR,fr;q=0.9,en;q=0.5" };
+const VISITOR_SILENCE = 10_000;
 
 const texts = (v: unknown): v is Record<string, string> => map(v) && Object.values(v).every(str);
 const webRequest = (v: unknown): v is WebRequest =>
@@ -42,7 +46,7 @@ export const room: MakeRoom = (host) => {
 
   return {
     ops: {
-      "web:get": { args: [webUrl], run: (url) => read(url) },
+      "web:get": { args: [webUrl], run: (url) => read(url, { headers: VISITOR, silence: VISITOR_SILENCE }) },
       "web:req": {
         args: [webRequest],
         run: ({ method, url, headers, body }) =>

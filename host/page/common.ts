@@ -1,3 +1,4 @@
+import { reroute } from "../../web/js/lib/reroute";
 import type { EventName, HostEvents, HostOps, OpName } from "../../web/js/types/host";
 import type { PageStart } from "../room";
 
@@ -13,6 +14,7 @@ declare global {
 export const start = globalThis.__vynStart;
 globalThis.__vynRelay = "/relay?u=";
 globalThis.__vynDemo = start.demo;
+globalThis.__vynOutside = start.outside;
 
 type Args<N extends OpName> = Parameters<HostOps[N]>;
 type Answer<N extends OpName> = ReturnType<HostOps[N]>;
@@ -197,7 +199,7 @@ const local: Local = {
   "file:save": download,
   ...("Notification" in window && { notify }),
   ...(!hosted.has("open:url") && {
-    "open:url": (url: string) => void window.open(url, "_blank", "noopener"),
+    "open:url": (url: string) => void window.open(reroute(url, start.outside), "_blank", "noopener"),
   }),
 };
 

@@ -8,6 +8,11 @@ export function dice(seed: number, sides: number): number {
   return ((x ^ (x >>> 16)) >>> 0) % sides;
 }
 
+/** Titles are numbered, whatever list they stand in: French ones from 0, English ones from here. */
+export const ENGLISH = 50_000;
+export const titleOf = (n: number): string => (n < ENGLISH ? title(n) : titleEn(n - ENGLISH));
+export const yearOf = (n: number): number => 1968 + dice(n + 5, 59);
+
 /** A whole number of entries stands for what accounts usually hold: many films, fewer series, fewer channels. */
 export function sizes(n: number | Partial<Sizes> = 1500): Sizes {
   if (typeof n !== "number") return { live: 0, films: 0, series: 0, ...n };
@@ -215,8 +220,9 @@ export function stock(size: Sizes, url: string): Stock {
     const seed = seedOf(base);
     const fate = dice(seedOf(i), 1000);
     const english = category.land === "EN";
-    const name = english ? titleEn(base - category.from) : title(seed);
-    const year = 1968 + dice(seed + 5, 59);
+    const n = english ? ENGLISH + base - category.from : seed;
+    const name = titleOf(n);
+    const year = yearOf(n);
     const mark =
       i !== base ? ["VOSTFR", "4K", "MULTI", "HDR"][fate % 4] : category.name.includes("4K") ? "4K" : "";
     const full = name + (fate === 500 ? ` – ${PLOTS[0]?.slice(0, 110)}` : "");

@@ -158,11 +158,7 @@ export function scene(seed: number, w: number, h: number, title = ""): Buffer {
       );
     }
   }
-  const lines: string[] = [];
-  for (const word of capitals(title).split(" "))
-    if (lines.length && measure(`${lines.at(-1)} ${word}`, 24) < w * 0.86)
-      lines[lines.length - 1] += ` ${word}`;
-    else lines.push(word);
+  const lines = broken(capitals(title), w * 0.86);
   const top = h - 28 - lines.length * 38;
   lines.forEach((line, i) => {
     write(
@@ -175,6 +171,54 @@ export function scene(seed: number, w: number, h: number, title = ""): Buffer {
       [255, 255, 255],
     );
   });
+  return png(c);
+}
+
+/** Words in lines that fit into a width, in letters 24 pixels high. */
+function broken(text: string, width: number): string[] {
+  const lines: string[] = [];
+  for (const word of text.split(" "))
+    if (lines.length && measure(`${lines.at(-1)} ${word}`, 24) < width) lines[lines.length - 1] += ` ${word}`;
+    else lines.push(word);
+  return lines;
+}
+
+/** A title as its film writes it, on nothing. */
+export function lettering(seed: number, w: number, title: string): Buffer {
+  const lines = broken(capitals(title), 300);
+  const size = Math.min(60, ...lines.map((line) => (w * 0.92) / measure(line, 1)));
+  const c: Canvas = { w, h: Math.ceil(size * (0.6 + lines.length * 1.5)), px: new Uint8Array(0) };
+  c.px = new Uint8Array(w * c.h * 4);
+  const ink = dice(seed, 3) ? hue(dice(seed + 1, 360), 0.7, 0.82) : ([255, 255, 255] as Colour);
+  lines.forEach((line, i) => {
+    write(c, line, w / 2, size * (0.5 + i * 1.5), size, size / 6, ink);
+  });
+  return png(c);
+}
+
+/** Somebody before a wall: shoulders, face and hair. */
+export function portrait(seed: number, w: number, h: number): Buffer {
+  const c: Canvas = { w, h, px: new Uint8Array(w * h * 4) };
+  const tone = dice(seed, 360);
+  const skin = hue(20 + dice(seed + 1, 12), 0.45, 0.45 + dice(seed + 2, 35) / 100);
+  const hair = hue(25, 0.5, 0.1 + dice(seed + 3, 45) / 100);
+  const long = 0.24 + dice(seed + 4, 3) * 0.09;
+  /** Ellipses from back to front: centre, half width and half height in shares of the picture's width. */
+  const shapes: [x: number, y: number, rx: number, ry: number, Colour][] = [
+    [0.5, 0.42 + long - 0.24, 0.25, long + 0.05, hair],
+    [0.5, 1.12, 0.44, 0.4, hue(tone + 150, 0.45, 0.35)],
+    [0.5, 0.72, 0.09, 0.16, skin],
+    [0.5, 0.48, 0.18, 0.23, skin],
+    [0.46, 0.27, 0.2, 0.11, hair],
+  ];
+  for (let y = 0; y < h; y++)
+    for (let x = 0; x < w; x++) {
+      dot(c, x, y, hue(tone, 0.35, 0.62 - (0.25 * y) / h), 1);
+      for (const [cx, cy, rx, ry, colour] of shapes) {
+        const away = Math.hypot((x / w - cx) / rx, ((y - h) / w + 1 - cy) / ry);
+        dot(c, x, y, colour, Math.min(1, (1 - away) * rx * w + 0.5));
+      }
+    }
   return png(c);
 }
 

@@ -1,8 +1,8 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { which } from "../../scripts/find.mjs";
+import { control, listen, permit } from "./base";
 import { type Call, expired, type Handler, type House, PASSWORD, profile, refuse, text } from "./call";
 import { FIRST, type LiveKind, sizes, stock } from "./catalogue";
 import { media } from "./media";
@@ -124,13 +124,9 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
 
   async function answer(req: IncomingMessage, res: ServerResponse) {
     const url = new URL(req.url ?? "/", house.url);
-    if (options.cors) {
-      res.setHeader("access-control-allow-origin", "*");
-      res.setHeader("access-control-expose-headers", "*");
-      res.setHeader("access-control-allow-headers", req.headers["access-control-request-headers"] ?? "*");
-    }
+    if (options.cors) permit(req, res);
     if (req.method === "OPTIONS") return void res.writeHead(204).end();
-    if (url.pathname === "/_ctl" && options.control) return control(req, res);
+    if (url.pathname === "/_ctl" && options.control) return control(doors, req, res);
 
     // Addresses that the provider itself sent people to.
     const sent = /^\/r\/(\w+)(\/.*)$/.exec(url.pathname);
@@ -173,15 +169,6 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
     refuse(call, 404);
   }
 
-  async function control(req: IncomingMessage, res: ServerResponse) {
-    let body = "";
-    for await (const b of req) body += b;
-    const [what, arg] = JSON.parse(body);
-    if (!Object.hasOwn(doors, what)) return void res.writeHead(400).end(`no "${what}"`);
-    const result = await doors[what as keyof ProviderControl](arg ?? undefined);
-    res.end(JSON.stringify(result ?? null));
-  }
-
   const doors: ProviderControl = {
     async fail(failure) {
       failures.unshift({ failure: { ...failure }, at: Date.now() });
@@ -198,18 +185,7 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
     open: async (user) => watched(user).size,
   };
 
-  const server = createServer((req, res) => {
-    answer(req, res).catch((e) => {
-      console.error("provider:", e);
-      if (res.headersSent) res.destroy();
-      else res.writeHead(500).end();
-    });
-  });
-  await new Promise<void>((done, failed) => {
-    server.once("error", failed);
-    server.listen(options.port ?? 0, "127.0.0.1", done);
-  });
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { url, close } = await listen("provider", options.port ?? 0, answer);
   house.url = url;
 
   return {
@@ -224,11 +200,7 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
     length: house.media.length,
     ffmpeg: !!ffmpeg,
     ...doors,
-    async close() {
-      const closed = new Promise((done) => server.close(done));
-      server.closeAllConnections();
-      await closed;
-    },
+    close,
   };
 }
 

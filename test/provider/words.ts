@@ -166,12 +166,20 @@ const AT = cut(
     "un dimanche,de père en fils,à contretemps,au grand large,en plein vol,à la dérive,à Élonne,en sourdine",
 );
 
+/** So many titles have two parts only. */
+export const SHORT = NOUNS.length * OF.length;
+
+/** The places of a title's first two parts in the lists above. */
+export function parts(i: number): [noun: number, of: number] {
+  const n = (i * 7919) % SHORT;
+  return [n % NOUNS.length, Math.floor(n / NOUNS.length)];
+}
+
 /** A film's or series' title. The first ones are short; tens of thousands pass before one comes again. */
 export function title(i: number): string {
-  const short = NOUNS.length * OF.length;
-  const n = (i * 7919) % short;
-  const end = i < short ? "" : ` ${AT[Math.floor(i / short - 1) % AT.length]}`;
-  return `${NOUNS[n % NOUNS.length]} ${OF[Math.floor(n / NOUNS.length)]}${end}`;
+  const [noun, of] = parts(i);
+  const end = i < SHORT ? "" : ` ${AT[Math.floor(i / SHORT - 1) % AT.length]}`;
+  return `${NOUNS[noun]} ${OF[of]}${end}`;
 }
 
 const NOUNS_EN = cut(

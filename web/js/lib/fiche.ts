@@ -1,10 +1,50 @@
+import type { Episode } from "../types/series";
+import { plain, qualBadges } from "./names";
+import { rowsOf, told } from "./told";
+
+export { told };
+
+/* What a title's sheet shows of its provider's and TMDB's answers. */
+
+/** When the trailer behind a sheet appears, with its sound: ms after the sheet opened. */
+export const TRAILER_DELAY = 5000;
+
+type Info = Readonly<Record<string, unknown>>;
+
 /** The picture behind a title sheet, as the provider tells it: one address or a list, in one of three fields. */
-export function backdropOf(info?: Record<string, unknown> | null): string {
-  const told = info?.["backdrop_path"] || info?.["backdrop"] || info?.["backdropPath"];
-  for (const address of Array.isArray(told) ? told : [told]) {
-    if (typeof address === "string" && /^\s*https?:\/\/\S*\.\S*\s*$/i.test(address)) return address.trim();
+export function backdropOf(info?: Info | null): string {
+  const found = info?.["backdrop_path"] || info?.["backdrop"] || info?.["backdropPath"];
+  for (const address of Array.isArray(found) ? found : [found]) {
+    if (typeof address === "string" && /^\s*https?:\/\/\S*\.\S*\s*$/i.test(address))
+      return address.trim().replace(/^http:(?=\/\/image\.tmdb\.org\/)/i, "https:");
   }
   return "";
+}
+
+/** The year that a provider tells, under the names it may have. */
+export const yearTold = (info: Info): string =>
+  told(info["releasedate"] || info["release_date"] || info["releaseDate"]).slice(0, 4);
+
+/** The title's logo among those that TMDB lists: the best liked one, in French if there is any. */
+export function pickLogo(logos: unknown): string {
+  const usable = rowsOf(logos).filter((l) => /[^/]\.(?!svg$)\w+$/i.test(told(l["file_path"])));
+  const votes = (logo: Info) => Number(logo["vote_average"]) || 0;
+  for (const language of ["fr", "en", ""]) {
+    const [best] = usable
+      .filter((l) => told(l["iso_639_1"]) === language)
+      .sort((a, b) => votes(b) - votes(a));
+    if (best) return `https://image.tmdb.org/t/p/w500${told(best["file_path"])}`;
+  }
+  return "";
+}
+
+/** What picture and sound a version has, and in which language. */
+export function ficheBadges(name: string, group = ""): string[] {
+  const text = `${name} ${group}`;
+  const subtitled = /\b(?:vostfr|vost|stfr|stvf)\b/i.test(text);
+  const dubbed = /\b(?:vf[fqi]?|truefrench|french)\b/i.test(text);
+  const language = subtitled ? "VOSTFR" : dubbed ? "VF" : "";
+  return [...qualBadges(name, group).filter((b) => b !== "VOST"), language].filter(Boolean);
 }
 
 /** What an episode's title says beyond the series' name and the episode's number: often nothing. */
@@ -13,3 +53,19 @@ export const ownTitle = (title = ""): string =>
     .replace(/^.*\bS\d+\s*E\d+\b[\s\-–—:·.|]*/i, "")
     .trim()
     .replace(/^[ée]pisode\s+\d+$/i, "");
+
+/** The text without the series' name in front, unless a longer word only begins like it. */
+function dropSeries(text: string, series: string): string {
+  const [title, name] = [text.normalize("NFC"), series.normalize("NFC")];
+  const same = plain(title.slice(0, name.length)).toLowerCase() === plain(name).toLowerCase();
+  return same && !/^[\p{L}\p{N}]/u.test(title.slice(name.length)) ? title.slice(name.length) : title;
+}
+
+/** "3. Le retour" for an episode of this series, or "Épisode 3" when it has no title of its own. */
+export function epTitle({ n, title }: Pick<Episode, "n" | "title">, series: string): string {
+  const [before = ""] = title.split(/\bS\d+\s*E\d+\b/i);
+  const text = dropSeries(ownTitle(title) || before, series).replace(/^[\s\-–—:·.|]+|[\s\-–—:·.|]+$/g, "");
+  return !text || text === String(n) || /^[ée]p(?:isode|\.)?\s*\d+$/i.test(text)
+    ? `Épisode ${n}`
+    : `${n}. ${text}`;
+}

@@ -1,4 +1,6 @@
 import type { Source } from "../types/catalog";
+import { together } from "./pending";
+import { isRow, type Row } from "./told";
 
 /** Where answers rest between starts. Reads may fail, and writes are not waited for. */
 export interface Shelf {
@@ -23,6 +25,15 @@ export function sigOf(source?: Pick<Source, "h" | "u" | "p"> | null): string {
   return (h >>> 0).toString(36);
 }
 
+/**
+ * The provider's answer, when it is the sheet of a film ("v") or series ("s"), however empty. An account that ran out
+ * is answered with what it was, and with status 200: that must not take the place of a sheet.
+ */
+export function sheetIn(kind: keyof typeof LASTS, answer: unknown): Row {
+  if (isRow(answer) && ("info" in answer || (kind === "s" && "episodes" in answer))) return answer;
+  throw new Error("cet abonnement ne donne pas accès à la fiche");
+}
+
 interface Kept {
   at: number;
   r: unknown;
@@ -43,7 +54,7 @@ export type CachedInfo = <T>(
 
 export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInfo {
   const memory = new Map<string, unknown>();
-  const pending = new Map<string, Promise<unknown>>();
+  const once = together<unknown>();
   let index: Promise<[key: string, at: number][]> | undefined;
 
   const read = (key: string): Promise<unknown> => shelf.get(key).catch(() => undefined);
@@ -73,24 +84,15 @@ export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInf
   }
 
   async function remember(key: string, answer: Promise<unknown>, keepNull: boolean): Promise<unknown> {
-    try {
-      const r = await answer;
-      if (r !== null || keepNull) memory.set(key, r);
-      if (memory.size > IN_MEMORY) memory.delete(memory.keys().next().value!);
-      return r;
-    } finally {
-      pending.delete(key);
-    }
+    const r = await answer;
+    if (r !== null || keepNull) memory.set(key, r);
+    if (memory.size > IN_MEMORY) memory.delete(memory.keys().next().value!);
+    return r;
   }
 
   return ((kind, id, fetcher, keepNull = true) => {
     const key = `i${kind}:${id}`;
     if (memory.has(key)) return Promise.resolve(memory.get(key));
-    let answer = pending.get(key);
-    if (!answer) {
-      answer = remember(key, find(key, LASTS[kind], fetcher), keepNull);
-      pending.set(key, answer);
-    }
-    return answer;
+    return once(key, () => remember(key, find(key, LASTS[kind], fetcher), keepNull));
   }) as CachedInfo;
 }

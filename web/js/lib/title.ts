@@ -1,4 +1,27 @@
 import { cleanName, dropBrackets, isLeadTag, plain, type Text, yearIn } from "./names";
+import type { TmdbHit } from "./title/pages";
+
+export {
+  allocineHits,
+  allocinePlot,
+  bingSnippets,
+  ddgSnippets,
+  htmlText,
+  type KnownTitle,
+  metaDesc,
+  type Portrait,
+  pageTitle,
+  type Snippet,
+  type TmdbHit,
+  type TmdbPageHit,
+  tmdbCastPhotos,
+  tmdbCollId,
+  tmdbCollParts,
+  tmdbPageHits,
+  tmdbPagePlot,
+  wikiPhotos,
+  wikiPlot,
+} from "./title/pages";
 
 /** What to look a film or series up by. */
 export interface TitleInfo {
@@ -92,16 +115,6 @@ export function isEnglish(text: Text): boolean {
   const english = words.filter((w) => ENGLISH.has(w)).length;
   const french = words.filter((w) => FRENCH.has(w)).length;
   return words.length > 5 && english > 2 && english > french * 1.5;
-}
-
-/** A search result of TMDB. `slug` is the name in the page's address, or the title in the original language. */
-export interface TmdbHit {
-  kind: string;
-  id: string | number;
-  name: string;
-  slug: string;
-  /** 0 when not given. */
-  year: number;
 }
 
 const tmdbKey = (text: Text): string =>
