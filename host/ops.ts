@@ -15,3 +15,4 @@ export { room as sync } from "./ops/sync";
 export { room as system } from "./ops/system";
 export { room as tx } from "./ops/tx";
 export { room as web } from "./ops/web";
+export { room as youtube } from "./ops/youtube";

@@ -29,12 +29,6 @@ export function pct(p?: Programme | null): number {
 
 export const hm = timeFr;
 
-/** A duration in seconds as "45 min" or "1 h 05". */
-export function mins(seconds: number): string {
-  const m = Math.round(seconds / 60);
-  return m < 60 ? `${m} min` : `${Math.floor(m / 60)} h ${String(m % 60).padStart(2, "0")}`;
-}
-
 /** A hue that stays the same for a name. */
 export function hueOf(text?: string): number {
   let h = 0;

@@ -2,7 +2,7 @@ import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
-import { hueOf, mins, posterCard } from "./cards";
+import { hueOf, posterCard } from "./cards";
 import { C } from "./ctx";
 import { D, reindex, S } from "./data";
 import { installMenus } from "./main/menus";
@@ -62,8 +62,7 @@ beforeEach(() => {
   installMenus();
 });
 
-test("times, colours of names, and what a poster tells of the film", () => {
-  expect([0, 1790, 3599, 3600, 7500].map(mins)).toEqual(["0 min", "30 min", "1 h 00", "1 h 00", "2 h 05"]);
+test("colours of names, and what a poster tells of the film", () => {
   expect(hueOf("TF1")).toBe(hueOf("TF1"));
   expect([hueOf(undefined), hueOf("é😀") < 360]).toEqual([0, true]);
 

@@ -5,9 +5,8 @@ import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
 import { dlgHead, openDlg } from "../ui";
-import { $, draw, html, ic, insert } from "../util";
+import { $, draw, fmtDur, html, ic, insert } from "../util";
 import { ctx, provide } from "./ctx";
-import { fmtDur } from "./rows";
 import { name, st } from "./state";
 
 /* The seasons and episodes of a series, to choose one from. */

@@ -1,6 +1,7 @@
 import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
+import { resumable } from "../lib/resume";
 import { robToday } from "../lib/robday";
 import { livePair } from "../lib/xtream";
 import { addHist, getPos, getTrk, opt, S, saveNow, setOpts } from "../store";
@@ -86,7 +87,7 @@ function liteOf(c: CatalogItem): CatalogItem | null {
 /** Where a film goes on: not for its first seconds, nor for its last. */
 function resumeAt(url: string): number {
   const p = opt("rememberPos") ? getPos(url) : null;
-  return p && p.t > 10 && (!p.d || p.d - p.t > 30) ? p.t : 0;
+  return resumable(p, 10, (length) => length - 30) ? p.t : 0;
 }
 
 function showTab(c: CatalogItem): void {

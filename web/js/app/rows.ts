@@ -4,7 +4,7 @@ import { afterPicture } from "../slices";
 import { boot, getPos, opt, S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
-import { $, draw, html, ic, initials, insert, type Markup } from "../util";
+import { $, draw, fmtDur, html, ic, initials, insert, type Markup } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { ctx, provide } from "./ctx";
 import { quickFilter } from "./list";
@@ -49,12 +49,6 @@ const chs = (): HTMLElement => $("#chs")!;
 export const gridMode = (): boolean => st.tab === "film" || st.tab === "serie";
 
 // One item
-
-/** A duration in seconds as people say it: "1 h 05", "50 min". */
-export function fmtDur(seconds: number): string {
-  const min = Math.round(seconds / 60);
-  return min < 60 ? `${min} min` : `${Math.floor(min / 60)} h ${String(min % 60).padStart(2, "0")}`;
-}
 
 /** How much of a programme is over, in whole percent. */
 export const elapsed = (p: Programme, now = Date.now()): number =>

@@ -34,6 +34,14 @@ function dropFirst(cache: Cache, most: number): number {
   return first.length;
 }
 
+/** Leaves the `most` newest entries of a cache. Those without a date count as the oldest. */
+export function keepNewest<T>(cache: Record<string, T>, most: number, date: (entry: T) => unknown): void {
+  const keys = Object.keys(cache);
+  if (keys.length <= most) return;
+  const at = (key: string) => Number(date(cache[key]!)) || 0;
+  for (const key of keys.sort((a, b) => at(b) - at(a)).slice(most)) delete cache[key];
+}
+
 /** Removes what has grown old or too numerous from the caches of the stored state. Gives the number of entries. */
 export function gc(S: Kept, now = Date.now()): number {
   let n = 0;

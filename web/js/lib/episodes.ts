@@ -1,11 +1,7 @@
 import type { Episode, Season } from "../types/series";
+import { isRow, type Row, rowsOf, told } from "./told";
 
 /* How account servers tell the episodes of a series. */
-
-type Row = Record<string, unknown>;
-const isRow = (v: unknown): v is Row => typeof v === "object" && v !== null && !Array.isArray(v);
-const rowsOf = (v: unknown): Row[] => Object.values(v ?? {}).filter(isRow);
-const text = (v: unknown): string => (typeof v === "string" || typeof v === "number" ? String(v) : "");
 
 /** Episodes with their season. Servers list them by season, or in plain lists. */
 function listed(answer: unknown): [season: unknown, e: Row][] {
@@ -28,23 +24,23 @@ export function readSeasons(
 ): Season[] {
   const seasons = new Map<number, Episode[]>();
   for (const [season, e] of listed(answer)) {
-    const id = text(e["id"]);
+    const id = told(e["id"]);
     if (!id) continue;
     const about = isRow(e["info"]) ? e["info"] : {};
     const s = Number(season) || 0;
     const eps = seasons.get(s) ?? [];
     seasons.set(s, eps);
-    const told = {
+    const episode = {
       id,
       s,
       n: Number(e["episode_num"]) || 0,
-      title: text(e["title"]),
-      url: `${base}/${encodeURIComponent(id)}.${text(e["container_extension"]) || "mp4"}`,
-      plot: text(about["plot"]),
+      title: told(e["title"]),
+      url: `${base}/${encodeURIComponent(id)}.${told(e["container_extension"]) || "mp4"}`,
+      plot: told(about["plot"]),
       dur: Number(about["duration_secs"]) || 0,
-      img: text(about["movie_image"]),
+      img: told(about["movie_image"]),
     };
-    eps.push(complete(told, eps.length));
+    eps.push(complete(episode, eps.length));
   }
   return [...seasons]
     .sort(([a], [b]) => a - b)

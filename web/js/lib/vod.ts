@@ -1,5 +1,6 @@
 import type { CatalogItem } from "../types/catalog";
-import { cleanName, qualBadges, versionLang, yearIn } from "./names";
+import { cleanName, normName, qualBadges, versionLang, vodKeyOf, yearIn } from "./names";
+import { titleInfo, titleKey } from "./title";
 
 /** Quick filter of the film and series lists; an empty field asks for nothing. */
 export interface VodFilter {
@@ -31,4 +32,59 @@ export function filterVod(list: CatalogItem[], f: VodFilter | null | undefined):
     if (q && !qualBadges(c.name, c.group).includes(q)) return false;
     return !lang || (versionLang(c.name, c.group) === "vo") === (lang === "vo");
   });
+}
+
+// Sagas
+
+/** Words that a short title shares with too many others to tell a saga. */
+const COMMON = /^(?:le|la|les|une?|the|films?|series?|saison|episode)(?: |$)/;
+
+/** What all titles of a saga begin with: "alien" for "Alien : Romulus" and "Alien 3". Empty when there is no telling. */
+export function sagaKey(name: string): string {
+  const { title } = titleInfo(name);
+  const [first = ""] = title.split(/ ?[:–—] | - /);
+  const key = titleKey(first === title ? title.replace(/ \d+$/, "") : first);
+  const words = key.split(" ").length;
+  return key.length < 4 || words > 3 || (words < 3 && COMMON.test(key)) ? "" : key;
+}
+
+const kindOf = (c: CatalogItem) => c.type ?? "film";
+const nameKey = (c: CatalogItem): string => (c._nn ??= normName(c.name));
+
+/** The other titles of the same saga, the oldest first, each in one version. */
+export function sagaRelated(item: CatalogItem, all: readonly CatalogItem[], max = 14): CatalogItem[] {
+  const key = sagaKey(item.name);
+  if (!key) return [];
+  // Taking a title apart is slow: only names that hold the key are worth it.
+  const sign = normName(key);
+  const seen = new Set([vodKeyOf(item) || item.id]);
+  const found: { c: CatalogItem; year: string }[] = [];
+  for (const c of all) {
+    if (c === item || kindOf(c) !== kindOf(item) || !nameKey(c).includes(sign)) continue;
+    const { title, year } = titleInfo(c.name);
+    if (!`${titleKey(title)} `.startsWith(`${key} `)) continue;
+    const version = vodKeyOf(c) || c.id;
+    if (seen.has(version)) continue;
+    seen.add(version);
+    found.push({ c, year: year || "9999" });
+  }
+  return found
+    .sort((a, b) => Number(a.year) - Number(b.year))
+    .slice(0, max)
+    .map(({ c }) => c);
+}
+
+/**
+ * Prepares `n` names from the one at `from` on, for `ms` at the most (0: however long it takes). It answers where to
+ * go on.
+ */
+export function sagaPrep(all: readonly CatalogItem[], from = 0, n = 1500, ms = 0): number {
+  const last = Math.min(all.length, from + n);
+  const end = ms > 0 ? performance.now() + ms : Number.POSITIVE_INFINITY;
+  for (let i = from; i < last; i++) {
+    if (i > from && (i - from) % 32 === 0 && performance.now() > end) return i;
+    const c = all[i];
+    if (c && c.type !== "live") nameKey(c);
+  }
+  return last;
 }

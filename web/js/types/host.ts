@@ -50,6 +50,24 @@ export interface NetTestResult {
   ttfb?: number;
 }
 
+/** A search for a title's trailers. Each query is looked up on its own; `tt` and `yr` say what is sought. */
+export interface VideoSearch {
+  tt: string;
+  yr: string;
+  qs: { q: string; lang: "fr" | "en" }[];
+}
+
+export interface VideoHit {
+  id: string;
+  title: string;
+}
+
+/** Captions of a video: their language code, and whether a machine wrote them down. */
+export interface CaptionTrack {
+  lc: string;
+  asr: boolean;
+}
+
 /** Options that the host owns and applies; only keys that were set are answered. */
 export type HostConfig = Record<string, unknown>;
 
@@ -195,9 +213,12 @@ export interface HostOps {
   "cast:play": (o: { host: string; url: string; title: string; live: boolean }) => HostResult;
   "cast:stop": () => void;
   ext: (url: string) => boolean;
-  yt: (q: unknown) => unknown;
+  /** Videos of the trailers' site, the best first. It rejects when nothing could be asked. */
+  yt: (search: VideoSearch) => VideoHit[];
+  /** Opens a video outside the application. */
   ytwatch: (id: string) => void;
-  ytcc: (id: string) => unknown;
+  /** It rejects when the captions can't be known: an empty list says that there are none. */
+  ytcc: (id: string) => CaptionTrack[];
 
   "mv:open": (items: unknown[]) => number;
   "mv:close": () => void;

@@ -1,20 +1,16 @@
+import { told } from "../../../js/lib/fiche";
+import { resumable } from "../../../js/lib/resume";
 import type { CatalogItem } from "../../../js/types/catalog";
-import type { ResumePoint } from "../../../js/types/playback";
-import { fmtT } from "../../../js/util";
-import { mins } from "../../cards";
+import { fmtDur, fmtT } from "../../../js/util";
 import { C } from "../../ctx";
 import { badges, getPos, groupLabel, titleOf, vodInfo } from "../../data";
 import { choose, pushLayer } from "../../ui";
-import { Sheet, told } from "./frame";
+import { Sheet } from "./frame";
 
-/** A position worth going on from: not the first seconds, nor the credits. */
-export const resumable = (p?: ResumePoint | null): p is ResumePoint =>
-  !!p && p.t > 30 && !(p.d && p.t >= p.d * 0.94);
-
-/** Where to start an address: where it was left, or at its beginning. */
+/** Where to start an address: where it was left, unless only the credits are, or at its beginning. */
 export function startOf(url = ""): number {
   const p = getPos(url);
-  return resumable(p) ? p.t : 0;
+  return resumable(p, 30, (length) => length * 0.94) ? p.t : 0;
 }
 
 async function versions(c: CatalogItem): Promise<void> {
@@ -59,7 +55,7 @@ class FilmSheet extends Sheet {
   async fill(): Promise<void> {
     const info = (await vodInfo(this.c)) ?? {};
     const seconds = Number(info["duration_secs"]) || 0;
-    if (this.el.isConnected) this.tell(info, [seconds > 0 ? mins(seconds) : told(info["duration"])]);
+    if (this.el.isConnected) this.tell(info, [seconds > 0 ? fmtDur(seconds) : told(info["duration"])]);
   }
 }
 

@@ -1,4 +1,4 @@
-import { backdropOf } from "../../../js/lib/fiche";
+import { backdropOf, told, yearTold } from "../../../js/lib/fiche";
 import { inLater, toggleLater } from "../../../js/lib/later";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
@@ -18,14 +18,6 @@ export interface Button {
   set?: boolean;
   v(): unknown;
 }
-
-/** Providers send numbers as text and text as numbers. */
-export const told = (v: unknown): string =>
-  typeof v === "string" || typeof v === "number" ? String(v).trim() : "";
-
-/** The year that a provider tells, under the names it may have. */
-export const yearTold = (info: Info): string =>
-  told(info["releasedate"] || info["release_date"] || info["releaseDate"]).slice(0, 4);
 
 /**
  * What the sheets of films and series have in common: the picture behind, the poster, what the title is, and a bar

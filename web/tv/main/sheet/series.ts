@@ -1,8 +1,7 @@
 import { ownTitle } from "../../../js/lib/fiche";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { Episode, Season, SeriesInfo } from "../../../js/types/series";
-import { draw, html, ic, type Markup } from "../../../js/util";
-import { mins } from "../../cards";
+import { draw, fmtDur, html, ic, type Markup } from "../../../js/util";
 import { C } from "../../ctx";
 import { progress, seriesInfo } from "../../data";
 import { $, isTop, Menu, pushLayer, toast, VList } from "../../ui";
@@ -13,7 +12,7 @@ import { type Button, Sheet } from "./frame";
 function episodeRow(e: Episode): Markup {
   const share = progress(e.url);
   const seen = share > 0.94;
-  const about = [e.dur ? mins(e.dur) : "", e.plot?.slice(0, 170)].filter(Boolean).join(" · ");
+  const about = [e.dur ? fmtDur(e.dur) : "", e.plot?.slice(0, 170)].filter(Boolean).join(" · ");
   return html`<div class="ep ${seen && "seen"}">
     <span class="num">${e.n}</span>
     <div class="tx"><b>${ownTitle(e.title) || `Épisode ${e.n}`}</b><small>${about}</small>${

@@ -1,0 +1,52 @@
+import type { CatalogItem } from "../types/catalog";
+import { vodKey, vodKeyOf } from "./names";
+import type { KnownTitle } from "./title";
+import { rowsOf, told } from "./told";
+
+const API = "https://api.themoviedb.org/3";
+const MOST_NAMES = 8;
+
+/** The actors in a provider's cast text: "Anne Morel (Lise), Marc Olin et Sara Vidal". */
+export const castNames = (cast: string): string[] =>
+  cast
+    .replace(/\([^()]*\)/g, " ")
+    .split(/[,;/|]|\set\s/)
+    .map((name) => name.trim())
+    .filter((name) => name.length > 2 && name.length < 40)
+    .slice(0, MOST_NAMES);
+
+/** What an actor played in, each title also under its original name. `who` is null for somebody unknown. */
+export async function titlesOf(
+  getJson: (url: string) => Promise<unknown>,
+  key: string,
+  name: string,
+): Promise<{ who: string | null; titles: KnownTitle[] }> {
+  const ask = async (path: string, query = {}) => {
+    const keys = new URLSearchParams({ api_key: key, language: "fr-FR", ...query });
+    return ((await getJson(`${API}${path}?${keys}`)) ?? {}) as Record<string, unknown>;
+  };
+  const [person] = rowsOf((await ask("/search/person", { query: name }))["results"]);
+  if (!person) return { who: null, titles: [] };
+  const credits = await ask(`/person/${encodeURIComponent(told(person["id"]))}/combined_credits`);
+  const titles = rowsOf(credits["cast"]).flatMap((part) => {
+    const y = (told(part["release_date"]) || told(part["first_air_date"])).slice(0, 4);
+    return ["title", "original_title", "name", "original_name"]
+      .map((field) => ({ t: told(part[field]), serie: part["media_type"] === "tv", y }))
+      .filter(({ t }) => t);
+  });
+  return { who: told(person["name"]) || name, titles };
+}
+
+/** The items that are among these titles, in catalogue order, one for each title. */
+export function matchCatalog(
+  items: readonly CatalogItem[],
+  titles: readonly Pick<KnownTitle, "t" | "serie">[],
+): CatalogItem[] {
+  const bare = (key: string) => key.slice(0, key.lastIndexOf("|"));
+  const wanted = { film: new Set<string>(), serie: new Set<string>(), live: undefined };
+  for (const { t, serie } of titles) {
+    const title = bare(vodKey(t));
+    if (title.length > 1) wanted[serie ? "serie" : "film"].add(title);
+  }
+  return items.filter((c) => wanted[c.type ?? "live"]?.delete(bare(vodKeyOf(c))));
+}
