@@ -1,7 +1,8 @@
 import type { Readable } from "node:stream";
-import { pipeline } from "node:stream";
+import { pipeline, Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { Agent, type Dispatcher, EnvHttpProxyAgent, ProxyAgent, request, Socks5ProxyAgent } from "undici";
+import { type Cause, Refusal, sentence } from "../web/js/lib/refusals";
 import { type Places, reroute } from "../web/js/lib/reroute";
 
 export interface Asking {
@@ -140,6 +141,18 @@ export function unpacked({ headers, body }: Reached): Readable {
   return open ? pipeline(body, open, () => {}) : body;
 }
 
+/** The same body, broken off beyond `most` bytes. */
+export function upTo(body: Readable, most: number): Readable {
+  let size = 0;
+  const count = new Transform({
+    transform(part: Buffer, _, done) {
+      size += part.length;
+      done(size > most ? new Refusal("endless") : null, part);
+    },
+  });
+  return pipeline(body, count, () => {});
+}
+
 /** Reads a whole body, up to `most` bytes. */
 export async function whole(body: Readable, most: number): Promise<Buffer> {
   const parts: Buffer[] = [];
@@ -147,22 +160,32 @@ export async function whole(body: Readable, most: number): Promise<Buffer> {
   for await (const part of body as AsyncIterable<Buffer>) {
     if ((size += part.length) > most) {
       body.destroy();
-      throw new Error("réponse trop grande");
+      throw new Refusal("endless");
     }
     parts.push(part);
   }
   return Buffer.concat(parts);
 }
 
-/** Why nobody answered, as a user can understand it. */
-export function reason(e: unknown): string {
+const CAUSES: [codes: RegExp, Cause][] = [
+  [/^ENOTFOUND$/, "name"],
+  [/^ECONNREFUSED$/, "closed"],
+  [/^(EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|ENETDOWN)$/, "offline"],
+  [/TIMEOUT|ETIMEDOUT/, "late"],
+  [/^(ECONNRESET|EPIPE|UND_ERR_SOCKET)$/, "cut"],
+  [/CERT|SIGN|TLS|SSL/, "certificate"],
+];
+
+/** Why nobody answered; nothing when that can't be told. */
+export function causeOfError(e: unknown): Cause | undefined {
   const { code, message, name } = e as NodeJS.ErrnoException;
-  if (code === "ENOTFOUND" || code === "EAI_AGAIN") return "serveur introuvable";
-  if (code === "ECONNREFUSED") return "connexion refusée par le serveur";
-  if (code === "ENETUNREACH" || code === "EHOSTUNREACH" || code === "ENETDOWN") return "réseau indisponible";
-  if (/TIMEOUT|ETIMEDOUT/.test(code ?? "") || name === "TimeoutError") return "le serveur ne répond pas";
-  if (code === "ECONNRESET" || code === "EPIPE" || code === "UND_ERR_SOCKET") return "connexion coupée";
-  if (/CERT|SIGNED|TLS|SSL/.test(code ?? "")) return "certificat du serveur refusé";
-  if (/HTTP Tunneling/.test(message)) return "connexion refusée par le proxy";
-  return message || "réseau indisponible";
+  if (name === "TimeoutError") return "late";
+  if (/HTTP Tunneling/.test(message)) return "proxy";
+  return CAUSES.find(([codes]) => codes.test(code ?? ""))?.[1];
+}
+
+/** The same in a few words for the user. */
+export function reason(e: unknown): string {
+  const cause = causeOfError(e);
+  return cause ? sentence(cause, "brief") : (e as Error).message || sentence("offline", "brief");
 }

@@ -97,7 +97,12 @@ test("nobody there, or a stream cut in the middle, is a broken answer and no sta
   const dead = `http://127.0.0.1:${(rude.address() as AddressInfo).port}/`;
   await expect(relay(dead)).rejects.toThrow();
   expect(await host.call("web:get", dead)).toMatchObject({ ok: false, status: 0, error: "connexion coupée" });
+  // The page's own code asks why, and says it.
+  const why = async (to: string) => (await relay(to, { "x-why": "1" })).headers["x-unreached"];
+  expect(await why(dead)).toBe("cut");
   rude.close();
+  await once(rude, "close");
+  expect(await why(dead)).toBe("closed");
 
   answer = (_req, res) => {
     res.writeHead(200, { "content-length": 100 }).write("half");

@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { pipeline } from "node:stream";
-import { whole } from "../net";
+import { causeOfError, whole } from "../net";
 import { type MakeRoom, webUrl } from "../room";
 
 /** What a page's own code may say to a provider. Cookies and where the page lives stay here. */
@@ -28,11 +28,13 @@ export function harmless(type: string): string {
 }
 
 /**
- * Fails the request without any status. Browsers ask again when a connection just ends, and the provider would be
- * tried twice; an answer that contradicts itself is final.
+ * Fails the request. Pages' own code asks for the cause. Whatever else reads an address gets no status at all:
+ * browsers ask again when a connection just ends, and the provider would be tried twice; an answer that contradicts
+ * itself is final.
  */
-function breakOff(res: ServerResponse): void {
+function breakOff(res: ServerResponse, cause: string | undefined): void {
   if (res.headersSent) res.destroy();
+  else if (cause) res.writeHead(502, { "x-unreached": cause }).end();
   else res.socket?.end("HTTP/1.1 200 OK\r\nContent-Length: 0\r\nContent-Length: 1\r\n\r\n");
 }
 
@@ -69,8 +71,8 @@ export const room: MakeRoom = (host) => ({
           });
           res.flushHeaders();
           pipeline(answer.body, res, () => {});
-        } catch {
-          breakOff(res);
+        } catch (e) {
+          breakOff(res, req.headers["x-why"] && (causeOfError(e) ?? "unreached"));
         }
       },
     },

@@ -1,8 +1,10 @@
 import type { HostResponse, WebRequest } from "../../web/js/types/host";
-import { type Asking, reason, unpacked, userAgent, whole } from "../net";
+import { type Asking, reason, unpacked, upTo, userAgent, whole } from "../net";
 import { type MakeRoom, map, str, webUrl } from "../room";
 
 const MOST_TEXT = 128 << 20;
+/** A channel's address among the guides would never end. */
+const MOST_GUIDE = 2 ** 32;
 /** Some servers write their whole guide before the first byte leaves. */
 const GUIDE_SILENCE = 180_000;
 
@@ -65,7 +67,7 @@ export const room: MakeRoom = (host) => {
               silence: GUIDE_SILENCE,
             });
             const { status, body } = answer;
-            if (good(status)) return { ok: true, status, body };
+            if (good(status)) return { ok: true, status, body: upTo(body, MOST_GUIDE) };
             body.destroy();
             return { ok: false, status, body: new Uint8Array() };
           } catch (e) {

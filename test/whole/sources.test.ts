@@ -20,9 +20,12 @@ const loaded = () => page.waitForFunction(() => /^Source/.test(document.querySel
 test("an account and a portal are added at the first start, and are there at the next", async () => {
   await page.goto(program.running.host.origin);
   const { h, u, p } = provider.account;
-  await page.fill("#xh", h);
+  await page.fill("#xh", "http://127.0.0.1:9");
   await page.fill("#xu", u);
   await page.fill("#xp", p);
+  await page.click("#goX");
+  await page.getByText("Échec : serveur injoignable (il refuse la connexion) — vérifiez l'adresse").waitFor();
+  await page.fill("#xh", h);
   await page.click("#goX");
   await loaded();
 

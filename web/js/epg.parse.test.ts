@@ -70,6 +70,7 @@ describe("reading a guide", () => {
   it.each([
     ["20240131203000 +0100", Date.UTC(2024, 0, 31, 19, 30)],
     ["20240131203000 -0330", Date.UTC(2024, 1, 1, 0, 0)],
+    ["20240131203000 +01:00", Date.UTC(2024, 0, 31, 19, 30)],
     ["20240131203000", NOW],
     ["202401312030 +0000", undefined],
   ])("reads the time %s", async (start, time) => {
@@ -109,6 +110,13 @@ describe("reading a guide", () => {
     expect(soon).toMatchObject({ d: `${"x".repeat(217)}…`, c: "Sport", g: "sport", i: "http://x/i" });
     expect(later).toEqual({ s: later!.s, e: later!.e, t: "10", g: "sport", i: "http://x/i" });
     expect(far).toEqual({ s: far!.s, e: far!.e, t: "20", g: "sport" });
+  });
+
+  it("takes no sign of age for a picture", async () => {
+    const sign = '<rating system="CSA"><value>-10</value><icon src="http://x/age"/></rating>';
+    const picture = '<icon src="http://x/i"/>';
+    const { E } = await parse(show("a", 0, "A", sign + sign) + show("b", 0, "B", sign + picture));
+    expect([E["a"]![0]!.i, E["b"]![0]!.i]).toEqual([undefined, "http://x/i"]);
   });
 
   it("keeps the programmes of wanted channels only, by id or by name", async () => {
@@ -167,6 +175,12 @@ describe("guides that are not as they should be", () => {
   it("fails on half a packed guide", async () => {
     const packed = await gzip(GUIDE.repeat(50));
     await expect(parseGuide({ buf: packed.slice(0, -40), ...ask() })).rejects.toThrow();
+  });
+
+  it("stops where a packed guide unpacks to more than there can be", async () => {
+    const packed = await gzip(`<tv>${show("a", 0, "A")}${" ".repeat(4_000_000)}${show("b", 0, "B")}</tv>`);
+    const { E, cut } = await parseGuide({ buf: packed, ...ask() }, 2_000_000);
+    expect([Object.keys(E), cut]).toEqual([["a"], true]);
   });
 
   it("gets past 100 MB without a closing tag", () => {

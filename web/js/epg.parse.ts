@@ -12,6 +12,9 @@ const MIB = 1024 * 1024;
 /** Of an element that grows beyond this, only the last part stays: the next one may begin there. */
 const LONGEST = 8_000_000;
 const REMAINDER = 1_000_000;
+/** What a small packed file can grow to has no end: beyond these bytes a guide counts as cut short. */
+const MOST = 4096 * MIB;
+const MOST_OF_CHANNEL = 20_000;
 
 const CHANNEL = element("channel");
 const PROGRAMME = element("programme");
@@ -20,6 +23,7 @@ const TITLE = element("title");
 const CATEGORY = element("category");
 const DESC = element("desc");
 const ICON = finder("<icon");
+const RATINGS = [element("rating"), element("star-rating")];
 const SRC = attribute("src");
 const START = attribute("start");
 const STOP = attribute("stop");
@@ -59,8 +63,10 @@ export function timeIn(bytes: Uint8Array, { from, to }: Span): number {
   at += 14;
   while (at < to && bytes[at]! <= 0x20) at++;
   const sign = bytes[at] === 0x2b ? 1 : bytes[at] === 0x2d ? -1 : 0;
-  if (!sign || digits(bytes, at + 1, to, 4) < 4) return time;
-  return time - sign * (two(1) * HOUR + two(3) * MINUTE);
+  // "+0100", and as others write it "+01:00".
+  const minutes = bytes[at + 3] === 0x3a ? 4 : 3;
+  if (!sign || digits(bytes, at + 1, to, 2) < 2 || digits(bytes, at + minutes, to, 2) < 2) return time;
+  return time - sign * (two(1) * HOUR + two(minutes) * MINUTE);
 }
 
 /** Remembers what a text gave by its bytes, so that one that comes back is not decoded again. */
@@ -83,9 +89,12 @@ function recall<T>(read: (text: string) => T): (bytes: Uint8Array, span: Span) =
   };
 }
 
-/** The address of the first icon that has one. */
+/** The address of the first icon. The signs of age and of stars are none. */
 function iconIn(bytes: Uint8Array, from: number, to: number): string {
-  const at = ICON(bytes, from, to);
+  let at = ICON(bytes, from, to);
+  for (const rating of at < 0 ? [] : RATINGS)
+    for (let x = rating(bytes, from, to); x && x.at < at; x = rating(bytes, x.to, to))
+      if (at < x.to) at = ICON(bytes, x.to, to);
   const src = at < 0 ? null : SRC(bytes, at, to);
   return src ? iconUrl(plainText(rawText(bytes, src))) : "";
 }
@@ -197,6 +206,8 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
     c.list ??= [];
     c.list.push(p);
     kept++;
+    // In a week there are fewer slots: most of these stand in the same ones.
+    if (c.list.length > MOST_OF_CHANNEL) c.list = tidy(c.list);
   }
 
   const work = new Uint8Array(LONGEST + 4 * MIB);
@@ -285,8 +296,12 @@ export async function* chunks(doc: ArrayBuffer | Blob): AsyncGenerator<Uint8Arra
 }
 
 /** Reads a whole guide. It fails when a packed guide is damaged. */
-export async function parseGuide(request: GuideParseRequest): Promise<GuideParseResult> {
+export async function parseGuide(request: GuideParseRequest, most = MOST): Promise<GuideParseResult> {
   const reader = guideReader(request);
-  for await (const bytes of chunks(request.buf)) reader.push(bytes);
+  let size = 0;
+  for await (const bytes of chunks(request.buf)) {
+    reader.push(bytes);
+    if ((size += bytes.length) > most) break;
+  }
   return reader.end();
 }

@@ -1,3 +1,4 @@
+import { type Cause, Refusal } from "./lib/refusals";
 import { reroute } from "./lib/reroute";
 
 /**
@@ -12,8 +13,20 @@ export function via(url: string): string {
 /** The address for a frame of another site, which no host can ask for in the page's place. */
 export const frameUrl = (url: string): string => reroute(url, globalThis.__vynOutside);
 
-/** `fetch` to a provider. It rejects when the provider can't be reached; any status is an answer. */
-export const request = (url: string, init?: RequestInit): Promise<Response> => fetch(via(url), init);
+/**
+ * `fetch` to a provider. It rejects when the provider can't be reached, with the cause where the host can tell; any
+ * status is an answer.
+ */
+export async function request(url: string, init?: RequestInit): Promise<Response> {
+  const to = via(url);
+  if (to === url) return fetch(url, init);
+  const headers = new Headers(init?.headers);
+  headers.set("x-why", "1");
+  const answer = await fetch(to, { ...init, headers });
+  const cause = answer.headers.get("x-unreached");
+  if (cause) throw new Refusal(cause as Cause);
+  return answer;
+}
 
 /** The provider's own address that answered, after redirects: relative addresses count from it. */
 export function finalUrl(answer: Response, asked: string): string {

@@ -32,7 +32,7 @@ export const nextPicture = (): Promise<void> =>
   Promise.race([new Promise<void>(afterPicture), sleep(document.hidden ? 0 : 200)]);
 
 /** Goes through a long list in short slices. `each` may see the list change meanwhile. */
-export async function inSlices<T>(list: readonly T[], each: (item: T) => void): Promise<void> {
+export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): Promise<void> {
   let end = performance.now() + SLICE;
   for (let i = 0; i < list.length; i++) {
     if (i % 256 === 0 && performance.now() > end) {

@@ -1,5 +1,6 @@
 import { daysLeft } from "./lib/account";
 import { isPlaylist } from "./lib/m3u";
+import { helpFor, isAccount } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { boot, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
@@ -40,7 +41,7 @@ function show(pane: Pane): void {
   name.hidden = pane === "phone";
   $(`[data-pane="${pane}"] [type=submit]`, dialog())?.before(name);
   if (pane === "phone") void startPhone();
-  else void globalThis.appx?.phoneStop?.();
+  else globalThis.appx?.phoneStop?.()?.catch(() => {});
 }
 
 function showPassword(on: boolean): void {
@@ -75,6 +76,13 @@ function say(text: string, mood: "" | "busy" | "ok" | "err" = ""): void {
   el("msg").className = mood;
   if (text) el("msg").scrollIntoView({ block: "nearest" });
 }
+
+/** The field that holds what a refusal is about. */
+const FIELDS: Record<SourceKind, Record<"address" | "password", string>> = {
+  xt: { address: "xh", password: "xp" },
+  m3u: { address: "m3u", password: "m3u" },
+  stk: { address: "kh", password: "km" },
+};
 
 /** An error that keeps the form from being sent. */
 function refuse(text: string, id: string): void {
@@ -159,6 +167,8 @@ async function submitSrc(
     shell.fail(el("msg"), e);
     say(el("msg").textContent ?? "", "err");
     tell("err");
+    const help = helpFor(e);
+    if (help !== "retry" && dialog().open) field(FIELDS[kind][help]).focus();
     return false;
   }
   setPending(undefined);
@@ -251,7 +261,7 @@ function state({ at, ms = 0, err, warn }: Source): Markup {
   const slow = ms > 60_000 && ` · serveur lent (${Math.round(ms / 1000)} s)`;
   return html`${at > 0 && html`<p>Actualisé ${dtFr(at)}${slow}</p>`}${
     err && err.at > at
-      ? html`<p class="bad">⚠ Injoignable depuis ${dtFr(err.at)} : ${err.msg}</p>`
+      ? html`<p class="bad">⚠ ${isAccount(err) ? "Refusée" : "Injoignable"} depuis ${dtFr(err.at)} : ${err.msg}</p>`
       : warn && html`<p class="warn">⚠ ${warn.msg} le ${dtFr(warn.at)} (liste précédente gardée)</p>`
   }`;
 }
@@ -339,14 +349,15 @@ function onSwitch(e: Event): void {
   void shell.srcToggled(source);
 }
 
-/** Opens the dialog with an empty form. A load under way stays in it. */
-export function openSrc(): void {
-  if (!pending) srcForm();
+/** Opens the dialog with an empty form, or with a source to change. A load under way stays in it. */
+export function openSrc(source?: Source, at: "address" | "password" = "address"): void {
+  if (!pending) srcForm(source);
   renderSrcs();
   shell.openDlg(dialog());
   // On a phone a field with the focus brings up the keyboard.
   const first = !S.srcs.length && matchMedia("(hover: hover)").matches;
-  (first ? field("xh") : el("srcT")).focus();
+  if (source && !pending) field(FIELDS[source.kind][at]).focus();
+  else (first ? field("xh") : el("srcT")).focus();
   if (boot.partial) void whenFull().then(renderSrcs);
 }
 

@@ -18,8 +18,6 @@ declare module "./ctx" {
     subReset(): void;
     subMenu(anchor?: Element): void;
     loadSub(file: { name: string; text(): Promise<string> }): Promise<void>;
-    /** The user's key of the online subtitle search. */
-    subKey(): string;
     recPlan?(): void;
   }
 }
@@ -455,6 +453,5 @@ provide({
   subTick: Subs.tick,
   subReset: Subs.reset,
   subMenu: (anchor = el("ccs")) => void Subs.menu(anchor),
-  subKey: Subs.searchKey,
   loadSub: Subs.loadFile,
 });

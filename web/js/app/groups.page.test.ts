@@ -194,22 +194,16 @@ test("old hidden categories, kept by name, mean every type that they can", () =>
   ]);
 });
 
-test("an emptied trash stays empty: a later load brings its items hidden, and cleaning keeps them so", async () => {
-  const gone = S.ch[1]!;
-  await ctx.delChs([gone.id]);
-  S.hidK = ["L|ancien.example|9", "G|live|Infos"];
-  S.pd = { p2: {} };
+test("what leaves the trash for good is remembered, until everything is restored", async () => {
+  const remembered = async () => (await idbGet<{ marks: Map<string, unknown> }>("deleted"))?.marks.size;
+  await ctx.delChs([S.ch[1]!.id]);
   ctx.openMgr();
   press("Vider la corbeille");
   await answer("");
-  await vi.waitFor(() => expect(st.tr).toEqual([]));
-  expect(S.pd["p2"]!.hidK).toEqual(["L|tv.example|2"]);
-  $("#dMgr [data-t=items]")!.click();
-  press("Nettoyer");
-  await vi.waitFor(() => expect(S.hidK).toEqual(["G|live|Infos", "L|tv.example|2"]));
-  S.ch = [...S.ch, { ...gone, _k: undefined }];
-  chChanged();
-  expect(ctx.visible(S.ch.at(-1)!)).toBe(false);
+  await vi.waitFor(async () => expect([await remembered(), await idbGet("trash")]).toEqual([1, []]));
+  expect([st.tr, S.hidK]).toEqual([[], []]);
+  press("Tout restaurer");
+  await vi.waitFor(async () => expect(await remembered()).toBe(0));
 });
 
 test("20,000 hidden items are a list like any other", () => {

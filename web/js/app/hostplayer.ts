@@ -1,17 +1,8 @@
+import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../hostplayer";
 import { query } from "../lib/opensubs";
-import { add, cancel } from "../lib/perf";
-import { onAirInfo } from "../lib/playerinfo";
-import { robAdd } from "../lib/robday";
-import { addHist, getPos, opt, S, save, saveNow, setOpt, setPos } from "../store";
+import { addHist, opt, S, save, saveNow, setOpt, setPos } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import type {
-  PlayerEvent,
-  PlayerInfo,
-  PlayerRequest,
-  PlayerStateMsg,
-  PlayItem,
-  ZapEntry,
-} from "../types/playback";
+import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from "../types/playback";
 import { timeFr } from "../util";
 import { ctx, provide } from "./ctx";
 import { refresh, setCurrent } from "./play";
@@ -41,12 +32,6 @@ const hostPlays = (item: PlayItem): boolean =>
 
 // What is asked
 
-/** A channel is prepared ahead on a second connection: only where the account has some to spare. */
-function zapAhead(c: CatalogItem | null): boolean {
-  const choice = opt("zapFast");
-  return choice === "on" || (choice === "auto" && ((c && ctx.srcOf(c)?.info?.maxc) || 0) >= 3);
-}
-
 const numText = (c: CatalogItem): string => String(ctx.numOf(c) || "");
 
 function zapEntries(): ZapEntry[] {
@@ -64,8 +49,9 @@ function hostPlay(item: PlayItem, pos: number): void {
   const { cur, epCtx } = st;
   const episode = !item.live && !!epCtx && item.group === "Série";
   const subs = opt("subAuto");
-  const stability = opt("stability");
+  const options = playerOptions();
   const request: PlayerRequest = {
+    ...options,
     item: {
       ...item,
       num: cur ? numText(cur) : "",
@@ -75,19 +61,10 @@ function hostPlay(item: PlayItem, pos: number): void {
     pos,
     list: item.live ? zapEntries() : [],
     hasNext: episode && epCtx.i + 1 < epCtx.list.length,
-    skip: opt("skip"),
-    audioLang: item.aLang || opt("audioLang"),
-    stability: stability === "low" ? "latency" : stability,
-    zapPre: item.live && zapAhead(cur),
-    tshift: opt("tshift"),
-    normalize: opt("normalize"),
-    avOffset: Number(opt("avOffset")) || 0,
-    audioDesc: opt("audioDesc"),
-    subSize: opt("subSize"),
-    introSkip: opt("introSkip"),
-    autoNext: opt("autoNext"),
-    showNum: opt("showNum"),
-    osKey: ctx.subKey(),
+    audioLang: item.aLang || options.audioLang,
+    stability: options.stability === "low" ? "latency" : options.stability,
+    // On a second connection: only where the account has some to spare.
+    zapPre: item.live && zapAhead(cur && ctx.srcOf(cur)),
     osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
     orient: opt("plOrient"),
   };
@@ -97,12 +74,6 @@ function hostPlay(item: PlayItem, pos: number): void {
 
 // What it tells
 
-const tell = (message: PlayerStateMsg): void => {
-  try {
-    globalThis.VynAndroid?.playerState?.(JSON.stringify(message));
-  } catch {}
-};
-
 const buttons = (c: CatalogItem) => ({
   id: c.id,
   rec: !!ctx.isRec?.(c),
@@ -110,7 +81,7 @@ const buttons = (c: CatalogItem) => ({
   canRec: !!globalThis.rec && !!ctx.toggleRec && isLive(c) && !ctx.isRadio(c),
 });
 
-const tellButtons = (c: CatalogItem, msg = ""): void => tell({ ...buttons(c), msg });
+const tellButtons = (c: CatalogItem, msg = ""): void => tellPlayer({ ...buttons(c), msg });
 
 /** The user changed channels inside the host's player. */
 function onZap(id: ItemId): void {
@@ -124,14 +95,11 @@ function onZap(id: ItemId): void {
   refresh();
 }
 
-function onPos(url: string, pos: number, dur: number): void {
-  if (!opt("rememberPos") || !(pos > 5)) return;
-  setPos(url, pos, dur || getPos(url)?.d || 0, seriesOf(url));
+function keep(url: string, t: number, d: number): void {
+  if (opt("rememberPos")) setPos(url, t, d, seriesOf(url));
 }
 
-function onEnded(url: string): void {
-  const d = getPos(url)?.d;
-  if (opt("rememberPos") && d) setPos(url, d, d, seriesOf(url));
+function ended(): void {
   if (ctx.afterEnd?.()) return;
   if (st.epCtx?.list[st.epCtx.i + 1] && opt("autoNext")) ctx.nextEpisode();
   else globalThis.android?.stop();
@@ -147,51 +115,32 @@ function onClosed(): void {
   refresh();
 }
 
-function onEvent(e: PlayerEvent): void {
-  switch (e.t) {
-    case "robust":
-      return robAdd(e.id);
-    case "stat":
-      globalThis.__vynPlState = { kbps: e.kbps ?? 0, at: Date.now() };
-      return;
-    case "perf":
-      if (e.k === "zap" && e.ms > 0) ctx.tel?.ev("zap", { ms: e.ms });
-      cancel(e.k);
-      return add(e.k, e.ms);
-    case "q": {
-      const { t: _, ...sample } = e;
-      return ctx.tel?.qual(sample);
-    }
-    case "ok":
-      return ctx.markDead(e.id, false);
-    case "dead": {
-      const c = st.byId.get(e.id);
-      const source = c && ctx.srcOf(c);
-      if (c) ctx.tel?.ev("dead", { ch: name(c), src: source ? ctx.srcLabel(source) : "" });
-      return ctx.markDead(e.id);
-    }
-    case "cut":
-      if (e.why === "restart") ctx.tel?.restart("relance au direct");
-      else ctx.tel?.cut(e.why ?? "");
-      if (st.cur && isLive(st.cur))
-        ctx.liveCut(st.cur, 1 + (ctx.recCount?.() ?? 0), (msg) => tell({ note: true, msg }));
-      return;
-    case "opt":
-      if (e.k === "normalize" || e.k === "subSize") void setOpt(e.k, e.v as never);
-      return;
-    case "pos":
-      return onPos(e.url, e.pos, e.dur);
-    case "zap":
-      return onZap(e.id);
-    case "next":
-      if (st.epCtx?.list[st.epCtx.i + 1]) ctx.nextEpisode();
-      return;
-    case "ended":
-      return onEnded(e.url);
-    case "closed":
-      return onClosed();
-  }
-}
+const onEvent = onPlayer({
+  keep,
+  ended,
+  closed: onClosed,
+  zap: ({ id }) => onZap(id),
+  perf({ k, ms }) {
+    if (k === "zap" && ms > 0) ctx.tel?.ev("zap", { ms });
+  },
+  q: ({ t: _, ...sample }) => ctx.tel?.qual(sample),
+  ok: ({ id }) => ctx.markDead(id, false),
+  dead({ id }) {
+    const c = st.byId.get(id);
+    const source = c && ctx.srcOf(c);
+    if (c) ctx.tel?.ev("dead", { ch: name(c), src: source ? ctx.srcLabel(source) : "" });
+    ctx.markDead(id);
+  },
+  cut({ why }) {
+    if (why === "restart") ctx.tel?.restart("relance au direct");
+    else ctx.tel?.cut(why ?? "");
+    if (st.cur && isLive(st.cur))
+      ctx.liveCut(st.cur, 1 + (ctx.recCount?.() ?? 0), (msg) => tellPlayer({ note: true, msg }));
+  },
+  next() {
+    if (st.epCtx?.list[st.epCtx.i + 1]) ctx.nextEpisode();
+  },
+});
 
 function info(id: ItemId): PlayerInfo | null {
   const c = st.byId.get(id);
@@ -200,9 +149,7 @@ function info(id: ItemId): PlayerInfo | null {
   const next = now ? ctx.nextOf(c) : ctx.nextUp(c);
   return {
     now: now ? `${timeFr(now.s)} · ${now.t}` : "",
-    next: next ? `${timeFr(next.s)} – ${timeFr(next.e)} · ${next.t}` : "",
-    ...onAirInfo(now, next),
-    xs: next ? timeFr(next.s) : "",
+    ...bannerOf(now, next),
     ...buttons(c),
   };
 }

@@ -34,7 +34,7 @@ const isDirect = (c: CatalogItem): boolean => isLive(c) && !c.replay;
 function liveUrls(c: CatalogItem): [string, string | null] {
   const source = ctx.xtOf(c);
   const x = source && c.url?.includes("/live/") && ctx.xid(c);
-  if (source && x) return livePair(source, x, opt("xtFmt") === "ts" ? "ts" : "m3u8");
+  if (source?.p && x) return livePair(source, x, opt("xtFmt") === "ts" ? "ts" : "m3u8");
   return [c.url ?? "", c.alt || null];
 }
 

@@ -1,5 +1,6 @@
 import { createWarmer, planWarm } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
+import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
 import { canReload, isDue } from "../lib/sources";
 import { inSlices } from "../slices";
 import { boot, opt, S, save } from "../store";
@@ -15,7 +16,9 @@ declare module "./ctx" {
     autoRefresh(): Promise<void>;
     /** Has the host load the pictures that will soon be looked at. */
     warmSoon(ms?: number): void;
-    /** Takes the notice of a source that didn't answer away. */
+    /** Says that a source doesn't load, and offers what helps. */
+    srcDown(source: Source, error: unknown): void;
+    /** Takes that notice away. */
     srcUp(source: Source): void;
     /** The titles to go on with on the home screen. */
     resumeList?(): CatalogItem[];
@@ -39,9 +42,9 @@ async function reload(source: Source): Promise<boolean> {
     // Deleted meanwhile: nobody misses it.
     if (!S.srcs.includes(source)) return true;
     const msg = e instanceof Error ? e.message : String(e);
-    source.err = { at: Date.now(), msg: msg.slice(0, 160) };
+    source.err = { at: Date.now(), msg: msg.slice(0, 160), why: e instanceof Refusal ? e.why : undefined };
     save();
-    srcDown(source);
+    srcDown(source, e);
     toast(`« ${ctx.srcLabel(source)} » indisponible : ${msg}`, "err");
     return false;
   }
@@ -75,7 +78,7 @@ async function refreshSource(manual = false, only?: Source): Promise<boolean> {
   return good;
 }
 
-// The notice of a source that doesn't answer
+// The notice of a source that doesn't load
 
 let banner: HTMLElement | undefined;
 
@@ -83,28 +86,33 @@ const srcUp = ({ id }: Source): void => {
   if (banner?.dataset["src"] === id) banner.hidden = true;
 };
 
-function srcDown(source: Source): void {
+function srcDown(source: Source, error: unknown): void {
   if (!banner) {
     banner = make(html`<aside id="srcBan" role="alert"></aside>`);
     document.body.append(banner);
   }
   const kept = S.ch.some((c) => (c.s || "a") === source.id);
+  const why = error instanceof Error ? error.message : String(error);
+  const refused = isAccount(error);
+  // The address of one that has loaded before is right: its server is away.
+  const help = source.at && helpFor(error) === "address" ? "retry" : helpFor(error);
   banner.dataset["src"] = source.id;
   banner.hidden = false;
   draw(
     banner,
     html`${ic("warn", 20)}
       <div>
-        <p><b>« ${ctx.srcLabel(source)} » ne répond pas.</b> ${kept && "Vos listes précédentes sont gardées."}</p>
-        <small>${source.err?.msg}</small>
+        <p><b>« ${ctx.srcLabel(source)} » ${refused ? `: ${why}` : "ne répond pas"}.</b> ${kept && "Vos listes précédentes sont gardées."}</p>
+        ${!refused && html`<small>${why}</small>`}
       </div>
-      <button type="button" class="btn">Réessayer</button>
+      <button type="button" class="btn">${HELP[help]}</button>
       <button type="button" class="x" title="Fermer" aria-label="Fermer">${ic("x", 18)}</button>`,
   );
   $<HTMLButtonElement>(".btn", banner)!.onclick = (e) => {
     (e.currentTarget as HTMLButtonElement).disabled = true;
     banner!.hidden = true;
-    void refreshSource(true, source);
+    if (help === "retry") void refreshSource(true, source);
+    else ctx.openSrc(source, help);
   };
   $(".x", banner)!.onclick = () => {
     banner!.hidden = true;
@@ -220,7 +228,7 @@ async function plan(): Promise<string[]> {
   return planWarm({ first, groups: [...groups.values()], src: (c) => ctx.imgSrc(c.logo, 220) });
 }
 
-provide({ refreshSource, autoRefresh, warmSoon, srcUp });
+provide({ refreshSource, autoRefresh, warmSoon, srcDown, srcUp });
 
 export function installRefresh(): void {
   setInterval(autoRefresh, 10 * MINUTE);

@@ -1,4 +1,5 @@
-import { boot, S, whenFull } from "../store";
+import { anyDeleted, DELETED, forgetDeleted } from "../sources";
+import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";
 import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
@@ -101,6 +102,8 @@ const PANES: Record<string, Pane> = {
 let open = "groups";
 let entries: Entry[] = [];
 let windowed: WindowedList | undefined;
+/** Something has left the trash for good: restoring everything brings that back too. */
+let forGood = false;
 
 const dialog = (): HTMLDialogElement => $<HTMLDialogElement>("#dMgr")!;
 const body = (): HTMLElement => $(".body", dialog())!;
@@ -121,7 +124,8 @@ function paint(top = body().scrollTop): void {
     )}`,
   );
   $<HTMLButtonElement>("[data-a=empty]", dialog())!.disabled = !st.tr.length;
-  $<HTMLButtonElement>("[data-a=all]", dialog())!.disabled = !st.tr.length && !S.hg.length && !S.hidK.length;
+  const some = st.tr.length || S.hg.length || S.hidK.length || forGood;
+  $<HTMLButtonElement>("[data-a=all]", dialog())!.disabled = !some;
 
   const pane = PANES[open]!;
   const el = body();
@@ -172,10 +176,15 @@ const ACTIONS: Record<string, () => unknown> = {
     ctx.setHiddenItems(hiddenItems(), false);
     changed();
   },
-  all() {
+  async all() {
     restore(() => true);
     S.hg = [];
     S.hidK = [];
+    if (forGood) {
+      saveCh({ [DELETED]: await forgetDeleted() });
+      forGood = false;
+      toast("Ce qui a été supprimé définitivement revient à la prochaine actualisation", "info");
+    }
     changed();
   },
   async empty() {
@@ -183,6 +192,7 @@ const ACTIONS: Record<string, () => unknown> = {
     if (!st.tr.length || !(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true })))
       return;
     await ctx.clearTrash();
+    forGood = true;
     changed();
   },
 };
@@ -209,6 +219,11 @@ function onKey(e: KeyboardEvent): void {
 }
 
 function openMgr(): void {
+  void anyDeleted().then((some) => {
+    if (some === forGood) return;
+    forGood = some;
+    paint();
+  });
   openDlg(dialog());
   show(st.tr.length ? "trash" : S.hg.length || !S.hidK.length ? "groups" : "items");
 }

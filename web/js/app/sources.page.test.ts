@@ -2,7 +2,9 @@ import "../../css/desktop.css";
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { remote } from "../../../test/provider/remote";
-import { boot, S } from "../store";
+import { parseM3U } from "../lib/m3u";
+import { forgetDeleted } from "../sources";
+import { boot, idbGet, S } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { dialogs } from "../ui";
 import { $, $$, draw, html } from "../util";
@@ -12,6 +14,7 @@ import "./favs";
 import "./groups";
 import { installSources } from "./sources";
 import { st } from "./state";
+import "./trash";
 
 const provider = inject("provider");
 const control = remote(provider);
@@ -163,6 +166,120 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   expect(await control.asked(s.u)).toHaveLength(asked + 8);
   expect(S.ch).toBe(before);
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
+});
+
+test("the user stays where he is during a refresh, with what he has ticked", async () => {
+  const s = source({});
+  await ctx.refreshSource();
+  const { id, group } = S.ch[0]!;
+  Object.assign(st, { tab: "live", grp: group, selC: new Set([id, "gone"]), selG: new Set([group, "gone"]) });
+  const here = () => [st.grp, [...st.selC], [...st.selG]];
+  await ctx.refreshSource();
+  expect(here()).toEqual([group, [id], [group]]);
+  await ctx.removeSource(s);
+  expect(here()).toEqual(["*", [], []]);
+});
+
+test("a deleted category stays away when its source is loaded again, until it is brought back", async () => {
+  source({});
+  await ctx.refreshSource();
+  const before = S.ch.length;
+  Object.assign(st, { tab: "live", grp: "*" });
+  const [[group, n]] = ctx.groups() as [[string, number]];
+  const there = () => [S.ch.length, ctx.groups().some(([name]) => name === group)];
+  await ctx.delGroups([group]);
+  await ctx.clearTrash();
+  await ctx.refreshSource();
+  expect(there()).toEqual([before - n, false]);
+  await forgetDeleted();
+  await ctx.refreshSource();
+  expect(there()).toEqual([before, true]);
+});
+
+test("of a playlist, only the deleted entry stays away, also at another address", async () => {
+  const list = (server: string, password: string) => {
+    const entry = (group: string) =>
+      `#EXTINF:-1 group-title="${group}",Une\nhttp://${server}/ann/${password}/1.ts\n`;
+    return parseM3U(entry("Infos") + entry("Favorites"));
+  };
+  const s = source({ kind: "m3u", url: "http://tv.example/get.php?username=ann&password=1" });
+  await ctx.importList(s, list("tv.example", "1"));
+  const groups = () => S.ch.map((c) => c.group);
+  await ctx.delChs([S.ch[0]!.id]);
+  s.url = "http://tv.example:8080/get.php?username=ann&password=2";
+  await ctx.importList(s, list("tv.example:8080", "2"));
+  expect(groups()).toEqual(["Favorites"]);
+  await ctx.clearTrash();
+  await ctx.importList(s, list("tv.example", "3"));
+  expect(groups()).toEqual(["Favorites"]);
+});
+
+test("an account that gets the id of a removed one finds nothing of it, and that one finds it again", async () => {
+  const one = source({});
+  await ctx.refreshSource();
+  const [named, deleted] = S.ch as [CatalogItem, CatalogItem];
+  S.ren = { [named.id]: "La mienne" };
+  await ctx.delChs([deleted.id]);
+  const all = () => [S.ch.length, { ...S.ren }, st.tr.map((c) => c.id)];
+  const before = all();
+  await ctx.removeSource(one);
+  const other = source({});
+  await ctx.refreshSource();
+  expect(all()).toEqual([40, {}, []]);
+  await ctx.removeSource(other);
+  source({ u: one.u });
+  await ctx.refreshSource();
+  expect(all()).toEqual(before);
+});
+
+test("what was hidden as films stays hidden once it is known for channels", async () => {
+  const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
+  const list = parseM3U('#EXTINF:-1 group-title="FR | CINÉMA",Une\nhttp://tv.example/ann/1/1.ts');
+  await ctx.importList(s, [{ ...list[0]!, type: "film" }]);
+  S.hg = ["film|FR | CINÉMA"];
+  S.hidK = [ctx.itemKey(S.ch[0]!)];
+  await ctx.importList(s, list);
+  expect(S.hg).toEqual(["film|FR | CINÉMA", "live|FR | CINÉMA"]);
+  expect(ctx.visible(S.ch[0]!)).toBe(false);
+});
+
+test("a password that this device can't read is asked for, and not guessed", async () => {
+  const s = source({ p: "" });
+  await ctx.checkAccounts();
+  expect(await ctx.refreshSource()).toBe(false);
+  expect($("#srcBan b")!.textContent).toMatch(/ : cet appareil ne peut plus lire le mot de passe/);
+  $("#srcBan .btn")!.click();
+  expect([$("#srcFT")!.textContent, document.activeElement!.id]).toEqual([
+    `Modifier « ${ctx.srcLabel(s)} »`,
+    "xp",
+  ]);
+  expect(await control.asked(s.u)).toEqual([]);
+});
+
+test("a channel's address is no playlist, which its first bytes tell", async () => {
+  const { h, u, p } = account();
+  ctx.openSrc();
+  $('[data-p="m3u"]')!.click();
+  const start = performance.now();
+  await fill({ m3u: `${h}/live/${u}/${p}/${provider.samples.live}.ts` }, "goM3u");
+  expect(await ended()).toContain("Échec : cette adresse est celle d'une chaîne");
+  expect(said()).not.toContain("bloque");
+  expect(performance.now() - start).toBeLessThan(5000);
+  await vi.waitFor(async () => expect(await control.open(u)).toBe(0));
+});
+
+test("a playlist from a file that finds no room is not called loaded", async () => {
+  const file = new File([M3U], "Ma liste.m3u");
+  const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("", "QuotaExceededError");
+  });
+  await ctx.importFile(file);
+  expect(await ended()).toContain("Échec : stockage plein");
+  expect([S.srcs, S.ch]).toEqual([[], []]);
+  put.mockRestore();
+  await ctx.importFile(file);
+  expect(await ended()).toMatch(/^Source chargée/);
+  expect(await idbGet<CatalogItem[]>("ch")).toHaveLength(2);
 });
 
 test("a dead subscription holds up no other, and nothing is loaded during a film", async () => {

@@ -1,7 +1,9 @@
 import * as Account from "../account";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
-import { forget, mergeSteps, srcLabel } from "../lib/sources";
-import { breathe, inSlices, inTurns, nextPicture } from "../slices";
+import { maybeBlocked } from "../lib/refusals";
+import { forget, srcLabel } from "../lib/sources";
+import { breathe, inSlices, nextPicture } from "../slices";
+import { place } from "../sources";
 import * as SrcUi from "../srcui";
 import { boot, newSrcId, opt, S, save, saveCh, setOpt, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
@@ -9,7 +11,7 @@ import { ask, toast } from "../ui";
 import { ctx, provide } from "./ctx";
 import { installLoaders } from "./loaders";
 import { installRefresh } from "./refresh";
-import { chChanged, setCatalogue, st, touch } from "./state";
+import { chChanged, setCatalogue, st, touch, tType } from "./state";
 
 declare module "./ctx" {
   interface Core {
@@ -32,27 +34,38 @@ function loadSrc(source: Source): Promise<void> {
 // The catalogue
 
 async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean> {
-  if (boot.partial) await whenFull();
-  while (S.srcs.includes(source)) {
-    const before = S.ch;
-    const names = S.grenK;
-    const deleted = new Set(st.tr.map((c) => c.id));
-    const fresh = deleted.size ? list.filter((c) => !deleted.has(c.id)) : list;
-    const items = await inTurns(mergeSteps(before, fresh, source.id, Date.now()));
-    const byId = new Map<ItemId, CatalogItem>();
-    await inSlices(items, (c) => byId.set(c.id, c));
-    await ctx.indexAhead(items);
-    // Something was deleted, restored or renamed while this went on: it would be undone.
-    if (S.ch !== before || S.grenK !== names || !S.srcs.includes(source)) continue;
+  let byId = new Map<ItemId, CatalogItem>();
+  const placed = await place(source, list, {
+    whole: whenFull,
+    get trash() {
+      return st.tr;
+    },
+    set trash(items) {
+      st.tr = items;
+    },
+    async ready(items) {
+      const names = S.grenK;
+      byId = new Map();
+      await inSlices(items, (c) => byId.set(c.id, c));
+      await ctx.indexAhead(items);
+      return S.grenK === names;
+    },
+    accept: () => S.srcs.includes(source),
+    put: (items) => setCatalogue(items, byId),
+  });
+  if (!placed) return false;
+  stayPut();
+  await changed();
+  return true;
+}
 
-    setCatalogue(items, byId);
-    st.selG.clear();
-    st.selC.clear();
-    st.grp = "*";
-    await changed();
-    return true;
-  }
-  return false;
+/** Leaves the user where he is, with what he has ticked, as far as it is still there. */
+function stayPut(): void {
+  const { types } = ctx.ensureIdx();
+  const isThere = (group: string) => !!types.get(group)?.has(tType());
+  for (const id of st.selC) if (!st.byId.has(id)) st.selC.delete(id);
+  for (const group of st.selG) if (!isThere(group)) st.selG.delete(group);
+  if (st.tab !== "fav" && !/^[*@]/.test(st.grp) && !isThere(st.grp)) st.grp = "*";
 }
 
 /** What follows every change of the catalogue's items. */
@@ -83,6 +96,7 @@ async function removeSource(source: Source): Promise<void> {
   }
   chChanged();
   touch();
+  stayPut();
   await changed();
 }
 
@@ -191,7 +205,8 @@ provide({
   },
   xid: (c) => String(c.x ?? /^(?:[^:]*:)?x(\d+)$/.exec(c.id)?.[1] ?? ""),
   fail(el, error) {
-    el.textContent = `Échec : ${message(error)}. Le serveur bloque peut-être l'application : téléchargez le fichier et importez-le.`;
+    const advice = " Le serveur bloque peut-être l'application : téléchargez le fichier et importez-le.";
+    el.textContent = `Échec : ${message(error)}.${maybeBlocked(error) ? advice : ""}`;
   },
   openSrc: SrcUi.openSrc,
   renderSrcs: SrcUi.renderSrcs,

@@ -1,4 +1,5 @@
 import { hostOf } from "../lib/synckeys";
+import { DELETED, deleteForGood } from "../sources";
 import { boot, S, save, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { toast } from "../ui";
@@ -126,15 +127,13 @@ function restoreIds(ids: ItemId[]): number {
   return bringBack((c) => wanted.has(c.id));
 }
 
-/** Empties the trash for good: its items stay away, for every profile, when their source is loaded again. */
+/** Empties the trash for good: its items stay away when their source is loaded again. */
 async function clearTrash(): Promise<void> {
   if (boot.partial) await whenFull();
   if (!st.tr.length) return;
-  const keys = st.tr.map(itemKey).filter(Boolean);
-  for (const parked of Object.values(S.pd)) parked.hidK = [...new Set([...(parked.hidK ?? []), ...keys])];
-  setHiddenItems(st.tr, true);
+  const deleted = await deleteForGood(() => st.tr);
   st.tr = [];
-  saveCh({ trash: st.tr });
+  saveCh({ trash: st.tr, [DELETED]: deleted });
 }
 
 // The action bar

@@ -135,8 +135,8 @@ export function startText(ms: number, zone?: string): string {
   }
 }
 
-/** The archive address of an Xtream channel without its extension: both ".ts" and ".m3u8" exist. */
+/** The archive address of an Xtream channel without its extension: both ".ts" and ".m3u8" exist. Empty without a password. */
 export function timeshiftBase(source: Source, x: number | string, s: number, e: number): string {
   const { h, u, p, tz } = source;
-  return `${h}/timeshift/${u}/${p}/${minutes(s, e)}/${startText(s, tz)}/${x}`;
+  return p ? `${h}/timeshift/${u}/${p}/${minutes(s, e)}/${startText(s, tz)}/${x}` : "";
 }

@@ -6,6 +6,10 @@ export function iconUrl(text?: string | null): string {
   return /^https?:\/\/\S+$/i.test(url) ? url : "";
 }
 
+/** A provider's logo. A relative address leads nowhere: without one, the guide's logo serves. */
+export const ownLogo = (url: string): string =>
+  url.startsWith("http") || /^(?:https?|data):/i.test(url) ? url : "";
+
 /**
  * Gives the guide's logo to the live channels that have none of their own. A logo lent earlier is replaced, one
  * from the provider stays. The answer counts the channels changed.

@@ -1,3 +1,5 @@
+import { causeOf, sentence } from "./refusals";
+
 const HOUR = 3_600_000;
 const MINUTE = 60_000;
 
@@ -41,13 +43,9 @@ export function shouldAuto(o: RefreshState): boolean {
 
 /** Why a guide could not be had, in a few words for the user. */
 export function netError(error?: unknown, status?: number): string {
-  if (status === 401 || status === 403) return "accès refusé";
-  if (status === 404) return "lien introuvable";
-  if (status) return `erreur du serveur (HTTP ${status})`;
+  if (status) return sentence(causeOf(status), "brief", status);
   const { name, message } = (error ?? {}) as Partial<Error>;
-  return /timed?[- ]?out|abort/i.test(`${name} ${message}`)
-    ? "le serveur ne répond pas"
-    : "connexion impossible";
+  return sentence(/timed?[- ]?out|abort/i.test(`${name} ${message}`) ? "late" : "unreached", "brief");
 }
 
 export interface RunResult {

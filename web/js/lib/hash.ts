@@ -6,3 +6,6 @@ export function mix(s: string, h = 0x811c9dc5, from = 0, to = s.length): number 
 
 /** 32-bit FNV-1a over the text's 16-bit units, in base 36. Ids of playlist items are made of it: never change it. */
 export const hash = (s: string): string => (mix(s) >>> 0).toString(36);
+
+/** A hash of 53 bits, for sets so large that one of 32 would take different texts for the same. */
+export const wideHash = (s: string): number => (mix(s) >>> 0) * 0x200000 + (mix(s, 0x9e3779b9) >>> 11);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hash } from "./hash";
-import { isPlaylist, parseM3U } from "./m3u";
+import { isPlaylist, notList, parseM3U } from "./m3u";
 
 const names = (text: string) => parseM3U(text).map((c) => c.name);
 
@@ -42,6 +42,12 @@ test.each([
   ["nothing", "", []],
 ])("%s", (_, text, want) => expect(names(text)).toEqual(want));
 
+test("a logo without a server is none", () => {
+  const logos = ["HTTP://l.test/1.png", "logos/1.png", "//l.test/1.png"];
+  const text = logos.map((logo) => `#EXTINF:-1 tvg-logo="${logo}",A\nu`).join("\n");
+  expect(parseM3U(text).map((c) => c.logo)).toEqual([logos[0], "", ""]);
+});
+
 test("a category line serves the next entry that has none", () => {
   const groups = (text: string) => parseM3U(text).map((c) => c.group);
   const entry = "#EXTINF:-1,A\nu";
@@ -55,7 +61,8 @@ test("the type follows address and category, also where entries resemble each ot
     ["TNT", "http://h.test/u/p/1", "live"],
     ["TNT", "http://h.test/u/p/2.mkv?t=1", "film"],
     ["TNT", "http://h.test/u/p/3", "live"],
-    ["Films", "http://h.test/u/p/4", "film"],
+    ["Films", "http://h.test/u/p/4", "live"],
+    ["Films", "http://h.test/vod/p/4", "film"],
     ["Films", "http://h.test/series/u/p/5.mkv", "serie"],
     ["TNT", "http://h.test/u/p/6.mkv?t=1", "film"],
     ["TNT", "http://h.test/u/p/film", "film"],
@@ -90,6 +97,18 @@ test("what would make a careless parser stop for minutes", () => {
   expect(parseM3U(wide + same + bare)).toHaveLength(120_001);
   expect(performance.now() - start).toBeLessThan(2000);
 });
+
+const bytes = (text: string) => Uint8Array.from(text, (c) => c.charCodeAt(0));
+test.each([
+  ["#EXTM3U\n#EXTINF:-1,A\nu", undefined],
+  ["<html>", "page"],
+  ["", "page"],
+  [`G${"\0".repeat(187)}G@`, "channel"],
+  ["\xff\xfb\x90", "channel"],
+  ["\xff\xd8\xff\xe0 a picture", "page"],
+  ["#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXTINF:6,\n1.ts", "channel"],
+  ["#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nlow.m3u8", "channel"],
+])("an answer that begins with %j", (head, other) => expect(notList(bytes(head))).toBe(other));
 
 test("a playlist says so in its first 4,000 characters", () => {
   expect(isPlaylist("<html>")).toBe(false);

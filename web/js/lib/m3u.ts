@@ -1,11 +1,26 @@
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { type CatchupAttrs, cuInfo } from "./catchup";
+import { ownLogo } from "./epglogos";
 import { mix } from "./hash";
 import { idOf, partTwins } from "./m3u/ids";
 import { typeOf } from "./names";
 
 /** True when a text says in its first lines that it is a playlist. */
 export const isPlaylist = (text: string): boolean => /#EXTM3U|#EXTINF/i.test(text.slice(0, 4000));
+
+/** How the packets of MPEG-TS and the frames of MP3 and AAC begin, one character a byte. */
+const MEDIA = /^(?:G.{187}G|ID3|\xff[\xe0-\xff])/s;
+/** What only the playlist of one stream holds, and what leads to such playlists. */
+const SEGMENTS = /^#EXT-X-TARGETDURATION/m;
+const VARIANTS = /^#EXT-X-STREAM-INF/m;
+
+/** What the first bytes of an answer are when they are those of no list: a channel's stream, or any page. */
+export function notList(head: Uint8Array): "channel" | "page" | undefined {
+  const text = new TextDecoder().decode(head);
+  if (SEGMENTS.test(text) || (VARIANTS.test(text) && !text.includes("#EXTINF"))) return "channel";
+  if (isPlaylist(text)) return undefined;
+  return MEDIA.test(new TextDecoder("latin1").decode(head.subarray(0, 200))) ? "channel" : "page";
+}
 
 /*
  * People bring 370,000 entries in one text of 80 MB. So the parser works with places in that text, looks for single
@@ -142,7 +157,7 @@ function readEntry(r: Reading, at: number, to: number): Entry {
     if (!key) continue;
     const given = text.slice(value, end);
     if (key === "tvg-name") name = given;
-    else if (key === "tvg-logo") logo = given;
+    else if (key === "tvg-logo") logo = ownLogo(given);
     else if (key === "group-title") group = given;
     else if (key === "tvg-id") tvg = given;
     else if (key === "tvg-chno") num = Number.parseInt(given, 10) || 0;

@@ -63,6 +63,8 @@ test.each([
   ["4K FR HD", "4K FR HD"],
   ["4K TF1 HD", "4K TF1 HD"],
   ["  .: Dune", "Dune"],
+  ["|FR| [Rec] (2007)", "[Rec] (2007)"],
+  ["|FR| 1917", "1917"],
   [undefined, ""],
 ])("cleanName(%j) is %j", (name, clean) => expect(cleanName(name)).toBe(clean));
 
@@ -109,6 +111,10 @@ describe("live keys", () => {
       ["الجزيرة HD", "AR العربية HD", "Первый 1", "Η 1"].map((n) => liveKeyOf(live(n, "", tvg)));
     expect(new Set(keys("")).size).toBe(4);
     expect(new Set(keys("one")).size).toBeLessThan(4);
+    const [russian, arabic, better] = ["CGTN Русский", "CGTN العربية", "CGTN Русский HD"].map((n) =>
+      liveKeyOf({ ...live(n), _dk: "|cgtn|", _dkn: `${n}\u0001\u0001` }),
+    );
+    expect([russian === arabic, russian === better]).toEqual([false, true]);
     expect(liveKeyOf(live("24", "", "", "a"))).toBe(liveKeyOf(live("24 HD", "", "", "b")));
   });
 });
@@ -179,6 +185,11 @@ test.each([
   ["http://h/a.mp4?t=1", "Divers", "film"],
   ["http://h/a.ts", "CINÉMA", "film"],
   ["http://h/a.ts", "Filmographie", "live"],
+  ["http://h/live/u/p/1.ts", "FR | CINÉMA", "live"],
+  ["http://h/u/p/1.m3u8?t=1", "Séries", "live"],
+  ["http://h/u/p/1.mkv", "Infos", "film"],
+  ["http://h/vod/p/1", "Infos", "film"],
+  ["http://vod.test/a/1", "Infos", "live"],
   [undefined, undefined, "live"],
 ])("typeOf(%j, %j) is %j", (url, group, type) => expect(typeOf(url, group)).toBe(type));
 

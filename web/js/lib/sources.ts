@@ -58,12 +58,20 @@ export function mergeItems(
   return step.value;
 }
 
+export interface Merging {
+  /** The user has deleted this item. */
+  deleted?(c: CatalogItem): boolean;
+  /** Told of every item that is there already. */
+  again?(c: CatalogItem, old: CatalogItem): void;
+}
+
 /** The same as `mergeItems`, stopping now and then: hundreds of thousands of items take longer than a page may. */
 export function* mergeSteps(
   catalogue: readonly CatalogItem[],
   list: CatalogItem[],
   id: string,
   now: number,
+  { deleted, again }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const others: CatalogItem[] = [];
   const before = new Map<ItemId, CatalogItem>();
@@ -76,10 +84,14 @@ export function* mergeSteps(
   const added = before.size ? now : 0;
   for (const c of list) {
     if (++n % 1000 === 0) yield;
-    const old = before.get(c.id);
     if (id !== "a") c.s = id;
+    if (deleted?.(c)) continue;
+    const old = before.get(c.id);
     c.added = old ? old.added || c.added || 0 : c.added || added;
-    if (old) keepKeys(c, old);
+    if (old) {
+      keepKeys(c, old);
+      again?.(c, old);
+    }
     others.push(c);
   }
   return others;
@@ -128,8 +140,9 @@ export function forget(
   return [...kept, { id, kind, h, u, url, at: now }].slice(-10);
 }
 
-const hostName = (address = ""): string =>
-  /^(?:[a-z][\w+.-]*:\/\/)?(\[[^\]]*\]|[^/:?#]*)/i.exec(address.trim())![1]!.toLowerCase();
+/** The server's name in an address, without port and account. */
+export const hostName = (address = ""): string =>
+  /^(?:[a-z][\w+.-]*:\/\/)?(?:[^/?#@]*@)?(\[[^\]]*\]|[^/:?#]*)/i.exec(address.trim())![1]!.toLowerCase();
 
 /**
  * The memory of the same subscription or link. With its id a new source brings back favourites and resume points.

@@ -1,4 +1,5 @@
 import type { AccountInfo, CatalogItem, Source } from "../types/catalog";
+import { Refusal } from "./refusals";
 
 /*
  * Portals for set-top boxes. They know a subscriber by the MAC address of the box, and answer only what looks like
@@ -95,7 +96,7 @@ export async function login(
   now: number = Date.now(),
 ): Promise<Login> {
   const mac = normMac(macText);
-  if (!mac) throw new Error("adresse MAC invalide (format 00:1A:79:XX:XX:XX)");
+  if (!mac) throw new Refusal("mac");
   for (const api of endpoints(address)) {
     const key = `${api}|${mac}`;
     const known = logins.get(key);
@@ -105,11 +106,11 @@ export async function login(
     if (!token) continue;
     const profile = await payload(req, `${api}?${PROFILE}`, headers(mac, token));
     if (isRow(profile) && (Number(profile["status"]) === 2 || yes(profile["blocked"])))
-      throw new Error("portail : adresse MAC refusée ou bloquée");
+      throw new Refusal("box");
     logins.set(key, { token, at: now });
     return { api, token, mac };
   }
-  throw new Error("portail injoignable ou adresse non reconnue");
+  throw new Refusal("noPortal");
 }
 
 const ask = (req: PortalRequest, { api, token, mac }: Login, query: string) =>
@@ -172,7 +173,7 @@ export async function resolve(req: PortalRequest, ref: string): Promise<string> 
     const url = isRow(link) ? bare(text(link["cmd"])) : "";
     if (isHttp(url)) return url;
   }
-  throw new Error("le portail n'a pas fourni le lien de la chaîne");
+  throw new Refusal("noLink");
 }
 
 /** The portal's channels, in its order. */
@@ -186,7 +187,7 @@ export async function liveItems(req: PortalRequest, source: Source): Promise<Cat
   const answer = await ask(req, session, CHANNELS);
   const list = isRow(answer) && !Array.isArray(answer) ? answer["data"] : answer;
   const channels = Array.isArray(list) ? list.filter((c): c is Row => isRow(c) && !!text(c["cmd"])) : [];
-  if (!channels.length) throw new Error("aucune chaîne sur ce portail (abonnement inactif ?)");
+  if (!channels.length) throw new Refusal("noChannels");
   const prefix = source.id === "a" ? "" : `${source.id}:`;
   return channels.map((c) => {
     const logo = text(c["logo"]);

@@ -1,5 +1,7 @@
 import type { CatalogItem, Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
+import { ownLogo } from "./epglogos";
+import { Refusal } from "./refusals";
 
 /** The lists of an account: live channels, films and series, each after its categories. An absent one is empty. */
 export interface XtAnswers {
@@ -72,7 +74,7 @@ export function xtItems(
       ad: number(row["tv_archive_duration"]),
       num: number(row["num"]),
       name: text(row["name"]),
-      logo: text(row["stream_icon"]),
+      logo: ownLogo(text(row["stream_icon"])),
       group,
       tvg: text(row["epg_channel_id"]),
       added: time(row["added"]),
@@ -113,9 +115,14 @@ export function xtItems(
   return [...live, ...films, ...series];
 }
 
-/** The account's API address, credentials included. A list is asked by adding "&action=" and its name. */
-export const xtBase = ({ h, u = "", p = "" }: Pick<Source, "h" | "u" | "p">): string =>
-  `${h}/player_api.php?username=${encodeURIComponent(u)}&password=${encodeURIComponent(p)}`;
+/**
+ * The account's API address, credentials included. A list is asked by adding "&action=" and its name. It fails without
+ * a password, which only the user can give: a provider may lock out those who ask with a wrong one.
+ */
+export function xtBase({ h, u = "", p }: Pick<Source, "h" | "u" | "p">): string {
+  if (!p) throw new Refusal("password");
+  return `${h}/player_api.php?username=${encodeURIComponent(u)}&password=${encodeURIComponent(p)}`;
+}
 
 /** The two addresses of a live channel; the one with extension `first` comes first. */
 export function livePair(
@@ -127,11 +134,7 @@ export function livePair(
   return first === "ts" ? [`${base}.ts`, `${base}.m3u8`] : [`${base}.m3u8`, `${base}.ts`];
 }
 
-const REFUSED = new Map([
-  ["expired", "abonnement expiré"],
-  ["banned", "compte suspendu par le fournisseur"],
-  ["disabled", "compte désactivé"],
-]);
+const ENDED = ["expired", "banned", "disabled"] as const;
 
 const isRefused = (info: Record<string, unknown>) => info["auth"] === 0 || info["auth"] === "0";
 
@@ -139,9 +142,10 @@ const isRefused = (info: Record<string, unknown>) => info["auth"] === 0 || info[
 export function xtCheck(answer: AccountAnswer | null | undefined): void {
   const info = answer?.user_info;
   if (!info) return;
-  if (isRefused(info)) throw new Error("identifiants refusés par le serveur");
-  const refusal = REFUSED.get(text(info["status"]).toLowerCase());
-  if (refusal) throw new Error(refusal);
+  if (isRefused(info)) throw new Refusal("login");
+  const status = text(info["status"]).toLowerCase();
+  const ended = ENDED.find((why) => why === status);
+  if (ended) throw new Refusal(ended);
 }
 
 /**

@@ -94,7 +94,8 @@ export interface Source {
   on?: boolean;
   at: number;
   ms?: number;
-  err?: { at: number; msg: string } | null;
+  /** The last load that failed; `why` names the cause where it is known. */
+  err?: { at: number; msg: string; why?: string } | null;
   warn?: { at: number; msg: string } | null;
   info?: AccountInfo;
   tz?: string;

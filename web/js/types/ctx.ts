@@ -168,7 +168,8 @@ export interface SourceSlice {
   srcCounts(): Map<string, Record<ItemType, number>>;
   srcCheck(s: Source): Promise<[boolean, string]>;
   fail(el: Element, error: unknown): void;
-  openSrc(): void;
+  /** Opens the Sources dialog, with a source in its form when one is to be changed: at its address or its login. */
+  openSrc(source?: Source, at?: "address" | "password"): void;
   renderSrcs(): void;
   importFile(file: File): Promise<void>;
   /** Opens "Mon abonnement". */

@@ -10,7 +10,7 @@ import type { DatedMarks } from "../../js/types/state";
 import { D, reindex, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
 import { get } from "./request";
-import { unreadable, xtOf } from "./sources";
+import { xtOf } from "./sources";
 
 export { getPos };
 
@@ -268,7 +268,7 @@ export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
   if (!src || !c.sid) return null;
   const ask = async (): Promise<SeriesInfo | null> => {
     const url = `${xtBase(src)}&action=get_series_info&series_id=${encodeURIComponent(c.sid!)}`;
-    const answer = sheetIn("s", await get(url, "j", 30 * SECOND).catch(unreadable));
+    const answer = sheetIn("s", await get(url, "j", 30 * SECOND));
     const { info } = answer;
     return {
       info: isRow(info) ? info : {},

@@ -16,5 +16,5 @@ export function replayUrl(c: CatalogItem, p: Programme): [main: string, alternat
   const source = xtOf(c);
   if (!source || !c.x) return null;
   const base = timeshiftBase(source, c.x, s, e);
-  return [`${base}.ts`, `${base}.m3u8`];
+  return base ? [`${base}.ts`, `${base}.m3u8`] : null;
 }

@@ -81,6 +81,12 @@ test.each([
     "ce lien ne renvoie pas une liste M3U",
   ],
   [
+    "a channel",
+    () =>
+      ({ kind: "m3u", url: `${h}/live/${typed().u}/${p}/${inject("provider").samples.live}.ts` }) as const,
+    "cette adresse est celle d'une chaîne",
+  ],
+  [
     "a portal without MAC",
     () => ({ kind: "stk", url: h }) as const,
     "adresse MAC invalide (format 00:1A:79:XX:XX:XX)",

@@ -1,12 +1,10 @@
 import type { Check } from "../../js/lib/account";
 import { sigOf } from "../../js/lib/infocache";
-import { isPlaylist } from "../../js/lib/m3u";
+import { type Cause, Refusal } from "../../js/lib/refusals";
 import {
   canReload,
   forget,
   httpLink,
-  keepGroups,
-  mergeSteps,
   normHost,
   parseXtreamLink,
   removedTwin,
@@ -14,19 +12,16 @@ import {
   srcLabel,
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
-import { livePair, xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
-import { parseInWorker } from "../../js/m3u.client";
+import { livePair, xtInfo } from "../../js/lib/xtream";
 import { inTurns } from "../../js/slices";
-import { boot, opt, S, save, saveNow, srcOf } from "../../js/store";
-import type { CatalogItem, ItemType, Source, SourceKind } from "../../js/types/catalog";
-import type { AccountAnswer } from "../../js/types/ctx";
-import { openLists } from "../../js/xtream.client";
-import type { ListName } from "../../js/xtream.worker";
-import { D, indexAhead, reindex, saveLists, typeOf } from "./catalog";
+import { account, load, offerPortals, place, type Stage, stkReq } from "../../js/sources";
+import { boot, idbGet, opt, S, save, saveNow, srcOf } from "../../js/store";
+import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
+import { D, indexAhead, reindex, saveLists } from "./catalog";
 import { tvLogos } from "./epg";
 import { get } from "./request";
 
-export { normHost, parseXtreamLink, srcLabel };
+export { normHost, parseXtreamLink, srcLabel, stkReq };
 
 /** What a person enters of a source; `id` when an account that exists is edited. */
 export interface SourceEntry {
@@ -42,10 +37,16 @@ export interface SourceEntry {
 
 /** Tells the user how far a load is. */
 type Step = (text: string) => void;
-type Load = (src: Source, step: Step) => Promise<CatalogItem[]>;
 
 const SECOND = 1000;
-const message = (e: unknown): string => (e instanceof Error ? e.message : String(e));
+const STEPS: Record<Stage, string> = {
+  account: "Connexion au serveur…",
+  lists: "Chargement des chaînes, films et séries…",
+  playlist: "Téléchargement de la liste…",
+  entries: "Analyse de la liste…",
+  portal: "Connexion au portail…",
+};
+
 const idOf = (c: CatalogItem): string => c.s || "a";
 
 /** The item's source when it is an Xtream account. */
@@ -59,112 +60,7 @@ async function wholeList(): Promise<void> {
   if (boot.partial) await D.loadFull?.();
 }
 
-// Xtream accounts
-
-/** What is asked of an account, in this order. */
-const LISTS: Record<ListName, { action: string; ms: number; type: ItemType; names?: true }> = {
-  cats: { action: "get_live_categories", ms: 60 * SECOND, type: "live", names: true },
-  st: { action: "get_live_streams", ms: 240 * SECOND, type: "live" },
-  vc: { action: "get_vod_categories", ms: 60 * SECOND, type: "film", names: true },
-  vs: { action: "get_vod_streams", ms: 240 * SECOND, type: "film" },
-  sc: { action: "get_series_categories", ms: 60 * SECOND, type: "serie", names: true },
-  ss: { action: "get_series", ms: 240 * SECOND, type: "serie" },
-};
-const NAMES = Object.keys(LISTS) as ListName[];
-
-/** The parser's own words mean nothing to the user. */
-export const unreadable = (e: unknown): never => {
-  throw e instanceof SyntaxError ? new Error("réponse illisible (vérifiez le serveur)") : e;
-};
-
-const account = (src: Source, ms: number, tries?: number): Promise<AccountAnswer> =>
-  get(xtBase(src), "j", ms, tries).catch(unreadable) as Promise<AccountAnswer>;
-
-const loadXtream: Load = async (src, step) => {
-  step("Connexion au serveur…");
-  const about = await account(src, 30 * SECOND);
-  xtCheck(about);
-  xtInfo(src, about, Date.now(), false);
-
-  step("Chargement des chaînes, films et séries…");
-  const lists = openLists();
-  /** Entries of each list that came; -1 for an answer that is no list. */
-  const sizes = new Map<ListName, number>();
-  const ask = async (name: ListName): Promise<void> => {
-    const { action, ms } = LISTS[name];
-    try {
-      const body = await get(`${xtBase(src)}&action=${action}`, "b", ms);
-      sizes.set(name, await lists.take(name, body));
-    } catch {
-      // Asked again below; what is still missing then is told by `sizes`.
-    }
-  };
-  let items: CatalogItem[];
-  try {
-    await Promise.all(NAMES.map(ask));
-    // Servers that choke on many questions at once often answer a single one.
-    for (const name of NAMES) {
-      if (sizes.has(name)) continue;
-      await ask(name);
-      // Silent from the first question to this one: the others would take a quarter of an hour more.
-      if (!sizes.size) break;
-    }
-    const { id, h, u, p } = src;
-    items = await lists.items({ id, h, u, p }, "ts");
-  } finally {
-    lists.close();
-  }
-  if (!items.length)
-    throw new Error(
-      NAMES.some((name) => !sizes.has(name))
-        ? "le serveur ne répond pas (délai dépassé)"
-        : "compte vide ou sans accès",
-    );
-
-  await wholeList();
-  // A list that didn't come, or came as an error page, leaves what is known of its type.
-  const missing = NAMES.filter((name) => (sizes.get(name) ?? -1) < 0).map((name) => LISTS[name]);
-  if (!missing.length) return items;
-  const before = S.ch.filter((c) => idOf(c) === src.id);
-  const unsorted = missing.filter((list) => list.names).map((list) => list.type);
-  if (unsorted.length) await inTurns(keepGroups(items, before, new Set(unsorted)));
-  const lost = new Set(missing.filter((list) => !list.names).map((list) => list.type));
-  const kept = before.filter((c) => lost.has(typeOf(c)));
-  for (const c of kept) c._k = undefined;
-  return kept.length ? [...items, ...kept] : items;
-};
-
-// Playlists and portals
-
-const loadM3U: Load = async (src, step) => {
-  step("Téléchargement de la liste…");
-  const body = await get(src.url ?? "", "b", 180 * SECOND);
-  if (!isPlaylist(await body.slice(0, 16_000).text()))
-    throw new Error("ce lien ne renvoie pas une liste M3U");
-  step("Analyse de la liste…");
-  const items = await parseInWorker(body);
-  if (!items.length) throw new Error("liste vide");
-  if (src.id !== "a") for (const c of items) c.id = `${src.id}:${c.id}`;
-  return items;
-};
-
-/** Asks a portal with the headers of a set-top box, which only the host may send. */
-export const stkReq: Portal.PortalRequest = async (url, headers) =>
-  (await globalThis.appx?.stkReq?.(url, headers)) ?? { ok: false, status: 0 };
-
-const loadPortal: Load = async (src, step) => {
-  step("Connexion au portail…");
-  const items = await Portal.liveItems(stkReq, src);
-  src.info = (await Portal.account(stkReq, src)) ?? src.info;
-  return items;
-};
-
-globalThis.__stkResolve = (ref) => Portal.resolve(stkReq, ref);
-/** The host's player waits for an answer, whatever happens. */
-globalThis.__stkAsk = async (id, ref) => {
-  const url = await Portal.resolve(stkReq, ref).catch(() => "");
-  await globalThis.appx?.stkDone?.(id, url)?.catch(() => {});
-};
+offerPortals();
 
 // The catalogue
 
@@ -172,21 +68,31 @@ globalThis.__stkAsk = async (id, ref) => {
  * Loads a source and puts its items in the place of the old ones. `accept` runs right before: with false, everything
  * stays as it is.
  */
-async function load(src: Source, step: Step, accept: () => boolean): Promise<void> {
-  const from = { xt: loadXtream, stk: loadPortal, m3u: loadM3U }[src.kind];
-  const items = await from(src, step);
-  await wholeList();
-  await inTurns(indexAhead(items));
-  let before: CatalogItem[];
-  let merged: CatalogItem[];
-  do {
-    before = S.ch;
-    merged = await inTurns(mergeSteps(before, items, src.id, Date.now()));
-    // Another source was loaded or removed meanwhile: it would be undone.
-  } while (S.ch !== before);
-  if (!accept()) return;
-  S.ch = merged;
-  catalogueChanged();
+async function take(src: Source, step: Step, accept: () => boolean): Promise<void> {
+  const items = await load(src, {
+    voice: "tv",
+    tries: 2,
+    ext: "ts",
+    account: { ms: 30 * SECOND, first: true },
+    playlist: 180 * SECOND,
+    trial: false,
+    step: (stage) => step(STEPS[stage]),
+    whole: wholeList,
+  });
+  await place(src, items, {
+    whole: wholeList,
+    // The same device may have been tidied up with the other interface.
+    trash: (await idbGet<CatalogItem[]>("trash")) ?? [],
+    async ready(all) {
+      await inTurns(indexAhead(all));
+      return true;
+    },
+    accept,
+    put(all) {
+      S.ch = all;
+      catalogueChanged();
+    },
+  });
 }
 
 function catalogueChanged(): void {
@@ -199,7 +105,7 @@ function catalogueChanged(): void {
 /** Loads a source again. When that fails, or it is removed or given another account meanwhile, its lists stay. */
 export async function refreshSource(src: Source, step: Step = () => {}): Promise<void> {
   const before = sigOf(src);
-  await load(src, step, () => {
+  await take(src, step, () => {
     if (!S.srcs.includes(src) || sigOf(src) !== before) return false;
     src.at = Date.now();
     return true;
@@ -213,7 +119,7 @@ export async function refreshAll(step?: Step): Promise<string[]> {
     try {
       await refreshSource(src, step);
     } catch (e) {
-      errors.push(`${srcLabel(src)} : ${message(e)}`);
+      errors.push(`${srcLabel(src)} : ${(e as Error).message}`);
     }
   }
   return errors;
@@ -252,8 +158,8 @@ export function newSourceId(): string {
 
 type Fields = Pick<Source, "kind" | "h" | "u" | "p" | "url">;
 
-function need(ok: unknown, text: string): asserts ok {
-  if (!ok) throw new Error(text);
+function need(ok: unknown, why: Cause): asserts ok {
+  if (!ok) throw new Refusal(why);
 }
 
 /** What was entered as a source keeps it, and the source that it means when there is one. */
@@ -264,7 +170,7 @@ function read(entry: SourceEntry): { fields: Fields; old?: Source } {
     const typed = link ?? entry;
     const h = normHost(typed.h ?? "");
     const [u, p] = [typed.u?.trim() ?? "", typed.p?.trim() ?? ""];
-    need(h && u && p, "serveur, identifiant et mot de passe sont nécessaires");
+    need(h && u && p, "incomplete");
     const accounts = S.srcs.filter((s) => s.kind === "xt");
     const same = (s: Source) => serverKey(s.h ?? "") === serverKey(h) && s.u === u;
     const old = accounts.find((s) => s.id === id) ?? accounts.find(same);
@@ -272,13 +178,13 @@ function read(entry: SourceEntry): { fields: Fields; old?: Source } {
   }
   const address = httpLink(url, "any");
   if (kind === "stk") {
-    need(address, "adresse du portail invalide");
+    need(address, "portal");
     const p = Portal.normMac(entry.mac) || Portal.normMac(entry.p);
-    need(p, "adresse MAC invalide (format 00:1A:79:XX:XX:XX)");
+    need(p, "mac");
     const old = S.srcs.find((s) => s.kind === "stk" && s.url === address && Portal.normMac(s.p) === p);
     return { fields: { kind, url: address, p }, old };
   }
-  need(address, "lien de la liste invalide");
+  need(address, "link");
   return {
     fields: { kind: "m3u", url: address },
     old: S.srcs.find((s) => s.kind === "m3u" && s.url === address),
@@ -299,10 +205,10 @@ export async function addSource(entry: SourceEntry, step: Step = () => {}): Prom
   let stored = src;
   coming.add(src);
   try {
-    await load(src, step, () => {
+    await take(src, step, () => {
       // Much can have happened while it loaded in the background.
       const same = read(entry).old;
-      need(!old || same, "cette source a été retirée entre-temps");
+      need(!old || same, "removed");
       if (same && !old) {
         stored = same;
         return false;
@@ -329,7 +235,7 @@ export async function accountCheck(src: Source): Promise<NonNullable<Check>> {
   if (src.kind !== "xt") return { na: true };
   const from = performance.now();
   try {
-    const answer = await account(src, 15 * SECOND, 1);
+    const answer = await account(src, { ms: 15 * SECOND });
     const ms = Math.round(performance.now() - from);
     xtInfo(src, answer, Date.now(), false);
     save();
@@ -342,7 +248,7 @@ export async function accountCheck(src: Source): Promise<NonNullable<Check>> {
 /** The addresses of a channel, the preferred one first. A changed password holds for all channels at once. */
 export function liveUrls(c: CatalogItem): [main: string, alternative: string] {
   const src = xtOf(c);
-  if (src && c.x && c.url?.includes("/live/"))
+  if (src?.p && c.x && c.url?.includes("/live/"))
     return livePair(src, c.x, opt("xtFmt") === "m3u8" ? "m3u8" : "ts");
   return [c.url ?? "", c.alt ?? ""];
 }

@@ -1,6 +1,5 @@
-import { add, note } from "../../js/lib/perf";
-import { onAirInfo } from "../../js/lib/playerinfo";
-import { robAdd } from "../../js/lib/robday";
+import { bannerOf, onPlayer, span, tellPlayer } from "../../js/hostplayer";
+import { note } from "../../js/lib/perf";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerEvent, PlayerInfo } from "../../js/types/playback";
@@ -11,7 +10,6 @@ import {
   byNumber,
   D,
   epgOf,
-  getPos,
   isFav,
   nextOf,
   noteHealth,
@@ -54,8 +52,6 @@ declare global {
   var __telemPl: ((event: PlayerEvent) => void) | undefined;
 }
 
-type Handlers = { [T in PlayerEvent["t"]]?: (e: Extract<PlayerEvent, { t: T }>) => void };
-
 /** Goes on with the series. False when this was its last episode. */
 function nextEpisode(p: Playing & { kind: "ep" }): boolean {
   const next = following(p.info, p.si, p.ei);
@@ -69,7 +65,7 @@ async function explainCut(): Promise<void> {
   const p = playing();
   if (p?.kind !== "live") return;
   const msg = await C.explainCut?.(p.c);
-  if (msg) globalThis.VynAndroid?.playerState?.(JSON.stringify({ note: true, msg }));
+  if (msg) tellPlayer({ note: true, msg });
 }
 
 function closed(): void {
@@ -91,25 +87,17 @@ function closed(): void {
   C.changed();
 }
 
-const handlers: Handlers = {
-  robust: ({ id }) => robAdd(id),
-  stat: ({ kbps = 0 }) => {
-    globalThis.__vynPlState = { ...globalThis.__vynPlState, kbps, at: Date.now() };
-  },
-  perf: ({ k, ms }) => add(k, ms),
+const onEvent = onPlayer({
+  closed,
   ok: ({ id }) => noteHealth(id, true),
   dead: ({ id }) => noteHealth(id, false),
   cut: () => void guarded("coupure", explainCut),
-  opt: ({ k, v }) => {
-    if (k === "normalize" || k === "subSize") void setOpt(k, v as never);
-  },
-  pos: ({ url, pos, dur }) => {
-    if (!(pos > 5)) return;
+  keep(url, t, d) {
     const p = playing();
-    setPos(url, pos, dur, seriesOf(p));
+    setPos(url, t, d, seriesOf(p));
     if (p?.kind === "ep") redate(p.c);
   },
-  zap: ({ id }) => {
+  zap({ id }) {
     const c = D.byId.get(id);
     if (!c) return;
     setPlaying({ kind: "live", c });
@@ -117,42 +105,34 @@ const handlers: Handlers = {
     addHist(c);
     C.watched?.({ kind: "live", c });
   },
-  num: async ({ n }) => {
+  async num({ n }) {
     if (D.quick) await D.loadFull?.();
     const c = byNumber(Number(n));
     if (c) C.playLive(c, D.live);
     else toast(`Aucune chaîne n° ${n}`, "warn");
   },
-  next: () => {
+  next() {
     const p = playing();
     if (p?.kind === "ep" && !nextEpisode(p)) toast("Dernier épisode de la série");
   },
-  ended: ({ url }) => {
+  ended() {
     const p = playing();
-    const d = getPos(url)?.d;
-    if (d) setPos(url, d, d, seriesOf(p));
     if (p?.kind === "ep" && opt("autoNext")) {
       if (nextEpisode(p)) return;
     } else if (C.nextOfEvening?.()) return;
     globalThis.android?.stop();
   },
-  closed,
-};
-
-const range = (p: Programme): string => `${timeFr(p.s)} – ${timeFr(p.e)}`;
+});
 
 function banner(id: ItemId): PlayerInfo | null {
   const c = D.byId.get(id);
   if (!c) return null;
   const now = nowOf(c);
-  const next = nextOf(c);
   const share = now ? ((Date.now() - now.s) / Math.max(1, now.e - now.s)) * 100 : 0;
   return {
-    now: now ? `${range(now)} · ${now.t}` : "",
-    next: next ? `${range(next)} · ${next.t}` : "",
+    now: now ? `${span(now)} · ${now.t}` : "",
+    ...bannerOf(now, nextOf(c)),
     pct: Math.round(Math.max(0, Math.min(100, share))),
-    ...onAirInfo(now, next),
-    xs: next ? timeFr(next.s) : "",
     fav: isFav(id),
   };
 }
@@ -169,7 +149,7 @@ function lines(id: ItemId): string[] {
   return list.map((p) => {
     const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
     const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
-    return `${mark}${day} ${range(p)}   ${p.t}`;
+    return `${mark}${day} ${span(p)}   ${p.t}`;
   });
 }
 
@@ -194,7 +174,7 @@ export function installHostPlayer(): void {
   globalThis.__andPl = (event) => {
     void guarded("télémétrie", () => globalThis.__telemPl?.(event));
     if (event.t !== "stat" && event.t !== "perf") note("lecteur vidéo");
-    (handlers[event.t] as ((e: PlayerEvent) => void) | undefined)?.(event);
+    onEvent(event);
   };
   globalThis.__andInfo = banner;
   globalThis.__andGuide = lines;

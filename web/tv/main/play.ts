@@ -1,7 +1,7 @@
+import { playerOptions, zapAhead } from "../../js/hostplayer";
 import { ownTitle } from "../../js/lib/fiche";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
-import { decPw } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerRequest, PlayItem } from "../../js/types/playback";
@@ -49,18 +49,7 @@ const ALTERNATIVES = 4;
 function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
   const afr = opt("tvAfr");
   return {
-    skip: opt("skip"),
-    audioLang: opt("audioLang"),
-    stability: opt("stability"),
-    tshift: opt("tshift"),
-    normalize: opt("normalize"),
-    avOffset: Number(opt("avOffset")) || 0,
-    audioDesc: opt("audioDesc"),
-    subSize: opt("subSize"),
-    introSkip: opt("introSkip"),
-    autoNext: opt("autoNext"),
-    showNum: opt("showNum"),
-    osKey: decPw(opt("osKey")),
+    ...playerOptions(),
     osLang: opt("osLang") || opt("lang"),
     decoder: opt("tvDecoder"),
     afr: afr !== "off",
@@ -68,12 +57,6 @@ function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
     backPrev: opt("backPrev"),
     vostFr: opt("vostFr"),
   };
-}
-
-/** A second connection prepares the next channel: by choice, or where the subscription allows three. */
-function fastZap(c: CatalogItem): boolean {
-  const mode = opt("zapFast");
-  return mode === "on" || (mode === "auto" && (srcOf(c)?.info?.maxc ?? 0) >= 3);
 }
 
 /** Where a channel that is being recorded can be watched without a second connection; else empty. */
@@ -151,7 +134,7 @@ export function playLive(c?: CatalogItem | null, list: readonly CatalogItem[] = 
   start({ kind: "live", c }, `Lecture : ${nameOf(c)}`, () => ({
     item: liveItem(c),
     list: zapList(c, list).map(liveItem),
-    zapPre: fastZap(c),
+    zapPre: zapAhead(srcOf(c)),
   }));
 }
 

@@ -1,7 +1,8 @@
 import { epgUrls, linkKey, redactUrl, typedUrls } from "../../lib/epg";
-import { netError, shouldAuto, summary } from "../../lib/epgpolicy";
+import { shouldAuto, summary } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
-import { request } from "../../net";
+import { type Cause, causeOf, Refusal } from "../../lib/refusals";
+import { ask as askProvider, bytes } from "../../sources";
 import { opt, S, save, setOpt } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
@@ -48,26 +49,8 @@ function isDue(): boolean {
 
 // Downloading
 
-class Refusal extends Error {
-  constructor(readonly status: number) {
-    super(netError(null, status));
-  }
-}
-
-async function fromPage(url: string): Promise<Blob> {
-  const stop = new AbortController();
-  const timer = setTimeout(() => stop.abort(), 3 * MINUTE);
-  try {
-    const answer = await request(url, { signal: stop.signal });
-    if (!answer.ok) throw new Refusal(answer.status);
-    return await answer.blob();
-  } catch (e) {
-    throw e instanceof Refusal ? e : new Error(netError(e));
-  } finally {
-    clearTimeout(timer);
-    stop.abort();
-  }
-}
+const fromPage = (url: string): Promise<Blob> =>
+  askProvider(url, (answer) => bytes(answer), { voice: "brief", ms: 3 * MINUTE });
 
 /** The host waits longer and puts up with more than a page; the page is the second way. */
 async function download(url: string): Promise<ArrayBuffer | Blob> {
@@ -83,14 +66,17 @@ async function download(url: string): Promise<ArrayBuffer | Blob> {
   const file =
     body instanceof Uint8Array ? new Blob([body as BlobPart]) : (body as ArrayBuffer | Blob | null);
   if (ok && file && (file instanceof Blob ? file.size : file.byteLength)) return file;
-  if (status >= 400) throw new Refusal(status);
+  if (status >= 400) throw new Refusal(causeOf(status), "brief", status);
   ctx.log(`Guide (application) : ${redactUrl(url)} → ${error || "échec"} ; essai par la page`);
   return fromPage(url);
 }
 
+/** What a second try doesn't change. */
+const FINAL = new Set<Cause>(["denied", "missing", "crowded", "status", "endless"]);
+
 async function fetchGuide(url: string): Promise<GuideParseResult> {
   const buf = await download(url).catch(async (e) => {
-    if (e instanceof Refusal && e.status < 500) throw e;
+    if (e instanceof Refusal && FINAL.has(e.why)) throw e;
     await sleep(3000);
     return download(url);
   });

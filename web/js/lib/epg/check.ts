@@ -10,7 +10,9 @@ function fromBase64(text: unknown): string {
   const raw = String(text ?? "");
   try {
     const bytes = Uint8Array.from(atob(raw), (c) => c.charCodeAt(0));
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+    const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+    // "Film" and "NCIS" are valid Base64 too, of signs that no text has.
+    return /[^\P{Cc}\s]/u.test(text) ? raw : text;
   } catch {
     return raw;
   }

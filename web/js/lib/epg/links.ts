@@ -23,7 +23,7 @@ export const redactUrl = (url: string): string =>
  */
 export function epgUrls(typed: string, sources: readonly Source[]): string[] {
   const accounts = sources
-    .filter((s) => s.on && s.kind === "xt")
+    .filter((s) => s.on && s.kind === "xt" && s.p)
     .map((s) => {
       const [user, password] = [s.u, s.p].map((v) => encodeURIComponent(v ?? ""));
       return `${s.h}/xmltv.php?username=${user}&password=${password}`;

@@ -85,6 +85,9 @@ function dropRun(name: string): string {
   return isLeadTag(/^[^\s:]*/.exec(rest)![0]) ? name : rest;
 }
 
+/** All that is left of a title in brackets, "[Rec] (2007)", when it is taken for a tag. */
+const ONLY_YEAR = /^[([]\s*(?:19|20)\d\d\s*[)\]]\s*$/;
+
 /**
  * The name to show: without the country, quality and language tags in front. Nothing is left of a name that is
  * all decoration ("|FR|").
@@ -96,6 +99,10 @@ export function cleanOnce(raw: string): string {
     const before = name;
     name = dropRun(dropBeforeColon(dropBeforeBar(name.replace(IN_BRACKETS, "").replace(BARE, ""))));
     if (name === before) break;
+    if (ONLY_YEAR.test(name)) {
+      name = before;
+      break;
+    }
   }
   return name.replace(/^[\s|:\-–.]+/, "");
 }
@@ -152,6 +159,12 @@ export function tagOf(text: Text): string {
 export const dupKey = (name: Text, category: Text): string =>
   `${tagOf(name) || tagOf(category)}|${normName(name)}`;
 
+/** The letters that comparable names leave out: "CGTN Русский" and "CGTN العربية" differ by nothing else. */
+const otherLetters = (name: Text): string =>
+  /[^\0-\u024f]/.test(String(name))
+    ? (String(name).match(/[^\P{L}\p{Script=Latin}\p{Script=Common}]+/gu) ?? []).join("").toLowerCase()
+    : "";
+
 export const tvgKey = (tvg: Text): string =>
   String(tvg ?? "")
     .trim()
@@ -165,13 +178,16 @@ type Named = Pick<CatalogItem, "name" | "_dk" | "_dkn">;
  * what it is.
  */
 export function liveKeyOf(item: Named & Pick<CatalogItem, "id" | "group" | "tvg">): string {
-  const from = `${item.name ?? ""}\u0001${item.group ?? ""}\u0001${item.tvg ?? ""}`;
+  const letters = otherLetters(item.name);
+  // The letters are named apart, so that keys stored without them are worked out anew.
+  const from = `${item.name ?? ""}\u0001${item.group ?? ""}\u0001${item.tvg ?? ""}${letters && `\u0001${letters}`}`;
   if (item._dk === undefined || item._dkn !== from) {
     const tvg = tvgKey(item.tvg);
+    const other = (!tvg || !!letters) && otherScript(item.name);
     item._dk =
-      !tvg && otherScript(item.name)
+      !tvg && other
         ? `${tagOf(item.name) || tagOf(item.group)}|#${item.id}|`
-        : `${dupKey(item.name, item.group)}|${tvg}`;
+        : `${dupKey(item.name, item.group)}${other ? "" : letters}|${tvg}`;
     item._dkn = from;
   }
   return item._dk;

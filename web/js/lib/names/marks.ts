@@ -93,13 +93,26 @@ export function isRadioGroup(category: Text): boolean {
   return /(?<![a-z])(?:radios?|fm)(?![a-z])/i.test(plain(text)) || /\bradio\b/i.test(text);
 }
 
-/** What a playlist entry is, by its address and category. */
+const SERIES = /\/series\/|s[ée]ries?\b/i;
+const FILMS = /\/movie\/|\b(?:films?|movies?|vod|cin[ée]ma)\b/i;
+const FILM_FILE = /\.(?:mkv|mp4|avi|mov)(?:\?.*)?$/is;
+/** A panel's address of a channel: user, password and number, where films and series have a word before them. */
+const LOGIN = /^\/([^/?#]+\/[^/?#]+)\/\d+(?:\.(?:ts|m3u8))?(?:\?.*)?$/is;
+
+/** True for an address that says by itself that it is a channel's. */
+function saysLive(path: string): boolean {
+  if (/\/(?:movie|series)\//i.test(path) || FILM_FILE.test(path)) return false;
+  const login = LOGIN.exec(path)?.[1];
+  return /\/live\//i.test(path) || (!!login && !SERIES.test(login) && !FILMS.test(login));
+}
+
+/** What a playlist entry is, by its address and category. A server's name tells nothing. */
 export function typeOf(address: Text, category: Text): ItemType {
-  const url = String(address ?? "");
-  const text = both(url, category);
-  if (/\/series\/|s[ée]ries?\b/i.test(text)) return "serie";
-  if (/\/movie\/|\b(?:films?|movies?|vod|cin[ée]ma)\b/i.test(text)) return "film";
-  return /\.(?:mkv|mp4|avi|mov)(?:\?.*)?$/is.test(url) ? "film" : "live";
+  const path = String(address ?? "").replace(/^[a-z][\w+.-]*:\/\/[^/?#]*/i, "");
+  if (saysLive(path)) return "live";
+  const text = both(path, category);
+  if (SERIES.test(text)) return "serie";
+  return FILMS.test(text) || FILM_FILE.test(path) ? "film" : "live";
 }
 
 const DECO = "▼▲▽△●○★☆◆◇♦■□►◄▶◀═━─*#=~•";

@@ -1,0 +1,92 @@
+import { add, cancel } from "./lib/perf";
+import { onAirInfo } from "./lib/playerinfo";
+import { robAdd } from "./lib/robday";
+import { decPw, getPos, opt, setOpt } from "./store";
+import type { Source } from "./types/catalog";
+import type { Programme } from "./types/guide";
+import type { PlayerEvent, PlayerRequest, PlayerStateMsg } from "./types/playback";
+import { timeFr } from "./util";
+
+/*
+ * The host's own player, which shows the picture on phones and televisions: what it is told with every title, and what
+ * it tells that means the same wherever the user started it.
+ */
+
+/** The user's choices, sent with every title. */
+export const playerOptions = () =>
+  ({
+    skip: opt("skip"),
+    audioLang: opt("audioLang"),
+    stability: opt("stability"),
+    tshift: opt("tshift"),
+    normalize: opt("normalize"),
+    avOffset: Number(opt("avOffset")) || 0,
+    audioDesc: opt("audioDesc"),
+    subSize: opt("subSize"),
+    introSkip: opt("introSkip"),
+    autoNext: opt("autoNext"),
+    showNum: opt("showNum"),
+    osKey: decPw(opt("osKey")).trim(),
+  }) satisfies Partial<PlayerRequest>;
+
+/** Whether a second connection may prepare the next channel: by choice, or where the subscription allows three. */
+export function zapAhead(source?: Source | null): boolean {
+  const choice = opt("zapFast");
+  return choice === "on" || (choice === "auto" && (source?.info?.maxc ?? 0) >= 3);
+}
+
+type Handlers = { [T in PlayerEvent["t"]]?: (e: Extract<PlayerEvent, { t: T }>) => unknown };
+
+export interface Listener extends Omit<Handlers, "pos" | "ended"> {
+  /** Remembers where a film or episode is, in seconds; at its end that is its length. */
+  keep(url: string, t: number, d: number): void;
+  ended(): void;
+}
+
+const lengthOf = (url: string): number => getPos(url)?.d || 0;
+
+/** What becomes of the player's events. Those that mean the same everywhere are dealt with here. */
+export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent) => void {
+  const shared: Handlers = {
+    robust: ({ id }) => robAdd(id),
+    stat({ kbps = 0 }) {
+      globalThis.__vynPlState = { kbps, at: Date.now() };
+    },
+    perf({ k, ms }) {
+      cancel(k);
+      add(k, ms);
+    },
+    opt({ k, v }) {
+      if (k === "normalize" || k === "subSize") void setOpt(k, v as never);
+    },
+    pos({ url, pos, dur }) {
+      if (pos > 5) keep(url, pos, dur || lengthOf(url));
+    },
+    ended({ url }) {
+      const d = lengthOf(url);
+      if (d) keep(url, d, d);
+      ended();
+    },
+  };
+  return (event) => {
+    for (const handlers of [shared, own as Handlers])
+      (handlers[event.t] as ((e: PlayerEvent) => unknown) | undefined)?.(event);
+  };
+}
+
+/** Shows something over the picture: the state of the buttons, or a note. */
+export function tellPlayer(message: PlayerStateMsg): void {
+  try {
+    globalThis.VynAndroid?.playerState?.(JSON.stringify(message));
+  } catch {}
+}
+
+/** When a programme is on. */
+export const span = (p: Programme): string => `${timeFr(p.s)} – ${timeFr(p.e)}`;
+
+/** What the player's banner shows of a channel, but for the line of the present programme. */
+export const bannerOf = (now?: Programme | null, next?: Programme | null) => ({
+  next: next ? `${span(next)} · ${next.t}` : "",
+  ...onAirInfo(now, next),
+  xs: next ? timeFr(next.s) : "",
+});

@@ -1,0 +1,9 @@
+/*
+ * The subscriptions and the catalogue that they fill, for every face of the program: asking a provider, reading what
+ * it offers, and putting that in the place of what was there.
+ */
+export { type Asking, ask, bytes, json } from "./sources/ask";
+export { anyDeleted, deleteForGood, forgetDeleted, KEY as DELETED } from "./sources/deleted";
+export { account, entries, load, type Stage, type Way } from "./sources/load";
+export { place, type Shelf } from "./sources/place";
+export { offerPortals, stkReq } from "./sources/portal";

@@ -1,0 +1,74 @@
+import { accountOf, added, type Deleted, isList, markOf, nothingDeleted } from "../lib/deleted";
+import { inSlices } from "../slices";
+import { idbGet, S } from "../store";
+import type { CatalogItem, ItemId, Source } from "../types/catalog";
+
+/** Key of the record in the list database. */
+export const KEY = "deleted";
+
+let held: Promise<Deleted> | undefined;
+
+/** What the device remembers of deletions. */
+export const memory = (): Promise<Deleted> =>
+  (held ??= idbGet<Deleted>(KEY).then((known) => ({ ...nothingDeleted(), ...known })));
+
+/** Holds what is about to be written under `KEY`. */
+export function hold(deleted: Deleted): Deleted {
+  held = Promise.resolve(deleted);
+  return deleted;
+}
+
+/**
+ * Remembers for good what is in the trash, and gives the record to be written together with the emptied one. `trash`
+ * is asked again when that takes a while, for items may go back meanwhile.
+ */
+export async function deleteForGood(trash: () => readonly CatalogItem[]): Promise<Deleted> {
+  const accounts = new Map((await memory()).owners);
+  for (const source of S.srcs) accounts.set(source.id, accountOf(source));
+  for (;;) {
+    const items = trash();
+    const found = new Map<string, number[]>();
+    await inSlices(items, (c) => {
+      const account = accounts.get(c.s || "a");
+      if (!account) return;
+      const marks = found.get(account);
+      if (marks) marks.push(markOf(c, account));
+      else found.set(account, [markOf(c, account)]);
+    });
+    const now = await memory();
+    if (trash() !== items) continue;
+    const marks = new Map(now.marks);
+    for (const [account, more] of found) marks.set(account, added(marks.get(account), more));
+    return hold({ ...now, marks });
+  }
+}
+
+/** True when something was deleted for good. */
+export const anyDeleted = async (): Promise<boolean> => (await memory()).marks.size > 0;
+
+/** Forgets all of it: the next load of each source brings its items back. Gives the record to be written. */
+export async function forgetDeleted(): Promise<Deleted> {
+  return hold({ ...(await memory()), marks: new Map() });
+}
+
+type Test = (c: CatalogItem) => boolean;
+
+/** Knows the items of a source that the user has deleted: those in the trash, and those that have left it. */
+export async function deletedOf(
+  source: Source,
+  trash: readonly CatalogItem[],
+  deleted: Deleted,
+): Promise<Test | undefined> {
+  const account = accountOf(source);
+  const marks = new Set<number>();
+  const ids = new Set<ItemId>();
+  await inSlices(deleted.marks.get(account) ?? [], (mark) => marks.add(mark));
+  await inSlices(trash, (c) => {
+    if ((c.s || "a") !== source.id) return;
+    ids.add(c.id);
+    // An id made of an address ends with it.
+    if (isList(account)) marks.add(markOf(c, account));
+  });
+  if (!marks.size) return ids.size ? (c) => ids.has(c.id) : undefined;
+  return (c) => ids.has(c.id) || marks.has(markOf(c, account));
+}

@@ -1,0 +1,203 @@
+import { notList } from "../lib/m3u";
+import { Refusal, sentence } from "../lib/refusals";
+import { keepGroups } from "../lib/sources";
+import * as Portal from "../lib/stalker";
+import { xtBase, xtCheck, xtInfo } from "../lib/xtream";
+import { parseInWorker } from "../m3u.client";
+import { inTurns } from "../slices";
+import { S } from "../store";
+import type { CatalogItem, ItemType, Source } from "../types/catalog";
+import type { AccountAnswer } from "../types/ctx";
+import { fmtBytes } from "../util";
+import { openLists } from "../xtream.client";
+import type { ListName } from "../xtream.worker";
+import { type Asking, ask, bytes, json } from "./ask";
+import { stkReq } from "./portal";
+
+const MINUTE = 60_000;
+/** A list becomes a text before it is read, and no text is longer. */
+const MOST = 2 ** 29;
+
+/** Where a load is. */
+export type Stage = "account" | "lists" | "playlist" | "entries" | "portal";
+
+/** What the faces of the program do each in their own way. */
+export interface Way extends Pick<Asking, "voice" | "tries"> {
+  /** Container in which channels are asked for. */
+  ext: "ts" | "m3u8";
+  /** Time for the state of an account, ms, and whether its lists are asked for only once it is known to be good. */
+  account: { ms: number; first: boolean };
+  /** Time for a playlist, ms. */
+  playlist: number;
+  /** Whether an account is noted to be a trial. */
+  trial: boolean;
+  /** The load has come further. `detail` tells at any time how far. */
+  step(stage: Stage, detail: () => string): void;
+  /** Settles when the whole catalogue is in place: a start may stand on a part of it. */
+  whole(): Promise<unknown>;
+  /** Types whose lists didn't come, or none: what was known of them stays. */
+  lost?(types: ItemType[], why: string): void;
+}
+
+// Xtream accounts
+
+/** What is asked of an account, in this order. */
+const LISTS: Record<ListName, { action: string; ms: number; type: ItemType; names?: true }> = {
+  cats: { action: "get_live_categories", ms: MINUTE, type: "live", names: true },
+  st: { action: "get_live_streams", ms: 4 * MINUTE, type: "live" },
+  vc: { action: "get_vod_categories", ms: MINUTE, type: "film", names: true },
+  vs: { action: "get_vod_streams", ms: 4 * MINUTE, type: "film" },
+  sc: { action: "get_series_categories", ms: MINUTE, type: "serie", names: true },
+  ss: { action: "get_series", ms: 4 * MINUTE, type: "serie" },
+};
+const NAMES = Object.keys(LISTS) as ListName[];
+const LABELS: Partial<Record<ListName, string>> = { st: "Chaînes", vs: "Films", ss: "Séries" };
+
+/** What an account says of itself. */
+export async function account(source: Source, how?: Asking): Promise<AccountAnswer> {
+  return ask(xtBase(source), json, how) as Promise<AccountAnswer>;
+}
+
+async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
+  const { id, h, u, p } = source;
+  const { voice, tries } = way;
+  const base = xtBase(source);
+  /** Entries of each list that came; -1 for an answer that is no list. */
+  const sizes = new Map<ListName, number>();
+  const marks = new Map<ListName, string>();
+  const detail = () =>
+    Object.entries(LABELS)
+      .map(([name, label]) => `${label} ${marks.get(name as ListName) ?? "…"}`)
+      .join(" · ");
+  const mark = (name: ListName, text: string) => {
+    marks.set(name, text);
+    if (LABELS[name]) way.step("lists", detail);
+  };
+  let first: Refusal | undefined;
+  const failed = (e: Refusal) => {
+    first ??= e;
+  };
+
+  let about: AccountAnswer | undefined;
+  const introduce = async () => {
+    about = await account(source, { voice, tries, ms: way.account.ms });
+  };
+  if (way.account.first) {
+    way.step("account", () => "");
+    await introduce();
+    xtCheck(about);
+  }
+
+  const lists = openLists();
+  const fetchList = async (name: ListName): Promise<void> => {
+    const { action, ms } = LISTS[name];
+    const read = async (answer: Response) => {
+      const body = await bytes(answer, { most: MOST });
+      return lists.take(name, body).catch(() => {
+        throw new Refusal("unreadable");
+      });
+    };
+    try {
+      const n = await ask(`${base}&action=${action}`, read, { voice, tries, ms });
+      sizes.set(name, n);
+      mark(name, n < 0 ? "✓" : `✓ ${n.toLocaleString("fr-BE")}`);
+    } catch (e) {
+      failed(e as Refusal);
+      mark(name, "✗");
+    }
+  };
+  let items: CatalogItem[];
+  try {
+    way.step("lists", detail);
+    await Promise.all([!way.account.first && introduce().catch(failed), ...NAMES.map(fetchList)]);
+    // Servers that choke on many questions at once often answer a single one.
+    for (const name of NAMES) {
+      if (sizes.has(name)) continue;
+      mark(name, "nouvel essai…");
+      await fetchList(name);
+      // Silent from the first question to this one: the others would take a quarter of an hour more.
+      if (!sizes.size) break;
+    }
+    xtCheck(about);
+    items = await lists.items({ id, h, u, p }, way.ext);
+  } finally {
+    lists.close();
+  }
+  if (about) xtInfo(source, about, Date.now(), way.trial);
+  if (items.length) return withLost(source, items, sizes, way, first?.message ?? "");
+  const complete = sizes.size === NAMES.length;
+  if (!first || (about && complete)) throw new Refusal(about ? "empty" : "invalid", voice);
+  if (!about) first.message = sentence("nobody", voice, first.message);
+  throw first;
+}
+
+const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
+
+/** The new items, with what must stay of the old ones because a list didn't come. */
+async function withLost(
+  source: Source,
+  items: CatalogItem[],
+  sizes: ReadonlyMap<ListName, number>,
+  way: Way,
+  reason: string,
+): Promise<CatalogItem[]> {
+  await way.whole();
+  const missing = NAMES.filter((name) => (sizes.get(name) ?? -1) < 0);
+  if (!missing.length) {
+    way.lost?.([], "");
+    return items;
+  }
+  const before = S.ch.filter((c) => (c.s || "a") === source.id);
+  const unsorted = missing.filter((name) => LISTS[name].names).map((name) => LISTS[name].type);
+  if (unsorted.length) await inTurns(keepGroups(items, before, new Set(unsorted)));
+
+  const had = new Set(before.map(typeOf));
+  // An error answer to a list that had something is no empty list.
+  const lost = missing
+    .filter((name) => !LISTS[name].names && (!sizes.has(name) || had.has(LISTS[name].type)))
+    .map((name) => LISTS[name].type);
+  way.lost?.(lost, reason);
+  const kept = before.filter((c) => lost.includes(typeOf(c)));
+  // Their server may have another address now.
+  for (const c of kept) c._k = undefined;
+  return kept.length ? [...items, ...kept] : items;
+}
+
+// Playlists and portals
+
+async function playlist(source: Source, { voice, tries, playlist: ms, step }: Way): Promise<CatalogItem[]> {
+  let came = 0;
+  const detail = () => (came ? `liste, ${fmtBytes(came)}` : "liste");
+  const look = (head: Uint8Array) => {
+    const other = notList(head);
+    if (other) throw new Refusal(other);
+  };
+  step("playlist", detail);
+  const read = (answer: Response) => {
+    came = 0;
+    return bytes(answer, { most: MOST, look, came: (n) => (came += n) });
+  };
+  const body = await ask(source.url ?? "", read, { voice, tries, ms });
+  step("entries", detail);
+  return entries(source, await parseInWorker(body));
+}
+
+/** The entries of a playlist as items of the source. */
+export function entries({ id }: Source, list: CatalogItem[]): CatalogItem[] {
+  if (!list.length) throw new Refusal("blank");
+  if (id !== "a") for (const c of list) c.id = `${id}:${c.id}`;
+  return list;
+}
+
+async function portal(source: Source, { step }: Way): Promise<CatalogItem[]> {
+  step("portal", () => "chaînes du portail");
+  const items = await Portal.liveItems(stkReq, source);
+  source.info = (await Portal.account(stkReq, source)) ?? source.info;
+  return items;
+}
+
+/** What the source's provider offers now. It fails with a sentence for the user. */
+export function load(source: Source, way: Way): Promise<CatalogItem[]> {
+  if (source.kind === "xt") return xtream(source, way);
+  return source.kind === "stk" ? portal(source, way) : playlist(source, way);
+}
