@@ -8,6 +8,8 @@ import { type Running, type Serving, serve } from "../host/server";
 
 export interface Answer {
   status: number;
+  /** What the server wrote beside the status. */
+  text: string;
   headers: IncomingMessage["headers"];
   body: Buffer;
 }
@@ -24,7 +26,7 @@ export interface Asking {
 export function ask(url: string, { body, ...how }: Asking = {}): Promise<Answer> {
   return new Promise((done, failed) => {
     const req = request(url, { ...how, agent: false }, async (res) => {
-      const answer = { status: res.statusCode ?? 0, headers: res.headers };
+      const answer = { status: res.statusCode ?? 0, text: res.statusMessage ?? "", headers: res.headers };
       whole(res, 1 << 30).then((bytes) => done({ ...answer, body: bytes }), failed);
     });
     req.on("error", failed).end(body);

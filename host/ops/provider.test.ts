@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server }
 import { type AddressInfo, createServer as createSocketServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { startHost, type TestHost } from "../../test/host";
 
 let host: TestHost;
@@ -51,6 +51,36 @@ test("the relay passes ranges, the final address and the provider's own status",
     for (const name of ["cookie", "referer", "origin", "x-vyn"]) expect(headers[name], name).toBeUndefined();
   }
   expect(asked[1]?.headers.range).toBe("bytes=2-3");
+});
+
+test("a stream player learns who else reads what is behind an address, which is asked once", async () => {
+  const list = "#EXTM3U\n#EXTINF:2,\n1.ts\n";
+  const stream = Buffer.alloc(1880);
+  for (let at = 60; at < stream.length; at += 188) stream[at] = 0x47;
+  answer = (req, res) => {
+    if (req.url === "/go") return res.writeHead(302, { location: "/x/list" }).end();
+    const packed = { "content-type": "text/html", "content-encoding": "gzip" };
+    if (req.url === "/x/list") return res.writeHead(200, packed).end(gzipSync(list));
+    if (req.url === "/radio") return res.writeHead(200, { "content-type": "audio/mpeg" }).write("ID3");
+    // It begins in the middle of a packet.
+    res.write(stream);
+  };
+  const as = (player: string, path: string) =>
+    host.load(`/relay?u=${encodeURIComponent(url + path)}&for=${player}`);
+  expect(await as("ts", "/go")).toMatchObject({ status: 406, text: "hls" });
+  const found = await as("hls", "/go");
+  expect([found.status, String(found.body), found.headers["x-final-url"]]).toEqual([
+    200,
+    list,
+    `${url}/x/list`,
+  ]);
+  expect(asked).toHaveLength(2);
+
+  const gone = vi.fn();
+  provider.once("request", (req) => req.once("close", gone));
+  expect(await as("hls", "/live")).toMatchObject({ status: 406, text: "ts" });
+  await vi.waitFor(() => expect(gone).toHaveBeenCalled());
+  expect(await as("ts", "/radio")).toMatchObject({ status: 406, text: "native" });
 });
 
 test("a provider's page can't become one of ours", async () => {

@@ -1,7 +1,8 @@
 import type { ServerResponse } from "node:http";
-import { pipeline } from "node:stream";
-import { causeOfError, whole } from "../net";
+import { pipeline, Readable } from "node:stream";
+import { causeOfError, type Reached, unpacked, whole } from "../net";
 import { type MakeRoom, webUrl } from "../room";
+import { head } from "./tx/intake";
 
 /** What a page's own code may say to a provider. Cookies and where the page lives stay here. */
 const TO_PROVIDER = ["accept", "accept-encoding", "authorization", "content-type", "if-range", "range"];
@@ -38,6 +39,50 @@ function breakOff(res: ServerResponse, cause: string | undefined): void {
   else res.socket?.end("HTTP/1.1 200 OK\r\nContent-Length: 0\r\nContent-Length: 1\r\n\r\n");
 }
 
+/** Packets of a stream keep step, though it may begin in the middle of one. */
+const inStep = (data: Buffer) =>
+  [188, 192, 204].some((size) => {
+    const sync = (at: number) => data[at] === 0x47;
+    for (let i = 0; i < size && i + 2 * size < data.length; i++)
+      if (sync(i) && sync(i + size) && sync(i + 2 * size)) return true;
+    return false;
+  });
+
+/** Which player reads what begins so: one for playlists, one for streams, or the browser itself. */
+function readerOf(start: Buffer, type: string): "hls" | "ts" | "native" | undefined {
+  if (/^\s*#EXTM3U/.test(start.toString("utf8", 0, 50))) return "hls";
+  if (inStep(start) || start.toString("latin1", 0, 3) === "FLV") return "ts";
+  const known = /^(audio|video)\//i.test(type) && !/mpegurl|mp2t/i.test(type);
+  return known || (start.length > 1000 && !/text|html|json|xml/i.test(type)) ? "native" : undefined;
+}
+
+/** A playlist that was turned down, for the player that reads it. */
+let kept: { url: string; until: number; answer: Reached } | undefined;
+
+function takeKept(url: string): Reached | undefined {
+  if (kept?.url !== url || Date.now() > kept.until) return;
+  const { answer } = kept;
+  kept = undefined;
+  return answer;
+}
+
+/**
+ * The answer for a stream player, or the name of the one that reads it in its place: many addresses don't tell. A
+ * playlist is then kept for a moment. Its player asks next, and some addresses answer only once.
+ */
+async function suited(url: string, answer: Reached, player: string): Promise<Reached | string> {
+  const body = unpacked(answer);
+  const reader = readerOf(await head(body), String(answer.headers["content-type"] ?? ""));
+  const { "content-encoding": _e, "content-length": _l, ...headers } = answer.headers;
+  const plain = body === answer.body ? answer : { ...answer, headers, body };
+  if (!reader || reader === player) return plain;
+  if (reader === "hls") {
+    const text = Readable.from([await whole(body, 16 << 20)]);
+    kept = { url, until: Date.now() + 5000, answer: { ...plain, body: text } };
+  } else body.destroy();
+  return reader;
+}
+
 /**
  * The way to providers for pages, which most of them refuse to answer directly. Their status passes unchanged;
  * when nobody answers, the page sees a broken connection, as it would without us. Many accounts allow one
@@ -57,7 +102,11 @@ export const room: MakeRoom = (host) => ({
         try {
           const body = /^(GET|HEAD)$/.test(method) ? undefined : await whole(req, 64 << 20);
           // The page decides how long it waits.
-          const answer = await host.ask(url, { method, headers, body, signal: gone.signal, silence: 0 });
+          const how = { method, headers, body, signal: gone.signal, silence: 0 };
+          const given = takeKept(url) ?? (await host.ask(url, how));
+          const player = given.status < 300 && q.get("for");
+          const answer = player ? await suited(url, given, player) : given;
+          if (typeof answer === "string") return void res.writeHead(406, answer).end();
           for (const name of TO_PAGE) {
             const value = answer.headers[name];
             if (value !== undefined) res.setHeader(name, value);

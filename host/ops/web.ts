@@ -1,3 +1,4 @@
+import { decodeText } from "../../web/js/lib/decode";
 import type { HostResponse, WebRequest } from "../../web/js/types/host";
 import { type Asking, reason, unpacked, upTo, userAgent, whole } from "../net";
 import { type MakeRoom, map, str, webUrl } from "../room";
@@ -22,15 +23,6 @@ const webRequest = (v: unknown): v is WebRequest =>
 /** Another device's own door, as its QR code gives it. */
 const nearUrl = (v: unknown): v is string => webUrl(v) && new URL(v).pathname.startsWith("/api/");
 
-function decode(bytes: Buffer, type: unknown): string {
-  const charset = /charset="?([\w-]+)/i.exec(String(type ?? ""))?.[1] ?? "utf-8";
-  try {
-    return new TextDecoder(charset).decode(bytes);
-  } catch {
-    return new TextDecoder().decode(bytes);
-  }
-}
-
 const good = (status: number) => status >= 200 && status < 300;
 
 export const room: MakeRoom = (host) => {
@@ -39,7 +31,8 @@ export const room: MakeRoom = (host) => {
     try {
       const headers = { "accept-encoding": "gzip, deflate, br", ...how.headers };
       const answer = await host.ask(url, { ...how, headers, signal: host.gone() });
-      const body = decode(await whole(unpacked(answer), MOST_TEXT), answer.headers["content-type"]);
+      const bytes = await whole(unpacked(answer), MOST_TEXT);
+      const body = decodeText(bytes, String(answer.headers["content-type"] ?? ""));
       return { ok: good(answer.status), status: answer.status, body };
     } catch (e) {
       return { ok: false, status: 0, body: "", error: reason(e) };

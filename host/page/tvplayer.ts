@@ -1,20 +1,22 @@
+import { back, key } from "./tv/press";
+import { say } from "./tv/screen";
 import { preview, stop as stopPicture } from "./tv/stage";
-import * as title from "./tv/title";
+import { close, play, title } from "./tv/title";
 
 /*
  * The video player of a television that a PC plays, made of the pages' own engine. It is built with the pages,
  * since both must see the same state.
  */
 globalThis.__vynTvPlayer = {
-  play: title.play,
-  stop: title.close,
-  say: title.say,
+  play,
+  stop: close,
+  say,
   preview: preview.start,
   previewHold: preview.hold,
   previewStop: preview.stop,
-  open: title.isOpen,
-  key: title.key,
-  back: title.back,
+  open: () => !!title,
+  key,
+  back,
 };
 
 addEventListener("pagehide", stopPicture);

@@ -8,7 +8,7 @@ import { FIRST, type LiveKind, sizes, stock } from "./catalogue";
 import { media } from "./media";
 import { logo, scene } from "./pictures";
 import { play, portal } from "./portal";
-import { captions, film, filmKind, flux, live, segment, timeshift } from "./streams";
+import { captions, film, filmKind, flux, live, script, segment, timeshift } from "./streams";
 import { download, file, KEY, search } from "./subtitles";
 import type { Asked, Failure, ProviderControl, ProviderInfo, ProviderOptions } from "./types";
 import { title, titleEn } from "./words";
@@ -36,6 +36,7 @@ const ROUTES: [RegExp, Handler][] = [
   [/^\/hls\/(\w+)\/([^/]+)\/([\w.]+)\/(\d+)\.ts$/, segment],
   [/^\/hls\/(\w+)\/([^/]+)\/([\w.]+)\/(\d+)\.vtt$/, captions],
   [/^\/flux\/([^/]+)\/(\d+)\/([\w.-]+)$/, flux],
+  [/^\/voir\/([^/]+)\/(\d+)(?:\.ts)?$/, script],
   [/^\/logo\/(\d+)\.png$/, (call, id) => picture(call, logo(Number(id) * 7, station(call, Number(id))))],
   [/^\/affiche\/(\d+)\.png$/, (call, n) => picture(call, scene(Number(n), 300, 450, title(Number(n))))],
   [
@@ -63,7 +64,7 @@ function userOf(req: IncomingMessage, url: URL): string {
   const mac = /(?:^|; ?)mac=([^;]+)/.exec(req.headers.cookie ?? "")?.[1];
   if (mac) return decodeURIComponent(mac);
   const m =
-    /^\/(?:live|movie|series|timeshift|flux|hls\/\w+)\/([^/]+)\//.exec(url.pathname) ??
+    /^\/(?:live|movie|series|timeshift|flux|voir|hls\/\w+)\/([^/]+)\//.exec(url.pathname) ??
     /^\/([^/]+)\/[^/]+\/\d+(?:\.\w+)?$/.exec(url.pathname);
   return m && !/^\/(?:api|logo|image|affiche|subs)\//.test(url.pathname)
     ? decodeURIComponent(m[1] ?? "")

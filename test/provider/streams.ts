@@ -183,6 +183,12 @@ export async function flux(call: Call, _user: string, id: string, file: string) 
     : live(call, _user, PASSWORD, id, ext);
 }
 
+/** A channel behind a script, as public lists name many: its address doesn't say that a playlist comes, or lies. */
+export function script(call: Call, user: string, id: string) {
+  call.asked.status = 302;
+  call.res.writeHead(302, { location: `/flux/${encodeURIComponent(user)}/${id}/mono.m3u8` }).end();
+}
+
 /** A channel in two qualities with two sound tracks and subtitles, each a list of its own. */
 async function versions(call: Call, id: string, file: string) {
   if (!channel(call, id) || !call.house.enter(call, id, true)) return;

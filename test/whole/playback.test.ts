@@ -59,6 +59,14 @@ test("a click plays a channel, and a row of keys opens only the last one", async
   await playing();
 });
 
+test("a channel whose address hides a playlist plays, and the address is asked once", async () => {
+  const url = `${provider.url}/voir/${USER}/${provider.samples.live}`;
+  await page.evaluate((url) => __vyn.player.load({ id: "script", name: "Essai", url, live: true }), url);
+  await playing();
+  expect(await page.evaluate(() => __vyn.player.mode)).toBe("hls");
+  expect((await provider.asked(USER)).filter((a) => a.path.startsWith("/voir/"))).toHaveLength(1);
+});
+
 test("a film has its sound and subtitles, and goes on where it was left", async () => {
   const { samples, ffmpeg } = provider;
   await open(`v${ffmpeg ? samples.multi : samples.mp4}`);

@@ -1,3 +1,4 @@
+import { blobText } from "./lib/decode";
 import { parseM3U } from "./lib/m3u";
 import { type Parcel, receiver } from "./lib/parcels";
 import type { CatalogItem } from "./types/catalog";
@@ -9,7 +10,7 @@ export async function parseInWorker(text: string | Blob): Promise<CatalogItem[]>
     worker = new Worker(new URL("./m3u.worker.ts", import.meta.url), { type: "module" });
     return await read(worker, text);
   } catch {
-    return parseM3U(typeof text === "string" ? text : await text.text());
+    return parseM3U(typeof text === "string" ? text : await blobText(text, { lines: true }));
   } finally {
     worker?.terminate();
   }

@@ -14,6 +14,7 @@ const titles: [string, (on: Stage) => string, string][] = [
   ["an MPEG-TS channel", (on) => on.live(), "ts"],
   ["an HLS channel", (on) => on.live(samples.live, ".m3u8"), "hls"],
   ["a channel without an extension", (on) => on.bare(), "ts"],
+  ["an HLS channel with a misleading address", (on) => on.hidden(), "hls"],
   ["a film", (on) => on.film(), "native"],
 ];
 test.for(titles)(

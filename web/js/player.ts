@@ -1,4 +1,5 @@
 export { Player } from "./player/engine";
+export { Jobs } from "./player/jobs";
 export { getLog, httpMsg, log, type PlayerLogEntry } from "./player/log";
 export { warm } from "./player/streams";
 export { pauseLive } from "./player/timeshift";

@@ -3,7 +3,7 @@ import { service } from "./lib/opensubs";
 import { DEF_OPT, S } from "./store";
 import * as subs from "./subs";
 import type { MenuItem } from "./types/ctx";
-import { $, draw, html } from "./util";
+import { $, draw, html, sleep } from "./util";
 
 const { subtitles } = inject("provider");
 const item = { id: "v1", name: "Le Film (2020)", url: "http://h/1.mkv", live: false, key: "v1" };
@@ -97,6 +97,37 @@ test("the wanted language is taken from the film, until the user wants none", as
   await subs.onMeta();
   expect(asked.mock.lastCall![0]).toMatch(/&i=1$/);
   asked.mockRestore();
+});
+
+test("a track that is ready late doesn't replace what was chosen meanwhile", async () => {
+  player.probeInfo = () => ({ subs: [track("fre")] });
+  let ready = (_: Response) => {};
+  const asked = vi
+    .spyOn(globalThis, "fetch")
+    .mockImplementation(() => new Promise<Response>((done) => (ready = done)));
+  const late = async () => {
+    ready(new Response(`WEBVTT\n\n${cue(0, 5, "tard")}`));
+    await sleep(0);
+  };
+  await subs.menu();
+  for (const other of [() => choose(/Désactivés/), () => file(cue(0, 5, "à moi"))]) {
+    await choose(/^Français/);
+    await other();
+    const now = shown();
+    await late();
+    expect(shown()).toBe(now);
+  }
+  asked.mockRestore();
+});
+
+test("an old file in Windows-1252 keeps its accents, and italics go on in the next line", async () => {
+  const text = cue(0, 5, "<i>Voilà l'été,\ndéjà</i> fini");
+  const bytes = Uint8Array.from(text, (c) => c.charCodeAt(0));
+  await subs.loadFile(new File([bytes], "a.srt"));
+  expect([...document.querySelectorAll("#subs i")].map((i) => i.textContent)).toEqual([
+    "Voilà l'été,",
+    "déjà",
+  ]);
 });
 
 test("subtitles found online are loaded, with the page's language for forced ones", async () => {

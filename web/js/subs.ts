@@ -1,3 +1,5 @@
+import { blobText } from "./lib/decode";
+import { langName, langOf } from "./lib/lang";
 import { download, query, search } from "./lib/opensubs";
 import { parseSubs, TEXT_SUB } from "./lib/subs";
 import type { Player } from "./player";
@@ -24,51 +26,17 @@ let at = -1;
 /** Seconds; positive when the subtitles come later. */
 let offset = 0;
 let active: Choice | null = null;
+/** A track on its way from the host. Whatever is chosen meanwhile ends it, and frees its connection. */
+let coming: AbortController | null = null;
 /** The user wants none, until another title plays. */
 let refused = false;
 let embedded: Track[] | null = null;
 let probed = "";
 let probing: { url: string; answer: Promise<Track[]> } | null = null;
 
-// Names
-
-const LANGS = new Map(
-  Object.entries({
-    fr: "Français",
-    en: "Anglais",
-    nl: "Néerlandais",
-    de: "Allemand",
-    es: "Espagnol",
-    it: "Italien",
-    pt: "Portugais",
-    ar: "Arabe",
-    tr: "Turc",
-  }),
-);
-const SHORT = new Map(
-  Object.entries({
-    fre: "fr",
-    fra: "fr",
-    eng: "en",
-    nld: "nl",
-    dut: "nl",
-    ger: "de",
-    deu: "de",
-    spa: "es",
-    ita: "it",
-    por: "pt",
-    ara: "ar",
-    tur: "tr",
-  }),
-);
-
-const norm = (lang = ""): string => SHORT.get(lang.toLowerCase()) ?? lang.slice(0, 2).toLowerCase();
-
 /** A track as a menu calls it. */
 export const nameOf = (t: Track): string =>
-  (LANGS.get(norm(t.lang)) ?? (t.lang.toUpperCase() || `Piste ${t.i + 1}`)) +
-  (t.title ? ` – ${t.title}` : "") +
-  (t.forced ? " (forcés)" : "");
+  (langName(t.lang) || `Piste ${t.i + 1}`) + (t.title ? ` – ${t.title}` : "") + (t.forced ? " (forcés)" : "");
 
 // The look
 
@@ -95,17 +63,25 @@ export function style(): void {
   cue.setProperty("font-size", `${Math.round((22 * size) / 100)}px`);
 }
 
-/** One line with its italic, bold and underlined parts; any other sign is text. */
-export function lineOf(text: string): HTMLElement {
-  const line = document.createElement("span");
-  let open: HTMLElement = line;
-  for (const part of text.split(/(<\/?[ibu]>)/i)) {
-    const [, end, tag] = /^<(\/?)([ibu])>$/i.exec(part) ?? [];
-    if (!tag) open.append(part);
-    else if (!end) open = open.appendChild(document.createElement(tag));
-    else if (open !== line) open = open.parentElement!;
-  }
-  return line;
+/** The lines of a cue with their italic, bold and underlined parts; any other sign is text. */
+export function linesOf(text: string): HTMLElement[] {
+  /** Tags that are open, the outermost first: a part may go on over several lines. */
+  const open: string[] = [];
+  return text.split("\n").map((row) => {
+    const line = document.createElement("span");
+    let at: HTMLElement = line;
+    const into = (tag: string) => (at = at.appendChild(document.createElement(tag)));
+    open.forEach(into);
+    for (const part of row.split(/(<\/?[ibu]>)/i)) {
+      const [, end, tag] = /^<(\/?)([ibu])>$/i.exec(part) ?? [];
+      if (!tag) at.append(part);
+      else if (!end) {
+        open.push(tag);
+        into(tag);
+      } else if (open.pop()) at = at.parentElement!;
+    }
+    return line;
+  });
 }
 
 let shown = "";
@@ -116,7 +92,7 @@ function show(text: string): void {
   const el = $("#subs");
   if (!el) return;
   el.hidden = !text;
-  el.replaceChildren(...(text ? text.split("\n").map(lineOf) : []));
+  el.replaceChildren(...(text ? linesOf(text) : []));
 }
 
 /** The last cue that starts at or before `t`; -1 when none does. */
@@ -166,7 +142,13 @@ function remember(lang: string): void {
   if (key && opt("rememberTracks")) setTrk(key, { s: lang });
 }
 
+function leave(): void {
+  coming?.abort();
+  coming = null;
+}
+
 function drop(): void {
+  leave();
   cues = [];
   at = -1;
   active = null;
@@ -194,6 +176,7 @@ export function reset(): void {
 }
 
 function setCues(list: Cue[], choice: Choice): void {
+  leave();
   hideTracks();
   noHls();
   cues = list;
@@ -238,16 +221,20 @@ async function pickEmbedded(track: Track): Promise<void> {
   if (!connFree())
     toast("Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur", "warn");
   toast("Extraction des sous-titres…");
-  const url = player.curUrl();
+  leave();
+  const { signal } = (coming = new AbortController());
   try {
-    const answer = await fetch(`/sub?u=${encodeURIComponent(url)}&i=${track.i}`);
+    const answer = await fetch(`/sub?u=${encodeURIComponent(player.curUrl())}&i=${track.i}`, { signal });
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
     const list = parseSubs(await answer.text());
-    if (player.curUrl() !== url) return;
-    if (list.length) setCues(list, { kind: "emb", i: track.i, lang: norm(track.lang) });
+    if (signal.aborted) return;
+    coming = null;
+    if (list.length) setCues(list, { kind: "emb", i: track.i, lang: langOf(track.lang) });
     else toast("Aucune réplique trouvée dans cette piste", "warn");
   } catch (e) {
-    if (player.curUrl() === url) toast(`Sous-titres indisponibles : ${(e as Error).message}`, "err");
+    if (signal.aborted) return;
+    coming = null;
+    toast(`Sous-titres indisponibles : ${(e as Error).message}`, "err");
   }
 }
 
@@ -268,7 +255,7 @@ export function onTracks(): void {
 export async function onMeta(): Promise<void> {
   const { player } = shell;
   const { item } = player;
-  if (!item || active) return;
+  if (!item || active || coming) return;
   const remembered = opt("rememberTracks") && item.key ? getTrk(item.key)?.s : undefined;
   const auto = opt("subAuto");
   const wanted = refused ? "" : (remembered ?? (auto === "off" ? "" : auto));
@@ -280,18 +267,18 @@ export async function onMeta(): Promise<void> {
   }
   if (player.live) return;
   const tracks = (await probe()).filter((t) => TEXT_SUB.has(t.codec));
-  const spoken = tracks.filter((t) => norm(t.lang) === norm(wanted));
+  const spoken = tracks.filter((t) => langOf(t.lang) === langOf(wanted));
   const found =
     wanted === "forced" ? tracks.find((t) => t.forced) : (spoken.find((t) => !t.forced) ?? spoken[0]);
-  if (found && !active && !refused && player.item === item) await pickEmbedded(found);
+  if (found && !active && !refused && !coming && player.item === item) await pickEmbedded(found);
 }
 
 // Files and the online search
 
-/** A subtitle file that the user gave. */
+/** A subtitle file that the user gave, or the text of one. */
 export async function loadFile(file: { name: string; text(): Promise<string> }): Promise<void> {
   try {
-    const list = parseSubs(await file.text());
+    const list = parseSubs(await (file instanceof Blob ? blobText(file) : file.text()));
     if (!list.length) return shell.toast("Fichier de sous-titres illisible", "err");
     setCues(list, { kind: "file" });
     shell.toast(`Sous-titres chargés : ${file.name}`, "ok");
@@ -430,7 +417,7 @@ export async function menu(anchor?: Element): Promise<void> {
     on: active?.kind === "emb" && active.i === t.i,
     fn() {
       refused = false;
-      remember(norm(t.lang));
+      remember(langOf(t.lang));
       void pickEmbedded(t);
     },
   }));

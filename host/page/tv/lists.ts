@@ -1,12 +1,16 @@
+import type { AudioTrackEntry } from "../../../web/js/player";
+import { opt, setTrk } from "../../../web/js/store";
 import type { PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { logo, say, side } from "./osd";
 import { player, root } from "./stage";
 import type { Choice } from "./subs";
 import * as subs from "./subs";
+import { keyOf, type Title } from "./title";
 
-/** The channels that the user zaps through. */
-export function channels({ list, showNum }: PlayerRequest, at: number, zapTo: (i: number) => void): void {
+/** The channels that the viewer zaps through. */
+export function channels({ asked, at }: Title, zapTo: (i: number) => void): void {
+  const { list, showNum } = asked;
   side.open({
     title: "Chaînes",
     count: list.length,
@@ -76,14 +80,20 @@ function resize(request: PlayerRequest, v: number): void {
 export const scaleSubtitles = (percent: number): void =>
   root.style.setProperty("--subs", String((percent || 100) / 100));
 
+/** A track that the viewer chose: the next episode begins with the same. */
+function speak(item: PlayItem, { i, lang }: AudioTrackEntry): void {
+  player.setAudio(i);
+  if (lang && opt("rememberTracks")) setTrk(keyOf(item), { a: lang });
+}
+
 /** The languages that a title speaks and writes. */
-export function languages(request: PlayerRequest): void {
+export function languages({ asked: request, item }: Title): void {
   menu("Langues", () => {
     const audio = player.audioTracks();
     const written = subs.choices(request);
     return [
       ...(audio.length ? [{ text: "Son" }] : []),
-      ...audio.map((t) => ({ text: t.label, on: t.on, run: () => player.setAudio(t.i) })),
+      ...audio.map((t) => ({ text: t.label, on: t.on, run: () => speak(item, t) })),
       ...written,
       ...(written.length > 2 ? [{ text: "Taille des sous-titres" }] : []),
       ...(written.length > 2

@@ -1,5 +1,5 @@
 import type { PlayerInfo, PlayItem } from "../../../web/js/types/playback";
-import { $, draw, fmtT, html, ic, initials, timeFr } from "../../../web/js/util";
+import { $, draw, fmtT, html, ic, initials, type Markup, timeFr } from "../../../web/js/util";
 import { Side } from "./side";
 import { player, root } from "./stage";
 
@@ -15,6 +15,7 @@ const ui = $(".ui", root)!;
 draw(
   ui,
   html`
+  <div class="radio"></div>
   <div class="shade"></div>
   <aside></aside>
   <div class="top"><span class="num"></span><span class="clk"></span></div>
@@ -29,15 +30,25 @@ draw(
   <div class="intro">${ic("fwd", 30)}<b>Passer l'intro</b><kbd>OK</kbd></div>`,
 );
 const part = (selector: string) => $(selector, ui)!;
-const [number, clock, said, middle, id, line, buttons] = [
+const [number, clock, said, middle, cover, id, line, buttons] = [
   ".num",
   ".clk",
   ".say",
   ".mid",
+  ".radio",
   ".id",
   ".line",
   ".acts",
-].map(part) as [HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement];
+].map(part) as [
+  HTMLElement,
+  HTMLElement,
+  HTMLElement,
+  HTMLElement,
+  HTMLElement,
+  HTMLElement,
+  HTMLElement,
+  HTMLElement,
+];
 const [before, , after] = [...line.children] as HTMLElement[];
 const filled = $(".prog i", line)!;
 
@@ -45,12 +56,11 @@ export const side = new Side(part("aside"));
 /** Where subtitles stand that the browser doesn't draw itself. */
 export const spoken = part(".subs");
 
-export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">) =>
-  html`<span class="logo"><em>${initials(name)}</em>${
-    url && html`<img src="${/^https?:/i.test(url) ? `/img?u=${encodeURIComponent(url)}&w=200` : url}" alt="">`
+/** A logo as the page's lists have it: the page finds the tile that suits it, and shows the initials without one. */
+export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">): Markup =>
+  html`<span class="lg ${url && "li"}">${initials(name)}${
+    url && html`<img src="${/^https?:/i.test(url) ? `/img?u=${encodeURIComponent(url)}&w=240` : url}" alt="">`
   }</span>`;
-// A logo that doesn't come leaves the initials behind it.
-ui.addEventListener("error", (e) => (e.target as Element).remove(), true);
 
 export const show = (name: "bar" | "btns" | "intro" | "pause", on: boolean): unknown =>
   ui.classList.toggle(`with-${name}`, on);
@@ -119,17 +129,35 @@ export function row(list: readonly Button[], focus: number): void {
 }
 
 let about = "";
-/** What stands in the middle: nothing, a wait, a pause, or why there is no picture. */
-export function centre(kind: "" | "wait" | "start" | "error", message = "", hint = ""): void {
-  const next = `${kind}|${message}|${hint}`;
+/** What stands in the middle: nothing, a wait, or why there is no picture. `name` is for when the bar doesn't tell. */
+export function centre(
+  kind: "" | "wait" | "start" | "error",
+  { name = "", message = "", hint = "" } = {},
+): void {
+  const next = [kind, name, message, hint].join("|");
   if (next === about) return;
   about = next;
   middle.className = `mid ${kind}`;
   draw(
     middle,
     html`${
-      kind === "wait" ? html`<div class="spin"></div>` : kind && ic(kind === "start" ? "play" : "warn", 84)
-    }
-    ${message && html`<b>${message}</b>`}${hint && html`<small>${hint}</small>`}`,
+      kind &&
+      html`<div class="${(message || hint) && "card"}">
+        ${kind === "wait" ? html`<div class="spin"></div>` : ic(kind === "start" ? "play" : "warn", 84)}
+        ${name && html`<em>${name}</em>`}${message && html`<b>${message}</b>`}${hint && html`<small>${hint}</small>`}
+      </div>`
+    }`,
+  );
+}
+
+let station = "";
+/** Stands where a radio has no picture. Nothing for whatever has one. */
+export function radio(item?: PlayItem, info?: PlayerInfo | null): void {
+  const next = item ? `${item.id}|${info?.nt ?? ""}` : "";
+  if (next === station) return;
+  station = next;
+  draw(
+    cover,
+    html`${item && html`${logo(item)}<b>${item.name}</b>${info?.nt && html`<small>${info.nt}</small>`}`}`,
   );
 }

@@ -1,4 +1,4 @@
-import { draw, html, type Markup } from "../../../web/js/util";
+import { $, draw, html, type Markup, make } from "../../../web/js/util";
 
 export interface SideRow {
   /** The line itself; rows without `run` are headings. */
@@ -26,6 +26,8 @@ export class Side {
   private at = 0;
   /** How many rows the screen has room for, which depends on the size of the interface. */
   private rows = 9;
+  /** Those drawn so far, by place. */
+  private readonly lines = new Map<number, HTMLElement>();
 
   constructor(private readonly el: HTMLElement) {}
 
@@ -33,9 +35,9 @@ export class Side {
     this.list = list;
     this.rows = Math.max(4, Math.floor((this.el.clientHeight - AROUND) / ROW));
     this.at = Math.max(0, Math.min(list.at, list.count - 1));
-    if (!list.row(this.at).run) this.step(1);
     this.el.classList.add("on");
     this.draw();
+    if (!list.row(this.at).run) this.step(1);
   }
 
   close(): void {
@@ -43,41 +45,58 @@ export class Side {
     this.el.classList.remove("on");
   }
 
-  private step(by: number): void {
+  /** Moves the selection. Headings are passed over; at an end it stays. */
+  step(by: number): void {
     const { list } = this;
     if (!list) return;
     const dir = Math.sign(by);
     let to = Math.max(0, Math.min(list.count - 1, this.at + by));
-    // Headings are passed over; at an end the selection stays.
     while (to >= 0 && to < list.count && !list.row(to).run) to += dir;
     if (to >= 0 && to < list.count) this.at = to;
+    this.show();
   }
 
-  key(name: string): void {
-    const { list, rows } = this;
-    const by = { up: -1, down: 1, pgup: 1 - rows, pgdn: rows - 1 }[name];
+  page(dir: 1 | -1): void {
+    this.step(dir * (this.rows - 1));
+  }
+
+  choose(): void {
+    const { list } = this;
     if (!list) return;
-    if (by) this.step(by);
-    else if (name === "ok" || name === "play") {
-      const { run } = list.row(this.at);
-      if (!list.stays) this.close();
-      run?.();
-    } else if (name === "left" || name === "right" || name === "menu") this.close();
-    if (this.list) this.draw();
+    const { run } = list.row(this.at);
+    if (!list.stays) this.close();
+    run?.();
+    this.draw();
   }
 
+  /** Draws the list anew: what its rows say may have changed. */
   draw(): void {
-    const { list, at, rows } = this;
+    const { list, rows } = this;
+    if (!list) return;
+    this.lines.clear();
+    draw(this.el, html`<h2>${list.title}</h2><ol></ol><p></p>`);
+    $("p", this.el)!.hidden = list.count <= rows || !!list.stays;
+    this.show();
+  }
+
+  /** Brings the rows around the selection. Those that are there stay, with their pictures. */
+  private show(): void {
+    const { list, at, rows, lines } = this;
     if (!list) return;
     const first = Math.max(0, Math.min(at - (rows >> 1), list.count - rows));
-    const lines = Array.from({ length: Math.min(rows, list.count) }, (_, i) => {
-      const { line, run } = list.row(first + i);
-      return html`<li class="${!run && "hd"} ${first + i === at && "f"}">${line}</li>`;
+    const shown = Array.from({ length: Math.min(rows, list.count) }, (_, i) => {
+      const line = lines.get(first + i) ?? this.line(first + i);
+      line.classList.toggle("f", first + i === at);
+      return line;
     });
-    draw(
-      this.el,
-      html`<h2>${list.title}</h2><ol>${lines}</ol>
-        ${list.count > rows && !list.stays && html`<p>${at + 1} / ${list.count}</p>`}`,
-    );
+    $("ol", this.el)!.replaceChildren(...shown);
+    $("p", this.el)!.textContent = `${at + 1} / ${list.count}`;
+  }
+
+  private line(i: number): HTMLElement {
+    const { line, run } = this.list!.row(i);
+    const el = make(html`<li class="${!run && "hd"}">${line}</li>`);
+    this.lines.set(i, el);
+    return el;
   }
 }

@@ -1,6 +1,6 @@
 import { download, type SubtitleRequest, search } from "../../../web/js/lib/opensubs";
 import { parseSubs, TEXT_SUB } from "../../../web/js/lib/subs";
-import { lineOf, nameOf } from "../../../web/js/subs";
+import { linesOf, nameOf } from "../../../web/js/subs";
 import type { Cue, PlayerRequest, ProbeTrack } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { say, side, spoken } from "./osd";
@@ -24,6 +24,8 @@ let cues: Cue[] = [];
 let shown: Cue | undefined;
 /** Where the cues come from: a track of the file, or the online search; "" for nowhere. */
 let chosen = "";
+/** Raised by every choice: what was on its way comes too late. */
+let turn = 0;
 /** Text tracks of the file; absent until someone has looked. */
 let inside: Track[] | undefined;
 
@@ -37,6 +39,7 @@ export function reset(): void {
 const drawn = () => player.hls?.subtitleTrack ?? -1;
 
 function none(stream = -1): void {
+  turn++;
   chosen = "";
   cues = [];
   tick();
@@ -49,7 +52,7 @@ export function tick(): void {
   const now = cues.find((c) => t >= c.s && t < c.e);
   if (now === shown) return;
   shown = now;
-  spoken.replaceChildren(...(now?.t.split("\n").map(lineOf) ?? []));
+  spoken.replaceChildren(...(now ? linesOf(now.t) : []));
 }
 
 /** Finds out what is in the file. It costs a short connection to the provider, unless the engine plays it. */
@@ -67,8 +70,8 @@ export async function look(): Promise<void> {
 async function load(mark: string, text: () => Promise<string>): Promise<void> {
   none();
   chosen = mark;
-  const { item } = player;
-  const current = () => player.item === item && chosen === mark;
+  const mine = turn;
+  const current = () => mine === turn;
   try {
     const list = parseSubs(await text());
     if (!current()) return;
@@ -120,13 +123,14 @@ async function online({ item: { osq }, osKey, osLang }: PlayerRequest): Promise<
 
 /** French subtitles, for a version that is of use with them only. */
 export async function french(): Promise<void> {
-  const { item, hls } = player;
+  const { hls } = player;
+  const mine = turn;
   const i = hls?.subtitleTracks.findIndex((t) => /^fr/i.test(t.lang ?? "")) ?? -1;
   if (i >= 0) return none(i);
   await look();
   const ours = inside?.filter((t) => /^fr/i.test(t.lang)) ?? [];
   const best = ours.find((t) => !t.forced) ?? ours[0];
-  if (best && !chosen && player.item === item) fromFile(best);
+  if (best && mine === turn) fromFile(best);
 }
 
 export function choices(asked: PlayerRequest): Choice[] {

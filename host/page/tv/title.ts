@@ -1,260 +1,160 @@
-import { pauseLive } from "../../../web/js/player";
-import type { PlayerEvent, PlayerRequest, PlayerStateMsg, PlayItem } from "../../../web/js/types/playback";
-import * as lists from "./lists";
-import * as osd from "./osd";
+import { Jobs, pauseLive } from "../../../web/js/player";
+import { getTrk, opt } from "../../../web/js/store";
+import type { PlayerEvent, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { full, leave, on, player, playFull, prepare } from "./stage";
 import * as subs from "./subs";
 
-declare global {
-  /** The television's recorder, where there is one. */
-  var __andRecToggle: ((id: string) => unknown) | undefined;
+/* The title that the viewer has in hand: how it starts, changes and ends, and what the page is told of it. */
+
+/** One start of a title, until the next: another channel, or another title, begins anew. */
+interface Start {
+  /** When it began; 0 when there is nothing to time: it was running already, or waited for a key. */
+  since: number;
+  /** It played. A channel that did so without a picture is a radio. */
+  seen: boolean;
+  radio: boolean;
+  /** Since when there has been none; 0 while it plays. */
+  dark: number;
+  /** The viewer paused it, and is behind a live channel by so many seconds for that. */
+  paused: boolean;
+  late: number;
+  /** Seconds that it stood still, and that it played. */
+  stuck: number;
+  steady: number;
+  /** The stream is away after a cut: further attempts are the same cut. */
+  away: boolean;
+  /** The page was told that the channel no longer exists. */
+  gone: boolean;
 }
 
-/** The bar goes by itself after this long without a key. */
-const SHOWN = 6000;
-/** Digits of a channel's number come at most this far apart. */
-const TYPING = 1500;
+export interface Title extends Start {
+  readonly asked: PlayerRequest;
+  /** When it was asked for, and for how many seconds it has been open. */
+  readonly opened: number;
+  seconds: number;
+  item: PlayItem;
+  /** Place in the zapping list, and the one before the last zap. */
+  at: number;
+  before: number;
+  /** The last zap: its direction, and when it was. */
+  way: 1 | -1;
+  zapped: number;
+  /** When the channel was cut lately. */
+  cuts: number[];
+  /** Seconds for which the end of an episode's opening was offered. */
+  offered: number;
+  /** Digits of a channel's number, as far as they are typed. */
+  digits: string;
+}
+
 /** Zaps closer than this are a search: only the channel that it ends on is loaded. */
 const SEARCH = 320;
+/** Digits of a channel's number come at most this far apart. */
+const TYPING = 1500;
 /** Cuts within this time make a channel one that needs the largest buffer. */
 const UNSTEADY = 10 * 60_000;
 /** The provider knows no such channel. Any other refusal may be over soon. */
 const GONE = new Set([404, 410]);
+/** A start that takes longer than this is felt as a wait. */
+const PATIENCE = 4000;
 
-type Timer = ReturnType<typeof setTimeout>;
+export let title: Title | undefined;
+
+const jobs = new Jobs<"second" | "zap" | "number">();
 const tell = (event: PlayerEvent) => globalThis.__andPl?.(event);
 
-let asked: PlayerRequest | undefined;
-let item: PlayItem;
-/** Place in the zapping list, and the one before the last zap. */
-let at = 0;
-let before = -1;
-
-/** When the present start began; 0 once its first picture was there. */
-let since = 0;
-let seen = false;
-let paused = false;
-let cuts: number[] = [];
-/** The stream is away after a cut: further attempts are the same cut. */
-let away = false;
-/** The page was told that the channel no longer exists. */
-let gone = false;
-let opened = 0;
-let stuck = 0;
-let ticks = 0;
-let ticking: Timer | undefined;
-
-const live = () => item.live;
-
-/** Hidden, shown for a moment, or under the user's fingers. */
-let bar: "" | "shown" | "used" = "";
-/** The selected button; -1 is the film's own line. */
-let focus = 0;
-let hiding: Timer | undefined;
-
-/** What the page tells about the channel. */
-const info = () => (live() ? (globalThis.__andInfo?.(item.id) ?? null) : null);
-
-function buttons(): osd.Button[] {
-  const { id } = item;
-  const pause = { icon: paused ? "play" : "pause", label: paused ? "Reprendre" : "Pause", run: pauseOrPlay };
-  const looks = { icon: "sliders", label: "Son et image", run: appearance };
-  const tongues = { icon: "subs", label: "Langues", run: languages };
-  if (!live())
-    return [
-      pause,
-      { icon: "rewind", label: "Depuis le début", run: () => player.seek(0) },
-      ...(asked?.hasNext ? [{ icon: "fwd", label: "Épisode suivant", run: next }] : []),
-      tongues,
-      looks,
-    ];
-  const recording = !!globalThis.__andRecOn?.(id);
-  const rec = { icon: "rec", label: recording ? "Arrêter l'enregistrement" : "Enregistrer", on: recording };
-  return [
-    ...(asked!.list.length > 1 ? [{ icon: "list", label: "Chaînes", run: channels }] : []),
-    { icon: "cal", label: "Programme", run: programme },
-    { icon: "star", label: "Favori", on: info()?.fav, run: favourite },
-    ...(globalThis.__andRecToggle ? [{ ...rec, run: record }] : []),
-    pause,
-    ...(behind() ? [{ icon: "zap", label: "Direct", run: toLive }] : []),
-    ...(player.audioTracks().length || player.hls?.subtitleTracks.length ? [tongues] : []),
-    looks,
-  ];
+/** What the screen follows: a title or another channel began, something about it changed, a second passed, the end. */
+export type News = "opened" | "zapped" | "changed" | "second" | "closed";
+let show: (news: News) => void = () => {};
+/** Hands the title to the screen, which draws it. */
+export function showOn(screen: typeof show): void {
+  show = screen;
 }
 
-function draw(): void {
-  if (!bar) return;
-  osd.banner(asked?.showNum ? item : { ...item, num: "" }, info());
-  drawButtons();
+const started = (): Start => ({
+  since: performance.now(),
+  dark: performance.now(),
+  seen: false,
+  radio: false,
+  paused: false,
+  late: 0,
+  stuck: 0,
+  steady: 0,
+  away: false,
+  gone: false,
+});
+
+/** Where the viewer's language for a title is remembered: once for a whole series. */
+export const keyOf = ({ id, type }: PlayItem): string =>
+  type === "serie" ? id.slice(0, id.lastIndexOf(":")) : id;
+
+const inLanguage = (item: PlayItem, { audioLang }: PlayerRequest): PlayItem => ({
+  ...item,
+  aLang: (opt("rememberTracks") && getTrk(keyOf(item))?.a) || audioLang,
+});
+
+/** Plays a request, in place of what plays. */
+export function play(asked: PlayerRequest): void {
+  jobs.stop();
+  title = {
+    ...started(),
+    asked,
+    opened: Date.now(),
+    seconds: 0,
+    item: inLanguage(asked.item, asked),
+    at: Math.max(
+      0,
+      asked.list.findIndex((c) => c.id === asked.item.id),
+    ),
+    before: -1,
+    way: 1,
+    zapped: Number.NEGATIVE_INFINITY,
+    cuts: [],
+    offered: 0,
+    digits: "",
+  };
+  subs.reset();
+  begin(title, asked.pos);
+  show("opened");
+  jobs.every(1000, "second", () => second(title!));
 }
 
-function drawButtons(): void {
-  const list = bar === "used" ? buttons() : [];
-  focus = Math.min(focus, list.length - 1);
-  osd.row(list, bar === "used" ? focus : live() ? 0 : -1);
+/** Ends the title. The page is told once, after everything else. */
+export function close(): void {
+  if (!title) return;
+  position(title);
+  quality(title);
+  title = undefined;
+  jobs.stop();
+  show("closed");
+  leave();
+  tell({ t: "closed" });
 }
 
-function showBar(how: "shown" | "used", to = focus): void {
-  bar = how;
-  focus = to;
-  osd.show("bar", true);
-  osd.show("btns", how === "used");
-  draw();
-  rest();
-}
-
-function hideBar(): void {
-  clearTimeout(hiding);
-  bar = "";
-  osd.show("bar", false);
-  osd.show("btns", false);
-}
-
-/** A film that waits keeps its bar: one sees where it stands. */
-function rest(): void {
-  clearTimeout(hiding);
-  hiding = setTimeout(() => (paused && !live() ? rest() : hideBar()), SHOWN);
-}
-
-function pauseOrPlay(): void {
-  paused = !player.v.paused;
-  if (paused && live() && asked?.tshift) pauseLive(player);
-  else if (paused) player.v.pause();
-  else {
-    player.v.play().catch(() => {});
-    if (live() && !asked?.tshift) player.goLive();
-  }
-  osd.centre("");
-  osd.show("pause", paused);
-  drawButtons();
-}
-
-/** Seconds behind the newest picture that a pause, not the buffer, explains. */
-let late = 0;
-const behind = () => live() && late > 5;
-function toLive(): void {
-  late = 0;
-  if (paused) pauseOrPlay();
-  player.goLive();
-  draw();
-}
-
-function next(): void {
-  position();
-  tell({ t: "next" });
-}
-
-function favourite(): void {
-  const on = !!globalThis.__andFav?.(item.id);
-  osd.say(on ? "★ Ajouté aux favoris" : "Retiré des favoris");
-  drawButtons();
-}
-
-function record(): void {
-  void Promise.resolve(globalThis.__andRecToggle?.(item.id)).then(drawButtons);
-}
-
-const channels = () => browse(() => lists.channels(asked!, at, zapTo));
-const programme = () => browse(() => lists.programme(item));
-const languages = () => browse(() => lists.languages(asked!));
-const appearance = () => browse(() => lists.looks(asked!));
-
-/** A list takes the place of the bar. */
-function browse(open: () => void): void {
-  open();
-  if (osd.side.list) hideBar();
-}
-
-let zapped = Number.NEGATIVE_INFINITY;
-let zapping: Timer | undefined;
-let way = 1;
-/** Seconds that the present channel has played. */
-let steady = 0;
-
-/** The name is there at once; the picture follows, when the user has stopped searching. */
-function zapTo(to: number): void {
-  const { list } = asked!;
-  if (!zapping) before = at;
-  at = to;
-  item = { ...list[to]!, live: true, type: "live", aLang: asked!.audioLang };
-  cuts = [];
-  const now = performance.now();
-  const quick = now - zapped < SEARCH;
-  zapped = now;
-  since = 0;
-  osd.centre("");
-  showBar("shown");
-  clearTimeout(zapping);
-  zapping = setTimeout(land, quick ? SEARCH : 0);
-}
-
-function land(): void {
-  zapping = undefined;
-  begin();
-  tell({ t: "zap", id: item.id });
-}
-
-function zap(step: 1 | -1): void {
-  const n = asked!.list.length;
-  way = step;
-  if (n > 1) zapTo((at + step + n) % n);
-  else showBar("shown");
-}
-
-/** The user mostly goes on in the same direction. */
-function prepareNext(): void {
-  const { list } = asked!;
-  const next = list.length > 1 && list[(at + way + list.length) % list.length];
-  if (next) prepare({ ...next, live: true, type: "live", aLang: asked!.audioLang });
-}
-
-let digits = "";
-let typing: Timer | undefined;
-function digit(d: string): void {
-  digits = (digits + d).slice(-4);
-  osd.typed(digits);
-  clearTimeout(typing);
-  typing = setTimeout(() => {
-    const n = Number(digits);
-    forget();
-    const to = asked!.list.findIndex((c) => c.num && Number(c.num) === n);
-    if (to < 0) tell({ t: "num", n });
-    else if (to !== at) zapTo(to);
-  }, TYPING);
-}
-function forget(): void {
-  clearTimeout(typing);
-  digits = "";
-  osd.typed("");
-}
-
-function begin(pos = 0): void {
-  since = performance.now();
-  seen = paused = away = gone = false;
-  stuck = late = steady = 0;
-  osd.show("pause", false);
-  osd.centre("");
-  if (!playFull(item, pos)) return;
+function begin(t: Title, pos = 0): void {
+  Object.assign(t, started());
+  if (!playFull(t.item, pos)) return;
   // It was running already: there is no start to time.
-  since = 0;
-  if (player.state === "playing") picture();
+  t.since = 0;
+  if (player.state === "playing") picture(t);
 }
 
 /** The first picture of a start. */
-function picture(): void {
-  away = false;
-  if (!seen) {
-    seen = true;
-    const ms = Math.round(performance.now() - since);
-    if (since) tell({ t: "perf", k: live() ? "zap" : "vod", ms });
-    if (live()) tell({ t: "ok", id: item.id });
-    else if (asked?.vostFr && item.vost) void subs.french();
-  }
-  osd.centre("");
+function picture(t: Title): void {
+  t.away = false;
+  t.dark = 0;
+  if (t.seen) return;
+  t.seen = true;
+  t.radio = t.item.live && !player.v.videoWidth;
+  const { item, since } = t;
+  const ms = Math.round(performance.now() - since);
+  if (since) tell({ t: "perf", k: item.live ? "zap" : "vod", ms });
+  if (item.live) tell({ t: "ok", id: item.id });
+  else if (t.asked.vostFr && item.vost) void subs.french();
 }
 
-function position(): void {
-  if (live() || !seen) return;
+function position({ item, seen }: Title): void {
+  if (item.live || !seen) return;
   tell({
     t: "pos",
     url: item.url,
@@ -263,227 +163,178 @@ function position(): void {
   });
 }
 
-function quality(): void {
+function quality({ stuck, opened }: Title): void {
   const { dropped } = player.stats();
   tell({ t: "q", drop: dropped, frz: stuck, h: player.v.videoHeight, dec: player.mode, t0: opened });
 }
 
-/** Plays a request, in place of what plays. */
-export function play(request: PlayerRequest): void {
-  clearTimeout(zapping);
-  zapping = undefined;
-  forget();
-  osd.side.close();
-  osd.hush();
-  asked = request;
-  item = { ...request.item, aLang: request.audioLang };
-  at = Math.max(
-    0,
-    request.list.findIndex((c) => c.id === item.id),
-  );
-  before = -1;
-  cuts = [];
-  opened = Date.now();
-  subs.reset();
-  lists.scaleSubtitles(request.subSize);
-  begin(request.pos);
-  osd.tick();
-  showBar("shown", live() ? 0 : -1);
-  clearInterval(ticking);
-  ticks = 0;
-  ticking = setInterval(second, 1000);
-}
-
-/** Ends the title. The page is told once, after everything else. */
-export function close(): void {
-  if (!asked) return;
-  position();
-  quality();
-  asked = undefined;
-  for (const timer of [zapping, typing, hiding]) clearTimeout(timer);
-  clearInterval(ticking);
-  zapping = undefined;
-  forget();
-  hideBar();
-  osd.side.close();
-  osd.hush();
-  osd.centre("");
-  leave();
-  tell({ t: "closed" });
-}
-
 /** Every second of an open title. */
-function second(): void {
-  const { v, state } = player;
-  ticks++;
-  osd.tick();
-  if (seen && state === "buffering") stuck++;
-  if (paused) late++;
-  if (ticks % 5 === 0) {
+function second(t: Title): void {
+  const { state } = player;
+  t.seconds++;
+  if (t.seen && state === "buffering") t.stuck++;
+  if (t.paused) t.late++;
+  if (t.seconds % 5 === 0) {
     tell({ t: "stat", kbps: player.kbps() });
-    if (!paused) position();
+    if (!t.paused) position(t);
   }
-  if (ticks % 60 === 0) quality();
-  if (live() && bar && ticks % 20 === 0) draw();
-  if (asked?.zapPre && state === "playing" && ++steady === 3) prepareNext();
-  const refused =
-    v.paused && !paused && !v.ended && !globalThis.__vynHidden && v.readyState > 2 && state !== "error";
-  if (refused) {
-    since = 0;
-    osd.centre("start", "Appuyez sur OK pour lancer la lecture");
-  }
-  const { introSkip = 0 } = asked ?? {};
-  osd.show("intro", canSkip(introSkip));
+  if (t.seconds % 60 === 0) quality(t);
+  if (t.asked.zapPre && state === "playing" && ++t.steady === 3) prepareNext(t);
+  if (phaseOf(t) === "asks") t.since = 0;
+  show("second");
 }
 
-const canSkip = (to: number) =>
-  item.type === "serie" && to > 0 && seen && !bar && player.time() < to - 5 && player.duration() > to * 3;
+/** How a title does, as the viewer sees it. */
+export type Phase =
+  | "plays"
+  | "paused"
+  /** Its picture is about to come. */
+  | "loads"
+  /** It doesn't: the provider keeps the viewer waiting. */
+  | "waits"
+  | "error"
+  /** The browser starts nothing by itself: it wants a key first. */
+  | "asks";
 
-/** What the engine tells is about this title, not about a preview or the channel that a zap is leaving. */
-const mine = () => full() && asked && !zapping;
+export function phaseOf({ paused, dark }: Title): Phase {
+  const { v, state } = player;
+  if (jobs.has("zap")) return "loads";
+  if (state === "error") return "error";
+  if (paused) return "paused";
+  if (v.paused && !v.ended && !globalThis.__vynHidden && v.readyState > 2) return "asks";
+  if (!dark) return "plays";
+  return state === "reconnecting" || performance.now() - dark > PATIENCE ? "waits" : "loads";
+}
 
-on("state", ({ s, msg }) => {
-  if (!mine()) return;
+/** Seconds behind the newest picture that a pause, not the buffer, explains. */
+export const behind = ({ item, late }: Title): boolean => item.live && late > 5;
+
+export function pauseOrPlay(t: Title): void {
+  const { v } = player;
+  t.paused = !v.paused;
+  if (!t.paused) {
+    v.play().catch(() => {});
+    if (t.item.live && !t.asked.tshift) player.goLive();
+  } else if (t.item.live && t.asked.tshift) pauseLive(player);
+  else v.pause();
+  show("changed");
+}
+
+export function toLive(t: Title): void {
+  t.late = 0;
+  if (t.paused) pauseOrPlay(t);
+  player.goLive();
+  show("changed");
+}
+
+export function next(t: Title): void {
+  position(t);
+  tell({ t: "next" });
+}
+
+/** Where an episode goes on after its opening, as long as that is ahead; else 0. */
+export function afterIntro({ item, asked, seen }: Title): number {
+  const { introSkip: to = 0 } = asked;
+  const ahead = item.type === "serie" && seen && player.time() < to - 5 && player.duration() > to * 3;
+  return ahead ? to : 0;
+}
+
+// Channels
+
+/** The name is there at once; the picture follows, when the viewer has stopped searching. */
+export function zapTo(t: Title, to: number): void {
+  if (!jobs.has("zap")) t.before = t.at;
+  t.at = to;
+  t.item = channel(t, to);
+  t.cuts = [];
+  const now = performance.now();
+  const quick = now - t.zapped < SEARCH;
+  t.zapped = now;
+  t.since = 0;
+  jobs.after(quick ? SEARCH : 0, "zap", () => {
+    begin(t);
+    show("changed");
+    tell({ t: "zap", id: t.item.id });
+  });
+  show("zapped");
+}
+
+export function zap(t: Title, step: 1 | -1): void {
+  const n = t.asked.list.length;
+  t.way = step;
+  if (n > 1) zapTo(t, (t.at + step + n) % n);
+  else show("zapped");
+}
+
+const channel = ({ asked }: Title, at: number): PlayItem =>
+  inLanguage({ ...asked.list[at]!, live: true, type: "live" }, asked);
+
+/** The viewer mostly goes on in the same direction. */
+function prepareNext(t: Title): void {
+  const n = t.asked.list.length;
+  if (n > 1) prepare(channel(t, (t.at + t.way + n) % n));
+}
+
+/** A digit of a channel's number. The channel comes when no other digit follows. */
+export function digit(t: Title, d: string): void {
+  t.digits = (t.digits + d).slice(-4);
+  show("changed");
+  jobs.after(TYPING, "number", () => {
+    const n = Number(t.digits);
+    t.digits = "";
+    show("changed");
+    const to = t.asked.list.findIndex((c) => c.num && Number(c.num) === n);
+    if (to < 0) tell({ t: "num", n });
+    else if (to !== t.at) zapTo(t, to);
+  });
+}
+
+// What the engine tells
+
+/** The title that the engine speaks of: not a preview, nor the channel that a zap is leaving. */
+const mine = () => (full() && !jobs.has("zap") ? title : undefined);
+
+on("state", ({ s }) => {
+  const t = mine();
+  if (!t) return;
   if (s === "playing") {
-    if (paused) {
-      paused = false;
-      osd.show("pause", false);
-    }
-    picture();
-  } else if (s === "error") {
-    osd.centre("error", msg, live() ? "▲▼ : autre chaîne · OK : réessayer" : "OK : réessayer");
-    if (live() && !gone && GONE.has(player.lastCode)) {
-      gone = true;
-      tell({ t: "dead", id: item.id });
-    }
-  } else if (s !== "idle") osd.centre("wait", msg);
-});
-on("time", () => {
-  if (!asked || live()) return;
-  subs.tick();
-  if (bar) osd.position();
+    t.paused &&= player.v.paused;
+    picture(t);
+  } else t.dark ||= performance.now();
+  if (s === "error" && t.item.live && !t.gone && GONE.has(player.lastCode)) {
+    t.gone = true;
+    tell({ t: "dead", id: t.item.id });
+  }
+  show("changed");
 });
 on("recover", (reason) => {
-  if (!mine()) return;
-  late = 0;
-  if (!seen || away) return;
-  away = true;
+  const t = mine();
+  if (!t) return;
+  t.late = 0;
+  if (!t.seen || t.away) return;
+  t.away = true;
   const back = reason === "loop" || reason === "freeze";
+  const { item, asked } = t;
   tell({ t: "cut", why: back ? "restart" : reason, id: item.id });
-  if (!live()) return;
+  if (!item.live) return;
   const now = Date.now();
-  cuts = [...cuts.filter((t) => now - t < UNSTEADY), now];
-  if (cuts.length < 2 || item.robust) return;
+  t.cuts = [...t.cuts.filter((at) => now - at < UNSTEADY), now];
+  if (t.cuts.length < 2 || item.robust) return;
   item.robust = player.item!.robust = true;
-  const listed = asked!.list[at];
+  const listed = asked.list[t.at];
   if (listed) listed.robust = true;
   tell({ t: "robust", id: item.id });
 });
 on("dead", (id) => {
   if (mine()) tell({ t: "dead", id });
 });
-on("warn", (message) => {
-  if (mine()) osd.say(message, 6000);
-});
 on("ended", () => {
-  if (mine()) tell({ t: "ended", url: item.url });
-});
-on("tracks", () => {
-  if (bar) drawButtons();
-  if (osd.side.list) osd.side.draw();
+  const t = mine();
+  if (t) tell({ t: "ended", url: t.item.url });
 });
 
-// A channel that waited in the background is late, but not by the user's wish.
+// A channel that waited in the background is late, but not by the viewer's wish.
 addEventListener("vyn:shown", () => {
-  if (mine() && live() && !paused && !behind()) player.goLive();
+  const t = mine();
+  if (t?.item.live && !t.paused && !behind(t)) player.goLive();
 });
-
-export function say(message: PlayerStateMsg): void {
-  if (asked) osd.say(message.msg, "long" in message && message.long ? 15_000 : 5000);
-}
-
-/** Held, a jump grows. */
-function jump(dir: 1 | -1, repeat: number): void {
-  const step = (asked?.skip || 10) * (repeat > 24 ? 12 : repeat > 8 ? 4 : 1);
-  player.seek(player.time() + dir * step);
-  showBar(bar || "shown", -1);
-  osd.position();
-}
-
-function ok(): void {
-  const to = asked?.introSkip ?? 0;
-  if (player.state === "error") player.reconnect();
-  else if (player.v.paused && !paused) player.v.play().catch(() => {});
-  else if (canSkip(to)) player.seek(to);
-  else if (bar === "used" && focus >= 0) {
-    buttons()[focus]?.run();
-    if (bar) rest();
-  } else if (live()) showBar("used", 0);
-  else {
-    pauseOrPlay();
-    showBar("used", -1);
-  }
-}
-
-const LIVE: Record<string, (repeat: number) => void> = {
-  up: () => zap(1),
-  down: () => zap(-1),
-  pgup: () => zap(1),
-  pgdn: () => zap(-1),
-  left: () => (bar === "used" ? move(-1) : channels()),
-  right: () => (bar === "used" ? move(1) : programme()),
-  guide: programme,
-  green: programme,
-  rec: record,
-  red: record,
-};
-const FILM: Record<string, (repeat: number) => void> = {
-  left: (repeat) => (focus < 0 || !bar ? jump(-1, repeat) : move(-1)),
-  right: (repeat) => (focus < 0 || !bar ? jump(1, repeat) : move(1)),
-  up: () => showBar("used", -1),
-  down: () => showBar("used", Math.max(0, focus)),
-  pgdn: () => jump(-1, 99),
-  pgup: () => jump(1, 99),
-};
-
-function move(by: 1 | -1): void {
-  focus = Math.max(0, Math.min(focus + by, buttons().length - 1));
-  drawButtons();
-  rest();
-}
-
-/** The page does what was said, and may close the player for it. */
-async function hear(): Promise<void> {
-  const listen = globalThis.appx?.voice;
-  if (!listen) return;
-  osd.say("Je vous écoute…", 8000);
-  const heard = await listen();
-  osd.hush();
-  if (heard.ok && heard.text) globalThis.__voiceZap(heard.text, true);
-  else if (heard.error) osd.say(`Recherche vocale : ${heard.error}`);
-}
-
-/** These act once, however long they are held. */
-const ONCE = /^(ok|play|menu|voice|long|guide|green|rec|red|d\d)$/;
-
-export function key(name: string, repeat: number): void {
-  if (!asked || (repeat && ONCE.test(name))) return;
-  if (osd.side.list) osd.side.key(name);
-  else if (/^d\d$/.test(name)) live() && digit(name[1]!);
-  else if (name === "ok") ok();
-  else if (name === "play") pauseOrPlay();
-  else if (name === "voice") void hear();
-  else if (name === "menu" || name === "long") live() ? appearance() : languages();
-  else (live() ? LIVE : FILM)[name]?.(repeat);
-}
-
-/** `long`: held, which always leaves. */
-export function back(long: boolean): void {
-  if (long) close();
-  else if (osd.side.list) osd.side.close();
-  else if (bar === "used") hideBar();
-  else if (asked?.backPrev && live() && before >= 0 && before !== at) zapTo(before);
-  else close();
-}
-
-export const isOpen = (): boolean => !!asked;

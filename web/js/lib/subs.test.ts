@@ -27,5 +27,18 @@ Dialogue: 0,x,jamais,0:00:02.00,Perdu`,
       { s: 5, e: 6, t: "Oui, bien sûr\nmerci" },
     ],
   ],
+  [
+    "cues without an empty line between them, and what only looks like markup",
+    "1\n00:00:01,000 --> 00:00:02,000\nx < 5 et y > 3\n2\n00:00:03,000 --> 00:00:04,000\n<v Ana>AT&amp;T\n\nperdu\n",
+    [
+      { s: 1, e: 2, t: "x < 5 et y > 3" },
+      { s: 3, e: 4, t: "AT&T" },
+    ],
+  ],
+  [
+    "drawings, as a converter writes them",
+    "WEBVTT\n\n00:01.000 --> 00:02.000\nm 0 0 l 100 0 100 100\n\n00:03.000 --> 00:04.000\nm 0 0 b 5 5.5 -1 2 c 3Texte 42\n\n00:05.000 --> 00:06.000\n&nbsp;",
+    [{ s: 3, e: 4, t: "Texte 42" }],
+  ],
   ["anything else", "rien du tout", []],
 ])("%s", (_, text, cues) => expect(parseSubs(text)).toEqual(cues));

@@ -3,10 +3,13 @@ import type { Level } from "hls.js";
 import type Mpegts from "mpegts.js";
 import { opt } from "../store";
 import type { ItemId } from "../types/catalog";
-import type { PlayItem, ProbeInfo } from "../types/playback";
+import type { PlayItem, ProbeInfo, Reason } from "../types/playback";
+import * as fallback from "./fallback";
+import { Jobs } from "./jobs";
 import { log } from "./log";
 import * as modes from "./modes";
 import * as recovery from "./recovery";
+import * as restart from "./restart";
 import type { Kept } from "./timeshift";
 import { audioLabel, niceTrack } from "./tracks";
 import type {
@@ -20,13 +23,27 @@ import type {
   PlayerStats,
   Video,
 } from "./types";
+import { listen, watch } from "./watch";
 
 const clamp = (x: number, min: number, max: number) => Math.max(min, Math.min(x, max));
-type Timer = ReturnType<typeof setTimeout>;
+
+/** What runs beside a stream: the watch over it, and what is due later. */
+type Job =
+  /** Its pace, holes in its buffer, its sound, and a start that takes too long. */
+  | "watch"
+  | "nudge"
+  | "sound"
+  | "slow"
+  /** The next start. */
+  | "restart"
+  /** Seeks that come in a row, and whether the last one led anywhere. */
+  | "seek"
+  | "guard";
 
 /**
  * Plays one item in one video element and keeps it playing. Members with an underscore belong to the files of this
- * folder: how each mode starts stands in `modes`, what happens when it fails in `recovery`.
+ * folder: how each mode starts stands in `modes`, what looks after it in `watch`, and what happens when it fails in
+ * `recovery`.
  */
 export class Player {
   readonly v: Video;
@@ -44,36 +61,29 @@ export class Player {
   levels: Level[] = [];
   /** What a paused channel shows meanwhile, where somebody asked for it to be kept. */
   kept: Kept | null = null;
-  /** Attempts in the present series of failures. */
+  /** Attempts in the present series of failures, and where it stands. */
   fails = 0;
+  recovery: recovery.Recovery = "calm";
   altIdx = 0;
   lastErr = "";
   lastCode = 0;
-  /** Raised by `stop`. Whatever waited under another number is stale and does nothing. */
+  /** Raised by every teardown. Whatever waited under another number is stale and does nothing. */
   gen = 0;
   recAt = 0;
-  rtPending = false;
   okAt = 0;
   okId: ItemId = "";
   seekAt = 0;
   h: { [K in keyof PlayerSignals]?: ((data: PlayerSignals[K]) => void)[] } = {};
 
-  wd?: Timer;
-  gn?: Timer;
-  rt?: Timer;
-  ag?: Timer;
-  _sk?: Timer;
-  _sg?: Timer;
+  readonly jobs = new Jobs<Job>();
   /** Where a film is about to start. It stands for its time until the media element is there. */
   _at: number | null = null;
   /** Target of a seek that the host's engine is about to follow. */
   _pend: number | null = null;
   /** The address that the present start uses, a portal's reference resolved. */
   _url = "";
-  /** Live addresses without an extension that turned out to be MPEG-TS. */
-  _bare = new Set<string>();
-  /** Raised by every teardown: a start that still waits for something gives up. */
-  _run = 0;
+  /** Modes that couldn't read what an address of this title answers, each before the address. */
+  _unread = new Set<string>();
   /**
    * Settles when the provider has seen that the last stream is over. Many accounts allow one connection, so the
    * next one waits for it.
@@ -81,9 +91,12 @@ export class Player {
   _free: Promise<unknown> = Promise.resolve();
   /** When the present stream was asked for, in the page's own time. */
   _began = 0;
+  /** A moment, in the page's own time, at which the channel was live, and the element's time then. */
+  _live: { at: number; time: number } | null = null;
   _quality?: string | number;
   _wa?: modes.AudioChain;
-  _fxBusy = false;
+  /** When its sound was last given to the host's engine, in the page's own time. */
+  _convertedAt = Number.NEGATIVE_INFINITY;
   _silentSaid = false;
   private readonly bound = new AbortController();
 
@@ -135,8 +148,9 @@ export class Player {
       alts: item.alts?.map(plain),
       live: item.live ?? (item.type ?? "live") === "live",
     };
-    this.fails = this.altIdx = this.lastCode = 0;
+    this.altIdx = this.lastCode = 0;
     this.lastErr = "";
+    this._unread.clear();
     this.tx = null;
     this.levels = [];
     this._quality = undefined;
@@ -147,10 +161,9 @@ export class Player {
 
   /** Stops and lets go of the provider. `keep` leaves the item and the state for what follows at once. */
   stop(keep = false): void {
-    this.gen++;
-    for (const timer of [this.wd, this.gn, this.rt, this.ag, this._sk]) clearTimeout(timer);
-    this.rtPending = false;
+    this.jobs.stop();
     this._at = this._pend = null;
+    recovery.calm(this);
     this._teardown();
     if (keep) return;
     this.item = this.tx = null;
@@ -166,9 +179,10 @@ export class Player {
 
   /** After a standby: starts again without waiting for the watchdog. */
   resume(reason = "veille"): void {
-    if (!this.item || this.state === "idle") return;
+    if (!this.item || this.state === "idle" || recovery.rests(this)) return;
     log(`Reprise après ${reason} → reconnexion`);
-    this.fails = this.altIdx = 0;
+    recovery.calm(this);
+    this.altIdx = 0;
     this.setState("reconnecting", `Reconnexion après ${reason}…`);
     this._reload(reason === "veille" ? 1500 : 300);
   }
@@ -176,7 +190,7 @@ export class Player {
   /** The user asks for a new start. */
   reconnect(): void {
     if (!this.item) return;
-    this.fails = 0;
+    recovery.calm(this);
     this._reload(0, true);
   }
 
@@ -230,7 +244,10 @@ export class Player {
     t = Math.max(0, d ? Math.min(t, d - 1) : t);
     // Still starting: it starts there instead.
     const session = this.tx;
-    if (this._at !== null && (this.rtPending || (this.mode === "tx" ? !session : this.v.readyState < 1))) {
+    if (
+      this._at !== null &&
+      (this.jobs.has("restart") || (this.mode === "tx" ? !session : this.v.readyState < 1))
+    ) {
       this._at = t;
       return;
     }
@@ -244,7 +261,7 @@ export class Player {
     const inside = t - session.off;
     for (let i = 0; i < buffered.length; i++) {
       if (inside < buffered.start(i) || inside > buffered.end(i) - 1) continue;
-      clearTimeout(this._sk);
+      this.jobs.stop("seek");
       this._pend = null;
       this.v.currentTime = inside;
       return;
@@ -252,24 +269,22 @@ export class Player {
     // The engine starts again at the target, once for a row of presses.
     this._pend = t;
     this.setState("buffering");
-    clearTimeout(this._sk);
-    this._sk = setTimeout(() => {
+    this.jobs.after(180, "seek", () => {
       if (this.mode !== "tx" || !this.tx || this._pend === null) return;
       const to = (this.tx.off = this._pend);
       this._pend = null;
       this._freeze();
       this._txSrc();
       this._seekGuard(to);
-    }, 180);
+    });
   }
 
   /** Makes sure that a film goes on after a seek. */
   _seekGuard(t: number, ms = this.mode === "tx" ? 10_000 : 4500, again = false): void {
-    clearTimeout(this._sg);
-    const { gen, item, v } = this;
+    const { item, v } = this;
     if (!item || item.live) return;
-    this._sg = setTimeout(() => {
-      if (gen !== this.gen || item !== this.item || v.paused || this._pend !== null) return;
+    this.jobs.after(ms, "guard", () => {
+      if (v.paused || this._pend !== null) return;
       if (v.readyState >= 3 && (this.mode === "tx" || Math.abs(v.currentTime - t) <= 12)) {
         item.sk = false;
         return;
@@ -293,7 +308,7 @@ export class Player {
         return;
       }
       this.recover("seek", true);
-    }, ms);
+    });
   }
 
   /** Starts the host's engine again at `t` of the same title. */
@@ -312,9 +327,17 @@ export class Player {
     if (kept && !kept.drop()) return this.reconnect();
     const sync = this.hls?.liveSyncPosition;
     const { buffered } = this.v;
-    if (sync) this.v.currentTime = sync;
+    this._live = null;
+    if (sync) this.v.currentTime = Math.max(sync, this.v.currentTime);
     else if (this.mode !== "tx" && buffered.length)
       this.v.currentTime = buffered.end(buffered.length - 1) - 0.5;
+  }
+
+  /** Seconds behind where a channel stands when it is live: what pauses, waits and jumps back have added. */
+  behind(): number {
+    if (!this.live || !this._live) return 0;
+    const { at, time } = this._live;
+    return Math.max(0, (performance.now() - at) / 1000 - (this.v.currentTime - time));
   }
 
   latency(): number {
@@ -472,7 +495,7 @@ export class Player {
    * Brings a failing stream back, more firmly at each attempt. Calls that come in a burst count once, unless
    * `immediate`.
    */
-  recover(reason: string, immediate = false): void {
+  recover(reason: Reason, immediate = false): void {
     recovery.recover(this, reason, immediate);
   }
 
@@ -480,13 +503,13 @@ export class Player {
   _tx = (url: string, pos: number) => modes.tx(this, url, pos);
   _txSrc = () => modes.txSrc(this);
   _volFx = () => modes.volFx(this);
-  _teardown = () => recovery.teardown(this);
-  _reload = (delay = 0, manual = false) => recovery.reload(this, delay, manual);
-  _freeze = () => recovery.freeze(this);
-  _nativeFail = (why: string, at?: number) => recovery.nativeFail(this, why, at);
-  _audioFallback = (why: string) => recovery.audioFallback(this, why);
-  _watch = () => recovery.watch(this);
-  _audioGuard = () => recovery.audioGuard(this);
+  _teardown = () => restart.teardown(this);
+  _reload = (delay = 0, manual = false) => restart.reload(this, delay, manual);
+  _freeze = () => restart.freeze(this);
+  _nativeFail = (why: string, at?: number) => fallback.nativeFail(this, why, at);
+  _audioFallback = (why: string) => fallback.audioFallback(this, why);
+  _watch = () => watch(this);
+  _audioGuard = () => listen(this);
 
   private _bind(): void {
     const { v } = this;
@@ -500,6 +523,9 @@ export class Player {
       there();
       if (this.item) this.setState("playing");
     });
+    media("play", () => {
+      if (this.recovery === "rests") this.reconnect();
+    });
     media("seeking", () => {
       this.seekAt = Date.now();
     });
@@ -507,12 +533,19 @@ export class Player {
     media("waiting", () => {
       if (this.state === "playing") this.setState("buffering");
     });
+    // Paused, it doesn't say that it plays again.
+    media("canplay", () => {
+      if (v.paused && this.state === "buffering") this.setState("playing");
+    });
     media("loadedmetadata", () => {
       this.emit("meta");
       this.emit("tracks");
     });
-    media("timeupdate", () => this.emit("time"));
-    media("error", () => recovery.videoError(this));
+    media("timeupdate", () => {
+      if (!v.paused && !v.seeking) this._live ??= { at: performance.now(), time: v.currentTime };
+      this.emit("time");
+    });
+    media("error", () => fallback.videoError(this));
     media("ended", () => {
       if (!this.item) return;
       if (!this.live) return this.emit("ended");
@@ -524,7 +557,7 @@ export class Player {
       () => {
         if (!this.item || !["reconnecting", "error", "buffering", "loading"].includes(this.state)) return;
         log("Réseau rétabli → reconnexion");
-        this.fails = 0;
+        recovery.calm(this);
         this.recover("online", true);
       },
       options,
@@ -532,7 +565,7 @@ export class Player {
     addEventListener(
       "offline",
       () => {
-        if (!this.item) return;
+        if (!this.item || recovery.atRest(this)) return;
         log("Réseau coupé");
         this.setState("reconnecting", "Réseau indisponible…");
       },

@@ -44,6 +44,8 @@ function makeStage() {
     },
     /** A channel as playlists name it. */
     bare: () => `${url}/${user}/${pass}/${samples.live}`,
+    /** One that looks like a stream, and has a playlist. */
+    hidden: () => `${url}/voir/${user}/${samples.live}.ts`,
     /** The next picture on the screen. */
     picture: () => new Promise((done) => v.requestVideoFrameCallback(done)),
     /** What the player told by this event, in order. */

@@ -1,11 +1,13 @@
 import type { HlsConfig, LoadPolicy } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
+import { langOf } from "../lib/lang";
 import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
-import { dropSound, Hls, Mpegts, ready, relayed, way } from "./streams";
-import { audioBad, codesOf, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
+import { atRest } from "./recovery";
+import { dropSound, Hls, Mpegts, OTHER_READER, type Reader, ready, relayed, way } from "./streams";
+import { audioBad, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
 import type { EngineSession, LoadedItem, Mode } from "./types";
 
 interface BufferProfile {
@@ -48,26 +50,56 @@ const isTs = (url: string) => /\.ts(?:\?|$)/i.test(url);
 /** A refused start is no failure: the browser waits for a key or a click. */
 const play = (p: Player): void => void p.v.play().catch(() => {});
 
+/** What an address may answer, the likeliest first. Channels of playlists often have a name that says nothing. */
+function readers(url: string, { live, radio }: LoadedItem): Reader[] {
+  if (isHls(url)) return live ? ["hls", "ts"] : ["hls"];
+  if (isTs(url)) return live ? ["ts", "hls"] : ["ts"];
+  if (!live) return ["native"];
+  // A relay tells at once when it isn't a stream. Else the media element gives up the soonest.
+  return globalThis.__vynRelay && !radio ? ["ts", "native", "hls"] : ["native", "ts", "hls"];
+}
+
+/** Who reads the addresses that weren't what they looked like. Every player of the page learns from it. */
+const learnt = new Map<string, Reader>();
+
+/**
+ * A channel's address answered something that the present player doesn't read: another takes its place, now and at
+ * the next starts. `reader` is who does, when that is known. False when all had their turn.
+ */
+export function otherwise(p: Player, reader?: Reader): boolean {
+  const item = p.item!;
+  const url = p.curUrl();
+  const left = (r: Reader) => !p._unread.has(`${r} ${url}`);
+  p._unread.add(`${p.mode} ${url}`);
+  const next = reader ?? readers(p._url, item).find(left);
+  if (!item.live || !next || !left(next)) {
+    learnt.delete(url);
+    return false;
+  }
+  log(`Flux non lisible en ${p.mode} → ${next}`);
+  learnt.set(url, next);
+  p._reload();
+  return true;
+}
+
 async function choose(p: Player, item: LoadedItem, url: string): Promise<Mode> {
   const host = !!globalThis.tx;
   const { live } = item;
-  const hls = isHls(url);
-  const ts = isTs(url);
   const convert = item.forceTx || (!p.quiet && (item.afx || opt("liveAudio") === "always"));
   if (host && live && convert && !item.hevc) return "txts";
   if (host && item.forceTx) return "tx";
-  if (host && !live && !hls && opt("vodEngine") === "always") return "tx";
-  if (hls && (await ready("hls"))) return "hls";
-  if ((ts || p._bare.has(url)) && (await ready("ts"))) return "ts";
-  if (host && !live && ts) return "tx";
+  if (host && !live && !isHls(url) && opt("vodEngine") === "always") return "tx";
+  const reader = learnt.get(p.curUrl()) ?? readers(url, item)[0]!;
+  if (reader !== "native" && (await ready(reader))) return reader;
+  if (host && !live && isTs(url)) return "tx";
   return host && !p.quiet && /^https?:/i.test(url) && (p._wa || soundWanted()) ? "tx" : "native";
 }
 
 /** Starts the address in use at `pos`, in the mode that suits it. */
 export async function start(p: Player, pos: number): Promise<void> {
-  const { item, _run } = p;
+  const { item, gen } = p;
   if (!item) return;
-  const stale = () => _run !== p._run;
+  const stale = () => gen !== p.gen;
   p._at = item.live ? null : pos;
   // What fails from here on is no echo of the last failure.
   p.recAt = 0;
@@ -185,7 +217,10 @@ function hls(p: Player, url: string, pos: number): void {
     const expired =
       item.live && details === "levelLoadError" && EXPIRED.has(status) && player.levels.length < 2;
     if (!fatal && !expired) return;
-    p.lastCode = status;
+    const other = status === OTHER_READER;
+    if (other && otherwise(p, response!.text as Reader)) return;
+    if (details === "manifestParsingError" && !globalThis.__vynRelay && otherwise(p)) return;
+    p.lastCode = other ? 0 : status;
     p.lastErr = httpMsg(p.lastCode) || (/timeout/i.test(details) ? "le serveur ne répond pas" : "");
     log(`HLS fatal : ${type} / ${details}${httpNote(p)}`);
     const picture = details === "manifestIncompatibleCodecsError" || mimeType.startsWith("video/");
@@ -225,12 +260,10 @@ function pickHlsAudio(
   tracks: readonly { lang?: string; name?: string; characteristics?: string }[],
   lang: string,
 ): number {
-  const codes = codesOf(lang);
-  const fits = tracks.flatMap((t, i) => {
-    const code = (t.lang ?? "").toLowerCase();
-    const speaks = codes.length ? codes.includes(code) : code === lang;
-    return speaks || (lang === "fr" && VF_RE.test(t.name ?? "")) ? [i] : [];
-  });
+  const wanted = langOf(lang);
+  const fits = tracks.flatMap((t, i) =>
+    langOf(t.lang) === wanted || (wanted === "fr" && VF_RE.test(t.name ?? "")) ? [i] : [],
+  );
   const named = (i: number) => DESCRIBED_RE.test(tracks[i]?.name ?? "");
   const first = opt("audioDesc")
     ? fits.find((i) => named(i) || tracks[i]?.characteristics?.includes("describes-video"))
@@ -241,11 +274,18 @@ function pickHlsAudio(
 /** `local`: the stream comes from the host's engine, with sound that plays. */
 function ts(p: Player, url: string, _pos = 0, local = false): void {
   const item = p.item!;
+  /** It is a stream indeed. */
+  let read = local;
   const { live, radio } = item;
   const { stash, chase } = profile(p);
   const low = stability() === "low";
   const keep = backBuffer();
-  const source: MpegtsPlayer.MediaDataSource = { type: "mpegts", isLive: live, cors: true, url: way(url) };
+  const source: MpegtsPlayer.MediaDataSource = {
+    type: "mpegts",
+    isLive: live,
+    cors: true,
+    url: local ? url : way(url, "ts"),
+  };
   if (radio) source.hasVideo = false;
   const player = Mpegts!.createPlayer(source, {
     enableWorker: true,
@@ -264,7 +304,10 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
   const on = Mpegts!.Events;
 
   player.on(on.ERROR, (type: string, detail: string, info?: { code?: number; msg?: string }) => {
-    const code = info?.code ?? 0;
+    const other = info?.code === OTHER_READER;
+    if (other && otherwise(p, info.msg as Reader)) return;
+    if (detail === "FormatUnsupported" && !globalThis.__vynRelay && otherwise(p)) return;
+    const code = other ? 0 : (info?.code ?? 0);
     const refused = /mse/i.test(detail);
     p.lastCode = code > 100 ? code : 0;
     p.lastErr = httpMsg(p.lastCode) || (refused ? "format non pris en charge" : "");
@@ -280,10 +323,13 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
     else p.recover("ts");
   });
   player.on(on.MEDIA_INFO, ({ audioCodec }: MpegtsPlayer.MSEPlayerMediaInfo) => {
+    read = true;
     if (!local && !p.quiet && audioBad(audioCodec)) p._audioFallback(`mpegts ${audioCodec}`);
   });
   player.on(on.LOADING_COMPLETE, () => {
     if (!live) return;
+    // A playlist may be too short to be told from a stream. A relay has told it already.
+    if (!read && !globalThis.__vynRelay && otherwise(p)) return;
     log("Flux .ts terminé par le serveur");
     p.recover("eof");
   });
@@ -294,23 +340,20 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
 
 /** The media element reads the address by itself. */
 export function native(p: Player, url: string, pos: number): void {
-  const { v, gen, item, _run } = p;
+  const { v, item } = p;
   v.src = way(url);
-  if (globalThis.tx && /\.mkv(?:\?|$)/i.test(url))
-    setTimeout(() => {
-      if (gen === p.gen && _run === p._run && p.mode === "native" && !item?.live && v.readyState < 1)
-        p._nativeFail("démarrage trop long");
-    }, 9000);
+  if (globalThis.tx && !item?.live && /\.mkv(?:\?|$)/i.test(url))
+    p.jobs.after(9000, "slow", () => v.readyState < 1 && p._nativeFail("démarrage trop long"));
   if (!item?.live) startAt(p, pos);
   play(p);
 }
 
 /** Goes to where a title starts as soon as it can. A seek in the meantime has changed the place. */
 function startAt(p: Player, pos: number): void {
-  const { v, _run } = p;
+  const { v, gen } = p;
   const there = () => {
     const to = p._at ?? pos;
-    if (_run === p._run && to > 1) v.currentTime = to;
+    if (gen === p.gen && to > 1) v.currentTime = to;
   };
   v.addEventListener("loadedmetadata", there, { once: true });
 }
@@ -319,13 +362,13 @@ const UNKNOWN: ProbeInfo = { ok: false, dur: 0, video: null, audio: [], subs: []
 
 /** A film or episode through the host's engine, unless it turns out that the media element can play it alone. */
 export async function tx(p: Player, url: string, pos: number): Promise<void> {
-  const { _run, tx: before } = p;
+  const { gen, tx: before } = p;
   const item = p.item!;
   await p._free;
   // What failed is asked again: the provider may have refused.
   const last = before?.info.ok ? before : null;
   const info = last?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
-  if (_run !== p._run) return;
+  if (gen !== p.gen) return;
   const known = info?.ok ? info : UNKNOWN;
   const lang = item.aLang || opt("audioLang");
   if (
@@ -361,7 +404,7 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
 export function txSrc(p: Player): void {
   const { tx: session, item } = p;
   if (!session || !item) return;
-  clearTimeout(p._sg);
+  p.jobs.stop("guard");
   // The engine starts at whole seconds.
   const off = (session.off = Math.floor(session.off));
   const { url, info, ai, vt } = session;
@@ -380,17 +423,18 @@ export function txSrc(p: Player): void {
     hdr: flag(hdr),
     di: flag(opt("deint")),
   });
+  const paused = atRest(p);
   p.v.src = `${location.origin}/tx?${query}`;
-  play(p);
+  if (!paused) play(p);
   p.emit("tracks");
   p.emit("meta");
 }
 
 /** A live stream of which the host's engine converts the sound only. */
 async function txts(p: Player, url: string): Promise<void> {
-  const { _run } = p;
+  const { gen } = p;
   if (!(await ready("ts"))) throw new Error("lecteur MPEG-TS indisponible");
-  if (_run !== p._run) return;
+  if (gen !== p.gen) return;
   const c = opt("surround") === "5.1" ? "6" : "2";
   const query = new URLSearchParams({ u: url, a: "0", t: "0", fmt: "ts", live: "1", fast: "1", c });
   ts(p, `${location.origin}/tx?${query}`, 0, true);

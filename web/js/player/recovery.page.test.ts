@@ -53,6 +53,20 @@ describe.concurrent("the picture comes back by itself", () => {
     expect(told("recover")[0]).toBe("stall");
   });
 
+  test("but what is paused waits for the user", async ({ on: { p, user, live, picture, told } }) => {
+    p.load(item(live()));
+    await picture();
+    await until(() => p.state === "playing");
+    p.v.pause();
+    await control.cut(user);
+    await until(() => p.recovery === "rests");
+    await sleep(1500);
+    expect([p.v.paused, p.state, told("recover")]).toEqual([true, "playing", []]);
+    await p.v.play().catch(() => {});
+    await picture();
+    expect((await control.asked(user)).filter((a) => a.status)).toHaveLength(2);
+  });
+
   test("when the token in an address ran out", async ({ on: { p, user, live, picture, told } }) => {
     await control.fail({ how: "redirect", user });
     await control.fail({ how: "expire", ms: 3000, user });

@@ -1,5 +1,5 @@
 import type HlsPlayer from "hls.js";
-import type { HlsConfig, Loader, LoaderContext } from "hls.js";
+import type { HlsConfig, Loader, LoaderContext, PlaylistLoaderContext } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { via } from "../net";
 
@@ -86,8 +86,20 @@ export function dropSound(player: MpegtsPlayer.Player): void {
   if (waiting) waiting.push = () => (waiting.length = 0);
 }
 
-/** The way to a stream. What the host serves itself needs none. */
-export const way = (url: string): string => (url.startsWith(`${location.origin}/`) ? url : via(url));
+/** Who reads a stream: one of the two stream players, or the media element alone. */
+export type Reader = "hls" | "ts" | "native";
+
+/**
+ * The way to a stream. What the host serves itself needs none. The host's relay looks at what comes: when it isn't for
+ * the stream player that asks, the status is `OTHER_READER` and its text names who reads it.
+ */
+export function way(url: string, reader?: Reader): string {
+  if (url.startsWith(`${location.origin}/`)) return url;
+  const to = via(url);
+  return reader && to !== url ? `${to}&for=${reader}` : to;
+}
+
+export const OTHER_READER = 406;
 
 type HlsLoader = Loader<LoaderContext>;
 type Load = HlsLoader["load"];
@@ -118,13 +130,15 @@ export function loaderWith(
   } as unknown as HlsConfig["loader"];
 }
 
+const isFirst = (context: LoaderContext) => (context as PlaylistLoaderContext).type === "manifest";
+
 /**
  * Lets the HLS player load through the host's relay while it goes on thinking in the provider's own addresses:
  * those of a playlist count from where it was finally found.
  */
 export const relayed = (Base: HlsConfig["loader"]): HlsConfig["loader"] =>
   loaderWith(Base, (base, context, config, to) =>
-    base.load({ ...context, url: way(context.url) }, config, {
+    base.load({ ...context, url: way(context.url, isFirst(context) ? "hls" : undefined) }, config, {
       onSuccess: (response, stats, _, net) => {
         const found = (net as XMLHttpRequest | null)?.getResponseHeader?.("x-final-url");
         to.onSuccess({ ...response, url: found || context.url }, stats, context, net);

@@ -19,7 +19,7 @@ test.each([
     { lang: "eng", codec: "ac3", ch: "stereo", title: "Director's cut" },
     "Anglais – Director's cut (AC3 stereo)",
   ],
-  [{ lang: "fre", codec: "eac3", ch: "5.1", title: "VFF" }, "Français (EAC3 5.1)"],
+  [{ lang: "fre", codec: "eac3", ch: "5.1", title: "Doublage cinéma" }, "Français (EAC3 5.1)"],
   [{ codec: "aac" }, "Piste 2 (AAC)"],
 ])("%j", (track, label) => expect(audioLabel(track, 1)).toBe(label));
 
@@ -30,6 +30,8 @@ test("the first track: by language, with or without description, else by a Frenc
   Object.assign(S.o, { audioDesc: true });
   expect(pickAudio(tracks, "fr")).toBe(1);
   expect(pickAudio(tracks, "orig")).toBe(0);
+  // As it was stored when a track was chosen, and as another file spells it.
+  expect(pickAudio([{ lang: "fre" }, { lang: "de" }], "ger")).toBe(1);
   expect(pickAudio([{ lang: "spa" }, { lang: "eng", title: "Version française (VF)" }], "fr")).toBe(1);
   expect(pickAudio([{ lang: "spa" }, { lang: "eng", title: "Frères" }], "fr")).toBe(0);
 });

@@ -1,5 +1,5 @@
 import type { ItemId } from "../types/catalog";
-import type { PlaybackFailure, PlayItem, ProbeInfo } from "../types/playback";
+import type { PlaybackFailure, PlayItem, ProbeInfo, Reason } from "../types/playback";
 
 /**
  * How a title is read: by the HLS or the MPEG-TS player, by the media element alone, or through the host's engine,
@@ -23,7 +23,7 @@ export interface PlayerSignals {
   /** The last picture, to show while the stream is away. */
   freeze: HTMLCanvasElement;
   /** A recovery begins; its reason. */
-  recover: string;
+  recover: Reason;
   fail: PlaybackFailure;
   /** The provider has this channel out of service. */
   dead: ItemId;

@@ -186,11 +186,32 @@ export interface Cue {
   t: string;
 }
 
+/** Why a stream has to be brought back. */
+export type Reason =
+  /** A channel ended, or the stream player couldn't start. */
+  | "eof"
+  | "start"
+  /** The HLS player, the MPEG-TS player or the video element gave up. */
+  | "media"
+  | "network"
+  | "ts"
+  | "video"
+  /** A seek led nowhere. */
+  | "seek"
+  /** The device is on the network again. */
+  | "online"
+  /** Too little data, none at all, the same passage again, or a picture that stands still. */
+  | "starve"
+  | "stall"
+  | "loop"
+  | "freeze";
+
 /** Why the in-page player failed: payload of its `fail` event. */
 export interface PlaybackFailure {
   id: ItemId;
   live: boolean;
-  reason: string;
+  /** "saturé": the provider has no connection left. "veille": after a standby, which is nobody's fault. */
+  reason: Reason | "saturé" | "veille";
   /** Last HTTP status, 0 when none. */
   code: number;
   mode: string;

@@ -83,7 +83,7 @@ function closed(): void {
       if (!playing()) void D.loadFull?.();
     }, 1200);
   // Before the screens are drawn again: the preview then picks up the stream that is still open.
-  if (p?.kind === "live" && current()?.id === "live") selectLive(p.c);
+  if ((p?.kind === "live" || p?.kind === "replay") && current()?.id === "live") selectLive(p.c);
   C.changed();
 }
 

@@ -1,0 +1,80 @@
+import { expect, test, vi } from "vitest";
+import { S } from "../../../web/js/store";
+import {
+  account,
+  channel,
+  control,
+  film,
+  kinds,
+  on,
+  play,
+  provider,
+  samples,
+  soon,
+  tv,
+  until,
+  video,
+} from "./fixture";
+
+/** The keys of the remote, one after the other. */
+const press = (...keys: string[]) => {
+  for (const key of keys) tv.key(key, 0);
+};
+const over = (name: string) => !!document.querySelector(`.tvp .with-${name}`);
+
+test("no arrow throws away a pause, a button or a list, and OK goes on with what was paused", async () => {
+  const list = [1, 2, 3].map((num) => channel(samples.live, { id: `c${num}` }));
+  play(list[1]!, { list, tshift: true });
+  await until("ok");
+  press("play");
+  expect([video().paused, over("pause")]).toEqual([true, true]);
+  press("ok");
+  expect([video().paused, over("btns")]).toEqual([false, false]);
+
+  press("ok", "play", "right", "down", "up");
+  expect([video().paused, over("btns")]).toEqual([true, true]);
+  expect(document.querySelector(".tvp .acts .f")!.textContent).toBe("Programme");
+  press("left", "ok", "right", "left", "down");
+  expect(document.querySelector(".tvp aside.on .f")!.textContent).toContain("Chaîne");
+  expect(over("bar")).toBe(false);
+  expect([video().paused, kinds()]).toEqual([true, ["ok"]]);
+  press("ok");
+  expect(await until("zap")).toEqual({ t: "zap", id: "c3" });
+});
+
+test("while the provider keeps one waiting, OK tries again, and what went wrong has no banner over it", async () => {
+  await control.fail({ how: "refuse", status: 458, user: on.user });
+  play(channel());
+  const asked = async () => (await control.asked(on.user)).length;
+  // After the second refusal the next attempt is 5 s away.
+  await soon(async () => (await asked()) === 2);
+  await soon(() => document.querySelector(".tvp .mid small"));
+  press("ok");
+  await vi.waitUntil(async () => (await asked()) === 3, { timeout: 2000, interval: 20 });
+  await control.heal(on.user);
+  await until("ok");
+
+  Object.assign(S.o, { maxRetry: 1 });
+  play(channel(0, { url: `${provider.url}/live/${on.user}/${account.p}/999999.ts` }));
+  expect(over("bar")).toBe(true);
+  await until("dead");
+  expect(over("bar")).toBe(false);
+});
+
+test("an episode's opening is skipped by OK for 10 s, and then by a button of the bar", async () => {
+  const episode = film({ id: "s1:2", type: "serie" });
+  play(episode, { introSkip: 60 });
+  await soon(() => over("intro"));
+  const begun = Date.now();
+  await soon(() => !over("intro"));
+  expect(Date.now() - begun).toBeLessThan(11_500);
+  press("ok");
+  expect(video().paused).toBe(true);
+  press("down", "right", "ok");
+  await soon(() => video().currentTime >= 60);
+
+  play(episode, { introSkip: 60 });
+  await soon(() => over("intro"));
+  press("ok");
+  await soon(() => video().currentTime >= 60);
+});

@@ -1,0 +1,117 @@
+import { request } from "../net";
+import type { Player } from "./engine";
+import { httpMsg, log } from "./log";
+import { otherwise, sayConverted } from "./modes";
+import { freeze, teardown } from "./restart";
+
+/* What can't be played as it is, played another way: mostly by the host's engine, where there is one. */
+
+const NO_SOUND = "Son indisponible : codec audio non pris en charge.";
+
+/** Moves a title to the host's engine, for as long as it plays. */
+function toEngine(p: Player, at: number): void {
+  p.item!.forceTx = true;
+  teardown(p);
+  p.tx = null;
+  p._pend = null;
+  p._at = at;
+  p.mode = "tx";
+  p.emit("mode");
+  p.setState("loading");
+  // What fails here is left to the watchdog.
+  p._tx(p._url, at).catch(() => {});
+}
+
+/** Direct playback doesn't work out. True when the host's engine took over. */
+export function nativeFail(p: Player, why: string, at = p.time()): boolean {
+  if (!p.item || p.item.forceTx || p.live) return false;
+  log(`Lecture directe impossible (${why}) → moteur intégré`);
+  toEngine(p, at);
+  return true;
+}
+
+export async function videoError(p: Player): Promise<void> {
+  const { v, item, gen } = p;
+  if (!item || !v.getAttribute("src")) return;
+  const code = v.error?.code;
+  log(`Erreur vidéo ${code ?? "?"} ${v.error?.message ?? ""} [${p.mode}]`);
+  // The element calls a provider's refusal a wrong format.
+  const status = code === 4 && !item.live ? await refusal(p._url) : 0;
+  if (gen !== p.gen) return;
+  if (!status) return unreadable(p, code);
+  p.lastCode = status;
+  p.lastErr = httpMsg(status);
+  p.recover("video");
+}
+
+/** The status with which a provider refuses an address; 0 when it doesn't, or when nobody can tell. */
+async function refusal(url: string): Promise<number> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), 3000);
+  try {
+    const answer = await request(url, { headers: { range: "bytes=0-0" }, signal: limit.signal });
+    return answer.ok ? 0 : answer.status;
+  } catch {
+    return 0;
+  } finally {
+    clearTimeout(timer);
+    limit.abort();
+  }
+}
+
+function unreadable(p: Player, code?: number): void {
+  const { item, mode, tx: session } = p;
+  const format = code === 3 || code === 4;
+  if (!item) return;
+  if (mode === "native" && format && !item.live && globalThis.tx && p._nativeFail(`code ${code}`)) return;
+  if (mode === "tx" && session && !session.vt && format && p.v.currentTime < 5) {
+    session.vt = 1;
+    sayConverted(p);
+    p.setState("loading");
+    p._txSrc();
+    return;
+  }
+  if (mode === "native" && code === 4 && item.live && otherwise(p)) return;
+  p.recover("video");
+}
+
+/** The sound of a title goes on over a picture that stands still. */
+export function pictureStuck(p: Player): void {
+  const { item, mode, tx: session } = p;
+  if (!item) return;
+  log(`Image figée (le son continue) [${mode}]`);
+  if (mode === "native" && !item.live && globalThis.tx && p._nativeFail("image figée")) return;
+  if (mode === "tx" && session && !session.vt && !item.live) {
+    const t = p.time();
+    session.vt = 1;
+    p.emit("warn", "Image bloquée : conversion vidéo en cours pour ce film…");
+    freeze(p);
+    p._engineAt(t);
+    return;
+  }
+  p.recover("freeze", true);
+}
+
+/** The sound can't be decoded here: the host's engine converts it, where there is one. */
+export function audioFallback(p: Player, why: string): void {
+  const { item } = p;
+  if (!item) return;
+  // The engine would copy an HEVC picture, which doesn't play either.
+  if (!globalThis.tx || (item.live && item.hevc)) {
+    if (!p._silentSaid) p.emit("warn", NO_SOUND);
+    p._silentSaid = true;
+    return;
+  }
+  const now = performance.now();
+  if (now - p._convertedAt < 1500) return;
+  p._convertedAt = now;
+  log(`Conversion audio automatique (${why})`);
+  if (!item.live) {
+    toEngine(p, p.time());
+    return;
+  }
+  item.afx = true;
+  p.emit("afx", item.id);
+  p.stop(true);
+  p._start(0);
+}
