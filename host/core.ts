@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Dispatcher } from "undici";
-import type { Home } from "./files";
+import { type Home, sweep } from "./files";
 import { outside, userAgent, wayOut } from "./net";
 import { openConfig } from "./ops/config";
 import { openJournal } from "./ops/journal";
@@ -16,6 +16,7 @@ export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
 
 /** What all rooms share: settings, journal, and the way to the outside. */
 export function makeHost({ home, ...core }: Core): Host {
+  void sweep(home.data);
   const journal = openJournal(join(home.data, "journal"));
   const config = openConfig(join(home.data, "config.json"));
 
