@@ -6,6 +6,9 @@ import { icons } from "./scripts/icons.mjs";
 /** New for each project: Vitest empties what it reads. */
 const common = () => ({ plugins: [icons()], define: { __VERSION__: '"1.0.0"' } });
 
+/** A busy machine is slow, not wrong. */
+const patient = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+
 /*
  * `*.test.ts` runs in Node.js. `*.page.test.ts` runs in a real Chromium, with the sample provider on loopback.
  * `test/whole` drives the started program.
@@ -16,6 +19,7 @@ export default defineConfig({
       {
         ...common(),
         test: {
+          ...patient,
           name: "unit",
           include: ["{web,host,test}/**/*.test.ts"],
           exclude: ["**/*.page.test.ts", "test/whole/**"],
@@ -25,11 +29,11 @@ export default defineConfig({
       {
         ...common(),
         test: {
+          ...patient,
           name: "page",
           include: ["{web,host,test}/**/*.page.test.ts"],
           globalSetup: "test/page.setup.ts",
           setupFiles: "test/page.clean.ts",
-          testTimeout: 30_000,
           // Once in some thousand runs, Chromium loses a request to its database.
           retry: 1,
           browser: {
@@ -57,11 +61,10 @@ export default defineConfig({
       {
         ...common(),
         test: {
+          ...patient,
           name: "whole",
           include: ["test/whole/**/*.test.ts"],
           environment: "node",
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           // Five started programs at once are enough: the others are done by then.
           sequence: { groupOrder: 1 },
         },

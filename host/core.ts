@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { Dispatcher } from "undici";
 import { type Places, reroute } from "../web/js/lib/reroute";
 import { openOutside } from "./desktop";
-import type { Home } from "./files";
+import { type Home, sweep } from "./files";
 import { outside, userAgent, wayOut } from "./net";
 import { openConfig } from "./ops/config";
 import { openJournal } from "./ops/journal";
@@ -19,6 +19,7 @@ export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
 
 /** What all rooms share: settings, journal, and the way to the outside. */
 export function makeHost({ home, outside: places, ...core }: Core): Host {
+  void sweep(home.data);
   const open = openOutside;
   const journal = openJournal(join(home.data, "journal"));
   const config = openConfig(join(home.data, "config.json"));

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { accessSync, constants, mkdirSync } from "node:fs";
-import { open, rename, rm } from "node:fs/promises";
+import { open, readdir, rename, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 
@@ -66,6 +66,16 @@ export async function put(file: string, content: string | Uint8Array, lasting = 
   } catch (e) {
     await rm(aside, { force: true }).catch(() => {});
     throw explain(e, dirname(file));
+  }
+}
+
+/** Removes what a host that was killed while it wrote here left. What is fresh may be of one that still writes. */
+export async function sweep(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!/^\..+\.[0-9a-f]{8}\.part$/.test(name)) continue;
+    const file = join(folder, name);
+    const { mtimeMs = 0 } = (await stat(file).catch(() => undefined)) ?? {};
+    if (Date.now() - mtimeMs > 60_000) await rm(file, { force: true }).catch(() => {});
   }
 }
 

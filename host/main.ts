@@ -1,16 +1,18 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { which } from "../scripts/find.mjs";
 import { openOutside } from "./desktop";
 import { home } from "./files";
 import { player } from "./ops/ext";
+import { keepPort, portOf } from "./port";
 import type { Face } from "./room";
 import { type Running, serve } from "./server";
 
 declare const __VERSION__: string;
 
-/** Browser storage belongs to an address: a face keeps its own for ever. */
-const PORTS: Record<Face, number> = { pc: 47810, tv: 47811 };
+/** How long a taken port is waited for, ms. */
+const PATIENCE = 4000;
 /** The trial is a device of its own too, so that it never mixes with a real installation. */
 const DEMO = 10;
 
@@ -54,6 +56,36 @@ async function startOutside() {
   return { places: outside.placesAt(services), close: services.close };
 }
 
+/**
+ * Starts as soon as the port is free: what was just closed holds it for a moment. Nothing when this face is open there
+ * already.
+ */
+async function take(origin: string, face: Face, start: () => Promise<Running>): Promise<Running | undefined> {
+  const { port } = new URL(origin);
+  const last = Date.now() + PATIENCE;
+  for (;;) {
+    try {
+      return await start();
+    } catch (e) {
+      if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") fail((e as Error).message);
+    }
+    const [other, version] = (await neighbour(origin)) ?? [];
+    if (other === face) {
+      console.info(`Vyn TV est déjà ouvert : ${origin}`);
+      if (version !== __VERSION__)
+        console.info(
+          `C'est la version ${version} : fermez-la, puis relancez pour passer à la ${__VERSION__}.`,
+        );
+      return;
+    }
+    if (other === "foreign")
+      fail(`Un autre utilisateur a ouvert Vyn TV sur le port ${port} : prenez-en un autre avec --port.`);
+    if (Date.now() > last)
+      fail(`Le port ${port} est pris par un autre programme : fermez-le, puis relancez Vyn TV.`);
+    await sleep(300);
+  }
+}
+
 async function startDemo(running: Running, port: number): Promise<void> {
   const { startProvider } = (await beside("./provider.js")) as typeof import("../test/provider");
   const provider = await startProvider({ port });
@@ -66,34 +98,30 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
   const options = read(args);
   const demo = what === "demo";
   const face: Face = what === "tv" || options.tv ? "tv" : "pc";
-  const port = options.port ?? PORTS[face] + (demo ? DEMO : 0);
+  const folders = home(demo ? `demo-${face}` : face);
+  const own = portOf(folders.data, face, demo ? DEMO : 0);
+  const port = options.port ?? own;
   const origin = `http://127.0.0.1:${port}`;
   const open = () => {
     if (!options["no-open"] && process.env.VYN_OPEN !== "0") void openOutside?.(origin);
   };
 
   const outside = demo ? await startOutside() : undefined;
-  let running: Running;
-  try {
-    running = await serve({
+  const running = await take(origin, face, () =>
+    serve({
       face,
       port,
-      home: home(demo ? `demo-${face}` : face),
+      home: folders,
       dist: fileURLToPath(new URL("..", import.meta.url)),
       say: (line) => console.warn(line),
       outside: outside?.places,
-    });
-  } catch (e) {
+    }),
+  );
+  if (!running) {
     void outside?.close();
-    if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") fail((e as Error).message);
-    const [other, version] = (await neighbour(origin)) ?? [];
-    if (other !== face)
-      fail(`Le port ${port} est pris par un autre programme : fermez-le, puis relancez Vyn TV.`);
-    console.info(`Vyn TV est déjà ouvert : ${origin}`);
-    if (version !== __VERSION__)
-      console.info(`C'est la version ${version} : fermez-la, puis relancez pour passer à la ${__VERSION__}.`);
     return open();
   }
+  keepPort(folders.data, port);
 
   if (outside) running.host.onClose(() => void outside.close());
   const end = () => running.close();

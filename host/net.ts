@@ -1,7 +1,16 @@
+import type { Socket } from "node:net";
 import type { Readable } from "node:stream";
 import { pipeline, Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
-import { Agent, type Dispatcher, EnvHttpProxyAgent, ProxyAgent, request, Socks5ProxyAgent } from "undici";
+import {
+  Agent,
+  buildConnector,
+  type Dispatcher,
+  EnvHttpProxyAgent,
+  ProxyAgent,
+  request,
+  Socks5ProxyAgent,
+} from "undici";
 import { type Cause, Refusal, sentence } from "../web/js/lib/refusals";
 import { type Places, reroute } from "../web/js/lib/reroute";
 
@@ -39,14 +48,34 @@ export function userAgent(config: Readonly<Record<string, unknown>>): string {
   return (config.ua === "custom" && own.trim()) || AGENTS[String(config.ua)] || AGENTS.chrome!;
 }
 
-const CONNECT = { connect: { timeout: 15_000 } };
+/** Old radio servers begin with "ICY 200 OK" what is otherwise an answer like any other. */
+function hearRadio(socket: Socket): void {
+  const read = socket.read.bind(socket);
+  socket.read = (size) => {
+    const part: Buffer | null = read(size);
+    if (!part) return part;
+    socket.read = read;
+    const icy = part.toString("latin1", 0, 4) === "ICY ";
+    return icy ? Buffer.concat([Buffer.from("HTTP/1.0 "), part.subarray(4)]) : part;
+  };
+}
+
+const LIMIT = { timeout: 15_000 };
+const reach = buildConnector(LIMIT);
+const CONNECT: Agent.Options = {
+  connect: (to, done) =>
+    reach(to, (...found) => {
+      if (found[1]) hearRadio(found[1]);
+      done(...found);
+    }),
+};
 
 /** The way out that the options choose. It throws when the proxy's address can't be one. */
 export function wayOut(config: Readonly<Record<string, unknown>>): Dispatcher {
   if (config.proxyMode === "direct") return new Agent(CONNECT);
   const host = String(config.proxyHost ?? "").trim();
   if (config.proxyMode !== "custom" || !host)
-    return new EnvHttpProxyAgent({ ...CONNECT, proxyTunnel: false });
+    return new EnvHttpProxyAgent({ ...CONNECT, requestTls: LIMIT, proxyTunnel: false });
   const url = new URL(/^\w+:\/\//.test(host) ? host : `http://${host}`);
   if (/^socks5?h?:$/.test(url.protocol)) return new Socks5ProxyAgent(url.href.replace(/^\w+:/, "socks5:"));
   if (!/^https?:$/.test(url.protocol)) throw new Error(`proxy: ${url.protocol}`);

@@ -12,7 +12,7 @@ export type Face = "pc" | "tv";
 export interface Host {
   face: Face;
   version: string;
-  /** Address of the pages, such as "http://127.0.0.1:47810". */
+  /** Address of the pages, such as "http://127.0.0.1:27810". */
   origin: string;
   /** The device's data folder, and the folder for what can be fetched again. */
   data: string;

@@ -1,6 +1,9 @@
+import { execFile } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { which } from "../scripts/find.mjs";
 import { ask, startHost, type TestHost } from "../test/host";
 
 let host: TestHost;
@@ -16,7 +19,7 @@ const own = (change: Record<string, string | undefined> = {}) => {
 };
 
 const OUTSIDERS: [string, () => Record<string, string | undefined>][] = [
-  ["a name pointed at loopback", () => ({ host: "evil.example:47810" })],
+  ["a name pointed at loopback", () => ({ host: "evil.example:27810" })],
   ["a page of another site", () => ({ origin: "https://evil.example" })],
   ["a page without an origin", () => ({ origin: "null" })],
   ["another program's page on this machine", () => ({ "sec-fetch-site": "same-site" })],
@@ -37,6 +40,27 @@ test.each(OUTSIDERS)("%s gets nothing from the host", async (_who, change) => {
   expect((await ask(`${host.origin}/op/cfg:set`, op)).status).toBe(403);
   expect(await host.call("cfg:get")).toEqual({});
 });
+
+/** The first page as a user of this machine gets it. */
+const visit = async (user: number) => {
+  const args = ["--reuid", String(user), "--clear-groups", process.execPath, "-e"];
+  const code = `fetch(${JSON.stringify(host.origin)}).then(async (r) => console.log(r.status, r.headers.get("set-cookie"), await r.text()))`;
+  return (await promisify(execFile)("setpriv", [...args, code])).stdout;
+};
+
+test.skipIf(process.getuid?.() || !which("setpriv"))(
+  "another user of this machine gets nothing",
+  async () => {
+    expect(await visit(0)).toContain(host.token);
+    const seen = await visit(65534);
+    expect(seen).toContain("403 null");
+    expect(seen).not.toContain(host.token);
+    process.env.SUDO_UID = "65534";
+    const behind = await visit(65534);
+    delete process.env.SUDO_UID;
+    expect(behind).toContain(host.token);
+  },
+);
 
 test("our own page gets its operations, but not as a page of its own", async () => {
   const script = await ask(`${host.origin}/page/pc.js`, { headers: own() });

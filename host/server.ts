@@ -10,6 +10,7 @@ import type { Home } from "./files";
 import { address, guard, same } from "./guard";
 import { whole } from "./net";
 import * as rooms from "./ops";
+import { mayEnter } from "./owner";
 import { pages } from "./pages";
 import type { Face, Host, MakeRoom, Route } from "./room";
 
@@ -157,11 +158,14 @@ export async function serve(o: Serving): Promise<Running> {
     const url = address(req);
     const path = url.pathname;
     const forbid = () => res.writeHead(403).end();
+    const turnAway = (why: string) =>
+      res.writeHead(403, { "content-type": "text/plain; charset=utf-8" }).end(why);
     const looks = req.method === "GET" || req.method === "HEAD";
-    if (!may.mayLook(req))
-      return res
-        .writeHead(403, { "content-type": "text/plain; charset=utf-8" })
-        .end(`Vyn TV n'est pas à cette adresse : ouvrez ${origin}`);
+    if (!mayEnter(req.socket)) {
+      res.setHeader("x-vyn-tv", "foreign");
+      return turnAway("Vyn TV est ouvert ici par un autre utilisateur de cette machine.");
+    }
+    if (!may.mayLook(req)) return turnAway(`Vyn TV n'est pas à cette adresse : ouvrez ${origin}`);
 
     if (path.startsWith("/op/"))
       return req.method === "POST" && may.mayAct(req) ? operate(path.slice(4), req, res) : forbid();

@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { chromium, which } from "./find.mjs";
 
@@ -91,6 +91,15 @@ function test() {
   try {
     const r = JSON.parse(readFileSync(report, "utf8"));
     console.info(`\n${r.numPassedTests} passed, ${r.numFailedTests} failed, ${r.numPendingTests} skipped`);
+    for (const { name, assertionResults } of r.testResults)
+      for (const t of assertionResults) {
+        // A test that passed keeps what its earlier tries failed with.
+        const [why] = t.status === "passed" ? t.failureMessages : [];
+        if (why)
+          console.warn(
+            `Only at a second try: "${t.title}", ${relative(ROOT, name)}\n  ${why.split("\n")[0]}`,
+          );
+      }
   } catch {}
   return code;
 }

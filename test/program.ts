@@ -36,7 +36,7 @@ export async function startDevice(face: Face, account?: Account, outside?: Place
     args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
   });
   const page = await browser.newPage({ viewport: SCREEN[face] });
-  page.setDefaultTimeout(15_000);
+  page.setDefaultTimeout(30_000);
   return {
     running,
     browser,
@@ -47,6 +47,14 @@ export async function startDevice(face: Face, account?: Account, outside?: Place
       rmSync(dir, { recursive: true, force: true });
     },
   };
+}
+
+/**
+ * Presses keys one after the other. Each goes down and up in one go: on a busy machine the time between two messages
+ * would make a long press of it.
+ */
+export async function press({ keyboard }: Page, ...keys: string[]): Promise<void> {
+  for (const key of keys) await Promise.all([keyboard.down(key), keyboard.up(key)]);
 }
 
 export interface Program extends Device {

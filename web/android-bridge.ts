@@ -3,7 +3,7 @@
  * `VynAndroid` into the host objects that pages know, and does in the page what only this host needs: it
  * quiets media in the background, scales the page, lays out the header of phones and answers the Back key.
  */
-import { phoneBar } from "./js/lib/phonebar";
+import { phoneBar } from "./js/page/phonebar";
 import {
   type Android,
   type Appx,

@@ -1,7 +1,7 @@
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { openOutside } from "../desktop";
-import { inside, makeFolder, put } from "../files";
+import { inside, makeFolder, put, sweep } from "../files";
 import { type MakeRoom, maybe, str } from "../room";
 
 const DAILY = /^auto-\d{4}-\d\d-\d\d\.json$/;
@@ -15,6 +15,7 @@ const dateOf = (name: string) => /\d{4}-\d\d-\d\d/.exec(name)?.[0] ?? "";
 export const room: MakeRoom = (host) => {
   const folder = join(host.data, "sauvegardes");
   makeFolder(folder);
+  void sweep(folder);
 
   /** The newest first. */
   const names = async () =>

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -12,7 +13,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { startHost, type TestHost } from "../../test/host";
-import { put } from "../files";
+import { put, sweep } from "../files";
+import { keepPort, portOf } from "../port";
 import { openConfig } from "./config";
 import { streamUrl } from "./ext";
 import { openStore } from "./images/store";
@@ -87,6 +89,31 @@ test("a file that can't be put in place leaves the old one and no rest", async (
   await expect(put(dir, "3")).rejects.toThrow();
   expect(readdirSync(dir)).toEqual(["a"]);
   expect(readFileSync(join(dir, "a"), "utf8")).toBe("1");
+});
+
+test("what a killed host left half written goes at the next start, a broken-off download stays", async () => {
+  const dir = folder();
+  const old = [".config.json.0123abcd.part", "film.mkv.part", ".other.part"];
+  for (const name of [...old, ".config.json.fresh000.part", ".config.json.89abcdef.part"])
+    writeFileSync(join(dir, name), "");
+  for (const name of old) utimesSync(join(dir, name), new Date(0), new Date(0));
+  await sweep(dir);
+  expect(readdirSync(dir).sort()).toEqual([
+    ".config.json.89abcdef.part",
+    ".config.json.fresh000.part",
+    ".other.part",
+    "film.mkv.part",
+  ]);
+});
+
+test("a device keeps the port of its first start", () => {
+  const [fresh, old] = [folder(), folder()];
+  expect(portOf(fresh, "pc")).toBeLessThan(32_768);
+  keepPort(fresh, 30_000);
+  keepPort(fresh, 30_001);
+  expect(portOf(fresh, "pc")).toBe(30_000);
+  mkdirSync(join(old, "journal"));
+  expect(portOf(old, "tv", 10)).toBe(47_821);
 });
 
 test("seven daily backups stay, and those before an update", async () => {

@@ -1,6 +1,7 @@
 import type { MakeRoom } from "../room";
 
-const EVERY = 10_000;
+/** Players notice the jump of the clock too, and start again 1.5 s later: told by then, they start once. */
+const EVERY = 1000;
 
 /** Tells the pages when the machine wakes: the clock has then jumped. */
 export const room: MakeRoom = (host) => {

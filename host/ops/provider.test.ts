@@ -141,6 +141,17 @@ test("nobody there, or a stream cut in the middle, is a broken answer and no sta
   await expect(relay(url)).rejects.toThrow();
 });
 
+test("a radio that answers in its own manner is heard", async () => {
+  const radio = createSocketServer((s) =>
+    s.once("data", () => s.end("ICY 200 OK\r\ncontent-type: audio/mpeg\r\nicy-br: 128\r\n\r\nICY sound")),
+  ).listen(0, "127.0.0.1");
+  await once(radio, "listening");
+  const heard = await relay(`http://127.0.0.1:${(radio.address() as AddressInfo).port}/;`);
+  radio.close();
+  expect(heard).toMatchObject({ status: 200, headers: { "content-type": "audio/mpeg" } });
+  expect(heard.body.toString()).toBe("ICY sound");
+});
+
 test("redirects never lead out of http, and take no secrets to another server", async () => {
   const other = createServer((req, res) => res.end(JSON.stringify(req.headers))).listen(0, "127.0.0.1");
   await once(other, "listening");

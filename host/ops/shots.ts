@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { makeFolder, put } from "../files";
+import { makeFolder, put, sweep } from "../files";
 import { type Host, type MakeRoom, str } from "../room";
 
 const png = (v: unknown): v is string => str(v) && v.startsWith("iVBORw0KGgo") && !/[^\w+/=]/.test(v);
@@ -21,6 +21,7 @@ export const room: MakeRoom = (host) => ({
       async run(picture) {
         const to = await folder(host);
         makeFolder(to);
+        await sweep(to);
         const now = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString();
         const file = join(to, `Vyn TV ${now.slice(0, 19).replace("T", " ").replaceAll(":", "-")}.png`);
         await put(file, Buffer.from(picture, "base64"));

@@ -1,6 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
-import { explain, put } from "../files";
+import { explain, put, sweep } from "../files";
 import { type MakeRoom, str } from "../room";
 
 /** The document that devices share. Only this one file is ever touched in the folder that the user chose. */
@@ -30,6 +30,7 @@ export const room: MakeRoom = () => ({
       args: [folder, str],
       async run(dir, text) {
         await exists(dir);
+        await sweep(dir);
         await put(join(dir, NAME), text);
         return true;
       },

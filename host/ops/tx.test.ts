@@ -222,8 +222,16 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       shelf.set("/clip", clip);
       const media = new URL("../../test/provider/media/live.mpegts", import.meta.url).href;
       shelf.set("/bad.m3u8", `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${media}\n#EXT-X-ENDLIST\n`);
+      // Its segments would be fetched past the user's proxy.
+      shelf.set(
+        "/dash",
+        `<MPD type="static" mediaPresentationDuration="PT2S" profiles="urn:mpeg:dash:profile:isoff-main:2011"><Period>
+          <AdaptationSet contentType="video"><Representation id="0" bandwidth="1" mimeType="video/mp4">
+          <BaseURL>${files}/clip</BaseURL></Representation></AdaptationSet></Period></MPD>`,
+      );
       expect((await watch(path(`${files}/good.m3u8`, {}), 1000)).length).toBeGreaterThan(0);
-      expect((await host.load(path(`${files}/bad.m3u8`, {}))).status).toBe(415);
+      for (const bad of ["bad.m3u8", "dash"])
+        expect((await host.load(path(`${files}/${bad}`, {}))).status, bad).toBe(415);
       for (const at of ["/tx", "/sub", "/thumb"])
         expect((await host.load(`${at}?u=${encodeURIComponent(media)}&i=0&t=0`)).status).toBe(400);
     });

@@ -186,7 +186,9 @@ export function stock(size: Sizes, url: string): Stock {
       return { i, category, name, tvg: "", logo: "", archive: 0, kind: "line" };
     }
     const own = station(category, place >> 1);
-    const version = VERSIONS[dice(own.id, VERSIONS.length)]?.[place & 1] ?? "";
+    // The first one is what a newcomer sees: every device shows its picture, also in small.
+    const versions = VERSIONS[i < 3 ? 0 : dice(own.id, VERSIONS.length)];
+    const version = versions?.[place & 1] ?? "";
     const radio = category.theme === "radio";
     const fate = dice(i * 31 + 7, 100);
     // Some channels have no guide, and some are linked to another's.

@@ -21,8 +21,8 @@ const playing = () => page.locator("#chs .sel").getAttribute("aria-label");
 const focused = () => page.evaluate(() => document.activeElement?.id);
 
 test("a list is found where it was left, and a search begins at its top", async () => {
-  await page.$eval("#chs", (el) => el.scrollTo({ top: 3000, behavior: "instant" }));
-  await expect.poll(top).toBe(3000);
+  const scroll = () => page.$eval("#chs", (el) => el.scrollTo({ top: 3000, behavior: "instant" }));
+  await expect.poll(() => scroll().then(top)).toBe(3000);
   await page.keyboard.press("Control+2");
   expect([await tab(), await top()]).toEqual(["film", 0]);
   await page.keyboard.press("Control+1");
@@ -87,6 +87,20 @@ test("a narrow window has the layout of a phone, and a wide one its bar back", a
   await page.setViewportSize({ width: 1440, height: 900 });
   await page.waitForSelector("body:not(.narrow)");
   expect(await order()).toEqual(wide);
+});
+
+test("on half a screen the categories open over the list, and beside them is the way out", async () => {
+  const column = page.locator("#groups");
+  await page.setViewportSize({ width: 800, height: 900 });
+  await column.waitFor({ state: "hidden" });
+  await page.click("#bGrp");
+  await page.mouse.click(700, 500);
+  await column.waitFor({ state: "hidden" });
+  await page.click("#bGrp");
+  await column.locator(".g").nth(3).click();
+  await column.waitFor({ state: "hidden" });
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await column.waitFor();
 });
 
 test("a catalogue that was lost comes back from its source", async () => {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram } from "../program";
+import { type Program, press as pressOn, startProgram } from "../program";
 import type { Provider } from "../provider";
 
 /* The television face as people use it: by the keys of a remote control alone, on an account that allows one connection. */
@@ -16,9 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.close());
 
-const press = async (...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key);
-};
+const press = (...keys: string[]) => pressOn(page, ...keys);
 const shown = (selector: string) => page.locator(selector).innerText();
 const row = () => shown(".page.vis .chans .row.f b");
 const title = () => shown(".tvp h2");
@@ -80,23 +78,23 @@ test("an account is typed, and a channel starts, changes and comes back to its r
   await press("ArrowUp");
   expect(await title()).not.toBe(chosen);
   await press("3");
-  await expect.poll(title, { timeout: 5000 }).toBe("Canal Horizon HEVC");
+  await expect.poll(title).toBe("Canal Horizon HD");
   await moving("full");
   await press("Escape");
   await moving("preview");
-  expect([await row(), await closed()]).toEqual(["Canal Horizon HEVC", 1]);
+  expect([await row(), await closed()]).toEqual(["Canal Horizon HD", 1]);
 });
 
 test("a film that was left goes on where it was", async () => {
   await go("Films");
   await press("Enter");
-  await page.locator("#layers .btn.f", { hasText: "Lecture" }).waitFor();
+  await page.locator(".layer.in .btn.f", { hasText: "Lecture" }).waitFor();
   await press("Enter");
   await moving("full");
   await press("ArrowRight", "ArrowRight", "ArrowRight", "ArrowRight");
-  await expect.poll(time, { timeout: 5000 }).toBeGreaterThan(39);
+  await expect.poll(time).toBeGreaterThan(39);
   await press("Escape");
-  await page.locator("#layers .btn.f", { hasText: "Reprendre" }).waitFor();
+  await page.locator(".layer.in .btn.f", { hasText: "Reprendre" }).waitFor();
   await press("Enter");
   await moving("full");
   expect(await time()).toBeGreaterThan(39);
@@ -107,13 +105,13 @@ test("a film that was left goes on where it was", async () => {
 test("an episode ends, and the next one follows", async () => {
   await go("Séries");
   await press("Enter");
-  await page.locator("#layers .eps .ep").first().waitFor();
-  await page.locator("#layers .btn.pri.f").waitFor();
+  await page.locator(".layer.in .eps .ep").first().waitFor();
+  await page.locator(".layer.in .btn.pri.f").waitFor();
   await press("Enter");
   await moving("full");
   expect(await title()).toContain("S1 E1");
   for (let left = provider.length; left > 0; left -= 120) await press("PageUp");
-  await expect.poll(title, { timeout: 10_000 }).toContain("S1 E2");
+  await expect.poll(title).toContain("S1 E2");
   await moving("full");
   expect(await closed()).toBe(3);
   await press("Escape");

@@ -1,3 +1,4 @@
+import "./account.css";
 import { type Cell, type Check, summary } from "./lib/account";
 import { S, save } from "./store";
 import type { Source } from "./types/catalog";

@@ -22,7 +22,7 @@ async function open(appx?: Appx): Promise<Tab> {
   window.appx = appx;
   document.body.append(frame);
   const tab = frame.contentWindow as Tab;
-  await vi.waitFor(() => expect(tab.store).toBeDefined(), 5000);
+  await vi.waitFor(() => expect(tab.store).toBeDefined());
   return tab;
 }
 

@@ -8,7 +8,7 @@ test("stable ids keep their value", () => {
 test("formats", () => {
   expect([3599.9, 3600, -4, undefined].map(fmtT)).toEqual(["59:59", "1:00:00", "0:00", "0:00"]);
   expect([0, 1790, 3599, 7500].map(fmtDur)).toEqual(["0 min", "30 min", "1 h 00", "2 h 05"]);
-  expect([1073741825, 1073741824, 1048576].map(fmtBytes)).toEqual(["1.00 Go", "1024 Mo", "1024 Ko"]);
+  expect([1073741825, 1073741824, 1048576].map(fmtBytes)).toEqual(["1,00 Go", "1024 Mo", "1024 Ko"]);
   expect(["la une hd", "!!!", "Élan"].map(initials)).toEqual(["LU", "?", "É"]);
   expect([lum("#FFFFFF"), lum("#fff")]).toEqual([1, 0]);
 });
@@ -20,4 +20,14 @@ test("markup escapes every outside value", () => {
     `<a title="&quot;&gt;&lt;img src=x onerror=1&gt;&#39;"><b>&quot;&gt;&lt;img src=x onerror=1&gt;&#39;</b>0</a>`,
   );
   expect(String(ic("constructor"))).toContain("></svg>");
+});
+
+test("no line ends inside a French sign or before a unit; attributes and values stay as they are", () => {
+  const name = "a : b !";
+  const made = String(
+    html`<p title="Tri : « ${name} »">« ${name} » : ${12} min, <b>3</b> s ou 5 % ? Oui !</p>${html`title="Oui !"`}`,
+  );
+  expect(made.replaceAll("\u00a0", "_")).toBe(
+    `<p title="Tri : « a : b ! »">«_a : b !_»_: 12_min, <b>3</b>_s ou 5_% ? Oui_!</p>title="Oui !"`,
+  );
 });

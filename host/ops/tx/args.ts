@@ -35,8 +35,15 @@ export function readWish(q: URLSearchParams): Wish {
   };
 }
 
+/** Containers that bring all they need, and the one kind of playlist whose addresses the intake makes its own. */
+const FORMATS =
+  "aac,ac3,asf,avi,eac3,flac,flv,hls,matroska,mov,mp3,mpeg,mpegts,mpegvideo,ogg,rm,wav,webvtt,wtv";
+
 /** How ffmpeg opens what the intake serves. */
-export const input = (url: string): string[] => ["-protocol_whitelist", "http,tcp,crypto", "-i", url];
+export const input = (url: string): string[] => [
+  ...["-protocol_whitelist", "http,tcp,crypto", "-format_whitelist", FORMATS],
+  ...["-i", url],
+];
 
 /** A broken connection in the middle of a film is taken up again where it broke. */
 const AGAIN = ["-reconnect", "1", "-reconnect_on_network_error", "1", "-reconnect_delay_max", "5"];

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { pipeline, type Readable } from "node:stream";
 import { unpacked, whole } from "../../net";
+import { mayEnter } from "../../owner";
 import type { Host } from "../../room";
 import { first } from "./first";
 
@@ -53,6 +54,8 @@ export async function openIntake(host: Host) {
     if (!source || !url) return void res.writeHead(404).end();
     serve(source, url, req, res).catch(() => res.destroy());
   });
+  // Every user can read in the list of programs what ffmpeg opens.
+  server.on("connection", (socket) => mayEnter(socket) || socket.destroy());
   await new Promise<void>((up, down) => server.once("error", down).listen(0, "127.0.0.1", up));
   host.onClose(() => {
     server.close();

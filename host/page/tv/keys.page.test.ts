@@ -3,6 +3,9 @@ import { userEvent } from "vitest/browser";
 import { askText } from "../../../web/tv/ui/field";
 import { remoteControl } from "./keys";
 
+const send = (type: string, key: string, repeat = false) =>
+  dispatchEvent(new KeyboardEvent(type, { key, repeat, cancelable: true }));
+
 test("a keyboard is the remote: presses, repeats, long presses, and none of them while a text is typed", async () => {
   let playing = false;
   const told: (string | number | boolean)[][] = [];
@@ -13,7 +16,11 @@ test("a keyboard is the remote: presses, repeats, long presses, and none of them
   );
   const since = () => told.splice(0);
 
-  await userEvent.keyboard("{ArrowDown>3/}5{Enter}s{Escape}");
+  await userEvent.keyboard("{ArrowDown>3/}5");
+  // In one go: on a busy machine the time between two messages would make a long press of it.
+  send("keydown", "Enter");
+  send("keyup", "Enter");
+  await userEvent.keyboard("s{Escape}");
   expect(since()).toEqual([
     ["down", 0],
     ["down", 1],
@@ -37,12 +44,10 @@ test("a keyboard is the remote: presses, repeats, long presses, and none of them
   expect(since()).toEqual([]);
   await userEvent.keyboard("{/Escape}");
   expect(since()).toEqual([["back", false]]);
-  const held = (type: string, repeat = false) =>
-    dispatchEvent(new KeyboardEvent(type, { key: "Escape", repeat, cancelable: true }));
-  held("keydown");
+  send("keydown", "Escape");
   await new Promise((done) => setTimeout(done, 550));
-  held("keydown", true);
-  held("keyup");
+  send("keydown", "Escape", true);
+  send("keyup", "Escape");
   expect(since()).toEqual([["back", true]]);
 
   const text = askText({ label: "Nom" });

@@ -4,7 +4,7 @@ import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import { watchLogos } from "../lib/logotone";
 import * as perf from "../lib/perf";
-import { phoneBar } from "../lib/phonebar";
+import { phoneBar } from "../page/phonebar";
 import { warm } from "../player";
 import { inSlices } from "../slices";
 import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";

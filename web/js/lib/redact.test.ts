@@ -25,6 +25,16 @@ test.each([
   ["oauth=abc monkey=banana; pin=1", "oauth=*** monkey=*** pin=1"],
   ["/setup?k=1f2e&K=keep", "/setup?k=***&K=keep"],
   ["GET /movie/joe/s3cret/9.mkv 403", "GET /movie/***/***/9.mkv 403"],
+  ["Cookie: mac=00:1A:79:00:00:01; stb_lang=fr", "Cookie: mac=*** stb_lang=fr"],
+  ["Authorization: Bearer s3cret, then", "Authorization: *** then"],
+  ['{"Authorization":"Basic am9lOnMzY3JldA=="}', '{"Authorization":"***"}'],
+  ['Authorization: Digest username="joe", response="s3cret"', "Authorization: ***"],
+  ["proxy socks5://joe:s3cret@10.0.0.1:1080", "proxy socks5://***:***@10.0.0.1:1080"],
+  [
+    '{"username": "joe", "password": "s3\\"cret", "port": "80"}',
+    '{"username": "***", "password": "***", "port": "80"}',
+  ],
+  [JSON.stringify('{"u":"joe","p":"s3cret","id":"a"}'), JSON.stringify('{"u":"***","p":"***","id":"a"}')],
   ["Image 25 sur 60, aucune coupure", "Image 25 sur 60, aucune coupure"],
   [undefined, ""],
 ])("the text %s", (text, masked) => expect(redact(text)).toBe(masked));

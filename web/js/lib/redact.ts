@@ -1,6 +1,12 @@
 /** User and password as the two folders after the kind of stream. */
 const ACCOUNT_PATH = /(\/(?:live|movie|series|timeshift)\/)[^/\s"'?]+\/[^/\s"'?]+\//gi;
-const USER_INFO = /(https?:\/\/)[^/\s:@]+:[^/\s@]+@/gi;
+const USER_INFO = /(\b[a-z][a-z\d+.-]*:\/\/)[^/\s:@]+:[^/\s@]+@/gi;
+/** Only a digest is longer than its kind and one word. */
+const AUTHORIZATION =
+  /(authorization\\*["']?\s*[:=]\s*\\*["']?)(?:digest\s.*|(?:(?:basic|bearer|token)\s+)?[^\s"'\\]+)/gi;
+/** JSON, also within another text of JSON, where quotes are escaped. Accounts are stored with `u` and `p`. */
+const JSON_FIELD =
+  /((\\*")(?:password|passwd|pwd|pass|token|api_key|apikey|secret|username|user|login|mac|u|p)\2\s*:\s*\2).*?(?=\2\s*[,}\]]|$)/gim;
 
 /** Playlist links of many panels: http://host/<user>/<password>/<number>, with or without an extension. */
 const SHORT_LINK = /^(\w+:\/\/[^/?#]+\/)[^/?#]+\/[^/?#]+(\/\d+(?:\.\w+)?)(?![\w/%-]|\.\w)/;
@@ -22,9 +28,11 @@ const maskText = (text: string): string =>
   text
     .replace(/\b(?:\w{2,8}:\/\/|stalker:)[^\s"'<>]+/gi, maskUrl)
     .replace(
-      /(password|passwd|pwd|pass|token|api_key|api-key|apikey|key|secret|auth)=[^&\s"'<>]+/gi,
+      /(password|passwd|pwd|pass|token|api_key|api-key|apikey|key|secret|auth|mac)=[^&\s"'<>]+/gi,
       "$1=***",
     )
+    .replace(AUTHORIZATION, "$1***")
+    .replace(JSON_FIELD, "$1***")
     .replace(/([?&]k=)[^&\s"'<>]+/g, "$1***")
     .replace(/(username|user|login)=[^&\s"'<>]+/gi, "$1=***")
     .replace(ACCOUNT_PATH, "$1***/***/")

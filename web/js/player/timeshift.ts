@@ -2,13 +2,14 @@ import type HlsPlayer from "hls.js";
 import type { HlsConfig, LevelDetails, PlaylistLoaderContext } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { request } from "../net";
+import { toDisk } from "../page/disk";
 import { sleep } from "../util";
 import type { Player } from "./engine";
 import { inside, loaderWith, stopWorker, type TsPiece, type TsSink } from "./streams";
 
 /*
  * A paused channel is received on, so that it can go on from there. A browser takes in a few minutes at most; what
- * comes after that waits in blobs, which it moves to the disk by itself.
+ * comes after that waits on the disk.
  */
 
 /** What is kept of a paused channel. */
@@ -75,8 +76,10 @@ function keepTs(p: Player, mp: MpegtsPlayer.Player): Kept | null {
     drawer.rows.push({ put, piece, size });
     drawer.size += size;
     if (drawer.size > DRAWER) {
-      drawer.blob = new Blob(drawer.rows.map((row) => row.piece.data ?? ""));
-      for (const row of drawer.rows) row.piece.data = null;
+      const full = drawer;
+      full.blob = new Blob(full.rows.map((row) => row.piece.data ?? ""));
+      for (const row of full.rows) row.piece.data = null;
+      void toDisk(full.blob).then((blob) => (full.blob = blob));
     }
     over = (piece.info?.endDts ?? 0) / 1000 - p.v.currentTime > LONGEST;
     if (over) stopWorker(mp);
@@ -209,7 +212,7 @@ function keepHls(p: Player, hls: HlsPlayer): Kept | null {
       if (n) await sleep(1000);
       const answer = await request(url, { signal: stop.signal }).catch(() => null);
       const data = answer?.ok && (await answer.blob().catch(() => null));
-      if (data) return data;
+      if (data) return toDisk(data);
     }
   }
   function fetchPart(part: Part): Promise<Blob | undefined> {

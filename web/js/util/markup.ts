@@ -35,11 +35,37 @@ const piece = (v: Piece): string => {
   return v === false || v === true ? "" : esc(v);
 };
 
+/** French sets spaces at which no line may end: inside quotes, before high signs, between a number and its unit. */
+const TIED =
+  /(?<=«) | (?=[»:;!?%])|(?<=\d|^) (?=(?:ms|s|min|h|j|px|[KMGT]o|[kM]bit\/s|°C|€)(?![\p{L}\d'’]))/gu;
+
+/**
+ * The literal parts of a template, with their spaces tied. What is written there is our own French; attributes and
+ * all values stay as they are.
+ */
+function tie(parts: TemplateStringsArray): readonly string[] {
+  let tag = /^\s*[\w-]+="/.test(parts[0]!);
+  let quoted = false;
+  return parts.map((part) =>
+    part.replace(/[<>"]|[^<>"]+/g, (text) => {
+      if (text === '"') quoted = tag && !quoted;
+      else if (text === "<" || text === ">") tag = quoted || text === "<";
+      else if (!tag) return text.replace(TIED, "\u00a0");
+      return text;
+    }),
+  );
+}
+
+/** Each template of the code is read once. */
+const tied = new WeakMap<TemplateStringsArray, readonly string[]>();
+
 /**
  * Markup from a template. Texts and numbers are escaped, `Markup` and lists of it go in as they are, and
  * absent values, true and false give nothing. Attribute values must stand in double quotes.
  */
-export function html(parts: TemplateStringsArray, ...values: Piece[]): Markup {
+export function html(template: TemplateStringsArray, ...values: Piece[]): Markup {
+  let parts = tied.get(template);
+  if (!parts) tied.set(template, (parts = tie(template)));
   let out = parts[0]!;
   for (let i = 0; i < values.length; i++) out += piece(values[i]) + parts[i + 1]!;
   return own(out);

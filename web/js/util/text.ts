@@ -15,7 +15,7 @@ export function fmtDur(seconds: number): string {
 }
 
 export function fmtBytes(b: number): string {
-  if (b > 1073741824) return `${(b / 1073741824).toFixed(2)} Go`;
+  if (b > 1073741824) return `${(b / 1073741824).toFixed(2).replace(".", ",")} Go`;
   if (b > 1048576) return `${(b / 1048576).toFixed(0)} Mo`;
   return `${Math.round(b / 1024)} Ko`;
 }

@@ -59,6 +59,7 @@ const markLayers = () => document.body.classList.toggle("layer-open", stack.leng
 export function pushLayer(layer: Screen): void {
   top()?.blurLayer();
   stack.push(layer);
+  layer.el.inert = false;
   markLayers();
   try {
     hooks.layer?.(layer);
@@ -82,6 +83,7 @@ export function popLayer(layer = top()): void {
   markLayers();
   layer.hidden?.();
   layer.el.classList.remove("in");
+  layer.el.inert = true;
   setTimeout(() => {
     if (!stack.includes(layer)) layer.el.remove();
   }, 200);

@@ -1,13 +1,17 @@
-import type { DialogSlice, LaterSlice, MenuItem } from "../types/ctx";
+import type { DialogSlice, LaterSlice, MenuItem, ShellSlice } from "../types/ctx";
 
 /** Below this width the page is laid out for a phone held upright. */
 const NARROW = 700;
+/** Below this one names need the room of the categories, which then open over the list. */
+const FOLDED = 900;
 const MOVED = ["bFlt", "bSort", "bSrc", "bGrid", "bEpg", "bEdit", "bRec", "bPal"];
 
 const byId = (id: string) => document.getElementById(id);
 
+const shell = () => (globalThis as { __vyn?: { ctx: DialogSlice & ShellSlice & LaterSlice } }).__vyn?.ctx;
+
 function moreMenu(this: HTMLElement): void {
-  const ctx = (globalThis as { __vyn?: { ctx: DialogSlice & LaterSlice } }).__vyn?.ctx;
+  const ctx = shell();
   if (!ctx) return;
   const press = (id: string, icon: string, label?: string | null): MenuItem[] => {
     const button = byId(id);
@@ -27,9 +31,18 @@ function moreMenu(this: HTMLElement): void {
   );
 }
 
+/** The button of the categories, and a press beside them, where they are folded. */
+function onFolded(e: Event): void {
+  if (!document.body.classList.contains("fold")) return;
+  if (e.currentTarget === byId("groups") && e.target !== e.currentTarget) return;
+  e.stopImmediatePropagation();
+  shell()?.catSheet();
+}
+
 /**
  * Keeps the header fit for the width of the window: on a narrow one the search and the buttons have a row of their
- * own, and the body the class `narrow`. The answer lays it out again; call it when the window has another size.
+ * own, and the body the class `narrow`; between that and a wide one it has the class `fold`. The answer lays it out
+ * again; call it when the window has another size.
  */
 export function phoneBar(width: () => number): () => void {
   /** What stands in the first row for each element that went to the second. */
@@ -63,6 +76,7 @@ export function phoneBar(width: () => number): () => void {
     const top = byId("top");
     if (!top) return;
     const narrow = width() < NARROW;
+    const folded = !narrow && width() < FOLDED;
     const row = byId("tb2");
     if (narrow && !row) secondRow(top);
     if (!narrow && row) {
@@ -70,13 +84,17 @@ export function phoneBar(width: () => number): () => void {
       places.clear();
       row.remove();
     }
-    document.body.classList.toggle("narrow", narrow);
+    const { classList } = document.body;
+    classList.toggle("narrow", narrow);
+    classList.toggle("fold", folded);
+    if (!narrow && !folded) classList.remove("gsheet");
 
     const measure = () =>
       document.documentElement.style.setProperty("--toph", `${(top as HTMLElement).offsetHeight}px`);
     measure();
     if (watched === top || !globalThis.ResizeObserver) return;
     watched = top;
+    for (const id of ["bGrp", "groups"]) byId(id)?.addEventListener("click", onFolded, true);
     new ResizeObserver(measure).observe(top);
   };
 }
