@@ -1,3 +1,5 @@
+import "../css/tv/sources.css";
+
 export { Sources } from "./settings/page";
 export {
   addFlow,

@@ -1,3 +1,4 @@
+import { tell } from "../../../js/changes";
 import { conclude, needsReread, sampleGuide } from "../../../js/lib/epg";
 import { opt, S, saveNow, setOpts } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
@@ -29,6 +30,7 @@ async function check(): Promise<GuideCheck> {
   setOpts({ ...found, epgSync });
   saveNow();
   relink();
+  tell("guide");
   if (needsReread(S.o, S.elast, Date.now())) await refreshEPG();
   return epgSync;
 }
