@@ -395,7 +395,7 @@ async function startPhone(): Promise<void> {
 
 async function onPhone(message: PhoneSource): Promise<void> {
   if (message.kind === "gclient") {
-    setOpts({ gClient: message.id, gSecret: message.secret });
+    void setOpts({ gClient: message.id, gSecret: message.secret });
     shell.toast("Identifiant Google reçu du téléphone", "ok");
     return;
   }

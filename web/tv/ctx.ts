@@ -4,7 +4,10 @@ import type { SeriesInfo } from "../js/types/series";
 
 /** What the television shell offers to every screen. Features declare the members they fill by merging into this. */
 export interface TvCtx {
-  /** Data changed: the shown page is drawn again, the others when they are next shown. */
+  /**
+   * Everything may be old: the screen in front is drawn at once, the others when they are next shown. Whoever changes
+   * something tells that instead, and the screens that it concerns follow.
+   */
   changed(full?: boolean): void;
   /** The same after the next paint: what the key itself changed is seen first. */
   changedSoon?(): void;

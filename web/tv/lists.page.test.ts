@@ -2,7 +2,6 @@ import "../css/tv.css";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { draw, html } from "../js/util";
-import { C } from "./ctx";
 import { reindex, S } from "./data";
 import { famItems, listItems, listMenu, lists } from "./lists";
 import { $$, top } from "./ui";
@@ -11,7 +10,6 @@ const channel = (id: string) => ({ id, name: id, logo: "", group: "TV", tvg: "" 
 
 beforeEach(() => {
   draw(document.body, html`<div id="layers"></div><div id="toast"></div>`);
-  C.changed = () => {};
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   S.ch = ["un", "deux"].map(channel);
   reindex();

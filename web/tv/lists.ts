@@ -1,5 +1,5 @@
+import { tell } from "../js/changes";
 import type { CatalogItem, FavList, ItemId } from "../js/types/catalog";
-import { C } from "./ctx";
 import { opt, S, save, setOpt } from "./data";
 import { shownItems } from "./data/personal";
 import { type ChoiceItem, choose, input, toast } from "./ui";
@@ -58,7 +58,6 @@ export async function listMenu({ id }: CatalogItem): Promise<void> {
   const said = await (await choose("Mes listes", entries))?.();
   if (!said) return;
   save();
-  dispatchEvent(new Event("vyn:fav"));
+  tell("fav");
   toast(said, "ok");
-  (C.changedSoon ?? C.changed)();
 }

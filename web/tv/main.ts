@@ -1,5 +1,6 @@
 import "../js/trust";
 import { C } from "./ctx";
+import { installChanged } from "./main/changed";
 import { installEvents } from "./main/events";
 import { installGuide } from "./main/guide";
 import { installHostPlayer } from "./main/hostplayer";
@@ -14,13 +15,13 @@ import { start } from "./main/start";
 import { installUpkeep } from "./main/upkeep";
 import { installVoice } from "./main/voice";
 import { addFlow } from "./settings";
-import { applySize, applyTheme } from "./theme";
+import { installTheme } from "./theme";
 
 // The order matters: looks before anything is shown, the shell before what it carries.
-applyTheme();
-applySize();
+installTheme();
 installJournal();
 installShell();
+installChanged();
 installPreview();
 Object.assign(C, { addFlow, details });
 installPlay();

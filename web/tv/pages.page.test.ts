@@ -1,12 +1,14 @@
 import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
+import { hear } from "../js/changes";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
 import { hueOf, posterCard } from "./cards";
 import { C } from "./ctx";
 import { D, reindex, S } from "./data";
 import { installMenus } from "./main/menus";
-import { Live, type Page, Vod } from "./pages";
+import { Live, type Page } from "./pages";
+import { Vod } from "./pages/vod";
 import { $, $$, back, el, isFast, Menu, popLayer, setBase } from "./ui";
 
 const item = (id: string, type: "live" | "film" | "serie", name: string, group: string): CatalogItem => ({
@@ -52,7 +54,6 @@ beforeEach(() => {
   Object.assign(C, {
     home: () => "home",
     go: vi.fn(),
-    changed: vi.fn(),
     details: vi.fn(),
     playLive: vi.fn(),
     preview: vi.fn(),
@@ -261,11 +262,13 @@ test("films by filter, genre and order", async () => {
   films.refresh();
   expect(films.list).toEqual([S.ch[4], S.ch[3]]);
 
-  const series = open(new Vod("serie"));
-  open(films).cats.i = 1;
+  const told = vi.fn();
+  hear("view", told);
+  films.cats.i = 1;
   films.focus("cats");
   key("ok", "down", "ok");
-  await vi.waitFor(() => expect([S.sort, series.dirty, films.dirty]).toEqual(["z", true, false]));
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
+  expect(S.sort).toBe("z");
 });
 
 test("posters passed on the way don't hold up those in view", async () => {

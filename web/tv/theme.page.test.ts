@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { S } from "../js/store";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Options, S, setOpt, setOpts } from "../js/store";
 import { draw, html } from "../js/util";
-import { applySize, applyTheme, season } from "./theme";
+import { installTheme, season } from "./theme";
 import { TIPS, type TipId, tip } from "./tips";
 import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
 
+beforeAll(installTheme);
 beforeEach(() => {
   draw(document.body, html`<main></main><div id="layers"></div><div id="toast"></div>`);
   S.o = { ...S.o, tvTheme: undefined, tvAccent: undefined, tvFocus: undefined, tvSize: undefined };
@@ -14,9 +15,8 @@ afterEach(() => vi.useRealTimers());
 const color = (name: string) => document.documentElement.style.getPropertyValue(name);
 
 test("the chosen colours and the text that can be read on them", () => {
-  const look = (o: Partial<typeof S.o>, ...names: string[]) => {
-    Object.assign(S.o, o);
-    applyTheme();
+  const look = (o: Partial<Options>, ...names: string[]) => {
+    setOpts(o);
     return names.map(color);
   };
   expect(look({ tvTheme: "toString", tvAccent: "rouge" }, "--bg", "--a", "--fxt")).toEqual([
@@ -39,8 +39,7 @@ test("a size outside the table changes nothing; a large one tells the pages", ()
   const zoom = vi.fn();
   globalThis.appx = { zoom };
   for (const size of ["l", "huge"]) {
-    Object.assign(S.o, { tvSize: size });
-    applySize();
+    void setOpt("tvSize", size);
     expect(document.body.dataset["sz"]).toBe(size === "l" ? "big" : "");
   }
   expect(zoom.mock.calls).toEqual([[1.12], [1]]);

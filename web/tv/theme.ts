@@ -1,3 +1,4 @@
+import { hear } from "../js/changes";
 import { ACCENTS, THEMES, themeOf } from "../js/lib/themes";
 import { opt } from "../js/store";
 import { lum } from "../js/util";
@@ -119,4 +120,12 @@ export function applySize(): void {
   const factor = sizeFactor();
   document.body.dataset["sz"] = factor > 1.05 ? "big" : "";
   globalThis.appx?.zoom?.(factor);
+}
+
+/** The looks that the user has chosen, now and whenever he chooses others. */
+export function installTheme(): void {
+  applyTheme();
+  applySize();
+  hear("look", applyTheme);
+  hear("option", (k) => k === "tvSize" && applySize());
 }

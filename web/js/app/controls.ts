@@ -379,7 +379,7 @@ function tools(): void {
 function keepVolume(): void {
   updVol();
   if (ctx.fading() || (opt("vol") === V.volume && opt("muted") === V.muted)) return;
-  setOpts({ vol: V.volume, muted: V.muted });
+  void setOpts({ vol: V.volume, muted: V.muted });
 }
 
 /** A bar that has less room shows less. */

@@ -43,7 +43,7 @@ async function check(): Promise<GuideCheck> {
     rest: () => sleep(250),
   });
   const { epgSync, ...found } = conclude(samples, S.o, Date.now());
-  setOpts({ ...found, epgSync });
+  void setOpts({ ...found, epgSync });
   forgetNow();
   ctx.updNow();
   refreshHome();

@@ -123,7 +123,7 @@ export function setCurrent(c: CatalogItem): void {
 function remember(c: CatalogItem): void {
   if (!st.byId.has(c.id)) return;
   if (isLive(c)) {
-    setOpts({ lastId: c.id, lastAt: Date.now() });
+    void setOpts({ lastId: c.id, lastAt: Date.now() });
     ctx.Sync?.soon(6000);
   }
   addHist(c);

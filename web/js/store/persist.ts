@@ -116,22 +116,22 @@ export function save(): void {
 }
 
 /**
- * Changes an option: it is stored, and whoever it concerns is told. Settles with an empty text, or with the reason
- * when the host keeps this option too and refused it; it stays changed here.
+ * Changes options: they are stored, and whoever they concern is told, of each kind of change once. Settles with an
+ * empty text, or with the reason when the host keeps one of them too and refused it; they stay changed here.
  */
-export async function setOpt<K extends OptionKey>(k: K, v: Options[K]): Promise<string> {
-  const row: Row<unknown> = ROWS[k];
-  Object.assign(S.o, { [k]: v });
+export async function setOpts(values: Partial<Options>): Promise<string> {
+  Object.assign(S.o, values);
   save();
-  tell("option", k);
-  for (const change of row.tells ?? []) tell(change as "look");
-  return row.host === "to" || row.host === "both" ? tellHost({ [k]: v }) : "";
+  const keys = Object.keys(values) as OptionKey[];
+  const rows: Row<unknown>[] = keys.map((k) => ROWS[k]);
+  for (const k of keys) tell("option", k);
+  for (const change of new Set(rows.flatMap((row) => row.tells ?? []))) tell(change as "look");
+  const kept = keys.filter((_, i) => rows[i]!.host === "to" || rows[i]!.host === "both");
+  return kept.length ? tellHost(Object.fromEntries(kept.map((k) => [k, values[k]]))) : "";
 }
 
-/** The same for several at once. */
-export function setOpts(values: Partial<Options>): void {
-  for (const [k, v] of Object.entries(values)) void setOpt(k as OptionKey, v as never);
-}
+export const setOpt = <K extends OptionKey>(k: K, v: Options[K]): Promise<string> =>
+  setOpts({ [k]: v } as Partial<Options>);
 
 async function tellHost(config: Record<string, unknown>): Promise<string> {
   const { appx } = globalThis;

@@ -178,7 +178,7 @@ export function switchProfile(id: string): boolean {
   for (const k of LISTS) chosen[k] = next[k] ?? [];
   for (const k of MAPS) chosen[k] = next[k] ?? Object.create(null);
   Object.assign(S, chosen);
-  setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0 });
+  void setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0 });
   S.prof = id;
   posChanged();
   saveNow();

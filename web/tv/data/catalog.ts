@@ -1,3 +1,4 @@
+import { hear, tell } from "../../js/changes";
 import { mergeLive, mergeVersions, qualityCap } from "../../js/lib/dupes";
 import { kidsContent } from "../../js/lib/kids";
 import { isAdultName, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../../js/lib/names";
@@ -18,7 +19,7 @@ export interface Category {
 type ByType<T> = Record<ItemType, T>;
 
 /**
- * The catalogue as the television shows it. `reindex` replaces every list and map whole: who kept one sees by its
+ * The catalogue as the television shows it. A change replaces every list and map whole: who kept one sees by its
  * identity that the catalogue has changed.
  */
 export interface TvIndex extends ByType<CatalogItem[]> {
@@ -112,7 +113,8 @@ function write(): void {
 }
 
 // The user leaves: what was loaded last would be missing at the next start.
-for (const event of ["pagehide", "vyn:hidden"]) addEventListener(event, write);
+addEventListener("pagehide", write);
+hear("hidden", write);
 document.addEventListener("visibilitychange", () => document.hidden && write());
 
 // The index
@@ -193,8 +195,8 @@ function bestVod(titles: CatalogItem[]): CatalogItem[] {
   return titles;
 }
 
-/** Builds `D` anew. Call it after every change of the catalogue, the sources, or what is hidden or locked. */
-export function reindex(): void {
+/** Builds `D` from what there is now. */
+export function buildIndex(): void {
   const visible = gate();
   const byId: TvIndex["byId"] = new Map();
   const byUrl: TvIndex["byUrl"] = new Map();
@@ -234,7 +236,13 @@ export function reindex(): void {
   Object.assign(D, { all: [...D.live, ...D.film, ...D.serie], full, byId, byUrl, vis });
 }
 
-/** Works out what `reindex` will ask of new items. It stops now and then: names take long on a small box. */
+// First of all who hear it, because this module loads before them: they find what is new.
+hear(["catalogue", "profile"], buildIndex);
+
+/** Says that the catalogue, the sources, or what is hidden or locked has changed. `D` holds it at once. */
+export const reindex = (): void => tell("catalogue");
+
+/** Works out what the index will ask of new items. It stops now and then: names take long on a small box. */
 export function* indexAhead(items: readonly CatalogItem[]): Generator<void, void, void> {
   const live = opt("merge") !== "off";
   const vod = opt("mergeVod");
@@ -261,7 +269,7 @@ export function byNumber(n: number): CatalogItem | null {
 function arranged(): void {
   reindex();
   saveNow();
-  dispatchEvent(new Event("vyn:hide"));
+  tell("hide");
 }
 
 const changed = <T>(list: readonly T[], some: readonly T[], add: boolean): T[] => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, inject, it, vi } from "vitest";
 import { remote } from "../../../test/provider/remote";
+import { hear } from "../../js/changes";
 import { request } from "../../js/net";
 import { idbGet, S } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -72,7 +73,9 @@ it("shows what is on, and still does after a restart", async () => {
   await vi.waitUntil(async () => Object.keys((await idbGet<GuideMaps>("epg"))?.E ?? {}).length, 8000);
   holdNothing();
   const taken = vi.fn();
-  await takeGuide(taken);
+  const stop = hear("guide", taken);
+  await takeGuide();
+  stop();
   expect(D.E).toEqual(before);
   expect(taken).toHaveBeenCalledOnce();
 });

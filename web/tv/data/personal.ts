@@ -1,4 +1,4 @@
-import { tell } from "../../js/changes";
+import { hear, tell } from "../../js/changes";
 import { cachedInfo, sheetIn, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
 import { xtBase } from "../../js/lib/xtream";
@@ -7,7 +7,7 @@ import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
-import { D, reindex, typeOf } from "./catalog";
+import { buildIndex, D, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
 import { get } from "./request";
 import { xtOf } from "./sources";
@@ -40,26 +40,30 @@ function startQuick(list: CatalogItem[]): void {
     return D.fullP;
   };
   const read = () => {
-    if (D.hold?.()) setTimeout(read, 5 * SECOND);
-    else void D.loadFull?.();
+    if (!D.hold?.()) return void D.loadFull?.();
+    const stop = hear("playing", () => {
+      stop();
+      setTimeout(read, 5 * SECOND);
+    });
   };
   setTimeout(read, 15 * SECOND);
 }
 
+/** The start tells the screens, when the user rests. */
 async function readWhole(): Promise<void> {
   S.ch = (await stored("ch")) ?? S.ch;
   boot.partial = false;
-  reindex();
+  buildIndex();
 }
 
-/** Reads the lists that this device keeps. `onEpg` runs when its guide has come, some time later. */
-export async function init(onEpg?: () => void): Promise<void> {
+/** Reads the lists that this device keeps. Its guide comes some time later. */
+export async function init(): Promise<void> {
   const quick = opt("tvStart") === "home" ? await stored("chq") : undefined;
   if (quick) startQuick(quick);
   else S.ch = (await stored("ch")) ?? (await stored("chq")) ?? [];
-  reindex();
+  buildIndex();
   D.ready = true;
-  D.epgReady = takeGuide(onEpg);
+  D.epgReady = takeGuide();
 }
 
 // Favourites and history
@@ -90,7 +94,8 @@ export function addHist({ id }: CatalogItem): void {
   S.tvh = [id, ...(S.tvh ?? []).filter((other) => other !== id)].slice(0, 30);
   const times: Readonly<DatedMarks> = { ...opt("tvhT"), [id]: now };
   const tvhT = Object.fromEntries(S.tvh.flatMap((h) => (times[h] ? [[h, times[h]]] : [])));
-  setOpts({ tvhT, tvhAt: now });
+  void setOpts({ tvhT, tvhAt: now });
+  tell("history");
 }
 
 /** The channels watched last, the latest first. */
@@ -158,8 +163,8 @@ export function setPos(url: string, t: number, d = 0, extra?: Pick<ResumePoint, 
   trim(S.pos, 400, (v) => (typeof v === "object" && v?.at) || 0);
   posChanged();
   save();
-  if (p.d > 0 && p.t / p.d >= 0.9)
-    dispatchEvent(new CustomEvent("vyn:watched", { detail: { url, sid: extra?.sid } }));
+  tell("history");
+  if (p.d > 0 && p.t / p.d >= 0.9) tell("watched", { url, sid: extra?.sid });
 }
 
 /** Share watched of an address, 0 to 1. */

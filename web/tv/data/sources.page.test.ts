@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { remote } from "../../../test/provider/remote";
+import { tell } from "../../js/changes";
 import { boot, idbSetMany } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
 import {
@@ -198,6 +199,7 @@ test("the first screen stands on a short list, and the whole one is read once no
   await vi.advanceTimersByTimeAsync(40_000);
   expect(boot.partial).toBe(true);
   D.hold = () => false;
+  tell("playing");
   await vi.advanceTimersByTimeAsync(5000);
   await D.fullP;
   expect([boot.partial, ids().length]).toEqual([false, 5]);

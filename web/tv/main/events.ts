@@ -1,7 +1,6 @@
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, getPos } from "../data";
-import type { Live } from "../pages";
 import { fromPhone } from "../settings";
 import { toast } from "../ui";
 import { zapFrom } from "./keys";
@@ -10,8 +9,6 @@ import { guarded, logErr } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** State of the preview: "playing", "error" or "uhd". */
-    pvState?(state: string): void;
     syncNow?(): unknown;
     /** Runs a search on the search screen. */
     search?(q: string): void;
@@ -137,7 +134,6 @@ function network(): void {
 }
 
 export function installEvents(): void {
-  C.pvState = (state) => (PAGES["live"] as Live | undefined)?.pvState(state);
   const next = globalThis.__andEmit;
   globalThis.__andEmit = (channel, data) => {
     if (CHANNELS[channel]?.(data) !== true) next?.(channel, data);

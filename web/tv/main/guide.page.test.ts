@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
 import "../../css/tv.css";
+import { hear } from "../../js/changes";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { $, html, insert } from "../../js/util";
@@ -25,7 +26,7 @@ beforeAll(() => {
     html`<div id="base"></div><div id="layers"></div><div id="toast"></div>`,
   );
   setBase(new Screen($("#base")!));
-  Object.assign(C, { changed: vi.fn(), playLive: vi.fn(), playReplay: vi.fn() });
+  Object.assign(C, { playLive: vi.fn(), playReplay: vi.fn() });
   installGuide();
 });
 beforeEach(() => {
@@ -60,9 +61,11 @@ it("tells the user how loading and checking went", async () => {
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   S.ch = [{ ...c, tvg: tvg! }];
   reindex();
+  const told = vi.fn();
+  hear("guide", told);
   await C.loadGuide!(true);
   await says("Guide mis à jour (");
-  expect(C.changed).toHaveBeenCalled();
+  expect(told).toHaveBeenCalledOnce();
 
   // At the start, one that took the device down is left alone for an hour.
   S.elast = 0;

@@ -1,13 +1,15 @@
+import "../../css/tv/guide.css";
 import { covers, guideEnd } from "../../js/lib/epg";
 import { shouldAuto } from "../../js/lib/epgpolicy";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
 import { $, html, ic, type Markup } from "../../js/util";
+import { calm } from "../calm";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
 import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, opt, pastOf, refreshEPG, S } from "../data";
 import { choose, Layer, popLayer, pushLayer, toast, VList } from "../ui";
-import { calm, guarded, playing } from "./state";
+import { guarded, playing } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -15,8 +17,6 @@ declare module "../ctx" {
     loadGuide?(manual?: boolean): Promise<void>;
     /** Compares the guide with the provider, and corrects it. An answer holds for 6 hours unless `force` is set. */
     syncGuide?(manual?: boolean, force?: boolean): Promise<GuideCheck | null>;
-    /** Plans what the user's recording rules find in a new guide. */
-    applyRules?(): unknown;
   }
 }
 
@@ -38,8 +38,6 @@ function follow(run: GuideRun): void {
   last = run;
   if (run.kept) {
     fails = 0;
-    C.applyRules?.();
-    C.changed();
     later(20_000, async () => {
       await calm(4000);
       await syncGuide(false, true);
@@ -75,7 +73,6 @@ function verdict(check: GuideCheck | null): string {
 async function syncGuide(manual = false, force = false): Promise<GuideCheck | null> {
   if (manual) toast("Vérification du guide avec votre fournisseur…");
   const check = await epgVerify(manual || force).catch(() => null);
-  if (check) C.changed();
   if (manual) toast(verdict(check), check?.sure ? "ok" : "info", 7000);
   return check;
 }

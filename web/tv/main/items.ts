@@ -1,36 +1,63 @@
+import { tell } from "../../js/changes";
+import { type Move, moveFav } from "../../js/lib/itemrules";
+import { toggleLater } from "../../js/lib/later";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { favs, nameOf, S, save, saveNow } from "../data";
+import {
+  D,
+  epgCandidates,
+  epgMapOf,
+  favs,
+  groupLabel,
+  liveUrls,
+  nameOf,
+  opt,
+  S,
+  save,
+  saveNow,
+  setEpgMap,
+  setOpt,
+  toggleFav,
+} from "../data";
 import { type ChoiceItem, choose, input, toast } from "../ui";
+
+/* What menus and sheets do with an item. Each says what it changed, and tells the user. */
+
+export function favourite({ id }: CatalogItem): void {
+  toast(toggleFav(id) ? "Ajouté aux favoris" : "Retiré des favoris", "ok");
+}
+
+export function later({ id }: CatalogItem): void {
+  const added = toggleLater(S, id);
+  save();
+  tell("lists");
+  toast(added ? "Ajouté à « À voir plus tard »" : "Retiré de « À voir plus tard »", "ok");
+}
 
 /** Moves a channel among the favourites, as often as the user likes. */
 export async function favMove(c: CatalogItem): Promise<void> {
   let again: string | undefined;
   for (;;) {
-    const list = favs("live");
-    const i = list.findIndex((f) => f.id === c.id);
+    const shown = favs("live").map((f) => f.id);
+    const i = shown.indexOf(c.id);
     if (i < 0) return;
-    const last = list.length - 1;
-    const moves: ChoiceItem<number>[] = [];
-    if (i > 0) moves.push({ l: "Monter", v: i - 1 }, { l: "En premier", v: 0 });
-    if (i < last) moves.push({ l: "Descendre", v: i + 1 }, { l: "En dernier", v: last });
+    const moves: ChoiceItem<Move | "">[] = [];
+    if (i > 0) moves.push({ l: "Monter", v: "up" }, { l: "En premier", v: "first" });
+    if (i < shown.length - 1) moves.push({ l: "Descendre", v: "down" }, { l: "En dernier", v: "last" });
     // A second OK goes on in the same direction, and at its end it ends.
     const same = moves.findIndex((m) => m.l === again);
     const at = !again ? 0 : same < 0 ? moves.length : same;
     const to = await choose(
-      `${nameOf(c)} · position ${i + 1} sur ${list.length}`,
-      [...moves, { l: "Terminé", icon: "check", v: -1 }],
+      `${nameOf(c)} · position ${i + 1} sur ${shown.length}`,
+      [...moves, { l: "Terminé", icon: "check", v: "" as const }],
       undefined,
       { at },
     );
-    if (to === undefined || to < 0) return C.changed();
+    if (!to) return;
     again = moves.find((m) => m.v === to)?.l;
-    const target = list[to]!.id;
-    // What isn't a visible channel keeps its place.
-    const ids = S.fav.filter((id) => id !== c.id);
-    ids.splice(ids.indexOf(target) + (to > i ? 1 : 0), 0, c.id);
-    S.fav = ids;
+    S.fav = moveFav(S.fav, shown, c.id, to) ?? S.fav;
     save();
+    tell("fav");
     C.syncSoon?.(2500);
   }
 }
@@ -45,7 +72,73 @@ export async function renameItem(c: CatalogItem): Promise<void> {
   const custom = name !== "" && name !== c.name;
   S.ren = custom ? { ...others, [c.id]: name } : others;
   saveNow();
-  C.changed(true);
+  tell("catalogue");
   C.syncSoon?.(2500);
   toast(custom ? `Renommé : ${name}` : "Nom d'origine rétabli", "ok");
+}
+
+export const followed = (title: string): boolean => opt("progFav").includes(title);
+
+/** Follows a programme by its title, or no longer. */
+export function follow(title: string): void {
+  const on = followed(title);
+  const others = opt("progFav").filter((t) => t !== title);
+  void setOpt("progFav", on ? others : [title, ...others].slice(0, 30));
+  C.syncSoon?.(1500);
+  const said = on
+    ? `Vous ne suivez plus « ${title} »`
+    : `Vous serez prévenu à chaque diffusion de « ${title} »`;
+  toast(said, "ok", 4000);
+}
+
+/** Plays the version of a channel that the user chooses. */
+export async function versions(c: CatalogItem): Promise<void> {
+  const chosen = await choose(
+    `Version de « ${nameOf(c)} »`,
+    [c, ...(c._dups ?? [])].map((v) => ({
+      l: v.name,
+      d: groupLabel(v.group),
+      icon: v === c ? "check" : "play",
+      v,
+    })),
+  );
+  if (chosen) C.playLive(chosen, [chosen]);
+}
+
+/** Ties a channel to a channel of the guide by hand. */
+export async function associate(c: CatalogItem): Promise<void> {
+  if (!Object.keys(D.E).length) return toast("Chargez d'abord le guide (Réglages › Guide TV)", "warn");
+  const text = (await input({ label: "Nom de la chaîne dans le guide", value: nameOf(c) }))?.trim();
+  if (!text) return;
+  const found = epgCandidates(text);
+  if (!found.length) return toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
+  const linked = epgMapOf(c);
+  const items: ChoiceItem<string>[] = found.map(({ key, label, now }) => ({
+    l: label,
+    d: now,
+    icon: key === linked ? "check" : "cal",
+    v: key,
+  }));
+  if (linked) items.push({ l: "Retirer l'association", icon: "x", v: "" });
+  const key = await choose(`Guide pour « ${nameOf(c)} »`, items);
+  if (key === undefined) return;
+  void setEpgMap(c, key);
+  toast(key ? "Programme associé" : "Association retirée", "ok");
+}
+
+/** The address that another player can open. A portal's reference means nothing to it. */
+export function outside(c: CatalogItem): string {
+  const [url] = liveUrls(c);
+  return globalThis.ext && c.type !== "serie" && !url.startsWith("stalker:") ? url : "";
+}
+
+export async function openOutside(c: CatalogItem): Promise<void> {
+  try {
+    if (!(await globalThis.ext?.(outside(c))))
+      return toast("Aucun autre lecteur installé (VLC, MX Player…)", "warn");
+    // Two players would need two connections.
+    C.previewStop(true);
+  } catch {
+    toast("Ce flux ne peut pas s'ouvrir dans un autre lecteur", "warn");
+  }
 }

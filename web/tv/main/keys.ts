@@ -2,7 +2,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { byNumber, D } from "../data";
 import { $, back, depth, keyed, onAnyKey, toast } from "../ui";
-import { closeLayers, current } from "./shell";
+import { closeLayers, current, stay } from "./shell";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -15,10 +15,10 @@ declare module "../ctx" {
   }
 }
 
-/** The live screen's selected channel, when it is the screen in front. */
+/** The channel selected on the screen in front, when that lists channels. */
 function selected(): { c?: CatalogItem; inList: boolean } {
   const page = current();
-  const zone = page?.id === "live" ? page.z["chans"] : undefined;
+  const zone = page?.z["chans"];
   return { c: zone?.n ? (zone.item(zone.i) as CatalogItem) : undefined, inList: page?.cur === "chans" };
 }
 
@@ -73,7 +73,7 @@ function guide(): boolean {
 function record(): boolean {
   const { c, inList } = selected();
   if (!C.recToggle || !c || !inList || depth() > 1) return false;
-  void Promise.resolve(C.recToggle(c, false)).then(() => C.changed());
+  void C.recToggle(c, false);
   return true;
 }
 
@@ -104,7 +104,7 @@ const KEYS = new Map<string, () => boolean>([
 /** The Back key of the remote. False when nothing is left to close: the host may offer to leave. */
 function backKey(): boolean {
   keyed();
-  if (C.wake?.()) return true;
+  if (C.wake?.() || stay()) return true;
   if (!digits) return back();
   hangUp();
   return true;

@@ -1,30 +1,13 @@
 import { canStartOver } from "../../js/lib/itemrules";
-import { inLater, toggleLater } from "../../js/lib/later";
+import { inLater } from "../../js/lib/later";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { hm, menuHead } from "../cards";
 import { C } from "../ctx";
-import {
-  D,
-  epgCandidates,
-  epgMapOf,
-  favs,
-  groupLabel,
-  isFav,
-  liveUrls,
-  nameOf,
-  nowOf,
-  opt,
-  S,
-  save,
-  setEpgMap,
-  setOpt,
-  titleOf,
-  toggleFav,
-} from "../data";
+import { epgMapOf, favs, isFav, nameOf, nowOf, S, titleOf } from "../data";
 import { listMenu } from "../lists";
-import { type ChoiceItem, choose, input, toast } from "../ui";
-import { favMove, renameItem } from "./items";
+import { type ChooseOptions, choose } from "../ui";
+import * as act from "./items";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -32,7 +15,7 @@ declare module "../ctx" {
     liveMenu(c: CatalogItem, after?: () => void): Promise<void>;
     vodMenu(c: CatalogItem, after?: () => void): Promise<void>;
 
-    /* Entries of features that may be missing. */
+    /* Entries of features that may be missing. What they change, they tell. */
     catMenu?(type: string, category: { id: string; name: string; items: CatalogItem[] }): void;
     hideItem?(c: CatalogItem): unknown;
     /** Programmes of one channel. */
@@ -51,253 +34,189 @@ declare module "../ctx" {
   }
 }
 
-/** A choice and what it does. */
-type Entry = ChoiceItem<() => unknown>;
+/** What an entry may go by: the item, and the programme that a channel shows. */
+interface About {
+  c: CatalogItem;
+  p: Programme | null;
+}
+type Text = string | ((of: About) => string);
 
-const kept = (entries: readonly (Entry | false | null | undefined | "")[]): Entry[] =>
-  entries.filter((e): e is Entry => !!e);
-
-function favourite(c: CatalogItem, after?: () => void): Entry {
-  return {
-    l: isFav(c.id) ? "Retirer des favoris" : "Ajouter aux favoris",
-    icon: "star",
-    v: () => {
-      toast(toggleFav(c.id) ? "Ajouté aux favoris" : "Retiré des favoris", "ok");
-      after?.();
-      C.changedSoon?.();
-    },
-  };
+interface Entry {
+  label: Text;
+  /** A line under the label. */
+  more?: Text;
+  icon: Text;
+  /** Without it, the entry is always offered. */
+  when?(of: About): unknown;
+  run(of: About): unknown;
+  /** The item looks different afterwards, and whoever shows it draws it again. */
+  marks?: true;
 }
 
-const lists = (c: CatalogItem, after?: () => void): Entry => ({
-  l: "Mes listes…",
-  d: "Ajouter à une liste ou en créer une",
+const FAVOURITE: Entry = {
+  label: ({ c }) => (isFav(c.id) ? "Retirer des favoris" : "Ajouter aux favoris"),
+  icon: "star",
+  run: ({ c }) => act.favourite(c),
+  marks: true,
+};
+const LISTS: Entry = {
+  label: "Mes listes…",
+  more: "Ajouter à une liste ou en créer une",
   icon: "list",
-  v: async () => {
-    await listMenu(c);
-    after?.();
-  },
-});
-
-const rename = (c: CatalogItem, after?: () => void): Entry => ({
-  l: "Renommer…",
-  d: Object.hasOwn(S.ren, c.id) ? `Nom d'origine : ${c.name}` : "Sur tous vos appareils",
+  run: ({ c }) => listMenu(c),
+  marks: true,
+};
+const OUTSIDE: Entry = {
+  when: ({ c }) => act.outside(c),
+  label: "Ouvrir dans un autre lecteur",
+  icon: "ext",
+  run: ({ c }) => act.openOutside(c),
+};
+const RENAME: Entry = {
+  label: "Renommer…",
+  more: ({ c }) => (Object.hasOwn(S.ren, c.id) ? `Nom d'origine : ${c.name}` : "Sur tous vos appareils"),
   icon: "edit",
-  v: async () => {
-    await renameItem(c);
-    after?.();
-  },
-});
-
-const hide = (c: CatalogItem, l: string, after?: () => void): Entry | undefined =>
-  C.hideItem && {
-    l,
-    d: "Sur tous vos appareils · réversible",
-    icon: "eyeoff",
-    v: async () => {
-      await C.hideItem?.(c);
-      after?.();
-    },
-  };
-
-const external = (url: string): Entry | undefined => {
-  const { ext } = globalThis;
-  // A portal's reference means nothing to another player.
-  if (!ext || url.startsWith("stalker:")) return;
-  return {
-    l: "Ouvrir dans un autre lecteur",
-    icon: "ext",
-    v: async () => {
-      try {
-        if (!(await ext(url))) return toast("Aucun autre lecteur installé (VLC, MX Player…)", "warn");
-        // Two players would need two connections.
-        C.previewStop(true);
-      } catch {
-        toast("Ce flux ne peut pas s'ouvrir dans un autre lecteur", "warn");
-      }
-    },
-  };
+  run: ({ c }) => act.renameItem(c),
+  marks: true,
+};
+const HIDDEN = { live: "cette chaîne", film: "ce film", serie: "cette série" };
+const HIDE: Entry = {
+  when: () => C.hideItem,
+  label: ({ c }) => `Masquer ${HIDDEN[c.type ?? "live"]}`,
+  more: "Sur tous vos appareils · réversible",
+  icon: "eyeoff",
+  run: ({ c }) => C.hideItem?.(c),
+  marks: true,
 };
 
-function follow({ t }: Programme): Entry {
-  const followed = opt("progFav");
-  const on = followed.includes(t);
-  return {
-    l: on ? `Ne plus suivre « ${t} »` : `Suivre « ${t} »`,
-    d: "Prévenu à chaque diffusion, sur toutes vos chaînes",
+const recording = (c: CatalogItem): boolean => !!globalThis.__andRecOn?.(c.id);
+const several = (): boolean => (C.multiCount?.() ?? 0) > 1;
+
+/** The menu of a channel. */
+const CHANNEL: readonly Entry[] = [
+  { label: "Regarder", icon: "play", run: ({ c }) => C.playLive(c, [c]) },
+  {
+    when: ({ p }) => C.sportTick && p?.t,
+    label: ({ p }) => `${act.followed(p!.t) ? "Ne plus suivre" : "Suivre"} « ${p!.t} »`,
+    more: "Prévenu à chaque diffusion, sur toutes vos chaînes",
     icon: "bell",
-    v: () => {
-      const others = followed.filter((title) => title !== t);
-      setOpt("progFav", on ? others : [t, ...others].slice(0, 30));
-      C.syncSoon?.(1500);
-      toast(
-        on ? `Vous ne suivez plus « ${t} »` : `Vous serez prévenu à chaque diffusion de « ${t} »`,
-        "ok",
-        4000,
-      );
-    },
-  };
-}
+    run: ({ p }) => act.follow(p!.t),
+  },
+  {
+    when: ({ c, p }) => canStartOver(c, p),
+    label: "Regarder depuis le début",
+    more: ({ p }) => `${p!.t} · commencé à ${hm(p!.s)}`,
+    icon: "rewind",
+    run: ({ c, p }) => C.playReplay(c, p!),
+  },
+  {
+    when: ({ c }) => c._dups?.length,
+    label: ({ c }) => `Choisir la version (${c._dups!.length + 1})`,
+    more: "HD, FHD, 4K ou autre abonnement",
+    icon: "layers",
+    run: ({ c }) => act.versions(c),
+  },
+  FAVOURITE,
+  {
+    when: ({ c }) => isFav(c.id) && favs("live").length > 1,
+    label: "Déplacer dans mes favoris…",
+    more: "Changer l'ordre des chaînes favorites",
+    icon: "sort",
+    run: ({ c }) => act.favMove(c),
+    marks: true,
+  },
+  LISTS,
+  {
+    when: () => C.guide,
+    label: ({ c }) => (c.arch ? "Programme TV et replay" : "Programme TV de la chaîne"),
+    more: ({ c }) => (c.arch ? "Revoir les émissions des derniers jours" : ""),
+    icon: "cal",
+    run: ({ c }) => C.guide?.(c),
+  },
+  {
+    label: "Associer au guide…",
+    more: ({ c }) =>
+      epgMapOf(c) ? "Association choisie à la main" : "Si le programme affiché est absent ou faux",
+    icon: "link",
+    run: ({ c }) => act.associate(c),
+  },
+  {
+    when: () => C.recToggle,
+    label: ({ c }) => (recording(c) ? "Arrêter l'enregistrement" : "Enregistrer maintenant"),
+    icon: ({ c }) => (recording(c) ? "stop" : "rec"),
+    run: ({ c }) => C.recToggle?.(c, true),
+  },
+  {
+    when: () => C.recPlan,
+    label: "Programmer un enregistrement",
+    more: "jour, heure et durée",
+    icon: "clock",
+    run: ({ c }) => C.recPlan?.(c),
+  },
+  OUTSIDE,
+  {
+    when: () => C.multiToggle,
+    label: ({ c }) => (C.inMulti?.(c.id) ? "Retirer du multi-écran" : "Ajouter au multi-écran"),
+    more: "2 à 4 chaînes en même temps",
+    icon: "layout",
+    run: ({ c }) => C.multiToggle?.(c),
+  },
+  {
+    when: several,
+    label: () => `Ouvrir le multi-écran (${C.multiCount?.()})`,
+    icon: "grid",
+    run: () => C.multiOpen?.(),
+  },
+  { when: several, label: "Vider le multi-écran", icon: "x", run: () => C.multiClear?.() },
+  RENAME,
+  HIDE,
+];
 
-async function version(c: CatalogItem, others: readonly CatalogItem[]): Promise<void> {
+/** The menu of a film or series. */
+const TITLE: readonly Entry[] = [
+  { label: "Voir la fiche", icon: "info", run: ({ c }) => C.details(c) },
+  FAVOURITE,
+  LISTS,
+  {
+    label: ({ c }) => (inLater(S, c.id) ? "Retirer de « À voir plus tard »" : "À voir plus tard"),
+    more: "Liste synchronisée sur tous vos appareils",
+    icon: "clock",
+    run: ({ c }) => act.later(c),
+    marks: true,
+  },
+  {
+    when: () => C.queueToggle,
+    label: ({ c }) => (C.inQueue?.(c.id) ? "Retirer de « Ma soirée »" : "Ajouter à « Ma soirée »"),
+    more: "Films à enchaîner ce soir",
+    icon: "list",
+    run: ({ c }) => C.queueToggle?.(c),
+    marks: true,
+  },
+  OUTSIDE,
+  RENAME,
+  HIDE,
+];
+
+async function open(
+  menu: readonly Entry[],
+  of: About,
+  title: string,
+  after?: () => void,
+  o?: ChooseOptions,
+): Promise<void> {
+  const read = (text?: Text) => (typeof text === "function" ? text(of) : text);
+  const entries = menu.filter((e) => !e.when || e.when(of));
   const chosen = await choose(
-    `Version de « ${nameOf(c)} »`,
-    [c, ...others].map((v) => ({
-      l: v.name,
-      d: groupLabel(v.group),
-      icon: v === c ? "check" : "play",
-      v,
-    })),
+    title,
+    entries.map((e) => ({ l: read(e.label)!, d: read(e.more), icon: read(e.icon), v: e })),
+    undefined,
+    o,
   );
-  if (chosen) C.playLive(chosen, [chosen]);
-}
-
-/** Ties a channel to a channel of the guide by hand. */
-async function associate(c: CatalogItem): Promise<void> {
-  if (!Object.keys(D.E).length) return toast("Chargez d'abord le guide (Réglages › Guide TV)", "warn");
-  const text = (await input({ label: "Nom de la chaîne dans le guide", value: nameOf(c) }))?.trim();
-  if (!text) return;
-  const found = epgCandidates(text);
-  if (!found.length) return toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
-  const linked = epgMapOf(c);
-  const items: ChoiceItem<string>[] = found.map(({ key, label, now }) => ({
-    l: label,
-    d: now,
-    icon: key === linked ? "check" : "cal",
-    v: key,
-  }));
-  if (linked) items.push({ l: "Retirer l'association", icon: "x", v: "" });
-  const key = await choose(`Guide pour « ${nameOf(c)} »`, items);
-  if (key === undefined) return;
-  const complete = setEpgMap(c, key);
-  toast(key ? "Programme associé" : "Association retirée", "ok");
-  C.changed();
-  void complete.then(() => C.changedSoon?.());
-}
-
-function recorder(c: CatalogItem): Entry[] {
-  const { recToggle, recPlan } = C;
-  if (!recToggle) return [];
-  const on = globalThis.__andRecOn?.(c.id);
-  return kept([
-    {
-      l: on ? "Arrêter l'enregistrement" : "Enregistrer maintenant",
-      icon: on ? "stop" : "rec",
-      v: async () => {
-        await recToggle(c, true);
-        C.changed();
-      },
-    },
-    recPlan && {
-      l: "Programmer un enregistrement",
-      d: "jour, heure et durée",
-      icon: "clock",
-      v: () => recPlan(c),
-    },
-  ]);
-}
-
-function multiview(c: CatalogItem): Entry[] {
-  if (!C.multiToggle) return [];
-  const n = C.multiCount?.() ?? 0;
-  return kept([
-    {
-      l: C.inMulti?.(c.id) ? "Retirer du multi-écran" : "Ajouter au multi-écran",
-      d: "2 à 4 chaînes en même temps",
-      icon: "layout",
-      v: () => C.multiToggle?.(c),
-    },
-    n > 1 && { l: `Ouvrir le multi-écran (${n})`, icon: "grid", v: () => C.multiOpen?.() },
-    n > 1 && { l: "Vider le multi-écran", icon: "x", v: () => C.multiClear?.() },
-  ]);
-}
-
-async function liveMenu(c: CatalogItem, after?: () => void): Promise<void> {
-  const p = nowOf(c);
-  const others = c._dups ?? [];
-  const entries = kept([
-    { l: "Regarder", icon: "play", v: () => C.playLive(c, [c]) },
-    C.sportTick && p?.t && follow(p),
-    canStartOver(c, p) && {
-      l: "Regarder depuis le début",
-      d: `${p.t} · commencé à ${hm(p.s)}`,
-      icon: "rewind",
-      v: () => C.playReplay(c, p),
-    },
-    others.length > 0 && {
-      l: `Choisir la version (${others.length + 1})`,
-      d: "HD, FHD, 4K ou autre abonnement",
-      icon: "layers",
-      v: () => version(c, others),
-    },
-    favourite(c, after),
-    isFav(c.id) &&
-      favs("live").length > 1 && {
-        l: "Déplacer dans mes favoris…",
-        d: "Changer l'ordre des chaînes favorites",
-        icon: "sort",
-        v: async () => {
-          await favMove(c);
-          after?.();
-        },
-      },
-    lists(c, after),
-    C.guide && {
-      l: c.arch ? "Programme TV et replay" : "Programme TV de la chaîne",
-      d: c.arch ? "Revoir les émissions des derniers jours" : "",
-      icon: "cal",
-      v: () => C.guide?.(c),
-    },
-    {
-      l: "Associer au guide…",
-      d: epgMapOf(c) ? "Association choisie à la main" : "Si le programme affiché est absent ou faux",
-      icon: "link",
-      v: () => associate(c),
-    },
-    ...recorder(c),
-    external(liveUrls(c)[0]),
-    ...multiview(c),
-    rename(c, after),
-    hide(c, "Masquer cette chaîne", after),
-  ]);
-  await (await choose(nameOf(c), entries))?.();
-}
-
-async function vodMenu(c: CatalogItem, after?: () => void): Promise<void> {
-  const later = inLater(S, c.id);
-  const { head, sub } = menuHead(c);
-  const entries = kept([
-    { l: "Voir la fiche", icon: "info", v: () => C.details(c) },
-    favourite(c, after),
-    lists(c, after),
-    {
-      l: later ? "Retirer de « À voir plus tard »" : "À voir plus tard",
-      d: "Liste synchronisée sur tous vos appareils",
-      icon: "clock",
-      v: () => {
-        const added = toggleLater(S, c.id);
-        save();
-        toast(added ? "Ajouté à « À voir plus tard »" : "Retiré de « À voir plus tard »", "ok");
-        C.changed();
-        after?.();
-      },
-    },
-    C.queueToggle && {
-      l: C.inQueue?.(c.id) ? "Retirer de « Ma soirée »" : "Ajouter à « Ma soirée »",
-      d: "Films à enchaîner ce soir",
-      icon: "list",
-      v: () => {
-        C.queueToggle?.(c);
-        after?.();
-      },
-    },
-    c.type !== "serie" && external(c.url ?? ""),
-    rename(c, after),
-    hide(c, c.type === "serie" ? "Masquer cette série" : "Masquer ce film", after),
-  ]);
-  await (await choose(titleOf(c), entries, undefined, { head, sub }))?.();
+  await chosen?.run(of);
+  if (chosen?.marks) after?.();
 }
 
 export function installMenus(): void {
-  Object.assign(C, { liveMenu, vodMenu });
+  C.liveMenu = (c, after) => open(CHANNEL, { c, p: nowOf(c) }, nameOf(c), after);
+  C.vodMenu = (c, after) => open(TITLE, { c, p: null }, titleOf(c), after, menuHead(c));
 }

@@ -1,3 +1,4 @@
+import { tell } from "../../js/changes";
 import { playerOptions, zapAhead } from "../../js/hostplayer";
 import { ownTitle } from "../../js/lib/fiche";
 import { query } from "../../js/lib/opensubs";
@@ -202,6 +203,7 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
   const { id, url, s, n, title } = ep;
   marks()[c.id] = { ep: { id, url, s, n, title }, at: Date.now() };
   save();
+  tell("history");
   const series = titleOf(c);
   const own = ownTitle(title);
   const name = `${series} – S${s} E${n}${own && ` · ${own}`}`;

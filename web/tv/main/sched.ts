@@ -1,16 +1,14 @@
+import { hear, tell } from "../../js/changes";
 import { weekly } from "../../js/lib/cachegc";
 import { note } from "../../js/lib/perf";
 import { monthSummary } from "../../js/lib/recap";
 import { addStat } from "../../js/store";
+import { calm } from "../calm";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
 import { toast, top } from "../ui";
-import { current, make } from "./shell";
-import { atRest, calm, guarded, logErr, playing } from "./state";
-
-interface Ticking {
-  tick?(): void;
-}
+import { current, screenOf } from "./shell";
+import { atRest, guarded, logErr, playing } from "./state";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -18,16 +16,20 @@ const WEEK = 7 * 24 * HOUR;
 const CACHE_MAX = 600_000_000;
 
 /** The screen in front follows the time, unless something stands over it. */
-function tick(): void {
+function tick(why?: string): void {
   const page = current();
-  if (playing() || top() !== page) return;
-  (page as Ticking | undefined)?.tick?.();
+  if (playing() || top() !== page || !page?.tick) return;
+  if (why) note(why);
+  page.tick();
 }
 
-function everyMinute(): void {
-  if (atRest() || current()?.id !== "live") return;
-  note("programmes (chaque minute)");
-  tick();
+let minute = 0;
+
+/** Says that a minute began. A device that slept hears it just as soon. */
+function clock(): void {
+  const now = Math.floor(Date.now() / MINUTE);
+  if (now !== minute) tell("minute");
+  minute = now;
 }
 
 function watchedTime(): void {
@@ -72,15 +74,14 @@ function monthTip(): void {
   const m = monthSummary(S.recap, S.prof, now, true);
   if (!m) return;
   const time = `${m.hours} h ${String(m.mins).padStart(2, "0")}`;
-  const more = make["account"] ? " · détails dans Compte › Mon mois" : "";
+  const more = screenOf("account") ? " · détails dans Compte › Mon mois" : "";
   toast(`Votre mois de ${m.month} : ${time} sur ${m.days} jour${m.days > 1 ? "s" : ""}${more}`, "info", 9000);
 }
 
 /** What happens by itself while the application is open: how often, and what. */
 const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
-  [10_000, "horloge", () => !document.hidden && C.clock()],
-  [MINUTE, "programmes", everyMinute],
+  [10_000, "horloge", clock],
   [6 * HOUR, "guide", checkGuide],
 ];
 
@@ -91,9 +92,10 @@ export function installTimers(): void {
   setTimeout(guarded, MINUTE, "cache", clean);
 
   // Back from another application: the live picture and the programmes are old.
-  addEventListener("vyn:shown", tick);
+  hear("shown", () => tick());
+  hear("minute", () => atRest() || tick("programmes (chaque minute)"));
   let guide: ReturnType<typeof setTimeout> | undefined;
-  addEventListener("vyn:epgsync", () => {
+  hear("epgsync", () => {
     clearTimeout(guide);
     guide = setTimeout(tick, 1500);
   });

@@ -27,7 +27,7 @@ beforeEach(() => {
   while (depth() > 1) back();
   $("#layers")!.replaceChildren();
   Object.assign(S, { pos: {}, sp: {}, fav: [], lists: [] });
-  Object.assign(C, { playVod: vi.fn(), playEpisode: vi.fn(), resumeSeries: vi.fn(), changedSoon: vi.fn() });
+  Object.assign(C, { playVod: vi.fn(), playEpisode: vi.fn(), resumeSeries: vi.fn() });
 });
 
 test.each([

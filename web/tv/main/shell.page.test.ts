@@ -1,13 +1,16 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
+import { tell } from "../../js/changes";
 import type { CatalogItem } from "../../js/types/catalog";
 import { $, draw, html } from "../../js/util";
 import { C } from "../ctx";
-import { D, reindex, S } from "../data";
+import { D, reindex, S, setOpt, toggleFav } from "../data";
 import { choose, depth, popLayer } from "../ui";
+import { installChanged } from "./changed";
 import { installEvents } from "./events";
 import { installKeys } from "./keys";
-import { current, go, installShell } from "./shell";
+import { current, getPage, go, installShell } from "./shell";
+import { setPlaying } from "./state";
 
 const item = (id: string, type: "live" | "film", s = "a"): CatalogItem => ({
   id,
@@ -40,6 +43,7 @@ beforeAll(() => {
   Object.assign(C, { preview: vi.fn(), previewStop: vi.fn(), previewHold: vi.fn() });
   Object.assign(C, { playLive: vi.fn(), playVod: vi.fn(), details: vi.fn() });
   installShell();
+  installChanged();
   installKeys();
   installEvents();
 });
@@ -54,6 +58,45 @@ beforeEach(() => {
   C.changed();
 });
 afterEach(() => vi.useRealTimers());
+
+test("what is pressed while a screen is being loaded is meant for it, and Back calls it off", async () => {
+  const shown = current();
+  go("film");
+  press("ok");
+  expect(current()).toBe(shown);
+  await vi.waitFor(() => expect(C.details).toHaveBeenCalledWith(D.film[0]));
+  expect(current()!.id).toBe("film");
+
+  go("serie");
+  expect(globalThis.__andBack()).toBe(true);
+  await getPage("serie");
+  expect([current()!.id, onRail()]).toEqual(["film", true]);
+});
+
+test("changes draw the screen in front once, never under a video, and the others when they are shown", async () => {
+  const [live, films] = [current()!, await getPage("film")];
+  go("film");
+  go("live");
+  const draws = [live, films].map((page) => vi.spyOn(page, "refresh"));
+  const drawn = () => {
+    vi.advanceTimersByTime(100);
+    return draws.map((draw) => draw.mock.calls.length);
+  };
+  toggleFav("c1");
+  toggleFav("c2");
+  expect(drawn()).toEqual([1, 0]);
+  tell("sources");
+  expect(drawn()).toEqual([1, 0]);
+
+  setPlaying({ kind: "live", c: D.live[0]! });
+  void setOpt("kidsMode", true);
+  expect([D.live.length, drawn()]).toEqual([0, [1, 0]]);
+  void setOpt("kidsMode", false);
+  setPlaying(null);
+  expect([D.live.length, drawn()]).toEqual([12, [2, 0]]);
+  go("film");
+  expect(drawn()).toEqual([2, 1]);
+});
 
 test("digits play the channel of that number, unless a window asks for them", () => {
   press("d0", "d7");
@@ -89,7 +132,8 @@ test("the launcher opens what this user may see, and once when it asks twice", (
   expect(C.details).toHaveBeenCalledTimes(2);
 });
 
-test("the rail shows the screen it rests on, and Back leads home and then out", () => {
+test("the rail shows the screen it rests on, and Back leads home and then out", async () => {
+  await Promise.all(["film", "serie"].map(getPage));
   expect([current()!.id, onRail()]).toEqual(["live", false]);
   expect([globalThis.__andBack(), onRail()]).toEqual([true, true]);
   press("down", "down");

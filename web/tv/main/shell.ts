@@ -1,20 +1,18 @@
+import { hear } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, timeFr } from "../../js/util";
 import { C } from "../ctx";
 import { D, opt, S } from "../data";
-import { Live, type Page, Vod } from "../pages";
-import { Sources } from "../settings";
+import type { Page } from "../pages";
+import { type ScreenRecord, screens } from "../screens";
 import { lowMem } from "../theme";
 import { tip } from "../tips";
-import { $, $$, depth, hooks, Menu, onAnyKey, popLayer, setBase, top, whenIdle } from "../ui";
-import { playing } from "./state";
+import { $, $$, depth, hooks, Menu, onAnyKey, popLayer, setBase, toast, top, whenIdle } from "../ui";
+import { logErr, playing } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
-    /* Members of features that may be missing. */
-    /** The launcher's "continue watching" row follows. */
-    watchNext?(): void;
     /** A children's profile or mode is on, and a parental PIN exists. */
     settingsLocked?(): boolean;
     /** True when the right PIN was given. */
@@ -27,62 +25,43 @@ declare global {
   var __vynGo: (page: string) => void;
 }
 
-/** The left rail, in order: page, label, icon. What has no screen isn't shown. */
-const RAIL = [
-  ["search", "Rechercher", "search"],
-  ["home", "Accueil", "home"],
-  ["live", "Direct", "tv"],
-  ["film", "Films", "film"],
-  ["serie", "Séries", "series"],
-  ["guide", "Guide TV", "cal"],
-  ["fav", "Favoris", "star"],
-  ["rec", "Enregistrements", "rec"],
-  ["account", "Compte", "user"],
-  ["settings", "Réglages", "gear"],
-  ["sources", "Sources", "db"],
-] as const;
-
-/** The screens of this program, each built when it is first shown. */
-export const make: Partial<Record<string, () => Page>> = {
-  live: () => new Live(),
-  film: () => new Vod("film"),
-  serie: () => new Vod("serie"),
-  sources: () => new Sources(),
-};
-
+/** The screens that were built. */
 export const PAGES: Record<string, Page> = {};
+/** Those whose module is being loaded. */
+const coming = new Map<string, Promise<Page>>();
 
 /** Between two questions for the PIN of the settings. */
 const PIN_HOLDS = 5 * 60_000;
 
 let rail: Menu;
 let shown: Page | undefined;
-/** The screen that the rail is about to show. */
-let next: string | undefined;
+/** The screen about to be shown. Once the user has entered it, `keys` holds what he presses until it is there. */
+let next: { id: string; keys?: string[] } | undefined;
 let moving: ReturnType<typeof setTimeout> | undefined;
 let deferred: ReturnType<typeof setTimeout> | undefined;
-let soon: ReturnType<typeof setTimeout> | undefined;
 let pinAt = 0;
 const releasing = new Map<Page, ReturnType<typeof setTimeout>>();
 
 export const current = (): Page | undefined => shown;
 
+/** What is known of a screen, when this device has it. */
+export const screenOf = (id: string): ScreenRecord | undefined => screens().find((s) => s.id === id);
+
 /** The screen that Back ends on. Without a subscription it is the one that welcomes. */
 export function home(): string {
-  if (make["home"]) return "home";
+  if (screenOf("home")) return "home";
   return S.srcs.length ? "live" : "sources";
 }
 /** Where a page stands in for one that doesn't exist yet. */
-const known = (n: string): string => (make[n] ? n : n === "settings" ? "sources" : home());
+const known = (n: string): string => (screenOf(n) ? n : n === "settings" ? "sources" : home());
 
 function buildRail(): void {
   const el = $("#rail")!;
-  const entries = RAIL.filter(([id]) => make[id]);
   draw(
     el,
     html`<div class="brand"><img src="${new URL("../../icon.svg", import.meta.url).href}" alt=""><span>Vyn <em>TV</em></span></div>
-      <div class="items">${entries.map(
-        ([id, label, icon]) =>
+      <div class="items">${screens().map(
+        ({ id, label, icon }) =>
           html`<div class="it" data-s="${id}">${ic(icon, 34)}<span>${label}</span></div>`,
       )}</div>`,
   );
@@ -90,30 +69,66 @@ function buildRail(): void {
     scroll: false,
     move: (_, item) => {
       clearTimeout(moving);
-      next = item.dataset["s"]!;
-      moving = setTimeout(go, 260, next, false);
+      const id = item.dataset["s"]!;
+      next = { id };
+      moving = setTimeout(go, 260, id, false);
     },
     ok: (_, item) => go(item.dataset["s"]!),
   });
-  // Whoever is quicker than the rail enters the screen that he chose, not the one still shown.
   onAnyKey((k) => {
+    if (next?.keys) return !!next.keys.push(k);
+    // Whoever is quicker than the rail enters the screen that he chose, not the one still shown.
     if (k !== "right" || !next || depth() > 1 || shown?.cur !== "rail") return false;
-    go(next);
+    go(next.id);
     return true;
   });
 }
 
-/** The screen `n`, built at its first use. */
-export function getPage(n: string): Page {
-  let page = PAGES[n];
-  if (!page) {
-    page = PAGES[n] = make[n]!();
-    page.attach(rail);
-    $("#view")!.append(page.el);
-    page.dirty = true;
-  }
+// Building and loading
+
+function place(id: string, page: Page): Page {
+  PAGES[id] = page;
+  page.attach(rail);
+  $("#view")!.append(page.el);
+  page.dirty = true;
   return page;
 }
+
+/** The screen `id`, built at its first use; a promise while its module is on its way. */
+export function getPage(id: string): Page | Promise<Page> {
+  const known = PAGES[id] ?? coming.get(id);
+  if (known) return known;
+  const made = screenOf(id)!.make();
+  if (!(made instanceof Promise)) return place(id, made);
+  const page = made.then((p) => place(id, p)).finally(() => coming.delete(id));
+  coming.set(id, page);
+  return page;
+}
+
+/** Back, pressed before the screen that was entered is there: the user stays where he is. */
+export function stay(): boolean {
+  if (!next?.keys) return false;
+  if (shown) go(shown.id, false);
+  return true;
+}
+
+/** Shows a screen once it has been loaded, unless the user has gone elsewhere meanwhile. */
+async function goLater(id: string, enter: boolean, page: Promise<Page>): Promise<void> {
+  const keys: string[] = [];
+  const mine = (next = enter && depth() < 2 ? { id, keys } : { id });
+  const there = await page.catch((e) => logErr(`écran ${id} : ${e}`));
+  if (next !== mine) return;
+  next = undefined;
+  if (there) {
+    go(id, enter);
+    for (const k of keys) globalThis.__tvKey(k, 0);
+    return;
+  }
+  toast("Cet écran ne s'ouvre pas : relancez Vyn TV", "err");
+  if (!shown && id !== home()) go(home());
+}
+
+// Going from one to the other
 
 export function redraw(page: Page): void {
   page.dirty = false;
@@ -123,10 +138,12 @@ export function redraw(page: Page): void {
 
 export function go(name: string, enter = true): void {
   const n = known(name);
+  const { pin, tip: hint } = screenOf(n)!;
   clearTimeout(moving);
   next = undefined;
   note("changement de page");
-  if (n === "settings" && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
+  // Whoever has no subscription is welcomed there.
+  if (pin && n !== home() && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
     if (enter)
       void C.askPin?.("Code PIN pour ouvrir les réglages").then((right) => {
         if (!right) return;
@@ -138,6 +155,7 @@ export function go(name: string, enter = true): void {
   if (D.quick && n !== "home") void D.loadFull?.();
 
   const page = getPage(n);
+  if (page instanceof Promise) return void goLater(n, enter, page);
   if (page !== shown) show(page, enter);
   rail.i = rail.list().findIndex((el) => el.dataset["s"] === n);
   rail.draw();
@@ -149,8 +167,7 @@ export function go(name: string, enter = true): void {
   page.enter();
   // A screen with nothing to select leaves the focus where keys still lead somewhere.
   if (!page.z[page.cur]?.can()) page.focus("rail");
-  if (n === "live") tip("live", () => !!playing());
-  else if (n === "film" || n === "serie") tip("vod", () => !!playing());
+  if (hint) tip(hint, () => !!playing());
 }
 
 function show(page: Page, enter: boolean): void {
@@ -161,7 +178,6 @@ function show(page: Page, enter: boolean): void {
     relLater(left);
   }
   page.el.classList.add("vis");
-  if (page.id === "account" || page.id === "guide") page.dirty = true;
   clearTimeout(deferred);
   if (page.dirty && (enter || !page.drawn)) redraw(page);
   else if (page.dirty)
@@ -193,32 +209,6 @@ function relLater(page: Page): void {
   );
 }
 
-function changed(): void {
-  note("listes mises à jour");
-  C.watchNext?.();
-  for (const page of Object.values(PAGES)) {
-    if (page !== shown) {
-      page.dirty = true;
-      continue;
-    }
-    redraw(page);
-    const zone = page.z[page.cur];
-    if (zone && !zone.can()) {
-      const next = page.entryZone().find((name) => page.z[name]?.can()) ?? "rail";
-      // Under a layer the screen only remembers where the focus is to return.
-      if (top() === page) page.focus(next);
-      else page.cur = next;
-    } else if (top() === page) zone?.draw();
-  }
-  const layer = top();
-  if (layer && layer !== shown) layer.refresh?.();
-}
-
-function changedSoon(): void {
-  clearTimeout(soon);
-  soon = setTimeout(() => requestAnimationFrame(() => setTimeout(() => C.changed())), 30);
-}
-
 function clock(): void {
   const el = $("#clock")!;
   el.hidden = !opt("tvClock");
@@ -230,12 +220,14 @@ export function closeLayers(): void {
   for (let left = depth(); left > 1; left--) popLayer();
 }
 
-/** The live screen shows a channel as selected, when that screen exists. */
-export const selectLive = (c: CatalogItem): void => (PAGES["live"] as Live | undefined)?.select(c);
+/** The live screen shows a channel as selected. */
+export const selectLive = (c: CatalogItem): void => C.selectLive?.(c);
 
 export function installShell(): void {
   buildRail();
-  Object.assign(C, { go, home, changed, changedSoon, clock });
+  Object.assign(C, { go, home, clock });
+  hear(["minute", "shown"], clock);
+  hear("option", (k) => k === "tvClock" && clock());
   hooks.layer = () => C.previewStop();
   globalThis.__vynPages = PAGES;
   globalThis.__vynGo = (n) => go(n);

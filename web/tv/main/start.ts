@@ -1,11 +1,12 @@
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
 import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf";
-import type { CatalogItem } from "../../js/types/catalog";
-import { make as element, html, sleep } from "../../js/util";
+import { html, make, sleep } from "../../js/util";
+import { calm } from "../calm";
 import { C } from "../ctx";
-import { D, favs, imgSrc, init, opt, recentLive, S, save, setOpt, warmSearch } from "../data";
+import { D, init, opt, S, save, setOpt, warmSearch } from "../data";
 import { expiryWarn } from "../maint";
+import { screens } from "../screens";
 import { connect, entryOf } from "../settings";
 import { applyTheme } from "../theme";
 import { tip } from "../tips";
@@ -13,8 +14,8 @@ import { $, depth, toast, top, whenIdle } from "../ui";
 import { allowed, type ResumeNote } from "./events";
 import { firstGuide } from "./guide";
 import { zapFrom } from "./keys";
-import { current, getPage, go, home, make, PAGES, redraw, selectLive } from "./shell";
-import { calm, guarded, playing } from "./state";
+import { current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
+import { guarded, playing } from "./state";
 import { autoSrc, refreshing, warmSoon } from "./upkeep";
 
 declare module "../ctx" {
@@ -29,8 +30,6 @@ declare module "../ctx" {
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const NOTE_KEY = "vynResume";
-/** Nobody comes back to set something. */
-const SETTINGS = new Set(["settings", "sources"]);
 
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>
@@ -43,19 +42,21 @@ function resumeNote(): ResumeNote | undefined {
     localStorage.removeItem(NOTE_KEY);
     const found: ResumeNote | null = JSON.parse(text ?? "null");
     const fresh = !!found && Date.now() - found.at < 30 * MINUTE;
-    const page = fresh && found.p && !SETTINGS.has(found.p) && Object.hasOwn(make, found.p);
-    return page ? found : undefined;
+    const screen = fresh && screenOf(found.p ?? "");
+    return screen && !screen.pin ? found : undefined;
   } catch {
     return undefined;
   }
 }
 
 /** Shows the first screen, with what belongs on it. */
-function firstScreen(): void {
+async function firstScreen(): Promise<void> {
   const back = resumeNote();
   if (!S.srcs.length) return go(home());
   const last = opt("tvStart") === "last" ? allowed(opt("tvLast")) : undefined;
-  go(back?.p ?? (last || opt("tvStart") === "live" ? "live" : home()));
+  const first = back?.p ?? (last || opt("tvStart") === "live" ? "live" : home());
+  await guarded("premier écran", () => getPage(first));
+  go(first);
   if (back) {
     const title = back.d;
     if (title)
@@ -135,7 +136,7 @@ function notices(safe: boolean): void {
 
 /** Says that the catalogue is on its way, when it takes longer than a moment. */
 async function loading(work: () => Promise<unknown>): Promise<void> {
-  const pill = element(html`<div id="ldpill"><i class="spin sm"></i>Chargement de vos listes…</div>`);
+  const pill = make(html`<div id="ldpill"><i class="spin sm"></i>Chargement de vos listes…</div>`);
   const shown = setTimeout(() => document.body.append(pill), 300);
   try {
     await work();
@@ -158,39 +159,19 @@ async function wholeCatalogue(): Promise<void> {
   await D.fullP;
   D.quick = false;
   if (current()?.id === "home") await whenIdle(600);
+  // The index stands already: only the screens are behind.
   C.changed();
   add("full", performance.now() - from);
 }
 
 /** Builds the screens before they are asked for, one in each quiet moment. */
 async function prepareScreens(): Promise<void> {
-  for (const name of ["live", "film", "serie", "fav", "guide", "search"]) {
-    if (PAGES[name] || !make[name]) continue;
+  for (const { id, ahead } of screens()) {
+    if (!ahead || PAGES[id]) continue;
     await calm(3000);
-    if (depth() > 1 || PAGES[name]) continue;
-    await guarded(`écran ${name}`, () => redraw(getPage(name)));
+    if (depth() > 1 || PAGES[id]) continue;
+    await guarded(`écran ${id}`, async () => redraw(await getPage(id)));
     await sleep(400);
-  }
-}
-
-/** Fetches the logos of the channels that the user will see first, a few at a time. */
-async function prepareLogos(): Promise<void> {
-  await calm(6000);
-  const first: CatalogItem[] = [...favs("live"), ...recentLive(), ...D.live.slice(0, 80)];
-  const logos = [...new Set(first.map((c) => c.logo).filter(Boolean))].slice(0, 120);
-  for (let i = 0; i < logos.length && !playing(); i += 4) {
-    await Promise.all(
-      logos.slice(i, i + 4).map(
-        (url) =>
-          new Promise<unknown>((done) => {
-            const img = new Image();
-            img.onload = img.onerror = done;
-            img.src = imgSrc(url, 240);
-            setTimeout(done, 8000);
-          }),
-      ),
-    );
-    await whenIdle(800);
   }
 }
 
@@ -224,7 +205,7 @@ export async function start(): Promise<void> {
   if (actAt && view > 0 && view < MINUTE) add("bWebView", view);
   if (actAt && procAt && actAt > procAt && actAt - procAt < 12_000) add("bApp", actAt - procAt);
 
-  await init(() => C.changed());
+  await init();
   add("bLists", performance.now() - from);
   if (!opt("inst") && !S.srcs.length && !opt("tvLast")) void setOpt("inst", Date.now());
   const asked = performance.now();
@@ -233,7 +214,7 @@ export async function start(): Promise<void> {
   document.body.classList.add("ready");
 
   watchLogos(document);
-  firstScreen();
+  await firstScreen();
   dropBoot();
   notices(boot.safe);
   add("bHome", performance.now() - chosen);
@@ -255,7 +236,7 @@ export async function start(): Promise<void> {
   warmSoon(45_000, true);
   later(20_000, "recherche", () => warmSearch(() => calm(1500)));
   later(6000, "écrans", prepareScreens);
-  later(25_000, "logos", prepareLogos);
+  for (const { id, start } of screens()) if (start) void guarded(`écran ${id}`, start);
   later(45_000, "guide", async () => {
     await D.epgReady;
     await calm(5000);

@@ -1,8 +1,7 @@
+import { tell } from "../../js/changes";
 import { redact } from "../../js/lib/redact";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { SeriesInfo } from "../../js/types/series";
-import { sleep } from "../../js/util";
-import { whenIdle } from "../ui";
 
 /** What the host's player shows. An episode is told by its places in the series' information. */
 export type Playing =
@@ -13,15 +12,9 @@ let now: Playing | null = null;
 
 /** Nothing when the user is in the interface. */
 export const playing = (): Playing | null => now;
-export const setPlaying = (p: Playing | null): void => void (now = p);
-
-/** Resolves at a moment when the remote has rested for `ms` and no video plays. */
-export async function calm(ms: number): Promise<void> {
-  for (;;) {
-    await whenIdle(ms);
-    if (!now) return;
-    await sleep(1000);
-  }
+export function setPlaying(p: Playing | null): void {
+  now = p;
+  tell("playing");
 }
 
 /** Nobody looks at the screens: the page is hidden, or the screensaver stands over it. */

@@ -3,7 +3,6 @@ import { note, state } from "../../js/lib/perf";
 import { isDue } from "../../js/lib/sources";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { posterUrl } from "../cards";
-import { C } from "../ctx";
 import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel } from "../data";
 import { toast, whenIdle } from "../ui";
 import { guarded } from "./state";
@@ -13,13 +12,6 @@ const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 
 let busy = false;
 const tried = new Map<string, number>();
-
-declare module "../ctx" {
-  interface TvCtx {
-    /** The screensaver gets fresh pictures. */
-    pushSaver?(): void;
-  }
-}
 
 export const refreshing = (): boolean => busy;
 
@@ -35,7 +27,6 @@ export async function autoSrc(age: number): Promise<void> {
       tried.set(src.id, Date.now());
       try {
         await refreshSource(src);
-        C.changed();
         done++;
       } catch (e) {
         if (wanted()) toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
@@ -44,9 +35,7 @@ export async function autoSrc(age: number): Promise<void> {
   } finally {
     busy = false;
   }
-  if (!done) return;
-  void whenIdle(4000).then(() => C.pushSaver?.());
-  warmSoon(60_000, true);
+  if (done) warmSoon(60_000, true);
 }
 
 let warmer: Warmer | undefined;

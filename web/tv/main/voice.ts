@@ -3,11 +3,11 @@ import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, nameOf, opt, search, titleOf } from "../data";
-import type { Vod } from "../pages";
+import type { Vod } from "../pages/vod";
 import { toast } from "../ui";
 import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
 import { zapFrom } from "./keys";
-import { closeLayers, PAGES } from "./shell";
+import { closeLayers, getPage } from "./shell";
 import { guarded } from "./state";
 
 declare module "../ctx" {
@@ -44,7 +44,7 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
   if (genre) {
     makeRoom();
     C.go(request.kind);
-    void (PAGES[request.kind] as Vod).setGenre(genre.name);
+    void ((await getPage(request.kind)) as Vod).setGenre(genre.name);
     return;
   }
 

@@ -1,3 +1,4 @@
+import "../../css/tv/pages.css";
 import { draw, html, type Markup } from "../../js/util";
 import { emptyIll } from "../cards";
 import { C } from "../ctx";
@@ -20,6 +21,9 @@ export class Page extends Screen {
     super(el);
     this.id = id;
   }
+
+  /** Each minute, and when the user is back: programmes and progress have moved on. */
+  tick?(): unknown;
 
   attach(rail: Menu): void {
     this.zone("rail", rail);

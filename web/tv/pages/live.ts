@@ -22,6 +22,15 @@ import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
+declare module "../ctx" {
+  interface TvCtx {
+    /** Shows a channel as selected on the live screen. */
+    selectLive?(c: CatalogItem): void;
+    /** What the host tells of the preview: "playing" or "error"; "uhd" when it was not even tried. */
+    pvState?(state: string): void;
+  }
+}
+
 interface Category extends CategoryEntry {
   /** How many of its channels have a programme now, and when they were counted. */
   onAir?: { n: number; at: number };
@@ -126,6 +135,8 @@ export class Live extends Columns {
     });
     this.ch = this.zone("chans", this.chL);
     this.linkColumns();
+    C.selectLive = (c) => this.select(c);
+    C.pvState = (state) => this.pvState(state);
   }
 
   private groups(): Category[] {
@@ -389,7 +400,6 @@ export class Live extends Columns {
     C.previewStop();
   }
 
-  /** What the host tells of the live picture; "uhd" when it was not even tried. */
   pvState(state: string): void {
     const box = $(":scope > .pvw", this.inf);
     if (!box) return;
@@ -435,8 +445,7 @@ export class Live extends Columns {
     this.pick(one.id);
   }
 
-  /** Time has passed: programmes, progress, recordings. */
-  async tick(): Promise<void> {
+  override async tick(): Promise<void> {
     if (!this.list.length) return;
     // Not under the fingers of a user who steps through the list.
     await whenIdle(800);

@@ -1,3 +1,5 @@
+import "../../css/tv/vod.css";
+import { tell } from "../../js/changes";
 import { newGroupOf, providerNew } from "../../js/lib/pnew";
 import { filterVod, type VodFilter } from "../../js/lib/vod";
 import { genreOf, ofGenre } from "../../js/lib/vodgenre";
@@ -110,9 +112,6 @@ const titlesOf = async (genre: string, items: CatalogItem[]): Promise<CatalogIte
   }
 };
 
-/** Films and series: they share the order and the filter. */
-const both: Vod[] = [];
-
 /** Films, or series: categories and a grid of posters. */
 export class Vod extends Columns {
   readonly type: "film" | "serie";
@@ -169,15 +168,12 @@ export class Vod extends Columns {
       }),
     );
     this.linkColumns();
-    both.push(this);
   }
 
-  /** After another order or filter. */
+  /** After another order or filter, which films and series share. */
   private chosen(): void {
     save();
-    for (const page of both) page.dirty = true;
-    this.dirty = false;
-    this.refresh();
+    tell("view");
   }
 
   private act(g: CategoryEntry): void {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
 import "../../css/tv.css";
+import { hear } from "../../js/changes";
 import { $, $$, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { S } from "../data";
@@ -32,7 +33,8 @@ beforeAll(() => {
   page = new Sources();
   page.attach(new Menu($("#rail")!));
   $("#view")!.append(page.el);
-  Object.assign(C, { home: () => "live", go: vi.fn(), previewStop: vi.fn(), changed: () => page.refresh() });
+  Object.assign(C, { home: () => "live", go: vi.fn(), previewStop: vi.fn() });
+  hear(["catalogue", "sources"], () => page.refresh());
   page.dirty = true;
   setBase(page);
   page.enter();

@@ -172,7 +172,6 @@ export async function connect(entry: SourceEntry): Promise<boolean> {
       "ok",
       6000,
     );
-    C.changed(true);
     void C.loadGuide?.();
     if (S.srcs.length === 1 && !entry.id) {
       if (C.wizard && !opt("wizardDone")) setTimeout(C.wizard, 600);
@@ -233,10 +232,7 @@ export async function phoneSetup(): Promise<void> {
     $(".qr", layer.el)!.append(img);
   }
   layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => popLayer(layer) }));
-  layer.hidden = () => {
-    phone = undefined;
-    C.changed();
-  };
+  layer.hidden = () => void (phone = undefined);
   phone = layer;
   pushLayer(layer);
   layer.focus("btns");

@@ -1,3 +1,4 @@
+import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
 import type { Source } from "../../js/types/catalog";
 import { count, html } from "../../js/util";
@@ -22,7 +23,6 @@ async function refresh(src: Source): Promise<void> {
     await refreshSource(src, wait.set);
     wait.done();
     toast("Source actualisée", "ok");
-    C.changed();
   } catch (e) {
     wait.done();
     await info("Actualisation impossible", html`<p>${reason(e)}</p>`);
@@ -31,7 +31,6 @@ async function refresh(src: Source): Promise<void> {
 
 async function toggle(src: Source, label: string): Promise<void> {
   toggleSource(src);
-  C.changed();
   const on = src.on !== false;
   toast(
     on ? `« ${label} » activée` : `« ${label} » désactivée : ses chaînes, films et séries sont masqués`,
@@ -41,7 +40,6 @@ async function toggle(src: Source, label: string): Promise<void> {
   const wait = busy("Chargement…");
   try {
     await refreshSource(src, wait.set);
-    C.changed();
   } catch {
     // The source stays on and is loaded with the next refresh.
   }
@@ -53,7 +51,7 @@ async function rename(src: Source): Promise<void> {
   if (name === null) return;
   src.name = name.trim();
   saveNow();
-  C.changed();
+  tell("sources");
 }
 
 async function remove(src: Source, label: string): Promise<void> {
@@ -64,9 +62,7 @@ async function remove(src: Source, label: string): Promise<void> {
     "Annuler",
     true,
   );
-  if (!yes) return;
-  await removeSource(src);
-  C.changed();
+  if (yes) await removeSource(src);
 }
 
 /** What can be done with one source. */
@@ -121,6 +117,5 @@ export async function refreshSources(): Promise<void> {
   wait.done();
   if (errors.length) await info("Actualisation", html`${errors.map((e) => html`<p>${e}</p>`)}`);
   else toast("Sources actualisées", "ok");
-  C.changed();
   void C.loadGuide?.();
 }

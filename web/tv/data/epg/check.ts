@@ -1,3 +1,4 @@
+import { tell } from "../../../js/changes";
 import { conclude, needsReread, sampleGuide } from "../../../js/lib/epg";
 import { opt, S, saveNow, setOpts } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
@@ -26,9 +27,10 @@ async function check(): Promise<GuideCheck> {
     rest: () => sleep(250),
   });
   const { epgSync, ...found } = conclude(samples, S.o, Date.now());
-  setOpts({ ...found, epgSync });
+  void setOpts({ ...found, epgSync });
   saveNow();
   relink();
+  tell("guide");
   if (needsReread(S.o, S.elast, Date.now())) await refreshEPG();
   return epgSync;
 }

@@ -1,3 +1,4 @@
+import { tell } from "../../../js/changes";
 import { inSteps, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
 import {
   archived,
@@ -93,14 +94,17 @@ export function tvLogos(): void {
   if (D.I && applyLogos(S.ch, epgKey, D.I)) setTimeout(saveLists, 4000);
 }
 
-/** Takes the guide that the device keeps, unless another one came first; then `taken` runs. */
-export async function takeGuide(taken?: () => void): Promise<void> {
-  // Unreadable: the next run brings another one.
-  const maps = await loadStored().catch(() => null);
-  if (!maps || !Object.keys(maps.E).length || Object.keys(D.E).length) return;
+function take(maps: GuideMaps): void {
   holdGuide(maps);
   tvLogos();
-  taken?.();
+  tell("guide");
+}
+
+/** Takes the guide that the device keeps, unless another one came first. */
+export async function takeGuide(): Promise<void> {
+  // Unreadable: the next run brings another one.
+  const maps = await loadStored().catch(() => null);
+  if (maps && Object.keys(maps.E).length && !Object.keys(D.E).length) take(maps);
 }
 
 // Runs
@@ -126,11 +130,10 @@ async function run(urls: readonly string[]): Promise<GuideRun> {
   const complete = guides.length === urls.length && guides.every((g) => g.kept && !g.cut);
   const before = complete ? undefined : current();
   const maps = await inSteps(mergeGuides(guides, before, Date.now() - 5 * DAY), rest);
-  holdGuide(maps);
-  tvLogos();
-  void keep(maps);
   S.elast = Date.now();
   save();
+  take(maps);
+  void keep(maps);
   done("epg");
   return { kept, errs };
 }
@@ -160,6 +163,7 @@ export async function setEpgMap(c: CatalogItem, key: string): Promise<void> {
   S.epgMap = key ? { ...others, [c.id]: key } : others;
   relink(c.id);
   saveNow();
+  tell("guide");
   // The guide knows this channel by name only, because nobody wanted its programmes.
   if (!key || listAt(D.E, key)?.length) return;
   await sleep(500);

@@ -1,11 +1,12 @@
 import { backdropOf, told, yearTold } from "../../../js/lib/fiche";
-import { inLater, toggleLater } from "../../../js/lib/later";
+import { inLater } from "../../../js/lib/later";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
 import { C } from "../../ctx";
-import { badges, groupLabel, imgSrc, isFav, S, save, titleOf, toggleFav, yearOf } from "../../data";
+import { badges, groupLabel, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
 import { lite, lowMem } from "../../theme";
-import { $, fitRow, Layer, Menu, toast } from "../../ui";
+import { $, fitRow, Layer, Menu } from "../../ui";
+import { favourite, later } from "../items";
 
 type Info = Record<string, unknown>;
 
@@ -88,29 +89,23 @@ export class Sheet extends Layer {
   private marks(): Button[] {
     const { c } = this;
     const fav = isFav(c.id);
-    const later = inLater(S, c.id);
+    const listed = inLater(S, c.id);
+    const then = (f: (c: CatalogItem) => void) => () => {
+      f(c);
+      this.refresh?.();
+    };
     return [
       {
         l: "Favoris",
         icon: fav ? "check" : "star",
         set: fav,
-        v: () => {
-          toast(toggleFav(c.id) ? "Ajouté aux favoris" : "Retiré des favoris", "ok");
-          this.refresh?.();
-          C.changedSoon?.();
-        },
+        v: then(favourite),
       },
       {
         l: "Plus tard",
-        icon: later ? "check" : "clock",
-        set: later,
-        v: () => {
-          const added = toggleLater(S, c.id);
-          save();
-          toast(added ? "Ajouté à « À voir plus tard »" : "Retiré de « À voir plus tard »", "ok");
-          this.refresh?.();
-          C.changedSoon?.();
-        },
+        icon: listed ? "check" : "clock",
+        set: listed,
+        v: then(later),
       },
     ];
   }

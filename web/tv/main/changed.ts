@@ -1,0 +1,71 @@
+import { hear } from "../../js/changes";
+import { note } from "../../js/lib/perf";
+import { C } from "../ctx";
+import type { Page } from "../pages";
+import { screens } from "../screens";
+import { top } from "../ui";
+import { current, PAGES, redraw } from "./shell";
+import { playing } from "./state";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** The launcher's "continue watching" row follows. */
+    watchNext?(): void;
+  }
+}
+
+/** Something has changed since the screen in front was drawn. */
+let news = false;
+let soon: ReturnType<typeof setTimeout> | undefined;
+
+/** Draws what is in front. Under a video nobody would see it: that waits for its end. */
+function update(): void {
+  if (!news || playing()) return;
+  news = false;
+  note("listes mises à jour");
+  C.watchNext?.();
+  const page = current();
+  if (page?.dirty) renew(page);
+  const layer = top();
+  if (layer && layer !== page) layer.refresh?.();
+}
+
+function renew(page: Page): void {
+  redraw(page);
+  const zone = page.z[page.cur];
+  if (zone && !zone.can()) {
+    const next = page.entryZone().find((name) => page.z[name]?.can()) ?? "rail";
+    // Under a layer the screen only remembers where the focus is to return.
+    if (top() === page) page.focus(next);
+    else page.cur = next;
+  } else if (top() === page) zone?.draw();
+}
+
+/** After the next paint: what the key itself has changed is seen first, and many changes are drawn once. */
+function updateSoon(): void {
+  news = true;
+  clearTimeout(soon);
+  soon = setTimeout(() => requestAnimationFrame(() => setTimeout(update)), 30);
+}
+
+function age(pages: readonly (Page | undefined)[] = Object.values(PAGES)): void {
+  for (const page of pages) if (page) page.dirty = true;
+}
+
+function changed(): void {
+  age();
+  news = true;
+  update();
+}
+
+function changedSoon(): void {
+  age();
+  updateSoon();
+}
+
+/** Each screen follows the changes that its record names: the one in front soon, the others when they are shown. */
+export function installChanged(): void {
+  Object.assign(C, { changed, changedSoon });
+  for (const { id, old } of screens()) hear(old, () => age([PAGES[id]]));
+  hear([...new Set(screens().flatMap((s) => s.old)), "playing"], updateSoon);
+}

@@ -1,0 +1,71 @@
+import type { Change } from "../js/types/changes";
+import type { Page } from "./pages/base";
+import { Live } from "./pages/live";
+import { prepareLogos } from "./pages/logos";
+import { Sources } from "./settings";
+import type { TipId } from "./tips";
+
+/** A main screen, as the rail, the keys and the start-up know it. */
+export interface ScreenRecord {
+  id: string;
+  label: string;
+  icon: string;
+  /** Builds it, the first time that it is shown. What is heavy is loaded only then. */
+  make(): Page | Promise<Page>;
+  /** What makes it old. The screen in front is then drawn again, any other when it is next shown. */
+  old: readonly Change[];
+  /** False where the device lacks what it needs. */
+  when?(): boolean;
+  /** A child needs the parental PIN, and no start goes back to it. */
+  pin?: true;
+  /** Drawn before it is asked for, in a quiet moment after the start. */
+  ahead?: true;
+  /** Told to who enters it for the first time. */
+  tip?: TipId;
+  /** Runs after the first picture, once the whole catalogue is there. Heavy work waits for `calm`. */
+  start?(): unknown;
+}
+
+/** What every list of items shows. */
+const ITEMS: readonly Change[] = ["catalogue", "profile", "fav", "history", "look"];
+
+/** Films and series are one class, loaded with the first of them. */
+const titles = (id: "film" | "serie", label: string, icon: string): ScreenRecord => ({
+  id,
+  label,
+  icon,
+  make: async () => new (await import("./pages/vod")).Vod(id),
+  old: [...ITEMS, "view"],
+  ahead: true,
+  tip: "vod",
+});
+
+/**
+ * The screens in the order of the rail, which is: search, home, live, film, serie, guide, fav, rec, account, settings,
+ * sources. A new one is a row here, and brings its style sheet itself.
+ */
+const SCREENS: readonly ScreenRecord[] = [
+  {
+    id: "live",
+    label: "Direct",
+    icon: "tv",
+    make: () => new Live(),
+    old: [...ITEMS, "guide"],
+    ahead: true,
+    tip: "live",
+    start: prepareLogos,
+  },
+  titles("film", "Films", "film"),
+  titles("serie", "Séries", "series"),
+  {
+    id: "sources",
+    label: "Sources",
+    icon: "db",
+    make: () => new Sources(),
+    old: ["catalogue", "sources"],
+    pin: true,
+  },
+];
+
+/** Those that this device can have. */
+export const screens = (): ScreenRecord[] => SCREENS.filter((s) => s.when?.() !== false);
