@@ -12,6 +12,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   loading: () => import("./loading"),
   desktop: () => import("./desktop"),
   television: () => import("./television"),
+  home: () => import("./home"),
 };
 
 const wanted = process.argv.slice(2);

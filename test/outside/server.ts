@@ -8,6 +8,7 @@ import { api, pictures } from "./tmdb";
 import { site } from "./tmdbsite";
 import { google, mymemory } from "./translators";
 import type { OutsideFailure, OutsideInfo, OutsideOptions, Question, Trouble } from "./types";
+import { cities, forecast, geojs } from "./weather";
 import { named, search } from "./works";
 import { thumbnails, youtube } from "./youtube";
 
@@ -27,6 +28,9 @@ const SERVICES: Service[] = [
   duckduckgo,
   youtube,
   thumbnails,
+  forecast,
+  cities,
+  geojs,
 ];
 
 const MAINTENANCE = page(

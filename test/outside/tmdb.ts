@@ -1,7 +1,18 @@
 import { lettering, portrait, scene } from "../provider/pictures";
 import { SHORT } from "../provider/words";
 import { json, picture, type Service } from "./service";
-import { byId, hasPhoto, type Person, people, type Role, sagaAt, sagaOf, type Work, work } from "./works";
+import {
+  byId,
+  GENRES,
+  hasPhoto,
+  type Person,
+  people,
+  type Role,
+  sagaAt,
+  sagaOf,
+  type Work,
+  work,
+} from "./works";
 
 /* The database of films that everybody asks: its interface for those who have a key, and its pictures. */
 
@@ -47,6 +58,33 @@ const entry = (w: Work, french = true) => ({
     ? { first_air_date: w.date, name: w.title, original_name: w.original, origin_country: ["FR"] }
     : { release_date: w.date, title: w.title, original_title: w.original, video: false }),
 });
+/** The numbers of the genres asked for, of which a title needs one. */
+export const inGenres = (wanted: string | null) => (w: Work) =>
+  !wanted || !GENRES.some((g) => wanted === String(g.id)) || w.genres.some((g) => wanted === String(g.id));
+
+export const peopleCalled = (name: string | null) =>
+  people.filter((p) => name && p.name.toLowerCase().includes(name.toLowerCase()));
+
+/** What somebody plays in, among what is popular. */
+export const playedBy = (id: number): Work[] =>
+  [...popular(false), ...popular(true)].filter((w) => w.cast.some((p) => p.id === id));
+
+/** Every other series goes on, a week after the day on which it is asked. */
+function nextEpisode(w: Work) {
+  if (w.id % 2) return null;
+  const air = new Date(Date.now() + 7 * 86_400_000).toISOString().slice(0, 10);
+  return {
+    air_date: air,
+    episode_number: 4,
+    season_number: w.seasons,
+    id: 90_000 + w.id,
+    name: "Épisode 4",
+    overview: "",
+    show_id: w.id,
+    still_path: null,
+  };
+}
+
 const list = (results: unknown[]) =>
   json({ page: 1, results, total_pages: 1, total_results: results.length });
 
@@ -73,7 +111,12 @@ function details(w: Work, french: boolean, more: string[]) {
     status: "Released",
     tagline: "",
     ...(w.serie
-      ? { number_of_seasons: w.seasons, episode_run_time: [], next_episode_to_air: null }
+      ? {
+          number_of_seasons: w.seasons,
+          episode_run_time: [],
+          next_episode_to_air: nextEpisode(w),
+          status: w.id % 2 ? "Ended" : "Returning Series",
+        }
       : { belongs_to_collection: saga ? { id: saga.id, name: saga.name } : null, runtime: 90 + (w.id % 50) }),
     ...(more.includes("credits") && {
       credits: {
@@ -138,19 +181,21 @@ export const api: Service = {
     ],
     [
       /^\/3\/search\/person$/,
-      ({ query: q }) => {
-        const wanted = (q.get("query") ?? "").toLowerCase();
-        const found = people.filter((p) => wanted && p.name.toLowerCase().includes(wanted));
-        return list(found.map(({ id, name }) => ({ id, name, original_name: name, known_for: [] })));
-      },
+      ({ query: q }) =>
+        list(
+          peopleCalled(q.get("query")).map(({ id, name }) => ({
+            id,
+            name,
+            original_name: name,
+            known_for: [],
+          })),
+        ),
     ],
     [
       /^\/3\/person\/(\d+)\/combined_credits$/,
       (_, id) => {
-        const plays = (w: Work) => w.cast.some((p) => p.id === Number(id));
-        const works = [...popular(false), ...popular(true)].filter(plays);
         return json({
-          cast: works.map((w) => ({ ...entry(w), media_type: kindOf(w) })),
+          cast: playedBy(Number(id)).map((w) => ({ ...entry(w), media_type: kindOf(w) })),
           crew: [],
           id: Number(id),
         });
@@ -165,7 +210,12 @@ export const api: Service = {
     ],
     [
       /^\/3\/(?:discover|trending)\/(movie|tv)/,
-      (_, kind) => list(popular(kind === "tv").map((w) => ({ ...entry(w), media_type: kind }))),
+      ({ query: q }, kind) =>
+        list(
+          popular(kind === "tv")
+            .filter(inGenres(q.get("with_genres")))
+            .map((w) => ({ ...entry(w), media_type: kind })),
+        ),
     ],
     [
       /^\/3\/(movie|tv)\/(\d+)(?:\/(\w+))?$/,

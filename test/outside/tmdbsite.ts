@@ -1,7 +1,21 @@
 import { EPISODES } from "../provider/catalogue";
 import { esc, page, type Reply, type Service, slug, written } from "./service";
-import { alike, backdrop, kindOf, logo, logos, photo, popular, poster, still, trailers } from "./tmdb";
-import { byId, GENRES, type Saga, sagaAt, sagaOf, type Work } from "./works";
+import {
+  alike,
+  backdrop,
+  inGenres,
+  kindOf,
+  logo,
+  logos,
+  peopleCalled,
+  photo,
+  playedBy,
+  popular,
+  poster,
+  still,
+  trailers,
+} from "./tmdb";
+import { byId, type Person, people, type Saga, sagaAt, sagaOf, type Work } from "./works";
 
 /* The same database for those who have no key: its pages, as a browser gets them. */
 
@@ -32,8 +46,26 @@ function card(w: Work): string {
   return `<div class="comp:media-card w-full tight"><div class="flex flex-nowrap"><div class="relative w-[94px]"><a class="flex w-full" ${link}><div class="image aspect-poster">${image("poster w-full block", "w94_and_h141_face", poster(w), w.title)}</div></a></div><div class="flex flex-wrap w-full p-3"><a class="font-normal hover:underline" ${link}><h2 class="font-semibold text-base/6 m-0 whitespace-normal"><span>${esc(w.title)}</span>${original}</h2></a><span class="release_date w-full font-light">${written(w.date)}</span><div class="mt-4 line-clamp-2"><p>${esc(w.plot.fr)}</p></div></div></div></div>`;
 }
 
-const results = (kind: string, works: Work[]) =>
-  `<div id="${kind}_results"><div class="search_results ${kind} "><div class="results flex">${works.map(card).join("\n")}</div></div></div>`;
+const results = (kind: string, cards: string[]) =>
+  `<div id="${kind}_results"><div class="search_results ${kind} "><div class="results flex">${cards.join("\n")}</div></div></div>`;
+
+const personPath = (p: Person) => `/person/${p.id}-${slug(p.name)}`;
+const personCard = (p: Person) =>
+  `<div class="item profile list_item"><div class="image_content"><a href="${personPath(p)}?language=fr-FR">${image("profile", "w90_and_h90_face", photo(p), p.name)}</a></div><div class="content"><p class="name"><a href="${personPath(p)}?language=fr-FR">${esc(p.name)}</a></p><p class="sub">Interprétation</p></div></div>`;
+
+/** What somebody plays in, as a table by year. */
+const filmography = (p: Person) =>
+  page(
+    `<!DOCTYPE html><html lang="fr"><head><title>${esc(p.name)} — The Movie Database (TMDB)</title><link rel="canonical" href="https://www.themoviedb.org${personPath(p)}"></head><body>
+<section class="full_wrapper"><h3 class="zero">Interprétation</h3><table class="card credits"><tr><td><table class="credit_group">
+${playedBy(p.id)
+  .map(
+    (w) =>
+      `<tr><td class="year">${w.year}</td><td class="seperator"><span class="glyphicons_v2 circle-empty"></span></td><td class="role true account_adult_false"><a class="tooltip" href="${path(w)}?language=fr-FR"><bdi>${esc(w.title)}</bdi></a> <span class="group">en tant que <span class="character">${esc(w.cast.find((r) => r.id === p.id)?.role ?? "")}</span></span></td></tr>`,
+  )
+  .join("\n")}
+</table></td></tr></table></section></body></html>`,
+  );
 
 const player = ([id, name]: string[]) =>
   `<a class="no_click play_trailer" href="/video/play?key=${id}" data-site="YouTube" data-id="${id}" data-title="${esc(name ?? "")}">`;
@@ -149,11 +181,22 @@ export const site: Service = {
   hosts: ["www.themoviedb.org"],
   routes: [
     [
+      /^\/search\/person$/,
+      ({ query: q }) => page(results("person", peopleCalled(q.get("query")).map(personCard))),
+    ],
+    [
+      /^\/person\/(\d+)[\w-]*$/,
+      (_, id) => {
+        const person = people.find((p) => p.id === Number(id));
+        return person && filmography(person);
+      },
+    ],
+    [
       /^\/search(?:\/(movie|tv))?$/,
       ({ query: q, search }, only) => {
         const [words = "", year] = (q.get("query") ?? "").split(/ y:(?=\d{4}$)/);
         const found = (kind: string) =>
-          only && only !== kind ? [] : search(words, kind === "tv", Number(year ?? 0));
+          only && only !== kind ? [] : search(words, kind === "tv", Number(year ?? 0)).map(card);
         return page(
           `${results("movie", found("movie"))}\n${results("tv", found("tv"))}\n${results("collection", [])}\n${results("person", [])}`,
         );
@@ -161,10 +204,7 @@ export const site: Service = {
     ],
     [
       /^\/(movie|tv)$/,
-      ({ query: q }, kind) => {
-        const genre = GENRES.find((g) => String(g.id) === q.get("with_genres"));
-        return lists(popular(kind === "tv").filter((w) => !genre || w.genres.includes(genre)));
-      },
+      ({ query: q }, kind) => lists(popular(kind === "tv").filter(inGenres(q.get("with_genres")))),
     ],
     [
       /^\/(movie|tv)\/(\d+)[\w-]*(\/.*)?$/,

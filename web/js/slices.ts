@@ -56,3 +56,74 @@ export async function inTurns<T>(task: Generator<void, T>): Promise<T> {
   }
   return step.value;
 }
+
+/** Stops that short work may make and still be done at once. */
+const SHORT = 20;
+/** Turns of work that nobody waits for, ms. */
+const TURN = 6;
+
+let calm = breathe;
+
+/** Says what work that nobody waits for waits for, before each of its turns. The television lets the remote rest. */
+export function workAfter(f: () => Promise<void>): void {
+  calm = f;
+}
+
+export interface UpToDate<A extends readonly unknown[], T> {
+  (...from: A): T | undefined;
+  /** Settles when the work under way has ended, for those who can't do without it. */
+  settled(): Promise<void>;
+}
+
+/** A result must not keep a whole catalogue alive that was replaced long ago. */
+const weak = (x: unknown): unknown => (typeof x === "object" && x ? new WeakRef(x) : x);
+const strong = (x: unknown): unknown => (x instanceof WeakRef ? (x.deref() ?? x) : x);
+
+/**
+ * Keeps the result of `work` in step with what it is made from, compared by identity. It answers at once: with that
+ * result when the work is short or done, else with the last one, or nothing, while the new one is made in turns. Then
+ * `ready` is called, and whoever asks again gets it. One caller for each: two with other things undo each other's work.
+ */
+export function upToDate<A extends readonly unknown[], T>(
+  work: (...from: A) => Generator<void, T>,
+  ready: (now: T, before: T | undefined) => void,
+): UpToDate<A, T> {
+  let made: { from: readonly unknown[]; value: T } | undefined;
+  let making: A | undefined;
+  let job = Promise.resolve();
+  const same = (a: readonly unknown[] | undefined, b: A) => !!a && a.every((x, i) => strong(x) === b[i]);
+  const finish = (from: A, value: T) => {
+    made = { from: from.map(weak), value };
+    making = undefined;
+  };
+
+  async function goOn(from: A, task: Generator<void, T>): Promise<void> {
+    for (;;) {
+      await calm();
+      await nextTurn();
+      const end = performance.now() + TURN;
+      while (making === from && performance.now() < end) {
+        const step = task.next();
+        if (!step.done) continue;
+        const before = made?.value;
+        finish(from, step.value);
+        return ready(step.value, before);
+      }
+      if (making !== from) return;
+    }
+  }
+
+  function ask(...from: A): T | undefined {
+    if (same(made?.from, from)) making = undefined;
+    else if (!same(making, from)) {
+      making = from;
+      const task = work(...from);
+      let step = task.next();
+      for (let i = 1; i < SHORT && !step.done; i++) step = task.next();
+      if (step.done) finish(from, step.value);
+      else job = goOn(from, task);
+    }
+    return made?.value;
+  }
+  return Object.assign(ask, { settled: () => job });
+}

@@ -49,16 +49,37 @@ export function init(shell: Pick<DialogSlice, "toast">): void {
 
 export const keyRefused = (): boolean => !!S.tmdb && refusedKey === S.tmdb;
 
-async function ask(path: string, language = "fr-FR", key = S.tmdb): Promise<Row> {
+/** True when there is a key that TMDB takes, as far as is known. */
+export const hasKey = (): boolean => !!S.tmdb && !keyRefused();
+
+/** The user's key doesn't work: he is told once. */
+function refuse(): void {
+  if (!hasKey()) return;
+  refusedKey = S.tmdb;
+  toast(`TMDB : ${REFUSED}`, "err");
+}
+
+/** Asks with the user's key, or with one that he only tries. */
+async function ask(path: string, language = "fr-FR", tried = ""): Promise<Row> {
+  const key = tried || S.tmdb;
   const mark = path.includes("?") ? "&" : "?";
   const address = `https://api.themoviedb.org/3${path}${mark}api_key=${encodeURIComponent(key)}`;
   try {
     const answer = await getJson(`${address}&language=${language}`);
     if (isRow(answer)) return answer;
   } catch (e) {
-    throw (e as Error).message === "HTTP 401" ? new Error(REFUSED) : e;
+    if ((e as Error).message !== "HTTP 401") throw e;
+    if (!tried) refuse();
+    throw new Error(REFUSED);
   }
   throw new Error("réponse inattendue");
+}
+
+/** The rows of an answer that is a list. */
+export async function list(path: string): Promise<Row[]> {
+  const { results } = await ask(path);
+  if (!Array.isArray(results)) throw new Error("réponse inattendue");
+  return rowsOf(results);
 }
 
 /** True when TMDB takes this key. It fails with the reason when not. */
@@ -76,13 +97,6 @@ const namesOf = (rows: readonly Row[], most: number): string =>
     .slice(0, most)
     .map((row) => told(row["name"]))
     .join(", ");
-
-async function search(kind: string, query: string, year: string | number): Promise<Row[]> {
-  const filter = year && `&${kind === "tv" ? "first_air_date_year" : "year"}=${year}`;
-  const { results } = await ask(`/search/${kind}?query=${encodeURIComponent(query)}${filter}`);
-  if (!Array.isArray(results)) throw new Error("réponse inattendue");
-  return rowsOf(results);
-}
 
 async function details(kind: string, id: string): Promise<TmdbInfo> {
   const path = `/${kind}/${id}`;
@@ -109,30 +123,41 @@ async function details(kind: string, id: string): Promise<TmdbInfo> {
   };
 }
 
-async function find({ title, variants, year = "", serie }: Sought): Promise<TmdbInfo | null> {
+/** The numbers that a title may have at TMDB, the likeliest first. */
+async function* numbers({ title, variants, year = "", serie }: Sought): AsyncGenerator<string> {
   const kind = serie ? "tv" : "movie";
   const titles = variants.length ? variants : [title];
+  for (const query of titles.slice(0, 3))
+    for (const when of year ? [`&${serie ? "first_air_date_year" : "year"}=${year}`, ""] : [""]) {
+      const rows = await list(`/search/${kind}?query=${encodeURIComponent(query)}${when}`);
+      const hits = rows.map((row) => ({
+        kind,
+        id: told(row["id"]),
+        name: told(row["title"] || row["name"]),
+        slug: told(row["original_title"] || row["original_name"]),
+        year: Number(yearOf(row)),
+      }));
+      const hit = tmdbBest(hits, kind, titles, Number(year) || 0);
+      if (hit) yield hit.id;
+    }
+}
+
+/** TMDB's number of a title; empty when it has none of that name and year. */
+export async function numberOf(sought: Sought): Promise<string> {
+  for await (const id of numbers(sought)) return id;
+  return "";
+}
+
+async function find(sought: Sought): Promise<TmdbInfo | null> {
   let best: TmdbInfo | null = null;
   try {
-    for (const query of titles.slice(0, 3))
-      for (const filter of year ? [year, ""] : [""]) {
-        const hits = (await search(kind, query, filter)).map((row) => ({
-          kind,
-          id: told(row["id"]),
-          name: told(row["title"] || row["name"]),
-          slug: told(row["original_title"] || row["original_name"]),
-          year: Number(yearOf(row)),
-        }));
-        const hit = tmdbBest(hits, kind, titles, Number(year) || 0);
-        if (!hit) continue;
-        const info = await details(kind, hit.id);
-        if (!best || info.plot) best = info;
-        if (best.plot) return best;
-      }
+    for await (const id of numbers(sought)) {
+      const info = await details(sought.serie ? "tv" : "movie", id);
+      if (!best || info.plot) best = info;
+      if (best.plot) return best;
+    }
   } catch (e) {
     if ((e as Error).message !== REFUSED) throw e;
-    refusedKey = S.tmdb;
-    toast(`TMDB : ${REFUSED}`, "err");
   }
   return best;
 }
@@ -141,7 +166,7 @@ const lookups = together<TmdbInfo | null>(true);
 
 /** All that TMDB tells of a title; null when it has none of that name and year, or when there is no usable key. */
 export async function lookup(sought: Sought): Promise<TmdbInfo | null> {
-  if (!S.tmdb || !sought.title || keyRefused()) return null;
+  if (!hasKey() || !sought.title) return null;
   return lookups(`${sought.serie ? "t" : "m"}:${sought.title}|${sought.year ?? ""}`, () => find(sought));
 }
 

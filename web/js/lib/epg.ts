@@ -25,5 +25,5 @@ export {
   type Wanted,
 } from "./epg/links";
 export { covers, guideEnd, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
-export { type SearchWays, searchGuide } from "./epg/search";
+export { type SearchWays, searchGuide, titleFinder } from "./epg/search";
 export { guideOffset, keepPast, shiftList, shiftP, type TimeOptions } from "./epg/time";

@@ -46,3 +46,7 @@ export function readSeasons(
     .sort(([a], [b]) => a - b)
     .map(([n, eps]) => ({ n, eps: eps.sort((a, b) => a.n - b.n) }));
 }
+
+/** How many episodes an answer lists. */
+export const countEpisodes = (answer: unknown): number =>
+  readSeasons(answer, "", (e) => e).reduce((n, { eps }) => n + eps.length, 0);

@@ -80,6 +80,16 @@ test("a provider is asked once for those who wait, and again only where nothing 
   expect(series).toHaveBeenCalledTimes(2);
 });
 
+test("what is asked anew takes the place of what was known, and a failure doesn't", async () => {
+  const cached = start();
+  await cached("s", "1", says("old"));
+  await expect(cached.anew("s", "1", fails())).rejects.toThrow("injoignable");
+  expect(await cached("s", "1", fails())).toBe("old");
+  await cached.anew("s", "1", says("new"));
+  expect(await cached("s", "1", fails())).toBe("new");
+  await vi.waitFor(async () => expect(await start()("s", "1", fails())).toBe("new"));
+});
+
 test("the device keeps the 400 sheets stored last", async () => {
   const cached = start();
   for (let i = 0; i < 401; i++) await cached("v", `${i}`, says(i));

@@ -11,8 +11,8 @@ export interface Shelf {
 }
 
 const HOUR = 3_600_000;
-/** How long a stored answer is good: a film hardly changes, a series gets new episodes. */
-const LASTS = { v: 7 * 24 * HOUR, s: 6 * HOUR };
+/** How long a stored answer is good: a film hardly changes, a series gets new episodes, an actor a film now and then. */
+const LASTS = { v: 7 * 24 * HOUR, s: 6 * HOUR, a: 14 * 24 * HOUR };
 const IN_MEMORY = 800;
 const STORED = 400;
 const INDEX = "iidx";
@@ -29,7 +29,7 @@ export function sigOf(source?: Pick<Source, "h" | "u" | "p"> | null): string {
  * The provider's answer, when it is the sheet of a film ("v") or series ("s"), however empty. An account that ran out
  * is answered with what it was, and with status 200: that must not take the place of a sheet.
  */
-export function sheetIn(kind: keyof typeof LASTS, answer: unknown): Row {
+export function sheetIn(kind: "v" | "s", answer: unknown): Row {
   if (isRow(answer) && ("info" in answer || (kind === "s" && "episodes" in answer))) return answer;
   throw new Error("cet abonnement ne donne pas accès à la fiche");
 }
@@ -40,17 +40,19 @@ interface Kept {
 }
 const isKept = (v: unknown): v is Kept => typeof v === "object" && !!v && (v as Kept).r != null;
 
-/**
- * The answer for a film ("v") or series ("s"): from memory, else from the device while it is fresh, else from
- * `fetcher`. When the provider fails or has nothing, the last known answer stands in, however old.
- */
-export type CachedInfo = <T>(
-  kind: keyof typeof LASTS,
-  id: string,
-  fetcher: () => Promise<T | null | undefined>,
-  /** Remember also that the provider has nothing. */
-  keepNull?: boolean,
-) => Promise<T | null>;
+type Kind = keyof typeof LASTS;
+type Fetcher<T> = () => Promise<T | null | undefined>;
+
+export interface CachedInfo {
+  /**
+   * The answer for a film ("v"), a series ("s") or an actor ("a"): from memory, else from the device while it is fresh,
+   * else from `fetcher`. When that fails or has nothing, the last known answer stands in, however old. `keepNull`:
+   * remember also that there is nothing.
+   */
+  <T>(kind: Kind, id: string, fetcher: Fetcher<T>, keepNull?: boolean): Promise<T | null>;
+  /** Asks in any case, and puts what comes in the place of what was known. It fails when `fetcher` does. */
+  anew<T>(kind: Kind, id: string, fetcher: Fetcher<T>): Promise<T | null>;
+}
 
 export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInfo {
   const memory = new Map<string, unknown>();
@@ -83,16 +85,27 @@ export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInf
     }
   }
 
-  async function remember(key: string, answer: Promise<unknown>, keepNull: boolean): Promise<unknown> {
-    const r = await answer;
-    if (r !== null || keepNull) memory.set(key, r);
+  function remember(key: string, r: unknown): void {
+    memory.set(key, r);
     if (memory.size > IN_MEMORY) memory.delete(memory.keys().next().value!);
-    return r;
   }
 
-  return ((kind, id, fetcher, keepNull = true) => {
+  const cached = (kind: Kind, id: string, fetcher: Fetcher<unknown>, keepNull = true): Promise<unknown> => {
     const key = `i${kind}:${id}`;
     if (memory.has(key)) return Promise.resolve(memory.get(key));
-    return once(key, () => remember(key, find(key, LASTS[kind], fetcher), keepNull));
-  }) as CachedInfo;
+    return once(key, async () => {
+      const r = await find(key, LASTS[kind], fetcher);
+      if (r !== null || keepNull) remember(key, r);
+      return r;
+    });
+  };
+  const anew = async (kind: Kind, id: string, fetcher: Fetcher<unknown>): Promise<unknown> => {
+    const key = `i${kind}:${id}`;
+    const r = (await fetcher()) ?? null;
+    if (r === null) return r;
+    remember(key, r);
+    void store(key, r).catch(() => {});
+    return r;
+  };
+  return Object.assign(cached, { anew }) as CachedInfo;
 }

@@ -1,5 +1,6 @@
 import type { CatalogItem, ItemId, ItemType, RemovedSource, Source, SourceKind } from "../types/catalog";
 import type { PortableKey } from "../types/sync";
+import { finish } from "./steps";
 import { portableKey } from "./synckeys";
 
 const HOUR = 3_600_000;
@@ -52,10 +53,7 @@ export function mergeItems(
   id: string,
   now: number,
 ): CatalogItem[] {
-  const work = mergeSteps(catalogue, list, id, now);
-  let step = work.next();
-  while (!step.done) step = work.next();
-  return step.value;
+  return finish(mergeSteps(catalogue, list, id, now));
 }
 
 export interface Merging {

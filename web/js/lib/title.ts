@@ -1,4 +1,4 @@
-import { cleanName, dropBrackets, isLeadTag, plain, type Text, yearIn } from "./names";
+import { cleanName, cleanOnce, dropBrackets, isLeadTag, plain, type Text, yearIn } from "./names";
 import type { TmdbHit } from "./title/pages";
 
 export {
@@ -43,14 +43,21 @@ function dropCode(title: string): string {
   return m && (isLeadTag(m[1]!) || /[-–|｜│]/.test(m[0])) ? title.slice(m[0].length) : title;
 }
 
-/** Clean title, year and search forms of a catalogue name. */
-export function titleInfo(raw: Text): TitleInfo {
-  const name = cleanName(raw);
+/** Title and year of a name without its leading tags. */
+function bareTitle(name: string): Pick<TitleInfo, "title" | "year"> {
   const year = yearIn(name);
   const bare = dropBrackets(name).replace(TAGS, " ");
-  let title = dropCode(oneSpace(bare.replace(/\s[-–|]\s*$/, "")));
-  if (year && title.endsWith(` ${year}`)) title = title.slice(0, -5).trim();
+  const title = dropCode(oneSpace(bare.replace(/\s[-–|]\s*$/, "")));
+  return { title: year && title.endsWith(` ${year}`) ? title.slice(0, -5).trim() : title, year };
+}
 
+/** Title and year of a catalogue name, for a pass through the whole catalogue: nothing is remembered of it. */
+export const titleOnce = (raw: Text): Pick<TitleInfo, "title" | "year"> =>
+  bareTitle(cleanOnce(String(raw ?? "")));
+
+/** Clean title, year and search forms of a catalogue name. */
+export function titleInfo(raw: Text): TitleInfo {
+  const { title, year } = bareTitle(cleanName(raw));
   const variants: string[] = [];
   const add = (text: string) => {
     const form = oneSpace(text);

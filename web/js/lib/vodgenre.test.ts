@@ -30,7 +30,7 @@ test("a genre takes the categories in which its word begins one, each title once
     film("Brazil", "COMEDY"),
   ];
   expect(ofGenre("comédie", items).map((c) => c.name)).toEqual(["Le Dîner", "Brazil"]);
-  expect(ofGenre("comédie", items, 1)).toHaveLength(1);
+  expect(ofGenre("comédie", items, { max: 1 })).toHaveLength(1);
   expect(ofGenre("poterie", items)).toEqual([]);
 });
 

@@ -1,4 +1,5 @@
 import type { CatalogItem } from "../types/catalog";
+import { versionKey } from "./recmatch";
 import { titleKey } from "./title";
 
 /** A genre of films and series: name, label, TMDB's numbers for films and for series, words that mean it. */
@@ -43,21 +44,38 @@ export function genreOf(text: string): VodGenre | undefined {
   return GENRES.find(({ words }) => words.includes(asked) || words.includes(asked.replace(/s$/, "")));
 }
 
+export interface GenreOptions {
+  max?: number;
+  /** Titles with better reasons to be there: they lead. */
+  first?: readonly CatalogItem[];
+  /** The item to show, or nothing. */
+  keep?(c: CatalogItem): CatalogItem | null | undefined;
+}
+
 /** The items of the categories that carry a genre in their names, each title once. */
-export function ofGenre(text: string, items: readonly CatalogItem[], max = 80): CatalogItem[] {
+export function ofGenre(
+  text: string,
+  items: Iterable<CatalogItem>,
+  { max = 80, first = [], keep = (c) => c }: GenreOptions = {},
+): CatalogItem[] {
   const genre = genreOf(text);
   if (!genre) return [];
   const words = genre.words.map((w) => w.replaceAll(" ", "[^a-z]*")).join("|");
   const named = new RegExp(`(?:^|[^a-z])(?:${words})`);
+  const found = new Map(first.map((c) => [versionKey(c), c]));
   const fits = new Map<string, boolean>();
-  const found = new Map<string, CatalogItem>();
+  let group: string | undefined;
+  let fit = false;
   for (const c of items) {
-    let fit = fits.get(c.group);
-    if (fit === undefined) fits.set(c.group, (fit = named.test(titleKey(c.group))));
-    if (!fit) continue;
-    const key = titleKey(c.name) || c.id;
-    if (!found.has(key)) found.set(key, c);
-    if (found.size === max) break;
+    if (found.size >= max) break;
+    // Catalogues come category by category.
+    if (c.group !== group) {
+      group = c.group;
+      fit = fits.get(group) ?? named.test(titleKey(group));
+      fits.set(group, fit);
+    }
+    const item = fit && keep(c);
+    if (item && !found.has(versionKey(item))) found.set(versionKey(item), item);
   }
   return [...found.values()];
 }

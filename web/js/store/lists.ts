@@ -52,6 +52,10 @@ export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
     ...S.lists.flatMap((l) => l.ids),
     ...S.hist.map((h) => h.id),
     S.o.lastId,
+    // What the television's home begins with.
+    ...(S.tvh ?? []),
+    ...Object.keys(S.sp ?? {}),
+    ...(S.o.queue ?? S.queue ?? []),
     ...Object.values(S.pos).map((p) => (typeof p === "object" ? p?.m?.id : null)),
   ]);
   const taken: CatalogItem[] = [];
@@ -66,7 +70,8 @@ export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
       t.seen = c.group;
       if (NEW.test(c.group)) t.group = c.group;
     }
-    if (wanted.has(c.id) || (!t && channels++ < FIRST_MAX)) taken.push(c);
+    const begun = t && c.url && Object.hasOwn(S.pos, c.url);
+    if (wanted.has(c.id) || begun || (!t && channels++ < FIRST_MAX)) taken.push(c);
     else if (!t) continue;
     else if (c.group === t.group && t.n < NEW_MAX) {
       t.n++;

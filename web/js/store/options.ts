@@ -1,3 +1,5 @@
+import type { UpcomingCache } from "../lib/upcoming";
+import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
 import type { DatedMarks, StateOf } from "../types/state";
@@ -11,6 +13,7 @@ const stream = { tells: ["stream"] } as const;
 const shared = { shared: true } as const;
 const secret = { secret: true } as const;
 const host = { host: "both" } as const;
+const home = { tells: ["home"] } as const;
 /** A day in minutes, a week in ms. */
 const MINUTES = 24 * 60;
 const WEEK = 7 * MINUTES * 60_000;
@@ -235,6 +238,24 @@ const MORE = {
   kidsMode: flag(false, lists),
   tipsOff: flag(false),
 
+  // Accueil
+  /** Rows that the user hid, and those that he added. */
+  homeHide: list<string>({ ...home, ...shared }),
+  homeShow: list<string>({ ...home, ...shared }),
+  /** What one watches in the evening leads then. */
+  homeEve: flag(true, { ...home, ...shared }),
+  /** What the first profile wants to be called. */
+  greetName: text("", home),
+  /** Liked (1) and disliked (-1) titles. */
+  likes: map<1 | -1>({ ...home, ...shared }),
+  /** Teams whose matches are announced. */
+  sportTeams: list<string>(shared),
+  tvCorner: flag(true, home),
+  tvFeatured: flag(true, home),
+  /** A trailer behind the selected film; muted channels in their cards. */
+  tvHomeTrailer: flag(false),
+  tvHomePv: flag(true),
+
   // What features note for themselves
   lastAt: tally(),
   tvLast: text(),
@@ -264,8 +285,18 @@ const MORE = {
   tvhT: map<number>() as Row<Readonly<DatedMarks>>,
   tvhAt: tally(),
   dead: map<{ n: number; at: number }>(),
-  /** Series with new episodes, and since when. */
-  newEp: map<number>(),
+  /** The weather as it was told last. */
+  wx: record<WeatherRecord>(),
+  /** Until when a problem that the user put aside stays out of sight. */
+  hHide: map<number>(home),
+  /** The next episode of each followed series. */
+  upc: map<UpcomingCache[string]>(home),
+  /** The television's evening queue. */
+  queue: list<ItemId>(home),
+  /** Series with new episodes, and since when; how many each had, and when that was looked up. */
+  newEp: map<number>(home),
+  eps: map<number>(),
+  epAt: tally(),
 
   // Guide
   /** Guide offset found by the check against the provider, minutes; and the one that the kept past goes by, ms. */

@@ -125,7 +125,9 @@ test("the quick list holds what a home screen shows, and the first channels", ()
     ...many(3, { type: "serie", group: "Latest", _dups: [] }),
   ].map((c, i) => ({ ...c, id: `i${i}` })) as typeof S.ch;
   S.fav = ["i65"];
-  S.pos = { u: { t: 1, d: 1, at: 1, m: { id: "i470" } } };
+  S.tvh = ["i66"];
+  S.pos = { u: { t: 1, d: 1, at: 1, m: { id: "i470" } }, begun: { t: 1, d: 9, at: 1 } };
+  S.ch[300]!.url = "begun";
 
   const quick = quickList();
   const newest = S.ch
@@ -135,7 +137,9 @@ test("the quick list holds what a home screen shows, and the first channels", ()
   const ids = [
     ...Array.from({ length: 60 }, (_, i) => `i${i}`),
     "i65",
+    "i66",
     ...Array.from({ length: 80 }, (_, i) => `i${i + 70}`),
+    "i300",
     "i470",
     "i471",
     "i472",

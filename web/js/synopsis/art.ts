@@ -1,7 +1,7 @@
+import { type About, type CacheName, cacheOf, DAY, keep, type Title, titleOf, younger } from "../found";
 import { together } from "../lib/pending";
 import { type KnownTitle, tmdbBest, tmdbCollId, tmdbCollParts } from "../lib/title";
 import { opt, save, setOpt } from "../store";
-import { type About, type CacheName, cacheOf, DAY, keep, type Title, titleOf, younger } from "./memory";
 import { collectionPage, searchSite, titlePage } from "./site";
 
 /* Artwork, logos, stills and sagas, as TMDB's public pages show them. What fails isn't kept, and asked again later. */

@@ -1,7 +1,7 @@
+import { type About, cacheOf, DAY, HOUR, keep, MINUTE, type Title, titleOf, younger } from "../found";
 import { together } from "../lib/pending";
 import { type Portrait, titleKey, tmdbCastPhotos, wikiPhotos } from "../lib/title";
 import { getJson, tmdbIdle, tmdbState } from "../outside";
-import { type About, cacheOf, DAY, HOUR, keep, MINUTE, type Title, titleOf, younger } from "./memory";
 import { searchSite, titlePage } from "./site";
 
 /* Photos of actors, from the title's cast page at TMDB and from the encyclopedias in which the actors stand. */

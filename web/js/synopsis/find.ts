@@ -1,9 +1,9 @@
+import { type About, DAY, MINUTE, type Title, titleOf, younger } from "../found";
 import { together } from "../lib/pending";
 import { isEnglish } from "../lib/title";
 import { opt, S } from "../store";
 import * as Tmdb from "../tmdb";
 import { toFrench } from "./french";
-import { type About, DAY, MINUTE, type Title, titleOf, younger } from "./memory";
 import { BLANK, type Synopsis, store, stored } from "./plots";
 import { allocine, type Found, itunes, type Source, tmdbWeb, tvmaze, web, wiki } from "./sources";
 

@@ -1,7 +1,7 @@
+import { keep } from "../found";
 import { isRow } from "../lib/told";
 import { S } from "../store";
 import type { Actor, TmdbInfo } from "../tmdb";
-import { keep } from "./memory";
 
 /** What the sources tell of a title. Texts that aren't known are empty. */
 export interface Synopsis extends Omit<TmdbInfo, "castP" | "coll"> {

@@ -1,3 +1,4 @@
+import { tmdbPersonId } from "../lib/recmatch";
 import { type TmdbPageHit, tmdbPageHits } from "../lib/title";
 import { getText } from "../outside";
 
@@ -25,6 +26,32 @@ export async function titlePage(
   const page = await getText(`${SITE}${path}${below}?${query}`);
   // Each links to the others.
   if (!page.includes(path)) throw new Error(UNEXPECTED);
+  return page;
+}
+
+/** What TMDB recommends to those who liked a title: a part of a page, where an error is a whole one. */
+export async function alikePanel(serie: boolean, id: string): Promise<string> {
+  const path = `/${serie ? "tv" : "movie"}/${id}/remote/recommendations`;
+  const panel = await getText(`${SITE}${path}?language=fr-FR&version=1`);
+  if (/<html/i.test(panel)) throw new Error(UNEXPECTED);
+  return panel;
+}
+
+/** The films or series that are popular now, in one genre when it is given by its number. */
+export async function popularPage(serie: boolean, genre?: number): Promise<string> {
+  const only = genre ? `&with_genres=${genre}` : "";
+  const page = await getText(`${SITE}/${serie ? "tv" : "movie"}?language=fr-FR${only}`);
+  if (!tmdbPageHits(page).length) throw new Error(UNEXPECTED);
+  return page;
+}
+
+/** The page of the person with this name; empty when nobody has it. */
+export async function personPage(name: string): Promise<string> {
+  const found = await getText(`${SITE}/search/person?language=fr-FR&query=${encodeURIComponent(name)}`);
+  const id = tmdbPersonId(found);
+  if (!id && !found.includes("search_results")) throw new Error(UNEXPECTED);
+  const page = id && (await getText(`${SITE}/person/${id}?language=fr-FR`));
+  if (page && !page.includes(`/person/${id}`)) throw new Error(UNEXPECTED);
   return page;
 }
 

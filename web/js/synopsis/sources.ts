@@ -1,3 +1,4 @@
+import type { Title } from "../found";
 import {
   allocineHits,
   allocinePlot,
@@ -12,7 +13,6 @@ import {
 } from "../lib/title";
 import { isRow, type Row, rowsOf, told } from "../lib/told";
 import { getJson, getText } from "../outside";
-import type { Title } from "./memory";
 import type { Synopsis } from "./plots";
 import { searchSite, titlePage, UNEXPECTED } from "./site";
 

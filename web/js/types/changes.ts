@@ -21,6 +21,8 @@ export interface Changes {
   lists: undefined;
   /** The user hid or showed something, or moved a category. */
   hide: undefined;
+  /** What only the homes show: their rows, what they suggest, the evening queue, episodes to come. */
+  home: undefined;
   /** What was watched lately, and where it was left. */
   history: undefined;
   watched: Watched;

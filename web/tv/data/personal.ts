@@ -267,8 +267,11 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
 const seasonsOf = (answer: unknown, base: string): Season[] =>
   readSeasons(answer, base, (e) => ({ ...e, title: e.title || `Épisode ${e.n}` }));
 
-/** Seasons and episodes of a series. It fails when the provider does and nothing is known yet. */
-export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
+/**
+ * Seasons and episodes of a series. It fails when the provider does and nothing is known yet, or when he was to be asked
+ * `anew`.
+ */
+export async function seriesInfo(c: CatalogItem, anew = false): Promise<SeriesInfo | null> {
   const src = xtOf(c);
   if (!src || !c.sid) return null;
   const ask = async (): Promise<SeriesInfo | null> => {
@@ -280,5 +283,6 @@ export async function seriesInfo(c: CatalogItem): Promise<SeriesInfo | null> {
       seasons: seasonsOf(answer, `${src.h}/series/${src.u}/${src.p}`),
     };
   };
-  return cachedInfo("s", `${c.id}:${sigOf(src)}`, ask, false);
+  const id = `${c.id}:${sigOf(src)}`;
+  return anew ? cachedInfo.anew("s", id, ask) : cachedInfo("s", id, ask, false);
 }

@@ -35,6 +35,15 @@ function written(word: string): RegExp {
   return new RegExp(signs.join(""), "i");
 }
 
+/** Finds titles that hold this text, however it is written. Nothing under 3 letters. */
+export function titleFinder(text: string): ((title: string) => boolean) | undefined {
+  const query = normName(text);
+  if (query.length < 3) return undefined;
+  // Comparable names are dear, and a guide has half a million titles: most are ruled out as they are written.
+  const words = query.split(" ").map(written);
+  return (title) => words.every((w) => w.test(title)) && normName(title).includes(query);
+}
+
 export interface SearchWays {
   /** The channel's tidy list, guide time. */
   listOf(c: CatalogItem): readonly Programme[];
@@ -56,10 +65,8 @@ export function searchGuide(
   text: string,
   { listOf, now, off, max = 40, enough = 400, once = false }: SearchWays,
 ): ChannelProgramme[] {
-  const query = normName(text);
-  if (query.length < 3) return [];
-  // Comparable names are dear, and a guide has half a million titles: most are ruled out as they are written.
-  const words = query.split(" ").map(written);
+  const fits = titleFinder(text);
+  if (!fits) return [];
   const read = new Set<readonly Programme[]>();
   const found: ChannelProgramme[] = [];
   for (const c of channels) {
@@ -68,7 +75,7 @@ export function searchGuide(
     if (once) read.add(list);
     for (let i = placeAt(list, now); i < list.length && list[i]!.s < now + WEEK; i++) {
       const p = list[i]!;
-      if (p.e <= now || !words.every((w) => w.test(p.t)) || !normName(p.t).includes(query)) continue;
+      if (p.e <= now || !fits(p.t)) continue;
       found.push({ c, p });
       if (once && found.length > enough) break;
     }

@@ -1,18 +1,23 @@
-import { titleInfo } from "../lib/title";
-import { S, save } from "../store";
-import type { FeatureState } from "../types/state";
+import { titleInfo } from "./lib/title";
+import { S, save } from "./store";
+import type { FeatureState } from "./types/state";
 
-declare module "../types/state" {
+declare module "./types/state" {
   interface FeatureState {
     /** Stills of episodes, and films of sagas. */
     tst?: Record<string, unknown>;
     tcoll?: Record<string, unknown>;
+    /** Popular titles by genre. */
+    gpop?: Record<string, unknown>;
   }
 }
 
-/* What was found so far. The store may empty these caches at any moment, and an older version may have filled them. */
+/*
+ * What outside services told of titles so far. The store may empty these caches at any moment, and an older version may
+ * have filled them.
+ */
 
-export type CacheName = "tid" | "tart" | "tlogo" | "tst" | "tcoll" | "cph";
+export type CacheName = "tid" | "tart" | "tlogo" | "tst" | "tcoll" | "cph" | "rcm" | "gpop";
 export type Cache<E> = Record<string, E | undefined>;
 
 export const MINUTE = 60_000;

@@ -1,0 +1,38 @@
+import type { CatalogItem, ItemId } from "../types/catalog";
+
+const MARKED_FOR = 14 * 86_400_000;
+
+/** The series whose new episodes were noticed in the last 14 days, the latest first. */
+export const newlyMarked = (marks: Readonly<Record<ItemId, number>>, now = Date.now()): ItemId[] =>
+  Object.entries(marks)
+    .filter(([, at]) => now - at < MARKED_FOR)
+    .sort((a, b) => b[1] - a[1])
+    .map(([id]) => id);
+
+export interface EpisodeCheck {
+  /** Episodes at the last pass. */
+  counts: Readonly<Record<ItemId, number>>;
+  /** How many there are now. It asks the provider anew, and may fail. */
+  count(series: CatalogItem): Promise<number>;
+  /** The provider isn't asked for one series right after the other. */
+  pause(): Promise<unknown>;
+  /** `more` episodes came since the last pass. The first pass only counts. */
+  found(series: CatalogItem, more: number): void;
+}
+
+/** Looks for new episodes of some series, one after the other. Gives the counts for the next pass. */
+export async function checkEpisodes(
+  series: readonly CatalogItem[],
+  { counts, count, pause, found }: EpisodeCheck,
+): Promise<Record<ItemId, number>> {
+  const next = { ...counts };
+  for (const c of series) {
+    const before = next[c.id];
+    // A provider that fails often answers with an empty series: the next good answer would be all new.
+    const now = await count(c).catch(() => 0);
+    if (now || !before) next[c.id] = now;
+    if (before && now > before) found(c, now - before);
+    await pause();
+  }
+  return next;
+}

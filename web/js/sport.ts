@@ -1,0 +1,38 @@
+import { tell } from "./changes";
+import { sportList } from "./lib/sport";
+import { upToDate } from "./slices";
+import type { CatalogItem } from "./types/catalog";
+import type { ChannelProgramme, Programme } from "./types/guide";
+
+export { startingNow } from "./lib/sport";
+
+type ProgrammesOf = (c: CatalogItem) => readonly Programme[];
+
+const FRESH = 2 * 60_000;
+const MOST = 16;
+/** When the list was last due. */
+let due = 0;
+
+const listOf = upToDate(
+  (channels: readonly CatalogItem[], programmesOf: ProgrammesOf, _guide: unknown, _due: number) =>
+    sportList(channels, programmesOf),
+  (now, before) => {
+    if (now.length || before?.length) tell("home");
+  },
+);
+
+/**
+ * The matches that are on, then those to come. The list is made anew every two minutes, and when the channels or the
+ * `guide` are others; until then it is the last one. `programmesOf` must be the same function each time, and has nothing
+ * for a channel that isn't to be shown.
+ */
+export function sportNow(
+  channels: readonly CatalogItem[],
+  programmesOf: ProgrammesOf,
+  guide: unknown,
+): ChannelProgramme[] {
+  const now = Date.now();
+  if (Math.abs(now - due) > FRESH) due = now;
+  const list = listOf(channels, programmesOf, guide, due) ?? [];
+  return list.filter(({ p }) => p.e > now).slice(0, MOST);
+}
