@@ -1,16 +1,14 @@
-import "../../css/desktop.css";
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { desktop, reset } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
+import { drawNow } from "../changes";
+import { importFile, openSrc } from "../srcui";
 import { boot, S } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
-import { dialogs } from "../ui";
-import { $, $$, draw, html } from "../util";
-import "./catalog";
-import { ctx, provide } from "./ctx";
-import "./favs";
-import "./groups";
-import { installSources } from "./sources";
+import { $, $$ } from "../util";
+import { autoRefresh, refreshSource } from "./refresh";
+import { checkDupSources, loadSrc, removeSource } from "./sources";
 import { st } from "./state";
 
 const provider = inject("provider");
@@ -19,36 +17,10 @@ let users = 0;
 /** An account that no other test knows. */
 const account = (words = "") => ({ ...provider.account, u: `demo-s40-src${++users}${words}` });
 
-let playing = false;
-
-beforeAll(() => {
-  draw(
-    document.body,
-    html`<div id="toasts"></div><dialog id="dAsk"><form id="askF"><h2 id="askT"></h2><div id="askM"></div>
-      <input id="askI"><button type="button" id="askC"></button><button id="askO"></button></form></dialog>`,
-  );
-  provide({
-    ...dialogs,
-    render() {},
-    renderChs() {},
-    renderGroups() {},
-    warmRows() {},
-    list: () => [],
-    async epgLogos() {},
-    log() {},
-    refreshEPG: async () => {},
-    isPlaying: () => playing,
-  });
-  installSources();
-});
-
+beforeAll(desktop);
 beforeEach(() => {
-  $<HTMLDialogElement>("#dSrc")!.close();
-  Object.assign(S, { ch: [], srcs: [], srcGone: [], fav: [], lists: [], eu: "" });
-  Object.assign(st, { tr: [], loading: false });
-  Object.assign(S.o, { srcRefreshH: 6, dupOk: undefined });
-  playing = false;
-  $("#toasts")!.replaceChildren();
+  globalThis.__andPlaying = false;
+  reset();
 });
 
 const said = () => $("#msg")!.textContent!;
@@ -73,7 +45,7 @@ const ids = (type: string) => S.ch.filter((c) => c.type === type).map((c) => c.i
 test("an account added again takes its id back, even after a mistyped password", async () => {
   source({ h: "http://autre.example" });
   const { h, u, p } = account();
-  ctx.openSrc();
+  openSrc();
   await fill({ xh: `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`, sn: "Salon" }, "goX");
   expect(await ended()).toBe("Source chargée : 40 éléments.");
   const [, added] = S.srcs;
@@ -81,7 +53,7 @@ test("an account added again takes its id back, even after a mistyped password",
   S.fav = [S.ch[0]!.id];
   expect(S.fav[0]).toMatch(/^b:x/);
 
-  await ctx.removeSource(added!);
+  await removeSource(added!);
   expect([S.srcs.length, S.ch.length]).toEqual([1, 0]);
   await fill({ xh: h, xu: u, xp: "faux" }, "goX");
   expect(await ended()).toContain("Échec : identifiants refusés par le serveur.");
@@ -102,7 +74,7 @@ test.each([
 ] as const)("a first load that fails leaves nothing behind: demo%s, %o", async (words, trouble, text) => {
   const { h, u, p } = account(words);
   if (trouble) await control.fail({ ...trouble, user: u });
-  ctx.openSrc();
+  openSrc();
   await fill({ xh: h, xu: u, xp: p }, "goX");
   expect(await ended()).toContain(`Échec : ${text}`);
   expect([S.srcs, S.ch]).toEqual([[], []]);
@@ -111,20 +83,20 @@ test.each([
 const M3U = "#EXTM3U\n#EXTINF:-1,Une\nhttp://tv.example/1\n#EXTINF:-1,Deux\nhttp://tv.example/2.mkv\n";
 
 test("a playlist comes from a link, a file or pasted text", async () => {
-  ctx.openSrc();
+  openSrc();
   $('[data-p="m3u"]')!.click();
   await fill({ m3u: `${provider.url}/logo/1.png` }, "goM3u");
   expect(await ended()).toContain("Échec : ce lien ne renvoie pas une liste M3U.");
   await fill({ m3u: `${provider.playlist}?n=30` }, "goM3u");
   await vi.waitFor(() => expect(said()).toBe("Source chargée : 30 éléments."), 20_000);
 
-  await ctx.importFile(new File([M3U], "Ma liste.m3u"));
+  await importFile(new File([M3U], "Ma liste.m3u"));
   expect(S.srcs[1]).toMatchObject({ id: "b", kind: "m3u", name: "Ma liste", url: "" });
   expect(S.ch.slice(-2).map((c) => [c.name, c.type, c.s])).toEqual([
     ["Une", "live", "b"],
     ["Deux", "film", "b"],
   ]);
-  await ctx.importFile(new File(["<html>"], "page.m3u"));
+  await importFile(new File(["<html>"], "page.m3u"));
   expect($("#toasts")!.textContent).toContain("Ce fichier n'est pas une liste M3U");
 
   const data = new DataTransfer();
@@ -136,7 +108,7 @@ test("a playlist comes from a link, a file or pasted text", async () => {
 
 test("a refresh keeps dates, deletions and the lists that don't come", async () => {
   const s = source({});
-  expect(await ctx.refreshSource()).toBe(true);
+  expect(await refreshSource()).toBe(true);
   const [first, second] = S.ch as [CatalogItem, CatalogItem];
   first.added = 7;
   st.tr = [second];
@@ -148,7 +120,7 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
 
   await control.fail({ how: "half", user: s.u, path: "get_vod_streams" });
   await control.fail({ how: "refuse", status: 503, user: s.u, path: "get_live_categories" });
-  expect(await ctx.refreshSource()).toBe(true);
+  expect(await refreshSource()).toBe(true);
   expect(ids("film")).toEqual(films);
   expect(groupOf()).toEqual(groups);
   expect(S.ch.find((c) => c.id === first.id)?.added).toBe(7);
@@ -158,10 +130,11 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   const before = S.ch;
   await control.fail({ how: "refuse", status: 500, user: s.u });
   const asked = (await control.asked(s.u)).length;
-  expect(await ctx.refreshSource()).toBe(false);
+  expect(await refreshSource()).toBe(false);
   // Everything at once, then one question alone.
   expect(await control.asked(s.u)).toHaveLength(asked + 8);
   expect(S.ch).toBe(before);
+  drawNow();
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
 });
 
@@ -169,24 +142,24 @@ test("a dead subscription holds up no other, and nothing is loaded during a film
   const dead = source({ id: "a" });
   const good = source({ id: "b" });
   await control.fail({ how: "hangup", user: dead.u });
-  playing = true;
-  await ctx.autoRefresh();
+  globalThis.__andPlaying = true;
+  await autoRefresh();
   expect(await control.asked(dead.u)).toEqual([]);
-  playing = false;
-  await ctx.autoRefresh();
+  globalThis.__andPlaying = false;
+  await autoRefresh();
   expect([dead.err?.msg, good.at]).toEqual([expect.stringContaining("injoignable"), 0]);
-  await ctx.autoRefresh();
+  await autoRefresh();
   expect(good.at).toBeGreaterThan(0);
   Object.assign(S.o, { srcRefreshH: 0 });
   good.at = 0;
-  await ctx.autoRefresh();
+  await autoRefresh();
   expect(good.at).toBe(0);
 });
 
 test("what a load brings waits for the full list, and is dropped with its source", async () => {
   const s = source({});
   boot.partial = true;
-  const load = ctx.loadSrc(s);
+  const load = loadSrc(s);
   await vi.waitFor(
     async () => expect((await control.asked(s.u)).filter((a) => a.end)).toHaveLength(7),
     20_000,
@@ -199,8 +172,8 @@ test("what a load brings waits for the full list, and is dropped with its source
   expect(S.ch).toHaveLength(41);
   expect(S.ch[0]).toBe(kept);
 
-  const again = ctx.loadSrc(s);
-  await ctx.removeSource(s);
+  const again = loadSrc(s);
+  await removeSource(s);
   await again;
   expect(S.ch).toEqual([kept]);
 });
@@ -211,7 +184,7 @@ test("the same account twice: the one with the favourites stays on", async () =>
   source({ id: "b", h: "https://www.tv.example", u, at: 1 });
   S.ch = [{ id: "b:x1", s: "b", name: "Une", logo: "", group: "", tvg: "" }];
   S.fav = ["b:x1"];
-  const asked = ctx.checkDupSources();
+  const asked = checkDupSources();
   await vi.waitFor(() => expect($("#askO")!.textContent).toBe("Garder www.tv.example"));
   $("#askO")!.click();
   await asked;

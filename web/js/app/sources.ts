@@ -1,37 +1,29 @@
-import * as Account from "../account";
+import { tell } from "../changes";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { forget, mergeSteps, srcLabel } from "../lib/sources";
-import { breathe, inSlices, inTurns, nextPicture } from "../slices";
-import * as SrcUi from "../srcui";
-import { boot, newSrcId, opt, S, save, saveCh, setOpt, srcOf, whenFull } from "../store";
+import { inSlices, inTurns } from "../slices";
+import { boot, newSrcId, opt, S, save, saveCh, setOpt, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
+import type { SharedHooks } from "../types/ctx";
 import { ask, toast } from "../ui";
-import { ctx, provide } from "./ctx";
-import { installLoaders } from "./loaders";
-import { installRefresh } from "./refresh";
-import { chChanged, setCatalogue, st, touch } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    loadSrc(source: Source): Promise<void>;
-    /** Puts a source's new items in the place of the old ones. False when the source was removed meanwhile. */
-    mergeSource(source: Source, list: CatalogItem[]): Promise<boolean>;
-    /** Asks what to do about accounts that were added more than once. */
-    checkDupSources(): Promise<void>;
-  }
-}
+import { indexAhead } from "./catalog";
+import { provider } from "./ctx";
+import { favAll } from "./favs";
+import { epgLogos } from "./guide/keep";
+import { setCatalogue, st } from "./state";
 
 const idOf = (c: CatalogItem): string => c.s || "a";
 const message = (e: unknown): string => (e instanceof Error ? e.message : String(e));
 
-function loadSrc(source: Source): Promise<void> {
-  if (source.kind === "xt") return ctx.loadXtream(source);
-  return source.kind === "stk" ? ctx.loadStalker(source) : ctx.loadM3U(source);
+export function loadSrc(source: Source): Promise<void> {
+  if (source.kind === "xt") return provider.loadXtream(source);
+  return source.kind === "stk" ? provider.loadStalker(source) : provider.loadM3U(source);
 }
 
 // The catalogue
 
-async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean> {
+/** Puts a source's new items in the place of the old ones. False when the source was removed meanwhile. */
+export async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean> {
   if (boot.partial) await whenFull();
   while (S.srcs.includes(source)) {
     const before = S.ch;
@@ -41,71 +33,41 @@ async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean
     const items = await inTurns(mergeSteps(before, fresh, source.id, Date.now()));
     const byId = new Map<ItemId, CatalogItem>();
     await inSlices(items, (c) => byId.set(c.id, c));
-    await ctx.indexAhead(items);
+    const index = await indexAhead(items);
+    // Those without one come with a logo at once.
+    if (index) await epgLogos(index).catch(console.error);
     // Something was deleted, restored or renamed while this went on: it would be undone.
     if (S.ch !== before || S.grenK !== names || !S.srcs.includes(source)) continue;
 
-    setCatalogue(items, byId);
     st.selG.clear();
     st.selC.clear();
     st.grp = "*";
-    await changed();
+    setCatalogue(items, byId);
+    saveCh();
+    save();
     return true;
   }
   return false;
 }
 
-/** What follows every change of the catalogue's items. */
-async function changed(): Promise<void> {
-  saveCh();
-  save();
-  // Drawing a long catalogue at once would stop the page: its parts are made ready in turns of their own.
-  await ctx.epgLogos().catch(console.error);
-  for (const step of [ctx.groups, ctx.list, ctx.warmRows, ctx.renderGroups, ctx.render]) {
-    await (step === ctx.render ? nextPicture() : breathe());
-    // On its own: a view that fails doesn't make it a failed load.
-    queueMicrotask(step);
-  }
-  await breathe();
-}
-
-async function removeSource(source: Source): Promise<void> {
+export async function removeSource(source: Source): Promise<void> {
   if (boot.partial) await whenFull();
   if (!S.srcs.includes(source)) return;
   S.srcs = S.srcs.filter((other) => other !== source);
-  S.ch = S.ch.filter((c) => idOf(c) !== source.id);
   S.srcGone = forget(S.srcGone, source);
-  ctx.srcUp(source);
   if (source.h && S.eu) {
     const guide = `${source.h}/xmltv.php`;
     const links = S.eu.split(/[\s,;]+/).filter((link) => link && !link.startsWith(guide));
     S.eu = links.join("\n");
   }
-  chChanged();
-  touch();
-  await changed();
+  setCatalogue(S.ch.filter((c) => idOf(c) !== source.id));
+  tell("sources");
+  saveCh();
+  save();
 }
 
-async function srcToggled(source: Source): Promise<void> {
-  const redraw = () => {
-    chChanged();
-    touch();
-    ctx.render();
-  };
-  redraw();
-  void ctx.epgLogos();
-  ctx.Sync?.soon(2500);
-  const label = `« ${srcLabel(source)} »`;
-  if (source.on === false)
-    return toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
-  toast(`${label} activée : ses chaînes, films et séries sont de retour`, "ok");
-  if (boot.partial) await whenFull();
-  if (S.ch.some((c) => idOf(c) === source.id)) return;
-  await ctx.refreshSource(false, source);
-  redraw();
-}
-
-function srcCounts(): Map<string, Record<ItemType, number>> {
+/** How many items of each type every source has. */
+export function srcCounts(): Map<string, Record<ItemType, number>> {
   const counts = new Map<string, Record<ItemType, number>>();
   for (const c of S.ch) {
     const id = idOf(c);
@@ -118,12 +80,13 @@ function srcCounts(): Map<string, Record<ItemType, number>> {
 
 // The same account twice
 
-async function checkDupSources(): Promise<void> {
+/** Asks what to do about accounts that were added more than once. */
+export async function checkDupSources(): Promise<void> {
   for (const group of dupSources(S.srcs)) {
     const sig = dupSig(group);
     if (opt("dupOk").includes(sig)) continue;
     if (boot.partial) await whenFull();
-    const liked = ctx.favAll();
+    const liked = favAll();
     const favourites = new Map<string, number>();
     for (const c of S.ch) if (liked.has(c.id)) favourites.set(idOf(c), (favourites.get(idOf(c)) ?? 0) + 1);
     const score = (s: Source) => (favourites.get(s.id) ?? 0) * 1e13 + s.at;
@@ -140,9 +103,7 @@ Garder seulement ${keep} (vos favoris sont conservés) ? Les autres sont désact
     });
     if (one) {
       for (const s of group) if (s !== best) s.on = false;
-      chChanged();
-      touch();
-      ctx.render();
+      tell("catalogue");
       toast("Doublon désactivé (Sources)", "ok");
     } else void setOpt("dupOk", [...opt("dupOk"), sig]);
     save();
@@ -151,7 +112,7 @@ Garder seulement ${keep} (vos favoris sont conservés) ? Les autres sont désact
 
 // The account's other devices
 
-const sharedHooks: typeof ctx.sharedHooks = {
+export const sharedHooks: SharedHooks = {
   async addSrc(fields, secret) {
     const id = S.srcs.some((s) => s.id === "a") ? newSrcId() : "a";
     const source: Source = { name: "", ...fields, ...(secret && { p: secret }), id, at: 0, on: true };
@@ -176,33 +137,7 @@ const sharedHooks: typeof ctx.sharedHooks = {
   },
 };
 
-provide({
-  loadSrc,
-  mergeSource,
-  removeSource,
-  srcToggled,
-  srcCounts,
-  srcLabel,
-  checkDupSources,
-  sharedHooks,
-  xtOf(c) {
-    const source = srcOf(c);
-    return source?.kind === "xt" ? source : undefined;
-  },
-  xid: (c) => String(c.x ?? /^(?:[^:]*:)?x(\d+)$/.exec(c.id)?.[1] ?? ""),
-  fail(el, error) {
-    el.textContent = `Échec : ${message(error)}. Le serveur bloque peut-être l'application : téléchargez le fichier et importez-le.`;
-  },
-  openSrc: SrcUi.openSrc,
-  renderSrcs: SrcUi.renderSrcs,
-  importFile: SrcUi.importFile,
-  account: () => void Account.open(),
-});
-
-/** Everything about sources: their dialogs, the way to portal channels, and what loads them again by itself. */
-export function installSources(): void {
-  SrcUi.init(ctx);
-  Account.init(ctx);
-  installLoaders();
-  installRefresh();
+/** Says why a list couldn't be loaded, and what may help. */
+export function fail(el: Element, error: unknown): void {
+  el.textContent = `Échec : ${message(error)}. Le serveur bloque peut-être l'application : téléchargez le fichier et importez-le.`;
 }

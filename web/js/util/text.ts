@@ -8,6 +8,12 @@ export function fmtT(x?: number | null): string {
   return h ? `${h}:${two(m)}:${two(t % 60)}` : `${m}:${two(t % 60)}`;
 }
 
+/** A duration in seconds as people say it: "1 h 05", "50 min". */
+export function fmtDur(seconds: number): string {
+  const min = Math.round(seconds / 60);
+  return min < 60 ? `${min} min` : `${Math.floor(min / 60)} h ${String(min % 60).padStart(2, "0")}`;
+}
+
 export function fmtBytes(b: number): string {
   if (b > 1073741824) return `${(b / 1073741824).toFixed(2)} Go`;
   if (b > 1048576) return `${(b / 1048576).toFixed(0)} Mo`;
