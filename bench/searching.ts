@@ -1,9 +1,7 @@
-import { ctx } from "../web/js/app/ctx";
-import "../web/js/app/catalog";
-import "../web/js/app/favs";
-import "../web/js/app/groups";
-import "../web/js/app/list";
-import { chChanged, st, touch } from "../web/js/app/state";
+import { list } from "../web/js/app/list";
+import { tabs } from "../web/js/app/lists";
+import { setCatalogue, st } from "../web/js/app/state";
+import { TABS } from "../web/js/app/tabs";
 import { S } from "../web/js/store";
 import { reindex, search, warmSearch } from "../web/tv/data";
 import { sampleCatalogue, timed } from "./sample";
@@ -15,14 +13,13 @@ const keystrokes = TYPED.flatMap((text) => [...text].map((_, i) => text.slice(0,
 /** Milliseconds of each letter over 100,000 titles, in the PC's list and in the television's search. */
 export async function searchTimes(): Promise<{ pc: number[]; tv: number[] }> {
   S.srcs = ["a", "b"].map((id) => ({ id, kind: "xt", name: id, at: 0 }));
-  S.ch = sampleCatalogue(0, 100_000, 0);
+  TABS.push(...tabs);
   st.tab = "film";
-  touch();
-  chChanged();
-  ctx.list();
+  setCatalogue(sampleCatalogue(0, 100_000, 0));
+  list();
   const pc = keystrokes.map((text) => {
     st.q = text;
-    return timed(ctx.list);
+    return timed(list);
   });
   reindex();
   await warmSearch(async () => {});

@@ -9,7 +9,7 @@ import type { Provider } from "../provider";
 
 declare const __vyn: {
   player: Player;
-  ctx: { byId: Map<string, CatalogItem>; cur: CatalogItem | null; openItem(c: CatalogItem): void };
+  ctx: { byId: Map<string, CatalogItem>; cur: CatalogItem | null; runCmd(command: string): void };
 };
 
 const USER = "demo-one-playback";
@@ -28,7 +28,7 @@ beforeAll(async () => {
 afterAll(() => program?.close());
 
 const rows = () => page.locator("#chs .c[data-id]");
-const open = (id: string) => page.evaluate((id) => __vyn.ctx.openItem(__vyn.ctx.byId.get(id)!), id);
+const open = (id: string) => page.evaluate((id) => __vyn.ctx.runCmd(`play:${id}`), id);
 const at = () => page.evaluate(() => __vyn.player.time());
 /** Something is on the screen, and goes on. */
 const playing = () =>

@@ -7,18 +7,28 @@ import type { Change, Changes } from "./types/changes";
 
 type Told<K extends Change> = Changes[K] extends undefined ? [] : [detail: Changes[K]];
 
+const counts: Partial<Record<Change, number>> = {};
+
+/** How often this was told so far. What was worked out under another number may be stale. */
+export const told = (what: Change): number => counts[what] ?? 0;
+
 export function tell<K extends Change>(what: K, ...[detail]: Told<K>): void {
-  dispatchEvent(new CustomEvent(`vyn:${what}`, { detail }));
+  counts[what] = told(what) + 1;
+  // Outside a page nobody listens.
+  globalThis.dispatchEvent?.(new CustomEvent(`vyn:${what}`, { detail }));
 }
 
 /** Calls `f` at each of these changes, until the answered function is called. */
-export function hear<K extends Change>(what: K | readonly K[], f: (detail: Changes[K]) => void): () => void {
-  const names = (typeof what === "string" ? [what] : what).map((name) => `vyn:${name}`);
-  const listen = (e: Event) => f((e as CustomEvent<Changes[K]>).detail);
-  for (const name of names) addEventListener(name, listen);
-  return () => {
-    for (const name of names) removeEventListener(name, listen);
-  };
+export function hear<K extends Change>(
+  what: K | readonly K[],
+  f: (detail: Changes[K], what: K) => void,
+): () => void {
+  const stop = new AbortController();
+  for (const name of typeof what === "string" ? [what] : what)
+    addEventListener(`vyn:${name}`, (e) => f((e as CustomEvent<Changes[K]>).detail, name), {
+      signal: stop.signal,
+    });
+  return () => stop.abort();
 }
 
 /** Something on the screen, and what makes it old. */
@@ -29,31 +39,54 @@ export interface View {
   draw(): void;
 }
 
+let draw: (all?: boolean) => void = () => {};
+
+/** Draws at once what waits, for those who measure or move what they just changed; `all` draws everything. */
+export const drawNow = (all?: boolean): void => draw(all);
+
 /**
- * Draws views when something changed that concerns them: in their order, and each at most once a frame. The answered
- * function draws at once what waits, for those who measure or move what was just drawn.
+ * Draws views when something changed that concerns them: in their order, and each at most once a frame. What a
+ * change needs first is done by `ready`, in turns of its own; its views wait for that.
  */
-export function drawViews(views: readonly View[]): () => void {
+export function drawViews(
+  views: readonly View[],
+  ready?: (what: Change) => Promise<unknown> | undefined,
+): typeof drawNow {
+  /** Drawn with the next frame, or once what they need is ready. */
   const old = new Set<View>();
+  const waiting = new Set<View>();
   let frame = 0;
-  const draw = () => {
+  const mark = (marked: Iterable<View>) => {
+    for (const view of marked) old.add(view);
+    frame ||= requestAnimationFrame(drawOld);
+  };
+  function drawOld(): void {
     cancelAnimationFrame(frame);
     frame = 0;
     for (const view of views) {
       if (!old.has(view) || view.shown?.() === false) continue;
       old.delete(view);
+      waiting.delete(view);
       try {
         view.draw();
       } catch (e) {
         // One view that fails leaves the others as they should be.
-        reportError(e);
+        setTimeout(() => {
+          throw e;
+        });
       }
     }
+  }
+  hear([...new Set(views.flatMap((v) => v.on))], (_, what) => {
+    const marked = views.filter((v) => v.on.includes(what));
+    const first = ready?.(what);
+    if (!first) return mark(marked);
+    for (const view of marked) waiting.add(view);
+    void first.finally(() => mark(marked.filter((v) => waiting.has(v))));
+  });
+  draw = (all) => {
+    for (const view of all ? views : waiting) old.add(view);
+    drawOld();
   };
-  for (const change of new Set(views.flatMap((v) => v.on)))
-    hear(change, () => {
-      for (const view of views) if (view.on.includes(change)) old.add(view);
-      frame ||= requestAnimationFrame(draw);
-    });
   return draw;
 }

@@ -1,75 +1,63 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { init, openGuide, replay, showInfo } from "./epgui";
+import { desktop, item, reset, texts } from "../../test/desktop";
+import { provide } from "./app/ctx";
+import { holdGuide } from "./app/epg";
+import { st } from "./app/state";
+import { player } from "./app/video";
+import { drawNow, tell } from "./changes";
+import { openGuide, replay } from "./epgui";
+import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
-import type { Programme } from "./types/guide";
-import { $, $$, draw, html } from "./util";
+import { $, $$ } from "./util";
 
 const HOUR = 3_600_000;
 /** Ten in the evening. */
 const NOW = new Date(2026, 4, 12, 22).getTime();
-const c: CatalogItem = { id: "x1", name: "Une", logo: "", group: "Général", tvg: "une", arch: 1, ad: 3 };
-
+const c = item("x1", "Une", { group: "Général", tvg: "une", arch: 1, ad: 3 });
 const source: Source = { id: "a", kind: "xt", name: "", at: 0, h: "http://h", u: "u", p: "p", tz: "UTC" };
 
-let list: Programme[] = [];
-const show = (h: number, t: string): Programme => ({ s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR, t });
-const done = vi.fn();
-const says =
-  (what: string) =>
-  (...args: unknown[]) =>
-    done(what, ...args.slice(1));
-
-const shell = {
-  cur: c as CatalogItem | null,
-  isLive: () => true,
-  name: (x: CatalogItem) => x.name,
-  catLabel: (g: string) => g,
-  eo: () => HOUR,
-  epgKey: (x: CatalogItem) => x.tvg,
-  epgOf: () => list,
-  nowOf: () => list.find((p) => p.s <= Date.now() && p.e > Date.now()) ?? null,
-  openDlg: (id: HTMLDialogElement) => id.showModal(),
-  play: (x: CatalogItem) => done("play", x),
-  toast: done,
-  setEpCtx: () => {},
-  xtOf: () => source as Source | undefined,
-  xid: () => "1",
-};
-const later = {
-  toggleReminder: says("remind"),
-  hasRem: () => false,
-  openPlan: says("record"),
-  addRule: says("rule"),
-};
+/** Programmes of an hour each, by when they are shown. The guide is an hour early. */
+const EVENING: [hour: number, title: string][] = [
+  [-3, "Hier soir"],
+  [-0.5, "Le film"],
+  [1, "La nuit"],
+  [3, "Demain"],
+];
+function hold(list: typeof EVENING): void {
+  const programmes = list.map(([h, t]) => ({ s: NOW + (h - 1) * HOUR, e: NOW + h * HOUR, t }));
+  holdGuide({ E: { une: programmes }, N: {}, I: {} });
+}
+function watch(cur: CatalogItem | null): void {
+  st.cur = cur;
+  tell("playing");
+  drawNow();
+}
+const remind = vi.fn();
+const plan = vi.fn();
 
 const text = (id: string) => $(`#${id}`)!.textContent?.trim();
-const buttons = (row: string) =>
-  $$(
-    "button",
-    $$("#gl2 li").find((li) => li.textContent?.includes(row)),
-  ).map((b) => b.title || b.textContent);
-const press = (row: string, button: string) =>
-  userEvent.click(
-    $$(
-      "button",
-      $$("#gl2 li").find((li) => li.textContent?.includes(row)),
-    ).find((b) => (b.title || b.textContent) === button)!,
-  );
+const rowOf = (title: string) => $$("#gl2 li").find((li) => li.textContent?.includes(title));
+const buttons = (title: string) => $$("button", rowOf(title)).map((b) => b.title || b.textContent);
+const use = (title: string, button: string) =>
+  userEvent.click($$("button", rowOf(title)).find((b) => (b.title || b.textContent) === button)!);
 
-beforeAll(() => {
-  draw(document.body, html`<div id="under"></div><i id="otp"></i><dialog id="dAsk"></dialog>`);
-  init(shell as never);
+beforeAll(async () => {
+  await desktop();
+  vi.spyOn(player, "load").mockImplementation((what) => {
+    player.item = what;
+  });
 });
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["Date"], now: NOW });
-  list = [show(-3, "Hier soir"), show(-0.5, "Le film"), show(1, "La nuit"), show(3, "Demain")];
-  done.mockClear();
+  reset({ srcs: [source], ch: [c] });
+  Object.assign(S.o, { epgOffset: 1 });
+  hold(EVENING);
 });
 afterEach(() => {
-  $<HTMLDialogElement>("#dGd")!.close();
-  for (const k of Object.keys(later)) delete (shell as Record<string, unknown>)[k];
+  provide({ toggleReminder: undefined, hasRem: undefined, openPlan: undefined, addRule: undefined });
   globalThis.rec = undefined;
+  player.item = null;
   vi.useRealTimers();
 });
 
@@ -78,24 +66,23 @@ it("offers for each programme what its time allows", async () => {
   expect(text("gt")).toBe("Guide – Une (replay 3 j)");
   expect($$("#gdays button").map((b) => b.textContent)).toEqual(["Aujourd'hui", "mer. 13 mai"]);
   expect(["Hier soir", "Le film", "La nuit"].map(buttons)).toEqual([["Revoir"], ["Direct"], []]);
-  await press("Hier soir", "Revoir");
+  await use("Hier soir", "Revoir");
   // The provider's archive knows the times of the guide.
-  const start = new Date(list[0]!.s - HOUR)
+  const start = new Date(NOW - 4 * HOUR)
     .toISOString()
     .slice(0, 16)
     .replace("T", ":")
     .replace(/:(\d\d)$/, "-$1");
-  expect(done).toHaveBeenLastCalledWith(
-    "play",
-    expect.objectContaining({
+  await vi.waitFor(() =>
+    expect(player.item).toMatchObject({
       name: "Une – Hier soir",
       url: `http://h/timeshift/u/p/65/${start}/1.m3u8`,
       alt: `http://h/timeshift/u/p/65/${start}/1.ts`,
-      replay: true,
+      live: false,
     }),
   );
 
-  Object.assign(shell, later);
+  provide({ toggleReminder: remind, hasRem: () => false, openPlan: plan, addRule() {} });
   globalThis.rec = {};
   openGuide(c);
   const record = ["Enregistrer", "Enregistrer toutes les diffusions"];
@@ -104,51 +91,46 @@ it("offers for each programme what its time allows", async () => {
     ["Direct", ...record],
     ["Me rappeler", ...record],
   ]);
-  await press("La nuit", "Me rappeler");
-  expect(done).toHaveBeenLastCalledWith("remind", list[2]!.s - HOUR, "La nuit");
-  await press("La nuit", "Enregistrer");
-  expect(done).toHaveBeenLastCalledWith("record", list[2]!.s, list[2]!.e, "La nuit");
+  await use("La nuit", "Me rappeler");
+  expect(remind).toHaveBeenLastCalledWith(c, NOW, "La nuit");
+  await use("La nuit", "Enregistrer");
+  expect(plan).toHaveBeenLastCalledWith(c, NOW + HOUR, NOW + 2 * HOUR, "La nuit");
 });
 
 it("goes back in the player's own buffer when the provider keeps nothing", () => {
-  const to = vi.fn();
-  const player = {
-    item: { id: c.id },
-    liveWindow: () => ({ start: 100, end: 4000, cur: 4000 }),
-    seekLive: to,
-  };
-  Object.assign(shell, { player });
+  const to = vi.spyOn(player, "seekLive").mockImplementation(() => {});
+  vi.spyOn(player, "liveWindow").mockReturnValue({ start: 100, end: 4000, cur: 4000 });
+  player.item = { id: c.id, name: "", url: "", live: true };
   const past = (minutes: number) => replay({ ...c, arch: 0 }, NOW - minutes * 60_000 - HOUR, NOW, "Le film");
   past(60);
   expect(to).toHaveBeenLastCalledWith(400);
   past(70);
   expect(to).toHaveBeenCalledTimes(1);
-  expect(done).toHaveBeenLastCalledWith("Cette chaîne n'a pas de replay chez votre fournisseur.", "warn");
+  expect(texts("#toasts > *")).toEqual(["Cette chaîne n'a pas de replay chez votre fournisseur."]);
 });
 
 it("opens on the first day there is when today has nothing", () => {
-  list = list.slice(3);
+  hold(EVENING.slice(3));
   openGuide(c);
   expect($$("#gl2 li")).toHaveLength(1);
-  list = [];
+  hold([]);
   openGuide(c);
   expect($("#gno")!.hidden).toBe(false);
 });
 
 it("tells under the player what is on and what comes", () => {
-  showInfo();
+  watch(c);
   expect([text("info"), text("otp")]).toEqual([
     "UneEn ce moment : Le film",
     "Le film  ·  À suivre : La nuit",
   ]);
   expect($$("#epg li")).toHaveLength(3);
-  list = list.slice(2);
-  showInfo();
+  hold(EVENING.slice(2));
+  watch(c);
   expect([text("info"), text("otp")]).toEqual([
     "UnePas de programme en ce moment (trou dans le guide)",
     "Général  ·  À suivre : La nuit",
   ]);
-  shell.cur = null;
-  showInfo();
+  watch(null);
   expect([text("info"), text("otp"), $$("#epg li").length]).toEqual(["", "", 0]);
 });

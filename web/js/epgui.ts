@@ -1,3 +1,4 @@
+import "../css/guide.css";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
 import type { Player } from "./player";
 import { opt, S } from "./store";
@@ -159,7 +160,10 @@ let rows: Programme[] = [];
 const midnight = (t: number): number => new Date(t).setHours(0, 0, 0, 0);
 const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric", month: "short" });
 
-function renderGuide(): void {
+export const guideShown = (): boolean => !!dialog()?.open;
+
+/** Draws the open day of the dialog. */
+export function renderGuide(): void {
   const now = Date.now();
   const today = midnight(now);
   const list = shell.epgOf(channel);
@@ -223,6 +227,7 @@ function heading(c: CatalogItem | null, on: Programme | null): Markup {
   return html`<h2>${shell.name(c)}</h2><p>${on ? `En ce moment : ${on.t}` : gap || shell.catLabel(c.group)}</p>`;
 }
 
+/** Draws the panel. */
 export function showInfo(): void {
   const c = subject();
   const now = Date.now();
@@ -275,10 +280,4 @@ export function init(ctx: Shell): void {
   });
   el("gl2").addEventListener("click", (e) => act(e, channel, rows) && renderGuide());
   el("epg").addEventListener("click", (e) => shown && act(e, shown, coming) && showInfo());
-  // Programmes end while nothing else happens.
-  setInterval(() => {
-    if (document.hidden) return;
-    showInfo();
-    if (dialog().open) renderGuide();
-  }, 30_000);
 }

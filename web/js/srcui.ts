@@ -1,3 +1,4 @@
+import "../css/sources.css";
 import { daysLeft } from "./lib/account";
 import { isPlaylist } from "./lib/m3u";
 import { helpFor, isAccount } from "./lib/refusals";

@@ -1,30 +1,23 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { desktop, reset, texts } from "../../test/desktop";
+import { player } from "./app/video";
 import { service } from "./lib/opensubs";
-import { DEF_OPT, S } from "./store";
+import { S } from "./store";
 import * as subs from "./subs";
-import type { MenuItem } from "./types/ctx";
-import { $, draw, html, sleep } from "./util";
+import type { ProbeTrack } from "./types/playback";
+import { $, $$, sleep } from "./util";
 
 const { subtitles } = inject("provider");
 const item = { id: "v1", name: "Le Film (2020)", url: "http://h/1.mkv", live: false, key: "v1" };
-const track = (lang: string, more = {}) => ({ lang, codec: "subrip", title: "", ...more });
-const player = {
-  item,
-  live: false,
-  hls: null,
-  on: () => player,
-  curUrl: () => item.url,
-  time: () => 0,
-  probeInfo: (): unknown => null,
-};
-const toast = vi.fn();
-let menu: MenuItem[] = [];
+const track = (lang: string, more = {}): ProbeTrack => ({ lang, codec: "subrip", title: "", ...more });
+let tracks: ProbeTrack[] = [];
+vi.spyOn(player, "probeInfo").mockImplementation(() => ({ subs: tracks }) as never);
 
 const shown = () => ($("#subs")!.hidden ? "" : $("#subs")!.textContent);
-const choose = async (label: RegExp) => {
-  const entry = menu.find((m) => "label" in m && label.test(m.label)) as { fn?(): void };
-  entry.fn?.();
-};
+const choose = (label: RegExp) =>
+  $$(".pop button")
+    .find((b) => label.test(b.textContent!))!
+    .click();
 const file = (text: string) => subs.loadFile({ name: "a.srt", text: async () => text });
 const cue = (s: number, e: number, text: string) => {
   const at = (t: number) =>
@@ -32,24 +25,15 @@ const cue = (s: number, e: number, text: string) => {
   return `${at(s)} --> ${at(e)}\n${text}`;
 };
 
-beforeAll(() => {
-  document.documentElement.lang = "fr";
-  draw(document.body, html`<video></video><div id="subs" hidden></div><button id="ccs"></button>`);
+beforeAll(async () => {
   vi.stubGlobal("tx", {});
-  subs.init({
-    V: $<HTMLVideoElement>("video")!,
-    player,
-    toast,
-    connFree: () => true,
-    pop: (items: MenuItem[]) => (menu = items),
-  } as never);
+  await desktop();
 });
 beforeEach(() => {
-  Object.assign(S.o, DEF_OPT);
-  S.trk = {};
+  reset();
   subs.reset();
-  player.probeInfo = () => null;
-  toast.mockClear();
+  player.item = { ...item };
+  tracks = [];
 });
 
 test("cues follow the time through jumps and shifts, and only their own tags are markup", async () => {
@@ -64,7 +48,7 @@ test("cues follow the time through jumps and shifts, and only their own tags are
   subs.tick(15);
   expect(shown()).toBe("");
   await subs.menu();
-  await choose(/Plus tard/);
+  choose(/Plus tard/);
   for (const [t, text] of [
     [20.2, ""],
     [20.6, "deux"],
@@ -79,7 +63,7 @@ test("the wanted language is taken from the film, until the user wants none", as
   const asked = vi
     .spyOn(globalThis, "fetch")
     .mockImplementation(async () => new Response(`WEBVTT\n\n${cue(0, 5, "oui")}`));
-  player.probeInfo = () => ({ subs: [track("eng"), track("fre", { forced: true }), track("fra")] });
+  tracks = [track("eng"), track("fre", { forced: true }), track("fra")];
   Object.assign(S.o, { subAuto: "fr" });
   await subs.onMeta();
   expect(asked.mock.lastCall![0]).toMatch(/&i=2$/);
@@ -87,7 +71,7 @@ test("the wanted language is taken from the film, until the user wants none", as
 
   Object.assign(S.o, { rememberTracks: false });
   await subs.menu();
-  await choose(/Désactivés/);
+  choose(/Désactivés/);
   asked.mockClear();
   await subs.onMeta();
   expect([shown(), asked.mock.calls.length]).toEqual(["", 0]);
@@ -100,7 +84,7 @@ test("the wanted language is taken from the film, until the user wants none", as
 });
 
 test("a track that is ready late doesn't replace what was chosen meanwhile", async () => {
-  player.probeInfo = () => ({ subs: [track("fre")] });
+  tracks = [track("fre")];
   let ready = (_: Response) => {};
   const asked = vi
     .spyOn(globalThis, "fetch")
@@ -109,9 +93,12 @@ test("a track that is ready late doesn't replace what was chosen meanwhile", asy
     ready(new Response(`WEBVTT\n\n${cue(0, 5, "tard")}`));
     await sleep(0);
   };
-  await subs.menu();
-  for (const other of [() => choose(/Désactivés/), () => file(cue(0, 5, "à moi"))]) {
-    await choose(/^Français/);
+  const pick = async (label: RegExp) => {
+    await subs.menu();
+    choose(label);
+  };
+  for (const other of [() => pick(/Désactivés/), () => file(cue(0, 5, "à moi"))]) {
+    await pick(/^Français/);
     await other();
     const now = shown();
     await late();
@@ -124,24 +111,22 @@ test("an old file in Windows-1252 keeps its accents, and italics go on in the ne
   const text = cue(0, 5, "<i>Voilà l'été,\ndéjà</i> fini");
   const bytes = Uint8Array.from(text, (c) => c.charCodeAt(0));
   await subs.loadFile(new File([bytes], "a.srt"));
-  expect([...document.querySelectorAll("#subs i")].map((i) => i.textContent)).toEqual([
-    "Voilà l'été,",
-    "déjà",
-  ]);
+  expect(texts("#subs i")).toEqual(["Voilà l'été,", "déjà"]);
 });
 
 test("subtitles found online are loaded, with the page's language for forced ones", async () => {
   service.api = subtitles.api;
   Object.assign(S.o, { subAuto: "forced" });
   await subs.menu();
-  await choose(/en ligne/);
-  expect(toast.mock.lastCall![0]).toMatch(/^Collez d'abord votre clé/);
+  choose(/en ligne/);
+  expect(texts("#toasts > *").pop()).toMatch(/^Collez d'abord votre clé/);
 
   Object.assign(S.o, { osKey: subtitles.key });
-  await choose(/en ligne/);
-  await vi.waitFor(() => expect(menu[0]).toEqual({ hdr: "OpenSubtitles · Le Film" }));
-  await choose(/^FR · /);
-  await vi.waitFor(() => expect(toast.mock.lastCall![0]).toMatch(/^Sous-titres chargés/));
+  await subs.menu();
+  choose(/en ligne/);
+  await vi.waitFor(() => expect(texts(".pop .hdr")).toEqual(["OpenSubtitles · Le Film"]));
+  choose(/^FR · /);
+  await vi.waitFor(() => expect(texts("#toasts > *").pop()).toMatch(/^Sous-titres chargés/));
   subs.tick(3);
   expect(shown()).toMatch(/^Il est/);
 });

@@ -1,21 +1,18 @@
-import "../css/base.css";
-import "../css/dialogs.css";
+import "../../test/markup";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { ask, closePop, lockShown, openDlg, pop, popOpen, toast } from "./ui";
-import { $, $$, draw, html } from "./util";
+import { $, $$, html, insert } from "./util";
 
-beforeEach(() =>
-  draw(
+const markup = [...document.body.children];
+beforeEach(() => {
+  document.body.replaceChildren(...markup);
+  insert(
     document.body,
-    html`<button id="opener">Menu</button>
-      <div id="stage"><div id="warnb"></div></div>
-      <div id="toasts"></div>
-      <dialog id="dSet"><button id="in">Ici</button></dialog>
-      <dialog id="dAsk"><form id="askF"><h2 id="askT"></h2><div id="askM"></div><input id="askI" />
-        <button type="button" id="askC"></button><button id="askO"></button></form></dialog>`,
-  ),
-);
+    "afterbegin",
+    html`<button id="opener">Menu</button><dialog id="dSet"><button id="in">Ici</button></dialog>`,
+  );
+});
 afterEach(() => {
   vi.useRealTimers();
   closePop();

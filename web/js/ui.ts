@@ -122,6 +122,10 @@ export const openDlg: DialogSlice["openDlg"] = (target) => {
   return dialog;
 };
 
+document.addEventListener("click", (e) => {
+  (e.target as Element).closest("[data-close]")?.closest("dialog")?.close();
+});
+
 let asking: Promise<unknown> | undefined;
 
 /**

@@ -94,12 +94,20 @@ async function askWorker(items: readonly CatalogItem[]): Promise<Uint32Array> {
   return places;
 }
 
+let asked: { of?: CatalogItem[]; clean?: boolean } = {};
+
+/** Learns the catalogue when it is another one than the last time, or shown under other names. */
+export function followNames(): void {
+  if (asked.of !== S.ch || asked.clean !== opt("cleanNames")) void learnNames();
+}
+
 /** Learns the catalogue as it is now. A newer call takes the place of one under way. */
 export async function learnNames(): Promise<void> {
   const mine = ++run;
   worker?.terminate();
   const items = S.ch;
   const clean = opt("cleanNames");
+  asked = { of: items, clean };
   if (items.length < FEW) return;
   const found = await askWorker(items).catch(() => null);
   if (!found) return;

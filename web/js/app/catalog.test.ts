@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { S } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import "./catalog";
-import { ctx, provide } from "./ctx";
-import { chChanged, st, touch } from "./state";
+import { ensureIdx, indexAhead, lockedGroup, numOf, versions, visible } from "./catalog";
+import { provide } from "./ctx";
+import { setCatalogue, st, touch } from "./state";
 
 const item = (id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
   id,
@@ -15,20 +15,15 @@ const item = (id: string, name: string, more: Partial<CatalogItem> = {}): Catalo
   ...more,
 });
 
-/** Puts a catalogue in place as a load does. */
-function hold(...items: CatalogItem[]): void {
-  S.ch = items;
-  chChanged();
-  touch();
-}
-const shown = () => S.ch.filter(ctx.visible).map((c) => c.id);
-const numbers = () => S.ch.map(ctx.numOf);
+const hold = (...items: CatalogItem[]): void => setCatalogue(items);
+const shown = () => S.ch.filter(visible).map((c) => c.id);
+const numbers = () => S.ch.map(numOf);
 
 beforeEach(() => {
   Object.assign(S, { srcs: [], hidK: [], lock: [], bad: undefined, grenK: undefined });
   Object.assign(S.o, { merge: "hide", sdHide: true, mergeVod: false, prefQuality: "best", audioLang: "fr" });
   st.edit = false;
-  provide({ kids: undefined, lockActive: undefined, applyGren: () => 0 });
+  provide({ kids: undefined, lockActive: undefined });
 });
 
 const tf1 = () => [
@@ -74,7 +69,7 @@ test("provider numbers hold when most channels have one; radios and sources that
   ];
   hold(...channels, item("c", "Quatre"));
   expect(numbers()).toEqual([0, 7, 0, 0, 0]);
-  expect(ctx.ensureIdx().byNum.get(7)?.id).toBe("a");
+  expect(ensureIdx().byNum.get(7)?.id).toBe("a");
   hold(...channels, item("c", "Quatre"), item("d", "Cinq"), item("e", "Six"));
   expect(numbers()).toEqual([0, 1, 2, 0, 3, 4, 5]);
   expect(shown()).not.toContain("off");
@@ -91,7 +86,7 @@ test("films are grouped only on request, the wanted language first", () => {
   Object.assign(S.o, { mergeVod: true });
   hold(...films);
   expect(shown()).toEqual(["vf", "serie"]);
-  expect(ctx.versions(films[0]!).map((c) => c.id)).toEqual(["vf", "vo"]);
+  expect(versions(films[0]!).map((c) => c.id)).toEqual(["vf", "vo"]);
 });
 
 test("what is locked, for adults, hidden or set aside doesn't show", () => {
@@ -111,21 +106,20 @@ test("what is locked, for adults, hidden or set aside doesn't show", () => {
   S.bad = undefined;
   provide({ kids: () => true });
   expect(shown()).toEqual(["4"]);
-  expect(ctx.lockedGroup("FR | TNT")).toBe(true);
+  expect(lockedGroup("FR | TNT")).toBe(true);
 });
 
 test("an index made ahead is the one used, unless what it depends on has changed", async () => {
   const next = tf1();
-  await ctx.indexAhead(next);
+  await indexAhead(next);
   const read = vi.fn(() => "TF1 HD");
   Object.defineProperty(next[3]!, "name", { get: read });
-  S.ch = next;
-  chChanged();
+  setCatalogue(next);
   expect(numbers()).toEqual([0, 1, 0, 2]);
   expect(read).not.toHaveBeenCalled();
 
-  await ctx.indexAhead(next);
+  await indexAhead(next);
   Object.assign(S.o, { merge: "off" });
-  chChanged();
+  touch();
   expect(numbers()).toEqual([1, 2, 3, 4]);
 });

@@ -1,3 +1,4 @@
+import { told } from "../changes";
 import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
@@ -5,24 +6,9 @@ import { portableKey } from "../lib/synckeys";
 import { breathe, nextTurn } from "../slices";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
-import type { TabId } from "../types/ctx";
-import { ctx, provide } from "./ctx";
+import { later } from "./ctx";
+import { applyGren } from "./renames";
 import { isLive, st } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    /**
-     * Indexes a catalogue that is about to become `S.ch`, in short slices. Put in place right after, the very same
-     * array costs its first reader nothing.
-     */
-    indexAhead(items: CatalogItem[]): Promise<void>;
-    /** The versions of an item, the proposed one first. Empty when it is the only one. */
-    versions(c: CatalogItem): readonly CatalogItem[];
-    inTab(c: CatalogItem, tab: TabId): boolean;
-    /** True when a category is for those who know the PIN, or has nothing for children while they watch. */
-    lockedGroup(group: string): boolean;
-  }
-}
 
 // The index
 
@@ -33,15 +19,21 @@ const KEYS_WORTH_SAVING = 500;
 const STEP = 500;
 const SLICE = 8;
 
+/** What an index was made from. */
+interface Made {
+  items: readonly CatalogItem[];
+  names: State["grenK"];
+  settings: string;
+}
 let index: CatalogIndex | undefined;
-/** The index of a catalogue that is not in place yet, with all that it was made from. */
-let ahead:
-  | { items: CatalogItem[]; names: State["grenK"]; settings: string; finish(): CatalogIndex }
-  | undefined;
+let madeFrom: Made | undefined;
+/** The index of a catalogue that is not in place yet. */
+let ahead: { from: Made; finish(): CatalogIndex } | undefined;
 
-/** Everything but the items and their names that an index depends on. */
+/** Everything but the items and the names of their categories that an index depends on. */
 const settings = (): string =>
   JSON.stringify([
+    st.chRev,
     opt("merge"),
     opt("mergeVod"),
     opt("prefQuality"),
@@ -50,6 +42,10 @@ const settings = (): string =>
     S.lock,
     S.srcs.map((s) => s.on !== false && s.id),
   ]);
+
+const madeOf = (items: readonly CatalogItem[]): Made => ({ items, names: S.grenK, settings: settings() });
+const same = (a: Made | undefined, b: Made): boolean =>
+  a?.items === b.items && a.names === b.names && a.settings === b.settings;
 
 /** A build that can be done in parts, and finished at once when someone needs it. */
 function job(items: readonly CatalogItem[]): { done(): boolean; step(): void; finish(): CatalogIndex } {
@@ -68,29 +64,37 @@ function job(items: readonly CatalogItem[]): { done(): boolean; step(): void; fi
   };
 }
 
-/** The index of the catalogue, made when the catalogue has changed since the last time. */
+/** The index of the catalogue. It is made again when what it was made from has changed. */
 export function ensureIdx(): CatalogIndex {
-  if (index?.rev === st.chRev) return index;
-  const made = ahead?.items === S.ch ? ahead : undefined;
-  if (made) ahead = undefined;
-  const holds = made && made.names === S.grenK && made.settings === settings();
-  index = (holds ? made : job(S.ch)).finish();
-  index.rev = st.chRev;
+  const rev = told("catalogue");
+  if (index?.rev === rev) return index;
+  const from = madeOf(S.ch);
+  if (!index || !same(madeFrom, from)) {
+    index = (ahead && same(ahead.from, from) ? ahead : job(S.ch)).finish();
+    if (ahead?.from.items === S.ch) ahead = undefined;
+    madeFrom = from;
+  }
+  index.rev = rev;
   return index;
 }
 
-async function indexAhead(items: CatalogItem[]): Promise<void> {
-  const names = S.grenK;
-  ctx.applyGren(items);
+/**
+ * Indexes a catalogue that is about to become `S.ch`, in short slices. Put in place right after, the very same array
+ * costs its first reader nothing. Nothing comes back when another one took its place meanwhile.
+ */
+export async function indexAhead(items: CatalogItem[]): Promise<CatalogIndex | undefined> {
+  applyGren(items);
   await breathe();
   const work = job(items);
-  const mine = { items, names, settings: settings(), finish: work.finish };
+  const mine = { from: madeOf(items), finish: work.finish };
   ahead = mine;
-  while (!work.done() && ahead === mine) {
+  while (!work.done()) {
+    if (ahead !== mine) return;
     const until = performance.now() + SLICE;
     while (!work.done() && performance.now() < until) work.step();
     await nextTurn();
   }
+  return work.finish();
 }
 
 function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
@@ -201,25 +205,20 @@ function* number(i: CatalogIndex): Generator<void> {
   }
 }
 
-const numOf = (c: CatalogItem): number => ensureIdx().numMap.get(c.id) ?? 0;
+export const numOf = (c: CatalogItem): number => ensureIdx().numMap.get(c.id) ?? 0;
 
-function isRadio(c: CatalogItem): boolean {
+export function isRadio(c: CatalogItem): boolean {
   ensureIdx();
   return isLive(c) && !!c._r;
 }
 
-function versions(c: CatalogItem): readonly CatalogItem[] {
+/** The versions of an item, the proposed one first. Empty when it is the only one. */
+export function versions(c: CatalogItem): readonly CatalogItem[] {
   const i = ensureIdx();
   return (isLive(c) ? i.dupOf : i.vdupOf).get(c) ?? [];
 }
 
-function inTab(c: CatalogItem, tab: TabId): boolean {
-  if (tab === "film" || tab === "serie") return c.type === tab;
-  if (tab === "radio") return isRadio(c);
-  return isLive(c) && !(opt("radioTab") && isRadio(c));
-}
-
-function isNew(c: CatalogItem): boolean {
+export function isNew(c: CatalogItem): boolean {
   return opt("newBadge") && !!c.added && Date.now() - c.added < opt("newDays") * DAY;
 }
 
@@ -245,12 +244,13 @@ export function hiddenDup(c: CatalogItem): boolean {
   return opt("merge") === "hide" && (i.dupOf.get(c)?.[0] ?? c) !== c;
 }
 
-let forKids: { rev: number; items: Set<CatalogItem>; groups: Set<string> } | undefined;
+let forKids: { of: CatalogIndex; items: Set<CatalogItem>; groups: Set<string> } | undefined;
 
 /** What children may see of the catalogue. */
 function kidsView(): { items: ReadonlySet<CatalogItem>; groups: ReadonlySet<string> } {
-  if (forKids?.rev === st.chRev) return forKids;
-  forKids = { rev: st.chRev, items: new Set(), groups: new Set() };
+  const of = ensureIdx();
+  if (forKids?.of === of) return forKids;
+  forKids = { of, items: new Set(), groups: new Set() };
   for (const c of S.ch) {
     if (!kidsContent(c)) continue;
     forKids.items.add(c);
@@ -260,35 +260,21 @@ function kidsView(): { items: ReadonlySet<CatalogItem>; groups: ReadonlySet<stri
 }
 
 /** True for a category behind the PIN. What isn't a category, such as all of them together, never is. */
-function lockedGroup(group: string): boolean {
+export function lockedGroup(group: string): boolean {
   const { lockSet, types } = ensureIdx();
-  return lockSet.has(group) || (!!ctx.kids?.() && types.has(group) && !kidsView().groups.has(group));
+  return lockSet.has(group) || (!!later.kids?.() && types.has(group) && !kidsView().groups.has(group));
 }
 
-function hiddenByLock(c: CatalogItem): boolean {
-  if (ctx.kids?.() && !kidsView().items.has(c)) return true;
-  return !!ctx.lockActive?.() && lockedGroup(c.group);
+export function hiddenByLock(c: CatalogItem): boolean {
+  if (later.kids?.() && !kidsView().items.has(c)) return true;
+  return !!later.lockActive?.() && lockedGroup(c.group);
 }
 
 const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
 
 /** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */
-function visible(c: CatalogItem): boolean {
+export function visible(c: CatalogItem): boolean {
   if (ensureIdx().off.has(c.s || "a") || hiddenByLock(c) || hiddenDup(c) || setAside(c.id)) return false;
   const keys = hiddenKeys();
   return !keys.size || !keys.has(itemKey(c));
 }
-
-provide({
-  ensureIdx,
-  indexAhead,
-  versions,
-  inTab,
-  numOf,
-  isRadio,
-  isNew,
-  itemKey,
-  lockedGroup,
-  hiddenByLock,
-  visible,
-});

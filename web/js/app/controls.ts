@@ -1,65 +1,21 @@
-import { opt, setOpt, setOpts } from "../store";
+import { openGuide } from "../epgui";
+import { opt, setOpts } from "../store";
 import * as Subs from "../subs";
-import { popOpen, toast } from "../ui";
-import { $, draw, fmtT, html, hydrate, ic, insert } from "../util";
-import { ctx, provide } from "./ctx";
-import "./stage";
-import { audioMenu, moreMenu, qualityMenu, speedMenu } from "./menus";
+import type { CatalogItem } from "../types/catalog";
+import { popOpen } from "../ui";
+import { $, draw, fmtT, html, hydrate, ic, insert, type Markup } from "../util";
+import { later } from "./ctx";
+import { maxConn } from "./health";
+import { type Said, said } from "./menu";
+import { audioMenu, moreMenu, qualityMenu, speedMenu } from "./menus/player";
+import { flashOsd, hideOsd } from "./osd";
+import { extOpen, setMini } from "./outside";
+import { closePl, play } from "./play";
+import { fading, sleepMenu } from "./sleep";
 import { isLive, name, st } from "./state";
+import { player, reconnect, setVolume, stage, toggleFs, togglePip, togglePlay, V } from "./video";
 
 /* The controls over the picture, the gestures on it, and the buttons under a channel. */
-
-declare module "./ctx" {
-  interface Core {
-    /** Brings the seek bar and the time in line with the player. */
-    drawSeek(): void;
-    togglePip(): void;
-    subTick(t: number): void;
-    subReset(): void;
-    subMenu(anchor?: Element): void;
-    loadSub(file: { name: string; text(): Promise<string> }): Promise<void>;
-    recPlan?(): void;
-  }
-}
-
-const { stage, V, player } = ctx;
-
-insert(
-  stage,
-  "beforeend",
-  html`<div id="oh">
-      <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
-      <div><b id="ott"></b><span id="otp"></span></div>
-      <span id="lv2"></span>
-    </div>
-    <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
-      <div id="skw">
-        <div id="thb" hidden><img alt=""><span></span></div>
-        <input id="sk" type="range" min="0" max="1000" value="0" aria-label="Position">
-      </div>
-      <div class="cb">
-        <button type="button" id="cp" title="Lecture / pause (Espace)" aria-label="Lecture ou pause"></button>
-        <button type="button" id="cr" class="jump"></button>
-        <button type="button" id="cf" class="jump"></button>
-        <button type="button" id="cm" title="Couper le son (M)" aria-label="Couper le son"></button>
-        <input id="cv" type="range" min="0" max="100" aria-label="Volume">
-        <button type="button" id="lv" title="Revenir au direct"></button>
-        <span id="tm"></span>
-        <span class="grow"></span>
-        <button type="button" id="prv" class="lb" hidden>${ic("back", 16)}<span></span></button>
-        <button type="button" id="slp" class="lb" title="Minuteur de veille" hidden>${ic("moon", 16)}<span></span></button>
-        <button type="button" id="cau" class="lb" title="Piste audio" hidden>${ic("phones", 17)}<span></span></button>
-        <button type="button" id="ccs" data-ic="subs" data-s="20" title="Sous-titres (C)" aria-label="Sous-titres" hidden></button>
-        <button type="button" id="cq" class="lb" title="Qualité" hidden><span></span></button>
-        <button type="button" id="csp" class="lb" title="Vitesse"><span></span></button>
-        <button type="button" id="cmo" data-ic="more" data-s="20" title="Plus de réglages" aria-label="Plus de réglages"></button>
-        <button type="button" id="cpi" data-ic="pip" data-s="19" title="Image dans l'image (P)" aria-label="Image dans l'image"></button>
-        <button type="button" id="cfs" title="Plein écran (F)" aria-label="Plein écran"></button>
-      </div>
-    </div>`,
-);
-hydrate(stage);
-insert($("#under")!, "afterbegin", html`<div id="tools" role="toolbar" aria-label="Chaîne"></div>`);
 
 const el = (id: string): HTMLElement => $(`#${id}`, stage)!;
 const input = (id: string) => el(id) as HTMLInputElement;
@@ -96,6 +52,7 @@ const seekable = (): boolean =>
 /** Share of the bar, 0 to 1, as the user holds it. */
 const held = (): number => Number(input("sk").value) / 1000;
 
+/** Brings the seek bar and the time in line with the player. */
 function drawSeek(): void {
   if (dragging || !player.item) return;
   let text = "";
@@ -117,7 +74,7 @@ function drawSeek(): void {
 
 function onDrag(): void {
   dragging = true;
-  ctx.flashOsd();
+  flashOsd();
   setRange("sk", held() * 1000, 1000);
   const w = player.live ? player.liveWindow() : null;
   const d = player.duration();
@@ -139,7 +96,7 @@ let thumbTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** A picture costs a connection of its own: not where the account has just one. */
 const thumbs = (): boolean =>
-  opt("thumbs") && !!globalThis.tx && ctx.maxConn() !== 1 && /^https?:/i.test(player.curUrl());
+  opt("thumbs") && !!globalThis.tx && maxConn() !== 1 && /^https?:/i.test(player.curUrl());
 
 function onHover(e: PointerEvent): void {
   const d = player.duration();
@@ -195,7 +152,8 @@ function updMenus(): void {
   el("lv2").textContent = live ? [behind, "Direct"].filter(Boolean).join(" · ") : "";
 }
 
-function updCtl(): void {
+/** Brings the bar in line with the player and the options. */
+export function updCtl(): void {
   const { item, live } = player;
   setIcon("cp", V.paused ? "play" : "pause", 24);
   stage.classList.toggle("paused", !!item && V.paused && player.state !== "loading");
@@ -234,7 +192,7 @@ const MODES: Record<string, string> = {
 };
 
 /** The technical overlay, while it is shown. */
-function hud(): void {
+export function hud(): void {
   const panel = el("hud");
   panel.hidden = !panel.classList.contains("on");
   if (panel.hidden) return;
@@ -253,57 +211,26 @@ function hud(): void {
 
 // What the buttons do
 
-function togglePlay(): void {
-  if (!player.item) return;
-  if (V.paused) V.play().catch(() => {});
-  else V.pause();
-}
-
-function toggleFs(): void {
-  const done = document.fullscreenElement ? document.exitFullscreen() : stage.requestFullscreen?.();
-  done?.catch(() => {});
-}
-
-async function togglePip(): Promise<void> {
-  try {
-    if (document.pictureInPictureElement) await document.exitPictureInPicture();
-    else if (V.readyState > 0) await V.requestPictureInPicture();
-  } catch {
-    toast("Image dans l'image indisponible", "warn");
-  }
-}
-
 function mute(): void {
   V.muted = !V.muted;
   if (!V.muted && V.volume === 0) V.volume = 0.5;
 }
 
-function setVolume(volume: number): void {
-  V.volume = Math.max(0, Math.min(1, Math.round(volume * 100) / 100));
-  V.muted = false;
-}
-
-function setSpeed(rate: number): void {
-  V.defaultPlaybackRate = V.playbackRate = rate;
-  void setOpt("speed", rate);
-  setLabel("csp", `${rate}×`);
-}
-
 function jump(by: number): void {
-  ctx.flashOsd();
+  flashOsd();
   if (player.live) player.seekLive(V.currentTime + by);
   else player.seek(player.time() + by);
 }
 
 const BUTTONS: Record<string, (button: HTMLElement) => void> = {
-  bCl: () => ctx.closePl(),
+  bCl: () => closePl(),
   cp: togglePlay,
   cr: () => jump(-skip()),
   cf: () => jump(skip()),
   cm: mute,
   lv: () => player.goLive(),
-  prv: () => st.prevCh && void ctx.play(st.prevCh),
-  slp: (b) => ctx.sleepMenu(b),
+  prv: () => st.prevCh && void play(st.prevCh),
+  slp: sleepMenu,
   cau: audioMenu,
   ccs: (b) => void Subs.menu(b),
   cq: qualityMenu,
@@ -330,7 +257,7 @@ function onClick(e: PointerEvent | MouseEvent): void {
 function onDouble(): void {
   clearTimeout(clickTimer);
   if (!player.item) return;
-  if (document.body.classList.contains("mini")) ctx.setMini?.(false);
+  if (document.body.classList.contains("mini")) void setMini(false);
   else toggleFs();
 }
 
@@ -338,47 +265,64 @@ function onWheel(e: WheelEvent): void {
   if (!player.item || !e.deltaY) return;
   e.preventDefault();
   setVolume(V.volume + (e.deltaY < 0 ? 0.05 : -0.05));
-  ctx.flashOsd();
+  flashOsd();
 }
 
 // Under a channel
 
-const TOOLS: Record<string, (c: NonNullable<typeof st.cur>) => void> = {
-  live: () => player.goLive(),
-  guide: (c) => ctx.openGuide(c),
-  again() {
-    player.reconnect();
-    toast("Reconnexion du flux…");
-  },
-  rec: (c) => ctx.toggleRec?.(c),
-  plan: (c) => ctx.openPlan?.(c),
-  ext: () => ctx.extOpen?.(player.curUrl()),
-};
+interface Tool {
+  id: string;
+  icon: Said<CatalogItem, string>;
+  label: Said<CatalogItem, string>;
+  title?: string;
+  when?(): unknown;
+  run(c: CatalogItem): unknown;
+}
 
-function tools(): void {
+const isRec = (c: CatalogItem): boolean => !!later.isRec?.(c);
+
+const TOOLS: readonly Tool[] = [
+  { id: "live", icon: "play", label: "Direct", title: "Revenir au direct", run: () => player.goLive() },
+  { id: "guide", icon: "cal", label: "Guide / Revoir", run: openGuide },
+  { id: "again", icon: "refresh", label: "Reconnecter", title: "Relancer le flux (R)", run: reconnect },
+  {
+    id: "rec",
+    icon: (c) => (isRec(c) ? "stop" : "rec"),
+    label: (c) => (isRec(c) ? "Arrêter" : "Enregistrer"),
+    when: () => globalThis.rec && later.toggleRec,
+    run: (c) => later.toggleRec!(c),
+  },
+  {
+    id: "plan",
+    icon: "clock",
+    label: "Programmer",
+    when: () => globalThis.rec && later.openPlan,
+    run: (c) => later.openPlan!(c),
+  },
+  {
+    id: "ext",
+    icon: "ext",
+    label: "VLC",
+    title: "Ouvrir dans VLC",
+    when: () => globalThis.ext,
+    run: () => extOpen(player.curUrl()),
+  },
+];
+
+function tool(c: CatalogItem, { id, icon, label, title = said(label, c) }: Tool): Markup {
+  return html`<button type="button" class="btn" data-do="${id}" title="${title}">${ic(said(icon, c), 16)}<span>${said(label, c)}</span></button>`;
+}
+
+/** Draws the buttons under the channel that plays. */
+export function tools(): void {
   const { cur } = st;
-  const records = !!globalThis.rec;
-  const on = !!cur && !!ctx.isRec?.(cur);
-  const button = (act: string, icon: string, label: string, title = label) =>
-    html`<button type="button" class="btn" data-do="${act}" title="${title}">${ic(icon, 16)}<span>${label}</span></button>`;
-  draw(
-    $("#tools")!,
-    html`${
-      player.live && [
-        button("live", "play", "Direct", "Revenir au direct"),
-        button("guide", "cal", "Guide / Revoir"),
-        button("again", "refresh", "Reconnecter", "Relancer le flux (R)"),
-        records && ctx.toggleRec && button("rec", on ? "stop" : "rec", on ? "Arrêter" : "Enregistrer"),
-        records && ctx.openPlan && button("plan", "clock", "Programmer"),
-        globalThis.ext && button("ext", "ext", "VLC", "Ouvrir dans VLC"),
-      ]
-    }`,
-  );
+  const shown = cur && player.live ? TOOLS.filter((t) => !t.when || t.when()) : [];
+  draw($("#tools")!, html`${shown.map((t) => tool(cur!, t))}`);
 }
 
 function keepVolume(): void {
   updVol();
-  if (ctx.fading() || (opt("vol") === V.volume && opt("muted") === V.muted)) return;
+  if (fading() || (opt("vol") === V.volume && opt("muted") === V.muted)) return;
   void setOpts({ vol: V.volume, muted: V.muted });
 }
 
@@ -388,8 +332,43 @@ function fitBar(width: number): void {
   stage.classList.toggle("tiny", width < 440);
 }
 
-export function installControls(): void {
-  Subs.init(ctx);
+export function init(): void {
+  insert(
+    stage,
+    "beforeend",
+    html`<div id="oh">
+        <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
+        <div><b id="ott"></b><span id="otp"></span></div>
+        <span id="lv2"></span>
+      </div>
+      <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
+        <div id="skw">
+          <div id="thb" hidden><img alt=""><span></span></div>
+          <input id="sk" type="range" min="0" max="1000" value="0" aria-label="Position">
+        </div>
+        <div class="cb">
+          <button type="button" id="cp" title="Lecture / pause (Espace)" aria-label="Lecture ou pause"></button>
+          <button type="button" id="cr" class="jump"></button>
+          <button type="button" id="cf" class="jump"></button>
+          <button type="button" id="cm" title="Couper le son (M)" aria-label="Couper le son"></button>
+          <input id="cv" type="range" min="0" max="100" aria-label="Volume">
+          <button type="button" id="lv" title="Revenir au direct"></button>
+          <span id="tm"></span>
+          <span class="grow"></span>
+          <button type="button" id="prv" class="lb" hidden>${ic("back", 16)}<span></span></button>
+          <button type="button" id="slp" class="lb" title="Minuteur de veille" hidden>${ic("moon", 16)}<span></span></button>
+          <button type="button" id="cau" class="lb" title="Piste audio" hidden>${ic("phones", 17)}<span></span></button>
+          <button type="button" id="ccs" data-ic="subs" data-s="20" title="Sous-titres (C)" aria-label="Sous-titres" hidden></button>
+          <button type="button" id="cq" class="lb" title="Qualité" hidden><span></span></button>
+          <button type="button" id="csp" class="lb" title="Vitesse"><span></span></button>
+          <button type="button" id="cmo" data-ic="more" data-s="20" title="Plus de réglages" aria-label="Plus de réglages"></button>
+          <button type="button" id="cpi" data-ic="pip" data-s="19" title="Image dans l'image (P)" aria-label="Image dans l'image"></button>
+          <button type="button" id="cfs" title="Plein écran (F)" aria-label="Plein écran"></button>
+        </div>
+      </div>`,
+  );
+  hydrate(stage);
+  insert($("#under")!, "afterbegin", html`<div id="tools" role="toolbar" aria-label="Chaîne"></div>`);
   stage.addEventListener("click", (e) => {
     const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
     if (button) BUTTONS[button.id]?.(button);
@@ -399,9 +378,9 @@ export function installControls(): void {
   stage.addEventListener("wheel", onWheel, { passive: false });
   stage.addEventListener("pointerdown", () => (seen = stage.classList.contains("osd")), true);
   for (const near of ["pointermove", "pointerdown", "focusin"])
-    stage.addEventListener(near, () => player.item && ctx.flashOsd(3000), { passive: true });
+    stage.addEventListener(near, () => player.item && flashOsd(3000), { passive: true });
   stage.addEventListener("pointerleave", (e) => {
-    if (e.pointerType === "mouse" && !dragging && !popOpen()) ctx.hideOsd();
+    if (e.pointerType === "mouse" && !dragging && !popOpen()) hideOsd();
   });
 
   const sk = input("sk");
@@ -415,8 +394,8 @@ export function installControls(): void {
   input("cv").addEventListener("input", () => setVolume(Number(input("cv").value) / 100));
 
   $("#tools")!.addEventListener("click", (e) => {
-    const act = (e.target as Element).closest<HTMLElement>("[data-do]")?.dataset["do"];
-    if (act && st.cur) TOOLS[act]?.(st.cur);
+    const id = (e.target as Element).closest<HTMLElement>("[data-do]")?.dataset["do"];
+    if (st.cur) TOOLS.find((t) => t.id === id)?.run(st.cur);
   });
 
   for (const change of ["play", "pause", "emptied", "durationchange"]) V.addEventListener(change, updCtl);
@@ -425,7 +404,11 @@ export function installControls(): void {
     if (!player.live && V.playbackRate !== opt("speed")) V.playbackRate = opt("speed");
     if (player.live) V.playbackRate = 1;
   });
-  for (const news of ["meta", "tracks", "levels", "mode"] as const) player.on(news, updCtl);
+  for (const news of ["state", "meta", "tracks", "levels", "mode"] as const) player.on(news, updCtl);
+  player.on("time", () => {
+    drawSeek();
+    if (!player.live) Subs.tick(player.time());
+  });
   document.addEventListener("fullscreenchange", () =>
     setIcon("cfs", document.fullscreenElement ? "unfull" : "full"),
   );
@@ -435,23 +418,4 @@ export function installControls(): void {
     if (player.item) hud();
   }, 1000);
   new ResizeObserver(([entry]) => fitBar(entry!.contentRect.width)).observe(stage);
-  updCtl();
-  tools();
 }
-
-provide({
-  updCtl,
-  updVol,
-  drawSeek,
-  hud,
-  tools,
-  togglePlay,
-  toggleFs,
-  togglePip: () => void togglePip(),
-  setSpeed,
-  subStyle: Subs.style,
-  subTick: Subs.tick,
-  subReset: Subs.reset,
-  subMenu: (anchor = el("ccs")) => void Subs.menu(anchor),
-  loadSub: Subs.loadFile,
-});

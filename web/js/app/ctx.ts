@@ -1,3 +1,4 @@
+import type { Player } from "../player";
 import type { Kept, Options } from "../store";
 import type {
   CatalogSlice,
@@ -10,13 +11,6 @@ import type {
   StoreSlice,
 } from "../types/ctx";
 
-/**
- * Members that only the files of this folder use among themselves. Each file declares its own by merging into
- * this interface.
- */
-// biome-ignore lint/suspicious/noEmptyInterface: filled by merging
-export interface Core {}
-
 export type Ctx = DialogSlice &
   StoreSlice<Options, Kept> &
   ShellSlice &
@@ -24,16 +18,18 @@ export type Ctx = DialogSlice &
   SourceSlice &
   GuideSlice &
   PlaySlice &
-  LaterSlice;
+  LaterSlice & { readonly player: Player };
 
 /**
- * The shell as everyone sees it. The files of this folder need each other in circles, so they meet here: each
- * puts its members in with `provide` while it is loaded, and looks the others up when it calls them. Features
- * receive the same object once, through their `init`.
+ * What the shell offers to features: `app/offer` puts it together, and each feature receives it once, through its
+ * `init`. The files of the shell import each other instead.
  */
-export const ctx = {} as Ctx & Core;
+export const ctx = {} as Ctx;
 
-/** Adds members; accessors stay live. */
-export function provide(slice: Partial<Ctx & Core>): void {
+/** For a feature that adds members; accessors stay live. */
+export function provide(slice: Partial<Ctx>): void {
   Object.defineProperties(ctx, Object.getOwnPropertyDescriptors(slice));
 }
+
+/** What features add. Each may be missing. */
+export const later: LaterSlice = ctx;

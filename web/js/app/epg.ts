@@ -1,3 +1,4 @@
+import { tell } from "../changes";
 import {
   decodeShort,
   guideNames,
@@ -10,23 +11,15 @@ import {
 } from "../lib/epg";
 import { isOver, nowNext, placeAt, tidy } from "../lib/epgtidy";
 import { isSep } from "../lib/names";
+import { xtBase } from "../lib/xtream";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { GuideMaps, Programme } from "../types/guide";
 import { timeFr } from "../util";
-import { ctx, provide } from "./ctx";
-import { isLive, st } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    /** The channel's programmes in guide time. All versions of a channel may share one list: don't write to it. */
-    rawEpg(c: CatalogItem): Programme[];
-    /** The first programme that starts after now: what to announce when nothing is on. */
-    nextUp(c: CatalogItem): Programme | null;
-    /** Asks the provider's short guide when the channel needs it. `gap`: the guide has nothing on now. */
-    ensureShort(c: CatalogItem, gap?: boolean): void;
-  }
-}
+import { apiGet, xid, xtOf } from "./accounts";
+import { versions } from "./catalog";
+import { catLabel } from "./categories";
+import { isLive } from "./state";
 
 const MINUTE = 60_000;
 
@@ -69,6 +62,7 @@ export const epgKey = (c: CatalogItem): string =>
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
 const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -eo());
 
+/** The channel's programmes in guide time. All versions of a channel may share one list: don't write to it. */
 export function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
   if (isMisled(S.o, c.id, Date.now())) {
@@ -83,7 +77,7 @@ const onAt = (list: readonly Programme[] | undefined, t: number): Programme | nu
 
 /** What another list says is on: that of another version of the channel, of its name, or the provider's own. */
 function nowFallback(c: CatalogItem, t: number): Programme | null {
-  for (const v of ctx.versions(c)) {
+  for (const v of versions(c)) {
     const p = v !== c && onAt(rawEpg(v), t);
     if (p) return p;
   }
@@ -96,7 +90,10 @@ function nowFallback(c: CatalogItem, t: number): Programme | null {
   return onAt(short, t);
 }
 
-function nowOf(c: CatalogItem): Programme | null {
+/** The channel's programmes, shown times. */
+export const epgOf = (c: CatalogItem): Programme[] => shiftList(rawEpg(c), eo());
+
+export function nowOf(c: CatalogItem): Programme | null {
   const t = Date.now() - eo();
   const own = onAt(rawEpg(c), t);
   if (own || !isLive(c) || isSep(c)) return shiftP(own, eo());
@@ -108,9 +105,11 @@ function nowOf(c: CatalogItem): Programme | null {
   return known.p && known.p.e > t ? shiftP(known.p, eo()) : null;
 }
 
-const nextOf = (c: CatalogItem): Programme | null => shiftP(nowNext(rawEpg(c), Date.now() - eo()).next, eo());
+export const nextOf = (c: CatalogItem): Programme | null =>
+  shiftP(nowNext(rawEpg(c), Date.now() - eo()).next, eo());
 
-function nextUp(c: CatalogItem): Programme | null {
+/** The first programme that starts after now: what to announce when nothing is on. */
+export function nextUp(c: CatalogItem): Programme | null {
   const t = Date.now() - eo();
   const list = rawEpg(c);
   let i = placeAt(list, t);
@@ -119,10 +118,10 @@ function nextUp(c: CatalogItem): Programme | null {
 }
 
 /** The line under a channel's name. */
-function subOf(c: CatalogItem, now: Programme | null): string {
+export function subOf(c: CatalogItem, now: Programme | null): string {
   if (now) return now.t;
   const next = isLive(c) ? nextUp(c) : null;
-  return next ? `À suivre ${timeFr(next.s)} · ${next.t}` : ctx.catLabel(c.group);
+  return next ? `À suivre ${timeFr(next.s)} · ${next.t}` : catLabel(c.group);
 }
 
 // The provider's short guide, on demand
@@ -134,18 +133,19 @@ const waiting = new Map<ItemId, ReturnType<typeof setTimeout>>();
 
 /** The provider's short guide of a channel, in exact time. It fails when the provider does. */
 export async function askShort(c: CatalogItem): Promise<Programme[]> {
-  const address = `${ctx.xtBase(ctx.xtOf(c)!)}&action=get_short_epg&stream_id=${ctx.xid(c)}&limit=10`;
-  return decodeShort(await ctx.apiGet(address, "j"));
+  const address = `${xtBase(xtOf(c)!)}&action=get_short_epg&stream_id=${xid(c)}&limit=10`;
+  return decodeShort(await apiGet(address, "j"));
 }
 
 /** Whether the provider has a short guide of the channel at all. */
-export const canAsk = (c: CatalogItem): boolean => isLive(c) && !!ctx.xtOf(c) && !!ctx.xid(c);
+export const canAsk = (c: CatalogItem): boolean => isLive(c) && !!xtOf(c) && !!xid(c);
 
 function needsShort(c: CatalogItem, gap: boolean): boolean {
   if (gap || isMisled(S.o, c.id, Date.now())) return true;
   return opt("epgShort") && !Object.hasOwn(maps.E, epgKey(c));
 }
 
+/** Asks the provider's short guide when the channel needs it. `gap`: the guide has nothing on now. */
 export function ensureShort(c: CatalogItem, gap = false): void {
   if (performance.now() - (globalThis.__scrollAt ?? Number.NEGATIVE_INFINITY) < 350) {
     clearTimeout(waiting.get(c.id));
@@ -164,31 +164,12 @@ export function ensureShort(c: CatalogItem, gap = false): void {
       shorts.set(c.id, { at: Date.now(), list });
       if (!list.length) return;
       forgetNow(c.id);
-      ctx.updNow();
-      if (st.cur?.id === c.id) ctx.showInfo();
-      refreshHome();
+      tell("epgsync");
     })
     // The entry keeps the channel from asking again for a while.
     .catch(() => {})
     .finally(() => asking--);
 }
 
-export function refreshHome(): void {
-  if (st.tab === "home") ctx.renderHome?.();
-}
-
-provide({
-  get E() {
-    return maps.E;
-  },
-  eo,
-  epgKey,
-  rawEpg,
-  epgOf: (c) => shiftList(rawEpg(c), eo()),
-  nowOf,
-  nextOf,
-  nextUp,
-  subOf,
-  ensureShort,
-  epgCount: () => Object.values(maps.E).filter((list) => list.length).length,
-});
+/** How many channels the guide has programmes of. */
+export const epgCount = (): number => Object.values(maps.E).filter((list) => list.length).length;

@@ -1,21 +1,18 @@
 import { providerSheet } from "../infocache";
 import { readSeasons } from "../lib/episodes";
 import { ownTitle } from "../lib/fiche";
+import { xtBase } from "../lib/xtream";
 import { getPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
 import { dlgHead, openDlg } from "../ui";
 import { $, draw, fmtDur, html, ic, insert } from "../util";
-import { ctx, provide } from "./ctx";
+import { apiGet, xtOf } from "./accounts";
+import { logoImg } from "./images";
+import { playEp, setEpCtx } from "./play";
 import { name, st } from "./state";
 
 /* The seasons and episodes of a series, to choose one from. */
-
-declare module "./ctx" {
-  interface Core {
-    openEpisodes(series: CatalogItem): Promise<void>;
-  }
-}
 
 const seasonsOf = (answer: unknown, base: string): Season[] =>
   readSeasons(answer, base, (e, i) => ({ ...e, n: e.n || i + 1 }));
@@ -40,7 +37,7 @@ function row(e: Episode, i: number) {
   const left = getPos(e.url);
   const share = left?.d ? Math.min(100, Math.round((left.t / left.d) * 100)) : 0;
   return html`<li><button type="button" data-i="${i}">
-    <span class="im">${ctx.logoImg(e.img, 200)}${ic("play", 20)}${
+    <span class="im">${logoImg(e.img, 200)}${ic("play", 20)}${
       share > 0 && html`<span class="pb"><i style="width:${share}%"></i></span>`
     }</span>
     <span class="t"><b>${e.n}. ${own(e) || `Épisode ${e.n}`}</b><small>${
@@ -70,19 +67,19 @@ function state(content: ReturnType<typeof html>): void {
   draw($("#epsL")!, html`<li class="empty">${content}</li>`);
 }
 
-async function openEpisodes(c: CatalogItem): Promise<void> {
+export async function openEpisodes(c: CatalogItem): Promise<void> {
   const mine = ++asked;
   series = c;
   seasons = [];
   $("#epsT")!.textContent = name(c);
   state(html`<div class="spin"></div>`);
   openDlg(dialog());
-  const source = ctx.xtOf(c);
+  const source = xtOf(c);
   let problem = "Cette source ne donne pas les épisodes de ses séries.";
   try {
     if (source && c.sid !== undefined) {
-      const url = `${ctx.xtBase(source)}&action=get_series_info&series_id=${encodeURIComponent(c.sid)}`;
-      const answer = await providerSheet("s", c, source, () => ctx.apiGet(url, "j"));
+      const url = `${xtBase(source)}&action=get_series_info&series_id=${encodeURIComponent(c.sid)}`;
+      const answer = await providerSheet("s", c, source, () => apiGet(url, "j"));
       const found = seasonsOf(answer, `${source.h}/series/${source.u}/${source.p}`);
       if (mine !== asked) return;
       seasons = found;
@@ -103,7 +100,7 @@ async function openEpisodes(c: CatalogItem): Promise<void> {
 function playEpisode(chosen: Episode): void {
   const list = seasons.flatMap((s) => s.eps);
   for (const e of list) if (e.dur) st.durs.set(e.url, e.dur);
-  ctx.setEpCtx({
+  setEpCtx({
     series,
     list: list.map((e) => ({
       id: e.id,
@@ -119,10 +116,10 @@ function playEpisode(chosen: Episode): void {
   const left = getPos(chosen.url);
   const over = left?.d && left.d - left.t < 30;
   dialog().close();
-  ctx.playEp(left && left.t > 10 && !over ? left.t : 0);
+  playEp(left && left.t > 10 && !over ? left.t : 0);
 }
 
-export function installEpisodes(): void {
+export function init(): void {
   insert(
     $("#dAsk")!,
     "beforebegin",
@@ -144,5 +141,3 @@ export function installEpisodes(): void {
     if (episode) playEpisode(episode);
   });
 }
-
-provide({ openEpisodes });

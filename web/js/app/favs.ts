@@ -1,28 +1,9 @@
+import { tell } from "../changes";
 import { S, save } from "../store";
 import type { FavList, ItemId } from "../types/catalog";
 import type { MenuPlace } from "../types/ctx";
 import { ask, pop, toast } from "../ui";
-import { $$, debounce } from "../util";
-import { ctx, provide } from "./ctx";
 import { type GroupId, st } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    /** The ids in a view of the favourites: "F:" the main ones, "F:" and an id those of a list, else all. */
-    favSetFor(view: GroupId): ReadonlySet<ItemId>;
-    /** The empty text is the main favourites. */
-    inList(id: ItemId, list: string): boolean;
-    /** Adds an item to a list or takes it out; `afterFav` shows it. */
-    setInList(id: ItemId, list: string, on: boolean): void;
-    /** After a change of an item's lists: saves it, says so, and brings what shows it up to date. */
-    afterFav(id: ItemId, message?: string): void;
-    /** The menu of the lists that an item can be in. */
-    favMenu(id: ItemId, place?: MenuPlace): void;
-    newList(): Promise<FavList | null>;
-    /** Brings the star of the open title sheet up to date. */
-    sheetFav?(id: ItemId): void;
-  }
-}
 
 const NAME_MAX = 40;
 
@@ -35,7 +16,7 @@ const idsOf = (list: string): ItemId[] | undefined =>
 let all: { from: unknown[]; ids: Set<ItemId> } = { from: [], ids: new Set() };
 
 /** Every favourite, in whatever list. The same set until one of the lists changes. */
-function favAll(): Set<ItemId> {
+export function favAll(): Set<ItemId> {
   const from: unknown[] = [S.fav, S.fav.length];
   for (const { ids } of S.lists) from.push(ids, ids.length);
   if (from.length !== all.from.length || from.some((part, i) => part !== all.from[i]))
@@ -43,12 +24,15 @@ function favAll(): Set<ItemId> {
   return all.ids;
 }
 
-const favSetFor = (view: GroupId): ReadonlySet<ItemId> =>
+/** The ids in a view of the favourites: "F:" the main ones, "F:" and an id those of a list, else all. */
+export const favSetFor = (view: GroupId): ReadonlySet<ItemId> =>
   view.startsWith("F:") ? new Set(idsOf(view.slice(2))) : favAll();
 
-const inList = (id: ItemId, list: string): boolean => !!idsOf(list)?.includes(id);
+/** The empty text is the main favourites. */
+export const inList = (id: ItemId, list: string): boolean => !!idsOf(list)?.includes(id);
 
-function setInList(id: ItemId, list: string, on: boolean): void {
+/** Adds an item to a list or takes it out; `afterFav` tells of it. */
+export function setInList(id: ItemId, list: string, on: boolean): void {
   const change = (ids: ItemId[]) =>
     on ? (ids.includes(id) ? ids : [...ids, id]) : ids.filter((x) => x !== id);
   if (list) {
@@ -66,22 +50,11 @@ function setInList(id: ItemId, list: string, on: boolean): void {
   } else S.favDel[id] = Date.now();
 }
 
-const refresh = debounce(() => {
-  if (st.tab !== "fav" && st.tab !== "home") return;
-  st.rev++;
-  ctx.render();
-}, 30);
-
-function afterFav(id: ItemId, message?: string): void {
+/** After a change of an item's lists: saves it, and says so. */
+export function afterFav(id: ItemId, message?: string): void {
   save();
-  const on = favAll().has(id);
-  for (const star of $$(`#chs [data-id="${CSS.escape(id)}"] > .star`)) {
-    star.classList.toggle("f", on);
-    star.ariaPressed = String(on);
-  }
-  ctx.sheetFav?.(id);
-  toast(message ?? (on ? "Ajouté aux favoris" : "Retiré des favoris"), "ok");
-  refresh();
+  tell("fav");
+  toast(message ?? (favAll().has(id) ? "Ajouté aux favoris" : "Retiré des favoris"), "ok");
 }
 
 function toggle(id: ItemId, list: string): void {
@@ -89,12 +62,14 @@ function toggle(id: ItemId, list: string): void {
   afterFav(id);
 }
 
-function toggleFav(id: ItemId, anchor?: Element | null): void {
+/** The star of an item: with personal lists, it asks which. */
+export function toggleFav(id: ItemId, anchor?: Element | null): void {
   if (S.lists.length) favMenu(id, anchor ? { anchor } : undefined);
   else toggle(id, "");
 }
 
-function favMenu(id: ItemId, place?: MenuPlace): void {
+/** The menu of the lists that an item can be in. */
+export function favMenu(id: ItemId, place?: MenuPlace): void {
   const entry = (list: string, label: string) => ({
     label,
     icon: list ? "list" : "star",
@@ -120,7 +95,7 @@ function favMenu(id: ItemId, place?: MenuPlace): void {
   );
 }
 
-async function newList(): Promise<FavList | null> {
+export async function newList(): Promise<FavList | null> {
   const answer = await ask({
     title: "Nouvelle liste de favoris",
     value: "",
@@ -131,8 +106,27 @@ async function newList(): Promise<FavList | null> {
   if (!name) return null;
   const list: FavList = { id: `l${Date.now().toString(36)}`, name, ids: [] };
   S.lists = [...S.lists, list];
-  save();
+  changed();
   return list;
 }
 
-provide({ favAll, favSetFor, inList, setInList, afterFav, toggleFav, favMenu, newList });
+export async function renameList(id: string): Promise<void> {
+  const list = S.lists.find((l) => l.id === id);
+  if (!list) return;
+  const answer = await ask({ title: "Renommer la liste", value: list.name, ok: "Renommer" });
+  const name = listName(answer ?? "");
+  if (!name) return;
+  list.name = name;
+  changed();
+}
+
+export function deleteList(id: string): void {
+  S.lists = S.lists.filter((l) => l.id !== id);
+  if (st.grp === `F:${id}`) st.grp = "*";
+  changed();
+}
+
+function changed(): void {
+  save();
+  tell("fav");
+}

@@ -1,16 +1,14 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
+import { desktop } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
-import { request } from "../net";
+import { xtBase } from "../lib/xtream";
 import { idbGet, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { GuideMaps } from "../types/guide";
-import "./catalog";
-import { ctx, provide } from "./ctx";
+import type { Ctx } from "./ctx";
 import { askShort } from "./epg";
-import "./epgcheck";
-import "./guide";
-
-import { touch } from "./state";
+import { epgCovers } from "./guide/keep";
+import { setCatalogue } from "./state";
 
 const provider = remote(inject("provider"));
 const HOUR = 3_600_000;
@@ -21,12 +19,12 @@ async function subscribe(words = ""): Promise<CatalogItem[]> {
   const { h, p } = inject("provider").account;
   const u = `demo-guide${++account}-s300${words}`;
   S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h, u, p }];
-  const list = (await ctx.apiGet(`${ctx.xtBase(S.srcs[0]!)}&action=get_live_streams`, "j")) as {
+  const list = (await ctx.apiGet(`${xtBase(S.srcs[0]!)}&action=get_live_streams`, "j")) as {
     stream_id: number;
     name: string;
     epg_channel_id: string | null;
   }[];
-  S.ch = list.map((c) => ({
+  const items = list.map((c) => ({
     id: `x${c.stream_id}`,
     name: c.name,
     tvg: c.epg_channel_id ?? "",
@@ -34,27 +32,13 @@ async function subscribe(words = ""): Promise<CatalogItem[]> {
     logo: "",
     group: "TV",
   }));
-  touch();
-  ctx.chChanged();
+  setCatalogue(items);
   return S.ch.filter((c) => c.tvg && ctx.visible(c));
 }
 
-beforeAll(() => {
-  const nothing = () => {};
-  provide({
-    apiGet: async (url: string) => (await request(url)).json(),
-    xtBase: (s) => `${s.h}/player_api.php?username=${s.u}&password=${s.p}`,
-    xtOf: () => S.srcs[0],
-    xid: (c) => String(c.x ?? ""),
-    catLabel: (group) => group,
-    isPlaying: () => false,
-    log: nothing,
-    epgStatus: nothing,
-    showInfo: nothing,
-    renderChs: nothing,
-    updNow: nothing,
-    render: nothing,
-  });
+let ctx: Ctx;
+beforeAll(async () => {
+  ctx = await desktop();
 });
 beforeEach(async () => {
   Object.assign(S, { eu: "", o: { ...S.o, epgFail: {}, epgAuto: 0, epgSync: undefined }, epgMap: undefined });
@@ -71,7 +55,7 @@ const titles = (list: CatalogItem[]) => list.map((c) => ctx.nowOf(c)?.t);
 it("shows what is on, and still does after a restart", async () => {
   const channels = await subscribe();
   await ctx.refreshEPG("manual");
-  expect(ctx.epgCovers()).toBe(true);
+  expect(epgCovers()).toBe(true);
   const on = titles(channels);
   expect(on.filter(Boolean).length).toBeGreaterThan(channels.length * 0.9);
   await vi.waitUntil(async () => Object.keys((await idbGet<GuideMaps>("epg"))?.E ?? {}).length, 5000);

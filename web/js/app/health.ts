@@ -1,46 +1,20 @@
+import { tell } from "../changes";
+import { srcLabel } from "../lib/sources";
 import { log } from "../player";
-import { addStat, opt, S, save } from "../store";
+import { addStat, opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { PlaybackFailure } from "../types/playback";
+import type { QualitySample } from "../types/telemetry";
 import { toast } from "../ui";
-import { $ } from "../util";
-import { ctx, provide } from "./ctx";
+import { apiGet } from "./accounts";
+import { later } from "./ctx";
 import { isLive, name, st } from "./state";
+import { player, V } from "./video";
 
 /*
  * What is learnt of channels while they play: which are out of service, which keep cutting, and how many
  * connections of the account this device holds.
  */
-
-/** Picture quality of what is being watched, counted from its start. */
-export interface QualitySample {
-  drop: number;
-  jank: number;
-  frz: number;
-  und: number;
-  slow: number;
-  hz: number;
-  fps: number;
-  h: number;
-  dec: string;
-}
-
-interface Watching {
-  kind: "live" | "ep" | "film";
-  title: string;
-  ch: string;
-  src: string;
-}
-
-/** How well things play, for those who agreed to tell. */
-export interface Telemetry {
-  watchStart(what: Watching): void;
-  watchEnd(): void;
-  cut(why: string): void;
-  restart(why: string): void;
-  ev(kind: "dead" | "zap", data: Record<string, unknown>): void;
-  qual(sample: Partial<QualitySample>): void;
-}
 
 /** Failures of a channel: the last one's time, then counts by day, reason, status, container and mode. */
 export interface CutJournal {
@@ -52,38 +26,16 @@ export interface CutJournal {
   m: Record<string, number>;
 }
 
-declare module "./ctx" {
-  interface Core {
-    /** Marks a channel out of service for three hours, or takes the mark away. */
-    markDead(id: ItemId, on?: boolean): void;
-    /** Connections to providers that this device holds now. */
-    activeConns(): number;
-    /** Notes a cut of a live channel, and asks the account whether someone else is watching. */
-    liveCut(c: CatalogItem, ours: number, tell: (message: string) => void): void;
-    /** Absent while telemetry is off. */
-    readonly tel?: Telemetry | null;
-    noteCut?(c: CatalogItem): void;
-    onCut?(about: {
-      src: unknown;
-      label: string;
-      getJson: (url: string) => Promise<unknown>;
-      ours: number;
-      chan: string;
-    }): Promise<string>;
-    /** Recordings and downloads under way, and cells of the multiview. */
-    recCount?(): number;
-    cellCount?(): number;
-  }
-}
-
 const DEAD_MS = 3 * 3_600_000;
 const JOURNAL = 400;
 const DAY = 86_400_000;
 
-const isDeadCh = (c: Pick<CatalogItem, "id">): boolean =>
+/** The channel is out of service at the provider for now. */
+export const isDeadCh = (c: Pick<CatalogItem, "id">): boolean =>
   !!S.dead && Object.hasOwn(S.dead, c.id) && S.dead[c.id]! > Date.now();
 
-function markDead(id: ItemId, on = true): void {
+/** Marks a channel out of service for three hours, or takes the mark away. */
+export function markDead(id: ItemId, on = true): void {
   const now = Date.now();
   const dead: Record<ItemId, number> = Object.create(null);
   for (const [k, until] of Object.entries(S.dead ?? {})) if (until > now) dead[k] = until;
@@ -93,7 +45,7 @@ function markDead(id: ItemId, on = true): void {
   else if (had) delete dead[id];
   else return;
   save();
-  $(`[data-id="${CSS.escape(id)}"]`, $("#chs") ?? document)?.classList.toggle("dead", on);
+  tell("dead");
 }
 
 // The journal of cuts
@@ -128,13 +80,14 @@ export function cutToday(id: ItemId): boolean {
   return !!entry && Date.now() - entry.t < DAY && (entry.d[utcDay()] ?? 0) >= 3;
 }
 
-function liveCut(c: CatalogItem, ours: number, tell: (message: string) => void): void {
-  ctx.noteCut?.(c);
-  const src = ctx.srcOf(c);
-  if (!src || !ctx.onCut) return;
-  ctx
-    .onCut({ src, label: ctx.srcLabel(src), getJson: (url) => ctx.apiGet(url, "j"), ours, chan: name(c) })
-    .then((message) => message && tell(message))
+/** Notes a cut of a live channel, and asks the account whether someone else is watching. */
+export function liveCut(c: CatalogItem, ours: number, say: (message: string) => void): void {
+  later.noteCut?.(c);
+  const src = srcOf(c);
+  if (!src) return;
+  later
+    .onCut?.({ src, label: srcLabel(src), getJson: (url) => apiGet(url, "j"), ours, chan: name(c) })
+    .then((message) => message && say(message))
     .catch(() => {});
 }
 
@@ -147,19 +100,28 @@ function onFail(failure: PlaybackFailure): void {
 
 // Connections
 
-function maxConn(): number {
+/** How many connections the account allows; 0 when nobody knows. */
+export function maxConn(): number {
   const told = S.srcs.find((s) => s.kind === "xt" && s.on !== false && s.info?.maxc);
   return opt("maxConn") || told?.info?.maxc || 0;
 }
 
+/** Connections to providers that this device holds now. */
 function activeConns(): number {
-  const { item, state } = ctx.player;
+  const { item, state } = player;
   const page = !!item && !item.relay && state !== "idle" && state !== "error";
   const host = !!globalThis.__andPlaying && !!st.cur && isLive(st.cur) && !globalThis.__relayId;
-  return Number(page || host) + (ctx.recCount?.() ?? 0) + (ctx.cellCount?.() ?? 0) + st.nCast;
+  return Number(page || host) + (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + st.nCast;
 }
 
-const connFree = (): boolean => !maxConn() || activeConns() < maxConn();
+export const connFree = (): boolean => !maxConn() || activeConns() < maxConn();
+
+/** The connection is paid by volume. */
+export function isCellular(): boolean {
+  const { type, saveData } =
+    (navigator as { connection?: { type?: string; saveData?: boolean } }).connection ?? {};
+  return type === "cellular" || (!!saveData && type !== "wifi");
+}
 
 // Measures, while somebody collects them
 
@@ -169,7 +131,7 @@ let before = { dropped: 0, total: 0, t: 0 };
 let seconds = 0;
 
 function measure(): void {
-  const { player, tel, V } = ctx;
+  const { tel } = later;
   if (!tel || !player.item || player.state !== "playing" || document.hidden || !V.videoWidth) return;
   const { dropped, total } = player.stats();
   const t = V.currentTime;
@@ -191,25 +153,23 @@ function measure(): void {
 
 function watched(): void {
   const { cur } = st;
-  if (cur && ctx.player.state === "playing" && st.byId.has(cur.id)) addStat(cur.id, cur.group, cur.type, 10);
+  if (cur && player.state === "playing" && st.byId.has(cur.id)) addStat(cur.id, cur.group, cur.type, 10);
 }
 
-export function installHealth(): void {
-  ctx.player
+export function init(): void {
+  player
     .on("fail", onFail)
     .on("dead", (id) => {
       const c = st.byId.get(id);
-      const src = c && ctx.srcOf(c);
-      if (c) ctx.tel?.ev("dead", { ch: name(c), src: src ? ctx.srcLabel(src) : "" });
+      const src = c && srcOf(c);
+      if (c) later.tel?.ev("dead", { ch: name(c), src: src ? srcLabel(src) : "" });
       log(`Chaîne hors service chez le fournisseur : ${c ? name(c) : id}`);
       markDead(id);
     })
     .on("recover", (reason) => {
-      if (reason === "loop") ctx.tel?.restart("relance au direct");
-      else if (!["seek", "online", "start"].includes(reason)) ctx.tel?.cut(reason);
+      if (reason === "loop") later.tel?.restart("relance au direct");
+      else if (!["seek", "online", "start"].includes(reason)) later.tel?.cut(reason);
     });
   setInterval(measure, 1000);
   setInterval(watched, 10_000);
 }
-
-provide({ isDeadCh, markDead, maxConn, activeConns, connFree, liveCut });

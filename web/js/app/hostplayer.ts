@@ -1,22 +1,22 @@
 import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../hostplayer";
 import { query } from "../lib/opensubs";
-import { addHist, opt, S, save, saveNow, setOpt, setPos } from "../store";
+import { srcLabel } from "../lib/sources";
+import { addHist, opt, S, save, saveNow, setOpt, setPos, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from "../types/playback";
 import { timeFr } from "../util";
-import { ctx, provide } from "./ctx";
-import { refresh, setCurrent } from "./play";
+import { isRadio, numOf } from "./catalog";
+import { later } from "./ctx";
+import { nextOf, nextUp, nowOf } from "./epg";
+import { afterFav, favAll, inList, setInList } from "./favs";
+import { liveCut, markDead } from "./health";
+import { liteOf, liveUrls, nextEpisode, playElsewhere, refresh, setCurrent } from "./play";
 import { isLive, name, seriesOf, st } from "./state";
+import { player } from "./video";
+import { warmSoon } from "./warm";
+import { zapList } from "./zap";
 
 /* On a phone the picture is the host's own player, laid over the page: what it is asked, and what it tells. */
-
-declare module "./ctx" {
-  interface Core {
-    /** The host's player shows this item, not the page. */
-    hostPlays(item: PlayItem): boolean;
-    hostPlay(item: PlayItem, pos: number): void;
-  }
-}
 
 declare global {
   var __andPl: ((event: PlayerEvent) => void) | undefined;
@@ -27,25 +27,27 @@ declare global {
 
 const LIST = 8000;
 
-const hostPlays = (item: PlayItem): boolean =>
-  !!globalThis.android && opt("andEngine") !== "web" && !item.radio;
-
 // What is asked
 
-const numText = (c: CatalogItem): string => String(ctx.numOf(c) || "");
+const numText = (c: CatalogItem): string => String(numOf(c) || "");
 
 function zapEntries(): ZapEntry[] {
   const entries = new Map<ItemId, ZapEntry>();
-  for (const listed of ctx.zapList().slice(0, LIST)) {
-    const c = ctx.liteOf(listed) ?? listed;
+  for (const listed of zapList().slice(0, LIST)) {
+    const c = liteOf(listed) ?? listed;
     if (entries.has(c.id)) continue;
-    const [url, alt] = ctx.liveUrls(c);
+    const [url, alt] = liveUrls(c);
     entries.set(c.id, { id: c.id, name: name(c), num: numText(c), url, alt: alt ?? "", logo: c.logo || "" });
   }
   return [...entries.values()];
 }
 
-function hostPlay(item: PlayItem, pos: number): void {
+/** Has the host's player show an item. False when it is the page's. */
+function show(item: PlayItem, pos: number): boolean {
+  if (opt("andEngine") === "web" || item.radio) return false;
+  saveNow();
+  player.stop();
+  document.body.classList.remove("pl");
   const { cur, epCtx } = st;
   const episode = !item.live && !!epCtx && item.group === "Série";
   const subs = opt("subAuto");
@@ -64,21 +66,22 @@ function hostPlay(item: PlayItem, pos: number): void {
     audioLang: item.aLang || options.audioLang,
     stability: options.stability === "low" ? "latency" : options.stability,
     // On a second connection: only where the account has some to spare.
-    zapPre: item.live && zapAhead(cur && ctx.srcOf(cur)),
+    zapPre: item.live && zapAhead(cur && srcOf(cur)),
     osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
     orient: opt("plOrient"),
   };
   globalThis.__andPlaying = true;
   globalThis.android?.play(request);
+  return true;
 }
 
 // What it tells
 
 const buttons = (c: CatalogItem) => ({
   id: c.id,
-  rec: !!ctx.isRec?.(c),
-  fav: ctx.favAll().has(c.id),
-  canRec: !!globalThis.rec && !!ctx.toggleRec && isLive(c) && !ctx.isRadio(c),
+  rec: !!later.isRec?.(c),
+  fav: favAll().has(c.id),
+  canRec: !!globalThis.rec && !!later.toggleRec && isLive(c) && !isRadio(c),
 });
 
 const tellButtons = (c: CatalogItem, msg = ""): void => tellPlayer({ ...buttons(c), msg });
@@ -100,15 +103,15 @@ function keep(url: string, t: number, d: number): void {
 }
 
 function ended(): void {
-  if (ctx.afterEnd?.()) return;
-  if (st.epCtx?.list[st.epCtx.i + 1] && opt("autoNext")) ctx.nextEpisode();
+  if (later.afterEnd?.()) return;
+  if (st.epCtx?.list[st.epCtx.i + 1] && opt("autoNext")) nextEpisode();
   else globalThis.android?.stop();
 }
 
 function onClosed(): void {
   globalThis.__andPlaying = false;
-  ctx.tel?.watchEnd();
-  ctx.warmSoon(90_000);
+  later.tel?.watchEnd();
+  warmSoon(90_000);
   saveNow();
   if (st.cur && !isLive(st.cur)) st.cur = null;
   st.epCtx = null;
@@ -121,32 +124,32 @@ const onEvent = onPlayer({
   closed: onClosed,
   zap: ({ id }) => onZap(id),
   perf({ k, ms }) {
-    if (k === "zap" && ms > 0) ctx.tel?.ev("zap", { ms });
+    if (k === "zap" && ms > 0) later.tel?.ev("zap", { ms });
   },
-  q: ({ t: _, ...sample }) => ctx.tel?.qual(sample),
-  ok: ({ id }) => ctx.markDead(id, false),
+  q: ({ t: _, ...sample }) => later.tel?.qual(sample),
+  ok: ({ id }) => markDead(id, false),
   dead({ id }) {
     const c = st.byId.get(id);
-    const source = c && ctx.srcOf(c);
-    if (c) ctx.tel?.ev("dead", { ch: name(c), src: source ? ctx.srcLabel(source) : "" });
-    ctx.markDead(id);
+    const source = c && srcOf(c);
+    if (c) later.tel?.ev("dead", { ch: name(c), src: source ? srcLabel(source) : "" });
+    markDead(id);
   },
   cut({ why }) {
-    if (why === "restart") ctx.tel?.restart("relance au direct");
-    else ctx.tel?.cut(why ?? "");
+    if (why === "restart") later.tel?.restart("relance au direct");
+    else later.tel?.cut(why ?? "");
     if (st.cur && isLive(st.cur))
-      ctx.liveCut(st.cur, 1 + (ctx.recCount?.() ?? 0), (msg) => tellPlayer({ note: true, msg }));
+      liveCut(st.cur, 1 + (later.recCount?.() ?? 0), (msg) => tellPlayer({ note: true, msg }));
   },
   next() {
-    if (st.epCtx?.list[st.epCtx.i + 1]) ctx.nextEpisode();
+    if (st.epCtx?.list[st.epCtx.i + 1]) nextEpisode();
   },
 });
 
 function info(id: ItemId): PlayerInfo | null {
   const c = st.byId.get(id);
   if (!c) return null;
-  const now = ctx.nowOf(c);
-  const next = now ? ctx.nextOf(c) : ctx.nextUp(c);
+  const now = nowOf(c);
+  const next = now ? nextOf(c) : nextUp(c);
   return {
     now: now ? `${timeFr(now.s)} · ${now.t}` : "",
     ...bannerOf(now, next),
@@ -158,7 +161,7 @@ function nowTexts(ids: ItemId[]): Record<ItemId, string> {
   const texts: Record<ItemId, string> = Object.create(null);
   for (const id of ids) {
     const c = st.byId.get(id);
-    const now = c && ctx.nowOf(c);
+    const now = c && nowOf(c);
     if (now) texts[id] = `${timeFr(now.s)} · ${now.t}`;
   }
   return texts;
@@ -167,18 +170,17 @@ function nowTexts(ids: ItemId[]): Record<ItemId, string> {
 function toggleFav(id: ItemId): void {
   const c = st.byId.get(id);
   if (!c) return;
-  const on = !ctx.inList(id, "");
-  ctx.setInList(id, "", on);
-  ctx.afterFav(id);
+  const on = !inList(id, "");
+  setInList(id, "", on);
+  afterFav(id);
   tellButtons(c, on ? "★ Ajouté aux favoris" : "Retiré des favoris");
 }
 
-export function installHostPlayer(): void {
+export function init(): void {
   if (!globalThis.android) return;
+  playElsewhere(show);
   globalThis.__andPl = onEvent;
   globalThis.__andInfo = info;
   globalThis.__andNow = nowTexts;
   globalThis.__andFav = toggleFav;
 }
-
-provide({ hostPlays, hostPlay });

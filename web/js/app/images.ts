@@ -1,24 +1,26 @@
 import { redact } from "../lib/redact";
 import { titleInfo } from "../lib/title";
+import { log } from "../player";
 import { opt } from "../store";
 import { $$, html, type Markup } from "../util";
-import { ctx, provide } from "./ctx";
+import { later } from "./ctx";
 import { isLive, st } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    /** A picture that loads when it comes near; nothing without an address. */
-    logoImg(src: string | undefined, width?: number): Markup | null;
-    /** Artwork of a title from its public page. */
-    tmdbWebArt?(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
-  }
-}
 
 const WIDTH = 220;
 
-function logoImg(src: string | undefined, width = WIDTH): Markup | null {
+/** The address through which a picture is shown: the host's cache, at the width that the screen needs. */
+export function imgSrc(src: string | undefined, w?: number): string {
+  const host = globalThis.appx;
+  if (!src || !host || !opt("imgCache") || !/^https?:/i.test(src)) return src ?? "";
+  const base = host.imgScheme && !globalThis.android ? "vynimg://i/" : "/img";
+  const scale = (devicePixelRatio > 1.4 ? 2 : 1) * (document.body.classList.contains("lite") ? 0.7 : 1);
+  return `${base}?u=${encodeURIComponent(src)}${w ? `&w=${Math.round(w * scale)}` : ""}`;
+}
+
+/** A picture that loads when it comes near; nothing without an address. */
+export function logoImg(src: string | undefined, width = WIDTH): Markup | null {
   if (!src) return null;
-  return html`<img src="${ctx.imgSrc(src, width)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
+  return html`<img src="${imgSrc(src, width)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
 }
 
 // Pictures appear whole, and a broken one leaves its place to the name
@@ -48,7 +50,7 @@ let fetches = 0;
 let fetching = false;
 
 const wanted = (): boolean =>
-  !!ctx.tmdbWebArt && opt("cleanPoster") && navigator.onLine && !globalThis.__lowBat && fetches < FETCHES;
+  !!later.tmdbWebArt && opt("cleanPoster") && navigator.onLine && !globalThis.__lowBat && fetches < FETCHES;
 
 const isMissing = (box: Element): boolean => box.isConnected && box.classList.contains("noimg");
 
@@ -57,10 +59,10 @@ async function fetchPoster(box: Element): Promise<void> {
   if (!c || isLive(c) || !isMissing(box)) return;
   fetches++;
   const about = { year: titleInfo(c.name).year, serie: c.type === "serie" || c.sid !== undefined };
-  const { po } = await ctx.tmdbWebArt!(c.name, about);
+  const { po } = await later.tmdbWebArt!(c.name, about);
   if (!po || !isMissing(box)) return;
   const img = Object.assign(new Image(), { decoding: "async", referrerPolicy: "no-referrer", alt: "" });
-  img.src = ctx.imgSrc(po, WIDTH);
+  img.src = imgSrc(po, WIDTH);
   await img.decode();
   if (!box.isConnected) return;
   const old = [...box.children].find((x) => x.localName === "img");
@@ -105,7 +107,7 @@ let notes = 0;
 
 /** A line for the journal; a burst of errors stops filling it. */
 export function note(text: string): void {
-  if (notes++ < 40) ctx.log(`Erreur : ${redact(text).slice(0, 300)}`);
+  if (notes++ < 40) log(`Erreur : ${redact(text).slice(0, 300)}`);
 }
 
 function onError(e: ErrorEvent): void {
@@ -120,7 +122,7 @@ function onRejection({ reason }: PromiseRejectionEvent): void {
   note(`promesse : ${reason?.stack || reason?.message || reason}`);
 }
 
-export function installImages(): void {
+export function init(): void {
   document.addEventListener("load", onLoad, true);
   document.addEventListener("error", onBroken, true);
   setInterval(markLoaded, 1000);
@@ -128,5 +130,3 @@ export function installImages(): void {
   addEventListener("error", onError);
   addEventListener("unhandledrejection", onRejection);
 }
-
-provide({ logoImg });

@@ -1,16 +1,34 @@
+import { openGuide } from "../epgui";
 import { type KeyAction, keyAction } from "../lib/keymap";
+import { log } from "../player";
 import { opt } from "../store";
-import { closePop, lockShown, popOpen, toast } from "../ui";
+import * as Subs from "../subs";
+import { closePop, lockShown, popOpen } from "../ui";
 import { $ } from "../util";
-import { ctx } from "./ctx";
-import { gridMode } from "./rows";
+import { hud } from "./controls";
+import { later } from "./ctx";
+import { afterFav, inList, setInList } from "./favs";
+import { adj } from "./menus/player";
+import { setTab, toggleEdit } from "./nav";
+import { flashOsd, showBanner } from "./osd";
+import { screenshot, setMini } from "./outside";
+import { closePl, nextEpisode, play } from "./play";
+import { catSheet } from "./sheet";
 import { isLive, name, st } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    closeMulti?(): void;
-  }
-}
+import { gridMode, hasPlayer, tabOn, tabsOffered } from "./tabs";
+import {
+  cycleAspect,
+  player,
+  reconnect,
+  resync,
+  setSpeed,
+  toggleFs,
+  togglePip,
+  togglePlay,
+  V,
+  volStep,
+} from "./video";
+import { numGo, numKey, typingNumber, zap } from "./zap";
 
 /** Gamepads and phones repeat a press faster than a channel opens. */
 const SYNTHETIC_ZAP = 700;
@@ -27,51 +45,48 @@ const isTyping = (el: EventTarget | null): boolean =>
 const skip = (): number => opt("skip");
 
 const seek = (by: number) => () => {
-  ctx.player.seek(ctx.player.time() + by * skip());
-  ctx.flashOsd();
+  player.seek(player.time() + by * skip());
+  flashOsd();
 };
 const seekLive = (by: number) => () => {
-  ctx.player.seekLive(ctx.V.currentTime + by * skip());
-  ctx.flashOsd();
+  player.seekLive(V.currentTime + by * skip());
+  flashOsd();
 };
-const faster = (by: number) => () => ctx.setSpeed(Math.max(0.5, Math.min(2, (ctx.V.playbackRate || 1) + by)));
+const faster = (by: number) => () => setSpeed(Math.max(0.5, Math.min(2, (V.playbackRate || 1) + by)));
 const banner = (): void => {
-  if (st.cur) ctx.showBanner(st.cur);
+  if (st.cur) showBanner(st.cur);
 };
 
 const ACTIONS: Record<KeyAction, () => void> = {
-  "vol+": () => ctx.volStep(0.05),
-  "vol-": () => ctx.volStep(-0.05),
-  "zap-": () => ctx.zap(-1),
-  "zap+": () => ctx.zap(1),
-  play: () => ctx.togglePlay(),
-  fs: () => ctx.toggleFs(),
+  "vol+": () => volStep(0.05),
+  "vol-": () => volStep(-0.05),
+  "zap-": () => zap(-1),
+  "zap+": () => zap(1),
+  play: togglePlay,
+  fs: toggleFs,
   mute: () => $("#cm")?.click(),
-  pip: () => ctx.togglePip(),
+  pip: togglePip,
   hud() {
     $("#hud")?.classList.toggle("on");
-    ctx.hud();
+    hud();
     banner();
   },
-  reconnect() {
-    ctx.player.reconnect();
-    toast("Reconnexion du flux…");
-  },
-  subs: () => ctx.subMenu($("#ccs") ?? undefined),
-  shot: () => ctx.screenshot?.(),
-  aspect: () => ctx.cycleAspect(),
-  prev: () => st.prevCh && void ctx.play(st.prevCh),
+  reconnect,
+  subs: () => void Subs.menu($("#ccs") ?? undefined),
+  shot: screenshot,
+  aspect: cycleAspect,
+  prev: () => st.prevCh && void play(st.prevCh),
   osd() {
-    ctx.flashOsd();
+    flashOsd();
     banner();
   },
-  next: () => ctx.nextEpisode(),
+  next: nextEpisode,
   fav() {
     const c = st.cur;
     if (!c) return;
-    const on = !ctx.inList(c.id, "");
-    ctx.setInList(c.id, "", on);
-    ctx.afterFav(c.id, on ? `★ « ${name(c)} » ajouté aux favoris` : "Retiré des favoris");
+    const on = !inList(c.id, "");
+    setInList(c.id, "", on);
+    afterFav(c.id, on ? `★ « ${name(c)} » ajouté aux favoris` : "Retiré des favoris");
   },
   "seek-": seek(-1),
   "seek+": seek(1),
@@ -79,9 +94,9 @@ const ACTIONS: Record<KeyAction, () => void> = {
   "seek+3": seek(3),
   "lseek-": seekLive(-1),
   "lseek+": seekLive(1),
-  resync: () => ctx.player.resync() && toast("Resynchronisation…", "ok"),
-  "adj-": () => ctx.adj(-100),
-  "adj+": () => ctx.adj(100),
+  resync,
+  "adj-": () => adj(-100),
+  "adj+": () => adj(100),
   "speed+": faster(0.25),
   "speed-": faster(-0.25),
 };
@@ -95,18 +110,18 @@ function mayZap(action: KeyAction, trusted: boolean): boolean {
     if (Date.now() - zapSyn < SYNTHETIC_ZAP) return false;
     zapSyn = Date.now();
   }
-  ctx.log(`Zapping ${action === "zap+" ? "↓" : "↑"} (${trusted ? "clavier" : "manette / télécommande"})`);
+  log(`Zapping ${action === "zap+" ? "↓" : "↑"} (${trusted ? "clavier" : "manette / télécommande"})`);
   return true;
 }
 
 /** What a key does for the player; nothing when it has no use here. */
 function playerAction(e: KeyboardEvent): KeyAction | "" | (() => void) {
-  const { item } = ctx.player;
+  const { item } = player;
   const playing = !!item;
-  const inPlayer = playing && (page.contains("pl") || (st.tab !== "home" && !gridMode()));
+  const inPlayer = playing && (page.contains("pl") || hasPlayer(st.tab));
   if (/^\d$/.test(e.key) && (st.tab === "live" || inPlayer) && (!item || item.live))
-    return () => ctx.numKey(e.key);
-  if (e.key === "Enter" && ctx.typingNumber()) return ctx.numGo;
+    return () => numKey(e.key);
+  if (e.key === "Enter" && typingNumber()) return numGo;
   return keyAction(e.key, {
     live: !!item?.live,
     playing,
@@ -147,11 +162,11 @@ function closeTop(target: EventTarget | null): void {
   else if (isTyping(target)) (target as HTMLElement).blur();
   else if ($("dialog[open]")) return;
   else if (trailer?.className) closeTrailer(trailer);
-  else if (page.contains("mini")) ctx.setMini?.(false);
-  else if (page.contains("mvon")) ctx.closeMulti?.();
-  else if (page.contains("pl")) ctx.closePl();
+  else if (page.contains("mini")) void setMini(false);
+  else if (page.contains("mvon")) later.closeMulti?.();
+  else if (page.contains("pl")) closePl();
   else if (page.contains("det")) page.remove("det");
-  else if (st.edit) $("#bEdit")!.click();
+  else if (st.edit) toggleEdit();
 }
 
 const focusSearch = (): void => {
@@ -163,19 +178,19 @@ const focusSearch = (): void => {
 /** With Ctrl: these work while typing too. False leaves the key to the browser. */
 function onCommand(key: string): boolean {
   if (/^[1-6]$/.test(key)) {
-    const tab = ctx.tabsList()[Number(key) - 1];
-    if (tab) ctx.setTab(tab);
+    const tab = tabsOffered()[Number(key) - 1];
+    if (tab) setTab(tab.id);
   } else if (key === "f") focusSearch();
-  else if (key === "," && ctx.openSettings) ctx.openSettings();
-  else if (key === "k" && ctx.openPalette) ctx.openPalette("");
+  else if (key === "," && later.openSettings) later.openSettings();
+  else if (key === "k" && later.openPalette) later.openPalette("");
   else return false;
   return true;
 }
 
 const GLOBAL: Record<string, () => void> = {
   "/": focusSearch,
-  G: () => ctx.openGrid?.(),
-  g: () => (st.cur && isLive(st.cur) ? ctx.openGuide(st.cur) : $("#bEpg")?.click()),
+  G: () => later.openGrid?.(),
+  g: () => (st.cur && isLive(st.cur) ? openGuide(st.cur) : $("#bEpg")?.click()),
 };
 
 function onKeyDown(e: KeyboardEvent): void {
@@ -203,19 +218,19 @@ function onPageKey(e: KeyboardEvent): void {
 /** What the Back key of a device does when nothing on the page has answered it. False leaves it to the device. */
 function onBack(): boolean {
   const field = $<HTMLInputElement>("#q")!;
-  if (page.contains("gsheet")) ctx.catSheet(false);
+  if (page.contains("gsheet")) catSheet(false);
   else if (page.contains("det")) {
-    if ($("#det video, #det iframe") && ctx.haltTrailer) ctx.haltTrailer();
+    if ($("#det video, #det iframe") && later.haltTrailer) later.haltTrailer();
     else page.remove("det");
   } else if (st.q) {
     field.value = "";
     field.dispatchEvent(new Event("input", { bubbles: true }));
-  } else if (ctx.tabOn("home") && st.tab !== "home") ctx.setTab("home");
+  } else if (tabOn("home") && st.tab !== "home") setTab("home");
   else return false;
   return true;
 }
 
-export function installKeys(): void {
+export function init(): void {
   addEventListener("keydown", onKeyDown);
   addEventListener("pointerdown", () => (byKeys = false), true);
   addEventListener("keydown", (e) => (byKeys ||= e.key === "Tab" || e.key.startsWith("Arrow")), true);

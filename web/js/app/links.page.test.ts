@@ -1,69 +1,50 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import type { CatalogItem } from "../types/catalog";
+import { desktop, item, reset } from "../../../test/desktop";
+import { S } from "../store";
 import type { HostEvents } from "../types/host";
-import { type ctx, provide } from "./ctx";
-import { installLinks } from "./links";
-import { setCatalogue, st } from "./state";
+import { st } from "./state";
+import { player } from "./video";
 
 /* What reaches the application from phones, the launcher and other devices. */
-
-const channel = (id: string, url: string): CatalogItem => ({
-  id,
-  url,
-  name: id,
-  logo: "",
-  group: "",
-  tvg: "",
-  type: "live",
-});
 
 let open: (o: HostEvents["remote:open"]) => void;
 let go: (what: string) => void;
 let command: (what: string) => void;
-const play = vi.fn(async () => {});
-const setTab = vi.fn();
-const runCmd = vi.fn();
 
-beforeAll(() => {
-  setCatalogue([channel("one", "http://tv/live/u/p/1.m3u8?x=1")]);
-  document.body.append(Object.assign(document.createElement("div"), { id: "toasts" }));
-  provide({
-    play,
-    setTab,
-    runCmd,
-    player: { on: () => {} } as unknown as typeof ctx.player,
-    liveUrls: (c) => [c.url!, null],
-    setEpCtx: (v) => (st.epCtx = v),
-  });
+beforeAll(async () => {
   globalThis.appx = {
     onGo: (f) => (go = f),
     remote: { onOpen: (f) => (open = f), onCmd: (f) => (command = f) },
   };
-  installLinks();
+  await desktop();
 });
-beforeEach(() => vi.clearAllMocks());
+beforeEach(() => reset({ ch: [item("one", "one", { url: "http://tv/live/u/p/1.m3u8?x=1" })] }));
 
 test.each([
-  ["the same channel in its other form", { url: "http://tv/live/u/p/1.ts", live: true }, "one"],
-  ["an address of the web that isn't in the catalogue", { url: "https://tv/film.mkv" }, "film"],
+  ["the same channel in its other form", { url: "http://tv/live/u/p/1.ts", live: true }, ["one", 0]],
+  ["an address of the web that isn't in the catalogue", { url: "https://tv/film.mkv" }, ["film", 12]],
   ["a file of this device", { url: "file:///etc/passwd" }, undefined],
   ["a stream that only the host's tools read", { url: "concat:/a|/b", live: true }, undefined],
-])("another device hands over %s", (_, what, played) => {
+])("another device hands over %s", async (_, what, played) => {
   open({ name: "film", pos: 12, ...what });
-  const [item, options] = (play.mock.lastCall ?? []) as unknown as [CatalogItem?, unknown?];
-  expect(item?.name).toBe(played);
-  if (played) expect(options).toEqual({ pos: 12 });
+  if (played) await vi.waitFor(() => expect([st.cur?.name, player.time()]).toEqual(played));
+  else expect([await settled(), st.cur]).toEqual([undefined, null]);
 });
 
-test("a shortcut that comes twice counts once, and nothing passes a lock", () => {
+const settled = () => new Promise<void>((done) => setTimeout(done, 50));
+
+test("a shortcut that comes twice counts once, and nothing passes a lock", async () => {
   const lock = Object.assign(document.createElement("div"), { id: "curfew" });
   document.body.append(lock);
   go("fav");
-  command("pp");
+  command("play:one");
   open({ name: "", url: "https://tv/film.mkv" });
-  expect([setTab, runCmd, play].map((f) => f.mock.calls.length)).toEqual([0, 0, 0]);
+  await settled();
+  expect([st.tab, st.cur]).toEqual(["live", null]);
   lock.remove();
   go("fav");
+  expect([st.tab, S.o.lastTab]).toEqual(["fav", "fav"]);
+  st.tab = "live";
   go("fav");
-  expect(setTab.mock.calls).toEqual([["fav"]]);
+  expect(st.tab).toBe("live");
 });

@@ -1,10 +1,20 @@
 import { opt, S } from "../store";
+import { loadFile as loadSub } from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { HostEvents } from "../types/host";
 import { lockShown, toast } from "../ui";
 import { hash } from "../util";
-import { ctx } from "./ctx";
+import { later } from "./ctx";
+import { refreshEPG } from "./guide/run";
+import { imgSrc } from "./images";
+import { setTab } from "./nav";
+import { openItem } from "./open";
+import { liveUrls, nextEpisode, play, setEpCtx, stopAll } from "./play";
+import { checkAccounts, refreshSource } from "./refresh";
 import { isLive, st } from "./state";
+import { tabOn } from "./tabs";
+import { isPlaying, player, togglePlay, V } from "./video";
+import { runCmd, zap } from "./zap";
 
 /* What reaches the application from outside its page: media keys, the host, phones and other devices. */
 
@@ -19,14 +29,14 @@ const unlocked =
 
 // Media keys
 
-const seek = (by: number) => () => ctx.player.seek(ctx.player.time() + by * skip());
+const seek = (by: number) => () => player.seek(player.time() + by * skip());
 
 const MEDIA: Partial<Record<MediaSessionAction, () => void>> = {
-  play: () => ctx.togglePlay(),
-  pause: () => ctx.togglePlay(),
-  stop: () => ctx.stopAll(),
-  nexttrack: () => (st.epCtx ? ctx.nextEpisode() : ctx.zap(1)),
-  previoustrack: () => st.epCtx || ctx.zap(-1),
+  play: togglePlay,
+  pause: togglePlay,
+  stop: stopAll,
+  nexttrack: () => (st.epCtx ? nextEpisode() : zap(1)),
+  previoustrack: () => st.epCtx || zap(-1),
   seekforward: seek(1),
   seekbackward: seek(-1),
 };
@@ -39,10 +49,10 @@ function mediaKeys(session: MediaSession): void {
       // This engine doesn't know the key.
     }
   }
-  ctx.player.on("meta", () => {
-    const { item } = ctx.player;
+  player.on("meta", () => {
+    const { item } = player;
     const { cur } = st;
-    const src = cur?.logo && new URL(ctx.imgSrc(cur.logo), location.href).href;
+    const src = cur?.logo && new URL(imgSrc(cur.logo), location.href).href;
     session.metadata = item
       ? new MediaMetadata({
           title: item.name,
@@ -60,13 +70,12 @@ const NETWORK = 15_000;
 
 function onPower(event: string): void {
   if (event !== "resume" && event !== "unlock") return;
-  const { player, V } = ctx;
   // What the user has paused stays paused.
   if (player.item && !(V.readyState > 0 && V.paused)) player.resume("veille");
   setTimeout(() => {
-    if (opt("srcRefreshH") && !st.loading && !ctx.isPlaying()) void ctx.refreshSource();
-    void ctx.refreshEPG("auto");
-    void ctx.checkAccounts();
+    if (opt("srcRefreshH") && !st.loading && !isPlaying()) void refreshSource();
+    void refreshEPG("auto");
+    void checkAccounts();
   }, NETWORK);
 }
 
@@ -74,8 +83,8 @@ function onNotify(tag: string): void {
   const [, what, id = ""] = /^(play|ep):(.+)$/s.exec(tag) ?? [];
   const c = st.byId.get(id);
   if (!c) return;
-  if (what === "play") void ctx.play(c);
-  else ctx.openItem(c);
+  if (what === "play") void play(c);
+  else openItem(c);
 }
 
 // Other devices
@@ -88,12 +97,12 @@ function onOpen(o: HostEvents["remote:open"]): void {
   if (!url) return;
   const stream = bare(url);
   const known = S.ch.find(
-    (c) => c.url === url || (!!live && isLive(c) && !!c.url && bare(ctx.liveUrls(c)[0]) === stream),
+    (c) => c.url === url || (!!live && isLive(c) && !!c.url && bare(liveUrls(c)[0]) === stream),
   );
   // What the catalogue doesn't hold may be anything: players get addresses of the web only.
   if (!known && !/^https?:\/\//i.test(url)) return;
   toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok");
-  ctx.setEpCtx(null);
+  setEpCtx(null);
   const other: CatalogItem = {
     id: `h${hash(url)}`,
     url,
@@ -103,7 +112,7 @@ function onOpen(o: HostEvents["remote:open"]): void {
     group: live ? "Reçu" : "Série",
     tvg: "",
   };
-  void ctx.play(known ?? other, { pos });
+  void play(known ?? other, { pos });
 }
 
 // Shortcuts of the launcher
@@ -114,42 +123,43 @@ let goAt = 0;
 
 function resume(): void {
   const last = st.byId.get(opt("lastId") ?? "");
-  const title = ctx.resumeList?.()[0];
+  const title = later.resumeList?.()[0];
   const seen = title && S.hist.find((h) => h.id === title.id)?.at;
   if (title && (!last || (seen ?? 0) > (S.lastSeen?.at ?? 0))) {
-    if (title.type === "film") void ctx.play(title);
-    else ctx.openItem(title);
-  } else if (last) void ctx.play(last);
-  else ctx.setTab("home");
+    if (title.type === "film") void play(title);
+    else openItem(title);
+  } else if (last) void play(last);
+  else setTab("home");
 }
 
+/** What the launcher may ask for, besides a tab. */
 const GO: Record<string, () => void> = {
-  fav: () => ctx.setTab("fav"),
-  search: () => ctx.openPalette?.(""),
-  guide: () => ctx.openGrid?.(),
+  search: () => later.openPalette?.(""),
+  guide: () => later.openGrid?.(),
   resume,
 };
 
 function onGo(what: string): void {
-  if (!Object.hasOwn(GO, what) || Date.now() - goAt < TWICE) return;
+  const go = Object.hasOwn(GO, what) ? GO[what]! : tabOn(what) && (() => setTab(what));
+  if (!go || Date.now() - goAt < TWICE) return;
   goAt = Date.now();
-  GO[what]!();
+  go();
 }
 
-export function installLinks(): void {
+export function init(): void {
   if (navigator.mediaSession) mediaKeys(navigator.mediaSession);
   const { appx } = globalThis;
   if (!appx) return;
   appx.onPower?.(onPower);
-  appx.onTray?.(unlocked(ctx.runCmd));
+  appx.onTray?.(unlocked(runCmd));
   appx.onNotify?.(unlocked(onNotify));
   appx.onGo?.(unlocked(onGo));
   const { remote } = appx;
-  remote?.onCmd?.(unlocked(ctx.runCmd));
+  remote?.onCmd?.(unlocked(runCmd));
   remote?.onOpen?.(unlocked(onOpen));
-  remote?.onSearch?.(unlocked(({ q }) => q && ctx.openPalette?.(q.slice(0, 80))));
+  remote?.onSearch?.(unlocked(({ q }) => q && later.openPalette?.(q.slice(0, 80))));
   if (appx.onGo)
     remote?.onSub?.(({ name, text }) => {
-      if (text) void ctx.loadSub({ name, text: async () => text });
+      if (text) void loadSub({ name, text: async () => text });
     });
 }

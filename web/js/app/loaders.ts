@@ -1,36 +1,21 @@
 import { tell } from "../changes";
-import { expiryWarning } from "../lib/account";
-import { helpFor, type Refusal } from "../lib/refusals";
-import { xtBase, xtInfo } from "../lib/xtream";
-import { parseInWorker } from "../m3u.client";
-import { account, ask, entries, json, load, offerPortals, stkReq, type Way } from "../sources";
-import { S, save, whenFull } from "../store";
+import type { Refusal } from "../lib/refusals";
+import { srcLabel } from "../lib/sources";
+import { xtInfo } from "../lib/xtream";
+import { log } from "../player";
+import { account, ask, entries, load, offerPortals, type Way } from "../sources";
+import { save, whenFull } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
-import { ctx, provide } from "./ctx";
+import { mergeSource } from "./sources";
 
-declare module "./ctx" {
-  interface Core {
-    /** True while the source is being loaded, whoever asked for it. */
-    isLoading(source: Source): boolean;
-    /** Reads the state of every account again, and warns of those that end soon. */
-    checkAccounts(): Promise<void>;
-    /** Warns of accounts that have ended or soon will. With `first`, only if nothing has since the start. */
-    xtWarnings(first?: boolean): void;
-  }
-}
-
-function apiGet(url: string, kind: "j", ms?: number): Promise<unknown>;
-function apiGet(url: string, kind?: "t", ms?: number): Promise<string>;
-function apiGet(url: string, kind?: "j" | "t", ms?: number): Promise<unknown> {
-  return ask(url, kind === "j" ? json : (answer) => answer.text(), { ms });
-}
-
-// Loads
+/* What brings the lists of a source in, and tells how far it is. */
 
 const running = new Map<Source, number>();
 
-/** Notes that a source is being loaded: many accounts allow one connection. */
+/** True while the source is being loaded, whoever asked for it: many accounts allow one connection. */
+export const isLoading = (source: Source): boolean => running.has(source);
+
 const noted =
   <A extends unknown[]>(work: (source: Source, ...rest: A) => Promise<void>) =>
   async (source: Source, ...rest: A): Promise<void> => {
@@ -68,14 +53,15 @@ const LISTS: Record<ItemType, string> = { live: "chaînes", film: "films", serie
 function keepLost(source: Source, types: ItemType[], why: string): void {
   source.warn = null;
   if (!types.length) return;
-  const label = ctx.srcLabel(source);
+  const label = srcLabel(source);
   const names = types.map((type) => LISTS[type]).join(", ");
-  ctx.log(`Source « ${label} » : ${types.join(", ")} sans réponse (${why}) : liste précédente gardée`);
+  log(`Source « ${label} » : ${types.join(", ")} sans réponse (${why}) : liste précédente gardée`);
   toast(`« ${label} » : ${names} sans réponse du serveur — liste précédente gardée`, "warn", { ms: 7000 });
   source.warn = { at: Date.now(), msg: `${names} sans réponse` };
 }
 
-async function loadSource(source: Source): Promise<void> {
+/** Loads a source and puts what it offers in place. It fails with a sentence for the user. */
+export const loadSrc = noted(async (source) => {
   const { step, stop } = progress(source);
   try {
     const items = await load(source, {
@@ -91,46 +77,22 @@ async function loadSource(source: Source): Promise<void> {
   } finally {
     stop();
   }
-}
+});
+
+/** Puts the entries of a playlist in place as those of the source. */
+export const importList = noted((source, list: CatalogItem[]) => keep(source, entries(source, list)));
 
 /** The last step of every load. Nothing is left of a source that was removed meanwhile. */
 async function keep(source: Source, list: CatalogItem[]): Promise<void> {
-  if (!(await ctx.mergeSource(source, list))) return;
+  if (!(await mergeSource(source, list))) return;
   source.at = Date.now();
   source.err = null;
-  ctx.srcUp(source);
+  tell("sources");
   save();
-}
-
-// Accounts
-
-async function checkAccounts(): Promise<void> {
-  for (const source of S.srcs) {
-    if (source.on === false || source.kind !== "xt") continue;
-    try {
-      xtInfo(source, await account(source));
-    } catch (e) {
-      // Offline, what was known stays. Only the user can give a password back.
-      if (helpFor(e) === "password") ctx.srcDown(source, e);
-    }
-  }
-  save();
-  xtWarnings(true);
-}
-
-let warned = false;
-
-function xtWarnings(first = false): void {
-  if (first && warned) return;
-  warned = true;
-  for (const source of S.srcs) {
-    const warning = source.kind === "xt" && expiryWarning(ctx.srcLabel(source), source.info?.exp, Date.now());
-    if (warning) toast(warning.text, warning.kind, { ms: 8000 });
-  }
 }
 
 /** Whether a source answers, for the check of the whole installation, and what it says. */
-async function srcCheck(source: Source): Promise<[boolean, string]> {
+export async function srcCheck(source: Source): Promise<[boolean, string]> {
   const start = performance.now();
   const took = () => `répond en ${Math.round(performance.now() - start)} ms`;
   const how = { ms: 20_000 };
@@ -156,22 +118,4 @@ async function srcCheck(source: Source): Promise<[boolean, string]> {
   }
 }
 
-const loadNoted = noted(loadSource);
-
-provide({
-  apiGet,
-  parseInWorker,
-  xtBase,
-  xtInfo,
-  loadXtream: loadNoted,
-  loadM3U: loadNoted,
-  loadStalker: loadNoted,
-  importList: noted((source, list: CatalogItem[]) => keep(source, entries(source, list))),
-  isLoading: (source) => running.has(source),
-  stkReq,
-  checkAccounts,
-  xtWarnings,
-  srcCheck,
-});
-
-export const installLoaders = (): void => offerPortals((line) => ctx.log(line));
+export const init = (): void => offerPortals(log);

@@ -1,23 +1,19 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { DEF_OPT, S } from "../store";
+import { item as any, desktop, reset, texts } from "../../../test/desktop";
+import { DEF_OPT, S, setOpts } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
-import { $$, draw, html } from "../util";
-import { ctx, provide } from "./ctx";
-import { setCatalogue, st } from "./state";
+import { isDeadCh, markDead } from "./health";
+import { itemFor, play, stopAll } from "./play";
+import { setSleep } from "./sleep";
+import { st } from "./state";
+import { player, V } from "./video";
+import { zap } from "./zap";
 
 /* What starts, what follows, and what is learnt of channels, in the page and in a phone's own player. */
 
-const item = (id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
-  id,
-  name,
-  logo: "",
-  group: "Infos",
-  tvg: "",
-  type: "live",
-  url: `http://tv/live/u/p/${id.slice(1)}.ts`,
-  ...more,
-});
+const item = (id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem =>
+  any(id, name, { url: `http://tv/live/u/p/${id.slice(1)}.ts`, ...more });
 const source: Source = {
   id: "a",
   kind: "xt",
@@ -41,50 +37,16 @@ const loaded: { item: PlayItem; pos: number }[] = [];
 const started = () => loaded.at(-1);
 const today = () => new Date().toISOString().slice(0, 10);
 const failed = (times: number) => ({ t: Date.now(), d: { [today()]: times }, r: {}, c: {}, f: {}, m: {} });
-const toasts = () => $$("#toasts > *").map((t) => t.textContent!.trim());
-let cellular = false;
+const pay = (type: string) =>
+  Object.defineProperty(navigator, "connection", { value: { type }, configurable: true });
 
 beforeAll(async () => {
-  draw(
-    document.body,
-    html`<div id="stage"><video id="v"></video></div><div id="under"></div><div id="chs"></div><div id="toasts"></div>`,
-  );
-  const nothing = () => {};
-  provide({
-    isCellular: () => cellular,
-    srcOf: () => source,
-    srcLabel: () => "",
-    xtOf: () => source,
-    xid: (c) => c.id.slice(1),
-    xtBase: () => "",
-    apiGet: (async () => null) as unknown as typeof ctx.apiGet,
-    tabOn: () => true,
-    nowOf: () => null,
-    nextOf: () => null,
-    nextUp: () => null,
-    catLabel: (group) => group,
-    logoImg: () => html``,
-    setTab: nothing,
-    showInfo: nothing,
-    markSel: nothing,
-    revealItem: nothing,
-    warmSoon: nothing,
-    ensureShort: nothing,
-  });
-  await import("./catalog");
-  await import("./health");
-  const { installControls } = await import("./controls");
-  const { installHostPlayer } = await import("./hostplayer");
-  const { installSleep } = await import("./sleep");
-  await import("./zap");
   globalThis.android = {
+    env: () => ({}),
     play: (r: PlayerRequest) => requests.push(r),
   } as unknown as typeof globalThis.android;
-  installHostPlayer();
-  installControls();
-  vi.useFakeTimers({ toFake: ["Date", "setInterval", "setTimeout", "clearTimeout"] });
-  installSleep();
-  const { player } = ctx;
+  await desktop();
+  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval", "setTimeout", "clearTimeout"] });
   vi.spyOn(player, "load").mockImplementation((what, { pos = 0 } = {}) => {
     player.item = what;
     loaded.push({ item: what, pos });
@@ -92,25 +54,22 @@ beforeAll(async () => {
 });
 
 beforeEach(() => {
-  Object.assign(S.o, DEF_OPT, { andEngine: "web" });
-  Object.assign(S, { srcs: [source], fl: {}, pos: {}, dead: {}, fav: [] });
-  setCatalogue([UHD, FHD, TWO, THREE, FOUR, film]);
-  ctx.stopAll();
-  st.prevCh = null;
-  cellular = false;
-  document.querySelector("#toasts")!.replaceChildren();
+  stopAll();
+  const o = { ...DEF_OPT, andEngine: "web" } as const;
+  reset({ srcs: [source], ch: [UHD, FHD, TWO, THREE, FOUR, film], o });
+  pay("wifi");
   localStorage.removeItem("vyn-robday");
 });
 
 test("a channel comes with its other addresses, and with a large buffer after a bad day", () => {
-  expect(ctx.itemFor(FHD)).toMatchObject({
+  expect(itemFor(FHD)).toMatchObject({
     url: "http://tv/live/u/p/2.ts",
     alt: "http://tv/live/u/p/2.m3u8",
     alts: ["http://tv/live/u/p/1.ts"],
     robust: false,
   });
   Object.assign(S.o, { merge: "off" });
-  expect(ctx.itemFor(FHD).alts).toEqual([]);
+  expect(itemFor(FHD).alts).toEqual([]);
   for (const [times, adaptBuf, robust] of [
     [2, true, false],
     [3, true, true],
@@ -118,15 +77,15 @@ test("a channel comes with its other addresses, and with a large buffer after a 
   ] as const) {
     Object.assign(S.o, { adaptBuf });
     S.fl = { x2: failed(times) };
-    expect(ctx.itemFor(FHD).robust, `${times} ${adaptBuf}`).toBe(robust);
+    expect(itemFor(FHD).robust, `${times} ${adaptBuf}`).toBe(robust);
   }
 });
 
 test("mobile data get the lighter version of a channel", async () => {
-  cellular = true;
-  await ctx.play(UHD);
+  pay("cellular");
+  await play(UHD);
   expect(started()?.item.id).toBe("x2");
-  expect(toasts()).toEqual(["Données mobiles : version Full HD pour économiser votre forfait"]);
+  expect(texts("#toasts > *")).toEqual(["Données mobiles : version Full HD pour économiser votre forfait"]);
 });
 
 test.each([
@@ -136,16 +95,16 @@ test.each([
   ["a start that was asked for", { t: 100, d: 500 }, 0, 0],
 ])("a film goes on where it was left, but for %s", async (_, left, pos, expected) => {
   S.pos = { [FILM]: { ...left, at: Date.now() } };
-  await ctx.play(film, { pos });
+  await play(film, { pos });
   expect(started()).toMatchObject({ item: { id: "v9", live: false, dur: left.d }, pos: expected });
 });
 
 test("zapping goes round the list, past channels out of service, and opens the last one only", async () => {
-  await ctx.play(TWO);
-  ctx.markDead("x4");
+  await play(TWO);
+  markDead("x4");
   const before = loaded.length;
-  ctx.zap(1);
-  ctx.zap(1);
+  zap(1);
+  zap(1);
   vi.advanceTimersByTime(379);
   expect(loaded.length).toBe(before);
   await vi.advanceTimersByTimeAsync(1);
@@ -154,14 +113,21 @@ test("zapping goes round the list, past channels out of service, and opens the l
 });
 
 test("the sleep timer lowers the sound, stops, and gives the volume back", async () => {
-  const { V } = ctx;
   V.volume = 0.8;
-  await ctx.play(TWO);
-  ctx.setSleep(15);
+  await play(TWO);
+  setSleep(15);
   vi.advanceTimersByTime(15 * 60_000 - 15_000);
   expect(V.volume).toBeCloseTo(0.4, 1);
   vi.advanceTimersByTime(16_000);
-  expect([V.volume, ctx.player.item]).toEqual([0.8, null]);
+  expect([V.volume, player.item]).toEqual([0.8, null]);
+});
+
+test("options of the stream that change together start it again once", async () => {
+  const again = vi.spyOn(player, "reconnect").mockImplementation(() => {});
+  await play(TWO);
+  setOpts({ quality: "720", surround: "5.1", skip: 20 });
+  vi.advanceTimersByTime(1000);
+  expect(again).toHaveBeenCalledOnce();
 });
 
 // A phone's own player
@@ -171,8 +137,8 @@ const tell = (event: PlayerEvent) => globalThis.__andPl!(event);
 
 test("the phone's player gets the channel, the list to zap through and the user's choices", async () => {
   Object.assign(S.o, { andEngine: "auto", stability: "low", osKey: "clé" });
-  cellular = true;
-  await ctx.play(TWO);
+  pay("cellular");
+  await play(TWO);
   expect(requests.at(-1)).toMatchObject({
     item: { id: "x3", live: true, num: "2" },
     stability: "latency",
@@ -185,17 +151,17 @@ test("the phone's player gets the channel, the list to zap through and the user'
 
 test("what the phone's player tells is remembered", async () => {
   Object.assign(S.o, { andEngine: "auto" });
-  await ctx.play(TWO);
+  await play(TWO);
   tell({ t: "zap", id: "x4" });
   expect([st.cur?.id, st.prevCh?.id, S.o.lastId, S.lastSeen?.n]).toEqual(["x4", "x3", "x4", "Trois HD"]);
   tell({ t: "dead", id: "x4" });
-  expect(ctx.isDeadCh(THREE)).toBe(true);
+  expect(isDeadCh(THREE)).toBe(true);
   tell({ t: "ok", id: "x4" });
-  expect(ctx.isDeadCh(THREE)).toBe(false);
+  expect(isDeadCh(THREE)).toBe(false);
   tell({ t: "robust", id: "x3" });
-  expect(ctx.itemFor(TWO).robust).toBe(true);
+  expect(itemFor(TWO).robust).toBe(true);
 
-  await ctx.play(film);
+  await play(film);
   tell({ t: "pos", url: FILM, pos: 4, dur: 600 });
   expect(S.pos[FILM]).toBeUndefined();
   tell({ t: "pos", url: FILM, pos: 6, dur: 600 });

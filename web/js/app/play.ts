@@ -1,51 +1,50 @@
+import { tell } from "../changes";
 import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { resumable } from "../lib/resume";
 import { robToday } from "../lib/robday";
-import { livePair } from "../lib/xtream";
-import { addHist, getPos, getTrk, opt, S, saveNow, setOpts } from "../store";
+import { srcLabel } from "../lib/sources";
+import { livePair, xtBase } from "../lib/xtream";
+import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, srcOf } from "../store";
+import * as Subs from "../subs";
 import type { CatalogItem } from "../types/catalog";
+import type { EpisodeContext } from "../types/ctx";
 import type { PlayItem } from "../types/playback";
 import { closePop, toast } from "../ui";
-import { $, hash } from "../util";
-import { ctx, provide } from "./ctx";
-import { cutToday } from "./health";
-import { isLive, name, st } from "./state";
+import { hash } from "../util";
+import { apiGet, xid, xtOf } from "./accounts";
+import { hiddenByLock, versions } from "./catalog";
+import { later } from "./ctx";
+import { ensureShort } from "./epg";
+import { connFree, cutToday, isCellular } from "./health";
+import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
+import { goTab } from "./place";
+import { isLive, name, seriesOf, st } from "./state";
+import { tabOn } from "./tabs";
+import { player, stage, V } from "./video";
+import { warmSoon } from "./warm";
 
 /* The one way in which this face starts and ends playback. */
 
-declare module "./ctx" {
-  interface Core {
-    /** The two addresses of a live channel, the one to try first first. */
-    liveUrls(c: CatalogItem): [main: string, alternative: string | null];
-    /** A lighter version of a channel, where the connection is paid by volume. */
-    liteOf(c: CatalogItem): CatalogItem | null;
-    /** Closes the player. A live channel stays the current one. */
-    closePl(): void;
-    /** True when the profile may watch this now. */
-    kidsGate?(c: CatalogItem): Promise<boolean>;
-    haltTrailer?(): void;
-  }
-}
-
 const isDirect = (c: CatalogItem): boolean => isLive(c) && !c.replay;
 
-function liveUrls(c: CatalogItem): [string, string | null] {
-  const source = ctx.xtOf(c);
-  const x = source && c.url?.includes("/live/") && ctx.xid(c);
+/** The two addresses of a live channel, the one to try first first. */
+export function liveUrls(c: CatalogItem): [string, string | null] {
+  const source = xtOf(c);
+  const x = source && c.url?.includes("/live/") && xid(c);
   if (source?.p && x) return livePair(source, x, opt("xtFmt") === "ts" ? "ts" : "m3u8");
   return [c.url ?? "", c.alt || null];
 }
 
-const trkKey = (c: CatalogItem): string => (st.epCtx && !isLive(c) ? st.epCtx.series.id : c.id);
+/** What the chosen tracks of an item are remembered by. */
+export const trkKey = (c: CatalogItem): string => (st.epCtx && !isLive(c) ? st.epCtx.series.id : c.id);
 
 /** A catalogue entry as the players take it, with every other address it can be had from. */
-function itemFor(c: CatalogItem): PlayItem {
+export function itemFor(c: CatalogItem): PlayItem {
   const live = isDirect(c);
   const [url, alt] = live ? liveUrls(c) : [c.url ?? "", c.alt || null];
-  const others =
-    live && opt("merge") !== "off" ? ctx.versions(c).filter((v) => v !== c && !ctx.hiddenByLock(v)) : [];
+  const others = live && opt("merge") !== "off" ? versions(c).filter((v) => v !== c && !hiddenByLock(v)) : [];
   const track = opt("rememberTracks") ? getTrk(trkKey(c)) : null;
   const item: PlayItem = {
     id: c.id,
@@ -67,7 +66,7 @@ function itemFor(c: CatalogItem): PlayItem {
     key: trkKey(c),
   };
   // What is being recorded is watched from the recording: one connection serves both.
-  if (live && globalThis.rec?.relay && ctx.isRec?.(c))
+  if (live && globalThis.rec?.relay && later.isRec?.(c))
     Object.assign(item, {
       url: `${location.origin}/recrelay/${encodeURIComponent(c.id)}.ts`,
       alt: null,
@@ -78,9 +77,10 @@ function itemFor(c: CatalogItem): PlayItem {
   return item;
 }
 
-function liteOf(c: CatalogItem): CatalogItem | null {
-  if (!isDirect(c) || !opt("dataSaver") || qualityRank(c.name) < 4 || !ctx.isCellular()) return null;
-  const lighter = ctx.versions(c).filter((v) => qualityRank(v.name) < 4 && !ctx.hiddenByLock(v));
+/** A lighter version of a channel, where the connection is paid by volume. */
+export function liteOf(c: CatalogItem): CatalogItem | null {
+  if (!isDirect(c) || !opt("dataSaver") || qualityRank(c.name) < 4 || !isCellular()) return null;
+  const lighter = versions(c).filter((v) => qualityRank(v.name) < 4 && !hiddenByLock(v));
   return lighter.sort((a, b) => qualityRank(b.name) - qualityRank(a.name))[0] ?? null;
 }
 
@@ -92,8 +92,8 @@ function resumeAt(url: string): number {
 
 function showTab(c: CatalogItem): void {
   if (st.tab === "fav") return;
-  const tab = c._r && ctx.tabOn("radio") ? "radio" : "live";
-  if (tab !== st.tab) ctx.setTab(tab, true);
+  const tab = c._r && tabOn("radio") ? "radio" : "live";
+  if (tab !== st.tab) goTab(tab);
 }
 
 /** Each call outdates those that still ask for a PIN. */
@@ -101,8 +101,8 @@ let turn = 0;
 
 async function allowed(c: CatalogItem): Promise<boolean> {
   const mine = ++turn;
-  if (ctx.hiddenByLock(c) && !(await ctx.unlock?.())) return false;
-  if (ctx.kidsGate && !(await ctx.kidsGate(c))) return false;
+  if (hiddenByLock(c) && !(await later.unlock?.())) return false;
+  if (later.kidsGate && !(await later.kidsGate(c))) return false;
   return mine === turn;
 }
 
@@ -111,12 +111,12 @@ export function setCurrent(c: CatalogItem): void {
   const { cur } = st;
   if (cur && cur.id !== c.id && isLive(cur) && isLive(c)) st.prevCh = cur;
   st.cur = c;
-  const source = ctx.srcOf(c);
-  ctx.tel?.watchStart({
+  const source = srcOf(c);
+  later.tel?.watchStart({
     kind: isLive(c) ? "live" : st.epCtx ? "ep" : "film",
     title: name(c),
     ch: isLive(c) ? name(c) : "",
-    src: source ? ctx.srcLabel(source) : "",
+    src: source ? srcLabel(source) : "",
   });
 }
 
@@ -124,23 +124,46 @@ function remember(c: CatalogItem): void {
   if (!st.byId.has(c.id)) return;
   if (isLive(c)) {
     void setOpts({ lastId: c.id, lastAt: Date.now() });
-    ctx.Sync?.soon(6000);
+    later.Sync?.soon(6000);
   }
   addHist(c);
 }
 
-/** What stands beside the picture, after another title or none. */
-export function refresh(): void {
-  ctx.showInfo();
-  ctx.tools();
-  ctx.markSel();
-  ctx.pushRemote?.();
+/** Another title plays now, or none. */
+export const refresh = (): void => tell("playing");
+
+type Elsewhere = (item: PlayItem, pos: number) => boolean;
+let elsewhere: Elsewhere | undefined;
+
+/** For a device with a player of its own: `show` answers whether that player takes the item. */
+export function playElsewhere(show: Elsewhere): void {
+  elsewhere = show;
 }
 
-async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<void> {
+/** The channel that a zap is about to open. */
+let coming: { c: CatalogItem; timer: ReturnType<typeof setTimeout> } | undefined;
+export const isComing = (): CatalogItem | undefined => coming?.c;
+
+/** Plays a channel after a while, unless something else is played or stopped first. */
+export function playSoon(c: CatalogItem, ms: number): void {
+  forget();
+  const open = () => {
+    coming = undefined;
+    if (c !== st.cur) void play(c);
+  };
+  coming = { c, timer: setTimeout(open, ms) };
+}
+
+function forget(): void {
+  clearTimeout(coming?.timer);
+  coming = undefined;
+}
+
+export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<void> {
   if (isDirect(c) && isSep(c)) return;
-  if (!isLive(c) && !c.url) return ctx.openEpisodes(c);
-  ctx.dropZap();
+  // A series has no address: its episodes do.
+  if (!isLive(c) && !c.url) return;
+  forget();
   globalThis.appx?.imgPace?.(1)?.catch(() => {});
   const lite = liteOf(c);
   if (lite) {
@@ -151,12 +174,11 @@ async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<voi
   closePop();
   if (!(await allowed(c))) return;
   try {
-    ctx.haltTrailer?.();
+    later.haltTrailer?.();
   } catch {}
 
-  const { player } = ctx;
   // A film is left where it is before another title takes its place.
-  ctx.savePos();
+  savePos();
   if (st.epCtx?.list[st.epCtx.i]?.url !== c.url) st.epCtx = null;
   const item = itemFor(c);
   globalThis.__relayId = item.relay ? item.id : null;
@@ -169,44 +191,35 @@ async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<voi
   remember(c);
   if (!item.live) item.dur = st.durs.get(item.url) || getPos(item.url)?.d || 0;
   globalThis.appx?.widget?.(item.name, item.live ? "Chaîne en direct" : "Reprendre le film")?.catch(() => {});
-  ctx.subReset();
-  ctx.thaw();
+  Subs.reset();
+  thaw();
   document.body.classList.remove("det");
 
-  if (ctx.hostPlays(item)) {
-    saveNow();
-    player.stop();
-    document.body.classList.remove("pl");
-    ctx.drawStage();
-    ctx.hostPlay(item, start);
-    return refresh();
-  }
+  if (elsewhere?.(item, start)) return refresh();
   document.body.classList.toggle("pl", !item.live);
   player.load(item, { pos: start });
-  ctx.drawStage();
   if (!item.live && !item.dur) void durFetch(c);
-  if (item.live) ctx.ensureShort(c);
-  ctx.updCtl();
-  ctx.flashOsd();
-  ctx.showBanner(c);
+  if (item.live) ensureShort(c);
+  flashOsd();
+  showBanner(c);
   const following = st.epCtx?.list[st.epCtx.i + 1];
-  if (!item.live && following && globalThis.tx && opt("prefetch") && ctx.connFree())
+  if (!item.live && following && globalThis.tx && opt("prefetch") && connFree())
     globalThis.tx.prefetch?.(following.url)?.catch(() => {});
   refresh();
 }
 
 /** Asks the provider how long a film is. */
 async function durFetch(c: CatalogItem): Promise<void> {
-  const source = ctx.xtOf(c);
+  const source = xtOf(c);
   if (!source || !c.vid || !c.url) return;
-  const { item } = ctx.player;
+  const { item } = player;
   try {
-    const url = `${ctx.xtBase(source)}&action=get_vod_info&vod_id=${encodeURIComponent(c.vid)}`;
-    const answer = await providerSheet("v", c, source, () => ctx.apiGet(url, "j"));
+    const url = `${xtBase(source)}&action=get_vod_info&vod_id=${encodeURIComponent(c.vid)}`;
+    const answer = await providerSheet("v", c, source, () => apiGet(url, "j"));
     const secs = Number((answer as { info?: { duration_secs?: unknown } } | null)?.info?.duration_secs);
     if (!(secs > 0)) return;
     st.durs.set(c.url, secs);
-    if (item && ctx.player.item === item) ctx.player.setDur(secs);
+    if (item && player.item === item) player.setDur(secs);
   } catch {}
 }
 
@@ -214,39 +227,46 @@ async function durFetch(c: CatalogItem): Promise<void> {
 
 function close(): void {
   turn++;
-  ctx.dropZap();
-  ctx.tel?.watchEnd();
-  ctx.savePos(true);
-  ctx.Sync?.soon(2500);
-  ctx.player.stop();
+  forget();
+  later.tel?.watchEnd();
+  savePos(true);
+  later.Sync?.soon(2500);
+  player.stop();
   document.body.classList.remove("pl");
   st.epCtx = null;
-  ctx.subReset();
+  Subs.reset();
   if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
-  ctx.drawStage();
-  ctx.syncPower();
-  ctx.warmSoon(90_000);
+  warmSoon(90_000);
   globalThis.appx?.imgPace?.(0)?.catch(() => {});
 }
 
-function closePl(): void {
+/** Closes the player. A live channel stays the current one. */
+export function closePl(): void {
   close();
   if (st.cur && !isLive(st.cur)) st.cur = null;
-  ctx.updCtl();
   refresh();
 }
 
-function stopPlayer(): void {
+export function stopPlayer(): void {
   close();
   st.cur = null;
-  ctx.hideBanner();
-  ctx.updCtl();
+  hideBanner();
   refresh();
+}
+
+export function stopAll(): void {
+  closePl();
+  stopPlayer();
 }
 
 // Episodes
 
-function playEp(pos = 0): void {
+export function setEpCtx(v: EpisodeContext | null): void {
+  st.epCtx = v;
+}
+
+/** Plays the episode that the context stands at. */
+export function playEp(pos = 0): void {
   const { epCtx } = st;
   const episode = epCtx?.list[epCtx.i];
   if (!epCtx || !episode) return;
@@ -256,7 +276,7 @@ function playEp(pos = 0): void {
   void play({ ...about, url, logo, name: episode.name }, { pos });
 }
 
-function nextEpisode(): void {
+export function nextEpisode(): void {
   const { epCtx } = st;
   const episode = epCtx?.list[epCtx.i + 1];
   if (!epCtx || !episode) return closePl();
@@ -265,27 +285,35 @@ function nextEpisode(): void {
   playEp(0);
 }
 
-/** Playback itself has nothing that happens by itself: this one is for the picture's first frame. */
-export function installPlay(): void {
-  ctx.V.addEventListener("loadeddata", () => $("#stage")?.classList.add("pic"));
-  ctx.V.addEventListener("emptied", () => $("#stage")?.classList.remove("pic"));
+// Where films and episodes were left
+
+/** Catalogue address of the film or episode being played: the player's own copy may be written otherwise. */
+export const vodUrl = (): string => (player.item && !player.live && (st.cur?.url || player.item.url)) || "";
+
+/** Remembers where a film or episode is; with `now` it is written at once. */
+export function savePos(now = false): void {
+  const url = vodUrl();
+  const t = player.time();
+  const d = player.duration() || getPos(url)?.d || 0;
+  // At the end of a converted title the clock runs past it.
+  if (url && opt("rememberPos") && t > 5) setPos(url, Math.min(t, d || t), d, seriesOf(url));
+  if (now) saveNow();
 }
 
-provide({
-  play,
-  playEp,
-  nextEpisode,
-  itemFor,
-  trkKey,
-  liveUrls,
-  liteOf,
-  closePl,
-  stopPlayer,
-  stopAll() {
-    closePl();
-    stopPlayer();
-  },
-  setEpCtx(v) {
-    st.epCtx = v;
-  },
-});
+let savedAt = 0;
+
+function onTime(): void {
+  if (player.live || !player.item || Date.now() - savedAt < 5000) return;
+  savedAt = Date.now();
+  savePos();
+}
+
+export function init(): void {
+  player.on("time", onTime);
+  V.addEventListener("loadeddata", () => stage.classList.add("pic"));
+  V.addEventListener("emptied", () => stage.classList.remove("pic"));
+  // The element pauses by itself at the end, whose place is noted there.
+  V.addEventListener("pause", () => V.ended || savePos(true));
+  addEventListener("pagehide", () => savePos(true));
+  document.addEventListener("visibilitychange", () => document.hidden && savePos(true));
+}

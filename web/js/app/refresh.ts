@@ -1,57 +1,47 @@
-import { createWarmer, planWarm } from "../lib/imgwarm";
-import { isSep } from "../lib/names";
+import { tell } from "../changes";
+import { expiryWarning } from "../lib/account";
 import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
-import { canReload, isDue } from "../lib/sources";
-import { inSlices } from "../slices";
-import { boot, opt, S, save } from "../store";
-import type { CatalogItem, ItemType, Source } from "../types/catalog";
+import { canReload, isDue, srcLabel } from "../lib/sources";
+import { xtInfo } from "../lib/xtream";
+import { account } from "../sources";
+import { openSrc } from "../srcui";
+import { boot, opt, S, save, whenFull } from "../store";
+import type { Source } from "../types/catalog";
 import { toast } from "../ui";
-import { $, draw, html, ic, make } from "../util";
-import { ctx, provide } from "./ctx";
-import { isLive, st } from "./state";
-
-declare module "./ctx" {
-  interface Core {
-    /** Loads the first source that has not been loaded for the hours that the user chose. */
-    autoRefresh(): Promise<void>;
-    /** Has the host load the pictures that will soon be looked at. */
-    warmSoon(ms?: number): void;
-    /** Says that a source doesn't load, and offers what helps. */
-    srcDown(source: Source, error: unknown): void;
-    /** Takes that notice away. */
-    srcUp(source: Source): void;
-    /** The titles to go on with on the home screen. */
-    resumeList?(): CatalogItem[];
-  }
-}
+import { $, count, draw, html, ic, make } from "../util";
+import { later } from "./ctx";
+import { epgLogos } from "./guide/keep";
+import { refreshEPG } from "./guide/run";
+import { isLoading, loadSrc } from "./loaders";
+import { st } from "./state";
+import { isPlaying } from "./video";
+import { warmSoon } from "./warm";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
 /** Neither a load nor a film is disturbed by a load that nobody asked for. */
-const busy = (): boolean => boot.partial || st.loading || ctx.isPlaying();
+const busy = (): boolean => boot.partial || st.loading || isPlaying();
 
 async function reload(source: Source): Promise<boolean> {
   const start = Date.now();
   try {
-    await ctx.loadSrc(source);
+    await loadSrc(source);
     source.ms = Date.now() - start;
     save();
     return true;
   } catch (e) {
     // Deleted meanwhile: nobody misses it.
     if (!S.srcs.includes(source)) return true;
-    const msg = e instanceof Error ? e.message : String(e);
-    source.err = { at: Date.now(), msg: msg.slice(0, 160), why: e instanceof Refusal ? e.why : undefined };
+    noteDown(source, e);
     save();
-    srcDown(source, e);
-    toast(`« ${ctx.srcLabel(source)} » indisponible : ${msg}`, "err");
+    toast(`« ${srcLabel(source)} » indisponible : ${source.err!.msg}`, "err");
     return false;
   }
 }
 
 /** Loads one source, or every enabled one in turn. True when all of them answered. */
-async function refreshSource(manual = false, only?: Source): Promise<boolean> {
+export async function refreshSource(manual = false, only?: Source): Promise<boolean> {
   const list = only ? [only] : S.srcs.filter((source) => source.on !== false);
   if (!list.length) {
     if (manual) toast("Aucune source à actualiser. Ajoutez-en une.", "warn");
@@ -61,67 +51,118 @@ async function refreshSource(manual = false, only?: Source): Promise<boolean> {
   st.loading = true;
   let good = true;
   try {
-    if (!S.ch.length) ctx.renderChs();
+    tell("sources");
     if (manual) toast("Actualisation…");
     for (const source of list) {
       // The user may have removed it meanwhile, or be loading it from the Sources dialog, which tells how that ends.
       if (!canReload(source) || !S.srcs.includes(source)) continue;
-      good = !ctx.isLoading(source) && (await reload(source)) && good;
+      good = !isLoading(source) && (await reload(source)) && good;
     }
-    if (manual && good) toast(`${S.ch.length.toLocaleString("fr-BE")} éléments chargés`, "ok");
-    ctx.xtWarnings();
+    if (manual && good) toast(`${count(S.ch.length)} éléments chargés`, "ok");
+    xtWarnings();
   } finally {
     st.loading = false;
-    ctx.renderChs(true);
+    tell("sources");
     warmSoon();
   }
   return good;
 }
 
+/** The user switched a source on or off. */
+export async function srcToggled(source: Source): Promise<void> {
+  tell("catalogue");
+  void epgLogos();
+  later.Sync?.soon(2500);
+  const label = `« ${srcLabel(source)} »`;
+  if (source.on === false)
+    return toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
+  toast(`${label} activée : ses chaînes, films et séries sont de retour`, "ok");
+  if (boot.partial) await whenFull();
+  if (!S.ch.some((c) => (c.s || "a") === source.id)) await refreshSource(false, source);
+}
+
+// Accounts
+
+/** Reads the state of every account again, and warns of those that end soon. */
+export async function checkAccounts(): Promise<void> {
+  for (const source of S.srcs) {
+    if (source.on === false || source.kind !== "xt") continue;
+    try {
+      xtInfo(source, await account(source));
+    } catch (e) {
+      // Offline, what was known stays. Only the user can give a password back.
+      if (helpFor(e) === "password") noteDown(source, e);
+    }
+  }
+  save();
+  xtWarnings(true);
+}
+
+let warned = false;
+
+/** Warns of accounts that have ended or soon will. With `first`, only if nothing has since the start. */
+function xtWarnings(first = false): void {
+  if (first && warned) return;
+  warned = true;
+  for (const source of S.srcs) {
+    const warning = source.kind === "xt" && expiryWarning(srcLabel(source), source.info?.exp, Date.now());
+    if (warning) toast(warning.text, warning.kind, { ms: 8000 });
+  }
+}
+
 // The notice of a source that doesn't load
 
 let banner: HTMLElement | undefined;
+let down: Source | undefined;
 
-const srcUp = ({ id }: Source): void => {
-  if (banner?.dataset["src"] === id) banner.hidden = true;
-};
+function noteDown(source: Source, e: unknown): void {
+  const msg = e instanceof Error ? e.message : String(e);
+  source.err = { at: Date.now(), msg: msg.slice(0, 160), why: e instanceof Refusal ? e.why : undefined };
+  down = source;
+  tell("sources");
+}
 
-function srcDown(source: Source, error: unknown): void {
+function dismiss(): void {
+  down = undefined;
+  renderDown();
+}
+
+/** Draws the notice. It goes when the source answers again, or is removed. */
+export function renderDown(): void {
+  const source = down?.err && S.srcs.includes(down) ? down : undefined;
+  if (banner) banner.hidden = !source;
+  if (!source) return;
   if (!banner) {
     banner = make(html`<aside id="srcBan" role="alert"></aside>`);
     document.body.append(banner);
   }
   const kept = S.ch.some((c) => (c.s || "a") === source.id);
-  const why = error instanceof Error ? error.message : String(error);
-  const refused = isAccount(error);
+  const { err } = source;
+  const refused = isAccount(err);
   // The address of one that has loaded before is right: its server is away.
-  const help = source.at && helpFor(error) === "address" ? "retry" : helpFor(error);
-  banner.dataset["src"] = source.id;
-  banner.hidden = false;
+  const help = source.at && helpFor(err) === "address" ? "retry" : helpFor(err);
   draw(
     banner,
     html`${ic("warn", 20)}
       <div>
-        <p><b>« ${ctx.srcLabel(source)} » ${refused ? `: ${why}` : "ne répond pas"}.</b> ${kept && "Vos listes précédentes sont gardées."}</p>
-        ${!refused && html`<small>${why}</small>`}
+        <p><b>« ${srcLabel(source)} » ${refused ? `: ${err!.msg}` : "ne répond pas"}.</b> ${kept && "Vos listes précédentes sont gardées."}</p>
+        ${!refused && html`<small>${err!.msg}</small>`}
       </div>
       <button type="button" class="btn">${HELP[help]}</button>
       <button type="button" class="x" title="Fermer" aria-label="Fermer">${ic("x", 18)}</button>`,
   );
-  $<HTMLButtonElement>(".btn", banner)!.onclick = (e) => {
-    (e.currentTarget as HTMLButtonElement).disabled = true;
-    banner!.hidden = true;
+  $(".btn", banner)!.onclick = () => {
+    dismiss();
     if (help === "retry") void refreshSource(true, source);
-    else ctx.openSrc(source, help);
+    else openSrc(source, help);
   };
-  $(".x", banner)!.onclick = () => {
-    banner!.hidden = true;
-  };
+  $(".x", banner)!.onclick = dismiss;
 }
 
 // By itself
 
-async function autoRefresh(): Promise<void> {
+/** Loads the first source that has not been loaded for the hours that the user chose. */
+export async function autoRefresh(): Promise<void> {
   const hours = opt("srcRefreshH");
   if (!hours || busy()) return;
   const source = S.srcs.find((x) => isDue(x, hours * HOUR));
@@ -151,8 +192,8 @@ function onOnline(): void {
   lostAt = 0;
   toast("Connexion rétablie", "ok", { ms: 2500 });
   setTimeout(() => {
-    ctx.Sync?.soon(500);
-    if (away > MINUTE) void ctx.refreshEPG("auto");
+    later.Sync?.soon(500);
+    if (away > MINUTE) void refreshEPG("auto");
     const source = S.srcs.find((x) => x.on !== false && x.err);
     if (source && !st.loading) void refreshSource(false, source);
   }, 2000);
@@ -179,58 +220,7 @@ async function watchBattery(): Promise<void> {
   look();
 }
 
-// Pictures
-
-let warmTimer: ReturnType<typeof setTimeout> | undefined;
-let warmedAt = 0;
-
-const idle = (timeout: number): Promise<unknown> =>
-  new Promise((done) => {
-    if ("requestIdleCallback" in globalThis) requestIdleCallback(done, { timeout });
-    else setTimeout(done, 60);
-  });
-
-const warmer = createWarmer({
-  send: (list) => globalThis.appx?.imgWarm?.(list),
-  idle: () => idle(4000),
-  playing: () => false,
-});
-
-function warmSoon(ms = MINUTE): void {
-  clearTimeout(warmTimer);
-  if (!globalThis.appx?.imgWarm || !opt("imgCache")) return;
-  if (ms && Date.now() - warmedAt < 30 * MINUTE) return;
-  warmTimer = setTimeout(async () => {
-    await idle(5000);
-    warmedAt = Date.now();
-    void warmer.start(await plan());
-  }, ms);
-}
-
-/** The first pictures of each category, behind those of what the user likes and is watching. */
-async function plan(): Promise<string[]> {
-  const favourites = ctx.favAll();
-  const first: CatalogItem[] = [];
-  const groups = new Map<string, { type: ItemType; items: CatalogItem[] }>();
-  await inSlices(S.ch, (c) => {
-    const type = c.type ?? "live";
-    const key = `${type}|${c.group}`;
-    let group = groups.get(key);
-    const liked = favourites.has(c.id);
-    if (!liked && (!c.logo || (group && group.items.length >= 60))) return;
-    if (!ctx.visible(c)) return;
-    if (liked) first.push(c);
-    if (!c.logo || (isLive(c) && isSep(c))) return;
-    if (!group) groups.set(key, (group = { type, items: [] }));
-    if (group.items.length < 60) group.items.push(c);
-  });
-  first.push(...(ctx.resumeList?.() ?? []));
-  return planWarm({ first, groups: [...groups.values()], src: (c) => ctx.imgSrc(c.logo, 220) });
-}
-
-provide({ refreshSource, autoRefresh, warmSoon, srcDown, srcUp });
-
-export function installRefresh(): void {
+export function start(): void {
   setInterval(autoRefresh, 10 * MINUTE);
   setTimeout(startRefresh, 20_000);
   addEventListener("offline", onOffline);

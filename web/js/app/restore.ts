@@ -2,20 +2,12 @@ import { anyDeleted, DELETED, forgetDeleted } from "../sources";
 import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";
-import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
+import { $, $$, count, draw, html, ic, insert, type Markup, make } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { hiddenKeys, itemKey } from "./catalog";
-import { ctx, provide } from "./ctx";
-import { number } from "./groups";
+import { later } from "./ctx";
 import { commit, name, st } from "./state";
-import { keepHidden, keyOf, lostKeys, restore } from "./trash";
-
-declare module "./ctx" {
-  interface Core {
-    /** Opens the dialog with all that is hidden or deleted, to get it back. */
-    openMgr(): void;
-  }
-}
+import { clearTrash, keepHidden, keyOf, lostKeys, restore, setHiddenItems } from "./trash";
 
 const TYPES: Record<ItemType, string> = { live: "Chaînes", film: "Films", serie: "Séries" };
 
@@ -52,7 +44,7 @@ function trashEntries(): Entry[] {
   for (const c of st.tr) sizes.set(keyOf(c), (sizes.get(keyOf(c)) ?? 0) + 1);
   return [...sizes].map(([key, n]) => ({
     name: parts(key).name,
-    about: `${parts(key).type} – ${number(n)}`,
+    about: `${parts(key).type} – ${count(n)}`,
     back: () => restore((k) => k === key),
   }));
 }
@@ -79,13 +71,13 @@ const PANES: Record<string, Pane> = {
       hiddenItems().map((c) => ({
         name: name(c),
         about: `${TYPES[c.type || "live"]} – ${c.group}`,
-        back: () => ctx.setHiddenItems([c], false),
+        back: () => setHiddenItems([c], false),
       })),
     head(entries) {
       const lost = lostKeys().length;
       return html`${
         lost > 0 &&
-        html`<div class="mrow note"><div><b>${number(lost)} éléments masqués d'une source qui n'est plus dans l'application</b><small>(ancien serveur)</small></div><button type="button" class="btn" data-a="clean">Nettoyer</button></div>`
+        html`<div class="mrow note"><div><b>${count(lost)} éléments masqués d'une source qui n'est plus dans l'application</b><small>(ancien serveur)</small></div><button type="button" class="btn" data-a="clean">Nettoyer</button></div>`
       }${entries.length > 1 && html`<button type="button" class="btn all" data-a="show">${ic("eye", 16)}Tout réafficher</button>`}`;
     },
   },
@@ -120,7 +112,7 @@ function paint(top = body().scrollTop): void {
       ([id, p]) =>
         html`<button type="button" role="tab" data-t="${id}" aria-selected="${String(id === open)}" tabindex="${
           id === open ? 0 : -1
-        }">${p.title} (${number(p.size())})</button>`,
+        }">${p.title} (${count(p.size())})</button>`,
     )}`,
   );
   $<HTMLButtonElement>("[data-a=empty]", dialog())!.disabled = !st.tr.length;
@@ -161,7 +153,7 @@ function show(pane: string): void {
 /** After a change: the page behind follows, and the other devices of the account. */
 function changed(): void {
   commit();
-  ctx.Sync?.soon(2500);
+  later.Sync?.soon(2500);
   paint();
 }
 
@@ -169,11 +161,11 @@ const ACTIONS: Record<string, () => unknown> = {
   clean() {
     const lost = new Set(lostKeys());
     keepHidden(S.hidK.filter((key) => !lost.has(key)));
-    toast(`${number(lost.size)} éléments masqués nettoyés`);
+    toast(`${count(lost.size)} éléments masqués nettoyés`);
     paint();
   },
   show() {
-    ctx.setHiddenItems(hiddenItems(), false);
+    setHiddenItems(hiddenItems(), false);
     changed();
   },
   async all() {
@@ -188,10 +180,10 @@ const ACTIONS: Record<string, () => unknown> = {
     changed();
   },
   async empty() {
-    const msg = `Supprimer définitivement ${number(st.tr.length)} éléments ?`;
+    const msg = `Supprimer définitivement ${count(st.tr.length)} éléments ?`;
     if (!st.tr.length || !(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true })))
       return;
-    await ctx.clearTrash();
+    await clearTrash();
     forGood = true;
     changed();
   },
@@ -218,7 +210,8 @@ function onKey(e: KeyboardEvent): void {
   show(ids[(ids.indexOf(open) + step + ids.length) % ids.length]!);
 }
 
-function openMgr(): void {
+/** Opens the dialog with all that is hidden or deleted, to get it back. */
+export function openMgr(): void {
   void anyDeleted().then((some) => {
     if (some === forGood) return;
     forGood = some;
@@ -228,7 +221,7 @@ function openMgr(): void {
   show(st.tr.length ? "trash" : S.hg.length || !S.hidK.length ? "groups" : "items");
 }
 
-export function installRestore(): void {
+export function init(): void {
   const el = make<HTMLDialogElement>(html`<dialog id="dMgr" aria-labelledby="mgrT">
     ${dlgHead("mgrT", "Restaurer")}
     <div class="seg" role="tablist" aria-labelledby="mgrT"></div>
@@ -243,5 +236,3 @@ export function installRestore(): void {
   el.addEventListener("keydown", onKey);
   body().addEventListener("scroll", () => windowed?.sync(), { passive: true });
 }
-
-provide({ openMgr });

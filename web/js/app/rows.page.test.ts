@@ -1,114 +1,38 @@
-import "../../css/desktop.css";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { S } from "../store";
+import { answer, click, desktop, item, press, reset, show, texts } from "../../../test/desktop";
+import { drawNow, tell } from "../changes";
+import { getLog } from "../player";
+import { addHist, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { Programme } from "../types/guide";
-import { closePop } from "../ui";
-import { $, $$, draw, html } from "../util";
-import "./catalog";
-import { ctx, provide } from "./ctx";
-import "./favs";
-import "./groups";
-import { installImages, note } from "./images";
-import { installItems } from "./items";
-import "./list";
-import "./look";
-import { installRows } from "./rows";
-import { chChanged, isLive, st, touch } from "./state";
-import "./tabs";
+import { $, $$ } from "../util";
+import { holdGuide } from "./epg";
+import { note } from "./images";
+import { itemMenu } from "./menus/item";
+import { revealItem, shownPart } from "./rows";
+import { st } from "./state";
+
+/* The list: what it holds, how its items look, and what can be done with them. */
 
 const NOW = Date.now();
-const on = new Map<string, Programme>();
-const played: string[] = [];
-
-const item = (id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
-  id,
-  name,
-  logo: "",
-  group: "Infos",
-  tvg: "",
-  url: `http://tv.example/${id}`,
-  ...more,
-});
 const film = (id: string, name: string, more: Partial<CatalogItem> = {}) =>
-  item(id, name, { type: "film", group: "Films", ...more });
+  item(id, name, { type: "film", group: "Films", url: `http://tv.example/${id}`, ...more });
 
-beforeAll(() => {
-  draw(
-    document.body,
-    html`<header id="top"><nav id="tabs"></nav><button id="bEdit"><span id="bEditL"></span></button>
-        <button id="bSort"><span id="bSortL"></span></button><button id="bFlt"><span id="bFltL"></span></button></header>
-      <main id="app"><aside id="groups"><div id="gl"></div></aside><section id="lists"><div id="chs"></div></section>
-        <section id="view"><video id="v"></video></section></main>
-      <div id="toasts"></div>
-      <dialog id="dAsk"><form id="askF"><h2 id="askT"></h2><div id="askM"></div><input id="askI">
-        <button type="button" id="askC"></button><button id="askO"></button></form></dialog>`,
-  );
-  provide({
-    V: $<HTMLVideoElement>("#v")!,
-    setTab(tab) {
-      st.tab = tab;
-      ctx.render();
-    },
-    play: async (c) => void played.push(c.id),
-    nowOf: (c) => on.get(c.id) ?? null,
-    nextOf: () => null,
-    nextUp: () => null,
-    subOf: (c, now) => now?.t ?? c.group,
-    eo: () => 0,
-    curUrl: () => undefined,
-    isPlaying: () => false,
-    isDeadCh: () => false,
-    typingNumber: () => false,
-    updVol() {},
-    subStyle() {},
-    syncPower() {},
-    scrollBack() {},
-    bar() {},
-    log: (text) => void logged.push(text),
-  });
-  installRows();
-  installItems();
-  installImages();
-});
-
-const logged: string[] = [];
-
+beforeAll(desktop);
 beforeEach(() => {
-  closePop();
-  on.clear();
-  played.length = 0;
-  Object.assign(S, { srcs: [{ id: "a", kind: "xt", name: "", at: 1, on: true }], hg: [], hidK: [], ord: [] });
-  Object.assign(S, { fav: [], lists: [], hist: [], flt: null, sort: "o", gsort: "o", pos: {} });
-  S.ren = Object.create(null);
-  Object.assign(st, { tab: "live", grp: "*", q: "", edit: false, cur: null });
-  st.selC.clear();
+  onAir();
+  reset({ srcs: [{ id: "a", kind: "xt", name: "", at: 1, on: true }] });
   $("#chs")!.scrollTop = 0;
 });
 
-function show(items: CatalogItem[], change: Partial<typeof st> = {}): void {
-  S.ch = items;
-  Object.assign(st, change);
-  chChanged();
-  touch();
-  ctx.render();
+/** The guide has this programme for the channel "x1", and nothing else. Times in seconds from now. */
+function onAir(p?: { s: number; e: number; t: string }): void {
+  const at = (s: number) => Date.now() + s * 1000;
+  holdGuide({ E: p ? { x1: [{ t: p.t, s: at(p.s), e: at(p.e) }] } : {}, N: {}, I: {} });
 }
 const names = () => $$("#chs .c .t > b").map((b) => b.textContent);
 const rowOf = (id: string) => $(`#chs [data-id="${id}"]`)!;
 const menu = () => $$(".pop button").map((b) => b.textContent);
-const press = (text: string) =>
-  $$(".pop button")
-    .find((b) => b.textContent === text)!
-    .click();
-async function answer(text?: string) {
-  await vi.waitFor(() => expect($("#dAsk")!.matches("[open]")).toBe(true));
-  if (text !== undefined) $<HTMLInputElement>("#askI")!.value = text;
-  const closed = new Promise((done) => $("#dAsk")!.addEventListener("close", done, { once: true }));
-  $("#askO")!.click();
-  await closed;
-  await new Promise((done) => setTimeout(done));
-}
 
 test("a long list keeps a few screens of rows, of one height, and finds any of them", async () => {
   const many = Array.from({ length: 2000 }, (_, i) =>
@@ -118,12 +42,12 @@ test("a long list keeps a few screens of rows, of one height, and finds any of t
   await vi.waitFor(() => expect($$("#chs > .c, #chs > .csep")).toHaveLength(300));
   show(many);
   expect($$("#chs > .c").length).toBeLessThan(100);
-  ctx.revealItem(many[1777]!);
+  revealItem(many[1777]!);
   const box = rowOf("x1777").getBoundingClientRect();
   const list = $("#chs")!.getBoundingClientRect();
   expect(box.top).toBeGreaterThanOrEqual(list.top);
   expect(box.bottom).toBeLessThanOrEqual(list.bottom + 1);
-  const { top, origin } = ctx.vw!;
+  const { top, origin } = shownPart()!;
   expect(box.top - list.top + $("#chs")!.scrollTop).toBeCloseTo(origin + top(1777), 0);
 });
 
@@ -158,12 +82,14 @@ test("hidden categories leave the whole list only, and favourites keep the user'
 
   // Chosen or watched elsewhere meanwhile.
   S.fav = ["x1"];
-  ctx.renderChs();
+  tell("fav");
+  drawNow();
   expect(names()).toEqual(["Un", "Deux"]);
   S.hist = [{ id: "x1", at: 1 }];
   show(items, { grp: "@recent" });
-  S.hist = [{ id: "x3", at: 2 }, ...S.hist];
-  ctx.renderChs();
+  addHist({ id: "x3" });
+  tell("view");
+  drawNow();
   expect(names()).toEqual(["Trois", "Un"]);
 });
 
@@ -176,15 +102,19 @@ test("the search counts what it finds and keeps capitals aside", () => {
 });
 
 test("a programme's line and bar follow the clock without a redraw", () => {
-  show([item("x1", "Un"), item("x2", "Deux")]);
+  show([item("x1", "Un", { tvg: "x1" }), item("x2", "Deux")]);
   const row = rowOf("x1");
-  on.set("x1", { s: NOW - 1_800_000, e: NOW + 5_400_000, t: "Le <journal>" });
-  ctx.updNow();
+  const minute = () => {
+    tell("minute");
+    drawNow();
+  };
+  onAir({ s: -1800, e: 5400, t: "Le <journal>" });
+  minute();
   expect(rowOf("x1")).toBe(row);
   expect($("small", row)!.textContent).toBe("Le <journal>");
   expect($<HTMLElement>(".bar i", row)!.style.width).toBe("25%");
-  on.clear();
-  ctx.updNow();
+  onAir();
+  minute();
   expect($(".bar", row)).toBeNull();
   expect($("small", row)!.textContent).toBe("Infos");
 });
@@ -192,16 +122,15 @@ test("a programme's line and bar follow the clock without a redraw", () => {
 test("quick filters are chips that go out when pressed again", () => {
   const items = [film("v1", "Alpha (2021)"), film("v2", "Beta 4K (2009)")];
   show(items, { tab: "film" });
-  const chip = (label: string) => $$(".lchip").find((b) => b.textContent === label)!;
-  chip("4K").click();
+  press("4K");
   expect(names()).toEqual(["Beta 4K (2009)"]);
-  expect($("#bFltL")!.textContent).toBe("Filtres (1)");
-  chip("4K").click();
+  expect(texts(".lchip.on")).toEqual(["4K"]);
+  press("4K");
   expect([names().length, S.flt]).toEqual([2, null]);
   // One that leaves nothing can still be taken back.
-  chip("VOSTFR").click();
+  press("VOSTFR");
   expect(names()).toEqual([]);
-  chip("Effacer").click();
+  press("Effacer");
   expect(names()).toHaveLength(2);
 });
 
@@ -225,12 +154,12 @@ test("a poster tells how far a film was seen, and what it is worth", () => {
   expect($<HTMLElement>(".pb i", rowOf("v2"))!.style.width).toBe("50%");
 });
 
-test("a press plays; in edit mode it ticks, once for a key that became a click", () => {
+test("a press plays; in edit mode it ticks, once for a key that became a click", async () => {
   show([item("x1", "Un"), item("x2", "### LIGNE ###")]);
-  rowOf("x1").click();
-  expect([played, $$(".csep").length]).toEqual([["x1"], 1]);
-  st.edit = true;
-  ctx.render();
+  click(rowOf("x1"));
+  await vi.waitFor(() => expect(st.cur?.id).toBe("x1"));
+  expect($$(".csep")).toHaveLength(1);
+  press("Éditer");
   expect($$(".csep")).toHaveLength(0);
   const enter = () => new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
   rowOf("x2").dispatchEvent(enter());
@@ -239,7 +168,7 @@ test("a press plays; in edit mode it ticks, once for a key that became a click",
   taken.preventDefault();
   rowOf("x2").dispatchEvent(taken);
   expect([...st.selC]).toEqual(["x2"]);
-  expect(played).toEqual(["x1"]);
+  expect(st.cur?.id).toBe("x1");
 });
 
 test("an item is given a name, and its own back", async () => {
@@ -261,15 +190,15 @@ test("an item is given a name, and its own back", async () => {
 });
 
 test("what is on can start over once it has run for a minute, where the past is kept", () => {
-  show([item("x1", "Un", { arch: 1 }), item("x2", "Deux")]);
+  show([item("x1", "Un", { arch: 1, tvg: "x1" }), item("x2", "Deux", { tvg: "x1" })]);
   const start = "Regarder depuis le début · Film";
   const offers = (id: string, since: number) => {
-    on.set(id, { s: Date.now() - since, e: Date.now() + 20_000, t: "Film" });
-    ctx.itemMenu(st.byId.get(id)!, { x: 0, y: 0 });
+    onAir({ s: -since, e: 20, t: "Film" });
+    itemMenu(st.byId.get(id)!, { x: 0, y: 0 });
     expect($(".pop .hdr")!.textContent).toBe("En cours : Film · encore 1 min");
     return menu().includes(start);
   };
-  expect([offers("x1", 90_000), offers("x1", 30_000), offers("x2", 90_000)]).toEqual([true, false, false]);
+  expect([offers("x1", 90), offers("x1", 30), offers("x2", 90)]).toEqual([true, false, false]);
 });
 
 test("a picture that fails leaves its place to the name", async () => {
@@ -279,24 +208,27 @@ test("a picture that fails leaves its place to the name", async () => {
 });
 
 test("errors are noted without secrets, and not for ever", () => {
+  const noted = () => getLog().filter((line) => line.m.startsWith("Erreur"));
   note(`${"a".repeat(280)} http://tv.example/live/jean/secret/1.ts`);
-  expect(logged[0]).toMatch(/^Erreur : a{280} http/);
-  expect(logged[0]).not.toContain("jean");
-  for (let i = 0; i < 60; i++) note("encore");
-  expect(logged).toHaveLength(40);
+  expect(noted()[0]!.m).toMatch(/^Erreur : a{280} http/);
+  expect(noted()[0]!.m).not.toContain("jean");
+  for (let i = 0; i < 60; i++) note(`encore ${i}`);
+  expect(noted()).toHaveLength(40);
 });
 
 test("tabs are drawn again only when they change", () => {
   show([item("x1", "Un", { group: "Radios" })]);
   const first = $("#tabs button");
-  ctx.render();
+  show(S.ch);
   expect($("#tabs button")).toBe(first);
-  expect(ctx.tabsList()).not.toContain("radio");
-  Object.assign(S.o, { radioTab: true });
-  ctx.render();
-  expect(ctx.tabsList()).toContain("radio");
-  Object.assign(S.o, { radioTab: false });
-  expect(isLive(S.ch[0]!)).toBe(true);
+  expect(texts("#tabs button")).not.toContain("Radio");
+  void setOpt("radioTab", true);
+  press("Radio");
+  expect(names()).toEqual(["Un"]);
+  // One that is no longer offered gives way to the channels.
+  void setOpt("radioTab", false);
+  drawNow();
+  expect([$("#tabs .on")!.textContent, st.tab]).toEqual(["Chaînes", "live"]);
 });
 
 test("arrow keys go from row to row, over title lines, and along the posters", async () => {

@@ -1,201 +1,33 @@
+import { tell } from "../changes";
 import { categoryName } from "../lib/catname";
-import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
+import { elapsed } from "../lib/itemrules";
 import { afterPicture } from "../slices";
-import { boot, getPos, opt, S, save } from "../store";
-import type { CatalogItem, ItemId } from "../types/catalog";
-import type { Programme } from "../types/guide";
-import { $, draw, fmtDur, html, ic, initials, insert, type Markup } from "../util";
+import { openSrc } from "../srcui";
+import { boot, opt, S, save } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import { $, $$, draw, html, ic, insert, type Markup } from "../util";
 import { mount, type WindowedList } from "../vlist";
-import { ctx, provide } from "./ctx";
-import { quickFilter } from "./list";
-import { isLive, name, SORTL, SORTS, st } from "./state";
-import { TABS } from "./tabs";
+import { catLabel } from "./categories";
+import { later } from "./ctx";
+import { nowOf, subOf } from "./epg";
+import { favAll } from "./favs";
+import { isDeadCh } from "./health";
+import { type Drawing, ICONS, itemHTML, progress, separates, tallest } from "./item";
+import { list, quickFilter } from "./list";
+import { sortMenu } from "./menus/sort";
+import { catSheet } from "./sheet";
+import { isLive, SORTL, SORTS, st } from "./state";
+import { gridMode, listing } from "./tabs";
+import { curUrl } from "./video";
 
-declare module "./ctx" {
-  interface Core {
-    /** Draws the list of the current tab and category. With `keepScroll` it stays where it was. */
-    renderChs(keepScroll?: boolean): void;
-    /** Where the items of a windowed list stand, else nothing. */
-    readonly vw: ReturnType<WindowedList["info"]> | null;
-    /** Scrolls an item of the list into view. */
-    revealItem(c: CatalogItem): void;
-    /** Draws at once what follows the first picture of a list. */
-    wholeList(): void;
-    /** Makes a row that nobody sees. The first one ever takes as long as a screen of others. */
-    warmRows(): void;
-    /** The home screen. */
-    renderHome?(): void;
-    refreshBadge?(): void;
-    openPalette?(text: string): void;
-  }
-}
-
-declare module "../types/state" {
-  interface FeatureState {
-    /** Series with new episodes, and since when. */
-    newEp?: Record<ItemId, number>;
-  }
-}
+/* The list of the current tab and category. */
 
 /** The largest list that is drawn whole. */
 const WHOLE = 300;
 /** Of these, the items that the first picture at the top needs. The rest follows it. */
 const FIRST = 40;
-const DAY = 86_400_000;
 
 const chs = (): HTMLElement => $("#chs")!;
-
-/** Posters in a grid, on the tabs of films and series; rows elsewhere. */
-export const gridMode = (): boolean => st.tab === "film" || st.tab === "serie";
-
-// One item
-
-/** How much of a programme is over, in whole percent. */
-export const elapsed = (p: Programme, now = Date.now()): number =>
-  Math.max(0, Math.min(100, Math.round(((now - p.s) / (p.e - p.s)) * 100)));
-
-export const progress = (p: Programme): Markup =>
-  html`<div class="bar"><i style="width:${elapsed(p)}%"></i></div>`;
-
-function newBadge(c: CatalogItem): Markup | false {
-  const episode = c.type === "serie" && S.newEp?.[c.id];
-  if (episode && Date.now() - episode < 14 * DAY) return html`<span class="nw nep">Nouvel épisode</span>`;
-  return ctx.isNew(c) && html`<span class="nw">Nouveau</span>`;
-}
-
-/** Beside a row's name: of a channel only the best picture, of a title what sets it apart. */
-function chips(c: CatalogItem): Markup[] {
-  if (!opt("qBadges")) return [];
-  const all = qualBadges(c.name, c.group);
-  const shown = isLive(c) ? all.filter((b) => b === "4K") : all.filter((b) => b !== "HD" && b !== "FHD");
-  return shown.map((b) => html`<em class="qc">${b}</em>`);
-}
-
-/** The resume point of a title, as far as its length is known. */
-function seen(c: CatalogItem): { t: number; d: number } | null {
-  const at = c.url ? getPos(c.url) : null;
-  return at && at.d > 0 ? at : null;
-}
-
-function watched(c: CatalogItem): Markup | null {
-  const at = seen(c);
-  if (!at) return null;
-  const share = at.t / at.d;
-  if (share > 0.92) return html`<span class="vu" title="Déjà vu">${ICONS.check}Vu</span>`;
-  return html`<div class="pb"><i style="width:${Math.min(100, Math.round(share * 100))}%"></i></div>`;
-}
-
-/** Rating and duration under a poster. */
-function posterMeta(c: CatalogItem): Markup | false {
-  if (!opt("posterMeta")) return false;
-  const rating = Number(c.rating) || 0;
-  const seconds = seen(c)?.d ?? 0;
-  const parts = [
-    rating > 0 &&
-      html`<span class="rt">★ ${(rating > 10 ? rating / 10 : rating).toFixed(1).replace(".", ",")}</span>`,
-    seconds > 600 && fmtDur(seconds),
-  ].filter(Boolean);
-  return parts.length > 0 && html`<small class="pm">${parts[0]}${parts[1] && html` · ${parts[1]}`}</small>`;
-}
-
-/** Drawn once: every item has them. */
-const ICONS = {
-  play: ic("play", 22),
-  star: ic("star", 17),
-  check: ic("check", 12),
-  edit: ic("edit", 16),
-  trash: ic("trash", 16),
-  more: ic("more", 16),
-  down: ic("down", 14),
-};
-
-const button = (act: string, label: string, icon: Markup, more?: Markup): Markup =>
-  html`<button type="button" data-a="${act}" title="${label}" aria-label="${label}" ${more}>${icon}</button>`;
-
-const editButtons = (): Markup =>
-  html`<span class="act">${[
-    button("r", "Renommer", ICONS.edit),
-    button("d", "Supprimer", ICONS.trash),
-  ]}</span>${button("m", "Options", ICONS.more, html`class="mo"`)}`;
-
-function star(on: boolean): Markup {
-  const state = html`class="star ${on && "f"}" aria-pressed="${String(on)}"`;
-  return button("f", "Favori", ICONS.star, state);
-}
-
-/** How a list is drawn: worked out once for all its items. */
-interface Drawing {
-  favs: ReadonlySet<ItemId>;
-  grid: boolean;
-  /** Invisible items of the greatest height that there is. */
-  probe?: boolean;
-}
-
-const separates = (c: CatalogItem): boolean => !gridMode() && !st.edit && isLive(c) && isSep(c);
-
-/** One row, separator line or poster. Clicks, menus and marks find their way by its classes and attributes. */
-export function itemHTML(c: CatalogItem, d: Drawing): Markup {
-  const { grid, probe } = d;
-  if (!probe && separates(c))
-    return html`<div class="csep" role="heading" aria-level="3">${sepLabel(c.name) || "—"}</div>`;
-  const shown = name(c);
-  const live = isLive(c);
-  const group = live && !grid ? ctx.versions(c) : [];
-  const leads = group.length > 1 && group[0] === c;
-  const ticked = st.selC.has(c.id);
-  const cls = [
-    "c",
-    probe && "vprobe",
-    c.id === st.cur?.id && "sel",
-    ticked && "chk",
-    !grid && live && ctx.isDeadCh(c) && "dead",
-    !grid && ctx.isRec?.(c) && "recon",
-  ];
-  const id = !probe && html`data-id="${c.id}"`;
-  const title =
-    leads && html`title="${group.length} versions de cette chaîne · bascule automatique si l'une coupe"`;
-  const tick = html`<input type="checkbox" class="ck" aria-label="Sélectionner" tabindex="${st.edit ? 0 : -1}" ${ticked && html`checked`}>`;
-  const inside = grid ? poster(c, shown, probe) : row(c, shown, leads ? group.length : 0, probe);
-  return html`<div class="${cls.filter(Boolean).join(" ")}" tabindex="0" role="button" aria-label="${shown}" ${id} ${title}>${[
-    tick,
-    inside,
-    st.edit && editButtons(),
-    star(d.favs.has(c.id)),
-  ]}</div>`;
-}
-
-function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
-  const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
-  const picture = [
-    ctx.logoImg(c.logo),
-    html`<span class="ini">${shown}</span><span class="pl">${ICONS.play}</span>`,
-    !probe && newBadge(c),
-    badges.length > 0 && html`<span class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
-    watched(c),
-  ];
-  return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div class="t"><b>${shown}</b>${posterMeta(c)}</div>`;
-}
-
-function row(c: CatalogItem, shown: string, versions: number, probe?: boolean): Markup {
-  const live = isLive(c);
-  const now = probe ? { s: 0, e: 1, t: "." } : ctx.nowOf(c);
-  const hides = versions > 0 && opt("merge") === "hide" && !st.edit && opt("showVer");
-  const about = `${versions} versions de cette chaîne : bascule automatique si le flux coupe`;
-  return html`${[
-    live && !ctx.isRadio(c) && html`<i class="no">${ctx.numOf(c) || ""}</i>`,
-    html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${ctx.logoImg(c.logo)}<span class="ini">${initials(shown)}</span></div>`,
-    html`<div class="t"><b><span>${shown}</span>${chips(c)}</b><small>${ctx.subOf(c, now)}</small>${live && now && progress(now)}</div>`,
-    !probe && newBadge(c),
-    hides && html`<span class="dn" title="${about}">×${versions}</span>`,
-  ]}`;
-}
-
-/** The tallest item that a list like this may hold. */
-function tallest(sample: CatalogItem, d: Drawing): Markup {
-  const long = "Titre suffisamment long pour tenir sur deux lignes sous l'affiche";
-  const c: CatalogItem = { ...sample, id: "", logo: "", ...(d.grid && { name: long, rating: 7.5 }) };
-  return itemHTML(c, { ...d, probe: true });
-}
 
 // Above the items
 
@@ -211,7 +43,7 @@ const CHIPS: [key: "lang" | "q" | "year", value: string, label: string][] = [
 function groupLabel(): string {
   if (st.grp === "*") return st.tab === "fav" ? "Tous les favoris" : "Toutes les catégories";
   if (st.grp === "@recent") return "Récemment regardé";
-  if (st.tab !== "fav") return categoryName(ctx.catLabel(st.grp)).name;
+  if (st.tab !== "fav") return categoryName(catLabel(st.grp)).name;
   return S.lists.find((l) => `F:${l.id}` === st.grp)?.name ?? "Favoris";
 }
 
@@ -226,7 +58,7 @@ function filterChips(): Markup {
 }
 
 function found(text: string, n: number): string {
-  const [one, several] = TABS.find((t) => t.id === st.tab)!.noun;
+  const [one, several] = listing()!.noun;
   return text && `« ${text} » : ${n.toLocaleString("fr-BE")} ${n > 1 ? several : one}`;
 }
 
@@ -248,7 +80,7 @@ function listHead(): Markup | null {
       html`<button type="button" id="lCat" class="lbtn" title="Choisir une catégorie">${ic("menu", 16)}<span>${groupLabel()}</span>${ICONS.down}</button>`,
     html`<span class="lhn">${found(text, st.curList.length)}</span>`,
     text &&
-      ctx.openPalette &&
+      later.openPalette &&
       html`<button type="button" id="lAll" class="btn pri" title="Chercher dans les chaînes, films, séries et programmes">${ic("search", 15)}Chercher partout</button>`,
     sorted &&
       html`<button type="button" id="lSort" class="lbtn" title="Changer l'ordre d'affichage">${ic("sort", 15)}<span>${order}</span>${ICONS.down}</button>`,
@@ -265,16 +97,16 @@ function setFilter(chip: HTMLElement): void {
   }
   save();
   chs().scrollTop = 0;
-  ctx.render();
+  tell("view");
 }
 
 /** Everything in the list that is not an item. */
 const PRESS: Record<string, (el: HTMLElement) => void> = {
-  lSort: (el) => ctx.sortMenu(el),
-  lCat: () => ctx.catSheet(),
-  lAll: () => ctx.openPalette?.(st.q.trim()),
-  emptyAll: () => ctx.openPalette?.(st.q.trim()),
-  emptySrc: () => ctx.openSrc(),
+  lSort: sortMenu,
+  lCat: () => catSheet(),
+  lAll: () => later.openPalette?.(st.q.trim()),
+  emptyAll: () => later.openPalette?.(st.q.trim()),
+  emptySrc: () => openSrc(),
 };
 
 function onPress(e: Event): void {
@@ -316,7 +148,7 @@ function nothing(): Markup {
     );
   const everywhere =
     !!st.q &&
-    !!ctx.openPalette &&
+    !!later.openPalette &&
     html`<button type="button" id="emptyAll" class="btn">${ic("search", 16)}Chercher partout</button>`;
   if (st.tab === "fav")
     return emptyBox(
@@ -325,7 +157,7 @@ function nothing(): Markup {
       "Cliquez sur l'étoile d'une chaîne ou d'un film pour le retrouver ici.",
       everywhere,
     );
-  const advice = ctx.openPalette
+  const advice = later.openPalette
     ? "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K)."
     : "Essayez une autre recherche.";
   return emptyBox("search", "Aucun résultat", st.q ? advice : "Cette catégorie est vide.", everywhere);
@@ -334,34 +166,48 @@ function nothing(): Markup {
 let windowed: WindowedList | undefined;
 /** Draws the items that the first picture left out. */
 let rest: (() => void) | undefined;
-/** The width that the windowed list was measured at. */
+/** What the windowed list was measured at: the width of its column, and what else its items' height depends on. */
 let width = 0;
+let sizes = "";
+const sizesNow = (): string => [opt("poster"), opt("density"), opt("font"), S.z, opt("tvMode")].join();
 
-function wholeList(): void {
+/** Draws at once what follows the first picture of a list. */
+export function wholeList(): void {
   rest?.();
   rest = undefined;
 }
 
-function renderChs(keepScroll = false): void {
-  drawList(chs().scrollTop, keepScroll);
+let noted: number | undefined;
+
+/** Notes where the list stands, before anything is drawn: afterwards the answer would cost a layout. */
+export function noteTop(): void {
+  noted = chs().scrollTop;
 }
 
-/** Draws the list; whoever was in it with the keyboard stays there. */
-function drawList(top: number, keepScroll: boolean): void {
+/** Draws the list of the current tab and category, where it stood. Whoever was in it with the keyboard stays there. */
+export function renderChs(): void {
   const el = chs();
+  const top = noted ?? el.scrollTop;
+  noted = undefined;
   const focused = el.contains(document.activeElement)
     ? document.activeElement!.closest<HTMLElement>("[data-id]")?.dataset["id"]
     : undefined;
-  fill(el, top, keepScroll);
+  fill(el, top);
   if (!focused) return;
   wholeList();
   $(`[data-id="${CSS.escape(focused)}"]`, el)?.focus({ preventScroll: true });
 }
 
-function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
+/** Favourites that are still to come have the page to themselves, unless something plays. */
+function markEmpty(): void {
+  const empty = !st.curList.length && st.tab === "fav" && !curUrl() && !globalThis.__andPlaying;
+  document.body.classList.toggle("lempty", empty);
+}
+
+function fill(el: HTMLElement, top: number): void {
   windowed = undefined;
   rest = undefined;
-  const items = ctx.list();
+  const items = list();
   st.curList = items;
   const grid = gridMode();
   if (!items.length) {
@@ -370,14 +216,10 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
     draw(el, boot.partial ? skeleton() : html`${S.ch.length > 0 && listHead()}${nothing()}`);
     if (boot.partial) return;
   }
-  document.body.classList.toggle(
-    "lempty",
-    !items.length && st.tab === "fav" && !ctx.curUrl() && !globalThis.__andPlaying,
-  );
-  $("#bSrc")?.classList.toggle("pri", !S.srcs.length);
+  markEmpty();
   if (!items.length) return;
 
-  const d: Drawing = { favs: ctx.favAll(), grid };
+  const d: Drawing = { favs: favAll(), grid };
   const from = (i: number, j?: number) => html`${items.slice(i, j).map((c) => itemHTML(c, d))}`;
   el.className = grid ? "grid" : "";
   if (items.length > WHOLE) {
@@ -397,6 +239,7 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
         probe: tallest(sample, d),
       });
     width = Math.round(el.clientWidth);
+    sizes = sizesNow();
     windowed?.scrollTo(top);
     if (windowed) return;
     el.classList.remove("virt");
@@ -404,12 +247,13 @@ function fill(el: HTMLElement, top: number, keepScroll: boolean): void {
   draw(el, html`${listHead()}${from(0, FIRST)}`);
   const more = () => insert(el, "beforeend", from(FIRST));
   rest = more;
-  if (top) wholeList();
-  else afterPicture(() => rest === more && wholeList());
-  if (keepScroll) el.scrollTo({ top, behavior: "instant" });
+  if (!top) return afterPicture(() => rest === more && wholeList());
+  wholeList();
+  el.scrollTo({ top, behavior: "instant" });
 }
 
-function revealItem(c: CatalogItem): void {
+/** Scrolls an item of the list into view. */
+export function revealItem(c: CatalogItem): void {
   if (!windowed) {
     wholeList();
     $(`[data-id="${CSS.escape(c.id)}"]`, chs())?.scrollIntoView({ block: "nearest" });
@@ -419,67 +263,64 @@ function revealItem(c: CatalogItem): void {
   if (i >= 0) windowed.reveal(i, $(".lhd", chs())?.offsetHeight);
 }
 
-/** Draws the current tab anew. Most changes end here. */
-function render(): void {
-  if (!ctx.tabOn(st.tab)) {
-    ctx.setTab("live");
-    return;
-  }
-  // Read before anything changes: afterwards it would cost a layout.
-  const top = chs().scrollTop;
-  const home = st.tab === "home";
-  const vod = gridMode();
-  const { classList } = document.body;
-  classList.toggle("edit", st.edit);
-  classList.toggle("vod", vod);
-  classList.toggle("home", home);
-  ctx.renderTabs();
+/** Where the items of a windowed list stand, else nothing. */
+export const shownPart = (): ReturnType<WindowedList["info"]> | null => windowed?.info() ?? null;
 
-  const text = (id: string, label: string) => {
-    const el = $(id);
-    if (el && el.textContent !== label) el.textContent = label;
-  };
-  $("#bEdit")?.classList.toggle("on", st.edit);
-  text("#bEditL", st.edit ? "Terminer" : "Éditer");
-  text("#bSortL", `Tri : ${SORTS[S.sort]}`);
-  $("#bSort")?.setAttribute("title", `Trier : ${SORTL[S.sort]}`);
-  const filters = Object.values(quickFilter() ?? {}).filter(Boolean).length;
-  const button = $("#bFlt");
-  if (button) {
-    button.hidden = !vod;
-    button.classList.toggle("on", filters > 0);
-  }
-  text("#bFltL", filters ? `Filtres (${filters})` : "Filtres");
-
-  ctx.refreshBadge?.();
-  if (home) ctx.renderHome?.();
-  else {
-    ctx.renderGroups();
-    drawList(top, false);
-  }
-  ctx.bar();
+/** Makes a row that nobody sees. The first one ever takes as long as a screen of others. */
+export function warmRows(): void {
+  const first = list().find((c) => !separates(c));
+  if (first) itemHTML(first, { favs: favAll(), grid: gridMode() });
 }
 
-export function installRows(): void {
+// What changes while the list stands
+
+function onAir(row: HTMLElement, c: CatalogItem): void {
+  const now = nowOf(c);
+  const line = $("small", row)!;
+  const text = subOf(c, now);
+  if (line.textContent !== text) line.textContent = text;
+  const bar = $(".bar", row);
+  if (bar && now) $("i", bar)!.style.width = `${elapsed(now)}%`;
+  else if (bar) bar.remove();
+  else if (now) insert($(".t", row)!, "beforeend", progress(now));
+}
+
+/** Brings the rows up to date in place: what is on and what plays, stars, ticks, channels out of service. */
+export function refreshRows(): void {
+  markEmpty();
+  const favs = favAll();
+  const rows = !gridMode();
+  for (const row of $$(".c[data-id]", chs())) {
+    const c = st.byId.get(row.dataset["id"]!);
+    if (!c) continue;
+    const { classList } = row;
+    const ticked = st.selC.has(c.id);
+    classList.toggle("sel", c.id === st.cur?.id);
+    if (classList.toggle("chk", ticked) !== $<HTMLInputElement>(".ck", row)!.checked)
+      $<HTMLInputElement>(".ck", row)!.checked = ticked;
+    const star = $(".star", row)!;
+    const on = favs.has(c.id);
+    if (star.classList.contains("f") !== on) {
+      star.classList.toggle("f", on);
+      star.ariaPressed = String(on);
+    }
+    if (!rows || !isLive(c)) continue;
+    classList.toggle("dead", isDeadCh(c));
+    onAir(row, c);
+  }
+}
+
+/** A windowed list goes by the height that its items had. */
+export function remeasure(): void {
+  if (windowed && sizes !== sizesNow()) renderChs();
+}
+
+export function init(): void {
   const el = chs();
   el.addEventListener("click", onPress);
   el.addEventListener("scroll", () => windowed?.sync(), { passive: true });
   new ResizeObserver(() => {
     const now = Math.round(el.clientWidth);
-    if (now && now !== width && windowed && st.tab !== "home") requestAnimationFrame(() => renderChs(true));
+    if (now && now !== width && windowed && listing()) requestAnimationFrame(renderChs);
   }).observe(el);
 }
-
-provide({
-  render,
-  renderChs,
-  wholeList,
-  revealItem,
-  warmRows() {
-    const first = ctx.list().find((c) => !separates(c));
-    if (first) itemHTML(first, { favs: ctx.favAll(), grid: gridMode() });
-  },
-  get vw() {
-    return windowed?.info() ?? null;
-  },
-});

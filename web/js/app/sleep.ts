@@ -1,31 +1,24 @@
 import { opt } from "../store";
-import type { MenuItem } from "../types/ctx";
-import { pop, toast } from "../ui";
+import { toast } from "../ui";
 import { $ } from "../util";
-import { ctx, provide } from "./ctx";
+import { type MenuRow, openMenu } from "./menu";
+import { stopAll } from "./play";
+import { player, V } from "./video";
 
 /* The sleep timer: it lowers the sound before it stops. */
-
-declare module "./ctx" {
-  interface Core {
-    /** The title has ended. True when the timer was set for that: playback is over. */
-    sleepAtEnd(): boolean;
-    /** The sound is being lowered: its level isn't the user's. */
-    fading(): boolean;
-  }
-}
 
 const FADE = 30_000;
 
 /** When it stops, ms; 0 for never. */
 let at = 0;
 let atEnd = false;
+let ticking: ReturnType<typeof setInterval> | undefined;
 /** The user's volume, while the fade changes it. */
 let before: number | undefined;
 
 function restore(): void {
   if (before === undefined) return;
-  ctx.V.volume = before;
+  V.volume = before;
   before = undefined;
 }
 
@@ -36,16 +29,24 @@ function updSleep(): void {
   $("span", badge)!.textContent = at ? `${Math.ceil((at - Date.now()) / 60_000)} min` : "fin";
 }
 
-function setSleep(min: number): void {
+/** Stops after so many minutes, or at the title's end; 0 for neither. */
+function set(min: number, end = false): void {
   restore();
-  atEnd = false;
+  atEnd = end;
   at = min > 0 ? Date.now() + min * 60_000 : 0;
+  clearInterval(ticking);
+  if (at) ticking = setInterval(tick, 1000);
   updSleep();
+}
+
+export function setSleep(min: number): void {
+  set(min);
   if (at) toast(`Arrêt dans ${min} min`, "ok");
   else toast("Minuteur annulé");
 }
 
 function fire(): void {
+  clearInterval(ticking);
   at = 0;
   atEnd = false;
   updSleep();
@@ -56,65 +57,52 @@ function fire(): void {
     return;
   }
   // First silence, then the user's volume for the next time.
-  if (ctx.player.item) ctx.stopAll();
+  if (player.item) stopAll();
   restore();
   toast("Minuteur de veille : lecture arrêtée");
 }
 
 function tick(): void {
-  if (!at) return;
   const left = at - Date.now();
   if (left <= 0) return fire();
   if (left <= FADE) {
-    before ??= ctx.V.volume;
-    ctx.V.volume = before * (left / FADE);
+    before ??= V.volume;
+    V.volume = before * (left / FADE);
   }
   if (Math.round(left / 1000) % 30 === 0) updSleep();
 }
 
-const TIMES: [number, string][] = [
-  [15, "15 minutes"],
-  [30, "30 minutes"],
-  [45, "45 minutes"],
-  [60, "1 h"],
-  [90, "1 h 30"],
-  [120, "2 h"],
+const after = (min: number, label: string): MenuRow => ({ label, run: () => setSleep(min) });
+
+const ROWS: readonly MenuRow[] = [
+  { hdr: "Minuteur de veille" },
+  after(15, "15 minutes"),
+  after(30, "30 minutes"),
+  after(45, "45 minutes"),
+  after(60, "1 h"),
+  after(90, "1 h 30"),
+  after(120, "2 h"),
+  {
+    when: () => player.item && !player.live,
+    label: "À la fin du film / de l'épisode",
+    on: () => atEnd,
+    run() {
+      set(0, true);
+      toast("Arrêt à la fin de la lecture", "ok");
+    },
+  },
+  { when: () => at || atEnd, sep: true },
+  { when: () => at || atEnd, label: "Annuler le minuteur", icon: "x", run: () => setSleep(0) },
 ];
 
-function sleepMenu(anchor?: Element): void {
-  const { item } = ctx.player;
-  const items: MenuItem[] = [
-    { hdr: "Minuteur de veille" },
-    ...TIMES.map(([min, label]) => ({ label, fn: () => setSleep(min) })),
-  ];
-  if (item && !item.live)
-    items.push({
-      label: "À la fin du film / de l'épisode",
-      on: atEnd,
-      fn() {
-        restore();
-        at = 0;
-        atEnd = true;
-        updSleep();
-        toast("Arrêt à la fin de la lecture", "ok");
-      },
-    });
-  if (at || atEnd)
-    items.push({ sep: true }, { label: "Annuler le minuteur", icon: "x", fn: () => setSleep(0) });
-  pop(items, anchor && { anchor });
-}
+export const sleepMenu = (anchor?: Element): void => openMenu(ROWS, undefined, anchor && { anchor });
 
-export function installSleep(): void {
-  setInterval(tick, 1000);
-}
+/** The sound is being lowered: its level isn't the user's. */
+export const fading = (): boolean => before !== undefined;
 
-provide({
-  setSleep,
-  sleepMenu,
-  fading: () => before !== undefined,
-  sleepAtEnd() {
-    const now = atEnd;
-    if (now) fire();
-    return now;
-  },
-});
+/** The title has ended. True when the timer was set for that: playback is over. */
+export function sleepAtEnd(): boolean {
+  const now = atEnd;
+  if (now) fire();
+  return now;
+}

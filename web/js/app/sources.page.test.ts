@@ -1,20 +1,22 @@
-import "../../css/desktop.css";
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { desktop, reset } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
+import { drawNow } from "../changes";
 import { parseM3U } from "../lib/m3u";
+import { srcLabel } from "../lib/sources";
 import { forgetDeleted } from "../sources";
+import { importFile, openSrc } from "../srcui";
 import { boot, idbGet, S } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
-import { dialogs } from "../ui";
-import { $, $$, draw, html } from "../util";
-import "./catalog";
-import { ctx, provide } from "./ctx";
-import "./favs";
-import "./groups";
-import { installSources } from "./sources";
+import { $, $$ } from "../util";
+import { itemKey, visible } from "./catalog";
+import { groups } from "./categories";
+import { importList, loadSrc } from "./loaders";
+import { autoRefresh, checkAccounts, refreshSource } from "./refresh";
+import { checkDupSources, removeSource } from "./sources";
 import { st } from "./state";
-import "./trash";
+import { clearTrash, delChs, delGroups } from "./trash";
 
 const provider = inject("provider");
 const control = remote(provider);
@@ -22,36 +24,10 @@ let users = 0;
 /** An account that no other test knows. */
 const account = (words = "") => ({ ...provider.account, u: `demo-s40-src${++users}${words}` });
 
-let playing = false;
-
-beforeAll(() => {
-  draw(
-    document.body,
-    html`<div id="toasts"></div><dialog id="dAsk"><form id="askF"><h2 id="askT"></h2><div id="askM"></div>
-      <input id="askI"><button type="button" id="askC"></button><button id="askO"></button></form></dialog>`,
-  );
-  provide({
-    ...dialogs,
-    render() {},
-    renderChs() {},
-    renderGroups() {},
-    warmRows() {},
-    list: () => [],
-    async epgLogos() {},
-    log() {},
-    refreshEPG: async () => {},
-    isPlaying: () => playing,
-  });
-  installSources();
-});
-
+beforeAll(desktop);
 beforeEach(() => {
-  $<HTMLDialogElement>("#dSrc")!.close();
-  Object.assign(S, { ch: [], srcs: [], srcGone: [], fav: [], lists: [], eu: "" });
-  Object.assign(st, { tr: [], loading: false });
-  Object.assign(S.o, { srcRefreshH: 6, dupOk: undefined });
-  playing = false;
-  $("#toasts")!.replaceChildren();
+  globalThis.__andPlaying = false;
+  reset();
 });
 
 const said = () => $("#msg")!.textContent!;
@@ -76,7 +52,7 @@ const ids = (type: string) => S.ch.filter((c) => c.type === type).map((c) => c.i
 test("an account added again takes its id back, even after a mistyped password", async () => {
   source({ h: "http://autre.example" });
   const { h, u, p } = account();
-  ctx.openSrc();
+  openSrc();
   await fill({ xh: `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`, sn: "Salon" }, "goX");
   expect(await ended()).toBe("Source chargée : 40 éléments.");
   const [, added] = S.srcs;
@@ -84,7 +60,7 @@ test("an account added again takes its id back, even after a mistyped password",
   S.fav = [S.ch[0]!.id];
   expect(S.fav[0]).toMatch(/^b:x/);
 
-  await ctx.removeSource(added!);
+  await removeSource(added!);
   expect([S.srcs.length, S.ch.length]).toEqual([1, 0]);
   await fill({ xh: h, xu: u, xp: "faux" }, "goX");
   expect(await ended()).toContain("Échec : identifiants refusés par le serveur.");
@@ -105,7 +81,7 @@ test.each([
 ] as const)("a first load that fails leaves nothing behind: demo%s, %o", async (words, trouble, text) => {
   const { h, u, p } = account(words);
   if (trouble) await control.fail({ ...trouble, user: u });
-  ctx.openSrc();
+  openSrc();
   await fill({ xh: h, xu: u, xp: p }, "goX");
   expect(await ended()).toContain(`Échec : ${text}`);
   expect([S.srcs, S.ch]).toEqual([[], []]);
@@ -114,20 +90,20 @@ test.each([
 const M3U = "#EXTM3U\n#EXTINF:-1,Une\nhttp://tv.example/1\n#EXTINF:-1,Deux\nhttp://tv.example/2.mkv\n";
 
 test("a playlist comes from a link, a file or pasted text", async () => {
-  ctx.openSrc();
+  openSrc();
   $('[data-p="m3u"]')!.click();
   await fill({ m3u: `${provider.url}/logo/1.png` }, "goM3u");
   expect(await ended()).toContain("Échec : ce lien ne renvoie pas une liste M3U.");
   await fill({ m3u: `${provider.playlist}?n=30` }, "goM3u");
   await vi.waitFor(() => expect(said()).toBe("Source chargée : 30 éléments."), 20_000);
 
-  await ctx.importFile(new File([M3U], "Ma liste.m3u"));
+  await importFile(new File([M3U], "Ma liste.m3u"));
   expect(S.srcs[1]).toMatchObject({ id: "b", kind: "m3u", name: "Ma liste", url: "" });
   expect(S.ch.slice(-2).map((c) => [c.name, c.type, c.s])).toEqual([
     ["Une", "live", "b"],
     ["Deux", "film", "b"],
   ]);
-  await ctx.importFile(new File(["<html>"], "page.m3u"));
+  await importFile(new File(["<html>"], "page.m3u"));
   expect($("#toasts")!.textContent).toContain("Ce fichier n'est pas une liste M3U");
 
   const data = new DataTransfer();
@@ -139,7 +115,7 @@ test("a playlist comes from a link, a file or pasted text", async () => {
 
 test("a refresh keeps dates, deletions and the lists that don't come", async () => {
   const s = source({});
-  expect(await ctx.refreshSource()).toBe(true);
+  expect(await refreshSource()).toBe(true);
   const [first, second] = S.ch as [CatalogItem, CatalogItem];
   first.added = 7;
   st.tr = [second];
@@ -151,7 +127,7 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
 
   await control.fail({ how: "half", user: s.u, path: "get_vod_streams" });
   await control.fail({ how: "refuse", status: 503, user: s.u, path: "get_live_categories" });
-  expect(await ctx.refreshSource()).toBe(true);
+  expect(await refreshSource()).toBe(true);
   expect(ids("film")).toEqual(films);
   expect(groupOf()).toEqual(groups);
   expect(S.ch.find((c) => c.id === first.id)?.added).toBe(7);
@@ -161,38 +137,39 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   const before = S.ch;
   await control.fail({ how: "refuse", status: 500, user: s.u });
   const asked = (await control.asked(s.u)).length;
-  expect(await ctx.refreshSource()).toBe(false);
+  expect(await refreshSource()).toBe(false);
   // Everything at once, then one question alone.
   expect(await control.asked(s.u)).toHaveLength(asked + 8);
   expect(S.ch).toBe(before);
+  drawNow();
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
 });
 
 test("the user stays where he is during a refresh, with what he has ticked", async () => {
   const s = source({});
-  await ctx.refreshSource();
+  await refreshSource();
   const { id, group } = S.ch[0]!;
   Object.assign(st, { tab: "live", grp: group, selC: new Set([id, "gone"]), selG: new Set([group, "gone"]) });
   const here = () => [st.grp, [...st.selC], [...st.selG]];
-  await ctx.refreshSource();
+  await refreshSource();
   expect(here()).toEqual([group, [id], [group]]);
-  await ctx.removeSource(s);
+  await removeSource(s);
   expect(here()).toEqual(["*", [], []]);
 });
 
 test("a deleted category stays away when its source is loaded again, until it is brought back", async () => {
   source({});
-  await ctx.refreshSource();
+  await refreshSource();
   const before = S.ch.length;
   Object.assign(st, { tab: "live", grp: "*" });
-  const [[group, n]] = ctx.groups() as [[string, number]];
-  const there = () => [S.ch.length, ctx.groups().some(([name]) => name === group)];
-  await ctx.delGroups([group]);
-  await ctx.clearTrash();
-  await ctx.refreshSource();
+  const [[group, n]] = groups() as [[string, number]];
+  const there = () => [S.ch.length, groups().some(([name]) => name === group)];
+  await delGroups([group]);
+  await clearTrash();
+  await refreshSource();
   expect(there()).toEqual([before - n, false]);
   await forgetDeleted();
-  await ctx.refreshSource();
+  await refreshSource();
   expect(there()).toEqual([before, true]);
 });
 
@@ -203,54 +180,55 @@ test("of a playlist, only the deleted entry stays away, also at another address"
     return parseM3U(entry("Infos") + entry("Favorites"));
   };
   const s = source({ kind: "m3u", url: "http://tv.example/get.php?username=ann&password=1" });
-  await ctx.importList(s, list("tv.example", "1"));
+  await importList(s, list("tv.example", "1"));
   const groups = () => S.ch.map((c) => c.group);
-  await ctx.delChs([S.ch[0]!.id]);
+  await delChs([S.ch[0]!.id]);
   s.url = "http://tv.example:8080/get.php?username=ann&password=2";
-  await ctx.importList(s, list("tv.example:8080", "2"));
+  await importList(s, list("tv.example:8080", "2"));
   expect(groups()).toEqual(["Favorites"]);
-  await ctx.clearTrash();
-  await ctx.importList(s, list("tv.example", "3"));
+  await clearTrash();
+  await importList(s, list("tv.example", "3"));
   expect(groups()).toEqual(["Favorites"]);
 });
 
 test("an account that gets the id of a removed one finds nothing of it, and that one finds it again", async () => {
   const one = source({});
-  await ctx.refreshSource();
+  await refreshSource();
   const [named, deleted] = S.ch as [CatalogItem, CatalogItem];
   S.ren = { [named.id]: "La mienne" };
-  await ctx.delChs([deleted.id]);
+  await delChs([deleted.id]);
   const all = () => [S.ch.length, { ...S.ren }, st.tr.map((c) => c.id)];
   const before = all();
-  await ctx.removeSource(one);
+  await removeSource(one);
   const other = source({});
-  await ctx.refreshSource();
+  await refreshSource();
   expect(all()).toEqual([40, {}, []]);
-  await ctx.removeSource(other);
+  await removeSource(other);
   source({ u: one.u });
-  await ctx.refreshSource();
+  await refreshSource();
   expect(all()).toEqual(before);
 });
 
 test("what was hidden as films stays hidden once it is known for channels", async () => {
   const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
   const list = parseM3U('#EXTINF:-1 group-title="FR | CINÉMA",Une\nhttp://tv.example/ann/1/1.ts');
-  await ctx.importList(s, [{ ...list[0]!, type: "film" }]);
+  await importList(s, [{ ...list[0]!, type: "film" }]);
   S.hg = ["film|FR | CINÉMA"];
-  S.hidK = [ctx.itemKey(S.ch[0]!)];
-  await ctx.importList(s, list);
+  S.hidK = [itemKey(S.ch[0]!)];
+  await importList(s, list);
   expect(S.hg).toEqual(["film|FR | CINÉMA", "live|FR | CINÉMA"]);
-  expect(ctx.visible(S.ch[0]!)).toBe(false);
+  expect(visible(S.ch[0]!)).toBe(false);
 });
 
 test("a password that this device can't read is asked for, and not guessed", async () => {
   const s = source({ p: "" });
-  await ctx.checkAccounts();
-  expect(await ctx.refreshSource()).toBe(false);
+  await checkAccounts();
+  expect(await refreshSource()).toBe(false);
+  drawNow();
   expect($("#srcBan b")!.textContent).toMatch(/ : cet appareil ne peut plus lire le mot de passe/);
   $("#srcBan .btn")!.click();
   expect([$("#srcFT")!.textContent, document.activeElement!.id]).toEqual([
-    `Modifier « ${ctx.srcLabel(s)} »`,
+    `Modifier « ${srcLabel(s)} »`,
     "xp",
   ]);
   expect(await control.asked(s.u)).toEqual([]);
@@ -258,7 +236,7 @@ test("a password that this device can't read is asked for, and not guessed", asy
 
 test("a channel's address is no playlist, which its first bytes tell", async () => {
   const { h, u, p } = account();
-  ctx.openSrc();
+  openSrc();
   $('[data-p="m3u"]')!.click();
   const start = performance.now();
   await fill({ m3u: `${h}/live/${u}/${p}/${provider.samples.live}.ts` }, "goM3u");
@@ -273,11 +251,11 @@ test("a playlist from a file that finds no room is not called loaded", async () 
   const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
     throw new DOMException("", "QuotaExceededError");
   });
-  await ctx.importFile(file);
+  await importFile(file);
   expect(await ended()).toContain("Échec : stockage plein");
   expect([S.srcs, S.ch]).toEqual([[], []]);
   put.mockRestore();
-  await ctx.importFile(file);
+  await importFile(file);
   expect(await ended()).toMatch(/^Source chargée/);
   expect(await idbGet<CatalogItem[]>("ch")).toHaveLength(2);
 });
@@ -286,24 +264,24 @@ test("a dead subscription holds up no other, and nothing is loaded during a film
   const dead = source({ id: "a" });
   const good = source({ id: "b" });
   await control.fail({ how: "hangup", user: dead.u });
-  playing = true;
-  await ctx.autoRefresh();
+  globalThis.__andPlaying = true;
+  await autoRefresh();
   expect(await control.asked(dead.u)).toEqual([]);
-  playing = false;
-  await ctx.autoRefresh();
+  globalThis.__andPlaying = false;
+  await autoRefresh();
   expect([dead.err?.msg, good.at]).toEqual([expect.stringContaining("injoignable"), 0]);
-  await ctx.autoRefresh();
+  await autoRefresh();
   expect(good.at).toBeGreaterThan(0);
   Object.assign(S.o, { srcRefreshH: 0 });
   good.at = 0;
-  await ctx.autoRefresh();
+  await autoRefresh();
   expect(good.at).toBe(0);
 });
 
 test("what a load brings waits for the full list, and is dropped with its source", async () => {
   const s = source({});
   boot.partial = true;
-  const load = ctx.loadSrc(s);
+  const load = loadSrc(s);
   await vi.waitFor(
     async () => expect((await control.asked(s.u)).filter((a) => a.end)).toHaveLength(7),
     20_000,
@@ -316,8 +294,8 @@ test("what a load brings waits for the full list, and is dropped with its source
   expect(S.ch).toHaveLength(41);
   expect(S.ch[0]).toBe(kept);
 
-  const again = ctx.loadSrc(s);
-  await ctx.removeSource(s);
+  const again = loadSrc(s);
+  await removeSource(s);
   await again;
   expect(S.ch).toEqual([kept]);
 });
@@ -328,7 +306,7 @@ test("the same account twice: the one with the favourites stays on", async () =>
   source({ id: "b", h: "https://www.tv.example", u, at: 1 });
   S.ch = [{ id: "b:x1", s: "b", name: "Une", logo: "", group: "", tvg: "" }];
   S.fav = ["b:x1"];
-  const asked = ctx.checkDupSources();
+  const asked = checkDupSources();
   await vi.waitFor(() => expect($("#askO")!.textContent).toBe("Garder www.tv.example"));
   $("#askO")!.click();
   await asked;

@@ -1,40 +1,35 @@
-import { BOOT_OK_AFTER, bootOk, bootStart } from "../lib/bootguard";
-import { weekly } from "../lib/cachegc";
+import { tell } from "../changes";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
-import { watchLogos } from "../lib/logotone";
 import * as perf from "../lib/perf";
-import { phoneBar } from "../page/phonebar";
-import { warm } from "../player";
+import { log, warm } from "../player";
 import { inSlices } from "../slices";
-import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";
+import { openSrc } from "../srcui";
+import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
 import { $, sleep } from "../util";
-import { addMic, tipsOnce } from "./bar";
-import { ctx, provide } from "./ctx";
-import { lowDevice } from "./look";
+import { BOOT } from "./boot";
+import { indexAhead } from "./catalog";
+import { migrateHg } from "./categories";
+import { later } from "./ctx";
+import { epgCovers, takeGuide } from "./guide/keep";
+import { refreshEPG } from "./guide/run";
+import { begin, firstPicture } from "./install";
+import { play } from "./play";
+import { autoRefresh, checkAccounts, refreshSource } from "./refresh";
+import { applyGren } from "./renames";
+import { sharedHooks } from "./shared";
+import { checkDupSources } from "./sources";
 import { isLive, setCatalogue, st } from "./state";
+import { tabsOffered } from "./tabs";
+import { warmSoon } from "./warm";
+import { hideBoot } from "./watch";
 
 declare const __VERSION__: string;
 
 const MINUTE = 60_000;
-const BOOT = bootStart(localStorage);
-
-provide({ version: __VERSION__, safe: BOOT.safe });
-
-/** The application is there. A later call finds nothing to remove. */
-function hideBoot(): void {
-  for (const host of [globalThis.appx, globalThis.VynAndroid]) {
-    try {
-      host?.booted?.();
-    } catch {}
-  }
-  const screen = $("#boot");
-  screen?.classList.add("off");
-  setTimeout(() => screen?.remove(), 600);
-}
 
 // The lists
 
@@ -55,15 +50,16 @@ async function install([items, trash]: Stored): Promise<void> {
     if (Array.isArray(items) && items.length) {
       const byId = new Map<ItemId, CatalogItem>();
       await inSlices(items, (c) => byId.set(c.id, c));
-      await ctx.indexAhead(items);
+      await indexAhead(items);
       setCatalogue(items, byId);
       complete = true;
     }
   } catch (e) {
-    ctx.log(`Listes enregistrées illisibles : ${e}`);
+    log(`Listes enregistrées illisibles : ${e}`);
   }
   boot.partial = false;
-  ctx.migrateHg();
+  migrateHg();
+  tell("catalogue");
 }
 
 const isQuick = (): boolean =>
@@ -82,13 +78,9 @@ async function firstList(): Promise<(() => Promise<void>) | undefined> {
   const full = readFull();
   const first = quick && (await Promise.race([quick, full.then(() => undefined)]));
   if (!Array.isArray(first) || !first.length) return void (await install(await full));
-  ctx.applyGren(first);
+  applyGren(first);
   setCatalogue(first);
-  return async () => {
-    await install(await full);
-    ctx.render();
-    ctx.showInfo();
-  };
+  return async () => install(await full);
 }
 
 // First choices
@@ -117,7 +109,7 @@ function firstOnAndroid(): void {
 }
 
 function firstTab(): TabId {
-  const offered = ctx.tabsList();
+  const offered = tabsOffered().map((tab) => tab.id);
   const wish = [opt("startTab"), opt("lastTab"), S.ch.length ? "home" : ""] as TabId[];
   return wish.find((tab) => offered.includes(tab)) ?? "live";
 }
@@ -145,8 +137,8 @@ function news(): void {
 
 function safeMode(): void {
   if (!BOOT.safe) return;
-  ctx.log(`Mode sans échec : ${BOOT.fails} démarrages interrompus juste avant`);
-  const { report } = ctx;
+  log(`Mode sans échec : ${BOOT.fails} démarrages interrompus juste avant`);
+  const { report } = later;
   const about = `Vyn TV s'est arrêtée plusieurs fois juste après le démarrage.
 Pour ce lancement : animations, bandes-annonces de fond et préchargements sont coupés.`;
   setTimeout(async () => {
@@ -162,16 +154,16 @@ Pour ce lancement : animations, bandes-annonces de fond et préchargements sont 
 async function sources(): Promise<void> {
   const demo = globalThis.__vynDemo;
   if (S.srcs.length) {
-    if (!complete) await ctx.refreshSource();
-    if (!opt("wizardDone") && S.ch.length) ctx.runWizard?.();
+    if (!complete) await refreshSource();
+    if (!opt("wizardDone") && S.ch.length) later.runWizard?.();
   } else if (demo?.kind === "xt") {
     const { p, ...account } = demo;
     st.loading = true;
-    ctx.renderChs();
-    await ctx.sharedHooks.addSrc(account, p);
+    tell("sources");
+    await sharedHooks.addSrc(account, p);
     st.loading = false;
-    if (!S.ch.length) ctx.renderChs();
-  } else ctx.openSrc();
+    tell("sources");
+  } else openSrc();
 }
 
 const idle = (f: () => void): void => {
@@ -179,118 +171,41 @@ const idle = (f: () => void): void => {
   else f();
 };
 
-// As long as the page lives
-
-/** Where the user is, for a report of slow frames. */
-function where(): string {
-  const det = $("#det");
-  const parts = [
-    st.tab,
-    st.grp !== "*" && " › catégorie",
-    det && (det.classList.contains("on") || (det.dataset["id"] && !det.hidden)) && " › fiche",
-    ctx.player.item && " (lecture)",
-  ];
-  return parts.filter(Boolean).join("");
-}
-
-/** A device whose menus really stutter gets lighter effects. */
-function autoLite(): void {
-  if (opt("autoLite") || opt("motion") === "full" || lowDevice()) return;
-  const frame = perf.stats()["frame"];
-  if (!frame || frame.n < 20 || frame.med <= 70) return;
-  void setOpt("autoLite", 1);
-  toast("Effets allégés automatiquement pour plus de fluidité (Réglages › Apparence)", "info");
-}
-
-function onQuota(): void {
-  ctx.log("Stockage plein : enregistrement impossible");
-  toast(
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
-    "err",
-    { ms: 12_000 },
-  );
-}
-
-/** On a window as narrow as a phone, a PC has the phone's layout too. */
-function phoneWindow(): void {
-  // Phones give a wider window while the page is still too wide for them.
-  const layout = phoneBar(() => document.documentElement.clientWidth);
-  const narrow = () => document.body.classList.contains("narrow");
-  layout();
-  addEventListener("resize", () => {
-    const before = narrow();
-    layout();
-    if (before === narrow()) return;
-    if (before) ctx.catSheet(false);
-    ctx.render();
-  });
-}
-
-/** What watches over the page from its first moment, whatever the start is waiting for. */
-export function installWatch(): void {
-  setTimeout(hideBoot, 8000);
-  setTimeout(bootOk, BOOT_OK_AFTER, localStorage);
-  addEventListener("pagehide", () => bootOk(localStorage));
-  document.addEventListener("scroll", () => (globalThis.__scrollAt = performance.now()), {
-    capture: true,
-    passive: true,
-  });
-  ctx.V.addEventListener("playing", () => {
-    perf.done("zap");
-    perf.done("vod");
-  });
-  perf.watchFrames();
-  perf.setWhere(where);
-  perf.imgObserve();
-  watchLogos(document);
-  setInterval(autoLite, 30_000);
-  setTimeout(weekly, 60_000, S, save);
-  addEventListener("vyn:quota", onQuota);
-  // Another tab has taken over: it has the connection to the provider now.
-  addEventListener("vyn:retired", () => ctx.stopAll());
-  if (!globalThis.android) phoneWindow();
-}
-
 /** The whole start, from an empty page to a screen at work. It runs once, and nobody waits for its end. */
 export async function startApp(): Promise<void> {
   const [goOn] = await Promise.all([firstList(), hostOptions()]);
   firstOnAndroid();
 
   st.tab = firstTab();
-  ctx.applyAll();
-  ctx.render();
-  ctx.showInfo();
-  ctx.epgStatus();
-  ctx.updCtl();
+  firstPicture();
   const narrow = () => document.body.classList.contains("narrow");
   fitBar($("#top"), 5, narrow);
   initRows(document.body);
-  addMic();
   hideBoot();
   perf.add("start", Math.round(performance.now()));
-  setTimeout(tipsOnce, 5000);
+  begin();
 
   await goOn?.();
-  void ctx.takeGuide();
-  ctx.warmSoon(MINUTE);
+  void takeGuide();
+  warmSoon(MINUTE);
   news();
   safeMode();
   await sources();
 
   if (opt("fullscreenStart")) globalThis.appx?.full?.(true)?.catch(() => {});
   const last = opt("resumeLast") && st.byId.get(opt("lastId") ?? "");
-  if (last && isLive(last)) void ctx.play(last);
+  if (last && isLive(last)) void play(last);
   oldIntervals();
   setTimeout(() => {
-    void ctx.checkAccounts();
-    void ctx.checkDupSources();
-    ctx.autoBackup?.();
-    ctx.applyRules?.();
+    void checkAccounts();
+    void checkDupSources();
+    later.autoBackup?.();
+    later.applyRules?.();
   }, 4000);
   idle(() => void warm());
 
-  if (opt("refreshOnStart") && S.srcs.length) await ctx.refreshSource();
-  else setTimeout(ctx.autoRefresh, 8000);
-  if (!ctx.epgCovers()) void ctx.refreshEPG("auto");
-  else setTimeout(() => idle(() => void ctx.refreshEPG("auto")), 12_000);
+  if (opt("refreshOnStart") && S.srcs.length) await refreshSource();
+  else setTimeout(autoRefresh, 8000);
+  if (!epgCovers()) void refreshEPG("auto");
+  else setTimeout(() => idle(() => void refreshEPG("auto")), 12_000);
 }

@@ -1,11 +1,4 @@
-/** The current weather, as far as the face shows it. */
-export interface SaverWeather {
-  icon?: string;
-  /** °C. */
-  t?: number | null;
-  label?: string;
-  city?: string;
-}
+import type { Weather } from "../types/ctx";
 
 const node = (name: string, cls: string, ...inside: (Node | string)[]): HTMLElement => {
   const el = document.createElement(name);
@@ -42,7 +35,7 @@ const about = (most: number) => Math.round((Math.random() * 2 - 1) * most);
  * Fills the face with the time, the date and the weather. With `move` the block goes to a new place, so that no
  * pixel stays lit in one spot.
  */
-export function saverPaint(face: Element, weather?: SaverWeather | null, move = false): void {
+export function saverPaint(face: Element, weather?: Weather | null, move = false): void {
   const put = (cls: string, text: string) => {
     const el = face.querySelector(`.${cls}`);
     if (el && el.textContent !== text) el.textContent = text;

@@ -1,3 +1,4 @@
+import { tell } from "../changes";
 import { addRecap } from "../lib/recap";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
 import type { ResumePoint, TrackChoice } from "../types/playback";
@@ -95,7 +96,7 @@ export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"]):
     for (const k of surplus(S.pos, 300, (v) => point(v).at)) delete S.pos[k];
   posChanged();
   save();
-  if (d > 0 && t / d >= 0.9) dispatchEvent(new CustomEvent("vyn:watched", { detail: { url, m: title } }));
+  if (d > 0 && t / d >= 0.9) tell("watched", { url, m: title });
 }
 
 /* History, tracks, statistics */
@@ -105,6 +106,7 @@ export function addHist(c: Pick<CatalogItem, "id">): void {
   if (!opt("histOn") || !c?.id) return;
   S.hist = [{ id: c.id, at: Date.now() }, ...S.hist.filter((h) => h.id !== c.id)].slice(0, opt("histMax"));
   save();
+  tell("history");
 }
 
 /** The remembered languages and sound delay of a channel, film or series. */
@@ -182,5 +184,6 @@ export function switchProfile(id: string): boolean {
   S.prof = id;
   posChanged();
   saveNow();
+  tell("profile");
   return true;
 }

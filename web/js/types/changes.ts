@@ -28,9 +28,11 @@ export interface Changes {
   watched: Watched;
   /** What plays: another item, or none. */
   playing: undefined;
+  /** A channel went out of service at the provider, or came back. */
+  dead: undefined;
   /** Programmes came or went, or stand elsewhere in time. */
   guide: undefined;
-  /** The provider's own programmes arrived for a channel that the guide had wrong. */
+  /** The provider's own programmes arrived for a channel that the guide lacks or had wrong. */
   epgsync: undefined;
   /** A minute of the clock began. */
   minute: undefined;
@@ -38,6 +40,8 @@ export interface Changes {
   profile: undefined;
   /** The tab, category, search or mode that the user looks at. */
   view: undefined;
+  /** Categories or items were ticked in the edit mode, or no longer are. */
+  ticks: undefined;
   /** An option, by its name. */
   option: string;
   /** Options of the kind that their row names: colours and sizes, or what a running stream was opened with. */

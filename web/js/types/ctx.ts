@@ -3,10 +3,11 @@ import type { Programme } from "./guide";
 import type { HostResponse } from "./host";
 import type { PlayItem, ResumePoint, TrackChoice } from "./playback";
 import type { Profile, StateOf } from "./state";
+import type { Telemetry } from "./telemetry";
 
 /*
- * What the PC and phone shell hands to its features. Each slice is implemented by the module its comment names;
- * a member whose feature does not exist yet is optional, and callers test for it.
+ * What the PC and phone shell hands to its features. Each slice is implemented by the modules that its comment names,
+ * and `app/offer` puts them together; a member whose feature does not exist yet is optional, and callers test for it.
  */
 
 export type ToastKind = "ok" | "err" | "warn" | "info" | "bell";
@@ -78,7 +79,7 @@ export interface ShellSlice {
   readonly cur: CatalogItem | null;
   readonly prevCh: CatalogItem | null;
   readonly tab: TabId;
-  readonly byId: Map<ItemId, CatalogItem>;
+  readonly byId: ReadonlyMap<ItemId, CatalogItem>;
   readonly epCtx: EpisodeContext | null;
   readonly safe: boolean;
   /** The main video element. */
@@ -106,15 +107,16 @@ export interface ShellSlice {
   tabOn(tab: TabId): boolean;
   tabsList(): TabId[];
   openGroup(tab: TabId, group: string): void;
-  curList(): CatalogItem[];
+  curList(): readonly CatalogItem[];
   byIdAll(): CatalogItem[];
   counts(): Record<ItemType, number>;
   itemMenu(c: CatalogItem, place: MenuPlace): void;
 }
 
-export type TabId = "home" | "live" | "radio" | "film" | "serie" | "fav";
+/** The record of the tab gives it. */
+export type TabId = string;
 
-/** `app/catalog`, `app/favs`, `app/groups`, `app/trash` */
+/** `app/catalog`, `app/categories`, `app/renames`, `app/favs`, `app/trash` */
 export interface CatalogSlice {
   /** The index of the catalogue as it is now. */
   ensureIdx(): CatalogIndex;
@@ -185,7 +187,7 @@ export interface SharedHooks {
   updateSrc(s: Source, fields: Partial<Source>, secret?: string): Promise<void>;
 }
 
-/** `app/guide`, `app/epg`, `app/epgcheck`, `epgui` */
+/** `app/epg`, `app/guide`, `epgui` */
 export interface GuideSlice {
   readonly E: Record<string, Programme[]>;
   /** Guide offset, ms. */
@@ -207,7 +209,7 @@ export interface GuideSlice {
   showInfo(): void;
 }
 
-/** `app/play`, `app/zap`, `app/controls`, `app/stage`, `app/health`, `app/sleep` */
+/** `app/video`, `app/play`, `app/zap`, `app/osd`, `app/controls`, `app/health`, `app/sleep`, `app/outside` */
 export interface PlaySlice {
   play(c: CatalogItem, options?: { pos?: number }): Promise<void>;
   playEp(pos?: number): void;
@@ -239,10 +241,22 @@ export interface PlaySlice {
   isDeadCh(c: CatalogItem): boolean;
   /** Digits of a channel number are being typed. */
   typingNumber(): boolean;
-  /** Bring the volume control, the subtitles' look and the keep-awake request in line with the options. */
-  updVol(): void;
-  subStyle(): void;
-  syncPower(): void;
+  screenshot(): void;
+  setMini(on: boolean): void;
+  castMenu(): void;
+  /** Opens an address in another player. */
+  extOpen(url: string): void;
+  /** The provider connections that casting takes. */
+  nCastSet(n: number): void;
+}
+
+/** The weather now, as far as the screensaver shows it. */
+export interface Weather {
+  icon?: string;
+  /** °C. */
+  t?: number | null;
+  label?: string;
+  city?: string;
 }
 
 /** Features that come later: absent until then, so that what needs them hides. */
@@ -251,29 +265,63 @@ export interface LaterSlice {
   lockActive?(): boolean;
   relock?(): void;
   kids?(): boolean;
+  /** True when the profile may watch this now. */
+  kidsGate?(c: CatalogItem): Promise<boolean>;
+  /** Asks for a new PIN, twice. True when there is one now. */
+  setupPin?(): Promise<boolean>;
   openDet?(c: CatalogItem): void;
+  haltTrailer?(): void;
   laterToggle?(c: CatalogItem): void;
+  isLater?(c: CatalogItem): boolean;
+  isQueued?(c: CatalogItem): boolean;
+  toggleQueue?(c: CatalogItem): void;
+  /** The titles to go on with on the home screen. */
+  resumeList?(): CatalogItem[];
   openSettings?(section?: string): void;
+  openPalette?(text: string): void;
+  openGrid?(): void;
   toggleReminder?(c: CatalogItem, s: number, t: string): void;
   hasRem?(c: CatalogItem, s: number): boolean;
   openPlan?(c?: CatalogItem, s?: number, e?: number, t?: string): void;
   toggleRec?(c: CatalogItem): void;
   isRec?(c: CatalogItem): boolean;
+  /** Recordings and downloads under way, and cells of the multiview. */
+  recCount?(): number;
+  cellCount?(): number;
   addRule?(c: CatalogItem, t: string): void;
+  /** Plans what the user's recording rules find. */
+  applyRules?(): unknown;
   download?(id: ItemId, url: string, name: string): void;
   canDl?(): boolean;
-  setMini?(on: boolean): void;
-  screenshot?(): void;
-  castMenu?(): void;
-  extOpen?(url: string): void;
-  nCastSet?(n: number): void;
+  addToMultiview?(c: CatalogItem): void;
+  closeMulti?(): void;
+  popOut?(): void;
+  handoffMenu?(anchor: Element): void;
+  /** Starts what follows a film or episode. False when nothing does. */
+  afterEnd?(): boolean;
+  /** Artwork of a title from its public page. */
+  tmdbWebArt?(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
+  /** Simplified titles whose original title holds a text. */
+  origHits?(text: string): ReadonlySet<string>;
+  weatherNow?(): Promise<Weather | null>;
+  /** Puts what was drawn into the user's language. */
+  translate?(root: Element): void;
   report?(): void;
   checkUpdate?(): void;
   autoBackup?(): void;
-  Sync?: { soon(ms?: number): void };
-  Cloud?: { configured(): boolean; user(): unknown; login(): Promise<boolean> };
-  /** Plans what the user's recording rules find. */
-  applyRules?(): unknown;
   /** The first steps after the first source. */
   runWizard?(): void;
+  Sync?: { soon(ms?: number): void };
+  Cloud?: { configured(): boolean; user(): unknown; login(): Promise<boolean> };
+  /** Absent while telemetry is off. */
+  readonly tel?: Telemetry | null;
+  noteCut?(c: CatalogItem): void;
+  /** Asks the account whether someone else is watching. Gives what to tell the user. */
+  onCut?(about: {
+    src: unknown;
+    label: string;
+    getJson: (url: string) => Promise<unknown>;
+    ours: number;
+    chan: string;
+  }): Promise<string>;
 }

@@ -1,3 +1,4 @@
+import { tell } from "../../changes";
 import { inSteps, loadStored, readGuide, storeGuide } from "../../epg.client";
 import {
   archived,
@@ -11,31 +12,15 @@ import {
 } from "../../lib/epg";
 import { applyLogos } from "../../lib/epglogos";
 import { isSep } from "../../lib/names";
+import { log } from "../../player";
 import { breathe, inSlices } from "../../slices";
 import { boot, idbSetMany, S, save, saveCh, setOpt } from "../../store";
-import type { CatalogItem } from "../../types/catalog";
+import type { CatalogIndex, CatalogItem } from "../../types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../types/guide";
-import { ctx, provide } from "../ctx";
-import { eo, epgKey, forgetShorts, guideMaps, holdGuide, refreshHome } from "../epg";
-import { isLive, st } from "../state";
-
-declare module "../ctx" {
-  interface Core {
-    /**
-     * Takes the guide that the device keeps, unless another one comes first. For the start, once the screen and the
-     * full list stand; automatic refreshes wait for it.
-     */
-    takeGuide(): Promise<void>;
-    /** True when the guide has programmes for enough of the user's channels. */
-    epgCovers(): boolean;
-    /** Lends logos to the channels without one: from the guide, and from other versions of the channel. */
-    epgLogos(): Promise<void>;
-    /** The connection is paid by volume. */
-    isCellular(): boolean;
-    /** Plans what the user's recording rules find in a new guide. */
-    applyRules?(): unknown;
-  }
-}
+import { ensureIdx, visible } from "../catalog";
+import { later } from "../ctx";
+import { eo, epgKey, forgetShorts, guideMaps, holdGuide } from "../epg";
+import { isLive } from "../state";
 
 const DAY = 86_400_000;
 
@@ -68,16 +53,8 @@ function keepGuide(maps: GuideMaps): void {
   storing?.abort();
   const { signal } = (storing = new AbortController());
   storeGuide(maps, breathe, signal).catch((e) => {
-    if (!signal.aborted) ctx.log(`Guide non enregistré : ${e.message}`);
+    if (!signal.aborted) log(`Guide non enregistré : ${e.message}`);
   });
-}
-
-/** Everything that shows programmes. */
-function redraw(): void {
-  ctx.epgStatus();
-  ctx.showInfo();
-  if (st.tab === "home") refreshHome();
-  else ctx.renderChs(true);
 }
 
 function setEpg(maps: GuideMaps): void {
@@ -85,23 +62,27 @@ function setEpg(maps: GuideMaps): void {
   keepGuide(maps);
   S.elast = Date.now();
   save();
-  void epgLogos().then(redraw);
-  ctx.applyRules?.();
+  void epgLogos().then(() => tell("guide"));
+  later.applyRules?.();
 }
 
-async function clearEPG(): Promise<void> {
+export async function clearEPG(): Promise<void> {
   storing?.abort();
   holdGuide({ ...bare(), I: guideMaps().I });
   forgetShorts();
   await idbSetMany({ epg: { v: 2, E: {}, N: {} } });
   S.elast = 0;
   save();
-  redraw();
+  tell("guide");
 }
 
 let taking: Promise<void> | undefined;
 
-function takeGuide(): Promise<void> {
+/**
+ * Takes the guide that the device keeps, unless another one comes first. For the start, once the screen and the full
+ * list stand; automatic refreshes wait for it.
+ */
+export function takeGuide(): Promise<void> {
   const before = guideMaps();
   taking ??= loadStored()
     // Unreadable: the next run brings another one.
@@ -112,7 +93,7 @@ function takeGuide(): Promise<void> {
         forgetShorts();
       }
       // Versions of a channel lend each other logos even without a guide.
-      return epgLogos().then(redraw);
+      return epgLogos().then(() => tell("guide"));
     });
   return taking;
 }
@@ -124,7 +105,8 @@ function takeGuide(): Promise<void> {
 const merge = (guides: GuideParseResult[], complete: boolean): Promise<GuideMaps> =>
   inSteps(mergeGuides(guides, complete ? undefined : guideMaps(), Date.now() - 5 * DAY), breathe);
 
-async function loadEPG(buf: ArrayBuffer | Blob): Promise<number> {
+/** Installs one guide file in place of the guide; answers how many programmes it holds for the user. */
+export async function loadEPG(buf: ArrayBuffer | Blob): Promise<number> {
   const guide = await epgParse(buf);
   if (!guide.kept) throw new Error("aucun programme pour vos chaînes dans ce fichier");
   setEpg(await merge([guide], !guide.cut));
@@ -147,7 +129,7 @@ async function epgCoverage(guides: Loaded[]): Promise<void> {
   const served = guides.map(() => 0);
   let of = 0;
   await inSlices(S.ch, (c) => {
-    if (!isLive(c) || isSep(c) || !ctx.visible(c)) return;
+    if (!isLive(c) || isSep(c) || !visible(c)) return;
     const key = epgKey(c);
     of++;
     for (const [i, { E }] of guides.entries()) if (E[key]?.length) served[i]!++;
@@ -160,9 +142,9 @@ async function epgCoverage(guides: Loaded[]): Promise<void> {
 // Logos
 
 /** Has a channel without a logo borrow that of one of its versions; answers whether it did. */
-function sibLogo(c: CatalogItem): boolean {
+function sibLogo(c: CatalogItem, versions: readonly CatalogItem[] = []): boolean {
   if (c.logo) return false;
-  const others = ctx.versions(c).filter((v) => v !== c && v.logo);
+  const others = versions.filter((v) => v !== c && v.logo);
   const from = others.find((v) => !v._le) ?? others[0];
   if (!from) return false;
   c.logo = from.logo;
@@ -170,20 +152,22 @@ function sibLogo(c: CatalogItem): boolean {
   return true;
 }
 
-/** The catalogue's index knows no logos: it need not be made again. */
-async function epgLogos(): Promise<void> {
-  const { live } = ctx.ensureIdx();
+/**
+ * Lends logos to the channels without one: from the guide, and from other versions of the channel. The index knows no
+ * logos: it need not be made again.
+ */
+export async function epgLogos({ live, dupOf }: CatalogIndex = ensureIdx()): Promise<void> {
   const { I } = guideMaps();
   let changed = 0;
   if (I) await inSlices(live, (c) => (changed += applyLogos([c], epgKey, I)));
-  await inSlices(live, (c) => (changed += Number(sibLogo(c))));
+  await inSlices(live, (c) => (changed += Number(sibLogo(c, dupOf.get(c)))));
   if (changed) saveCh(undefined, 4000);
 }
 
 // When
 
 function* liveShown(): Generator<CatalogItem> {
-  for (const c of S.ch) if (isLive(c) && !isSep(c) && ctx.visible(c)) yield c;
+  for (const c of S.ch) if (isLive(c) && !isSep(c) && visible(c)) yield c;
 }
 
 function* live(): Generator<CatalogItem> {
@@ -192,6 +176,7 @@ function* live(): Generator<CatalogItem> {
 
 const programmes = (c: CatalogItem) => listAt(guideMaps().E, epgKey(c)) ?? [];
 
+/** True when the guide has programmes for enough of the user's channels. */
 export const epgCovers = (): boolean => !isEmpty() && covers(liveShown(), (c) => programmes(c).length > 0);
 
 /** When the guide ends, shown time; 0 when unknown. */
@@ -199,12 +184,3 @@ export function epgEnds(): number {
   const end = guideEnd(live(), (c) => programmes(c).at(-1)?.e ?? 0);
   return end && end + eo();
 }
-
-/** The connection is paid by volume. */
-export function isCellular(): boolean {
-  const { type, saveData } =
-    (navigator as { connection?: { type?: string; saveData?: boolean } }).connection ?? {};
-  return type === "cellular" || (!!saveData && type !== "wifi");
-}
-
-provide({ loadEPG, clearEPG, takeGuide, epgCovers, epgLogos, isCellular });

@@ -1,15 +1,19 @@
-import { epgUrls, linkKey, redactUrl, typedUrls } from "../../lib/epg";
+import { hear, tell } from "../../changes";
+import { epgUrls, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
 import { shouldAuto, summary } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
+import { log } from "../../player";
 import { ask as askProvider, bytes } from "../../sources";
 import { opt, S, save, setOpt } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
 import { sleep } from "../../util";
-import { ctx, provide } from "../ctx";
 import { guideMaps } from "../epg";
-import { epgCovers, epgEnds, epgParse, isCellular, type Loaded, loadEPGs } from "./keep";
+import { isCellular } from "../health";
+import { isPlaying } from "../video";
+import { epgVerify } from "./check";
+import { epgCovers, epgEnds, epgParse, type Loaded, loadEPGs, takeGuide } from "./keep";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -25,8 +29,6 @@ interface Outcome {
   total: number;
 }
 
-const playing = (): boolean => !!ctx.isPlaying?.();
-
 let lastTry = 0;
 let fails = 0;
 
@@ -38,7 +40,7 @@ function isDue(): boolean {
     intervalH: S.ei,
     hasData: epgCovers(),
     online: navigator.onLine,
-    playing: playing(),
+    playing: isPlaying(),
     cellular: isCellular(),
     dataSaver: opt("dataSaver"),
     lastTry,
@@ -67,7 +69,7 @@ async function download(url: string): Promise<ArrayBuffer | Blob> {
     body instanceof Uint8Array ? new Blob([body as BlobPart]) : (body as ArrayBuffer | Blob | null);
   if (ok && file && (file instanceof Blob ? file.size : file.byteLength)) return file;
   if (status >= 400) throw new Refusal(causeOf(status), "brief", status);
-  ctx.log(`Guide (application) : ${redactUrl(url)} → ${error || "échec"} ; essai par la page`);
+  log(`Guide (application) : ${redactUrl(url)} → ${error || "échec"} ; essai par la page`);
   return fromPage(url);
 }
 
@@ -110,7 +112,7 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
       bad[key] = (e as Error).message;
       lost.push(url);
       failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
-      ctx.log(`Guide : ${redactUrl(url)} → ${bad[key]}`);
+      log(`Guide : ${redactUrl(url)} → ${bad[key]}`);
     }
   }
   void setOpt("epgFail", failing);
@@ -122,14 +124,14 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
     await loadEPGs(guides, guides.length === urls.length && guides.every((g) => g.kept && !g.cut));
     done("epg");
     fails = 0;
-    setTimeout(() => ctx.epgVerify(true).catch(() => {}), 20_000);
+    setTimeout(() => epgVerify(true).catch(() => {}), 20_000);
   } else {
     cancel("epg");
     fails++;
     if (fails < 3) setTimeout(refreshEPG, (fails === 1 ? 2 : 5) * MINUTE + 2000);
   }
   save();
-  ctx.epgStatus();
+  tell("sources");
   return { kept, errs: lost.map((url) => bad[linkKey(url)]!), total: urls.length };
 }
 
@@ -160,7 +162,7 @@ function offerRemoval(lost: string[]): void {
       .join("\n");
     const { [linkKey(url)]: _, ...failing } = opt("epgFail");
     void setOpt("epgFail", failing);
-    ctx.epgStatus();
+    tell("sources");
     toast("Lien du guide retiré", "ok");
   }, 4000);
 }
@@ -172,14 +174,14 @@ let running: { links: string; end: Promise<Outcome> } | undefined;
  * its turn when the addresses have changed since. Nothing comes back when nothing was to be done.
  */
 export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
-  if (mode === "sync" && playing()) return void setTimeout(refreshEPG, 2 * MINUTE, mode);
+  if (mode === "sync" && isPlaying()) return void setTimeout(refreshEPG, 2 * MINUTE, mode);
   const urls = epgUrls(S.eu, S.srcs);
   const links = urls.join(" ");
   if (!urls.length) {
     if (mode === "manual") toast("Ajoutez d'abord le lien du guide.", "warn");
     return;
   }
-  await ctx.takeGuide();
+  await takeGuide();
   if (mode === "auto" && (running || !isDue())) return;
   if (mode === "manual") toast("Mise à jour du guide…");
   while (running && (mode === "sync" || running.links !== links)) await running.end.catch(() => {});
@@ -190,12 +192,18 @@ export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
   return outcome;
 }
 
-async function refreshEPG(mode: Mode | boolean = "auto"): Promise<void> {
+export async function refreshEPG(mode: Mode | boolean = "auto"): Promise<void> {
   await loadGuides(mode === true ? "manual" : mode || "auto");
 }
 
-export function installGuideRuns(): void {
-  setInterval(refreshEPG, 5 * MINUTE);
+export function init(): void {
+  // A check against the provider may show that what was read is of no use.
+  hear("option", (k) => {
+    const why = k === "epgSync" && needsReread(S.o, S.elast, Date.now());
+    if (why) void refreshEPG(why === "stale" ? "auto" : "sync");
+  });
 }
 
-provide({ refreshEPG });
+export function start(): void {
+  setInterval(refreshEPG, 5 * MINUTE);
+}

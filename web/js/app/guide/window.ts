@@ -1,8 +1,10 @@
 import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
 import { opt, S, save } from "../../store";
 import { dlgHead, openDlg } from "../../ui";
-import { $, $$, html, ic, insert } from "../../util";
-import { ctx, provide } from "../ctx";
+import { $, $$, count, html, ic, insert } from "../../util";
+import { epgCount } from "../epg";
+import { fail } from "../sources";
+import { loadEPG } from "./keep";
 import { loadGuides } from "./run";
 
 /* The "Sources du guide" window: the user's own guide addresses, how often they load, and how they fare. */
@@ -19,7 +21,6 @@ const HOURS: [hours: number, label: string][] = [
 
 const el = (id: string): HTMLElement => $(`#${id}`)!;
 const dialog = () => $<HTMLDialogElement>("#dEpg");
-const count = (n: number): string => n.toLocaleString("fr-BE");
 const short = (url: string, max: number): string =>
   redactUrl(url)
     .replace(/^\w+:\/\//, "")
@@ -44,9 +45,12 @@ function status(): string {
     .join("");
 }
 
-function epgStatus(): void {
-  if (dialog()) el("es").textContent = status();
+/** Says how the guide stands. */
+export function epgStatus(): void {
+  el("es").textContent = status();
 }
+
+export const guideOpen = (): boolean => dialog()!.open;
 
 /** Runs one action of the window, which says how it went. */
 async function attempt(work: () => Promise<string>): Promise<void> {
@@ -60,7 +64,7 @@ async function attempt(work: () => Promise<string>): Promise<void> {
     message.className = "ok";
   } catch (e) {
     message.className = "err";
-    ctx.fail(message, e);
+    fail(message, e);
   }
   for (const b of buttons) b.disabled = false;
 }
@@ -69,7 +73,7 @@ async function load(): Promise<string> {
   const outcome = await loadGuides("manual");
   if (!outcome) return "";
   if (!outcome.kept) throw new Error(outcome.errs[0] ?? "aucun programme pour vos chaînes");
-  return `Guides chargés : ${count(ctx.epgCount())} chaînes avec programme.`;
+  return `Guides chargés : ${count(epgCount())} chaînes avec programme.`;
 }
 
 function loadTyped(): Promise<string> {
@@ -82,7 +86,7 @@ async function loadFile(input: HTMLInputElement): Promise<string> {
   const file = input.files![0]!;
   // The same file can be chosen again.
   input.value = "";
-  return `Guide chargé (${count(await ctx.loadEPG(file))} programmes).`;
+  return `Guide chargé (${count(await loadEPG(file))} programmes).`;
 }
 
 function open(): void {
@@ -94,7 +98,7 @@ function open(): void {
   openDlg("#dEpg");
 }
 
-export function installGuideWindow(): void {
+export function init(): void {
   insert(
     el("dAsk"),
     "beforebegin",
@@ -126,5 +130,3 @@ export function installGuideWindow(): void {
     save();
   });
 }
-
-provide({ epgStatus });

@@ -1,84 +1,38 @@
-import "../../css/desktop.css";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { answer, item as any, click, desktop, press, reset, show } from "../../../test/desktop";
 import { boot, idbGet, S } from "../store";
-import type { CatalogItem, ItemType } from "../types/catalog";
-import { closePop } from "../ui";
-import { $, $$, draw, html } from "../util";
-import "./catalog";
-import { ctx, provide } from "./ctx";
-import "./favs";
-import { installGroups } from "./groups";
-import { installRestore } from "./restore";
-import { chChanged, commit, st } from "./state";
-import { installTrash } from "./trash";
+import type { CatalogItem } from "../types/catalog";
+import { $, $$ } from "../util";
+import { migrateHg } from "./categories";
+import { provide } from "./ctx";
+import { applyGren } from "./renames";
+import { openMgr } from "./restore";
+import { st } from "./state";
+import { delChs, setHiddenItems } from "./trash";
 
-const item = (n: number, group: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
-  id: `x${n}`,
-  type: "live",
-  name: `Chaîne ${n}`,
-  logo: "",
-  group,
-  tvg: "",
-  x: n,
-  ...more,
-});
+/* The categories: their column, their menu, the edit mode, and the way back for what was hidden or deleted. */
 
-beforeAll(() => {
-  draw(
-    document.body,
-    html`<main id="app"><aside id="groups"><div id="gl"></div></aside><div id="chs"></div><div id="ab"></div></main>
-      <div id="toasts"></div>
-      <dialog id="dAsk"><form id="askF"><h2 id="askT"></h2><div id="askM"></div><input id="askI">
-        <button type="button" id="askC"></button><button id="askO"></button></form></dialog>`,
-  );
-  provide({
-    render() {
-      ctx.renderGroups();
-      ctx.bar();
-    },
-    openGroup(_, group) {
-      st.grp = group;
-      ctx.render();
-    },
-    list: () => [...ctx.pool()],
-    recentList: () => [],
-    confirmDel: async () => true,
-  });
-  installGroups();
-  installTrash();
-  installRestore();
-});
+const item = (n: number, group: string, more: Partial<CatalogItem> = {}): CatalogItem =>
+  any(`x${n}`, `Chaîne ${n}`, { group, x: n, ...more });
 
+beforeAll(desktop);
 beforeEach(() => {
-  $<HTMLDialogElement>("#dMgr")!.close();
-  closePop();
   provide({ lockActive: undefined, unlock: undefined });
-  Object.assign(S, { srcs: [{ id: "a", kind: "xt", name: "", h: "http://tv.example", at: 1, on: true }] });
-  Object.assign(S, { hg: [], hidK: [], ord: [], lists: [], fav: [], grenK: undefined, lock: [], pd: {} });
-  S.ch = [item(1, "Infos"), item(2, "Sport"), item(3, "Ciné"), item(4, "Sport", { type: "film", vid: 4 })];
-  Object.assign(st, { tab: "live", grp: "*", edit: true, tr: [] });
-  st.selG.clear();
-  st.selC.clear();
-  chChanged();
-  commit();
+  const ch = [
+    item(1, "Infos"),
+    item(2, "Sport"),
+    item(3, "Ciné"),
+    item(4, "Sport", { type: "film", vid: 4 }),
+  ];
+  reset(
+    { ch, srcs: [{ id: "a", kind: "xt", name: "", h: "http://tv.example", at: 1, on: true }] },
+    { edit: true },
+  );
 });
 
 const names = () => $$("#gl .gr[data-move]").map((row) => row.dataset["g"]);
 const row = (group: string) => $(`#gl .gr[data-g="${group}"]`)!;
-const press = (text: string, root = document.body) =>
-  $$("button", root)
-    .find((b) => b.textContent!.trim() === text)!
-    .click();
-const tab = (id: CatalogItem["type"]) => {
-  st.tab = id as ItemType;
-  ctx.render();
-};
-async function answer(text: string) {
-  await vi.waitFor(() => expect($("#dAsk")!.matches("[open]")).toBe(true));
-  $<HTMLInputElement>("#askI")!.value = text;
-  $("#askO")!.click();
-}
 
 test("a category is moved by mouse or keys, and the order of other tabs stays", async () => {
   S.ord = ["Films d'ailleurs"];
@@ -112,7 +66,7 @@ test("a new name holds for hidden keys, locks and later loads, and the old one c
     ["live|__proto__"],
   ]);
   S.ch = [...S.ch, item(5, "Sport")];
-  expect(ctx.applyGren()).toBe(1);
+  expect(applyGren()).toBe(1);
   await rename("__proto__", "Sport");
   expect(S.ch.map((c) => c._og)).toEqual([undefined, undefined, undefined, undefined, undefined]);
   expect(S.grenK!["Sport"]![0]).toBe("");
@@ -120,10 +74,10 @@ test("a new name holds for hidden keys, locks and later loads, and the old one c
 
 test("a new name that another category had before stays apart from it when their source is loaded again", () => {
   S.grenK = { Ciné: ["Films", 1], Infos: ["Ciné", 2] };
-  ctx.applyGren();
+  applyGren();
   S.hg = ["live|Ciné"];
   const fresh = [item(1, "Infos"), item(3, "Ciné")];
-  expect(ctx.applyGren(fresh)).toBe(2);
+  expect(applyGren(fresh)).toBe(2);
   expect(fresh.map((c) => c.group)).toEqual(["Ciné", "Films"]);
   expect(S.hg).toEqual(["live|Ciné"]);
 });
@@ -132,8 +86,7 @@ test("the menu of a locked category does nothing without the PIN", async () => {
   S.lock = ["Sport"];
   const unlock = vi.fn(async () => false);
   provide({ lockActive: () => true, unlock });
-  chChanged();
-  commit();
+  show(S.ch);
   row("Sport").dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
   press("Masquer");
   await vi.waitFor(() => expect(unlock).toHaveBeenCalledOnce());
@@ -142,20 +95,21 @@ test("the menu of a locked category does nothing without the PIN", async () => {
 
 test("ticked categories of one tab are not those of the same name in another", async () => {
   const ticked = () => $$("#gl .chk").map((r) => r.dataset["g"]);
-  row("Sport").querySelector("button")!.click();
+  click(row("Sport").querySelector("button")!);
   press("Désélectionner");
   await vi.waitFor(() => expect(ticked()).toEqual([]));
-  row("Sport").querySelector("button")!.click();
+  click(row("Sport").querySelector("button")!);
   expect(ticked()).toEqual(["Sport"]);
   expect($("#ab b")!.textContent).toBe("1 catégorie");
-  tab("film");
+  click('#tabs [data-t="film"]');
   expect($("#ab b")).toBeNull();
 });
 
 test("a deleted category comes back from the trash, written with the catalogue", async () => {
   S.hg = ["live|Sport"];
-  row("Sport").querySelector("button")!.click();
+  click(row("Sport").querySelector("button")!);
   press("Supprimer");
+  await answer();
   await vi.waitFor(() => expect(names()).toEqual(["Infos", "Ciné"]));
   expect(S.ch.map((c) => c.id)).toEqual(["x1", "x3", "x4"]);
   const ids = async (key: string) => (await idbGet<CatalogItem[]>(key))?.map((c) => c.id);
@@ -174,7 +128,7 @@ test("what is deleted before the full list is there leaves the full list", async
   const [one, ...full] = S.ch;
   S.ch = [one!];
   boot.partial = true;
-  const done = ctx.delChs([one!.id]);
+  const done = delChs([one!.id]);
   S.ch = [{ ...one! }, ...full];
   boot.partial = false;
   await done;
@@ -183,7 +137,7 @@ test("what is deleted before the full list is there leaves the full list", async
 
 test("old hidden categories, kept by name, mean every type that they can", () => {
   S.hg = ["Sport", "film|Noël | Kids", "Perdue"];
-  ctx.migrateHg();
+  migrateHg();
   expect(S.hg).toEqual([
     "live|Sport",
     "film|Sport",
@@ -196,8 +150,8 @@ test("old hidden categories, kept by name, mean every type that they can", () =>
 
 test("what leaves the trash for good is remembered, until everything is restored", async () => {
   const remembered = async () => (await idbGet<{ marks: Map<string, unknown> }>("deleted"))?.marks.size;
-  await ctx.delChs([S.ch[1]!.id]);
-  ctx.openMgr();
+  await delChs([S.ch[1]!.id]);
+  openMgr();
   press("Vider la corbeille");
   await answer("");
   await vi.waitFor(async () => expect([await remembered(), await idbGet("trash")]).toEqual([1, []]));
@@ -207,10 +161,9 @@ test("what leaves the trash for good is remembered, until everything is restored
 });
 
 test("20,000 hidden items are a list like any other", () => {
-  S.ch = Array.from({ length: 20_000 }, (_, n) => item(n, "Sport"));
-  chChanged();
-  ctx.setHiddenItems(S.ch, true);
-  ctx.openMgr();
+  show(Array.from({ length: 20_000 }, (_, n) => item(n, "Sport")));
+  setHiddenItems(S.ch, true);
+  openMgr();
   expect($("#dMgr [aria-selected=true]")!.textContent).toMatch(/^Éléments masqués \(20.000\)$/);
   expect($$("#dMgr .mrow").length).toBeLessThan(60);
   const body = $("#dMgr .body")!;

@@ -1,0 +1,112 @@
+import { told } from "../changes";
+import { afterBars } from "../lib/catname";
+import { commonPrefix, stripPrefix } from "../lib/names";
+import { opt, S } from "../store";
+import type { CatalogItem, ItemType } from "../types/catalog";
+import type { TabId } from "../types/ctx";
+import { ensureIdx, hiddenDup } from "./catalog";
+import { later } from "./ctx";
+import { col, commit, st } from "./state";
+import { listing } from "./tabs";
+
+/* The categories of a tab: which there are, how they are called, which are hidden. */
+
+export type Category = readonly [name: string, items: number];
+
+/** The items of the current tab, hidden ones too, in catalogue order. Don't write to the list. */
+export const pool = (): readonly CatalogItem[] => listing()?.items() ?? [];
+
+/** The categories of each tab since something changed. */
+let known = { rev: -1, of: "", ord: S.ord, tabs: new Map<TabId, readonly Category[]>() };
+
+/** The categories of the current tab with the number of their items, in display order. Don't write to the list. */
+export function groups(): readonly Category[] {
+  const rev = told("catalogue");
+  const of = `${st.edit}|${S.gsort}`;
+  if (known.rev !== rev || known.of !== of || known.ord !== S.ord)
+    known = { rev, of, ord: S.ord, tabs: new Map() };
+  let list = known.tabs.get(st.tab);
+  if (!list) {
+    const counts = new Map<string, number>();
+    for (const c of pool()) if (!hiddenDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
+    const names =
+      S.gsort === "a"
+        ? [...counts.keys()].sort(col.compare)
+        : new Set([...S.ord.filter((name) => counts.has(name)), ...counts.keys()]);
+    list = Array.from(names, (name) => [name, counts.get(name)!]);
+    known.tabs.set(st.tab, list);
+  }
+  return list;
+}
+
+/** Puts a category before another of the tab, or last. The categories of other tabs keep their order. */
+export function moveGroup(group: string, before: string | null): void {
+  const here = groups().map(([name]) => name);
+  const order = here.filter((name) => name !== group);
+  order.splice(before === null ? order.length : order.indexOf(before), 0, group);
+  const shown = new Set(here);
+  S.ord = [...order, ...S.ord.filter((name) => !shown.has(name))];
+  S.gsort = "o";
+  commit();
+  later.Sync?.soon(2500);
+}
+
+// Hidden ones
+
+const typeHere = (): ItemType => listing()?.type ?? "live";
+
+/** Key of a category in the list of hidden ones. */
+export const hgK = (group: string, type: string = typeHere()): string => `${type}|${group}`;
+
+/** Names of the hidden categories of a type. */
+export function hidSet(type: string = typeHere()): Set<string> {
+  const from = `${type}|`;
+  return new Set(S.hg.filter((k) => k.startsWith(from)).map((k) => k.slice(from.length)));
+}
+
+let trashed: { of?: CatalogItem[]; types: Map<string, Set<ItemType>> } = { types: new Map() };
+
+/** The types of the items in a category, those in the trash included. */
+export function typesOfGroup(group: string): ItemType[] {
+  if (trashed.of !== st.tr) {
+    trashed = { of: st.tr, types: new Map() };
+    for (const c of st.tr) {
+      const types = trashed.types.get(c.group) ?? new Set();
+      trashed.types.set(c.group, types.add(c.type || "live"));
+    }
+  }
+  return [...new Set([...(ensureIdx().types.get(group) ?? []), ...(trashed.types.get(group) ?? [])])];
+}
+
+/** Hidden categories were once kept by name alone: each becomes one key for every type that it can mean. */
+export function migrateHg(): void {
+  const all: ItemType[] = ["live", "film", "serie"];
+  const keys = (hg: string[]) => {
+    const each = hg.filter(Boolean).flatMap((entry) => {
+      if (/^(?:live|film|serie)\|./s.test(entry)) return entry;
+      const types = typesOfGroup(entry);
+      return (types.length ? types : all).map((type) => hgK(entry, type));
+    });
+    return [...new Set(each)];
+  };
+  S.hg = keys(S.hg);
+  for (const parked of Object.values(S.pd)) if (parked.hg) parked.hg = keys(parked.hg);
+}
+
+// How they are called
+
+let prefix: { of: unknown; type: string; text: string } | undefined;
+
+/** The beginning that the tab's categories share, not shown unless the user wishes it. */
+function catPre(): string {
+  if (opt("catPrefix")) return "";
+  const type = st.tab === "fav" ? "" : typeHere();
+  const of = ensureIdx().types;
+  if (prefix?.of !== of || prefix.type !== type) {
+    const names = [...of].filter(([, types]) => !type || types.has(type)).map(([name]) => name);
+    prefix = { of, type, text: commonPrefix(names) };
+  }
+  return prefix.text;
+}
+
+export const catLabel = (group: string): string => afterBars(stripPrefix(group, catPre()));

@@ -1,0 +1,292 @@
+import { drawNow } from "../changes";
+import { categoryName } from "../lib/catname";
+import { afterPicture, breathe } from "../slices";
+import { S } from "../store";
+import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
+import { lockedGroup } from "./catalog";
+import { catLabel, groups, hidSet, moveGroup } from "./categories";
+import { later } from "./ctx";
+import { dragRows } from "./dragrows";
+import { favAll, newList } from "./favs";
+import { recentList } from "./list";
+import { groupMenu, toggleG } from "./menus/category";
+import { openGroup } from "./nav";
+import { type GroupId, st } from "./state";
+
+/* The column of categories, or of favourite lists. */
+
+const gl = (): HTMLElement => $("#gl")!;
+const filterBox = (): HTMLInputElement | null => $<HTMLInputElement>("#gq");
+/** Fewer categories than this are seen at a glance. */
+const WORTH_FILTERING = 12;
+
+interface Row {
+  id: GroupId;
+  label: string | Markup;
+  icon?: string;
+  title?: string;
+  count?: number;
+  /** A category that can be ticked and moved. */
+  own?: boolean;
+  menu?: boolean;
+  cls?: string;
+}
+
+const labels = new Map<string, Markup>();
+
+function label(name: string): Markup {
+  let made = labels.get(name);
+  if (made) return made;
+  const { code, name: text } = categoryName(name);
+  made = html`${code && html`<em>${code}</em>`}${text}`;
+  if (labels.size > 5000) labels.clear();
+  labels.set(name, made);
+  return made;
+}
+
+function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
+  const ticks = own && st.edit;
+  return html`<div class="gr ${cls}" data-g="${id}" ${ticks && html`data-move`}>
+    <button type="button" class="g" tabindex="-1" ${title && html`title="${title}"`} ${ticks && html`role="checkbox" aria-checked="false" aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"`}>
+      ${ticks && html`<i class="tick">${ic("check", 12)}</i>`}${icon && ic(icon, 17)}<span>${label}</span>
+      ${count !== undefined && html`<small>${number(count)}</small>`}
+    </button>
+    ${menu && st.edit && html`<button type="button" class="gm" tabindex="-1" title="Options" aria-label="Options">${ic("more", 16)}</button>`}
+    ${ticks && html`<i class="grip" title="Glisser pour déplacer (Alt + ↑ ou ↓)" aria-hidden="true"></i>`}
+  </div>`;
+}
+
+function favRows(): Row[] {
+  return [
+    { id: "*", label: "Tous les favoris", icon: "star", count: favAll().size },
+    ...(S.lists.length ? [{ id: "F:", label: "Favoris", icon: "heart", count: S.fav.length }] : []),
+    ...S.lists.map((l) => ({
+      id: `F:${l.id}`,
+      label: l.name,
+      icon: "list",
+      count: l.ids.length,
+      menu: true,
+    })),
+    { id: "@new", label: "Nouvelle liste", icon: "plus", cls: "new" },
+  ];
+}
+
+function categoryRows(filter: string): Row[] {
+  const hidden = hidSet();
+  const locked = later.lockActive?.() ? lockedGroup : () => false;
+  const kids = !!later.kids?.();
+  const recent = S.hist.length ? recentList().length : 0;
+  let total = 0;
+  const rows: Row[] = [];
+  for (const [name, count] of groups()) {
+    const shut = locked(name);
+    const hid = hidden.has(name);
+    if (!shut && !hid) total += count;
+    if ((shut && kids) || (hid && !st.edit) || !name.toLowerCase().includes(filter)) continue;
+    const text = catLabel(name);
+    rows.push({
+      id: name,
+      label: label(text),
+      title: text,
+      own: true,
+      menu: true,
+      ...(shut ? { icon: "lock" } : { count }),
+      ...(hid && { cls: "hid", icon: "eyeoff" }),
+    });
+  }
+  return [
+    { id: "*", label: "Toutes les catégories", icon: "grid", count: total },
+    ...(recent ? [{ id: "@recent", label: "Récemment regardé", icon: "clock", count: recent }] : []),
+    ...rows,
+  ];
+}
+
+/** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
+const FIRST = 50;
+/** Rows of that rest that are drawn at once. */
+const BLOCK = 250;
+
+/** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
+let drawn = "";
+const summary = (rows: Row[], none: boolean): string =>
+  JSON.stringify([st.edit, none, rows.map((r) => [r.id, r.title ?? r.label, r.icon, r.count, r.cls])]);
+/** Counts the fillings: a rest that comes too late is dropped. */
+let filling = 0;
+let dragging = false;
+/** The tab in which categories were ticked: another one has others, some of the same name. */
+let tickedIn = "";
+
+/** Fills the column anew; whoever was in it with the keyboard stays there. */
+function fill(markup: Markup): void {
+  const el = gl();
+  const focused = el.contains(document.activeElement)
+    ? rowOf(document.activeElement)?.dataset["g"]
+    : undefined;
+  filling++;
+  draw(el, markup);
+  if (focused !== undefined)
+    $(`.gr[data-g="${CSS.escape(focused)}"] > .g`, el)?.focus({ preventScroll: true });
+}
+
+/** Draws the rows that the first picture needs, and after it the others. */
+function drawFirst(rows: Row[]): void {
+  fill(html`${rows.slice(0, FIRST).map(row)}`);
+  const mine = filling;
+  afterPicture(async () => {
+    for (let i = FIRST; i < rows.length && mine === filling; i += BLOCK) {
+      insert(gl(), "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
+      await breathe();
+    }
+    if (mine === filling) markTicks();
+  });
+}
+
+/** Draws the column anew, when it shows something else than before. */
+export function renderGroups(): void {
+  if (dragging) return;
+  const other = tickedIn !== st.tab;
+  if (other) st.selG.clear();
+  tickedIn = st.tab;
+  const box = filterBox();
+  const typed = box?.value.trim().toLowerCase() ?? "";
+  const fav = st.tab === "fav";
+  const rows = fav ? favRows() : categoryRows(typed);
+  if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
+  const none = !!typed && !fav && !rows.some((r) => r.own);
+  const now = summary(rows, none);
+  if (now !== drawn) {
+    drawn = now;
+    const el = gl();
+    const fresh = other || el.childElementCount <= FIRST;
+    if (fresh && rows.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) drawFirst(rows);
+    else fill(html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`);
+  }
+  markTicks();
+  markOpen();
+}
+
+export function markTicks(): void {
+  for (const row of $$(".gr[data-move]", gl())) {
+    const on = st.selG.has(row.dataset["g"]!);
+    if (on === row.classList.contains("chk")) continue;
+    row.classList.toggle("chk", on);
+    $(".g", row)!.ariaChecked = String(on);
+  }
+}
+
+/** Marks the open category: the one row that Tab stops at. */
+function markOpen(): void {
+  const el = gl();
+  for (const g of $$(".g.on, .g[tabindex='0']", el)) {
+    g.classList.remove("on");
+    g.ariaCurrent = null;
+    g.tabIndex = -1;
+  }
+  const open = $(`.gr[data-g="${CSS.escape(st.grp)}"] > .g`, el);
+  open?.classList.add("on");
+  if (open) open.ariaCurrent = "true";
+  const stop = open ?? $(".g", el);
+  if (stop) stop.tabIndex = 0;
+}
+
+// Pointer and keys
+
+/** Moves a category one row up or down. */
+function stepGroup(row: HTMLElement, step: 1 | -1): void {
+  const rows = $$(".gr[data-move]", gl());
+  const at = rows.indexOf(row);
+  const target = step < 0 ? rows[at - 1] : rows[at + 2];
+  if (at < 0 || (step < 0 ? !target : at === rows.length - 1)) return;
+  moveGroup(row.dataset["g"]!, target?.dataset["g"] ?? null);
+  drawNow();
+  $(`.gr[data-g="${CSS.escape(row.dataset["g"]!)}"] > .g`, gl())?.focus();
+}
+
+const rowOf = (target: EventTarget | null): HTMLElement | null =>
+  (target as Element | null)?.closest<HTMLElement>(".gr") ?? null;
+
+async function addList(): Promise<void> {
+  const list = await newList();
+  if (list) openGroup("fav", `F:${list.id}`);
+}
+
+function onClick(e: MouseEvent): void {
+  const row = rowOf(e.target);
+  if (!row) return;
+  const id = row.dataset["g"]!;
+  const menu = (e.target as Element).closest(".gm");
+  // After a click the arrow keys go back to the channels.
+  if (e.detail && !menu) (document.activeElement as HTMLElement | null)?.blur();
+  if (menu) groupMenu(id, { anchor: menu });
+  else if (id === "@new") void addList();
+  else if ("move" in row.dataset) toggleG(id);
+  else openGroup(st.tab, id);
+}
+
+function onMenu(e: MouseEvent): void {
+  const row = rowOf(e.target);
+  if (!row || row.dataset["g"] === "@new") return;
+  e.preventDefault();
+  groupMenu(row.dataset["g"]!, e.button === 2 ? { x: e.clientX, y: e.clientY } : { anchor: row });
+}
+
+const STEPS: Record<string, (at: number, n: number) => number> = {
+  ArrowDown: (at, n) => Math.min(at + 1, n - 1),
+  ArrowUp: (at) => Math.max(at - 1, 0),
+  Home: () => 0,
+  End: (_, n) => n - 1,
+};
+
+function onKey(e: KeyboardEvent): void {
+  const row = rowOf(e.target);
+  if (!row || e.ctrlKey || e.metaKey || e.defaultPrevented) return;
+  if (e.altKey) {
+    if (!("move" in row.dataset) || (e.key !== "ArrowUp" && e.key !== "ArrowDown")) return;
+    e.preventDefault();
+    stepGroup(row, e.key === "ArrowUp" ? -1 : 1);
+  } else if (Object.hasOwn(STEPS, e.key)) {
+    const all = $$(".g", gl());
+    const from = all.indexOf($(".g", row)!);
+    e.preventDefault();
+    all[STEPS[e.key]!(from, all.length)]?.focus();
+  } else if (e.key !== " ") return;
+  // The player listens to these keys too.
+  e.stopPropagation();
+}
+
+/** The row in focus is the one that Tab comes back to, with its menu. */
+function onFocus(e: FocusEvent): void {
+  const row = rowOf(e.target);
+  if (!row) return;
+  for (const el of $$("[tabindex='0']", gl())) el.tabIndex = -1;
+  for (const el of $$("button", row)) el.tabIndex = 0;
+}
+
+export function init(): void {
+  const el = gl();
+  insert(
+    el,
+    "beforebegin",
+    html`<label class="gq" hidden>${ic("search", 15)}<input id="gq" type="search" placeholder="Filtrer les catégories" aria-label="Filtrer les catégories" autocomplete="off" spellcheck="false"></label>`,
+  );
+  filterBox()!.addEventListener("input", debounce(renderGroups, 120));
+  el.addEventListener("click", onClick);
+  el.addEventListener("contextmenu", onMenu);
+  el.addEventListener("keydown", onKey);
+  el.addEventListener("focusin", onFocus);
+  dragRows(el, {
+    rows: ".gr[data-move]",
+    grip: ".grip",
+    not: ".gm",
+    start: () => (dragging = true),
+    end() {
+      dragging = false;
+      renderGroups();
+    },
+    drop(row, before) {
+      moveGroup(row.dataset["g"]!, before?.dataset["g"] ?? null);
+      // It stays where it was let go.
+      drawNow();
+    },
+  });
+}

@@ -1,0 +1,51 @@
+import { importFile } from "../srcui";
+import { loadFile as loadSub } from "../subs";
+import { lockShown, toast } from "../ui";
+import { count } from "../util";
+import { loadEPG } from "./guide/keep";
+import { curUrl } from "./video";
+
+/* Files dropped on the window. */
+
+async function takeGuideFile(file: File): Promise<void> {
+  try {
+    const kept = await loadEPG(file);
+    toast(`Guide chargé (${count(kept)} programmes)`, "ok");
+  } catch (e) {
+    toast(`Guide illisible : ${e instanceof Error ? e.message : e}`, "err");
+  }
+}
+
+const FILES: [RegExp, (file: File) => unknown][] = [
+  [
+    /\.(srt|vtt|ass|ssa)$/i,
+    (file) => (curUrl() ? loadSub(file) : toast("Lancez d'abord une lecture", "warn")),
+  ],
+  [/\.(m3u8?|txt)$/i, (file) => importFile(file)],
+  [/\.(xml|gz)$/i, takeGuideFile],
+];
+
+function onDrop(e: DragEvent): void {
+  document.body.classList.remove("dropping");
+  const file = e.dataTransfer?.files[0];
+  if (!file) return;
+  e.preventDefault();
+  if (lockShown()) return;
+  const take = FILES.find(([ends]) => ends.test(file.name));
+  if (take) take[1](file);
+  else toast("Type de fichier non reconnu", "warn");
+}
+
+const hasFiles = (e: DragEvent): boolean => !!e.dataTransfer?.types.includes("Files");
+
+export function init(): void {
+  addEventListener("dragover", (e) => {
+    if (!hasFiles(e)) return;
+    e.preventDefault();
+    document.body.classList.add("dropping");
+  });
+  addEventListener("dragleave", (e) => {
+    if (!e.relatedTarget) document.body.classList.remove("dropping");
+  });
+  addEventListener("drop", onDrop);
+}

@@ -1,0 +1,81 @@
+import * as Account from "../account";
+import * as Guide from "../epgui";
+import * as Sources from "../srcui";
+import * as Subtitles from "../subs";
+import type { Feature } from "../types/feature";
+import * as Column from "./column";
+import * as Controls from "./controls";
+import type { Ctx } from "./ctx";
+import * as Drops from "./drops";
+import * as EditBar from "./editbar";
+import * as Episodes from "./episodes";
+import * as GuideCheck from "./guide/check";
+import * as GuideRuns from "./guide/run";
+import * as GuideWindow from "./guide/window";
+import * as Health from "./health";
+import * as HostPlayer from "./hostplayer";
+import * as Images from "./images";
+import * as Items from "./items";
+import * as Keys from "./keys";
+import * as Links from "./links";
+import * as Lists from "./lists";
+import * as Loaders from "./loaders";
+import * as Look from "./look";
+import * as Osd from "./osd";
+import * as Place from "./place";
+import * as Play from "./play";
+import * as Refresh from "./refresh";
+import * as Restore from "./restore";
+import * as Rows from "./rows";
+import * as Saver from "./saver";
+import * as Search from "./search";
+import * as Sheet from "./sheet";
+import * as Stage from "./stage";
+import * as Tips from "./tips";
+import * as TopBar from "./topbar";
+import * as Video from "./video";
+import * as Voice from "./voice";
+import * as Watch from "./watch";
+
+/**
+ * The parts of the PC face, in the order in which they come to life; their tabs stand in the same order. One line adds
+ * one.
+ */
+export const FEATURES: readonly Feature<Ctx>[] = [
+  Lists,
+  Images,
+  Video,
+  Stage,
+  Osd,
+  Look,
+  Saver,
+  Sources,
+  Account,
+  Loaders,
+  Refresh,
+  Play,
+  HostPlayer,
+  Health,
+  Episodes,
+  Controls,
+  Subtitles,
+  Rows,
+  Place,
+  Items,
+  Column,
+  EditBar,
+  Restore,
+  Guide,
+  GuideWindow,
+  GuideRuns,
+  GuideCheck,
+  TopBar,
+  Sheet,
+  Search,
+  Drops,
+  Keys,
+  Links,
+  Watch,
+  Tips,
+  Voice,
+];

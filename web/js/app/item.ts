@@ -1,0 +1,168 @@
+import { elapsed } from "../lib/itemrules";
+import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
+import { getPos, opt, S } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import type { Programme } from "../types/guide";
+import { fmtDur, html, ic, initials, type Markup } from "../util";
+import { isNew, isRadio, numOf, versions } from "./catalog";
+import { later } from "./ctx";
+import { nowOf, subOf } from "./epg";
+import { isDeadCh } from "./health";
+import { logoImg } from "./images";
+import { isLive, name, st } from "./state";
+import { gridMode } from "./tabs";
+
+/* How an item looks in a list: as a row, a title line or a poster. */
+
+declare module "../types/state" {
+  interface FeatureState {
+    /** Series with new episodes, and since when. */
+    newEp?: Record<ItemId, number>;
+  }
+}
+
+const DAY = 86_400_000;
+
+export const progress = (p: Programme): Markup =>
+  html`<div class="bar"><i style="width:${elapsed(p)}%"></i></div>`;
+
+function newBadge(c: CatalogItem): Markup | false {
+  const episode = c.type === "serie" && S.newEp?.[c.id];
+  if (episode && Date.now() - episode < 14 * DAY) return html`<span class="nw nep">Nouvel épisode</span>`;
+  return isNew(c) && html`<span class="nw">Nouveau</span>`;
+}
+
+/** Beside a row's name: of a channel only the best picture, of a title what sets it apart. */
+function chips(c: CatalogItem): Markup[] {
+  if (!opt("qBadges")) return [];
+  const all = qualBadges(c.name, c.group);
+  const shown = isLive(c) ? all.filter((b) => b === "4K") : all.filter((b) => b !== "HD" && b !== "FHD");
+  return shown.map((b) => html`<em class="qc">${b}</em>`);
+}
+
+/** The resume point of a title, as far as its length is known. */
+function seen(c: CatalogItem): { t: number; d: number } | null {
+  const at = c.url ? getPos(c.url) : null;
+  return at && at.d > 0 ? at : null;
+}
+
+function watched(c: CatalogItem): Markup | null {
+  const at = seen(c);
+  if (!at) return null;
+  const share = at.t / at.d;
+  if (share > 0.92) return html`<span class="vu" title="Déjà vu">${ICONS.check}Vu</span>`;
+  return html`<div class="pb"><i style="width:${Math.min(100, Math.round(share * 100))}%"></i></div>`;
+}
+
+/** Rating and duration under a poster. */
+function posterMeta(c: CatalogItem): Markup | false {
+  if (!opt("posterMeta")) return false;
+  const rating = Number(c.rating) || 0;
+  const seconds = seen(c)?.d ?? 0;
+  const parts = [
+    rating > 0 &&
+      html`<span class="rt">★ ${(rating > 10 ? rating / 10 : rating).toFixed(1).replace(".", ",")}</span>`,
+    seconds > 600 && fmtDur(seconds),
+  ].filter(Boolean);
+  return parts.length > 0 && html`<small class="pm">${parts[0]}${parts[1] && html` · ${parts[1]}`}</small>`;
+}
+
+/** Drawn once: every item has them. */
+export const ICONS = {
+  play: ic("play", 22),
+  star: ic("star", 17),
+  check: ic("check", 12),
+  edit: ic("edit", 16),
+  trash: ic("trash", 16),
+  more: ic("more", 16),
+  down: ic("down", 14),
+};
+
+const button = (act: string, label: string, icon: Markup, more?: Markup): Markup =>
+  html`<button type="button" data-a="${act}" title="${label}" aria-label="${label}" ${more}>${icon}</button>`;
+
+const editButtons = (): Markup =>
+  html`<span class="act">${[
+    button("r", "Renommer", ICONS.edit),
+    button("d", "Supprimer", ICONS.trash),
+  ]}</span>${button("m", "Options", ICONS.more, html`class="mo"`)}`;
+
+function star(on: boolean): Markup {
+  const state = html`class="star ${on && "f"}" aria-pressed="${String(on)}"`;
+  return button("f", "Favori", ICONS.star, state);
+}
+
+/** How a list is drawn: worked out once for all its items. */
+export interface Drawing {
+  favs: ReadonlySet<ItemId>;
+  grid: boolean;
+  /** Invisible items of the greatest height that there is. */
+  probe?: boolean;
+}
+
+/** A title line among the channels, which is no row. */
+export const separates = (c: CatalogItem): boolean => !gridMode() && !st.edit && isLive(c) && isSep(c);
+
+/** One row, separator line or poster. Clicks, menus and marks find their way by its classes and attributes. */
+export function itemHTML(c: CatalogItem, d: Drawing): Markup {
+  const { grid, probe } = d;
+  if (!probe && separates(c))
+    return html`<div class="csep" role="heading" aria-level="3">${sepLabel(c.name) || "—"}</div>`;
+  const shown = name(c);
+  const live = isLive(c);
+  const group = live && !grid ? versions(c) : [];
+  const leads = group.length > 1 && group[0] === c;
+  const ticked = st.selC.has(c.id);
+  const cls = [
+    "c",
+    probe && "vprobe",
+    c.id === st.cur?.id && "sel",
+    ticked && "chk",
+    !grid && live && isDeadCh(c) && "dead",
+    !grid && later.isRec?.(c) && "recon",
+  ];
+  const id = !probe && html`data-id="${c.id}"`;
+  const title =
+    leads && html`title="${group.length} versions de cette chaîne · bascule automatique si l'une coupe"`;
+  const tick = html`<input type="checkbox" class="ck" aria-label="Sélectionner" tabindex="${st.edit ? 0 : -1}" ${ticked && html`checked`}>`;
+  const inside = grid ? poster(c, shown, probe) : row(c, shown, leads ? group.length : 0, probe);
+  return html`<div class="${cls.filter(Boolean).join(" ")}" tabindex="0" role="button" aria-label="${shown}" ${id} ${title}>${[
+    tick,
+    inside,
+    st.edit && editButtons(),
+    star(d.favs.has(c.id)),
+  ]}</div>`;
+}
+
+function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
+  const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
+  const picture = [
+    logoImg(c.logo),
+    html`<span class="ini">${shown}</span><span class="pl">${ICONS.play}</span>`,
+    !probe && newBadge(c),
+    badges.length > 0 && html`<span class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
+    watched(c),
+  ];
+  return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div class="t"><b>${shown}</b>${posterMeta(c)}</div>`;
+}
+
+function row(c: CatalogItem, shown: string, versions: number, probe?: boolean): Markup {
+  const live = isLive(c);
+  const now = probe ? { s: 0, e: 1, t: "." } : nowOf(c);
+  const hides = versions > 0 && opt("merge") === "hide" && !st.edit && opt("showVer");
+  const about = `${versions} versions de cette chaîne : bascule automatique si le flux coupe`;
+  return html`${[
+    live && !isRadio(c) && html`<i class="no">${numOf(c) || ""}</i>`,
+    html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${logoImg(c.logo)}<span class="ini">${initials(shown)}</span></div>`,
+    html`<div class="t"><b><span>${shown}</span>${chips(c)}</b><small>${subOf(c, now)}</small>${live && now && progress(now)}</div>`,
+    !probe && newBadge(c),
+    hides && html`<span class="dn" title="${about}">×${versions}</span>`,
+  ]}`;
+}
+
+/** The tallest item that a list like this may hold. */
+export function tallest(sample: CatalogItem, d: Drawing): Markup {
+  const long = "Titre suffisamment long pour tenir sur deux lignes sous l'affiche";
+  const c: CatalogItem = { ...sample, id: "", logo: "", ...(d.grid && { name: long, rating: 7.5 }) };
+  return itemHTML(c, { ...d, probe: true });
+}

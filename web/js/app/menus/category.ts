@@ -1,0 +1,93 @@
+import { tell } from "../../changes";
+import { S } from "../../store";
+import type { MenuPlace } from "../../types/ctx";
+import { ask, toast } from "../../ui";
+import { lockedGroup } from "../catalog";
+import { hgK } from "../categories";
+import { later } from "../ctx";
+import { deleteList, renameList } from "../favs";
+import { type MenuRow, openMenu } from "../menu";
+import { openGroup } from "../nav";
+import { renameGroup } from "../renames";
+import { commit, type GroupId, st } from "../state";
+import { confirmDel, delGroups } from "../trash";
+
+/* What can be done with a category, and with a list of favourites. */
+
+const isTicked = (group: string): boolean => st.selG.has(group);
+const isHidden = (group: string): boolean => S.hg.includes(hgK(group));
+
+/** What is locked stays as it is until the PIN is given. */
+const free = (act: (group: string) => unknown) => async (group: string) => {
+  if (!(later.lockActive?.() && lockedGroup(group)) || (await later.unlock?.())) act(group);
+};
+
+const OPEN: MenuRow<GroupId> = { label: "Ouvrir", icon: "play", run: (id) => openGroup(st.tab, id) };
+
+const CATEGORY: readonly MenuRow<string>[] = [
+  OPEN,
+  {
+    when: () => st.edit,
+    label: (g) => (isTicked(g) ? "Décocher" : "Cocher"),
+    icon: "check",
+    run: free(toggleG),
+  },
+  {
+    label: (g) => (isHidden(g) ? "Afficher" : "Masquer"),
+    icon: (g) => (isHidden(g) ? "eye" : "eyeoff"),
+    run: free(toggleHidden),
+  },
+  { sep: true },
+  { label: "Renommer…", icon: "edit", run: free(askName) },
+  { label: "Supprimer", icon: "trash", cls: "dg2", run: free(deleteGroup) },
+];
+
+const LIST: readonly MenuRow<GroupId>[] = [
+  OPEN,
+  { label: "Renommer…", icon: "edit", run: (id) => renameList(id.slice(2)) },
+  { label: "Supprimer la liste", icon: "trash", cls: "dg2", run: (id) => askDelete(id.slice(2)) },
+];
+
+/** Ticks a category in the edit mode, or takes the tick away. */
+export function toggleG(group: string): void {
+  if (!st.selG.delete(group)) st.selG.add(group);
+  tell("ticks");
+}
+
+function toggleHidden(group: string): void {
+  const key = hgK(group);
+  const hide = !S.hg.includes(key);
+  S.hg = hide ? [...S.hg, key] : S.hg.filter((k) => k !== key);
+  commit();
+  later.Sync?.soon(2500);
+  if (hide && !st.edit)
+    toast(`« ${group} » masquée sur tous vos appareils · Éditer › Restaurer pour la réafficher`, "ok");
+}
+
+async function askName(group: string): Promise<void> {
+  const answer = await ask({ title: "Renommer la catégorie", value: group, ok: "Renommer" });
+  const name = answer?.trim();
+  if (!name || name === group) return;
+  renameGroup(group, name);
+  commit();
+}
+
+async function deleteGroup(group: string): Promise<void> {
+  const question = `Supprimer la catégorie « ${group} » ? Elle sera placée dans la corbeille.`;
+  if (!(await confirmDel(question))) return;
+  await delGroups([group]);
+  toast("Catégorie déplacée dans la corbeille", "ok");
+}
+
+async function askDelete(id: string): Promise<void> {
+  const list = S.lists.find((l) => l.id === id);
+  const question = `Supprimer la liste « ${list?.name} » ? (les éléments ne sont pas supprimés)`;
+  if (list && (await confirmDel(question))) deleteList(id);
+}
+
+/** Opens the menu of a row of the column. What isn't a category or a list has none. */
+export function groupMenu(id: GroupId, place: MenuPlace): void {
+  if (st.tab === "fav") {
+    if (/^F:./.test(id)) openMenu(LIST, id, place);
+  } else if (id !== "*" && id !== "@recent") openMenu(CATEGORY, id, place);
+}

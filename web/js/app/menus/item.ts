@@ -1,0 +1,213 @@
+import { openGuide, replay } from "../../epgui";
+import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
+import { S } from "../../store";
+import type { CatalogItem } from "../../types/catalog";
+import type { MenuItem, MenuPlace } from "../../types/ctx";
+import type { Programme } from "../../types/guide";
+import { ask, pop, toast } from "../../ui";
+import { timeFr } from "../../util";
+import { versions } from "../catalog";
+import { later } from "../ctx";
+import { eo, nextOf, nextUp, nowOf } from "../epg";
+import { favAll, favMenu, toggleFav } from "../favs";
+import { linkGuide } from "../guide/link";
+import { type MenuRow, menuItems } from "../menu";
+import { openItem } from "../open";
+import { extOpen } from "../outside";
+import { play } from "../play";
+import { commit, isLive, name, st } from "../state";
+import { confirmDel, delChs, setHiddenItems } from "../trash";
+
+/* Everything that can be done with an item, the same wherever it is shown. */
+
+interface About {
+  c: CatalogItem;
+  live: boolean;
+  /** What is on, and what comes next. */
+  now: Programme | null;
+  next: Programme | null;
+  place: MenuPlace;
+}
+
+const isFav = ({ c }: About): boolean => favAll().has(c.id);
+const records = ({ live }: About): boolean => live && !!globalThis.rec;
+
+function move(to: Move, label: string, icon: string): MenuRow<About> {
+  const moved = (c: CatalogItem) =>
+    moveFav(
+      S.fav,
+      st.curList.map((x) => x.id),
+      c.id,
+      to,
+    );
+  return {
+    when: ({ c }) => st.tab === "fav" && S.sort === "o" && moved(c),
+    label,
+    icon,
+    run({ c }) {
+      S.fav = moved(c) ?? S.fav;
+      commit();
+      later.Sync?.soon(2500);
+    },
+  };
+}
+
+const ROWS: readonly MenuRow<About>[] = [
+  {
+    when: (a) => a.now,
+    hdr: ({ now }) => `En cours : ${now!.t} · encore ${minutesLeft(now!)} min`,
+  },
+  {
+    when: (a) => a.next,
+    hdr: ({ now, next }) => `${now ? "Ensuite" : "À suivre"} ${timeFr(next!.s)} · ${next!.t}`,
+  },
+  {
+    label: ({ live }) => (live || !later.openDet ? "Lire" : "Ouvrir la fiche"),
+    icon: "play",
+    run: ({ c }) => openItem(c),
+  },
+  {
+    label: (a) => (isFav(a) ? "Retirer des favoris" : "Ajouter aux favoris"),
+    icon: "star",
+    run: ({ c }) => toggleFav(c.id),
+  },
+  move("up", "Monter", "sort"),
+  move("first", "En premier", "sort"),
+  move("down", "Descendre", "down"),
+  move("last", "En dernier", "down"),
+  {
+    when: (a) => S.lists.length > 0 && !isFav(a),
+    label: "Ajouter à une liste…",
+    icon: "list",
+    run: ({ c, place }) => favMenu(c.id, place),
+  },
+
+  // A channel
+  {
+    when: (a) => records(a) && later.toggleRec,
+    label: ({ c }) => (later.isRec?.(c) ? "Arrêter l'enregistrement" : "Enregistrer"),
+    icon: ({ c }) => (later.isRec?.(c) ? "stop" : "rec"),
+    run: ({ c }) => later.toggleRec!(c),
+  },
+  {
+    when: (a) => records(a) && later.openPlan,
+    label: "Programmer un enregistrement…",
+    icon: "clock",
+    run: ({ c }) => later.openPlan!(c),
+  },
+  {
+    when: ({ live, c }) => live && versions(c).length > 1,
+    label: ({ c }) => `Choisir la version (${versions(c).length})`,
+    icon: "layers",
+    run: versionMenu,
+  },
+  {
+    when: ({ live, c, now }) => live && canStartOver(c, now),
+    label: ({ now }) => `Regarder depuis le début · ${now!.t}`,
+    icon: "rewind",
+    run: ({ c, now }) => replay(c, now!.s - eo(), now!.e - eo(), now!.t),
+  },
+  { when: (a) => a.live, label: "Guide des programmes", icon: "cal", run: ({ c }) => openGuide(c) },
+  {
+    when: (a) => a.live,
+    label: "Associer au guide…",
+    icon: "link",
+    run: ({ c, place }) => linkGuide(c, place),
+  },
+  {
+    when: (a) => a.live && later.addToMultiview,
+    label: "Mettre en multi-vue",
+    icon: "layout",
+    run: ({ c }) => later.addToMultiview!(c),
+  },
+
+  // A film or series
+  {
+    when: ({ c }) => c.type === "film" && c.url && later.canDl?.() && later.download,
+    label: "Télécharger (hors connexion)",
+    icon: "download",
+    run: ({ c }) => later.download!(c.id, c.url!, name(c)),
+  },
+  {
+    when: (a) => !a.live && later.laterToggle,
+    label: ({ c }) => (later.isLater?.(c) ? "Retirer de « À voir plus tard »" : "À voir plus tard"),
+    icon: "clock",
+    run: ({ c }) => later.laterToggle!(c),
+  },
+  {
+    when: (a) => !a.live && later.toggleQueue,
+    label: ({ c }) => (later.isQueued?.(c) ? "Retirer de la soirée" : "Ajouter à la soirée"),
+    icon: "list",
+    run: ({ c }) => later.toggleQueue!(c),
+  },
+
+  // Its address
+  {
+    when: ({ c }) => c.url && globalThis.ext,
+    label: "Ouvrir dans VLC",
+    icon: "ext",
+    run: ({ c }) => extOpen(c.url!),
+  },
+  {
+    when: ({ c }) => c.url,
+    label: "Copier le lien du flux",
+    icon: "copy",
+    run: ({ c }) =>
+      navigator.clipboard?.writeText(c.url!).then(
+        () => toast("Lien copié", "ok"),
+        () => {},
+      ),
+  },
+
+  { sep: true },
+  { label: "Renommer…", icon: "edit", run: ({ c }) => rename(c) },
+  {
+    when: ({ c }) => Object.hasOwn(S.ren, c.id),
+    label: "Rétablir le nom d'origine",
+    icon: "refresh",
+    run({ c }) {
+      delete S.ren[c.id];
+      commit();
+      later.Sync?.soon(2500);
+    },
+  },
+  { label: "Masquer", icon: "eyeoff", run: ({ c }) => hide(c) },
+  { label: "Supprimer", icon: "trash", cls: "dg2", run: ({ c }) => remove(c) },
+];
+
+function versionMenu({ c, place }: About): void {
+  pop(
+    versions(c).map((v) => ({
+      label: name(v) + (v.id === c.id ? "  ✓" : ""),
+      icon: "play",
+      fn: () => void play(v),
+    })),
+    place,
+  );
+}
+
+export async function rename(c: CatalogItem): Promise<void> {
+  const answer = (await ask({ title: "Renommer", value: name(c), ok: "Renommer" }))?.trim();
+  if (!answer) return;
+  S.ren[c.id] = answer;
+  commit();
+  later.Sync?.soon(2500);
+}
+
+export async function remove(c: CatalogItem): Promise<void> {
+  if (await confirmDel(`Supprimer « ${name(c)} » ?`)) await delChs([c.id]);
+}
+
+function hide(c: CatalogItem): void {
+  setHiddenItems([c], true);
+  toast(`« ${name(c)} » masqué(e) sur tous vos appareils · Éditer › Restaurer pour le réafficher`, "ok");
+}
+
+/** Opens the menu of an item. `first` comes from the place where it is shown. */
+export function itemMenu(c: CatalogItem, place: MenuPlace, first: MenuItem[] = []): void {
+  const live = isLive(c);
+  const now = live ? nowOf(c) : null;
+  const next = live ? (now ? nextOf(c) : nextUp(c)) : null;
+  const rows = menuItems(ROWS, { c, live, now, next, place });
+  pop(first.length ? [...first, { sep: true }, ...rows] : rows, place);
+}

@@ -1,0 +1,237 @@
+import * as Account from "../account";
+import { tell } from "../changes";
+import * as Guide from "../epgui";
+import { srcLabel } from "../lib/sources";
+import { xtBase, xtInfo } from "../lib/xtream";
+import { parseInWorker } from "../m3u.client";
+import { log } from "../player";
+import { stkReq } from "../sources";
+import * as Sources from "../srcui";
+import {
+  boot,
+  curProfile,
+  exportData,
+  getPos,
+  getTrk,
+  opt,
+  S,
+  save,
+  saveNow,
+  setPos,
+  setTrk,
+  srcById,
+  srcOf,
+  switchProfile,
+} from "../store";
+import { dialogs } from "../ui";
+import { apiGet, xid, xtOf } from "./accounts";
+import { BOOT } from "./boot";
+import * as Catalog from "./catalog";
+import { catLabel, migrateHg, typesOfGroup } from "./categories";
+import { hud, tools, updCtl } from "./controls";
+import { provide } from "./ctx";
+import * as Epg from "./epg";
+import * as Favs from "./favs";
+import { epgVerify } from "./guide/check";
+import { clearEPG, loadEPG } from "./guide/keep";
+import { refreshEPG } from "./guide/run";
+import { epgStatus } from "./guide/window";
+import * as Health from "./health";
+import { imgSrc } from "./images";
+import { importList, loadSrc, srcCheck } from "./loaders";
+import { itemMenu } from "./menus/item";
+import { openGroup, setTab } from "./nav";
+import { flashOsd, showBanner } from "./osd";
+import * as Outside from "./outside";
+import { scrollBack } from "./place";
+import * as Play from "./play";
+import { refreshSource, srcToggled } from "./refresh";
+import { applyGren } from "./renames";
+import { shownPart } from "./rows";
+import { sharedHooks } from "./shared";
+import { catSheet } from "./sheet";
+import { setSleep, sleepMenu } from "./sleep";
+import { fail, removeSource, srcCounts } from "./sources";
+import { chChanged, commit, isLive, name, st, touch } from "./state";
+import { tabOn, tabsOffered } from "./tabs";
+import * as Trash from "./trash";
+import * as Video from "./video";
+import * as Zap from "./zap";
+
+declare const __VERSION__: string;
+
+/* What the shell offers to its features, put together in this one place. */
+
+provide({
+  ...dialogs,
+
+  // The store
+  S,
+  boot,
+  opt,
+  save,
+  saveNow,
+  getPos,
+  setPos,
+  getTrk,
+  setTrk,
+  curProfile,
+  switchProfile,
+  exportData,
+  srcById,
+  srcOf,
+
+  // What the user looks at
+  version: __VERSION__,
+  get safe() {
+    return BOOT.safe;
+  },
+  get cur() {
+    return st.cur;
+  },
+  get prevCh() {
+    return st.prevCh;
+  },
+  get tab() {
+    return st.tab;
+  },
+  get byId() {
+    return st.byId;
+  },
+  get epCtx() {
+    return st.epCtx;
+  },
+  get vw() {
+    return shownPart();
+  },
+  curList: () => st.curList,
+  render: () => tell("view"),
+  applyAll: () => tell("look"),
+  applyAspect: Video.applyAspect,
+  imgSrc,
+  isLive,
+  name,
+  touch,
+  chChanged,
+  commit,
+  setTab,
+  catSheet,
+  scrollBack,
+  tabOn,
+  tabsList: () => tabsOffered().map((tab) => tab.id),
+  openGroup,
+  itemMenu,
+
+  // The catalogue
+  ensureIdx: Catalog.ensureIdx,
+  visible: Catalog.visible,
+  numOf: Catalog.numOf,
+  isRadio: Catalog.isRadio,
+  isNew: Catalog.isNew,
+  hiddenByLock: Catalog.hiddenByLock,
+  itemKey: Catalog.itemKey,
+  byIdAll: () => S.ch,
+  counts() {
+    const n = { live: 0, film: 0, serie: 0 };
+    for (const c of S.ch) n[c.type ?? "live"]++;
+    return n;
+  },
+  catLabel,
+  typesOfGroup,
+  migrateHg,
+  applyGren,
+  setHiddenItems: Trash.setHiddenItems,
+  restoreGroups: (keys) => Trash.restore((key) => keys.includes(key)),
+  restoreIds: Trash.restoreIds,
+  delChs: Trash.delChs,
+  clearTrash: Trash.clearTrash,
+  trashCount: () => st.tr.length,
+  trash: () => st.tr,
+  toggleFav: Favs.toggleFav,
+  favAll: Favs.favAll,
+
+  // Sources
+  xtOf,
+  xid,
+  apiGet,
+  stkReq,
+  xtBase,
+  xtInfo,
+  parseInWorker,
+  loadXtream: loadSrc,
+  loadM3U: loadSrc,
+  loadStalker: loadSrc,
+  importList,
+  srcCheck,
+  refreshSource,
+  removeSource,
+  srcToggled,
+  srcLabel,
+  srcCounts,
+  fail,
+  openSrc: Sources.openSrc,
+  renderSrcs: Sources.renderSrcs,
+  importFile: Sources.importFile,
+  account: () => void Account.open(),
+  sharedHooks,
+
+  // The guide
+  get E() {
+    return Epg.guideMaps().E;
+  },
+  eo: Epg.eo,
+  epgKey: Epg.epgKey,
+  epgOf: Epg.epgOf,
+  nowOf: Epg.nowOf,
+  nextOf: Epg.nextOf,
+  subOf: Epg.subOf,
+  epgCount: Epg.epgCount,
+  loadEPG,
+  clearEPG,
+  refreshEPG,
+  epgVerify,
+  epgStatus,
+  openGuide: Guide.openGuide,
+  showInfo: Guide.showInfo,
+
+  // Playback
+  V: Video.V,
+  stage: Video.stage,
+  player: Video.player,
+  DURS: st.durs,
+  log,
+  play: Play.play,
+  playEp: Play.playEp,
+  setEpCtx: Play.setEpCtx,
+  nextEpisode: Play.nextEpisode,
+  itemFor: Play.itemFor,
+  trkKey: Play.trkKey,
+  stopPlayer: Play.stopPlayer,
+  stopAll: Play.stopAll,
+  runCmd: Zap.runCmd,
+  zap: Zap.zap,
+  typingNumber: Zap.typingNumber,
+  isPlaying: Video.isPlaying,
+  curUrl: Video.curUrl,
+  restartPlayer: () => Video.player.reconnect(),
+  togglePlay: Video.togglePlay,
+  toggleFs: Video.toggleFs,
+  setSpeed: Video.setSpeed,
+  isDeadCh: Health.isDeadCh,
+  connFree: Health.connFree,
+  maxConn: Health.maxConn,
+  showBanner,
+  flashOsd: () => flashOsd(),
+  updCtl,
+  hud,
+  tools,
+  setSleep,
+  sleepMenu,
+  screenshot: () => void Outside.screenshot(),
+  setMini: (on) => void Outside.setMini(on),
+  extOpen: (url) => void Outside.extOpen(url),
+  castMenu: () => void Outside.castMenu(),
+  nCastSet(n) {
+    st.nCast = n;
+  },
+});

@@ -1,0 +1,18 @@
+import type { CatalogItem } from "../types/catalog";
+import { later } from "./ctx";
+import { openEpisodes } from "./episodes";
+import { play } from "./play";
+import { isLive, st } from "./state";
+
+/** A channel plays; a film or series opens its sheet, or what stands in for it. */
+export function openItem(c: CatalogItem): void {
+  if (!isLive(c) && later.openDet) later.openDet(c);
+  else if (!isLive(c) && !c.url) void openEpisodes(c);
+  else void play(c);
+}
+
+/** The same by id, for those who know no more of an item. */
+export function openId(id: string): void {
+  const c = st.byId.get(id);
+  if (c) openItem(c);
+}

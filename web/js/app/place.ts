@@ -1,0 +1,54 @@
+import { drawNow, tell } from "../changes";
+import type { TabId } from "../types/ctx";
+import { $ } from "../util";
+import { ensureIdx } from "./catalog";
+import { wholeList } from "./rows";
+import { st } from "./state";
+
+/* Where the user is: a tab, one of its categories, a search, and how far down the list. */
+
+const tops = new Map<string, number>();
+const here = (): string => [st.tab, st.grp, st.q].join("|");
+const chs = (): HTMLElement => $("#chs")!;
+
+/** Puts the list back where it was for this tab, category and search. */
+export function scrollBack(): void {
+  const top = tops.get(here()) ?? 0;
+  const go = () => chs().scrollTo({ top, behavior: "instant" });
+  if (top) wholeList();
+  go();
+  // The rows down there may only be drawn now.
+  if (top) requestAnimationFrame(go);
+}
+
+/** Draws the tab or category just chosen, where the user left it. */
+function show(): void {
+  // A list that starts at the top is drawn sooner.
+  chs().scrollTop = 0;
+  tell("view");
+  drawNow();
+  scrollBack();
+}
+
+/** Goes to a tab, and there to the category last seen in it. */
+export function goTab(tab: TabId, keepSearch = false): void {
+  st.tab = tab;
+  const last = st.tgrp[tab] ?? "*";
+  st.grp = last.startsWith("F:") || ensureIdx().types.has(last) ? last : "*";
+  if (!keepSearch) {
+    st.q = "";
+    $<HTMLInputElement>("#q")!.value = "";
+  }
+  document.body.classList.remove("det");
+  show();
+}
+
+/** Goes to a category of the current tab. */
+export function goGroup(group: string): void {
+  st.grp = group;
+  show();
+}
+
+export function init(): void {
+  chs().addEventListener("scroll", () => tops.set(here(), chs().scrollTop), { passive: true });
+}

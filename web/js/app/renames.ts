@@ -1,0 +1,68 @@
+import { S, saveCh } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import { later } from "./ctx";
+import { chChanged, st } from "./state";
+
+/* Categories under the names that the user gave them. */
+
+/** Puts the new names wherever categories are kept by name. */
+function follow(renamed: ReadonlyMap<string, string>): void {
+  const now = (name: string) => renamed.get(name) ?? name;
+  const key = (k: string) => {
+    const bar = k.indexOf("|") + 1;
+    return k.slice(0, bar) + now(k.slice(bar));
+  };
+  const each = (list: string[], change: (name: string) => string) => [...new Set(list.map(change))];
+  S.ord = each(S.ord, now);
+  S.lock = each(S.lock, now);
+  S.hg = each(S.hg, key);
+  for (const parked of Object.values(S.pd)) if (parked.hg) parked.hg = each(parked.hg, key);
+  // Those of favourites are lists, not categories.
+  if (st.tab !== "fav") st.grp = now(st.grp);
+  for (const [tab, group] of Object.entries(st.tgrp)) if (tab !== "fav") st.tgrp[tab] = now(group);
+}
+
+/** Applies the names, to another list than the catalogue when one is given. Tells how many items changed. */
+export function applyGren(items: CatalogItem[] = S.ch): number {
+  const names = S.grenK ?? {};
+  const renamed = new Map<string, string>();
+  let n = 0;
+  let from: string | undefined;
+  let to = "";
+  for (const c of items) {
+    const own = c._og ?? c.group;
+    if (own !== from) {
+      from = own;
+      to = (Object.hasOwn(names, own) && names[own]![0]) || own;
+    }
+    if (c.group !== to) {
+      renamed.set(c.group, to);
+      c.group = to;
+      n++;
+    }
+    if (to !== own) c._og = own;
+    else if (c._og !== undefined) delete c._og;
+  }
+  // Items just loaded have the provider's names, everything else the new ones: what is a new name stays.
+  if (items !== S.ch) for (const name of [...renamed.values()]) renamed.delete(name);
+  if (n) follow(renamed);
+  if (n && items === S.ch) {
+    chChanged();
+    saveCh();
+  }
+  return n;
+}
+
+/** Renames a category here and, through the account, everywhere. */
+export function renameGroup(group: string, name: string): void {
+  // Providers name categories as they like: without a prototype, any name is a key like the others.
+  const names: NonNullable<typeof S.grenK> = Object.assign(Object.create(null), S.grenK);
+  for (const c of S.ch) {
+    if (c.group !== group) continue;
+    const own = c._og ?? c.group;
+    names[own] = [own === name ? "" : name, Date.now()];
+  }
+  S.grenK = names;
+  applyGren();
+  later.Sync?.soon(1500);
+}

@@ -1,0 +1,128 @@
+import { hear, tell } from "../changes";
+import { openGuide } from "../epgui";
+import { searchGuide } from "../lib/epg";
+import { S } from "../store";
+import type { ChannelProgramme } from "../types/guide";
+import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
+import { ensureIdx, visible } from "./catalog";
+import { later } from "./ctx";
+import { eo, rawEpg } from "./epg";
+import { logoImg } from "./images";
+import { setTab } from "./nav";
+import { play } from "./play";
+import { name, st } from "./state";
+import { listing } from "./tabs";
+
+/* The search field, and what it finds in the guide. */
+
+let searching: ReturnType<typeof setTimeout> | undefined;
+
+/** How long the typing must rest: a phone's keyboard must never lag, nor a huge list. */
+function pause(): number {
+  const many = S.ch.length > 20_000;
+  if (globalThis.android) return many ? 380 : 250;
+  return many ? 120 : 70;
+}
+
+function search(): void {
+  // What is found begins at the top, wherever the list stood.
+  $("#chs")!.scrollTop = 0;
+  if (listing()) tell("view");
+  else if (st.q.trim()) setTab("live", false, true);
+  else return;
+  searching = setTimeout(renderQProg, 90);
+}
+
+const DAY = 86_400_000;
+const WEEKDAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long" });
+
+function when(t: number): string {
+  const day = Math.floor((t - new Date().setHours(0, 0, 0, 0)) / DAY);
+  return `${["Aujourd'hui", "Demain"][day] ?? WEEKDAY.format(t)} ${timeFr(t)}`;
+}
+
+let found: ChannelProgramme[] = [];
+
+const qprog = (): HTMLElement | null => $("#qprog");
+
+function hideQProg(): void {
+  found = [];
+  const box = qprog();
+  if (!box) return;
+  box.hidden = true;
+  $(".hscroll", box)!.replaceChildren();
+}
+
+/** Draws the programmes that the search finds in the guide, or hides them. */
+function renderQProg(): void {
+  const shown = !!listing() && st.tab !== "radio";
+  const off = eo();
+  found = shown
+    ? searchGuide(lazily(ensureIdx().live, visible), st.q, {
+        listOf: rawEpg,
+        now: Date.now() - off,
+        off,
+        max: 14,
+        enough: 300,
+        once: true,
+      })
+    : [];
+  if (!found.length) {
+    hideQProg();
+    return;
+  }
+  if (!qprog()) {
+    insert(
+      $("#chs")!,
+      "beforebegin",
+      html`<section id="qprog" aria-label="Au programme"><h3>${ic("cal", 15)}Au programme</h3><div class="hscroll"></div></section>`,
+    );
+    qprog()!.addEventListener("click", onQProg);
+  }
+  const box = qprog()!;
+  const row = $(".hscroll", box)!;
+  draw(row, html`${found.map((hit, i) => programme(hit, i, off))}`);
+  row.scrollLeft = 0;
+  box.hidden = false;
+}
+
+function programme({ c, p }: ChannelProgramme, i: number, off: number): Markup {
+  const on = p.s <= Date.now();
+  const bell = !on && later.toggleReminder;
+  const set = !!bell && !!later.hasRem?.(c, p.s - off);
+  return html`<button type="button" class="hc" data-i="${i}" title="${p.t}">
+    <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span class="ini">${initials(name(c))}</span></span>
+    <span class="t"><b>${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · ${name(c)}</small></span>
+    ${bell && html`<i class="${set && "on"}" title="Me rappeler">${ic("bell", 15)}</i>`}
+  </button>`;
+}
+
+function* lazily<T>(list: readonly T[], test: (item: T) => boolean): Generator<T> {
+  for (const item of list) if (test(item)) yield item;
+}
+
+function onQProg(e: Event): void {
+  const i = (e.target as Element).closest<HTMLElement>("[data-i]")?.dataset["i"];
+  const hit = found[Number(i)];
+  if (!i || !hit) return;
+  const { c, p } = hit;
+  if (p.s <= Date.now()) void play(c);
+  else if (later.toggleReminder) {
+    later.toggleReminder(c, p.s - eo(), p.t);
+    renderQProg();
+  } else openGuide(c);
+}
+
+export function init(): void {
+  const field = $<HTMLInputElement>("#q")!;
+  field.addEventListener("input", () => {
+    st.q = field.value;
+    clearTimeout(searching);
+    searching = setTimeout(search, pause());
+  });
+  field.addEventListener("keydown", (e) => {
+    if (e.key === "Enter" && st.q.trim() && !st.curList.length) later.openPalette?.(st.q.trim());
+  });
+  // Another tab begins without a search.
+  hear("view", () => st.q || hideQProg());
+}

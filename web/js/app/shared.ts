@@ -1,0 +1,30 @@
+import { srcLabel } from "../lib/sources";
+import { newSrcId, opt, S, save } from "../store";
+import type { Source } from "../types/catalog";
+import type { SharedHooks } from "../types/ctx";
+import { toast } from "../ui";
+import { loadSrc } from "./loaders";
+import { removeSource } from "./sources";
+
+/** What the account's other devices change among the sources of this one. */
+export const sharedHooks: SharedHooks = {
+  async addSrc(fields, secret) {
+    const id = S.srcs.some((s) => s.id === "a") ? newSrcId() : "a";
+    const source: Source = { name: "", ...fields, ...(secret && { p: secret }), id, at: 0, on: true };
+    S.srcs.push(source);
+    save();
+    try {
+      await loadSrc(source);
+    } catch (e) {
+      const why = `ajoutée depuis votre compte, mais indisponible : ${(e as Error).message}`;
+      if (opt("syncMsgs")) toast(`« ${srcLabel(source)} » ${why}`, "warn");
+    }
+  },
+  removeSrc: removeSource,
+  async updateSrc(source, fields, secret) {
+    Object.assign(source, fields, secret && { p: secret });
+    save();
+    // The next refresh tells why it failed.
+    await loadSrc(source).catch(() => {});
+  },
+};

@@ -1,0 +1,76 @@
+import { drawViews, type View } from "../changes";
+import { guideShown, renderGuide, showInfo } from "../epgui";
+import { breathe, nextPicture } from "../slices";
+import { S } from "../store";
+import { style as styleSubs } from "../subs";
+import type { Change } from "../types/changes";
+import { groups } from "./categories";
+import { markTicks, renderGroups } from "./column";
+import { tools, updCtl } from "./controls";
+import { renderBar } from "./editbar";
+import { epgStatus, guideOpen } from "./guide/window";
+import { list } from "./list";
+import { applyLook } from "./look";
+import { renderDown } from "./refresh";
+import { noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
+import { drawIdle, drawStage } from "./stage";
+import { listing } from "./tabs";
+import { renderTop } from "./topbar";
+import { applyAspect, player } from "./video";
+
+const isList = (): boolean => !!listing();
+
+const LIST = ["view", "catalogue", "profile", "guide"] as const;
+
+/**
+ * Everything on the page that follows the data: what draws it, which changes make it old, and when it is shown. They
+ * are drawn in this order, each at most once a frame.
+ */
+const VIEWS: readonly View[] = [
+  { on: LIST, shown: isList, draw: noteTop },
+  { on: ["look"], draw: applyLook },
+  { on: ["look"], draw: applyAspect },
+  { on: ["look"], draw: styleSubs },
+
+  { on: ["view", "catalogue", "profile", "sources"], draw: renderTop },
+  { on: ["view", "catalogue", "profile"], shown: isList, draw: renderGroups },
+  { on: ["ticks"], shown: isList, draw: markTicks },
+  { on: LIST, shown: isList, draw: renderChs },
+  { on: ["sources"], shown: () => isList() && !S.ch.length, draw: renderChs },
+  { on: ["look"], shown: isList, draw: remeasure },
+  { on: ["playing", "fav", "ticks", "dead", "epgsync", "minute"], shown: isList, draw: refreshRows },
+  { on: ["view", "catalogue", "ticks"], draw: renderBar },
+
+  { on: ["playing", "option"], draw: drawStage },
+  {
+    on: ["catalogue", "sources", "fav", "history", "profile", "playing"],
+    shown: () => !player.item,
+    draw: drawIdle,
+  },
+  { on: ["playing", "option", "catalogue"], draw: updCtl },
+  { on: ["playing"], draw: tools },
+  { on: ["playing", "catalogue", "guide", "epgsync", "minute"], draw: showInfo },
+
+  { on: ["guide", "minute"], shown: guideShown, draw: renderGuide },
+  { on: ["guide", "sources"], shown: guideOpen, draw: epgStatus },
+  { on: ["sources", "catalogue"], draw: renderDown },
+];
+
+/** Up to so many items, one frame has time for everything. */
+const SHORT = 10_000;
+
+/** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
+async function makeReady(): Promise<void> {
+  for (const make of [groups, list, warmRows, renderGroups]) {
+    await breathe();
+    make();
+  }
+  await nextPicture();
+}
+
+/** Draws the page, with `more` views of features. From then on it follows the changes. */
+export function drawPage(more: readonly View[]): void {
+  const ready = (what: Change) =>
+    what === "catalogue" && S.ch.length > SHORT && isList() ? makeReady() : undefined;
+  drawViews([...VIEWS, ...more], ready)(true);
+}

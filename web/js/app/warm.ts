@@ -1,0 +1,60 @@
+import { createWarmer, planWarm } from "../lib/imgwarm";
+import { isSep } from "../lib/names";
+import { inSlices } from "../slices";
+import { opt, S } from "../store";
+import type { CatalogItem, ItemType } from "../types/catalog";
+import { visible } from "./catalog";
+import { later } from "./ctx";
+import { favAll } from "./favs";
+import { imgSrc } from "./images";
+import { isLive } from "./state";
+
+const MINUTE = 60_000;
+
+let warmTimer: ReturnType<typeof setTimeout> | undefined;
+let warmedAt = 0;
+
+const idle = (timeout: number): Promise<unknown> =>
+  new Promise((done) => {
+    if ("requestIdleCallback" in globalThis) requestIdleCallback(done, { timeout });
+    else setTimeout(done, 60);
+  });
+
+const warmer = createWarmer({
+  send: (list) => globalThis.appx?.imgWarm?.(list),
+  idle: () => idle(4000),
+  playing: () => false,
+});
+
+/** Has the host load the pictures that will soon be looked at. */
+export function warmSoon(ms = MINUTE): void {
+  clearTimeout(warmTimer);
+  if (!globalThis.appx?.imgWarm || !opt("imgCache")) return;
+  if (ms && Date.now() - warmedAt < 30 * MINUTE) return;
+  warmTimer = setTimeout(async () => {
+    await idle(5000);
+    warmedAt = Date.now();
+    void warmer.start(await plan());
+  }, ms);
+}
+
+/** The first pictures of each category, behind those of what the user likes and is watching. */
+async function plan(): Promise<string[]> {
+  const favourites = favAll();
+  const first: CatalogItem[] = [];
+  const groups = new Map<string, { type: ItemType; items: CatalogItem[] }>();
+  await inSlices(S.ch, (c) => {
+    const type = c.type ?? "live";
+    const key = `${type}|${c.group}`;
+    let group = groups.get(key);
+    const liked = favourites.has(c.id);
+    if (!liked && (!c.logo || (group && group.items.length >= 60))) return;
+    if (!visible(c)) return;
+    if (liked) first.push(c);
+    if (!c.logo || (isLive(c) && isSep(c))) return;
+    if (!group) groups.set(key, (group = { type, items: [] }));
+    if (group.items.length < 60) group.items.push(c);
+  });
+  first.push(...(later.resumeList?.() ?? []));
+  return planWarm({ first, groups: [...groups.values()], src: (c) => imgSrc(c.logo, 220) });
+}

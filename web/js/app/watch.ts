@@ -1,0 +1,110 @@
+import { hear, tell } from "../changes";
+import { BOOT_OK_AFTER, bootOk } from "../lib/bootguard";
+import { weekly } from "../lib/cachegc";
+import { watchLogos } from "../lib/logotone";
+import * as perf from "../lib/perf";
+import { phoneBar } from "../page/phonebar";
+import { log } from "../player";
+import { opt, S, save, setOpt } from "../store";
+import { toast } from "../ui";
+import { $ } from "../util";
+import { lowDevice } from "./look";
+import { stopAll } from "./play";
+import { catSheet } from "./sheet";
+import { st } from "./state";
+import { player, V } from "./video";
+
+/* What watches over the page from its first moment, whatever the start is waiting for. */
+
+/** The application is there. A later call finds nothing to remove. */
+export function hideBoot(): void {
+  for (const host of [globalThis.appx, globalThis.VynAndroid]) {
+    try {
+      host?.booted?.();
+    } catch {}
+  }
+  const screen = $("#boot");
+  screen?.classList.add("off");
+  setTimeout(() => screen?.remove(), 600);
+}
+
+/** Where the user is, for a report of slow frames. */
+function where(): string {
+  const det = $("#det");
+  const parts = [
+    st.tab,
+    st.grp !== "*" && " › catégorie",
+    det && (det.classList.contains("on") || (det.dataset["id"] && !det.hidden)) && " › fiche",
+    player.item && " (lecture)",
+  ];
+  return parts.filter(Boolean).join("");
+}
+
+/** A device whose menus really stutter gets lighter effects. */
+function autoLite(): void {
+  if (opt("autoLite") || opt("motion") === "full" || lowDevice()) return;
+  const frame = perf.stats()["frame"];
+  if (!frame || frame.n < 20 || frame.med <= 70) return;
+  void setOpt("autoLite", 1);
+  toast("Effets allégés automatiquement pour plus de fluidité (Réglages › Apparence)", "info");
+}
+
+function onQuota(): void {
+  log("Stockage plein : enregistrement impossible");
+  toast(
+    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
+    "err",
+    { ms: 12_000 },
+  );
+}
+
+/** On a window as narrow as a phone, a PC has the phone's layout too. */
+function phoneWindow(): void {
+  // Phones give a wider window while the page is still too wide for them.
+  const layout = phoneBar(() => document.documentElement.clientWidth);
+  const narrow = () => document.body.classList.contains("narrow");
+  layout();
+  addEventListener("resize", () => {
+    const before = narrow();
+    layout();
+    if (before === narrow()) return;
+    if (before) catSheet(false);
+    tell("view");
+  });
+}
+
+/** Tells each minute of the clock as it begins. */
+function tick(): void {
+  setTimeout(
+    () => {
+      tell("minute");
+      tick();
+    },
+    60_000 - (Date.now() % 60_000),
+  );
+}
+
+export function init(): void {
+  tick();
+  setTimeout(hideBoot, 8000);
+  setTimeout(bootOk, BOOT_OK_AFTER, localStorage);
+  addEventListener("pagehide", () => bootOk(localStorage));
+  document.addEventListener("scroll", () => (globalThis.__scrollAt = performance.now()), {
+    capture: true,
+    passive: true,
+  });
+  V.addEventListener("playing", () => {
+    perf.done("zap");
+    perf.done("vod");
+  });
+  perf.watchFrames();
+  perf.setWhere(where);
+  perf.imgObserve();
+  watchLogos(document);
+  setInterval(autoLite, 30_000);
+  setTimeout(weekly, 60_000, S, save);
+  hear("quota", onQuota);
+  // Another tab has taken over: it has the connection to the provider now.
+  hear("retired", stopAll);
+  if (!globalThis.android) phoneWindow();
+}

@@ -1,0 +1,56 @@
+import type { CatalogItem, ItemType } from "./catalog";
+import type { Change } from "./changes";
+import type { TabId } from "./ctx";
+
+/** What a tab lists: a part of the catalogue, by categories. */
+export interface TabList {
+  /** What its items are called, for one and for several. */
+  noun: readonly [one: string, several: string];
+  /** Hidden categories are kept apart by the type of their items. */
+  type: ItemType;
+  /** Posters over the whole page, in place of rows beside the player. */
+  posters?: boolean;
+  /** Its items, hidden ones too, in catalogue order. Don't write to the list. */
+  items(): readonly CatalogItem[];
+  /** Whether an item belongs here. */
+  holds(c: CatalogItem): boolean;
+}
+
+/** What fills the page in place of categories, list and player. */
+export interface Screen<C> {
+  draw(at: HTMLElement, ctx: C): void;
+}
+
+interface InTabBar {
+  id: TabId;
+  label: string;
+  icon: string;
+  /** False while it isn't offered. */
+  when?(): boolean;
+}
+interface Listing extends InTabBar {
+  list: TabList;
+  screen?: undefined;
+}
+interface Showing<C> extends InTabBar {
+  list?: undefined;
+  /** Asked for when the tab is first opened: a heavy screen is imported here. */
+  screen(): Promise<Screen<C>>;
+  /** The changes with which it is drawn again, besides its opening. */
+  on: readonly Change[];
+}
+
+/** A tab of the PC face: it lists a part of the catalogue, or has a screen of its own. */
+export type Tab<C = unknown> = Listing | Showing<C>;
+
+/**
+ * A part of the PC face: what its module exports under these names. The module imports its style sheet, and has its
+ * line in `app/features`. `C` is what it takes of the shell.
+ */
+export interface Feature<C> {
+  tabs?: readonly Tab<C>[];
+  /** Runs once, before anything is shown. */
+  init?(ctx: C): void;
+  /** Runs once, after the first picture. */
+  start?(ctx: C): void;
+}
