@@ -12,10 +12,15 @@ export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
   face: Face;
   home: Home;
   origin: string;
+  /** Lets the host read its own recordings as a page does. */
+  cookie: string;
 }
 
+/** What players and ffmpeg read from here as they would from a provider. */
+const OWN = ["/rec?", "/recrelay/"];
+
 /** What all rooms share: settings, journal, and the way to the outside. */
-export function makeHost({ home, ...core }: Core): Host {
+export function makeHost({ home, cookie, ...core }: Core): Host {
   const journal = openJournal(join(home.data, "journal"));
   const config = openConfig(join(home.data, "config.json"));
 
@@ -37,6 +42,9 @@ export function makeHost({ home, ...core }: Core): Host {
   });
   core.onClose(() => void way?.destroy().catch(() => {}));
 
+  const ask = outside(() => ({ agent: userAgent(config.get()), way }));
+  const own = (url: string) => OWN.some((path) => url.startsWith(core.origin + path));
+
   return {
     ...core,
     ...home,
@@ -44,7 +52,7 @@ export function makeHost({ home, ...core }: Core): Host {
     config: config.get,
     setConfig: config.set,
     onConfig: config.on,
-    ask: outside(() => ({ agent: userAgent(config.get()), way })),
+    ask: (url, how) => ask(url, own(url) ? { ...how, headers: { ...how?.headers, cookie } } : how),
     journal,
     log: (line) => journal.add([line]),
     report: "",

@@ -158,7 +158,7 @@ export async function openIntake(host: Host) {
 }
 
 /** The first bytes of a body, which stay in it. */
-async function head(body: Readable): Promise<Buffer> {
+export async function head(body: Readable): Promise<Buffer> {
   for (;;) {
     const part: Buffer | null = body.read();
     if (part) {
