@@ -10,6 +10,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   columns: () => import("./columns"),
   playback: () => import("./playback"),
   loading: () => import("./loading"),
+  recording: () => import("./recording"),
   desktop: () => import("./desktop"),
   television: () => import("./television"),
   home: () => import("./home"),

@@ -15,10 +15,15 @@ export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
   home: Home;
   origin: string;
   outside?: Places;
+  /** Lets the host read its own recordings as a page does. */
+  cookie: string;
 }
 
+/** What players and ffmpeg read from here as they would from a provider. */
+const OWN = ["/rec?", "/recrelay/"];
+
 /** What all rooms share: settings, journal, and the way to the outside. */
-export function makeHost({ home, outside: places, ...core }: Core): Host {
+export function makeHost({ home, cookie, outside: places, ...core }: Core): Host {
   void sweep(home.data);
   const open = openOutside;
   const journal = openJournal(join(home.data, "journal"));
@@ -42,6 +47,9 @@ export function makeHost({ home, outside: places, ...core }: Core): Host {
   });
   core.onClose(() => void way?.destroy().catch(() => {}));
 
+  const ask = outside(() => ({ agent: userAgent(config.get()), way }), places);
+  const own = (url: string) => OWN.some((path) => url.startsWith(core.origin + path));
+
   return {
     ...core,
     ...home,
@@ -49,7 +57,7 @@ export function makeHost({ home, outside: places, ...core }: Core): Host {
     config: config.get,
     setConfig: config.set,
     onConfig: config.on,
-    ask: outside(() => ({ agent: userAgent(config.get()), way }), places),
+    ask: (url, how) => ask(url, own(url) ? { ...how, headers: { ...how?.headers, cookie } } : how),
     browse: open && ((url) => open(reroute(url, places))),
     journal,
     log: (line) => journal.add([line]),

@@ -1,25 +1,52 @@
 import { randomBytes } from "node:crypto";
 import { accessSync, constants, mkdirSync } from "node:fs";
-import { open, readdir, rename, rm, stat } from "node:fs/promises";
+import { open, readdir, readFile, rename, rm, stat, statfs } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 
 export interface Home {
   data: string;
   cache: string;
+  /** Everything was put elsewhere: nothing goes to the user's own folders either. */
+  apart?: boolean;
 }
 
 /** The folders of one device: those of XDG, or both under `VYN_HOME`. Only their owner may look inside. */
 export function home(device: string, env = process.env): Home {
   const xdg = (name: string, otherwise: string) => env[name] || join(homedir(), otherwise);
   const at = env.VYN_HOME
-    ? { data: join(resolve(env.VYN_HOME), device), cache: join(resolve(env.VYN_HOME), device, "cache") }
+    ? {
+        data: join(resolve(env.VYN_HOME), device),
+        cache: join(resolve(env.VYN_HOME), device, "cache"),
+        apart: true,
+      }
     : {
         data: join(xdg("XDG_DATA_HOME", ".local/share"), "vyn-tv", device),
         cache: join(xdg("XDG_CACHE_HOME", ".cache"), "vyn-tv", device),
       };
   for (const folder of [at.data, at.cache]) makeFolder(folder);
   return at;
+}
+
+/** Where the user looks for what this device makes: `name` in a folder of his own, else `apart` with the rest. */
+export async function ownFolder(
+  home: Home,
+  kind: "Pictures" | "Videos",
+  name: string,
+  apart: string,
+): Promise<string> {
+  if (home.apart) return join(home.data, apart);
+  const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "user-dirs.dirs");
+  const text = await readFile(settings, "utf8").catch(() => "");
+  const own = new RegExp(`^XDG_${kind.toUpperCase()}_DIR="(.+)"$`, "m").exec(text)?.[1];
+  return join(own?.replace("$HOME", homedir()) ?? join(homedir(), kind), name);
+}
+
+/** Bytes that can still be written at a place, which needn't exist yet. Nothing when nobody can tell. */
+export async function freeBytes(folder: string): Promise<number | undefined> {
+  const disk = await statfs(folder).catch(() => undefined);
+  if (disk) return disk.bavail * disk.bsize;
+  return dirname(folder) === folder ? undefined : freeBytes(dirname(folder));
 }
 
 export function makeFolder(folder: string): void {

@@ -17,6 +17,7 @@ export interface Host {
   /** The device's data folder, and the folder for what can be fetched again. */
   data: string;
   cache: string;
+  apart?: boolean;
   /** The page's settings that the host owns, as last set. */
   config(): Readonly<Record<string, unknown>>;
   setConfig(map: Record<string, unknown>): Promise<void>;
@@ -28,8 +29,8 @@ export interface Host {
   browse?(url: string): Promise<boolean>;
   /** Within an operation: aborted when the page that asked for it is gone. */
   gone(): AbortSignal | undefined;
-  /** Pushes an event to the open pages. */
-  emit<N extends EventName>(channel: N, data: HostEvents[N]): void;
+  /** Pushes an event to the open pages. False when there is none. */
+  emit<N extends EventName>(channel: N, data: HostEvents[N]): boolean;
   /** A line for the journal. It passes through `redact`. */
   log(line: string): void;
   journal: Journal;
@@ -37,8 +38,8 @@ export interface Host {
   report: string;
   /** Ends the host. */
   quit(): void;
-  /** Runs when the host ends. */
-  onClose(f: () => void): void;
+  /** Runs when the host ends, which waits for what it answers. */
+  onClose(f: () => unknown): void;
 }
 
 type Check<T> = (v: unknown) => v is T;

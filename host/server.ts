@@ -58,11 +58,12 @@ export async function serve(o: Serving): Promise<Running> {
   const token = randomBytes(24).toString("base64url");
   const may = guard(origin, token);
 
-  const closers: (() => void)[] = [];
+  const closers: (() => unknown)[] = [];
+  const ending: unknown[] = [];
   const listening = new Set<ServerResponse>();
   const asking = new AsyncLocalStorage<AbortSignal>();
   const close = () => {
-    for (const f of closers.splice(0)) f();
+    for (const f of closers.splice(0)) ending.push(f());
     server.close();
     server.closeAllConnections();
   };
@@ -71,9 +72,11 @@ export async function serve(o: Serving): Promise<Running> {
     home: o.home,
     origin,
     outside: o.outside,
+    cookie: may.cookie.split(";")[0] ?? "",
     gone: () => asking.getStore(),
     emit(channel, data) {
       for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
+      return listening.size > 0;
     },
     // The page that asked still gets its answer.
     quit: () => void setTimeout(close, 300),
@@ -97,7 +100,7 @@ export async function serve(o: Serving): Promise<Running> {
   const running: Running = {
     host,
     close,
-    closed: new Promise((done) => server.once("close", done)),
+    closed: new Promise((done) => server.once("close", () => done(Promise.all(ending).then(() => {})))),
   };
   const { page, script } = pages(o.dist, o.face, may.cookie, () => ({
     face: o.face,

@@ -33,16 +33,39 @@ export function ask(url: string, { body, ...how }: Asking = {}): Promise<Answer>
   });
 }
 
-export interface TestHost extends Running {
+/** A host as its own page reaches it. */
+export interface HostClient {
   origin: string;
   token: string;
   cookie: string;
-  /** The device's folders, in a temporary one. */
-  data: string;
   /** An operation as the page asks for it: its answer, or its error's text thrown. */
   call(name: string, ...args: unknown[]): Promise<unknown>;
   /** A request as a page's element makes it. */
   load(path: string, headers?: OutgoingHttpHeaders): Promise<Answer>;
+}
+
+export async function client(origin: string): Promise<HostClient> {
+  const cookie = String((await ask(`${origin}/`)).headers["set-cookie"]).split(";")[0] ?? "";
+  const token = cookie.slice(cookie.indexOf("=") + 1);
+  return {
+    origin,
+    token,
+    cookie,
+    load: (path, headers) => ask(origin + path, { headers: { cookie, ...headers } }),
+    async call(name, ...args) {
+      const body = JSON.stringify(args);
+      const answer = await ask(`${origin}/op/${name}`, { method: "POST", headers: { "x-vyn": token }, body });
+      if (answer.status >= 300) throw new Error(answer.body.toString());
+      if (answer.headers["x-answer"])
+        return { ...JSON.parse(decodeURIComponent(String(answer.headers["x-answer"]))), body: answer.body };
+      return answer.status === 204 ? undefined : JSON.parse(answer.body.toString());
+    },
+  };
+}
+
+export interface TestHost extends Running, HostClient {
+  /** The device's folders, in a temporary one. */
+  data: string;
   end(): void;
 }
 
@@ -62,24 +85,10 @@ export async function startHost(options: Partial<Serving> = {}): Promise<TestHos
     ...options,
   });
 
-  const { origin, data } = running.host;
-  const cookie = String((await ask(`${origin}/`)).headers["set-cookie"]).split(";")[0] ?? "";
-  const token = cookie.slice(cookie.indexOf("=") + 1);
   return {
     ...running,
-    origin,
-    data,
-    token,
-    cookie,
-    load: (path, headers) => ask(origin + path, { headers: { cookie, ...headers } }),
-    async call(name, ...args) {
-      const body = JSON.stringify(args);
-      const answer = await ask(`${origin}/op/${name}`, { method: "POST", headers: { "x-vyn": token }, body });
-      if (answer.status >= 300) throw new Error(answer.body.toString());
-      if (answer.headers["x-answer"])
-        return { ...JSON.parse(decodeURIComponent(String(answer.headers["x-answer"]))), body: answer.body };
-      return answer.status === 204 ? undefined : JSON.parse(answer.body.toString());
-    },
+    ...(await client(running.host.origin)),
+    data: running.host.data,
     end() {
       running.close();
       rmSync(dir, { recursive: true, force: true });

@@ -1,25 +1,15 @@
-import { readFile } from "node:fs/promises";
-import { homedir } from "node:os";
 import { join } from "node:path";
-import { makeFolder, put, sweep } from "../files";
-import { type Host, type MakeRoom, str } from "../room";
+import { makeFolder, ownFolder, put, sweep } from "../files";
+import { type MakeRoom, str } from "../room";
 
 const png = (v: unknown): v is string => str(v) && v.startsWith("iVBORw0KGgo") && !/[^\w+/=]/.test(v);
-
-/** Beside the user's own pictures, or in the data folder when everything was put elsewhere. */
-async function folder(host: Host): Promise<string> {
-  if (process.env.VYN_HOME) return join(host.data, "captures");
-  const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "user-dirs.dirs");
-  const own = /^XDG_PICTURES_DIR="(.+)"$/m.exec(await readFile(settings, "utf8").catch(() => ""))?.[1];
-  return join(own?.replace("$HOME", homedir()) ?? join(homedir(), "Pictures"), "Vyn TV");
-}
 
 export const room: MakeRoom = (host) => ({
   ops: {
     "shot:save": {
       args: [png],
       async run(picture) {
-        const to = await folder(host);
+        const to = await ownFolder(host, "Pictures", "Vyn TV", "captures");
         makeFolder(to);
         await sweep(to);
         const now = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString();

@@ -73,6 +73,13 @@ const listeners: ((channel: EventName, data: unknown) => void)[] = [];
 /** Every event, of the host and of the page itself. */
 export const onEvent = (f: (channel: EventName, data: unknown) => void): unknown => listeners.push(f);
 
+// Only pages speak with portals.
+onEvent((channel, data) => {
+  if (channel !== "stk:ask") return;
+  const { id, ref } = data as HostEvents["stk:ask"];
+  globalThis.__stkAsk?.(id, ref);
+});
+
 export function emit<N extends EventName>(channel: N, data: HostEvents[N]): void {
   for (const f of listeners) f(channel, data);
 }

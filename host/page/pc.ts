@@ -57,6 +57,9 @@ onEvent((channel, data) => {
   }
 });
 
+// A channel that is being recorded can be watched through its recording.
+if (objects.rec) objects.rec.relay = true;
+
 const { appx, remote, cast, page, ...others } = objects;
 Object.assign(globalThis, others, page, {
   appx: { ...appx, ...(remote && { remote }), ...(cast && { cast }) },

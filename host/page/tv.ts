@@ -1,3 +1,4 @@
+import { hash } from "../../web/js/lib/hash";
 import {
   type EVENT_MEMBERS,
   type EventName,
@@ -6,6 +7,7 @@ import {
   type OpName,
   SYNC_MEMBERS,
 } from "../../web/js/types/host";
+import type { PlayerRequest } from "../../web/js/types/playback";
 import { askText } from "../../web/tv/ui/field";
 import { emit, offers, onEvent, run, runNow, start } from "./common";
 import { remoteControl } from "./tv/keys";
@@ -85,6 +87,18 @@ const native: NativeHost = {
   },
 };
 
+/** Plays a file of the recorder. It belongs to no list, and the page has no say in how. */
+async function openRecording(name: string): Promise<void> {
+  const url = `${location.origin}/rec?f=${encodeURIComponent(name)}`;
+  const title = name.replace(/\.\w+$/, "");
+  const request: PlayerRequest = {
+    item: { id: `r${hash(name)}`, name: title, url, live: false, type: "film" },
+    ...{ pos: 0, list: [], skip: 10, audioLang: "fr", stability: "stable", tshift: false, normalize: "off" },
+    ...{ avOffset: 0, subSize: 100, introSkip: 0, autoNext: false, osKey: "", osLang: "" },
+  };
+  player((p) => p.play(request));
+}
+
 /** The bridge offers every member that some device has; what this host can't do must be absent, as in any page. */
 function withdraw(): void {
   const page = globalThis as unknown as Record<string, Record<string, unknown> | undefined>;
@@ -152,6 +166,7 @@ document.addEventListener(
   () => {
     withdraw();
     Object.assign(globalThis.appx!, voice);
+    if (globalThis.rec) Object.assign(globalThis.rec, { open: openRecording });
     scalePage();
   },
   { once: true },

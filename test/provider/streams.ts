@@ -259,7 +259,7 @@ async function ranged(
   read: (from: number, to: number) => Iterable<Buffer> | Readable,
 ) {
   const { req, res, asked, trouble } = call;
-  const m = /^bytes=(\d*)-(\d*)$/.exec(req.headers.range ?? "");
+  const m = trouble?.how === "whole" ? null : /^bytes=(\d*)-(\d*)$/.exec(req.headers.range ?? "");
   const from = m ? (m[1] ? Number(m[1]) : size - Number(m[2])) : 0;
   const to = Math.min(size - 1, m?.[1] && m[2] ? Number(m[2]) : size - 1);
   if (from > to || from < 0) {

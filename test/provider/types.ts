@@ -85,6 +85,8 @@ export type Trouble =
   | { how: "page" }
   /** Half of the answer, then the connection breaks. */
   | { how: "half" }
+  /** A film comes from its beginning, whatever part is asked for. */
+  | { how: "whole" }
   /** A stream ends after `ms`, as if it were complete. */
   | { how: "cut"; ms: number }
   /** After `ms` a stream stays open and sends nothing more. */

@@ -67,8 +67,9 @@ test("members exist for what this host does, and only for that", async () => {
     typeof appx?.zoom,
     typeof VynAndroid,
     typeof gsync,
+    rec?.relay,
   ]);
-  expect(found).toEqual(["function", "function", ...Array(5).fill("undefined")]);
+  expect(found).toEqual(["function", "function", ...Array(5).fill("undefined"), true]);
   await expect(page.evaluate(() => appx?.syncRead?.("relative"))).rejects.toThrow("Arguments refusés");
 });
 

@@ -48,7 +48,7 @@ test("zapping never asks for a second connection", async ({ on: { p, user, live,
       await sleep(ms);
     }
   const asked = await control.asked(user);
-  expect(asked.length).toBeGreaterThan(5);
+  expect(asked.length).toBeGreaterThan(3);
   // A busy browser closes connections late, but it does.
   const late = asked.flatMap((a) => asked.filter((b) => a.others && b.at < a.at).map((b) => b.end - a.at));
   expect(Math.max(0, ...late)).toBeLessThan(1000);

@@ -1,5 +1,12 @@
 import type { CatalogItem } from "./catalog";
 import type { ProbeInfo } from "./playback";
+import type {
+  LibraryFile,
+  RecordingPlan,
+  RecordingSchedule,
+  RecordingStart,
+  RunningRecording,
+} from "./recording";
 
 /** Answer of a request that the host makes in the page's place. `status` 0: the server was not reached. */
 export interface HostResponse<B = string> {
@@ -71,31 +78,6 @@ export interface CaptionTrack {
 /** Options that the host owns and applies; only keys that were set are answered. */
 export type HostConfig = Record<string, unknown>;
 
-export interface RecordingStart {
-  id: string;
-  url: string;
-  name: string;
-  dir?: string;
-  ms?: number;
-  vod?: boolean;
-}
-
-export interface RunningRecording {
-  id: string;
-  file: string;
-  start: number;
-  bytes: number;
-  total?: number;
-  dl?: boolean;
-}
-
-export interface LibraryFile {
-  name: string;
-  size: number;
-  at: number;
-  live: boolean;
-}
-
 /** What a phone or another page sends to add a source. */
 export type PhoneSource =
   | { kind: "xt"; h: string; u: string; p: string; name: string }
@@ -163,6 +145,7 @@ export interface HostOps {
   "sync:read": (dir: string) => string | null;
   "sync:write": (dir: string, text: string) => boolean;
 
+  /** It runs when it is accepted; a download also answers how the provider did. `reason` "disk": too little `free`. */
   "rec:start": (o: RecordingStart) => {
     ok: boolean;
     file?: string;
@@ -170,17 +153,22 @@ export interface HostOps {
     free?: number;
     error?: string;
   };
+  /** Settles when the file is complete. A download that is stopped leaves none. */
   "rec:stop": (id: string) => void;
   "rec:list": () => RunningRecording[];
   "rec:space": () => { free: number; dir: string };
   "rec:dir": () => string | null;
+  /** Plays a file of the library in the host's player. */
   "rec:open": (name: string) => void;
+  /** Opens the folder of a file. */
   "rec:show": (file: string) => void;
+  /** The newest first; null without a folder. */
   "rec:library": () => LibraryFile[] | null;
+  /** True when the file is in the bin. */
   "rec:delete": (name: string) => boolean;
   "rec:convert": (name: string) => HostResult;
-  "rec:sched": () => Record<string, unknown>[];
-  "rec:schedAdd": (o: Record<string, unknown>) => HostResult;
+  "rec:sched": () => RecordingSchedule[];
+  "rec:schedAdd": (o: RecordingPlan) => HostResult & { id?: string };
   "rec:schedDel": (id: string) => HostResult;
 
   "g:status": () => { signedIn: boolean; email?: string; name?: string };
@@ -255,8 +243,11 @@ export interface HostOps {
 export interface HostEvents {
   env: Record<string, unknown> | undefined;
   "rec:warn": { msg: string };
+  /** `bytes` 0: nothing came, and there is no file. `done`: the download is complete. */
   "rec:end": { id: string; file: string; bytes: number; vod?: boolean; done?: boolean };
   "rec:sched": undefined;
+  /** The host needs the address behind a portal's reference. `__stkAsk` answers with "stk:done". */
+  "stk:ask": { id: string; ref: string };
   "g:auth": { ok: boolean };
   "g:connected": undefined;
   "remote:cmd": string;

@@ -1,5 +1,6 @@
 import type { CatalogItem, FavList, ItemId, RemovedSource, Source } from "./catalog";
 import type { HistoryEntry, ResumePoint, TrackChoice } from "./playback";
+import type { FinishedRecording, RecordingRule, RecordingSchedule } from "./recording";
 
 /** Times of gestures (ms) by item id, portable key or name; the most recent gesture wins. */
 export type DatedMarks = Record<string, number>;
@@ -130,8 +131,8 @@ export interface StateOf<O> extends ProfileRecords, FeatureState {
   /** Hours between guide loads. */
   ei: number;
   elast: number;
-  sch: unknown[];
-  done: unknown[];
+  sch: RecordingSchedule[];
+  done: FinishedRecording[];
   pad: number;
   rdir: string;
   sort: "o" | "n" | "a" | "z";
@@ -145,7 +146,7 @@ export interface StateOf<O> extends ProfileRecords, FeatureState {
   lock: string[];
   lockAuto: boolean;
   rem: Reminder[];
-  rules: unknown[];
+  rules: RecordingRule[];
   stats: UsageStats;
   trk: Record<string, TrackChoice>;
   tmdb: string;

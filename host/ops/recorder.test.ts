@@ -1,0 +1,364 @@
+import { execFile } from "node:child_process";
+import { createCipheriv } from "node:crypto";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { which } from "../../scripts/find.mjs";
+import { startHost, type TestHost } from "../../test/host";
+import { type Provider, startProvider } from "../../test/provider";
+import type { HostEvents, HostOps } from "../../web/js/types/host";
+import type { RunningRecording } from "../../web/js/types/recording";
+import { room as config } from "./config";
+import { room as recorder } from "./recorder";
+import { room as tx } from "./tx";
+
+const run = promisify(execFile);
+vi.setConfig({ maxConcurrency: 12, testTimeout: 60_000 });
+const PATIENT = { timeout: 20_000 };
+
+let host: TestHost;
+let provider: Provider;
+
+/** Everything that a host tells its pages from now on. */
+async function hear({ origin, token, cookie }: TestHost): Promise<[name: string, data: unknown][]> {
+  const events: [string, unknown][] = [];
+  const { body } = await fetch(`${origin}/events?t=${token}`, { headers: { cookie } });
+  const text = body!.pipeThrough(new TextDecoderStream()) as unknown as AsyncIterable<string>;
+  void (async () => {
+    for await (const part of text)
+      for (const [, event] of part.matchAll(/^data: (.*)$/gm)) events.push(JSON.parse(event!));
+  })().catch(() => {});
+  return events;
+}
+let told: [string, unknown][] = [];
+
+beforeAll(async () => {
+  provider = await startProvider({ connections: 1 });
+  host = await startHost({ rooms: { config, recorder, tx } });
+  told = await hear(host);
+});
+afterAll(async () => {
+  host.end();
+  await provider.close();
+});
+
+type Begun = { file: string };
+const start = (o: object) => host.call("rec:start", o) as Promise<ReturnType<HostOps["rec:start"]>>;
+const running = async (id: string) =>
+  ((await host.call("rec:list")) as RunningRecording[]).find((r) => r.id === id);
+const grown = (id: string, bytes: number) =>
+  vi.waitUntil(async () => ((await running(id))?.bytes ?? 0) > bytes, PATIENT);
+const ended = (id: string) =>
+  vi.waitUntil(
+    () => told.find(([name, e]) => name === "rec:end" && (e as { id: string }).id === id)?.[1],
+    PATIENT,
+  ) as Promise<HostEvents["rec:end"]>;
+const channel = (user: string, ext = "ts") =>
+  `${provider.url}/live/${user}/demo/${provider.samples.live}.${ext}`;
+const film = (user: string, id = provider.samples.mkv) => `${provider.url}/movie/${user}/demo/${id}.mkv`;
+const original = async (user: string, id?: number) =>
+  Buffer.from(await (await fetch(film(user, id))).arrayBuffer());
+
+/** Seconds at which a file's pictures are shown. Players and ffprobe agree on what is in it. */
+async function pictures(file: string): Promise<number[]> {
+  const show = ["-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
+  const { stdout, stderr } = await run(which("ffprobe")!, ["-v", "error", ...show, file], {
+    maxBuffer: 1 << 28,
+  });
+  // Pictures before the first whole one can't be shown: a viewer, too, comes in the middle.
+  expect(stderr).not.toMatch(/invalid data|corrupt|resync/i);
+  return stdout
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .map(Number)
+    .sort((a, b) => a - b);
+}
+/** Each picture comes 40 ms after the one before: none is missing, and none is there twice. */
+async function seamless(file: string): Promise<number> {
+  // The first and last ones may want some that lie outside.
+  const times = (await pictures(file)).slice(4, -4);
+  const steps = times.slice(1).map((t, i) => Math.round((t - times[i]!) * 1000));
+  expect(new Set(steps)).toEqual(new Set([40]));
+  return times.length / 25;
+}
+
+test("a full disk spoils nothing, and the recording goes on when there is room", async ({ skip }) => {
+  const disk = mkdtempSync(join(tmpdir(), "vyn-disk-"));
+  const mount = (how: string) => run("mount", ["-t", "tmpfs", "-o", how, "tmpfs", disk]);
+  const may = await mount("size=2g").then(
+    () => true,
+    () => false,
+  );
+  if (!may) {
+    rmSync(disk, { recursive: true });
+    return skip("no disk may be mounted here");
+  }
+  try {
+    const { file } = await start({ id: "disk", url: channel("disk"), name: "Disque", dir: disk, ms: 60_000 });
+    await grown("disk", 1_500_000);
+    await mount(`remount,size=${Math.ceil(statSync(file!).size / 4096) * 4096 + 8192}`);
+    const full = { msg: "Disque plein : « Disque » attend que vous libériez de la place." };
+    await vi.waitUntil(() => told.some(([, e]) => (e as typeof full)?.msg === full.msg), PATIENT);
+    expect(await start({ id: "more", url: channel("more"), name: "x" })).toMatchObject({ reason: "disk" });
+    const { bytes } = (await running("disk"))!;
+    expect(await pictures(file!)).not.toEqual([]);
+    await mount("remount,size=2g");
+    await grown("disk", bytes + 1_000_000);
+    await host.call("rec:stop", "disk");
+    expect((await pictures(file!)).length).toBeGreaterThan(100);
+  } finally {
+    await host.call("cfg:set", { recDir: "" });
+    await run("umount", ["-l", disk]);
+    rmSync(disk, { recursive: true });
+  }
+});
+
+describe.concurrent("recordings that have nothing to do with each other", () => {
+  test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
+    const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });
+    expect(ok).toBe(true);
+    expect(file).toMatch(/\/La Une HD 1 \d{4}-\d\d-\d\d \d\dh\d\d\.ts$/);
+    expect(await start({ id: "cut", url: channel("cut"), name: "x" })).toMatchObject({ ok: false });
+    for (const size of [1_500_000, 2_500_000]) {
+      await grown("cut", size);
+      await provider.cut("cut");
+    }
+    await grown("cut", 4_000_000);
+    await host.call("rec:stop", "cut");
+    expect(await ended("cut")).toMatchObject({ file, vod: false });
+    expect(await seamless(file!)).toBeGreaterThan(5);
+  });
+
+  test("a provider that refuses at first is asked again until the time is over", async () => {
+    await Promise.all(
+      ["ts", "m3u8"].map(async (ext) => {
+        const id = `late-${ext}`;
+        await provider.fail({ how: "refuse", status: 458, user: id, times: 2 });
+        const { file } = await start({ id, url: channel(id, ext), name: id, ms: 5000 });
+        expect((await ended(id)).bytes).toBeGreaterThan(0);
+        expect(await seamless(file!)).toBeGreaterThan(3);
+        expect(await provider.open(id)).toBe(0);
+      }),
+    );
+  });
+
+  test("the second of two programmes in a row has its beginning too", async () => {
+    const now = Date.now();
+    const common = { cid: "row", url: channel("row"), name: "La Une" };
+    await host.call("rec:schedAdd", { ...common, title: "Un", s: now - 1000, e: now + 5000 });
+    await host.call("rec:schedAdd", {
+      ...common,
+      title: "Deux",
+      s: now + 2000,
+      e: now + 8000,
+      ps: now + 90_000,
+    });
+    await vi.waitUntil(
+      () => told.filter(([, e]) => (e as { id?: string })?.id === "row").length === 2,
+      PATIENT,
+    );
+    const [first, second] = told.flatMap(([, e]) =>
+      (e as { id?: string })?.id === "row" ? [e as Begun] : [],
+    );
+    expect([first?.file, second?.file]).toEqual([
+      expect.stringContaining("La Une - Un"),
+      expect.stringContaining("La Une - Deux"),
+    ]);
+    const [one, two] = [await pictures(first!.file), await pictures(second!.file)];
+    expect(await seamless(second!.file)).toBeGreaterThan(3);
+    expect(two[0]).toBeLessThan(one.at(-1)! - 1);
+  });
+
+  test("a recording and a download go on when the program is back", async () => {
+    const wanted = await original("back-2");
+    await provider.fail({ how: "half", user: "back-dl" });
+    const first = await startHost({ rooms: { config, recorder } });
+    const { file } = (await first.call("rec:start", {
+      id: "b",
+      url: channel("back"),
+      name: "b",
+      ms: 60_000,
+    })) as Begun;
+    const dl = (await first.call("rec:start", {
+      id: "dl",
+      url: film("back-dl"),
+      name: "dl",
+      vod: true,
+    })) as Begun;
+    await vi.waitUntil(() => statSync(file).size > 1_500_000 && statSync(dl.file).size, PATIENT);
+    first.close();
+    await first.closed;
+    await provider.heal("back-dl");
+
+    const home = { data: first.data, cache: join(first.data, "cache"), apart: true };
+    const again = await startHost({ home, rooms: { config, recorder } });
+    const size = statSync(file).size;
+    await vi.waitUntil(() => statSync(file).size > size + 1_000_000, PATIENT);
+    await vi.waitUntil(async () => ((await again.call("rec:list")) as unknown[]).length === 1, PATIENT);
+    expect(readFileSync(dl.file).equals(wanted)).toBe(true);
+    await again.call("rec:stop", "b");
+    expect(await seamless(file)).toBeGreaterThan(4);
+
+    // A page that is opened later still hears how they ended.
+    const late = await hear(again);
+    await again.call("rec:list");
+    await vi.waitUntil(() => late.length === 2, PATIENT);
+    const end = (id: string) => late.find(([, what]) => (what as { id: string }).id === id);
+    expect([end("dl"), end("b")]).toMatchObject([
+      ["rec:end", { id: "dl", done: true }],
+      ["rec:end", { id: "b", file }],
+    ]);
+    again.end();
+    first.end();
+  });
+
+  test("nothing but an error page leaves no file, and says so", async () => {
+    await provider.fail({ how: "page", user: "page" });
+    const { file } = await start({ id: "page", url: channel("page"), name: "Page", ms: 1500 });
+    expect(await ended("page")).toMatchObject({ bytes: 0 });
+    expect(existsSync(file!)).toBe(false);
+    expect(told).toContainEqual(["rec:warn", { msg: "Rien n'a pu être enregistré de « Page »." }]);
+  });
+
+  test("a channel is watched through its recording, on the one connection of the account", async () => {
+    await start({ id: "m/é", url: channel("relay"), name: "Relais", ms: 60_000 });
+    const gone = new AbortController();
+    const watch = () =>
+      fetch(`${host.origin}/recrelay/${encodeURIComponent("m/é")}.ts`, {
+        headers: { cookie: host.cookie },
+        signal: gone.signal,
+      });
+    // It waits for the first picture of a recording that has only just begun.
+    const [first, second] = await Promise.all([watch(), watch()]);
+    const parts: Buffer[] = [];
+    for await (const part of first.body as unknown as AsyncIterable<Uint8Array>)
+      if (parts.push(Buffer.from(part)) > 20) break;
+    const seen = Buffer.concat(parts);
+    for (let at = 0; at < Math.min(seen.length, 100_000); at += 188) expect(seen[at]).toBe(0x47);
+    expect((await provider.asked("relay")).map((a) => a.others)).toEqual([0]);
+    // Sound that browsers can't decode is converted from the recording too.
+    const probed = await host.call("tx:probe", `${host.origin}/recrelay/${encodeURIComponent("m/é")}.ts`);
+    expect(probed).toMatchObject({ ok: true, video: { codec: "h264" } });
+    await host.call("rec:stop", "m/é");
+    gone.abort();
+    await second.body?.cancel().catch(() => {});
+    expect((await host.load("/recrelay/other.ts")).status).toBe(503);
+  });
+
+  test("segments come whole and once from a list that moves on: encrypted, as parts of a file, and broken off", async () => {
+    const text = await (await fetch(channel("parts", "m3u8"))).text();
+    const get = async (at: string) => Buffer.from(await (await fetch(provider.url + at)).arrayBuffer());
+    const parts = await Promise.all([...text.matchAll(/^\/.+$/gm)].map(([at]) => get(at)));
+    const key = Buffer.from("0123456789abcdef");
+    const lock = (part: Buffer, iv: string) => {
+      const cipher = createCipheriv("aes-128-cbc", key, Buffer.from(iv.padStart(32, "0"), "hex"));
+      return Buffer.concat([cipher.update(part), cipher.final()]);
+    };
+    const files: Record<string, Buffer> = {
+      "/key": key,
+      "/two": Buffer.concat([parts[2]!, parts[3]!]),
+      "/0": lock(parts[0]!, "7"),
+      "/1": lock(parts[1]!, "ff"),
+      ...Object.fromEntries([4, 5, 6, 7].map((n) => [`/${n}`, parts[n]!])),
+    };
+    // Numbered from 7 on.
+    const entries = [
+      '#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF:1,\n0',
+      '#EXT-X-KEY:METHOD=AES-128,URI="key",IV=0xFF\n#EXTINF:1,\n1',
+      `#EXT-X-KEY:METHOD=NONE\n#EXTINF:1,\n#EXT-X-BYTERANGE:${parts[2]!.length}@0\ntwo`,
+      `#EXT-X-KEY:METHOD=NONE\n#EXTINF:1,\n#EXT-X-BYTERANGE:${parts[3]!.length}@${parts[2]!.length}\ntwo`,
+      ...[4, 5, 6, 7].map((n) => `#EXT-X-DISCONTINUITY\n#EXTINF:1,\n${n}`),
+    ];
+    let readings = 0;
+    let broken = false;
+    const server = createServer((req, res) => {
+      const { url = "", headers } = req;
+      if (url === "/list.m3u8") {
+        const from = Math.min(readings++ * 2, 4);
+        const list = entries.slice(from, from + 4).join("\n");
+        const end = from === 4 ? "\n#EXT-X-ENDLIST" : "";
+        return res.end(`#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:${7 + from}\n${list}${end}`);
+      }
+      const [, a, b] = /(\d+)-(\d+)/.exec(headers.range ?? "") ?? [];
+      const body = files[url]!.subarray(Number(a ?? 0), b ? Number(b) + 1 : undefined);
+      if (url !== "/5" || broken) return res.writeHead(b ? 206 : 200).end(body);
+      broken = true;
+      res
+        .writeHead(200, { "content-length": body.length })
+        .write(body.subarray(0, 10_000), () => res.destroy());
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/list.m3u8`;
+    await start({ id: "dl-parts", url, name: "Parties", vod: true });
+    const { file, done } = await ended("dl-parts");
+    server.close();
+    expect(done).toBe(true);
+    expect(file).toMatch(/\/Parties\.ts$/);
+    expect(readFileSync(file).equals(Buffer.concat(parts))).toBe(true);
+  });
+
+  test("sound that comes apart from the picture is recorded with it", async () => {
+    const url = `${provider.url}/flux/apart/${provider.samples.live}/master.m3u8`;
+    const { file } = await start({ id: "apart", url, name: "À part", ms: 60_000 });
+    await grown("apart", 100_000);
+    await host.call("rec:stop", "apart");
+    const show = ["-v", "error", "-show_entries", "stream=index,codec_type", "-of", "csv=p=0"];
+    const { stdout } = await run(which("ffprobe")!, [...show, file!]);
+    expect(new Set(stdout.trim().split(/\s+/))).toEqual(new Set(["0,video", "1,audio", "2,audio"]));
+  });
+
+  test("a film is downloaded whole over cuts, with and without ranges, and begins anew when it has changed", async () => {
+    const cases: [string, () => Promise<unknown>, number | undefined][] = [
+      ["ranges", async () => {}, undefined],
+      ["whole", () => provider.fail({ how: "whole", user: "whole" }), undefined],
+      ["changed", () => provider.fail({ how: "mute", ms: 0, user: "changed" }), provider.samples.multi],
+    ];
+    await Promise.all(
+      cases.map(async ([user, then, becomes]) => {
+        const wanted = await original(`${user}-2`, becomes);
+        await then();
+        await provider.fail({ how: "half", user, times: 1 });
+        const answer = await start({ id: `dl-${user}`, url: film(user), name: user, vod: true });
+        expect(answer, user).toMatchObject({ ok: true });
+        const { file, done, vod, bytes } = await ended(`dl-${user}`);
+        expect({ done, vod, bytes }, user).toEqual({ done: true, vod: true, bytes: wanted.length });
+        expect(readFileSync(file).equals(wanted), user).toBe(true);
+        const [, again] = await provider.asked(user);
+        expect(again?.range, user).toMatch(/^bytes=\d+-$/);
+      }),
+    );
+  });
+
+  test("a download says at once when the provider refuses, and leaves nothing when the user stops it", async () => {
+    await provider.fail({ how: "refuse", status: 403, user: "no" });
+    const refused = await start({ id: "dl-no", url: film("no"), name: "Non", vod: true });
+    expect(refused).toMatchObject({ ok: false, error: expect.stringContaining("accès refusé") });
+
+    await provider.fail({ how: "half", user: "stop" });
+    const { file } = await start({ id: "dl-stop", url: film("stop"), name: "Stop", vod: true });
+    await grown("dl-stop", 0);
+    expect(await running("dl-stop")).toMatchObject({ dl: true, total: expect.any(Number) });
+    await host.call("rec:stop", "dl-stop");
+    expect(await ended("dl-stop")).toMatchObject({ done: false, bytes: 0 });
+    expect(existsSync(file!)).toBe(false);
+  });
+
+  test("a finished recording plays as a film, with jumps", async () => {
+    const { file } = await start({ id: "play", url: channel("play"), name: "À lire", ms: 60_000 });
+    await grown("play", 1_500_000);
+    await host.call("rec:stop", "play");
+    const at = `/rec?f=${encodeURIComponent(file!.split("/").at(-1)!)}`;
+    const part = await host.load(at, { range: "bytes=188-375" });
+    expect(part).toMatchObject({ status: 206, body: readFileSync(file!).subarray(188, 376) });
+    expect((await host.load(at, { range: "bytes=999999999-" })).status).toBe(416);
+    const info = (await host.call("tx:probe", host.origin + at)) as { dur: number };
+    expect(info.dur).toBeGreaterThan(2);
+    expect(await host.call("rec:convert", file!.split("/").at(-1))).toEqual({ ok: true });
+    expect((await pictures(file!.replace(/ts$/, "mp4"))).length).toBe((await pictures(file!)).length);
+  });
+});

@@ -1,0 +1,199 @@
+import { execFile } from "node:child_process";
+import { stat } from "node:fs/promises";
+import { dirname, isAbsolute } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { which } from "../../scripts/find.mjs";
+import type { EventName, HostEvents } from "../../web/js/types/host";
+import type { RecordingPlan, RecordingStart } from "../../web/js/types/recording";
+import { hasDesktop, openOutside } from "../desktop";
+import { freeBytes } from "../files";
+import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "../room";
+import { makeJobs, type Running } from "./recorder/jobs";
+import { openLibrary } from "./recorder/library";
+import { openMemory } from "./recorder/memory";
+import { makePortal } from "./recorder/portal";
+import { makeSchedules } from "./recorder/schedules";
+import { serveFile } from "./recorder/serve";
+import { first } from "./tx/first";
+
+/** The page goes back to the channel itself soon after a recording's end. Until then it isn't told that it failed. */
+const FAREWELL = 5000;
+const HOUR = 3_600_000;
+
+const isPath = (v: unknown): v is string => str(v) && isAbsolute(v);
+const stream = (url: string): boolean => webUrl(url) || /^stalker:/i.test(url);
+
+const UNKNOWN = { ok: false, error: "cette adresse ne s'enregistre pas" };
+
+const START = {
+  ...{ id: str, url: str, name: str, dir: maybe(str) },
+  ...{ ms: maybe(num), from: maybe(num), vod: maybe(bool) },
+};
+const PLAN = {
+  ...{ cid: str, url: str, name: str, title: str, s: num, e: num, ps: maybe(num), rule: maybe(str) },
+  rep: maybe((v): v is string => ["day", "wd", "week"].includes(v as string)),
+};
+
+/** An object with these fields, each as it must be. */
+const shaped =
+  <T extends object>(shape: Record<string, (v: unknown) => boolean>) =>
+  (v: unknown): v is T =>
+    map(v) && Object.entries(shape).every(([name, ok]) => ok(v[name]));
+
+/** Programs that let the user choose a folder. */
+const CHOOSERS: [program: string, args: string[]][] = [
+  ["zenity", ["--file-selection", "--directory", "--title=Vyn TV"]],
+  ["kdialog", ["--getexistingdirectory", "--title", "Vyn TV"]],
+];
+
+function chooser(host: Host): { "rec:dir"?: { args: []; run(): Promise<string | null> } } {
+  const found = hasDesktop && CHOOSERS.find(([program]) => which(program));
+  if (!found) return {};
+  const run = () =>
+    new Promise<string | null>((done) => {
+      execFile(found[0], found[1], { signal: host.gone() }, (e, out) =>
+        done(e ? null : out.trimEnd() || null),
+      );
+    });
+  return { "rec:dir": { args: [], run } };
+}
+
+/**
+ * Events that wait for a page. A recording may end or fail with the pages closed, and the user must still hear of it;
+ * a page that asks for the list is one that listens.
+ */
+function makeTold(host: Host) {
+  let missed: [EventName, unknown][] = [];
+  function tell<N extends EventName>(channel: N, data: HostEvents[N]): void {
+    if (!host.emit(channel, data)) missed = [...missed.slice(-50), [channel, data]];
+  }
+  return {
+    tell,
+    again(): void {
+      const late = missed;
+      missed = [];
+      if (late.length) setTimeout(() => late.forEach(([name, data]) => void tell(name, data as never)), 500);
+    },
+  };
+}
+
+/** Records channels and downloads films, at once or at a time, into files that any player opens. */
+export const room: MakeRoom = async (host) => {
+  const running: Running = new Map();
+  const { tell, again } = makeTold(host);
+  const warn = (msg: string) => tell("rec:warn", { msg });
+  const memory = openMemory(host);
+  const portal = makePortal(host);
+  const library = await openLibrary(host, (file) => [...running.values()].some((j) => j.tape.file === file));
+  const jobs = makeJobs({ host, library, memory, running, tell, resolve: portal.resolve });
+  const schedules = makeSchedules({
+    memory,
+    warn,
+    isRecording: (cid) => running.has(cid),
+    changed: () => void host.emit("rec:sched", undefined),
+    async start({ cid: id, url, name, title, s: from, e }) {
+      const answer = await jobs.start({ id, url, name: title ? `${name} - ${title}` : name, from }, e);
+      if (!answer.ok)
+        warn(`« ${title || name} » n'a pas pu être enregistré : ${answer.error ?? "disque plein"}.`);
+    },
+  });
+
+  await jobs.resume();
+  schedules.tick();
+  const clock = setInterval(() => {
+    jobs.tick();
+    schedules.tick();
+  }, 1000);
+  const tidy = () => void library.tidy();
+  const cleaning = setInterval(tidy, HOUR);
+  host.onConfig(tidy);
+  const closing = new AbortController();
+  host.onClose(() => {
+    clearInterval(clock);
+    clearInterval(cleaning);
+    closing.abort();
+    return jobs.close();
+  });
+
+  return {
+    ops: {
+      "rec:start": {
+        args: [shaped<RecordingStart>(START)],
+        run: (o) => (stream(o.url) ? jobs.start(o) : UNKNOWN),
+      },
+      "rec:stop": { args: [str], run: jobs.stop },
+      "rec:list": {
+        args: [],
+        run() {
+          again();
+          return jobs.list();
+        },
+      },
+      "rec:space": {
+        args: [],
+        run: async () => ({ free: (await freeBytes(library.folder())) ?? -1, dir: library.folder() }),
+      },
+      ...chooser(host),
+      ...(openOutside && {
+        "rec:show": {
+          args: [isPath],
+          async run(file: string) {
+            const folder = dirname(file);
+            if ((await stat(folder).catch(() => undefined))?.isDirectory()) await openOutside?.(folder);
+          },
+        },
+      }),
+      "rec:library": { args: [], run: library.list },
+      "rec:delete": {
+        args: [str],
+        run: (name) =>
+          library.remove(name).catch((e) => {
+            host.log(`Corbeille : ${e.message}`);
+            return false;
+          }),
+      },
+      "rec:convert": {
+        args: [str],
+        run: (name) =>
+          library.convert(name, closing.signal).then(
+            () => ({ ok: true }),
+            (e: Error) => ({ ok: false, error: e.message }),
+          ),
+      },
+      "rec:sched": { args: [], run: schedules.list },
+      "rec:schedAdd": {
+        args: [shaped<RecordingPlan>(PLAN)],
+        run: (o) => (stream(o.url) ? schedules.add(o) : UNKNOWN),
+      },
+      "rec:schedDel": { args: [str], run: schedules.remove },
+      "stk:done": { args: [str, str], run: portal.done },
+    },
+    routes: [
+      {
+        path: "/rec",
+        async handle(req, res, { searchParams: q }) {
+          const file = library.find(q.get("f") ?? "");
+          if (!file || !(await stat(file).catch(() => undefined))?.isFile())
+            return void res.writeHead(404).end();
+          await serveFile(req, res, file);
+        },
+      },
+      {
+        path: "/recrelay/",
+        async handle(_req, res, { pathname }) {
+          const gone = new AbortController();
+          res.once("close", () => gone.abort());
+          const id = decodeURIComponent(pathname.slice("/recrelay/".length).replace(/\.ts$/, ""));
+          const film = jobs.follow(id, gone.signal);
+          // Not "unknown": players would take the channel for one that no longer exists.
+          if (!film) return void res.writeHead(503).end();
+          res.writeHead(200, { "content-type": "video/mp2t", "cache-control": "no-store" });
+          res.flushHeaders();
+          for await (const part of film) if (!res.write(part)) await first(res, "drain", "close");
+          await sleep(FAREWELL, undefined, { signal: gone.signal }).catch(() => {});
+          res.end();
+        },
+      },
+    ],
+  };
+};

@@ -1,0 +1,54 @@
+import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, parse, relative } from "node:path";
+
+const two = (n: number) => String(n).padStart(2, "0");
+
+/** The local time as "2026-03-28T20:58:00". */
+export function localTime(at = new Date()): string {
+  const date = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())].join("-");
+  return `${date}T${[at.getHours(), at.getMinutes(), at.getSeconds()].map(two).join(":")}`;
+}
+
+/** Lays a file into a bin, with the note by which the desktop puts it back to `path`. */
+async function lay(file: string, bin: string, path: string): Promise<void> {
+  for (const folder of ["files", "info"]) await mkdir(join(bin, folder), { recursive: true, mode: 0o700 });
+  const place = path.split("/").map(encodeURIComponent).join("/");
+  const note = `[Trash Info]\nPath=${place}\nDeletionDate=${localTime()}\n`;
+  const { name, ext } = parse(file);
+  for (let i = 1; ; i++) {
+    const as = i > 1 ? `${name} ${i}${ext}` : basename(file);
+    const info = join(bin, "info", `${as}.trashinfo`);
+    try {
+      await writeFile(info, note, { flag: "wx", mode: 0o600 });
+    } catch (e) {
+      if ((e as NodeJS.ErrnoException).code === "EEXIST") continue;
+      throw e;
+    }
+    return rename(file, join(bin, "files", as)).catch(async (e) => {
+      await rm(info, { force: true });
+      throw e;
+    });
+  }
+}
+
+/** The folder where the disk of this file begins. */
+async function diskOf(file: string): Promise<string> {
+  const { dev } = await stat(file);
+  let top = dirname(file);
+  while (dirname(top) !== top && (await stat(dirname(top))).dev === dev) top = dirname(top);
+  return top;
+}
+
+/** Moves a file to the desktop's bin: the user's own, or the one of the disk that it is on. */
+export async function throwAway(file: string): Promise<void> {
+  if (process.platform === "win32") throw new Error("la corbeille n'est pas accessible");
+  const own = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
+  try {
+    await lay(file, own, file);
+  } catch (e) {
+    if ((e as NodeJS.ErrnoException).code !== "EXDEV") throw e;
+    const top = await diskOf(file);
+    await lay(file, join(top, `.Trash-${process.getuid?.()}`), relative(top, file));
+  }
+}

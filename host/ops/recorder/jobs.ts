@@ -1,0 +1,313 @@
+import { createReadStream, existsSync } from "node:fs";
+import { open, rm, stat } from "node:fs/promises";
+import { dirname, extname, isAbsolute } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
+import type { RecordingStart, RunningRecording } from "../../../web/js/types/recording";
+import { explain, freeBytes } from "../../files";
+import { reason } from "../../net";
+import type { Host } from "../../room";
+import { makeChannel, makeIntake } from "./channel";
+import { makeFilm } from "./film";
+import { cleanTitle, type Library, titleAt } from "./library";
+import type { Begun, Memory } from "./memory";
+import { isFull, makeTape, spare, type Tape } from "./tape";
+
+/** Where a recording gets its data from. */
+export interface Source {
+  /** Receives until the provider breaks off. True when there is nothing more to come. `met`: it answers well. */
+  receive(signal: AbortSignal, met: () => void): Promise<boolean>;
+  /** Writes what was still held back. */
+  end(): Promise<void>;
+}
+
+/** Ended by the user, at its time, or with the host, which goes on with it at its next start. */
+type End = "stopped" | "over" | "closed";
+
+interface Job {
+  begun: Begun;
+  tape: Tape;
+  stop: AbortController;
+  /** ms of the stream that never came. */
+  lost: number;
+  /** Whoever asked for it was told that it runs. */
+  accepted: boolean;
+  ended: Promise<void>;
+}
+
+export type Started = ReturnType<HostOps["rec:start"]>;
+
+/** Pauses before the next attempt: one connection may only just have been let go, a long outage wants patience. */
+const PAUSES = [300, 700, 1500, 3000, 5000, 10_000, 20_000];
+/** The user is told when nothing came for so long. */
+const QUIET = 30_000;
+/** A download that doesn't get on any more is given up. */
+const GIVE_UP = 15 * 60_000;
+/** How long the first answer to a download is waited for. */
+const FIRST = 12_000;
+/** A recording without a schedule goes on when the host is back so soon. */
+const BACK_SOON = 10 * 60_000;
+const LONGEST = 24 * 3_600_000;
+/** The next programme on a channel begins so soon after the one before. */
+const OVERLAP = 30_000;
+/** What a recording should find free on the disk. */
+const ROOM = 300_000_000;
+/** What players see of a running recording at first, ms. */
+const LEAD = 8000;
+const FILM = /^\.(mp4|m4v|mkv|webm|avi|mov|mpe?g|ts|flv|wmv)$/i;
+
+export interface JobsOptions {
+  host: Host;
+  library: Library;
+  memory: Memory;
+  /** The recordings that run, by their channel. */
+  running: Map<string, Job>;
+  /** An event that must reach the user, also when no page is open now. */
+  tell<N extends EventName>(channel: N, data: HostEvents[N]): void;
+  /** The address behind one that only a page can resolve. */
+  resolve(url: string, signal: AbortSignal): Promise<string>;
+}
+
+export type Running = JobsOptions["running"];
+
+/** What went wrong, in the words for a disk or for a provider. */
+function refused(e: unknown, dir: string): string {
+  const { path, code = "" } = e as NodeJS.ErrnoException;
+  return path || /^E(IO|NODEV|ROFS|STALE)$/.test(code) ? explain(e, dir).message : reason(e);
+}
+
+const refusal = async (e: unknown, dir: string): Promise<Started> =>
+  isFull(e)
+    ? { ok: false, reason: "disk", free: (await freeBytes(dir)) ?? -1 }
+    : { ok: false, error: refused(e, dir) };
+
+/** Runs recordings and downloads until their end, whatever providers, disks and this program do meanwhile. */
+export function makeJobs({ host, library, memory, running, tell, resolve }: JobsOptions) {
+  const starting = new Set<string>();
+  /** Recordings that have just ended, by their channel. */
+  const past = new Map<string, { file: string; tape: Tape; at: number }>();
+  const intake = makeIntake(host);
+  const warn = (msg: string) => tell("rec:warn", { msg });
+
+  function sourceOf(job: Job): Source {
+    const { tape, begun } = job;
+    const { version } = begun;
+    const common = { host, intake, tape, address: (signal: AbortSignal) => resolve(begun.url, signal) };
+    if (!begun.vod) return makeChannel({ ...common, lost: (ms) => void (job.lost += ms) });
+    const progress = (part: number) => void (version.total = Math.round(tape.size / part));
+    const list = () => makeChannel({ ...common, lost: () => {}, film: { progress } });
+    return makeFilm({ ...common, version, list });
+  }
+
+  /** Receives until the job is over. True for a download that is complete. */
+  async function receive(job: Job, source: Source, met: (why?: unknown) => void): Promise<boolean> {
+    const { tape, begun } = job;
+    const { vod, name } = begun;
+    const { signal } = job.stop;
+    let failures = 0;
+    let warned = false;
+    while (!signal.aborted) {
+      const before = tape.size;
+      let why: unknown;
+      try {
+        await spare(dirname(tape.file));
+        if (await source.receive(signal, met)) return true;
+        why = new Error("le fournisseur a coupé le flux");
+      } catch (e) {
+        why = e;
+      }
+      if (signal.aborted) break;
+      met(why);
+      if (!job.accepted) break;
+      if (tape.size > before) failures = 0;
+      const cause = refused(why, dirname(tape.file));
+      if (!failures) host.log(`Enregistrement de « ${name} » : ${cause}`);
+      const quiet = performance.now() - tape.at;
+      if (!warned && (isFull(why) || quiet > QUIET)) {
+        warned = true;
+        warn(
+          isFull(why)
+            ? `Disque plein : « ${name} » attend que vous libériez de la place.`
+            : `« ${name} » : ${cause}. ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
+        );
+      }
+      if (vod && quiet > GIVE_UP) break;
+      await sleep(PAUSES[Math.min(failures++, PAUSES.length - 1)], undefined, { signal }).catch(() => {});
+    }
+    return false;
+  }
+
+  /** Names the file, forgets what is over, and says how it ended. */
+  async function finish({ begun, tape, lost, accepted }: Omit<Job, "ended">, end: End, done = false) {
+    const { id, name, vod = false } = begun;
+    // A download that the user stops isn't wanted any more.
+    const bytes = vod && end === "stopped" ? 0 : tape.size;
+    if (bytes) begun.file = await library.settle(begun.file, !vod || done).catch(() => begun.file);
+    else await rm(begun.file, { force: true }).catch(() => {});
+    begun.rests = vod && !done && bytes > 0;
+    if (!begun.rests) memory.begun = memory.begun.filter((b) => b !== begun);
+    memory.save();
+    running.delete(id);
+    if (!accepted) return;
+    if (bytes && !vod) past.set(id, { file: begun.file, tape, at: performance.now() });
+
+    const minutes = Math.round(lost / 60_000);
+    if (!bytes && end === "over") warn(`Rien n'a pu être enregistré de « ${name} ».`);
+    else if (bytes && minutes && !vod)
+      warn(`« ${name} » : il manque environ ${minutes} min d'image et de son.`);
+    tell("rec:end", { id, file: begun.file, bytes, vod, ...(vod && { done }) });
+    void library.tidy();
+  }
+
+  /** `met` hears of the first good answer, or why there was none. */
+  function launch(
+    begun: Begun,
+    tape: Tape,
+    { lost = 0, accepted = true, met = (_why?: unknown) => {} } = {},
+  ) {
+    const job: Job = { begun, tape, lost, accepted, stop: new AbortController(), ended: Promise.resolve() };
+    running.set(begun.id, job);
+    job.ended = (async () => {
+      const source = sourceOf(job);
+      const done = await receive(job, source, met);
+      await source.end().catch(() => {});
+      await tape.close().catch(() => {});
+      const end: End = job.stop.signal.reason ?? "over";
+      if (end !== "closed") await finish(job, end, done);
+    })().catch((e) => host.log(`Enregistrement : ${e.message}`));
+    return job;
+  }
+
+  /** Opens the file of an earlier run after its last whole packet. */
+  async function reopen({ file, vod }: Begun): Promise<{ tape: Tape; away: number }> {
+    const { size, mtimeMs } = await stat(file);
+    const whole = vod ? size : size - (size % 188);
+    return { tape: makeTape(file, await open(file, "r+"), whole), away: Date.now() - mtimeMs };
+  }
+
+  async function prepare(o: RecordingStart, dir: string, until: number): Promise<[Begun, Tape]> {
+    const rests = memory.begun.find((b) => b.id === o.id && b.rests);
+    const again = rests && (await reopen(rests).catch(() => undefined));
+    if (rests && again) return [Object.assign(rests, { url: o.url, rests: false }), again.tape];
+    const start = Date.now();
+    const { pathname } = URL.canParse(o.url) ? new URL(o.url) : { pathname: "" };
+    const ending = FILM.test(extname(pathname)) ? extname(pathname).toLowerCase() : ".mp4";
+    const [file, handle] = o.vod
+      ? await library.create(cleanTitle(o.name), ending, dir)
+      : await library.create(titleAt(o.name, start), ".ts", dir);
+    const begun = { ...o, file, start, until, version: { total: 0 } };
+    memory.begun = [...memory.begun.filter((b) => b.id !== o.id), begun];
+    const tape = makeTape(file, handle);
+    const before = past.get(o.id);
+    if (o.from && before) {
+      const parts = createReadStream(before.file, { start: before.tape.since(start - o.from) });
+      for await (const part of parts as AsyncIterable<Buffer>) await tape.write(part);
+    }
+    return [begun, tape];
+  }
+
+  return {
+    /** `planned`: the end of a schedule's time, for which the recorder tries whatever happens. */
+    async start(o: RecordingStart, planned?: number): Promise<Started> {
+      const { id, vod } = o;
+      const now = running.get(id);
+      if (now && vod) return { ok: true, file: now.begun.file };
+      if (now || starting.has(id)) return { ok: false, error: "déjà en cours" };
+      const chosen = o.dir && isAbsolute(o.dir) ? o.dir : undefined;
+      const dir = chosen ?? library.folder();
+      starting.add(id);
+      try {
+        if (!planned) await spare(dir, vod ? 0 : ROOM);
+        const until = planned ?? Date.now() + Math.min(o.ms || LONGEST, LONGEST);
+        const [begun, tape] = await prepare(o, dir, until).catch((e) => {
+          if (!planned || dir === library.usual) throw e;
+          warn(`${refused(e, dir)} « ${o.name} » est enregistré dans ${library.usual}.`);
+          return prepare(o, library.usual, until);
+        });
+        begun.planned = !!planned;
+        // The library shows what is recorded from now on.
+        if (chosen && chosen !== library.folder()) await host.setConfig({ recDir: chosen });
+        if (!vod) launch(begun, tape);
+        else {
+          let met = (_why?: unknown) => {};
+          const answer = new Promise<unknown>((done) => {
+            met = done;
+          });
+          const job = launch(begun, tape, { accepted: false, met });
+          const why = await Promise.race([answer, sleep(FIRST)]);
+          if (why) {
+            await job.ended;
+            return refusal(why, dir);
+          }
+          job.accepted = true;
+        }
+        memory.save();
+        return { ok: true, file: begun.file };
+      } catch (e) {
+        return refusal(e, dir);
+      } finally {
+        starting.delete(id);
+      }
+    },
+
+    /** Settles when the file is complete. */
+    async stop(id: string): Promise<void> {
+      const job = running.get(id);
+      job?.stop.abort("stopped" satisfies End);
+      await job?.ended;
+    },
+
+    list: (): RunningRecording[] =>
+      [...running.values()].map(({ begun: { id, file, start, vod, version }, tape }) => ({
+        id,
+        file,
+        start,
+        bytes: tape.size,
+        ...(vod && { total: version.total, dl: true }),
+      })),
+
+    /** What a channel's recording receives, from a little while ago on. */
+    follow(id: string, gone: AbortSignal): AsyncGenerator<Buffer> | undefined {
+      const job = running.get(id);
+      return job && !job.begun.vod ? job.tape.follow(LEAD, gone) : undefined;
+    },
+
+    /** Ends what is over by the clock on the wall: timers don't count while the machine sleeps. */
+    tick(): void {
+      for (const [id, { at }] of past) if (performance.now() - at > OVERLAP) past.delete(id);
+      for (const { begun, stop } of running.values())
+        if (!begun.vod && Date.now() >= begun.until) stop.abort("over" satisfies End);
+    },
+
+    /** Goes on with what ran when the host ended, or brings it to its end. */
+    async resume(): Promise<void> {
+      memory.begun = memory.begun.filter((b) => !b.rests || existsSync(b.file));
+      for (const begun of memory.begun.filter((b) => !b.rests)) {
+        try {
+          const { tape, away } = await reopen(begun);
+          const due = begun.vod || (Date.now() < begun.until && (begun.planned || away < BACK_SOON));
+          if (due) {
+            launch(begun, tape, { lost: begun.vod ? 0 : away });
+            continue;
+          }
+          await tape.close();
+          const missing = begun.planned ? begun.until - Date.now() + away : 0;
+          const job = { begun, tape, stop: new AbortController(), lost: missing, accepted: true };
+          await finish(job, "over");
+        } catch (e) {
+          memory.begun = memory.begun.filter((b) => b !== begun);
+          warn(`« ${begun.name} » : ${explain(e, dirname(begun.file)).message}`);
+        }
+      }
+    },
+
+    /** Settles when everything received is in its file. */
+    async close(): Promise<void> {
+      const jobs = [...running.values()];
+      for (const { stop } of jobs) stop.abort("closed" satisfies End);
+      await Promise.all(jobs.map((j) => j.ended));
+    },
+  };
+}
+
+export type Jobs = ReturnType<typeof makeJobs>;

@@ -1,0 +1,47 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { RecordingSchedule, RecordingStart } from "../../../web/js/types/recording";
+import { put } from "../../files";
+import type { Host } from "../../room";
+import { openKey, unwrap, wrap } from "../secrets";
+import type { Version } from "./film";
+
+/** A recording or download that has begun. */
+export interface Begun extends RecordingStart {
+  file: string;
+  start: number;
+  /** When a recording is over. */
+  until: number;
+  /** Made by a schedule, whose time holds also after a long interruption. */
+  planned?: boolean;
+  version: Version;
+  /** A download that was given up: it goes on when it is asked for again. */
+  rests?: boolean;
+}
+
+export interface Memory {
+  begun: Begun[];
+  plans: RecordingSchedule[];
+  save(): void;
+}
+
+/** What the recorder must still know after a restart. The addresses in it hold passwords, so it rests wrapped. */
+export function openMemory(host: Host): Memory {
+  const file = join(host.data, "recorder");
+  const key = openKey(join(host.data, "key"));
+  let found: Partial<Memory> = {};
+  try {
+    found = JSON.parse(unwrap(key, readFileSync(file, "utf8")) ?? "{}");
+  } catch {}
+  let writing: Promise<unknown> = Promise.resolve();
+  const memory: Memory = {
+    begun: found.begun ?? [],
+    plans: found.plans ?? [],
+    save() {
+      writing = writing
+        .then(() => put(file, wrap(key, JSON.stringify({ begun: memory.begun, plans: memory.plans }))))
+        .catch((e) => host.log(`Enregistrements non mémorisés : ${e.message}`));
+    },
+  };
+  return memory;
+}

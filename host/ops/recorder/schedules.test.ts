@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { nextOcc } from "../../../web/js/lib/occur";
+import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
+import type { Memory } from "./memory";
+import { makeSchedules } from "./schedules";
+
+const at = (text: string) => new Date(text).getTime();
+const MINUTE = 60_000;
+
+let memory: Memory;
+let recording: Set<string>;
+let started: string[];
+let warned: string[];
+const open = () =>
+  makeSchedules({
+    memory,
+    isRecording: (cid) => recording.has(cid),
+    start(plan) {
+      started.push(plan.title);
+      recording.add(plan.cid);
+    },
+    changed() {},
+    warn: (msg) => void warned.push(msg),
+  });
+const plan = (
+  title: string,
+  s: string,
+  minutes: number,
+  more: Partial<RecordingPlan> = {},
+): RecordingPlan => ({
+  ...{ cid: "a", url: "http://x/1.ts", name: "La Une", title },
+  ...{ s: at(s), e: at(s) + minutes * MINUTE, ...more },
+});
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: at("2026-03-27T19:00") });
+  memory = { begun: [], plans: [], save() {} };
+  [recording, started, warned] = [new Set(), [], []];
+});
+afterEach(() => void vi.useRealTimers());
+
+test("each programme is started once, the second on a channel when the first is over", () => {
+  const schedules = open();
+  schedules.add(plan("Film", "2026-03-27T20:00", 60));
+  schedules.add(plan("Journal", "2026-03-27T20:58", 32));
+  // Guides differ by some seconds: this is the same broadcast.
+  schedules.add(plan("Film", "2026-03-27T20:00:30", 60));
+  expect(schedules.list()).toHaveLength(2);
+  schedules.tick();
+  expect(started).toEqual([]);
+  vi.setSystemTime(at("2026-03-27T20:59"));
+  schedules.tick();
+  schedules.tick();
+  expect(started).toEqual(["Film"]);
+  recording.clear();
+  schedules.tick();
+  schedules.tick();
+  expect(started).toEqual(["Film", "Journal"]);
+  // What the user stops now isn't started again, also after a restart.
+  recording.clear();
+  open().tick();
+  expect(started).toHaveLength(2);
+  vi.setSystemTime(at("2026-03-27T22:00"));
+  schedules.tick();
+  expect([schedules.list(), warned]).toEqual([[], []]);
+});
+
+test("a repeated recording comes again at the same hour, also when the program was closed", () => {
+  open().add(plan("Journal", "2026-03-27T20:00", 30, { rep: "wd" }));
+  vi.setSystemTime(at("2026-03-27T20:01"));
+  open().tick();
+  const next = memory.plans.find((p) => !p.on) as RecordingSchedule;
+  expect([next.s, next.e, next.rep]).toEqual([at("2026-03-30T20:00"), at("2026-03-30T20:30"), "wd"]);
+  expect(memory.plans.find((p) => p.on)?.rep).toBeUndefined();
+
+  vi.setSystemTime(at("2026-04-01T10:00"));
+  open().tick();
+  expect(memory.plans.map((p) => p.s)).toEqual([at("2026-04-01T20:00")]);
+  expect(warned).toEqual([expect.stringContaining("Journal")]);
+});
+
+test("the clock on the wall counts, over the change to summer time and back", () => {
+  const zone = process.env["TZ"];
+  process.env["TZ"] = "Europe/Brussels";
+  for (const [day, next, rep] of [
+    ["2026-03-28T21:00", "2026-03-29T21:00", "day"],
+    ["2026-10-24T21:00", "2026-10-25T21:00", "day"],
+    ["2026-03-27T21:00", "2026-03-30T21:00", "wd"],
+    ["2026-03-25T21:00", "2026-04-01T21:00", "week"],
+  ] as const)
+    expect(nextOcc(at(day), at(day) + 5, rep)).toEqual({ s: at(next), e: at(next) + 5 });
+  if (zone === undefined) delete process.env["TZ"];
+  else process.env["TZ"] = zone;
+});

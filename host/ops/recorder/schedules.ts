@@ -1,0 +1,88 @@
+import { nextOcc, sameAiring } from "../../../web/js/lib/occur";
+import type { HostOps } from "../../../web/js/types/host";
+import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
+import type { Memory } from "./memory";
+
+export interface SchedulesOptions {
+  memory: Memory;
+  isRecording(cid: string): boolean;
+  /** Records until the schedule's end. */
+  start(plan: RecordingSchedule): void;
+  changed(): void;
+  warn(msg: string): void;
+}
+
+/** The schedules that a television leaves to the host, which keeps and starts them with the page closed too. */
+export function makeSchedules({ memory, isRecording, start, changed, warn }: SchedulesOptions) {
+  /** When the schedules were last looked at: 0 at the start of the program. */
+  let last = 0;
+  let made = 0;
+  const newId = () => `p${Date.now().toString(36)}${(made++).toString(36)}`;
+
+  function add(plan: RecordingPlan): string {
+    const id = newId();
+    memory.plans = [...memory.plans, { ...plan, id, on: 0 as const }].sort((a, b) => a.s - b.s);
+    return id;
+  }
+
+  /** A repeated recording hands its repetition on to the next one. */
+  function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
+    if (!plan.rep) return;
+    let next = nextOcc(plan.s, plan.e, plan.rep);
+    while (next.e <= now) next = nextOcc(next.s, next.e, plan.rep);
+    const { ps: ___, ...rest } = plan;
+    add({ ...rest, ...next });
+  }
+
+  function save(): void {
+    memory.save();
+    changed();
+  }
+
+  function tick(): void {
+    const now = Date.now();
+    const over = memory.plans.filter((p) => p.e <= now);
+    const due = memory.plans.filter((p) => p.s <= now && p.e > now && !p.on && !isRecording(p.cid));
+    if (over.length) memory.plans = memory.plans.filter((p) => p.e > now);
+    for (const plan of over) {
+      if (!plan.on && last < plan.s)
+        warn(`« ${plan.title || plan.name} » n'a pas été enregistré : Vyn TV était fermé.`);
+      repeat(plan, now);
+    }
+    // Two programmes in a row on one channel: the second waits for the first.
+    const channels = new Set<string>();
+    for (const plan of due) {
+      if (channels.has(plan.cid)) continue;
+      channels.add(plan.cid);
+      repeat(plan, now);
+      plan.on = 1;
+      delete plan.rep;
+      start(plan);
+    }
+    last = now;
+    if (over.length || due.length) save();
+  }
+
+  return {
+    tick,
+    list: (): RecordingSchedule[] => memory.plans,
+    add(plan: RecordingPlan): ReturnType<HostOps["rec:schedAdd"]> {
+      if (!(plan.e > plan.s && plan.e > Date.now()))
+        return { ok: false, error: "cette heure est déjà passée" };
+      const at = (p: RecordingPlan) => p.ps ?? p.s;
+      const known = memory.plans.find((p) => p.cid === plan.cid && sameAiring(at(p), at(plan)));
+      if (known) return { ok: true, id: known.id };
+      const id = add(plan);
+      save();
+      tick();
+      return { ok: true, id };
+    },
+    remove(id: string): { ok: boolean } {
+      const left = memory.plans.filter((p) => p.id !== id);
+      const ok = left.length < memory.plans.length;
+      memory.plans = left;
+      if (ok) save();
+      return { ok };
+    },
+  };
+}

@@ -1,0 +1,117 @@
+import { createDecipheriv } from "node:crypto";
+import type { Readable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import { unpacked, whole } from "../../net";
+import type { Host } from "../../room";
+import { type Playlist, readPlaylist, type Segment } from "./playlist";
+import { Refusal } from "./refusal";
+
+/** A channel's segment that fails this often is given up. */
+const TRIES = 4;
+const SILENCE = 15_000;
+
+export interface SegmentsOptions {
+  write(part: Buffer): Promise<void>;
+  /** From its first segment on, in place of what is on now. */
+  all: boolean;
+  /** So many seconds will never come. */
+  lost(seconds: number): Promise<void>;
+  /** Of a list that is complete: how much of it is there, from 0 to 1. */
+  progress?(part: number): void;
+}
+
+/**
+ * Receives the segments of a list one after the other, also when the list moves on, and over cuts: what came of a
+ * segment isn't written twice.
+ */
+export function makeSegments(host: Host, { write, all, lost, progress }: SegmentsOptions) {
+  /** The segment that is wanted, what of it is already written, and how often it failed. */
+  let next = -1;
+  let had = 0;
+  let failures = 0;
+  /** Readings in which the list stood before what we already have. */
+  let behind = 0;
+  let map = "";
+  const keys = new Map<string, Buffer>();
+
+  async function ask(url: string, range: Segment["range"], signal: AbortSignal): Promise<Readable> {
+    const headers = range && { range: `bytes=${range[0]}-${range[0] + range[1] - 1}` };
+    const answer = await host.ask(url, { headers, signal, silence: SILENCE });
+    if (answer.status < 400 && (!range || answer.status === 206)) return unpacked(answer);
+    answer.body.destroy();
+    throw new Refusal(answer.status);
+  }
+
+  async function keyOf({ key, n }: Segment, signal: AbortSignal) {
+    if (!key) return;
+    const known = keys.get(key.url) ?? (await whole(await ask(key.url, undefined, signal), 1024));
+    keys.set(key.url, known);
+    if (keys.size > 20) keys.delete(keys.keys().next().value as string);
+    const iv = (key.iv?.replace(/^0x/i, "") ?? n.toString(16)).padStart(32, "0").slice(-32);
+    return createDecipheriv("aes-128-cbc", known, Buffer.from(iv, "hex"));
+  }
+
+  async function receive(segment: Segment, signal: AbortSignal) {
+    const head = segment.map && JSON.stringify(segment.map);
+    if (segment.map && head !== map) {
+      await write(await whole(await ask(segment.map.url, segment.map.range, signal), 16 << 20));
+      map = head!;
+    }
+    const key = await keyOf(segment, signal);
+    let seen = 0;
+    const take = async (part: Buffer) => {
+      const fresh = part.subarray(Math.max(0, had - seen));
+      seen += part.length;
+      if (!fresh.length) return;
+      await write(fresh);
+      had = seen;
+    };
+    for await (const part of (await ask(segment.url, segment.range, signal)) as AsyncIterable<Buffer>)
+      await take(key ? key.update(part) : part);
+    if (key) await take(key.final());
+  }
+
+  async function advance({ segments }: Playlist, signal: AbortSignal) {
+    for (const [i, segment] of segments.entries()) {
+      if (segment.n < next) continue;
+      if (segment.n > next) {
+        // The list has moved on without us.
+        if (next >= 0) await lost((segment.n - next) * segment.seconds);
+        next = segment.n;
+        had = failures = 0;
+      }
+      try {
+        await receive(segment, signal);
+      } catch (e) {
+        // A new reading of the list may bring a new address for it. A film isn't complete without it.
+        if (signal.aborted || all || ++failures < TRIES) throw e;
+        await lost(segment.seconds);
+      }
+      next++;
+      had = failures = 0;
+      progress?.((i + 1) / segments.length);
+    }
+  }
+
+  /** Goes through the list and its later readings, until it is over. True when nothing of it is missing. */
+  return async (text: string, url: string, signal: AbortSignal): Promise<boolean> => {
+    for (;;) {
+      const list = readPlaylist(text, url);
+      if (list.locked) throw new Error("la chaîne est protégée contre l'enregistrement");
+      const first = list.segments[0]?.n ?? 0;
+      const newest = list.segments.at(-1)?.n ?? -1;
+      if (next < 0 && list.segments.length) next = all ? first : Math.max(first, newest - 2);
+      // An old copy of the list is soon followed by a newer one; a stream that was started again isn't.
+      behind = newest >= 0 && newest < next - 1 ? behind + 1 : 0;
+      if (behind > 3) {
+        next = first;
+        had = 0;
+      }
+      const before = next;
+      await advance(list, signal);
+      if (list.over) return all;
+      await sleep((next > before ? list.target : list.target / 2) * 500, undefined, { signal });
+      text = (await whole(await ask(url, undefined, signal), 16 << 20)).toString();
+    }
+  };
+}

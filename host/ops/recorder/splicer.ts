@@ -1,0 +1,152 @@
+const PACKET = 188;
+const SYNC = 0x47;
+/** So many packets in a row are no accident. */
+const SURE = 5;
+/** What begins neither soon nor late with packets isn't MPEG-TS. */
+const SEARCH = 65_536;
+/** A single picture has less than this. */
+const LARGEST = 8 << 20;
+const BATCH = 256 << 10;
+/** After a cut, how much and how long the way back into the stream is searched for. */
+const MOST = 16 << 20;
+const LONGEST = 4000;
+
+/** The place of the first packet, -1 when there is none, and nothing as long as there is too little to say. */
+export function firstPacket(b: Uint8Array): number | undefined {
+  const last = b.length - (SURE - 1) * PACKET;
+  for (let at = 0; at < Math.min(last, SEARCH); at++)
+    if (b[at] === SYNC && [1, 2, 3, 4].every((n) => b[at + n * PACKET] === SYNC)) return at;
+  return last > SEARCH ? -1 : undefined;
+}
+
+/** Begins a picture, whose time and data no other packet has. A stream without pictures has only its sound. */
+function marks(b: Uint8Array, at: number, sound: boolean): boolean {
+  const flags = b[at + 3]!;
+  if (!(b[at + 1]! & 0x40) || !(flags & 0x10)) return false;
+  const body = at + 4 + (flags & 0x20 ? 1 + b[at + 4]! : 0);
+  if (body > at + PACKET - 20 || b[body] || b[body + 1] || b[body + 2] !== 1) return false;
+  const kind = b[body + 3]! & 0xf0;
+  return kind === 0xe0 || (sound && (kind === 0xc0 || kind === 0xd0));
+}
+
+const NOTHING: Buffer = Buffer.alloc(0);
+
+/**
+ * Makes one stream of what a provider sends over several connections. MPEG-TS comes out in whole packets, and goes on
+ * after a cut exactly where it stopped when the provider sends that moment again, as most do. The last picture is
+ * therefore held back until the next begins. Everything else passes as it is.
+ *
+ * `torn` is told when a stream doesn't go on where it stopped.
+ */
+export function makeSplicer(torn: () => void = () => {}) {
+  let state: "search" | "packets" | "plain" = "search";
+  /** Less than a packet, or too little to know what it is. */
+  let rest = NOTHING;
+  /** What wasn't given out yet. After a cut it begins with a mark, or there is none. */
+  let held = NOTHING;
+  let given = 0;
+  let pictures = false;
+  /** What came since a cut, until the held mark comes again. */
+  let joining: { since: number; size: number; parts: Buffer[] } | undefined;
+
+  function release(): Buffer {
+    const parts = [held, ...(joining?.parts ?? [])];
+    if (joining?.size) torn();
+    joining = undefined;
+    held = NOTHING;
+    return Buffer.concat(parts);
+  }
+
+  /** All whole packets of `b`, without what is damaged between them. */
+  function packets(b: Buffer): Buffer {
+    const good: Buffer[] = [];
+    let from = 0;
+    let at = 0;
+    while (at + PACKET <= b.length) {
+      if (b[at] === SYNC) {
+        at += PACKET;
+        continue;
+      }
+      good.push(b.subarray(from, at));
+      while (at < b.length && (b[at] !== SYNC || (b[at + PACKET] ?? SYNC) !== SYNC)) at++;
+      from = at;
+    }
+    rest = b.subarray(at);
+    return good.length ? Buffer.concat([...good, b.subarray(from, at)]) : b.subarray(from, at);
+  }
+
+  /** Gives out everything before the last mark. */
+  function split(b: Buffer): Buffer {
+    held = NOTHING;
+    for (let at = b.length - PACKET; at >= 0; at -= PACKET)
+      if (marks(b, at, !pictures)) {
+        pictures ||= marks(b, at, false);
+        if (b.length - at > LARGEST) break;
+        held = b.subarray(at);
+        return b.subarray(0, at);
+      }
+    return b;
+  }
+
+  /** A few times a second is enough: each write costs more than what is in it. */
+  function pass(b: Buffer): Buffer {
+    const all = held.length ? Buffer.concat([held, b]) : b;
+    if (all.length > BATCH || performance.now() - given > 250) {
+      given = performance.now();
+      return split(all);
+    }
+    held = all;
+    return NOTHING;
+  }
+
+  function join(b: Buffer): Buffer {
+    const { since, parts } = joining!;
+    const mark = held.subarray(0, PACKET);
+    for (let at = b.indexOf(mark); at >= 0; at = b.indexOf(mark, at + 1))
+      if (at % PACKET === 0) {
+        joining = undefined;
+        held = NOTHING;
+        return pass(b.subarray(at));
+      }
+    parts.push(b);
+    joining!.size += b.length;
+    return joining!.size > MOST || Date.now() - since > LONGEST ? pass(release()) : NOTHING;
+  }
+
+  return {
+    /** Takes what came; answers what belongs into the file now. */
+    push(part: Buffer): Buffer {
+      if (state === "plain") return part;
+      let b = rest.length ? Buffer.concat([rest, part]) : part;
+      if (state === "search") {
+        const start = firstPacket(b);
+        if (start === undefined) {
+          rest = b;
+          return NOTHING;
+        }
+        rest = NOTHING;
+        state = start < 0 ? "plain" : "packets";
+        if (start < 0) return Buffer.concat([release(), b]);
+        b = b.subarray(start);
+      }
+      const whole = packets(b);
+      return joining ? join(whole) : pass(whole);
+    },
+
+    /** The connection broke. `again`: the next one may repeat what came before. */
+    cut(again: boolean): Buffer {
+      const ready = split(joining ? release() : held);
+      const short = state === "search" ? rest : NOTHING;
+      rest = NOTHING;
+      state = "search";
+      if (again && held.length) joining = { since: Date.now(), size: 0, parts: [] };
+      return Buffer.concat([ready, short]);
+    },
+
+    /** What is still held, at the end. */
+    end(): Buffer {
+      const short = state === "search" ? rest : NOTHING;
+      return Buffer.concat([release(), short]);
+    },
+  };
+}

@@ -1,0 +1,115 @@
+import { EventEmitter, once } from "node:events";
+import { type FileHandle, open } from "node:fs/promises";
+import { dirname } from "node:path";
+import { freeBytes } from "../../files";
+
+/** What the rest of the machine keeps of the disk. */
+export const RESERVE = 200_000_000;
+/** The disk is looked at again after so many bytes. */
+const LOOK = 32 << 20;
+const PACKET = 188;
+
+export const isFull = (e: unknown): boolean =>
+  ["ENOSPC", "EDQUOT"].includes((e as NodeJS.ErrnoException).code ?? "");
+
+/** Fails as a full disk does when less than `bytes` and the reserve are left in `folder`. */
+export async function spare(folder: string, bytes = 0): Promise<void> {
+  const free = await freeBytes(folder);
+  if (free !== undefined && free < RESERVE + bytes)
+    throw Object.assign(new Error("disque plein"), { code: "ENOSPC", free });
+}
+
+/** A file that is being received. */
+export interface Tape {
+  readonly file: string;
+  /** Bytes that are surely in it. */
+  readonly size: number;
+  /** When something last came, on the clock of `performance`. */
+  readonly at: number;
+  /** Counts all of `part` or nothing: what a full disk took only half of is written over. */
+  write(part: Uint8Array): Promise<void>;
+  /** Begins anew. */
+  clear(): Promise<void>;
+  /** Takes back its last `bytes`, or fewer. */
+  back(bytes: number): Promise<Buffer>;
+  close(): Promise<void>;
+  /** Where the last `ms` begin, or a little before. */
+  since(ms: number): number;
+  /** What was received in the last `ms` and all that still comes, until the file is complete. */
+  follow(ms: number, gone: AbortSignal): AsyncGenerator<Buffer>;
+}
+
+/** Goes on with a file after its first `size` bytes. */
+export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
+  const grown = new EventEmitter().setMaxListeners(0);
+  /** Where each second began. */
+  const marks: [at: number, size: number][] = [[performance.now(), size]];
+  let at = performance.now();
+  let looked = size;
+  let closed = false;
+
+  /** Players want a few parts in advance: seconds of a stream, segments of a list. */
+  function since(ms: number): number {
+    const from = marks.findLastIndex(([t]) => t <= performance.now() - ms);
+    const place = marks[Math.max(0, Math.min(from, marks.length - 3))]![1];
+    return place - (place % PACKET);
+  }
+
+  return {
+    file,
+    since,
+    get size() {
+      return size;
+    },
+    get at() {
+      return at;
+    },
+    async write(part) {
+      if (!part.length) return;
+      if (size + part.length - looked > LOOK) {
+        await spare(dirname(file));
+        looked = size;
+      }
+      for (let done = 0; done < part.length; )
+        done += (await handle.write(part, done, part.length - done, size + done)).bytesWritten;
+      at = performance.now();
+      if (at - marks.at(-1)![0] >= 1000) marks.push([at, size]);
+      size += part.length;
+      grown.emit("more");
+    },
+    async clear() {
+      await handle.truncate(0);
+      size = looked = 0;
+      marks.splice(0, marks.length, [performance.now(), 0]);
+    },
+    async back(bytes) {
+      const length = Math.min(bytes, size);
+      const { buffer } = await handle.read(Buffer.alloc(length), 0, length, size - length);
+      size -= length;
+      return buffer;
+    },
+    async close() {
+      if (closed) return;
+      closed = true;
+      await handle.truncate(size).catch(() => {});
+      await handle.close();
+      grown.emit("more");
+    },
+    async *follow(ms, gone) {
+      const reader = await open(file);
+      try {
+        for (let place = since(ms); !gone.aborted; ) {
+          const length = Math.min(size - place, 256 << 10);
+          if (length > 0) {
+            const { bytesRead, buffer } = await reader.read(Buffer.allocUnsafe(length), 0, length, place);
+            place += bytesRead;
+            yield buffer.subarray(0, bytesRead);
+          } else if (closed) return;
+          else await once(grown, "more", { signal: gone }).catch(() => {});
+        }
+      } finally {
+        await reader.close();
+      }
+    },
+  };
+}

@@ -1,0 +1,35 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test, vi } from "vitest";
+
+const dir = mkdtempSync(join(tmpdir(), "vyn-reminders-"));
+const shown = join(dir, "shown");
+writeFileSync(join(dir, "notify-send"), `#!/bin/sh\nprintf '%s|' "$@" >> '${shown}'\n`, { mode: 0o755 });
+vi.stubEnv("PATH", `${dir}:${process.env["PATH"]}`);
+vi.stubEnv("DISPLAY", ":0");
+afterAll(() => rmSync(dir, { recursive: true }));
+
+test("the desktop shows the television's alarms that are due and not withdrawn", async () => {
+  const { startHost } = await import("../../test/host");
+  const { room } = await import("./reminders");
+  const host = await startHost({ face: "tv", rooms: { room } });
+  const alarm = (id: string, seconds: number) => ({
+    ...{ id, at: Date.now() + seconds * 1000, tag: "" },
+    ...{ title: "Rappel Vyn TV", body: `« ${id} <b>& co » à 20:00` },
+  });
+  await host.call("rem:set", [alarm("replaced", 3)]);
+  await host.call("rem:set", [
+    alarm("now", 0),
+    alarm("done", 3),
+    alarm("slept", -3600),
+    alarm("later", 3600),
+  ]);
+  await host.call("rem:done", "done");
+  await vi.waitUntil(() => existsSync(shown), { timeout: 20_000 });
+  await new Promise((r) => setTimeout(r, 4500));
+  host.end();
+  expect(readFileSync(shown, "utf8")).toBe(
+    "--app-name=Vyn TV|--|Rappel Vyn TV|« now &lt;b&gt;&amp; co » à 20:00|",
+  );
+}, 30_000);

@@ -1,0 +1,79 @@
+import type { ItemId } from "./catalog";
+
+export interface RecordingStart {
+  /** The channel's id; for a download "dl" and the hash of its address. */
+  id: string;
+  /** A portal's reference ("stalker:…") is resolved anew for each connection, as long as a page is open. */
+  url: string;
+  name: string;
+  /** Empty: the host's folder. */
+  dir?: string;
+  /** How long the host records. */
+  ms?: number;
+  /**
+   * When a planned recording should have begun. What the recording before it on the same channel has of it, because
+   * their margins overlap, is taken over.
+   */
+  from?: number;
+  /** A film that is kept for watching without a connection. */
+  vod?: boolean;
+}
+
+export interface RunningRecording {
+  id: string;
+  /** Path of the file. */
+  file: string;
+  start: number;
+  bytes: number;
+  /** Size of the whole download; 0 while it is unknown. */
+  total?: number;
+  dl?: boolean;
+}
+
+export interface LibraryFile {
+  name: string;
+  size: number;
+  at: number;
+  /** Still being written. */
+  live: boolean;
+}
+
+/** Every day, from Monday to Friday, or every week. */
+export type Repeat = "day" | "wd" | "week";
+
+/** A recording to come. Its times are shown times, with the margins in them. */
+export interface RecordingPlan {
+  cid: ItemId;
+  url: string;
+  name: string;
+  title: string;
+  s: number;
+  e: number;
+  /** Start of the programme itself, when the guide named it. */
+  ps?: number;
+  /** The rule that made it. */
+  rule?: string;
+  rep?: Repeat;
+}
+
+export interface RecordingSchedule extends RecordingPlan {
+  id: string;
+  /** 1 once it was started: what the user then stops isn't started again. */
+  on?: 0 | 1;
+}
+
+/** Records every broadcast of a programme on a channel. */
+export interface RecordingRule {
+  id: string;
+  cid: ItemId;
+  /** The title as the face that made the rule compares it. */
+  key: string;
+  title: string;
+  name: string;
+}
+
+export interface FinishedRecording {
+  file: string;
+  bytes: number;
+  at: number;
+}
