@@ -1,4 +1,5 @@
 import type { DatedMarks } from "../types/state";
+import { type Bag, bare, isBag } from "./bag";
 
 /*
  * Who hides whole categories has tens of thousands of hidden keys. Most begin alike and were hidden at the same
@@ -23,9 +24,6 @@ const FEW = 200;
 const BAR = 124;
 const SLASH = 47;
 const COMMA = 44;
-
-type Bag = Record<string, unknown>;
-const isBag = (v: unknown): v is Bag => typeof v === "object" && v !== null && !Array.isArray(v);
 
 function group(keys: readonly unknown[]): PackedList {
   const ends = new Map<string, string[]>();
@@ -92,7 +90,7 @@ export function packMap<T>(marks: T): T | PackedMap {
 export function unpackMap(v: unknown): DatedMarks {
   if (!isBag(v)) return {};
   if (!v.__pk) return v as DatedMarks;
-  const marks: DatedMarks = Object.create(null);
+  const marks: DatedMarks = bare();
   for (const [date, keys] of Object.entries(isBag(v.t) ? v.t : {})) {
     const at = Number(date) || 0;
     for (const key of unpackList(keys)) marks[key] = at;
@@ -157,7 +155,7 @@ export function unpackDoc<T>(doc: T): T {
     for (const f of FIELDS) {
       const packed = d[`${f}Z`];
       if (!packed) continue;
-      const marks: DatedMarks = Object.assign(Object.create(null), unpackMap(packed));
+      const marks = bare(unpackMap(packed));
       for (const [key, at] of Object.entries(unpackMap(d[f]))) {
         const date = Number(at) || 0;
         if (!(marks[key]! >= date)) marks[key] = date;

@@ -1,6 +1,16 @@
 import { expect, test } from "vitest";
 import type { CatalogItem } from "../types/catalog";
-import { delocalize, hostOf, keyIndex, localize, portableKey, withKeys } from "./synckeys";
+import {
+  delocalize,
+  hostOf,
+  keyIndex,
+  keysOf,
+  localize,
+  portableKey,
+  remembering,
+  settle,
+  withKeys,
+} from "./synckeys";
 
 const item = (o: Partial<CatalogItem>): CatalogItem => ({
   id: "1",
@@ -59,14 +69,14 @@ test("a record of another device speaks of the items here", () => {
   const before = structuredClone(d);
   const here = localize(d, index);
   expect(here).toEqual({
-    fav: ["b:x1", "gone"],
+    fav: ["b:x1", "~L|elsewhere|1"],
     favAt: { "b:x1": 300 },
     histDel: { [k1]: 5 },
     lists: [{ id: "l", name: "L", ids: ["b:x2"] }],
     hist: [{ id: "b:x2", at: 1, k: k2 }],
     last: { id: "b:x1", at: 3 },
     pos: { "http://e": { t: 1, d: 2, at: 3, m: { id: "b:x2", n: "Série" } } },
-    ks: { "b:x1": k1, "b:x2": k2, gone: "L|elsewhere|1" },
+    ks: { "b:x1": k1, "b:x2": k2, "~L|elsewhere|1": "L|elsewhere|1" },
   });
   expect(d).toEqual(before);
   expect(delocalize(here, index, d).fav).toEqual(["x1", "gone"]);
@@ -85,4 +95,33 @@ test("cited ids get their keys, and keep those that they have", () => {
   );
   expect(d.ks).toEqual({ "b:x1": "kept", "b:x2": k2 });
   expect(d.hist).toEqual([{ id: "b:x2", at: 1, k: k2 }]);
+});
+
+test("no item is taken for another provider's that has its id elsewhere", () => {
+  // Here "x1" is a channel of our own; the sender's "x1" is one that we lack.
+  const here = keyIndex([item({ id: "x1", x: 1 })], () => ({ kind: "xt", h: "ours" }));
+  const sent = { fav: ["x1"], favDel: { x1: 5 }, ks: { x1: k1 } };
+  const d = localize(sent, here);
+  expect([d.fav, d.favDel]).toEqual([[`~${k1}`], { [`~${k1}`]: 5 }]);
+
+  // Both go back, each under a name of its own.
+  const both = withKeys({ ...d, fav: [...d.fav!, "x1"], histDel: { x1: 9 } }, here);
+  const back = delocalize(both, here, sent);
+  expect([back.fav, back.histDel]).toEqual([["x1", "~L|ours|1"], { "L|ours|1": 9 }]);
+  expect(localize(back, index).fav).toEqual(["b:x1", "~L|ours|1"]);
+});
+
+test("what a record cites is found again when it comes, or comes back under another id", () => {
+  const known = keysOf(["b:x1", "b:x2"], index);
+  const gone = remembering(
+    keyIndex([], () => null),
+    known,
+  );
+  expect(localize({ fav: ["x1"], ks: { x1: k1 } }, gone).fav).toEqual(["b:x1"]);
+  const back = remembering(
+    keyIndex([item({ id: "c:x1", x: 1 })], () => xt),
+    known,
+  );
+  const d = { fav: ["b:x1", `~${k1}`, "b:x2"], favAt: { "b:x1": 3, [`~${k1}`]: 4 } };
+  expect(settle(d, back)).toEqual({ fav: ["c:x1", "b:x2"], favAt: { "c:x1": 4 } });
 });

@@ -1,6 +1,7 @@
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import type { DatedMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
+import { bare } from "./bag";
 
 /*
  * The id of an item depends on the order in which a device's sources were added. Between devices an item is named
@@ -32,11 +33,23 @@ export function portableKey(c?: CatalogItem | null, s?: Pick<Source, "kind" | "h
   return c.url ? `U|${c.url.replace(CREDENTIALS, "$1")}` : "";
 }
 
+/**
+ * The id of an item that this device never had: "~" and its key. So it can't be taken for another provider's item
+ * with the sender's id.
+ */
+const away = (key: PortableKey): ItemId => `~${key}`;
+const awayKey = (id: ItemId): PortableKey => (id.startsWith("~") ? id.slice(1) : "");
+
+/** Among marks, a text with a bar is a key; all others are ids. */
+const isKey = (mark: string): boolean => mark.includes("|") && !mark.startsWith("~");
+
 export interface KeyIndex {
   /** The key of a local id, or an empty text. */
   k(id: ItemId): PortableKey;
   /** The first local id that has the key, or an empty text. */
   id(key: PortableKey): ItemId;
+  /** Whether the catalogue has the item, with or without a key. */
+  has(id: ItemId): boolean;
   readonly size: number;
 }
 
@@ -46,16 +59,58 @@ export function keyIndex(
 ): KeyIndex {
   const keys = new Map<ItemId, PortableKey>();
   const ids = new Map<PortableKey, ItemId>();
+  let size = 0;
   for (const c of items) {
-    const key = portableKey(c, srcOf(c));
-    if (!key) continue;
+    const key = (c._k ??= portableKey(c, srcOf(c)));
+    if (key && !keys.get(c.id)) size++;
     keys.set(c.id, key);
-    if (!ids.has(key)) ids.set(key, c.id);
+    if (key && !ids.has(key)) ids.set(key, c.id);
   }
-  return { k: (id) => keys.get(id) ?? "", id: (key) => ids.get(key) ?? "", size: keys.size };
+  return {
+    k: (id) => keys.get(id) ?? awayKey(id),
+    id: (key) => ids.get(key) ?? "",
+    has: (id) => keys.has(id),
+    size,
+  };
 }
 
-const bare = <T>(from?: Record<string, T>): Record<string, T> => Object.assign(Object.create(null), from);
+/** The index with the items that the catalogue had once, and that the device's records still cite: see `keysOf`. */
+export function remembering(idx: KeyIndex, ks: Readonly<Record<ItemId, PortableKey>> = {}): KeyIndex {
+  const gone = new Map(Object.entries(ks).filter(([id, key]) => key && !idx.has(id)));
+  if (!gone.size) return idx;
+  const ids = new Map([...gone].reverse().map(([id, key]) => [key, id]));
+  return {
+    ...idx,
+    k: (id) => gone.get(id) ?? idx.k(id),
+    id: (key) => idx.id(key) || (ids.get(key) ?? ""),
+  };
+}
+
+/** The keys of the items that a device's records cite. Kept with them, they outlast the items. */
+export function keysOf(ids: Iterable<ItemId>, idx: KeyIndex): Record<ItemId, PortableKey> {
+  const ks = bare<PortableKey>();
+  for (const id of ids) {
+    const key = awayKey(id) ? "" : idx.k(id);
+    if (key) ks[id] = key;
+  }
+  return ks;
+}
+
+/** The present id of an item that a record cites: it may have come since, or have come back under another one. */
+export const presentId = (id: ItemId, idx: KeyIndex, key: PortableKey = idx.k(id)): ItemId =>
+  idx.has(id) ? id : idx.id(key) || id;
+
+/** Names given to items, by their present ids. */
+export function presentNames(ren: Readonly<Record<ItemId, string>>, idx: KeyIndex): Record<ItemId, string> {
+  const out = bare<string>();
+  for (const [id, name] of Object.entries(ren)) {
+    const now = presentId(id, idx);
+    // An item may have been named anew since it came back.
+    if (now === id || !ren[now]) out[now] = name;
+  }
+  return out;
+}
+
 const own = <T>(o: Record<string, T> | undefined, k: string): T | undefined =>
   o && Object.hasOwn(o, k) ? o[k] : undefined;
 const changed = <T, U>(o: Record<string, T>, f: (v: T) => U): Record<string, U> => {
@@ -64,21 +119,23 @@ const changed = <T, U>(o: Record<string, T>, f: (v: T) => U): Record<string, U> 
   return out;
 };
 
+/** Dated marks with their ids replaced; the later date holds where two become one. */
+function marksBy(marks: DatedMarks, to: (id: ItemId) => string): DatedMarks {
+  const out = bare<number>();
+  for (const [id, at] of Object.entries(marks)) {
+    const k = isKey(id) ? id : to(id);
+    if (!(k in out) || (Number(at) || 0) > (Number(out[k]) || 0)) out[k] = at;
+  }
+  return out;
+}
+
 /** The same record with every id replaced by what `rule` makes of it and of its key. */
 function translate(d: ProfileData, rule: (id: ItemId, key: PortableKey) => ItemId): ProfileData {
   const to = (id: ItemId, k?: PortableKey) => rule(id, k || own(d.ks, id) || "");
   const ids = (list: readonly ItemId[]) => [...new Set(list.map((id) => to(id)))];
-  const marks = (m: DatedMarks) => {
-    const out = bare<number>();
-    for (const [id, at] of Object.entries(m)) {
-      const k = id.includes("|") ? id : to(id);
-      if (!(k in out) || (Number(at) || 0) > (Number(out[k]) || 0)) out[k] = at;
-    }
-    return out;
-  };
   const out = { ...d };
   if (d.fav) out.fav = ids(d.fav);
-  for (const f of ["favAt", "favDel", "histDel"] as const) if (d[f]) out[f] = marks(d[f]);
+  for (const f of ["favAt", "favDel", "histDel"] as const) if (d[f]) out[f] = marksBy(d[f], to);
   if (d.lists) out.lists = d.lists.map((l) => ({ ...l, ids: ids(l.ids ?? []) }));
   if (d.hist) out.hist = d.hist.map((h) => ({ ...h, id: to(h.id, h.k) }));
   if (d.last?.id) out.last = { ...d.last, id: to(d.last.id, d.last.k) };
@@ -92,10 +149,31 @@ function translate(d: ProfileData, rule: (id: ItemId, key: PortableKey) => ItemI
   return out;
 }
 
-/** A received record in this device's ids. An item that this device lacks keeps the sender's. */
+/**
+ * A received record in this device's ids. An item that this device lacks goes by its key; one without a key keeps the
+ * sender's id.
+ */
 export function localize(d: ProfileData | null | undefined, idx?: KeyIndex | null): ProfileData {
   if (!d) return {};
-  return idx ? translate(d, (id, key) => (key && idx.id(key)) || id) : d;
+  if (!idx) return d;
+  return translate(d, (id, sent) => {
+    const key = sent || awayKey(id);
+    return key ? idx.id(key) || away(key) : id;
+  });
+}
+
+/** This device's own record, with every id brought up to date. */
+export function settle(d: ProfileData, idx: KeyIndex): ProfileData {
+  const out = translate(d, (id, key) => presentId(id, idx, key || undefined));
+  if (out.histDel) out.histDel = marksBy(out.histDel, (id) => idx.k(id) || id);
+  if (!out.fav) return out;
+  // A playlist may hold one channel twice: to the account it is one favourite.
+  const [added, removed] = (["favAt", "favDel"] as const).map((f) => {
+    const dates = marksBy(out[f] ?? {}, (id) => idx.k(id) || id);
+    return (id: ItemId) => Number(dates[idx.k(id) || id]) || 0;
+  });
+  out.fav = out.fav.filter((id) => removed!(id) <= added!(id));
+  return out;
 }
 
 /**
@@ -111,7 +189,12 @@ export function delocalize<D extends ProfileData | null | undefined>(
   const ids = new Map<PortableKey, ItemId>();
   for (const [id, key] of Object.entries(rp.ks)) if (key && !ids.has(key)) ids.set(key, id);
   if (!ids.size) return d;
-  return translate(d, (id, key) => ids.get(key || idx?.k(id) || "") ?? id) as D;
+  const taken = new Set(ids.values());
+  return translate(d, (id, sent) => {
+    const key = sent || idx?.k(id) || "";
+    // The file may name another item so.
+    return ids.get(key) ?? (key && taken.has(id) ? away(key) : id);
+  }) as D;
 }
 
 /** The record with the keys of the ids that it cites, as far as this device knows them. */
@@ -128,11 +211,13 @@ export function withKeys<D extends ProfileData | null | undefined>(d: D, idx?: K
     return k ? { ...e, k } : e;
   };
   d.fav?.forEach(cite);
-  for (const id of Object.keys({ ...d.favAt, ...d.favDel })) if (!id.includes("|")) cite(id);
+  for (const id of Object.keys({ ...d.favAt, ...d.favDel })) if (!isKey(id)) cite(id);
   for (const l of d.lists ?? []) l.ids?.forEach(cite);
   const out: ProfileData = { ...d, ks };
   if (d.hist) out.hist = d.hist.map(keyed);
   if (d.last) out.last = keyed(d.last);
   if (d.pos) out.pos = changed(d.pos, (p) => (p?.m ? { ...p, m: keyed(p.m) } : p));
+  // An id would strike whatever channel has it elsewhere.
+  if (d.histDel) out.histDel = marksBy(d.histDel, (id) => idx.k(id) || id);
   return out as D;
 }

@@ -12,6 +12,8 @@ export interface ResumePoint {
 export interface HistoryEntry {
   id: ItemId;
   at: number;
+  /** The name on the device where it was watched, and the item's portable key. */
+  n?: string;
   k?: string;
 }
 

@@ -5,11 +5,25 @@ import type { FinishedRecording, RecordingRule, RecordingSchedule } from "./reco
 /** Times of gestures (ms) by item id, portable key or name; the most recent gesture wins. */
 export type DatedMarks = Record<string, number>;
 
+/** Personal lists by id: the name and its date, and the date of deletion, 0 for never. */
+export type ListNames = Record<string, { n: string; at: number; del: number }>;
+
+/**
+ * What is in personal lists, and what was taken out: by list id, U+0001 and the item's key. `away` is never written
+ * to the account: this device had no such item when its lists were last made.
+ */
+export type ListItems = Record<string, [on: number, at: number, away?: 1]>;
+
+/** Names given by the user, with their dates. An empty one is the provider's again. `away` as in `ListItems`. */
+export type RenameMarks = Record<string, [name: string, at: number, away?: 1]>;
+
 export interface Profile {
   id: string;
   name: string;
   color: string;
   kids?: boolean;
+  /** When `kids` last changed. */
+  kidsAt?: number;
   lock?: boolean;
   av?: string;
 }
@@ -34,8 +48,8 @@ export interface ProfileRecords {
   histDel?: DatedMarks;
   hidAt?: DatedMarks;
   shwAt?: DatedMarks;
-  lm?: Record<string, unknown>;
-  li?: Record<string, unknown>;
+  lm?: ListNames;
+  li?: ListItems;
   /** Items hidden one by one, by portable key. */
   hidK: string[];
 }
@@ -77,9 +91,14 @@ export type Recap = Record<string, Record<string, RecapYear>>;
 
 /** Fields that features add when they first need them; a feature declares its own by merging into this. */
 export interface FeatureState {
-  renAt?: DatedMarks;
-  /** Category renames by the provider's name, each with its time; an empty name is the provider's own again. */
-  grenK?: Record<string, [name: string, at: number]>;
+  /** Names of items, by portable key. */
+  renAt?: RenameMarks;
+  /** Names of categories, by the provider's name. */
+  grenK?: RenameMarks;
+  /** Keys of the items that favourites, lists, names and history cite: they outlive the catalogue's items. */
+  ks?: Record<ItemId, string>;
+  /** The profiles' entries when the account last agreed with them: what differs was changed here since. */
+  profK?: Record<string, string>;
   th?: string;
   flt?: Record<string, unknown> | null;
   /** Channels out of service, with the time until which they count so. */

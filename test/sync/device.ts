@@ -1,0 +1,137 @@
+import { type KeyIndex, keyIndex, remembering } from "../../web/js/lib/synckeys";
+import type { CatalogItem, ItemId } from "../../web/js/types/catalog";
+import { catalogue, type Diary, type Known, type Provider, type Witness } from "./world";
+
+/** What a person can do on a device, and what a run with the account does: each face in its own way. */
+export interface Face extends Witness {
+  /** A gesture of this person, as its key and value, done at this moment; nothing when it isn't possible here. */
+  act(now: number): readonly [key: string, value: string] | undefined;
+  /** Subscriptions came or went. */
+  bring(providers: readonly Provider[]): void;
+  stamp(now: number): void;
+  /** Takes what the account says; the text to write, when it is worth it. */
+  sync(text: string, now: number): string | undefined;
+  /** The account holds that text now. */
+  wrote(text: string): void;
+  save(): string;
+  load(text: string): void;
+}
+
+/** The catalogue of a device as it is now. */
+export class Shelf {
+  items: CatalogItem[] = [];
+  private sources = new Map<string, Provider>();
+  private base!: KeyIndex;
+  private ids = 0;
+
+  constructor(providers: readonly Provider[]) {
+    this.bring(providers);
+  }
+
+  /** Leaves the device with these subscriptions. One that was gone comes back under a new id. */
+  bring(providers: readonly Provider[]): void {
+    for (const [id, p] of this.sources) if (!providers.includes(p)) this.sources.delete(id);
+    const held = [...this.sources.values()];
+    for (const p of providers) if (!held.includes(p)) this.sources.set(this.nextId(), p);
+    this.fill();
+  }
+
+  rev = 0;
+
+  private fill(): void {
+    this.rev++;
+    const index = (items: CatalogItem[]) =>
+      keyIndex(items, (c) => {
+        const h = this.sources.get(c.s ?? "a")!;
+        return { kind: h === "list" ? "m3u" : "xt", h };
+      });
+    const all = catalogue(this.sources);
+    const { k } = index(all);
+    this.items = all.filter((c) => !this.bin.has(k(c.id)));
+    this.base = index(this.items);
+  }
+
+  /** Keys of the items in the trash. */
+  readonly bin = new Set<string>();
+
+  /** Moves what has this key to the trash, or back. */
+  discard(key: string, on: boolean): void {
+    if (on) this.bin.add(key);
+    else this.bin.delete(key);
+    this.fill();
+  }
+
+  private nextId(): string {
+    return this.ids++ ? `b${this.ids}` : "a";
+  }
+
+  index(ks?: Record<ItemId, string>): KeyIndex {
+    return remembering(this.base, ks);
+  }
+
+  byId(id: ItemId): CatalogItem | undefined {
+    return this.items.find((c) => c.id === id);
+  }
+}
+
+/** What the account holds, and the gestures that went into it. */
+export interface File {
+  text: string;
+  known: Known;
+}
+
+/** One device of the household, with its clock, its storage and its bad days. */
+export class Device {
+  known = new Set<number>();
+  private stored: File;
+  /** The account as the run in progress read it. */
+  private read: File | undefined;
+
+  constructor(
+    readonly face: Face,
+    /** How wrong the clock is, ms. */
+    public skew: number,
+  ) {
+    this.stored = { text: face.save(), known: new Set() };
+  }
+
+  act(now: number, diary: Diary): void {
+    const done = this.face.act(now + this.skew);
+    if (!done) return;
+    this.known.add(diary.note(done, this.known));
+    this.face.stamp(now + this.skew);
+  }
+
+  bring(providers: readonly Provider[], now: number): void {
+    this.face.bring(providers);
+    this.face.stamp(now + this.skew);
+  }
+
+  /** A run asks the account, and others go on while it waits. */
+  begin(file: File, now: number): void {
+    this.face.stamp(now + this.skew);
+    this.read = file;
+  }
+
+  /** The new content of the account, when there is any and it can be written. */
+  end(now: number, online: boolean): File | undefined {
+    if (!this.read) return;
+    const text = this.face.sync(this.read.text, now + this.skew);
+    for (const n of this.read.known) this.known.add(n);
+    this.read = undefined;
+    if (text === undefined || !online) return;
+    this.face.wrote(text);
+    return { text, known: new Set(this.known) };
+  }
+
+  save(): void {
+    this.stored = { text: this.face.save(), known: new Set(this.known) };
+  }
+
+  /** Starts again from what was saved last. */
+  restart(): void {
+    this.read = undefined;
+    this.face.load(this.stored.text);
+    this.known = new Set(this.stored.known);
+  }
+}

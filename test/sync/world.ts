@@ -1,0 +1,110 @@
+import type { CatalogItem, ItemType } from "../../web/js/types/catalog";
+
+/** Numbers that look random and are the same for the same seed. */
+export function dice(seed: number) {
+  let a = seed * 2654435761 + 1;
+  const next = (): number => {
+    a = (a + 0x6d2b79f5) | 0;
+    let t = Math.imul(a ^ (a >>> 15), 1 | a);
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
+  };
+  const below = (n: number) => Math.floor(next() * n);
+  return {
+    below,
+    chance: (p: number) => next() < p,
+    pick: <T>(list: readonly T[]): T => list[below(list.length)]!,
+    shuffled: <T>(list: readonly T[]): T[] =>
+      list
+        .map((v) => [next(), v] as const)
+        .sort((x, y) => x[0] - y[0])
+        .map(([, v]) => v),
+  };
+}
+export type Dice = ReturnType<typeof dice>;
+
+export const PROVIDERS = ["one", "two", "list"] as const;
+export type Provider = (typeof PROVIDERS)[number];
+
+/** The items of the subscriptions that a device has, each under the id that it got there. */
+export function catalogue(sources: ReadonlyMap<string, Provider>): CatalogItem[] {
+  return [...sources].flatMap(([s, p]) => {
+    const make = (type: ItemType, n: number): CatalogItem => ({
+      id: `${s === "a" ? "" : `${s}:`}${p === "list" ? "c" : type[0]}${n}`,
+      name: `${p} ${type} ${n}`,
+      logo: "",
+      group: `${type} ${n % 2}`,
+      tvg: "",
+      ...(type !== "live" && { type }),
+      ...(type === "live" ? { x: n } : type === "film" ? { vid: n } : { sid: n }),
+      ...(s !== "a" && { s }),
+    });
+    // The playlist names its first two channels alike.
+    if (p === "list")
+      return [0, 1, 2].map((n) => ({ ...make("live", n), name: `c${n || 1}`, tvg: `g${n || 1}` }));
+    return [
+      ...[0, 1, 2].map((n) => make("live", n)),
+      ...[0, 1].map((n) => make("film", n)),
+      make("serie", 0),
+    ];
+  });
+}
+
+/** A gesture on one thing: `key` names it, `value` is what the person wants it to be, empty for gone or off. */
+interface Gesture {
+  n: number;
+  key: string;
+  value: string;
+  /** Gestures that the device knew of: this one comes after them, whatever the clocks say. */
+  past: ReadonlySet<number>;
+}
+
+/** The numbers of the gestures that a device, or the account's document, knows of. */
+export type Known = ReadonlySet<number>;
+
+/** All that was done in a household, in its true order. */
+export class Diary {
+  private log: Gesture[] = [];
+
+  /** Notes a gesture of a device that knows of `known`; answers its number. */
+  note([key, value]: readonly [string, string], known: Known): number {
+    const past = new Set(this.log.filter((g) => g.key === key && known.has(g.n)).map((g) => g.n));
+    this.log.push({ n: this.log.length, key, value, past });
+    return this.log.length - 1;
+  }
+
+  /**
+   * What may hold for each thing in the end, from the gestures that some device still remembers: the last one, or with
+   * `clocks` that were wrong any that was made without knowing of a later one.
+   */
+  wishes(known: Known, clocks: "right" | "wrong"): Map<string, string[]> {
+    const out = new Map<string, Gesture[]>();
+    for (const g of this.log) if (known.has(g.n)) out.set(g.key, [...(out.get(g.key) ?? []), g]);
+    const last = (all: Gesture[]) => {
+      const past = new Set(all.flatMap((g) => [...g.past]));
+      return clocks === "right" ? all.slice(-1) : all.filter((g) => !past.has(g.n));
+    };
+    return new Map([...out].map(([key, all]) => [key, last(all).map((g) => g.value)]));
+  }
+}
+
+export interface Witness {
+  /** What the device shows, each thing by the key of its gestures. */
+  shown(): Record<string, string>;
+  /** Whether a device of this kind, or in this state, has no such thing to show. */
+  blind?(key: string, shown: Record<string, string>): boolean;
+}
+
+/** Fails unless all devices show the same, and nothing that wasn't wished. */
+export function judge(devices: readonly Witness[], wishes: ReadonlyMap<string, readonly string[]>): void {
+  const views = devices.map((device) => ({ device, shown: device.shown() }));
+  for (const key of new Set([...wishes.keys(), ...views.flatMap(({ shown }) => Object.keys(shown))])) {
+    const seen = views
+      .filter(({ device, shown }) => !device.blind?.(key, shown))
+      .map(({ shown }) => shown[key] ?? "");
+    // Nobody wishes for a last channel: it only has to be the same.
+    const wanted = key.endsWith(" last") ? seen : (wishes.get(key) ?? [""]);
+    if (seen.some((v) => v !== seen[0] || !wanted.includes(v)))
+      throw new Error(`${key}: "${seen.join('", "')}", not "${wanted.join('" or "')}"`);
+  }
+}

@@ -1,0 +1,57 @@
+import { type Bag, isBag } from "./bag";
+import { decrypt, isEncrypted } from "./crypt";
+
+/** Options that belong to the device and its sign-ins, not to what it remembers. */
+const OWN = ["devId", "trakt"] as const;
+
+/** What a parsed backup file remembers; null for a file of another program. Files of any version are read. */
+export function settingsOf(file: unknown): Bag | null {
+  const settings = isBag(file) ? file["settings"] : null;
+  if (!isBag(settings)) return null;
+  const { o, srcs, fav, src, xt } = settings;
+  return isBag(o) || Array.isArray(srcs) || Array.isArray(fav) || isBag(src) || isBag(xt) ? settings : null;
+}
+
+/** The same for a file's text, which may have been cut short. */
+export function readBackup(text: string): Bag | null {
+  try {
+    return settingsOf(JSON.parse(text));
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Reads a backup, asking for its password when it has one. Null when none was given. Throws a sentence for the user
+ * when the file can't be read.
+ */
+export async function openBackup(
+  text: string,
+  password: () => Promise<string | null | undefined>,
+): Promise<Bag | null> {
+  let clear = text;
+  if (isEncrypted(text)) {
+    const pw = await password();
+    if (!pw) return null;
+    clear = await decrypt(text, pw);
+  }
+  const settings = readBackup(clear);
+  if (!settings) throw new Error("fichier invalide");
+  return settings;
+}
+
+/**
+ * The state that a backup makes of this device's, `own`, to be put in place at one stroke once it is complete. The
+ * catalogue, the sign-ins and the device's identity stay; `under` are the options for what the file doesn't say.
+ */
+export function restoredState(settings: Bag, own: Bag, under: Bag): Bag {
+  const { ch, cloud, __proto__: _, ...fields } = settings;
+  const { __proto__: __, ...said } = isBag(settings["o"]) ? settings["o"] : {};
+  const o: Bag = { ...under, ...said };
+  const mine = isBag(own["o"]) ? own["o"] : {};
+  for (const k of OWN) {
+    if (mine[k] === undefined) delete o[k];
+    else o[k] = mine[k];
+  }
+  return { ...fields, ...("cloud" in own && { cloud: own["cloud"] }), o };
+}

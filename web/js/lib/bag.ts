@@ -1,0 +1,26 @@
+/** What JSON calls an object. */
+export type Bag = Record<string, unknown>;
+
+export const isBag = (v: unknown): v is Bag => typeof v === "object" && v !== null && !Array.isArray(v);
+
+/** A copy without a prototype: in maps keyed by outside text, "constructor" is a key like any other. */
+export const bare = <T>(from?: Readonly<Record<string, T>> | null): Record<string, T> =>
+  Object.assign(Object.create(null), from);
+
+/** Whether two values read the same in a stored text. */
+export const same = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
+
+/** The same, whatever the order of the keys. */
+export function alike(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (Array.isArray(a)) return Array.isArray(b) && a.length === b.length && a.every((v, i) => alike(v, b[i]));
+  if (!isBag(a) || !isBag(b)) return false;
+  const keys = Object.keys(a);
+  return keys.length === Object.keys(b).length && keys.every((k) => Object.hasOwn(b, k) && alike(a[k], b[k]));
+}
+
+/** Whether two lists without duplicates hold the same, in whatever order. */
+export function sameSet(a: readonly string[] = [], b: readonly string[] = []): boolean {
+  const held = a.length === b.length && new Set(a);
+  return held && b.every((v) => held.has(v));
+}

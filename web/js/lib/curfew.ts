@@ -1,0 +1,13 @@
+/** Minutes since midnight of "HH:MM"; nothing for any other text. */
+function minutes(text: unknown): number | undefined {
+  const [, h, m] = /^(\d{1,2}):(\d\d)$/.exec(String(text ?? "")) ?? [];
+  return h === undefined ? undefined : Math.min(Number(h) * 60 + Number(m), 1439);
+}
+
+/** Whether the local time of `date` lies between two times of day, the second no longer part of it. */
+export function inCurfew(date: Date, from: unknown, to: unknown): boolean {
+  const [a, b] = [minutes(from), minutes(to)];
+  if (a === undefined || b === undefined || a === b) return false;
+  const now = date.getHours() * 60 + date.getMinutes();
+  return a < b ? now >= a && now < b : now >= a || now < b;
+}

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import type { SharedData, SyncDoc } from "../types/sync";
+import { redate } from "./redate";
+import { alive } from "./syncshared";
+
+const NOW = Date.UTC(2026, 5);
+const doc = (shared: Partial<SharedData>): SyncDoc => ({
+  v: 1,
+  at: 1,
+  app: "",
+  profiles: [],
+  data: {},
+  shared: shared as SharedData,
+});
+
+/** Profiles are tried with whole households, in `test/sync.test.ts`. */
+test("an older version brings back the account's sources and settings, against a clock that ran ahead", () => {
+  const source = (at: number, del = 0) => ({
+    d: { kind: "m3u" as const, url: "u", name: "" },
+    at,
+    del,
+    pe: "",
+  });
+  const ahead = NOW + 1e9;
+  const { srcs, set, par } = redate(
+    doc({ srcs: { lost: source(5), kept: source(5) }, set: { skip: [10, 0] } }),
+    doc({
+      srcs: { lost: source(5, ahead), kept: source(5), added: source(ahead) },
+      set: { skip: [30, ahead], lang: ["fr", 5] },
+    }),
+    NOW,
+  ).shared!;
+  expect(["lost", "kept", "added"].map((key) => alive(srcs[key]))).toEqual([true, true, false]);
+  expect([set, par]).toEqual([{ skip: [10, ahead + 1], lang: ["fr", 5] }, null]);
+});

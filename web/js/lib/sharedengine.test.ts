@@ -1,0 +1,156 @@
+import { expect, test, vi } from "vitest";
+import type { Source } from "../types/catalog";
+import type { SharedData } from "../types/sync";
+import { makeShared, type SharedHooks, type SharedState } from "./sharedengine";
+import { keyIndex } from "./synckeys";
+import { sealPw } from "./syncshared";
+
+const idx = keyIndex([{ id: "x1", name: "", logo: "", group: "", tvg: "", x: 1 }], () => ({
+  kind: "xt",
+  h: "h",
+}));
+const HOUR = 3_600_000;
+let now = Date.UTC(2026, 5);
+
+/** A device of the account "e", with what the test says of it. */
+function device(state: Partial<SharedState> = {}, hooks: Partial<SharedHooks> = {}) {
+  const S: SharedState = {
+    srcs: [],
+    o: {},
+    ord: [],
+    pin: "",
+    lock: [],
+    lockAuto: true,
+    tmdb: "",
+    rem: [],
+    ...state,
+  };
+  const updates = vi.fn();
+  const engine = makeShared({
+    S,
+    now: () => now++,
+    setOpts: (values) => {
+      S.o = { ...S.o, ...values };
+    },
+    email: () => "e",
+    srcsOn: () => true,
+    setsOn: () => true,
+    options: { skip: 10, osKey: "" },
+    toast: () => {},
+    addSrc: async (d, p) => S.srcs.push({ ...d, p, id: `s${S.srcs.length}`, at: 0 }),
+    removeSrc: (s) => {
+      S.srcs = S.srcs.filter((other) => other !== s);
+    },
+    updateSrc: async (s, d, p) => {
+      updates();
+      Object.assign(s, d, p && { p });
+    },
+    ...hooks,
+  });
+  const run = async (file?: SharedData, during = () => {}) => {
+    const local = await engine.stamp(idx);
+    during();
+    return (await engine.apply(local, file, idx)).merged;
+  };
+  return { S, run, engine, updates };
+}
+
+const xt = (p: string): Source => ({ id: "a", kind: "xt", name: "", h: "h", u: "me", p, at: 0 });
+const portal = (p: string): Source => ({ id: "a", kind: "stk", name: "", url: "http://p/c", p, at: 0 });
+
+test("a device that joins gets the account's sources and settings, and the file no trace of the device", async () => {
+  const file = await device({ srcs: [xt("pw")], o: { skip: 30 }, pin: "hash" }).run();
+  const text = JSON.stringify(file);
+  for (const secret of ['"pw"', "here", "dirty", '"pt"', "who"]) expect(text).not.toContain(secret);
+  const other = device({ o: { skip: 10 } });
+  await other.run(file);
+  expect(other.S).toMatchObject({ srcs: [{ h: "h", u: "me", p: "pw" }], o: { skip: 30 }, pin: "hash" });
+});
+
+test("the same subscription on two devices is loaded again by neither, until its password changes", async () => {
+  const [a, b] = [device({ srcs: [xt("pw")] }), device({ srcs: [xt("pw")] })];
+  const file = await b.run(await a.run());
+  await a.run(file);
+  expect([a.updates, b.updates].map((f) => f.mock.calls.length)).toEqual([0, 0]);
+  b.S.srcs[0]!.p = "new";
+  await a.run(await b.run(file));
+  expect(a.S.srcs[0]!.p).toBe("new");
+});
+
+test("what the user changes while the account answers stays", async () => {
+  const file = await device({ srcs: [xt("theirs")], o: { skip: 30 } }).run();
+  const { S, run } = device({ o: { skip: 10 } });
+  await run(file, () => {
+    S.o = { ...S.o, skip: 20 };
+    S.srcs.push(xt("mine"));
+  });
+  expect([S.o["skip"], S.srcs.map((s) => s.p)]).toEqual([20, ["mine"]]);
+});
+
+test.each([
+  ["an account", xt("")],
+  ["a portal", portal("")],
+])("a secret that this start can't read is no change, and %s gets it back", async (_, shut) => {
+  const clear = shut.kind === "xt" ? xt("pw") : portal("00:1a");
+  const { S, run } = device({ srcs: [clear], tmdb: "key", o: { osKey: "os" } });
+  const file = await run();
+  const marks = S.o["shared"];
+
+  const locked = { locked: (s: Source) => !s.p };
+  const again = device({ srcs: [{ ...shut }], tmdb: "v1:?", o: { osKey: "v1:?", shared: marks } }, locked);
+  expect((await again.run()).srcs).toEqual(file.srcs);
+  // Offline nothing can come back; the account has it all.
+  const later = device({ srcs: [{ ...shut }], tmdb: "v1:?", o: { osKey: "v1:?", shared: marks } }, locked);
+  expect(await later.run(file)).toMatchObject({ srcs: file.srcs, tmdb: file.tmdb });
+  expect(later.S).toMatchObject({ srcs: [{ p: clear.p }], tmdb: "key", o: { osKey: "os" } });
+  expect(later.S.srcs).toHaveLength(1);
+});
+
+test("another account can open what was sealed for the last one", async () => {
+  let email = "first";
+  const { run } = device({ srcs: [xt("pw")] }, { email: () => email });
+  await run();
+  email = "second";
+  const other = device({}, { email: () => email });
+  await other.run(await run());
+  expect(other.S.srcs).toMatchObject([{ p: "pw" }]);
+});
+
+test("a source whose secret doesn't open stays away, and stays with the account", async () => {
+  const file = await device({ srcs: [xt("pw")] }).run();
+  file.srcs["X|h|me"]!.pe = await sealPw("pw", "stranger");
+  const { S, run } = device();
+  expect((await run(file)).srcs).toEqual(file.srcs);
+  expect(S.srcs).toEqual([]);
+  expect((await run(file)).srcs).toEqual(file.srcs);
+});
+
+test("each device has reminders and categories in its own terms", async () => {
+  const rename = new Map([["own", "shown"]]);
+  const back = new Map([["shown", "own"]]);
+  const names: SharedHooks["names"] = {
+    own: (list) => list.map((n) => back.get(n) ?? n),
+    shown: (list) => list.map((n) => rename.get(n) ?? n),
+  };
+  const s = now + 24 * HOUR;
+  const rem = { id: "r", cid: "x1", s, t: "", name: "" };
+  const pc = device({ lock: ["shown"], ord: ["shown", "b"], rem: [rem] }, { names, shift: () => HOUR });
+  const file = await pc.run();
+  const tv = device();
+  await tv.run(file);
+  expect(tv.S).toMatchObject({ lock: ["own"], ord: ["own", "b"], rem: [{ ...rem, s: s + HOUR }] });
+  tv.S.lock = [...tv.S.lock, "c"];
+  tv.S.rem = [];
+  await pc.run(await tv.run(file));
+  expect(pc.S).toMatchObject({ lock: ["shown", "c"], ord: ["shown", "b"], rem: [] });
+});
+
+test("taking everything from the account replaces what is here, and adds nothing twice", async () => {
+  const file = await device({ srcs: [{ ...xt("pw"), name: "Account" }], o: { skip: 30 } }).run();
+  const { S, engine } = device({ srcs: [xt("old")], o: { skip: 20 } });
+  await engine.stamp(idx);
+  S.o = { skip: 20 };
+  await engine.apply({}, file, idx);
+  expect(S).toMatchObject({ srcs: [{ p: "pw", name: "Account" }], o: { skip: 30 } });
+  expect((await engine.stamp(idx)).srcs).toMatchObject({ "X|h|me": { at: file.srcs["X|h|me"]!.at } });
+});

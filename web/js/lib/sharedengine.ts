@@ -1,0 +1,342 @@
+import type { Source } from "../types/catalog";
+import type { Reminder } from "../types/state";
+import type { DatedValue, Parental, SharedData, SourceFields, SourceMark } from "../types/sync";
+import { type Bag, bare, same } from "./bag";
+import { hash } from "./hash";
+import { maskUrl } from "./redact";
+import { dateOf } from "./synchide";
+import { hostOf, type KeyIndex } from "./synckeys";
+import {
+  alive,
+  byKey,
+  hasPw,
+  mergeShared,
+  openPw,
+  type ParentalState,
+  parOf,
+  planRem,
+  planSrcs,
+  pwTag,
+  reconcileRem,
+  reconcileSet,
+  reconcileSrcs,
+  reconcileVal,
+  type SourcePlan,
+  sealSrcs,
+  setPar,
+  srcData,
+  srcKey,
+  VALUES,
+  wins,
+} from "./syncshared";
+
+/** What the engine reads and changes of the state. */
+export interface SharedState extends ParentalState {
+  srcs: Source[];
+  ord: string[];
+  tmdb: string;
+  rem: Reminder[];
+}
+
+/** What differs between the faces. */
+export interface SharedHooks {
+  S: SharedState;
+  /** The time to date gestures by. */
+  now(): number;
+  /** Changes options, the store's way. The marks of this device are one of them: `shared`. */
+  setOpts(values: Bag): void;
+  /** The account's address, empty when there is none: without it no secret is sealed or opened. */
+  email(): string;
+  srcsOn(): boolean;
+  setsOn(): boolean;
+  /** The options that all devices share, with their defaults. */
+  options: Readonly<Bag>;
+  /** The appearance of this kind of device. */
+  look?: { key: "lookTv" | "lookApp"; on(): boolean; get(): unknown; set(value: unknown): void };
+  /** Rejects when the source was not added: the next run tries again. */
+  addSrc(d: SourceFields, secret: string): Promise<unknown>;
+  removeSrc(s: Source): unknown;
+  updateSrc(s: Source, d: SourceFields, secret: string): Promise<unknown>;
+  /** Whether the secret of a source couldn't be unwrapped at this start, and is only kept aside. */
+  locked?(s: Source): boolean;
+  /** The way from the stored starts of reminders to the shown ones, ms. */
+  shift?(): number;
+  /** Where categories are shown under names of the user's: the provider's names for those, and back. */
+  names?: { own(shown: readonly string[]): string[]; shown(own: readonly string[]): string[] };
+  toast(text: string): void;
+  log?(line: string): unknown;
+  onSet?(): void;
+  onPar?(): void;
+}
+
+/**
+ * The marks of this device. `who` tells for which account its secrets were sealed, `met` that its settings were looked
+ * at before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
+ */
+type Marks = Partial<SharedData> & { who?: string; met?: 1 };
+
+export interface SharedRun {
+  /** What to write into the document. */
+  merged: SharedData;
+  /** Something here is different. */
+  changed: boolean;
+  /** Sources came, went or changed: catalogue and guide are to be loaded. */
+  reload: boolean;
+}
+
+export interface SharedEngine {
+  /** Dates what was done here since the last time. Answers a copy of the marks. */
+  stamp(idx: KeyIndex): Promise<Partial<SharedData>>;
+  /**
+   * Joins those marks with what the document holds, and brings this device to the result. Without marks the account
+   * decides everything.
+   */
+  apply(
+    local: Partial<SharedData>,
+    remote: Partial<SharedData> | null | undefined,
+    idx: KeyIndex,
+  ): Promise<SharedRun>;
+}
+
+const copy = <T>(v: T): T => JSON.parse(JSON.stringify(v));
+const isWrapped = (v: unknown): boolean => typeof v === "string" && v.startsWith("v1:");
+const called = ({ name, h, url = "" }: SourceFields): string => `« ${name || h || maskUrl(url)} »`;
+
+/** `mine`, a moment older wherever the account has a greater value of the same date: all devices then take that. */
+function conceding(mine: Marks, theirs: Partial<SharedData>): Marks {
+  const older = (a?: DatedValue | null, b?: DatedValue | null): DatedValue | null | undefined => {
+    const tied = a && b && dateOf(a[1]) && dateOf(a[1]) === dateOf(b[1]);
+    return tied && JSON.stringify(b[0]) > JSON.stringify(a[0]) ? [a[0], a[1] - 1] : a;
+  };
+  const out: Bag = { ...mine };
+  for (const k of VALUES) out[k] = older(mine[k], theirs[k]);
+  const set = bare(mine.set);
+  for (const key in set) set[key] = older(set[key], theirs.set?.[key])!;
+  const srcs = bare(mine.srcs);
+  const said = ({ d, pe }: SourceMark) => JSON.stringify([d, pe]);
+  for (const key in srcs) {
+    const [a, b] = [srcs[key]!, theirs.srcs?.[key]];
+    if (b && dateOf(b.at) === dateOf(a.at) && said(b) > said(a)) srcs[key] = { ...a, at: a.at - 1 };
+  }
+  return { ...out, set, srcs };
+}
+
+/** The engine that brings subscriptions, settings and reminders of an account to every device. */
+export function makeShared(h: SharedHooks): SharedEngine {
+  const { S } = h;
+  const marks = (): Marks => (S.o["shared"] as Marks | undefined) ?? {};
+  const keep = (next: Marks): void => {
+    if (!same(next, marks())) h.setOpts({ shared: next });
+  };
+  const secretOf = (s?: Source) => (s && hasPw(s.kind) ? (s.p ?? "") : "");
+  const tagOf = (s?: Source) => (s && hasPw(s.kind) ? pwTag(s.p ?? "") : "");
+  const locked = () => S.srcs.filter((s) => h.locked?.(s));
+  const shift = () => h.shift?.() ?? 0;
+
+  /** Category names as the account has them: those held already, when they mean what is here. */
+  const own = (here: string[], held?: string[] | null): string[] => {
+    if (!h.names) return here;
+    return held && same(h.names.shown(held), here) ? held : h.names.own(here);
+  };
+  const shown = (names: readonly string[]): string[] => h.names?.shown(names) ?? [...names];
+
+  const parental = (): Parental => {
+    const p = parOf(S);
+    return { ...p, lock: own(p.lock, marks().par?.[0].lock) };
+  };
+
+  function stampNow(idx: KeyIndex, now: number): Marks {
+    const out: Marks = { ...marks() };
+    if (h.srcsOn()) {
+      const shut = locked();
+      const open = S.srcs.filter((s) => !shut.includes(s));
+      out.srcs = reconcileSrcs(open, out.srcs, now, !shut.length);
+      const who = h.email() && hash(h.email().trim().toLowerCase());
+      if (who && out.who && who !== out.who) for (const m of Object.values(out.srcs)) m.pe = "";
+      if (who) out.who = who;
+    }
+    if (h.setsOn()) {
+      const open = Object.keys(h.options).filter((key) => !isWrapped(S.o[key]));
+      const set = bare(out.set);
+      if (out.met)
+        for (const key of open)
+          if (S.o[key] !== undefined && !same(S.o[key], h.options[key])) set[key] ??= [null, 0];
+      out.set = reconcileSet(S.o, set, open, now);
+      out.met = 1;
+    }
+    out.ord = reconcileVal(own(S.ord, out.ord?.[0]), out.ord, now);
+    out.par = reconcileVal(parental(), out.par, now);
+    if (!isWrapped(S.tmdb)) out.tmdb = reconcileVal(S.tmdb || "", out.tmdb, now);
+    if (h.look?.on()) out[h.look.key] = reconcileVal(h.look.get(), out[h.look.key], now);
+    const rem = S.rem.map((r) => ({ ...r, s: r.s + shift() }));
+    out.rem = reconcileRem(rem, idx, out.rem, now);
+    keep(out);
+    return out;
+  }
+
+  /** Everything that needs no waiting. */
+  function applyValues(m: SharedData, mine: Marks): boolean {
+    let changed = false;
+    const take = (mark: DatedValue | null | undefined, held: DatedValue | null | undefined, here: unknown) =>
+      !!mark && (wins(held, mark) || isWrapped(here)) && !same(mark[0], here) && (changed = true);
+
+    const values: Bag = {};
+    if (h.setsOn())
+      for (const [key, mark] of Object.entries(m.set))
+        if (Object.hasOwn(h.options, key) && take(mark, mine.set?.[key], S.o[key])) values[key] = mark[0];
+    if (Object.keys(values).length) {
+      h.setOpts(values);
+      h.onSet?.();
+    }
+    if (take(m.ord, mine.ord, own(S.ord, m.ord?.[0]))) S.ord = shown(m.ord![0] ?? []);
+    if (take(m.par, mine.par, parental())) {
+      const [par] = m.par!;
+      setPar(S, { ...par, lock: shown(par.lock ?? []) }, h.setOpts);
+      h.onPar?.();
+    }
+    if (take(m.tmdb, mine.tmdb, S.tmdb || "")) S.tmdb = m.tmdb![0];
+    const { look } = h;
+    if (look?.on() && take(m[look.key], mine[look.key], look.get())) look.set(m[look.key]![0]);
+    return changed;
+  }
+
+  function applyReminders(m: SharedData, idx: KeyIndex, now: number): boolean {
+    const { add, remove } = planRem(S.rem, m.rem, idx, now);
+    if (!add.length && !remove.length) return false;
+    const kept = S.rem.filter((r) => !remove.includes(r.id));
+    S.rem = [...kept, ...add.map((r) => ({ ...r, s: r.s - shift() }))];
+    return true;
+  }
+
+  /** Marks of the sources as they are, older than any gesture. */
+  const asFound = (): Record<string, SourceMark> =>
+    Object.fromEntries(
+      [...byKey(S.srcs)].map(([key, s]) => [
+        key,
+        { d: srcData(s), at: 1, del: 0, pe: "", pt: tagOf(s), here: 1 },
+      ]),
+    );
+
+  /**
+   * Notes what a source became here: `secret` is what it was given, nothing when it was removed. Until then its mark
+   * stays as it was, and the next run plans the same. What the user changed meanwhile differs from the note.
+   */
+  function settleSrc(key: string, m: SourceMark, secret?: string): void {
+    const pt = secret !== undefined && hasPw(m.d.kind) ? pwTag(secret) : "";
+    const mark: SourceMark = { ...m, here: secret === undefined ? 0 : 1, pt };
+    keep({ ...marks(), srcs: { ...marks().srcs, [key]: mark } });
+  }
+
+  /** The account's key of a source whose secret is out of reach. A portal's holds the secret: its address must do. */
+  function keyOfLocked(s: Source, m: SharedData): string {
+    if (s.kind !== "stk") return srcKey(s);
+    const others = byKey(S.srcs);
+    const start = `K|${hostOf(s.url)}|`;
+    return Object.keys(m.srcs).find((k) => k.startsWith(start) && alive(m.srcs[k]) && !others.has(k)) ?? "";
+  }
+
+  /** Adds, removes and changes sources; answers what to tell of it. */
+  async function applySources(m: SharedData, mine: Marks, plan: SourcePlan, shut: Map<string, Source>) {
+    const said: string[] = [];
+    let reload = false;
+    const secret = async (mark: SourceMark) => (hasPw(mark.d.kind) ? openPw(mark.pe, h.email()) : "");
+    const has = (key: string) => byKey(S.srcs).has(key);
+    /** Whether the user changed the source since it was compared: that is the later gesture. */
+    const touched = (key: string, s: Source) => {
+      const held = shut.has(key) ? undefined : mine.srcs?.[key];
+      return !S.srcs.includes(s) || (!!held && (!same(srcData(s), held.d) || tagOf(s) !== (held.pt ?? "")));
+    };
+    /** Loading takes minutes, in which the device may be switched off: the outcome is noted as soon as it shows. */
+    const carryOut = async (work: unknown, shows: () => boolean, note: () => void) => {
+      const early = shows();
+      if (early) note();
+      const failed = await Promise.resolve(work).then(
+        () => false,
+        () => true,
+      );
+      if (!early && shows()) note();
+      reload ||= !failed;
+      return !failed;
+    };
+
+    for (const { k, m: mark } of plan.add) {
+      const p = await secret(mark);
+      // The user may have added it meanwhile.
+      if ((hasPw(mark.d.kind) && !p) || has(k)) continue;
+      const note = () => settleSrc(k, mark, p);
+      if (await carryOut(h.addSrc(mark.d, p), () => has(k), note)) said.push(`${called(mark.d)} ajoutée`);
+    }
+    for (const s of plan.remove) {
+      const key = srcKey(s);
+      if (touched(key, s)) continue;
+      const note = () => settleSrc(key, m.srcs[key]!);
+      if (await carryOut(h.removeSrc(s), () => !has(key), note)) said.push(`${called(srcData(s))} retirée`);
+    }
+    const updates = plan.update.map(({ s, m: mark }) => ({ s, mark, key: srcKey(s) }));
+    for (const [key, s] of shut) if (m.srcs[key]) updates.push({ s, mark: m.srcs[key], key });
+    for (const { s, mark, key } of updates) {
+      const p = await secret(mark);
+      if ((hasPw(mark.d.kind) && !p) || touched(key, s)) continue;
+      const note = () => settleSrc(key, mark, p);
+      const done = () => same(srcData(s), mark.d) && p === secretOf(s);
+      // The same password sealed on two devices gives two texts: that is no reason to load everything again.
+      if (done()) note();
+      else await carryOut(h.updateSrc(s, mark.d, p), done, note);
+    }
+    return { said, reload };
+  }
+
+  return {
+    async stamp(idx) {
+      stampNow(idx, h.now());
+      if (h.srcsOn() && h.email()) {
+        const sources = byKey(S.srcs);
+        const srcs = await sealSrcs(copy(marks().srcs ?? {}), (key) => sources.get(key)?.p, h.email());
+        keep({ ...marks(), srcs });
+      }
+      return copy(marks());
+    },
+
+    async apply(local, remote, idx) {
+      const now = h.now();
+      const pulling = !Object.keys(local).length;
+      // The account's answer took its time: what was done meanwhile counts.
+      const stamped = pulling ? { srcs: asFound() } : stampNow(idx, now);
+      const mine = pulling ? {} : conceding(stamped, remote ?? {});
+      const m = mergeShared(mine, remote, now);
+
+      let changed = applyValues(m, mine);
+      changed = applyReminders(m, idx, now) || changed;
+
+      const shut = new Map(locked().flatMap((s) => [[keyOfLocked(s, m), s] as const]));
+      shut.delete("");
+      if (pulling) mine.srcs = stamped.srcs!;
+      const plan = h.srcsOn() ? planSrcs(S.srcs, m.srcs, mine.srcs) : { add: [], remove: [], update: [] };
+      plan.add = plan.add.filter(({ k }) => !shut.has(k));
+      const waits = new Set([...plan.remove, ...plan.update.map(({ s }) => s)].map(srcKey));
+
+      const next: Marks = { ...copy(m), who: marks().who, met: 1 };
+      for (const [key, mark] of Object.entries(next.srcs!)) {
+        const held = stamped.srcs?.[key];
+        if (waits.has(key)) next.srcs![key] = held!;
+        else Object.assign(mark, { here: held?.here ?? 0, pt: held?.pt ?? "" });
+      }
+      const present = new Set(S.rem.map((r) => r.id));
+      for (const [id, mark] of Object.entries(next.rem!)) mark.here = present.has(id) ? 1 : 0;
+      keep(next);
+
+      const { said, reload } = await applySources(m, mine, plan, h.srcsOn() ? shut : new Map());
+      if (said.length) {
+        const line = said.join(", ");
+        void Promise.resolve(h.log?.(`[compte] source ${line}`)).catch(() => {});
+        if (S.o["syncMsgs"] === true) h.toast(`Compte Google : source ${line}`);
+      }
+      for (const mark of Object.values(m.srcs)) {
+        delete mark.here;
+        delete mark.dirty;
+        delete mark.pt;
+      }
+      return { merged: m, changed: changed || reload, reload };
+    },
+  };
+}

@@ -1,0 +1,111 @@
+import type { Profile } from "../types/state";
+import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
+import { type Bag, bare, isBag } from "./bag";
+import { packDoc, unpackDoc } from "./packkeys";
+import { isPast } from "./synchide";
+import { adds, entryText } from "./syncmerge";
+
+/*
+ * The document through which all devices of an account agree: how it is read, what makes it worth writing again, and
+ * how it stays small. It holds addresses with passwords: no part of it may reach a log or a report.
+ */
+
+/** From this length on, in characters, old removals go; beyond the second, nothing is written. */
+const LONG = 900_000;
+const TOO_LONG = 8_000_000;
+const HALF_YEAR = 182 * 86_400_000;
+
+const LISTS = ["fav", "lists", "hist", "hg"];
+const MAPS = "favAt favDel hidAt shwAt lm li pos posDel histDel renK grenK ks".split(" ");
+const PAIRS = ["li", "renK", "grenK"];
+
+/** A profile's record without what a device would stumble over. */
+function sound(d: Bag): ProfileData {
+  const out: Bag = { ...d };
+  for (const f of LISTS) if (f in out && !Array.isArray(out[f])) delete out[f];
+  for (const f of MAPS) {
+    if (!(f in out)) continue;
+    const map = out[f];
+    if (!isBag(map)) delete out[f];
+    else if (PAIRS.includes(f) && !Object.values(map).every(Array.isArray))
+      out[f] = Object.fromEntries(Object.entries(map).filter(([, v]) => Array.isArray(v)));
+  }
+  if (!isBag(out["last"])) delete out["last"];
+  for (const f of ["lists", "hist"]) {
+    const list = out[f] as unknown[] | undefined;
+    if (list && !list.every(isBag)) out[f] = list.filter(isBag);
+  }
+  return out;
+}
+
+export interface ReadDoc {
+  /** What is in the document: also of one that isn't accepted, `shared`, `devs`, `seen`, `cache` and `reps` count. */
+  doc: Partial<SyncDoc>;
+  /** The document when profiles and their records may be taken from it. */
+  accepted: SyncDoc | null;
+}
+
+/** Reads the account's document. An empty or damaged text gives an empty one. */
+export function readDoc(text: string | null | undefined): ReadDoc {
+  let doc: unknown;
+  try {
+    doc = JSON.parse(text || "null");
+  } catch {}
+  if (!isBag(doc)) return { doc: {}, accepted: null };
+  if (doc["v"] !== 1 || !isBag(doc["data"])) return { doc, accepted: null };
+  unpackDoc(doc);
+  const data = bare<ProfileData>();
+  for (const [id, d] of Object.entries(doc["data"])) if (isBag(d)) data[id] = sound(d);
+  const list: unknown[] = Array.isArray(doc["profiles"]) ? doc["profiles"] : [];
+  const profiles = list.filter(
+    (p): p is Bag & Profile => isBag(p) && typeof p["id"] === "string" && !!p["id"],
+  );
+  const accepted = { ...(doc as unknown as SyncDoc), profiles, data };
+  return { doc: accepted, accepted };
+}
+
+/** The document's text. Throws when there is too much to write. `doc` is changed. */
+export function docText(doc: SyncDoc, now = Date.now()): string {
+  const write = () => JSON.stringify(packDoc(doc));
+  let text = write();
+  if (text.length > LONG) {
+    compactDoc(doc, now);
+    text = write();
+  }
+  if (text.length > TOO_LONG) throw new Error(`données trop volumineuses (${bigParts(doc)})`);
+  return text;
+}
+
+/** Takes removals of more than half a year out of a document, and what only old versions read. */
+export function compactDoc<D extends Partial<SyncDoc>>(doc: D, now = Date.now()): D {
+  for (const d of Object.values(doc.data ?? {})) {
+    for (const marks of [d.favDel, d.posDel, d.histDel])
+      for (const key in marks) if (isPast(marks[key], now, HALF_YEAR)) delete marks[key];
+    if (d.hidAt) delete d.hg;
+  }
+  return doc;
+}
+
+/** The three largest parts of a document, for whoever has to make it smaller. */
+export function bigParts({ data }: Partial<SyncDoc>): string {
+  const parts = Object.entries(data ?? {}).flatMap(([id, d]) =>
+    Object.entries(d).map(([f, v]) => ({ name: `${id}.${f}`, size: JSON.stringify(v)?.length ?? 0 })),
+  );
+  parts.sort((a, b) => b.size - a.size);
+  return parts
+    .slice(0, 3)
+    .map(({ name, size }) => `${name} ${Math.round(size / 1024)} Ko`)
+    .join(", ");
+}
+
+/**
+ * Whether the document that was read lacks something of what this device would write, as when two devices wrote at
+ * once. Both are in the document's ids; another order is no lack.
+ */
+export function lacks(file: Profiles, mine: Profiles): boolean {
+  const entry = (p?: Profile) => p && `${entryText(p)} ${!!p.kids} ${p.kidsAt || 0}`;
+  return (
+    mine.profiles.some((p) => entry(p) !== entry(file.profiles.find((q) => q.id === p.id))) ||
+    Object.entries(mine.data).some(([id, d]) => adds(d, file.data[id] ?? {}))
+  );
+}

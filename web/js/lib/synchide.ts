@@ -1,0 +1,353 @@
+import type { FavList, ItemId, ItemType } from "../types/catalog";
+import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
+import type { PortableKey } from "../types/sync";
+import { bare } from "./bag";
+import { LATER } from "./later";
+import type { KeyIndex } from "./synckeys";
+
+/*
+ * Devices don't exchange what they show, but the gestures that led to it, each with its date; the latest gesture for
+ * a key holds everywhere. `reconcile…` finds and dates what was done here since the last time, `merge…` joins the
+ * marks of two devices, `apply…` makes of them what this device shows.
+ */
+
+const DAY = 86_400_000;
+/** How long a removal is remembered. */
+export const KEPT = 120 * DAY;
+const LAST_DATE = 8.64e15;
+/** Television boxes wake up years ago until somebody tells them the time: no gesture was made before this. */
+const FIRST_DATE = Date.UTC(2020, 0);
+
+/** A date as a number; 0 for what is none. */
+export function dateOf(v: unknown): number {
+  const at = Number(v);
+  return at > 0 && at <= LAST_DATE ? at : 0;
+}
+
+/**
+ * The date of a gesture made now: later than all that is known for the same thing, even when this device's clock is
+ * behind those of others.
+ */
+export const after = (now: number, ...known: unknown[]): number =>
+  known.reduce<number>((at, date) => Math.max(at, dateOf(date) + 1), now);
+
+/** Whether a removal is old enough to be forgotten. The date of a clock that was wrong by years doesn't tell. */
+export const isPast = (at: unknown, now: number, kept = KEPT): boolean =>
+  now - dateOf(at) > kept && !(dateOf(at) < FIRST_DATE && now > FIRST_DATE);
+
+const BEHIND = 90 * DAY;
+
+/**
+ * The time to date gestures by: this device's, unless it is so far behind the account's last document, of `seen`, that
+ * a removal would be forgotten at once.
+ */
+export const clock = (now: number, seen = 0): number => (seen - now > BEHIND ? seen : now);
+
+type Marks<T> = Readonly<Record<string, T>>;
+
+/**
+ * `a` with what `join` makes of the entries of `b`; nothing leaves the held one. It is `a` itself when nothing is new:
+ * marks come in tens of thousands, and mostly nothing is.
+ */
+export function overlay<T>(
+  a: Marks<T> | null | undefined,
+  b: Marks<T> | null | undefined,
+  join: (theirs: T, mine: T | undefined) => T | undefined,
+): Record<string, T> {
+  let out: Record<string, T> = a ?? bare();
+  for (const key in b) {
+    const next = join(b[key]!, out[key]);
+    if (next === undefined) continue;
+    if (out === a) out = bare(a);
+    out[key] = next;
+  }
+  return out;
+}
+
+/** The map without the entries that `drops` names; the map itself when there are none. */
+export function without<T>(map: Record<string, T>, drops: (key: string, v: T) => unknown): Record<string, T> {
+  const gone: string[] = [];
+  for (const key in map) if (drops(key, map[key]!)) gone.push(key);
+  if (!gone.length) return map;
+  const out = bare(map);
+  for (const key of gone) delete out[key];
+  return out;
+}
+
+/** The marks of both, the later date for each key. */
+export const newest = (a?: DatedMarks | null, b?: DatedMarks | null): DatedMarks =>
+  overlay(a, b, (theirs, mine) => (dateOf(theirs) > dateOf(mine) ? dateOf(theirs) : undefined));
+
+// Hidden categories and items
+
+/** Dates at which categories and items were hidden, and were shown again. */
+export interface HideMarks {
+  hidAt: DatedMarks;
+  shwAt: DatedMarks;
+}
+
+export const TYPES: readonly ItemType[] = ["live", "film", "serie"];
+
+/** The mark of a category. That of an item is "C|" and its portable key. */
+export const gKey = (type: string | undefined, name: string): string => `G|${type ?? "live"}|${name}`;
+
+export function parseG(key: string): { t: string; name: string } | null {
+  const bar = key.indexOf("|", 2);
+  return key.startsWith("G|") && bar > 0 ? { t: key.slice(2, bar), name: key.slice(bar + 1) } : null;
+}
+
+export const isHidden = (key: string, hidAt?: DatedMarks, shwAt?: DatedMarks): boolean =>
+  dateOf(hidAt?.[key]) > dateOf(shwAt?.[key]);
+
+export const hiddenKeys = (hidAt?: DatedMarks, shwAt?: DatedMarks): string[] =>
+  Object.keys(hidAt ?? {}).filter((key) => isHidden(key, hidAt, shwAt));
+
+/**
+ * The marks with what was hidden or shown here since. `cur` is what is hidden here now. What this device doesn't
+ * know stays as it is: its absence here is nobody's wish.
+ */
+export function reconcile(
+  cur: ReadonlySet<string>,
+  known: (key: string) => boolean,
+  hidAt?: DatedMarks,
+  shwAt?: DatedMarks,
+  now = Date.now(),
+): HideMarks {
+  const hide = bare<number>();
+  for (const key of cur) if (key && !isHidden(key, hidAt, shwAt)) hide[key] = after(now, shwAt?.[key]);
+  const show = bare<number>();
+  for (const key of hiddenKeys(hidAt, shwAt))
+    if (!cur.has(key) && known(key)) show[key] = after(now, hidAt![key]);
+  return { hidAt: overlay(hidAt, hide, (at) => at), shwAt: overlay(shwAt, show, (at) => at) };
+}
+
+export function mergeMarks(a: Partial<HideMarks>, b: Partial<HideMarks>, now = Date.now()): HideMarks {
+  const shwAt = newest(a.shwAt, b.shwAt);
+  const hidAt = without(newest(a.hidAt, b.hidAt), (key, at) => dateOf(at) <= dateOf(shwAt[key]));
+  return { hidAt, shwAt: without(shwAt, (key, at) => isPast(at, now) && !(key in hidAt)) };
+}
+
+/** Names of the hidden categories, for devices that read nothing else. */
+export function legacyHg(hidAt?: DatedMarks, shwAt?: DatedMarks): string[] {
+  const names = new Set<string>();
+  for (const key in hidAt) {
+    const g = key.startsWith("G|") && isHidden(key, hidAt, shwAt) && parseG(key);
+    if (g) names.add(g.name);
+  }
+  return [...names];
+}
+
+/** Hidden categories as "type|name". Older versions kept the name alone: it then counts for the types that have it. */
+export function fromLegacy(names: readonly string[], typesOf: (name: string) => readonly string[]): string[] {
+  const typed = (name: string): string[] => {
+    if (!name) return [];
+    if (TYPES.some((type) => name.startsWith(`${type}|`))) return [name];
+    const types = typesOf(name);
+    return (types.length ? types : TYPES).map((type) => `${type}|${name}`);
+  };
+  return [...new Set(names.flatMap(typed))];
+}
+
+// Names given by the user
+
+type Dated = readonly [unknown, unknown, ...unknown[]];
+const isDated = (v: unknown): v is Dated => Array.isArray(v) && v.length > 1;
+
+const isLater = (theirs: unknown, mine?: Dated): theirs is Dated =>
+  isDated(theirs) && (!mine || dateOf(theirs[1]) > dateOf(mine[1]));
+
+export const mergeRen = (a?: RenameMarks | null, b?: RenameMarks | null): RenameMarks =>
+  overlay(a, b, (theirs, mine) =>
+    isLater(theirs, mine) ? [String(theirs[0] ?? ""), dateOf(theirs[1])] : undefined,
+  );
+
+/** The marks with the names that were given or taken back here since. */
+export function reconcileRen(
+  ren: Readonly<Record<ItemId, string>>,
+  idx: KeyIndex,
+  renK?: RenameMarks,
+  now = Date.now(),
+): RenameMarks {
+  const out = bare(renK);
+  const seen = new Set<PortableKey>();
+  for (const [id, name] of Object.entries(ren)) {
+    const key = idx.k(id);
+    // Two items with one key would take turns for ever.
+    if (!key || seen.has(key)) continue;
+    seen.add(key);
+    if (out[key]?.[0] !== name) out[key] = [name, after(now, out[key]?.[1])];
+  }
+  for (const [key, [name, at]] of Object.entries(out))
+    if (name && !seen.has(key) && idx.id(key)) out[key] = ["", after(now, at)];
+  return out;
+}
+
+export function applyRen(
+  ren: Readonly<Record<ItemId, string>>,
+  idx: KeyIndex,
+  renK?: RenameMarks,
+): Record<ItemId, string> {
+  const out = bare(ren);
+  const set = (id: ItemId, name: string) => {
+    if (name) out[id] = name;
+    else delete out[id];
+  };
+  // The user may have named another item with the key than the first.
+  for (const id of Object.keys(ren)) {
+    const mark = renK?.[idx.k(id)];
+    if (mark) set(id, mark[0]);
+  }
+  for (const [key, [name]] of Object.entries(renK ?? {})) {
+    const id = idx.id(key);
+    if (id) set(id, name);
+  }
+  return out;
+}
+
+// Personal lists
+
+const SEP = "\u0001";
+
+export const listAlive = (mark?: ListNames[string]): boolean => !!mark && mark.at > mark.del;
+
+/** An item without a key goes by its id, and is found only where that names an item without a key too. */
+const keyIn = (id: ItemId, idx: KeyIndex): string => idx.k(id) || (idx.has(id) ? `#${id}` : "");
+
+function idOf(key: string, idx: KeyIndex): ItemId {
+  if (!key.startsWith("#")) return idx.id(key);
+  const id = key.slice(1);
+  return idx.has(id) && !idx.k(id) ? id : "";
+}
+
+const split = (mark: string): [list: string, key: string] => {
+  const at = mark.indexOf(SEP);
+  return [mark.slice(0, at), mark.slice(at + 1)];
+};
+
+export interface ListMarks {
+  lm: ListNames;
+  li: ListItems;
+}
+
+/** The marks with what was done to the personal lists here since. */
+export function reconcileLists(
+  lists: readonly FavList[],
+  idx: KeyIndex,
+  lm?: ListNames,
+  li?: ListItems,
+  now = Date.now(),
+): ListMarks {
+  const out: ListMarks = { lm: bare(lm), li: bare(li) };
+  const here = new Map<string, Set<string>>();
+  for (const { id, name, ids = [] } of lists) {
+    if (!id) continue;
+    const mark = out.lm[id];
+    if (mark?.n !== name || !listAlive(mark))
+      out.lm[id] = { n: name, at: after(now, mark?.at, mark?.del), del: mark?.del || 0 };
+    const keys = new Set(ids.map((item) => keyIn(item, idx)));
+    keys.delete("");
+    here.set(id, keys);
+    for (const key of keys) {
+      const held = out.li[id + SEP + key];
+      if (!held?.[0]) out.li[id + SEP + key] = [1, after(now, held?.[1])];
+    }
+  }
+  for (const [mark, [on, at]] of Object.entries(out.li)) {
+    const [list, key] = split(mark);
+    const keys = here.get(list);
+    if (on && keys && !keys.has(key) && idOf(key, idx)) out.li[mark] = [0, after(now, at)];
+  }
+  for (const [id, mark] of Object.entries(out.lm))
+    if (listAlive(mark) && !here.has(id)) out.lm[id] = { ...mark, del: after(now, mark.at) };
+  return out;
+}
+
+export function mergeLists(a: Partial<ListMarks>, b: Partial<ListMarks>): ListMarks {
+  const lm = bare<ListNames[string]>();
+  for (const marks of [a.lm, b.lm]) {
+    for (const [id, mark] of Object.entries(marks ?? {})) {
+      if (!mark) continue;
+      const [at, del, held] = [dateOf(mark.at), dateOf(mark.del), lm[id]];
+      lm[id] = {
+        ...(held && at <= held.at ? { n: held.n, at: held.at } : { n: String(mark.n ?? ""), at }),
+        del: Math.max(del, held?.del ?? 0),
+      };
+    }
+  }
+  const later = (theirs: ListItems[string], mine?: ListItems[string]): ListItems[string] | undefined =>
+    isLater(theirs, mine) ? [theirs[0] ? 1 : 0, dateOf(theirs[1])] : undefined;
+  return { lm, li: overlay(a.li, b.li, later) };
+}
+
+/** The personal lists as this device shows them: items that it lacks are left out, and keep their marks. */
+export function applyLists(lm: ListNames | undefined, li: ListItems | undefined, idx: KeyIndex): FavList[] {
+  const items = new Map<string, { id: ItemId; at: number }[]>();
+  for (const [mark, [on, at]] of Object.entries(li ?? {})) {
+    const [list, key] = split(mark);
+    const id = on && listAlive(lm?.[list]) ? idOf(key, idx) : "";
+    if (!id) continue;
+    const held = items.get(list);
+    if (held) held.push({ id, at });
+    else items.set(list, [{ id, at }]);
+  }
+  const alive = Object.entries(lm ?? {}).filter(([, mark]) => listAlive(mark));
+  alive.sort(([, a], [, b]) => a.at - b.at);
+  return alive.map(([id, { n: name }]) => {
+    const marks = (items.get(id) ?? []).sort(id === LATER ? (a, b) => b.at - a.at : (a, b) => a.at - b.at);
+    return { id, name, ids: [...new Set(marks.map((mark) => mark.id))] };
+  });
+}
+
+// What this device lacked
+
+type Flagged<T> = Record<string, [value: T, at: number, away?: 1]>;
+
+function flag<T>(marks: Flagged<T> | undefined, isHere: (key: string) => boolean): Flagged<T> {
+  const other = bare<Flagged<T>[string]>();
+  for (const key in marks) {
+    const [value, at, flagged] = marks[key]!;
+    const away = !!value && !isHere(key);
+    if (away !== !!flagged) other[key] = away ? [value, at, 1] : [value, at];
+  }
+  return overlay(marks, other, (mark) => mark);
+}
+
+/** Notes, once lists were made of the marks, which items this device lacks: their absence is no removal. */
+export const flagLists = (li: ListItems | undefined, idx: KeyIndex): ListItems =>
+  flag(li, (mark) => !!idOf(split(mark)[1], idx));
+
+/** The same for names. */
+export const flagRen = (renK: RenameMarks | undefined, idx: KeyIndex): RenameMarks =>
+  flag(renK, (key) => !!idx.id(key));
+
+/** Marks as they leave the device. */
+export const unflag = <T>(marks: Flagged<T> | undefined): Flagged<T> => flag(marks, () => true);
+
+/** The lists with the items that this device lacked and has now. To be called before `reconcileLists`. */
+export function regainLists(lists: readonly FavList[], idx: KeyIndex, li?: ListItems): FavList[] {
+  const found = new Map<string, ItemId[]>();
+  for (const [mark, [on, , away]] of Object.entries(li ?? {})) {
+    if (!on || !away) continue;
+    const [list, key] = split(mark);
+    const id = idOf(key, idx);
+    if (id) found.set(list, [...(found.get(list) ?? []), id]);
+  }
+  return lists.map((l) => {
+    const ids = found.get(l.id);
+    return ids ? { ...l, ids: [...new Set([...l.ids, ...ids])] } : l;
+  });
+}
+
+/** The names with those of items that this device lacked and has now. To be called before `reconcileRen`. */
+export function regainRen(
+  ren: Readonly<Record<ItemId, string>>,
+  idx: KeyIndex,
+  renK?: RenameMarks,
+): Record<ItemId, string> {
+  const out = bare(ren);
+  for (const [key, [name, , away]] of Object.entries(renK ?? {})) {
+    const id = name && away ? idx.id(key) : "";
+    if (id && !out[id]) out[id] = name;
+  }
+  return out;
+}

@@ -1,0 +1,240 @@
+import type { FavList, ItemId } from "../types/catalog";
+import type { HistoryEntry, ResumePoint } from "../types/playback";
+import type { DatedMarks, ListNames, Profile, RenameMarks } from "../types/state";
+import type { ProfileData, Profiles } from "../types/sync";
+import { bare } from "./bag";
+import {
+  dateOf,
+  isPast,
+  legacyHg,
+  mergeLists,
+  mergeMarks,
+  mergeRen,
+  newest,
+  overlay,
+  without,
+} from "./synchide";
+
+/** How many resume points and recent channels outlive a merge. */
+export const POS_MAX = 400;
+export const HIST_MAX = 60;
+
+const union = <T>(a: readonly T[] = [], b: readonly T[] = []): T[] => [...new Set([...a, ...b])];
+
+/** Removals of both that are still remembered. */
+const removals = (a: DatedMarks | undefined, b: DatedMarks | undefined, now: number): DatedMarks =>
+  without(newest(a, b), (_, at) => isPast(at, now));
+
+function mergePos(a: ProfileData, b: ProfileData, del: DatedMarks): Record<string, ResumePoint> {
+  const later = (theirs: ResumePoint, mine?: ResumePoint) =>
+    theirs && (!mine || dateOf(theirs.at) > dateOf(mine.at)) ? theirs : undefined;
+  const out = without(
+    overlay(a.pos, b.pos, later),
+    (url, p) => !p || (url in del && dateOf(del[url]) >= dateOf(p.at)),
+  );
+  const urls = Object.keys(out);
+  if (urls.length <= POS_MAX) return out;
+  urls.sort((x, y) => dateOf(out[x]!.at) - dateOf(out[y]!.at));
+  const oldest = new Set(urls.slice(0, -POS_MAX));
+  return without(out, (url) => oldest.has(url));
+}
+
+/** Whether a recent channel was taken out of the history since, under its id or its key. */
+export const isForgotten = ({ id, k, at }: HistoryEntry, del: DatedMarks): boolean =>
+  [id, k].some((mark) => !!mark && mark in del && dateOf(del[mark]) >= dateOf(at));
+
+function mergeHist(a: ProfileData, b: ProfileData, del: DatedMarks): HistoryEntry[] {
+  const out = new Map<ItemId, HistoryEntry>();
+  for (const h of [...(a.hist ?? []), ...(b.hist ?? [])]) {
+    if (!h?.id || isForgotten(h, del)) continue;
+    const held = out.get(h.id);
+    if (!held || dateOf(h.at) > dateOf(held.at)) out.set(h.id, { ...held, ...h });
+  }
+  return [...out.values()].sort((x, y) => dateOf(y.at) - dateOf(x.at)).slice(0, HIST_MAX);
+}
+
+function mergeFavLists(a: readonly FavList[] = [], b: readonly FavList[] = []): FavList[] {
+  const out = new Map<string, FavList>();
+  for (const l of [...a, ...b]) {
+    const held = out.get(l.id);
+    out.set(l.id, { ...(held ?? l), ids: union(held?.ids, l.ids) });
+  }
+  return [...out.values()];
+}
+
+/** One profile of two devices: the latest gesture for each thing holds, and at equal dates what `a` says. */
+export function mergeProfile(
+  a: ProfileData | null | undefined,
+  b: ProfileData | null | undefined,
+  now = Date.now(),
+): ProfileData {
+  a ??= {};
+  b ??= {};
+  const out: ProfileData = { ...a };
+
+  const favAt = newest(a.favAt, b.favAt);
+  const favDel = removals(a.favDel, b.favDel, now);
+  const isFav = (id: ItemId) => dateOf(favDel[id]) <= dateOf(favAt[id]);
+  Object.assign(out, { favAt, favDel, fav: union(a.fav, b.fav).filter(isFav) });
+
+  const newer = b.last?.id && (!a.last?.id || dateOf(b.last.at) > dateOf(a.last.at));
+  out.last = (newer ? b.last : a.last) ?? null;
+
+  if (a.hidAt || a.shwAt || b.hidAt || b.shwAt) {
+    Object.assign(out, mergeMarks(a, b, now));
+    out.hg = legacyHg(out.hidAt, out.shwAt);
+  } else if (a.hg || b.hg) out.hg = union(a.hg, b.hg);
+
+  out.lists = mergeFavLists(a.lists, b.lists);
+  if (a.lm || b.lm) Object.assign(out, mergeLists(a, b));
+
+  out.posDel = removals(a.posDel, b.posDel, now);
+  out.pos = mergePos(a, b, out.posDel);
+
+  if (a.hist || b.hist || a.histDel || b.histDel) {
+    out.histDel = removals(a.histDel, b.histDel, now);
+    out.hist = mergeHist(a, b, out.histDel);
+  }
+
+  for (const f of ["renK", "grenK"] as const) if (a[f] || b[f]) out[f] = mergeRen(a[f], b[f]);
+  if (a.ks || b.ks) out.ks = Object.assign(bare(b.ks), a.ks);
+  return out;
+}
+
+type Ranked = readonly [value: string | number, at: unknown, ...unknown[]];
+
+/** The entries of `a`, with those of `b` that have the same date and a greater value. */
+const concede = <T>(
+  a: Record<string, T> | undefined,
+  b: Record<string, T> | undefined,
+  read: (v: T) => Ranked,
+  join = (theirs: T, _: T): T => theirs,
+): Record<string, T> | undefined =>
+  a &&
+  overlay(a, b, (theirs, mine) => {
+    if (!theirs || !mine) return;
+    const [[x, at], [y, since]] = [read(mine), read(theirs)];
+    return y > x && dateOf(at) === dateOf(since) ? join(theirs, mine) : undefined;
+  });
+
+/**
+ * `mergeProfile` keeps what is here when the dates are equal, so that two devices would differ for ever. Where they
+ * do, the greater value holds on both.
+ */
+function conceding(a: ProfileData, b: ProfileData): ProfileData {
+  const named = (l: ListNames[string]): Ranked => [l.n, l.at];
+  const point = (p: ResumePoint): Ranked => [p.t, p.at];
+  const watched = ({ id, k, at }: HistoryEntry): Ranked => [k || id, at];
+  const last = (d: ProfileData) => (d.last ? { id: d.last } : undefined);
+  return {
+    ...a,
+    renK: concede(a.renK, b.renK, (v) => v),
+    grenK: concede(a.grenK, b.grenK, (v) => v),
+    li: concede(a.li, b.li, (v) => v),
+    lm: concede(a.lm, b.lm, named, ({ n }, mine) => ({ ...mine, n })),
+    pos: concede(a.pos, b.pos, point),
+    last: concede(last(a), last(b), watched)?.["id"],
+  };
+}
+
+/** Whether `mine` has an entry that `theirs` lacks, has with an older date, or with a lesser value of the same date. */
+function more<T>(
+  mine: Readonly<Record<string, T>> | undefined,
+  theirs: Readonly<Record<string, T>> | undefined,
+  read: (v: T) => readonly [value: string | number, at: unknown, ...unknown[]],
+): boolean {
+  if (mine === theirs) return false;
+  for (const key in mine) {
+    const held = theirs?.[key];
+    if (held === undefined) return true;
+    const [[value, at], [other, since]] = [read(mine[key]!), read(held)];
+    if (dateOf(at) > dateOf(since) || (dateOf(at) === dateOf(since) && value > other)) return true;
+  }
+  return false;
+}
+
+/** Whether a record knows of a gesture that another doesn't. The order of things is none. */
+export function adds(mine: ProfileData, theirs: ProfileData): boolean {
+  const none = {};
+  const dates = (f: "favAt" | "favDel" | "hidAt" | "shwAt" | "posDel" | "histDel") => {
+    const held = theirs[f] ?? none;
+    return newest(held, mine[f]) !== held;
+  };
+  const mark = <M extends readonly [string | number, number, ...unknown[]]>(m: M) => m;
+  const watched = ({ id, k, at }: HistoryEntry) => [k || id, at] as const;
+  const history = (d: ProfileData) => Object.fromEntries((d.hist ?? []).map((h) => [h.id, h]));
+  const last = (d: ProfileData) => (d.last ? { last: d.last } : undefined);
+  const fav = new Set(theirs.fav);
+  return (
+    !!mine.fav?.some((id) => !fav.has(id)) ||
+    (["favAt", "favDel", "hidAt", "shwAt", "posDel", "histDel"] as const).some(dates) ||
+    more(mine.li, theirs.li, mark) ||
+    more(mine.renK, theirs.renK, mark) ||
+    more(mine.grenK, theirs.grenK, mark) ||
+    more(mine.lm, theirs.lm, ({ n, at }) => [n, at]) ||
+    more(mine.lm, theirs.lm, ({ del }) => [0, del]) ||
+    more(mine.pos, theirs.pos, ({ t, at }) => [t, at]) ||
+    more(history(mine), history(theirs), ({ at }) => [0, at]) ||
+    more(last(mine), last(theirs), watched)
+  );
+}
+
+/** Names given by the user belong to the device: those of all profiles are one. */
+export function mergeNames(
+  mine: RenameMarks | undefined,
+  data: Readonly<Record<string, ProfileData>>,
+  field: "renK" | "grenK",
+): RenameMarks {
+  let out = mine ?? bare();
+  for (const { [field]: names } of Object.values(data)) {
+    out = concede(out, names, (v) => v) ?? out;
+    out = mergeRen(out, names);
+  }
+  return out;
+}
+
+const later = (p: Profile, q: Profile): boolean =>
+  dateOf(q.kidsAt) > dateOf(p.kidsAt) || (dateOf(q.kidsAt) === dateOf(p.kidsAt) && !!q.kids && !p.kids);
+
+/** The profiles of `list`, each a child's or not as the later change in either list made it. */
+export function mergeKids(list: readonly Profile[], others: readonly Profile[] = []): Profile[] {
+  return list.map((p) => {
+    const q = others.find((other) => other.id === p.id);
+    return q && later(p, q) ? { ...p, kids: !!q.kids, kidsAt: dateOf(q.kidsAt) } : p;
+  });
+}
+
+/** What a profile's entry says, but for whether it is a child's: that goes by its own date. */
+export const entryText = ({ id, name, color, av, lock }: Profile): string =>
+  JSON.stringify([id, name, color, av || "", !!lock]);
+
+/**
+ * The account's profiles, with those of this device that it lacks and with the entries that were changed here
+ * (`edited`). The others keep the account's entry there, and this device's own here.
+ */
+export function layProfiles(
+  list: readonly Profile[] = [],
+  mine: readonly Profile[] = [],
+  edited: readonly string[] = [],
+): Profile[] {
+  const own = (p: Profile) => (edited.includes(p.id) && mine.find((q) => q.id === p.id)) || p;
+  const known = new Set(list.map((p) => p.id));
+  return [...mergeKids(mergeKids(list.map(own), list), mine), ...mine.filter((p) => !known.has(p.id))];
+}
+
+/** A last channel that was taken out of the history leaves its place to the one before. */
+function unforgotten(d: ProfileData): ProfileData {
+  const { last, histDel = {}, hist = [] } = d;
+  return last && isForgotten(last, histDel) ? { ...d, last: hist[0] ?? null } : d;
+}
+
+/** All profiles of this device and of the document, each with what both know of it. */
+export function mergeAll(local: Profiles, remote?: Partial<Profiles> | null, now = Date.now()): Profiles {
+  const theirs = remote?.profiles ?? [];
+  const known = new Set(local.profiles.map((p) => p.id));
+  const profiles = [...mergeKids(local.profiles, theirs), ...theirs.filter((p) => p?.id && !known.has(p.id))];
+  const data = bare(local.data);
+  for (const [id, d] of Object.entries(remote?.data ?? {}))
+    data[id] = unforgotten(mergeProfile(conceding(data[id] ?? {}, d ?? {}), d, now));
+  return { profiles, data };
+}

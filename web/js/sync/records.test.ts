@@ -1,0 +1,115 @@
+import { expect, test } from "vitest";
+import { hiddenKeys } from "../lib/synchide";
+import { keyIndex } from "../lib/synckeys";
+import type { CatalogItem } from "../types/catalog";
+import type { ProfileData, Profiles } from "../types/sync";
+import { local, type PcRecords, type PcView, stamp, take, written, wrote } from "./records";
+
+const NOW = Date.UTC(2026, 5);
+const none = { lastId: null, lastAt: 0 };
+
+/** Channels of the categories "a" and "b", and a film; the user calls both categories "One". */
+const items: CatalogItem[] = ["a", "b", "film"].map((group, i) => ({
+  id: `x${i + 1}`,
+  name: "",
+  logo: "",
+  tvg: "",
+  group,
+  ...(group === "film" ? { type: "film", vid: 3 } : { x: i + 1 }),
+}));
+const idx = keyIndex(items, () => ({ kind: "xt", h: "h" }));
+const view: PcView = {
+  rev: 0,
+  idx,
+  trash: new Set(),
+  known: (key) => /^G\|live\|[ab]$/.test(key) || !!idx.id(key.slice(2)),
+  ownNames: (type, name) => (type === "live" && name === "One" ? ["a", "b"] : []),
+  item: (id) => {
+    const c = items.find((item) => item.id === id);
+    return c && { n: c.name, live: !c.type };
+  },
+};
+
+const pc = (o: Partial<PcRecords> = {}): PcRecords => ({
+  ...{ fav: [], lists: [], pos: {}, hist: [], hg: [], hidK: [], ren: {}, prof: "p0", pd: {} },
+  profiles: [{ id: "p0", name: "Léa", color: "" }],
+  grenK: { a: ["One", 1], b: ["One", 1] },
+  ...o,
+});
+const file = (d: ProfileData, name = "Léa"): Profiles => ({
+  profiles: [{ id: "p0", name, color: "" }],
+  data: { p0: d },
+});
+const options = { histMax: 40, applyGren: () => {} };
+const hidden = (S: PcRecords) => hiddenKeys(S.hidAt, S.shwAt);
+
+test("categories that are shown as one go between devices under the provider's names", () => {
+  const S = pc({ hg: ["live|One"] });
+  stamp(S, none, view, NOW);
+  expect(hidden(S)).toEqual(["G|live|a", "G|live|b"]);
+  S.hg = [];
+  stamp(S, none, view, NOW);
+  expect(hidden(S)).toEqual([]);
+
+  // Another device hides one of the two: nothing here can show that, and nothing here undoes it.
+  take(S, none, file({ hidAt: { "G|live|a": NOW + 9 } }), view, options, NOW);
+  stamp(S, none, view, NOW);
+  expect([S.hg, hidden(S)]).toEqual([[], ["G|live|a"]]);
+});
+
+test("what is in the trash is hidden for the profile in use, and comes back when it is shown elsewhere", () => {
+  const bin = { ...view, rev: 1, trash: new Set(["C|L|h|1"]) };
+  const S = pc({ pd: { p1: { hidAt: { "C|L|h|1": 5 }, hidK: [] } } });
+  stamp(S, none, bin, NOW);
+  expect([hidden(S), S.pd["p1"]!.shwAt]).toEqual([["C|L|h|1"], {}]);
+  const { restore } = take(S, none, file({ shwAt: { "C|L|h|1": NOW + 1 } }), bin, options, NOW);
+  expect(restore).toEqual(["C|L|h|1"]);
+});
+
+test("films stay in the history of the device, forgotten channels don't, and the last one goes with them", () => {
+  const S = pc({
+    hist: [
+      { id: "x1", at: 9 },
+      { id: "x3", at: 8 },
+    ],
+  });
+  expect(local(S, none, view).data["p0"]!.hist).toEqual([{ id: "x1", at: 9, k: "L|h|1" }]);
+  const last = { lastId: "x1", lastAt: 9 };
+  const remote = file({ hist: [{ id: "x2", at: 7, k: "L|h|2" }], histDel: { "L|h|1": NOW } });
+  const taken = take(S, last, remote, view, options, NOW);
+  expect(S.hist.map((h) => h.id)).toEqual(["x3", "x2"]);
+  expect([taken.last.lastId, taken.elsewhere?.id]).toEqual(["x2", "x2"]);
+});
+
+test("a device keeps what it refuses, and the others' records all the same", () => {
+  const S = pc({ fav: ["x1"], hist: [{ id: "x1", at: 9 }], ren: { x1: "Un" } });
+  const remote = file({
+    fav: ["x2"],
+    hist: [{ id: "x2", at: 10 }],
+    renK: { "L|h|2": ["Deux", 5] },
+    pos: { u: { t: 1, d: 2, at: 3 } },
+  });
+  const refused = { fav: true, hist: true, ren: true };
+  const { last } = take(S, none, remote, view, { ...options, refused }, NOW);
+  expect([S.fav, S.hist.length, S.ren, Object.keys(S.pos), last]).toEqual([
+    ["x1"],
+    1,
+    { x1: "Un" },
+    ["u"],
+    none,
+  ]);
+  expect(written(S, last, view, null, remote, NOW).data["p0"]!.fav).toEqual(["x1", "x2"]);
+});
+
+test("a profile's name reaches the account when it is changed here, and only then", () => {
+  const S = pc();
+  const remote = { ...file({}, "Lea"), v: 1 as const, at: 1, app: "" };
+  const names = () => written(S, none, view, remote, remote, NOW).profiles.map((p) => p.name);
+  stamp(S, none, view, NOW);
+  take(S, none, remote, view, options, NOW);
+  expect([S.profiles[0]!.name, names()]).toEqual(["Léa", ["Lea"]]);
+  S.profiles = [{ ...S.profiles[0]!, name: "Léana" }];
+  expect(names()).toEqual(["Léana"]);
+  wrote(S, written(S, none, view, remote, remote, NOW).profiles);
+  expect(names()).toEqual(["Lea"]);
+});

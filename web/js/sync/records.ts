@@ -1,0 +1,384 @@
+import { bare, same, sameSet } from "../lib/bag";
+import {
+  applyLists,
+  applyRen,
+  dateOf,
+  flagLists,
+  flagRen,
+  gKey,
+  hiddenKeys,
+  isHidden,
+  legacyHg,
+  parseG,
+  reconcile,
+  reconcileLists,
+  reconcileRen,
+  regainLists,
+  regainRen,
+  unflag,
+} from "../lib/synchide";
+import {
+  delocalize,
+  type KeyIndex,
+  keysOf,
+  localize,
+  presentId,
+  presentNames,
+  settle,
+  withKeys,
+} from "../lib/synckeys";
+import { adds, entryText, isForgotten, layProfiles, mergeAll, mergeNames } from "../lib/syncmerge";
+import { isNew, type Memo } from "../lib/whennew";
+import type { ItemId } from "../types/catalog";
+import type { HistoryEntry, ResumePoint } from "../types/playback";
+import type { FeatureState, ParkedProfile, Profile, ProfileRecords } from "../types/state";
+import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
+
+/** How many recent channels a PC or phone tells the others. */
+const HIST_SYNC = 40;
+
+/**
+ * What of the state of a PC or phone takes part in a run. The records of the active profile stand at the top, those
+ * of the others in `pd`. The functions below change it in place and never wait: between two of their lines nobody
+ * presses a key.
+ */
+export interface PcRecords extends ProfileRecords, Pick<FeatureState, "renAt" | "grenK" | "ks" | "profK"> {
+  ren: Record<ItemId, string>;
+  profiles: Profile[];
+  prof: string;
+  pd: Record<string, ParkedProfile>;
+}
+
+/** The last live channel of the active profile, which the state keeps among its options. */
+export interface LastChannel {
+  lastId: ItemId | null;
+  lastAt: number;
+}
+
+export interface PcView {
+  /** Another value whenever the catalogue or the trash has changed. */
+  rev: unknown;
+  /** The catalogue's index, with the `ks` of the records remembered. */
+  idx: KeyIndex;
+  /** Marks of what the trash hides. */
+  trash: ReadonlySet<string>;
+  /** Whether catalogue or trash have what a mark names; categories by the provider's name. */
+  known(key: string): boolean;
+  /** The provider's names of the categories of a type that are shown under `name`. */
+  ownNames(type: string, name: string): readonly string[];
+  item(id: ItemId): { n: string; live: boolean } | undefined;
+}
+
+/** Kinds of records that this device keeps as they are. */
+export type Refused = Partial<Record<"fav" | "pos" | "hist" | "ren", boolean>>;
+
+const point = (p: ResumePoint | number): ResumePoint => (typeof p === "number" ? { t: p, d: 0, at: 0 } : p);
+
+/** The records of every profile, the active one last. */
+function* records(S: PcRecords): Generator<[id: string, r: ParkedProfile]> {
+  for (const [id, parked] of Object.entries(S.pd)) if (parked && id !== S.prof) yield [id, parked];
+  yield [S.prof, S];
+}
+
+/** The name under which a category is shown here. Between devices it goes by the provider's. */
+const shownName = (S: PcRecords, name: string): string =>
+  (S.grenK && Object.hasOwn(S.grenK, name) && S.grenK[name]![0]) || name;
+
+/** The marks of the categories that are shown as one; none when they aren't here to be told from each other. */
+function marksOf(S: PcRecords, type: string, name: string, view: PcView): string[] {
+  const own = view.ownNames(type, name);
+  const given = !own.length && Object.values(S.grenK ?? {}).some((mark) => mark[0] === name);
+  return (own.length || given ? own : [name]).map((n) => gKey(type, n));
+}
+
+/** Brings the items of a profile's records to their present ids. */
+function refresh(r: ParkedProfile, idx: KeyIndex): void {
+  const { fav, favAt, favDel, histDel, lists, hist } = r;
+  const pos = bare<ResumePoint>();
+  for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
+  const d = settle({ fav, favAt, favDel, histDel, lists, hist, pos } as ProfileData, idx);
+  for (const [k, v] of Object.entries(d)) if (v !== undefined) Object.assign(r, { [k]: v });
+}
+
+function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number): void {
+  const hidden = new Set((r.hidK ?? []).map((key) => `C|${key}`));
+  for (const key of r.hg ?? []) {
+    const g = parseG(`G|${key}`);
+    if (g) for (const mark of marksOf(S, g.t, g.name, view)) hidden.add(mark);
+  }
+  const active = r === S;
+  if (active) for (const key of view.trash) hidden.add(key);
+  const known = (key: string) => {
+    // The trash belongs to the device: what lies in it says nothing of the other profiles.
+    if (!view.known(key) || (!active && view.trash.has(key))) return false;
+    const g = parseG(key);
+    // A category that is shown with others can't be hidden here alone.
+    return (
+      !g || marksOf(S, g.t, shownName(S, g.name), view).every((mark) => isHidden(mark, r.hidAt, r.shwAt))
+    );
+  };
+  Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, now));
+}
+
+function stampLists(r: ParkedProfile, idx: KeyIndex, now: number): void {
+  r.lists = regainLists(r.lists ?? [], idx, r.li);
+  const { lm, li } = reconcileLists(r.lists, idx, r.lm, r.li, now);
+  Object.assign(r, { lm, li: flagLists(li, idx) });
+}
+
+const [idsOf, hidesOf, listsOf]: [Memo, Memo, Memo] = [new WeakMap(), new WeakMap(), new WeakMap()];
+
+/** Does a part of the stamping when there is something new: a profile has tens of thousands of marks. */
+function whenNew(memo: Memo, r: object, on: () => readonly unknown[], work: () => void): void {
+  if (!isNew(memo, r, on())) return;
+  work();
+  memo.set(r, on());
+}
+
+/**
+ * Dates what was done on this device since the last time. To be called after a gesture, after the catalogue changed and
+ * before waiting for the account, so that everything has its own date and not that of the answer; and again right
+ * before `take`.
+ */
+export function stamp(S: PcRecords, last: LastChannel, view: PcView, now = Date.now()): LastChannel {
+  const { idx, rev } = view;
+  for (const [id, r] of records(S)) {
+    whenNew(
+      idsOf,
+      r,
+      () => [rev, id],
+      () => refresh(r, idx),
+    );
+    const hides = () => [rev, id, S.grenK, r.hidK, r.hidK?.length, r.hg, r.hg?.length, r.hidAt, r.shwAt];
+    whenNew(hidesOf, r, hides, () => stampHidden(S, r, view, now));
+    const lists = () => [
+      rev,
+      r.lm,
+      r.li,
+      ...(r.lists ?? []).flatMap((l) => [l.id, l.name, l.ids, l.ids?.length]),
+    ];
+    whenNew(listsOf, r, lists, () => stampLists(r, idx, now));
+  }
+  S.ren = regainRen(presentNames(S.ren, idx), idx, S.renAt);
+  S.renAt = flagRen(reconcileRen(S.ren, idx, S.renAt, now), idx);
+  const agreed = bare(S.profK);
+  for (const p of S.profiles) agreed[p.id] ??= entryText(p);
+  S.profK = agreed;
+  const present = { ...last, lastId: last.lastId && presentId(last.lastId, idx) };
+  remember(S, present, view);
+  return present;
+}
+
+/** Keeps the keys of all that the records cite: the catalogue may lose the items. */
+function remember(S: PcRecords, last: LastChannel, { idx }: PcView): void {
+  const cited = new Set([last.lastId ?? "", ...Object.keys(S.ren)]);
+  const add = (id?: ItemId | null) => id && cited.add(id);
+  for (const [, r] of records(S)) {
+    add(r.lastId);
+    r.fav?.forEach(add);
+    for (const marks of [r.favAt, r.favDel, r.histDel]) for (const id in marks) add(id);
+    for (const list of r.lists ?? []) list.ids.forEach(add);
+    for (const h of r.hist ?? []) add(h.id);
+    for (const url in r.pos) add(point(r.pos[url]!)?.m?.id);
+  }
+  S.ks = keysOf(cited, idx);
+}
+
+/** This device alone, as the account would hold it. */
+export function local(S: PcRecords, last: LastChannel, view: PcView): Profiles {
+  const data = bare<ProfileData>();
+  for (const [id, r] of records(S)) {
+    const { lastId, lastAt } = id === S.prof ? last : r;
+    const hist = (r.hist ?? []).flatMap((h): HistoryEntry[] => {
+      const item = view.item(h.id);
+      const n = item?.n || h.n;
+      return item && !item.live ? [] : [{ id: h.id, at: h.at || 0, ...(n && { n }), ...(h.k && { k: h.k }) }];
+    });
+    const pos = bare<ResumePoint>();
+    for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
+    data[id] = withKeys<ProfileData>(
+      {
+        fav: r.fav ?? [],
+        lists: r.lists ?? [],
+        pos,
+        favAt: r.favAt ?? {},
+        favDel: r.favDel ?? {},
+        posDel: r.posDel ?? {},
+        hist: hist.slice(0, HIST_SYNC),
+        histDel: r.histDel ?? {},
+        hg: r.hidAt ? legacyHg(r.hidAt, r.shwAt) : (r.hg ?? []),
+        hidAt: r.hidAt ?? {},
+        shwAt: r.shwAt ?? {},
+        renK: unflag(S.renAt),
+        grenK: unflag(S.grenK),
+        lm: r.lm ?? {},
+        li: unflag(r.li),
+        last: lastId ? { id: lastId, at: lastAt || 0 } : null,
+      },
+      view.idx,
+    );
+  }
+  return { profiles: S.profiles.map(entryOf), data };
+}
+
+const entryOf = ({ id, name, color, kids, kidsAt, av, lock }: Profile): Profile => ({
+  id,
+  name,
+  color,
+  kids: !!kids,
+  ...(kidsAt && { kidsAt }),
+  ...(av && { av }),
+  ...(lock && { lock }),
+});
+
+/** Profiles that were changed here, until the account has them so. */
+const edited = ({ profiles, profK }: PcRecords): string[] =>
+  profiles.filter((p) => profK?.[p.id] !== undefined && profK[p.id] !== entryText(p)).map((p) => p.id);
+
+/** The account's file with its items under their ids here. */
+export function localizeDoc<D extends Partial<SyncDoc>>(doc: D, idx: KeyIndex): D {
+  if (!doc.data) return doc;
+  const data = bare<ProfileData>();
+  for (const [id, d] of Object.entries(doc.data)) data[id] = localize(d, idx);
+  return { ...doc, data };
+}
+
+export interface Taking {
+  refused?: Refused;
+  histMax: number;
+  /** Gives the categories their names, once `grenK` has changed. */
+  applyGren(): void;
+}
+
+export interface Taken {
+  last: LastChannel;
+  /** The last channel, when another device watched it. */
+  elsewhere?: HistoryEntry;
+  /** Marks of what lies in the trash here and was shown again elsewhere. */
+  restore: string[];
+}
+
+/** Changes the records to what they and the account's file (in the ids used here) say together. */
+export function take(
+  S: PcRecords,
+  last: LastChannel,
+  file: Profiles,
+  view: PcView,
+  { refused = {}, histMax, applyGren }: Taking,
+  now = Date.now(),
+): Taken {
+  const { idx } = view;
+  const mine = local(S, last, view);
+  const news = Object.entries(file.data).filter(([id, d]) => adds(d, mine.data[id] ?? {}));
+  const merged = mergeAll(mine, { profiles: file.profiles, data: Object.fromEntries(news) }, now);
+  if (!refused.ren) {
+    S.renAt = flagRen(mergeNames(S.renAt, merged.data, "renK"), idx);
+    S.ren = applyRen(S.ren, idx, S.renAt);
+    const grenK = mergeNames(S.grenK, merged.data, "grenK");
+    if (!same(grenK, S.grenK ?? {})) {
+      S.grenK = grenK;
+      applyGren();
+    }
+  }
+  takeProfiles(S, merged.profiles, file.profiles);
+
+  const out: Taken = { last, restore: [] };
+  for (const [id] of news) {
+    const d = settle(merged.data[id]!, idx);
+    const active = id === S.prof;
+    const no = active ? refused : {};
+    if (!active) S.pd = { ...S.pd, [id]: { hist: [], lastId: null, ...S.pd[id] } };
+    const r: ParkedProfile = active ? S : S.pd[id]!;
+    if (!no.fav) {
+      const { fav, favAt, favDel, lm = {} } = d;
+      const li = flagLists(d.li, idx);
+      Object.assign(r, { fav, favAt, favDel, lm, li, lists: d.lm ? applyLists(lm, li, idx) : d.lists });
+    }
+    if (!no.pos) Object.assign(r, { pos: d.pos, posDel: d.posDel });
+    takeHidden(S, r, d, view);
+    if (active)
+      for (const mark of view.trash)
+        if (r.shwAt?.[mark] && !isHidden(mark, r.hidAt, r.shwAt)) out.restore.push(mark);
+    if (no.hist) continue;
+    const before = active ? last : { lastId: r.lastId ?? null, lastAt: r.lastAt || 0 };
+    const next = takeHist(r, d, before, view, histMax);
+    if (!active) Object.assign(r, next);
+    else {
+      out.last = next;
+      if (next.lastId && next.lastId === d.last?.id && next.lastId !== last.lastId) out.elsewhere = d.last;
+    }
+  }
+  remember(S, out.last, view);
+  return out;
+}
+
+function takeProfiles(S: PcRecords, merged: readonly Profile[], theirs: readonly Profile[]): void {
+  S.profiles = merged.map((p) => ({ ...S.profiles.find((q) => q.id === p.id), ...p, lock: !!p.lock }));
+  wrote(S, theirs);
+}
+
+/** Notes which profiles the account holds as they are here. To be called with those of each document written. */
+export function wrote(S: PcRecords, profiles: readonly Profile[]): void {
+  const held = new Set(profiles.map(entryText));
+  const agreed = bare(S.profK);
+  for (const p of S.profiles) if (held.has(entryText(p))) agreed[p.id] = entryText(p);
+  S.profK = agreed;
+}
+
+function takeHidden(S: PcRecords, r: ParkedProfile, d: ProfileData, view: PcView): void {
+  const { hidAt = {}, shwAt = {} } = d;
+  const groups = new Set<string>();
+  const items: string[] = [];
+  for (const key of hiddenKeys(hidAt, shwAt)) {
+    if (key.startsWith("C|")) items.push(key.slice(2));
+    const g = parseG(key);
+    const name = g && shownName(S, g.name);
+    if (g && name && marksOf(S, g.t, name, view).every((mark) => isHidden(mark, hidAt, shwAt)))
+      groups.add(`${g.t}|${name}`);
+  }
+  Object.assign(r, { hidAt, shwAt, hg: [...groups] });
+  // The same list as long as it holds the same keys: what is worked out from it stays.
+  if (!sameSet(items, r.hidK)) r.hidK = items;
+}
+
+function takeHist(
+  r: ParkedProfile,
+  d: ProfileData,
+  last: LastChannel,
+  view: PcView,
+  histMax: number,
+): LastChannel {
+  const histDel = d.histDel ?? {};
+  const forgotten = (id: ItemId, at: number) => isForgotten({ id, at, k: view.idx.k(id) }, histDel);
+  // Films and series stay on the device where they were watched.
+  const own = (r.hist ?? []).filter((h) => view.item(h.id)?.live === false && !forgotten(h.id, h.at));
+  const hist = [...(d.hist ?? []), ...own].sort((a, b) => dateOf(b.at) - dateOf(a.at)).slice(0, histMax);
+  Object.assign(r, { hist, histDel });
+  if (d.last?.id) return { lastId: d.last.id, lastAt: d.last.at || 0 };
+  return last.lastId && forgotten(last.lastId, last.lastAt) ? { ...last, lastId: null } : last;
+}
+
+/** What the device writes after that. `read` is the file as it was read, `file` the same in the ids used here. */
+export function written(
+  S: PcRecords,
+  last: LastChannel,
+  view: PcView,
+  read?: SyncDoc | null,
+  file?: Profiles | null,
+  now = Date.now(),
+): Profiles {
+  const mine = local(S, last, view);
+  const data = bare(read?.data);
+  for (const [id, d] of Object.entries(mine.data)) {
+    const theirs = file?.data[id];
+    if (theirs && !adds(d, theirs)) continue;
+    const merged = mergeAll(
+      { profiles: [], data: { [id]: d } },
+      { data: theirs ? { [id]: theirs } : {} },
+      now,
+    );
+    data[id] = delocalize(settle(merged.data[id]!, view.idx), view.idx, read?.data?.[id]);
+  }
+  // A profile's entry is the account's until it is changed here.
+  return { profiles: layProfiles(read?.profiles, mine.profiles, edited(S)), data };
+}
