@@ -6,6 +6,7 @@ import type { CDPSession, Page } from "playwright-core";
 import type { Face } from "../host/room";
 import { startDevice } from "../test/program";
 import type { Account } from "../test/provider/types";
+import type { Places } from "../web/js/lib/reroute";
 import { KEY } from "../web/js/store";
 import { sleep } from "../web/js/util";
 
@@ -13,6 +14,8 @@ export interface App {
   page: Page;
   /** Milliseconds of processor time that scripts took while `act` and the frames after it were under way. */
   script(act: () => unknown, settle?: number): Promise<number>;
+  /** Milliseconds of processor time of the longest piece of work that the page does, drawing included, during `act`. */
+  heaviest(act: () => unknown): Promise<number>;
   /** The longest stretches, in ms, for which the page answered nothing since the last call. */
   longest(): Promise<Stretches>;
   /** Makes the processor this many times slower. */
@@ -30,22 +33,25 @@ export interface Stretches {
   stored: number;
 }
 
-/** The sample provider in a process of its own, as in life: its work must not hold up the host. */
-async function startProvider(size: number): Promise<{ account: Account; close(): void }> {
-  const module = pathToFileURL(resolve(process.env["VYN_DIST"] || "dist", "host/provider.js")).href;
-  const script = `const { startProvider } = await import(${JSON.stringify(module)});
-    console.info(JSON.stringify((await startProvider({ size: ${size}, ffmpeg: false })).account));`;
+/** The sample provider and the outside world in a process of their own, as in life: they must not hold up the host. */
+async function startWorld(size: number): Promise<{ account: Account; outside: Places; close(): void }> {
+  const module = (name: string) =>
+    JSON.stringify(pathToFileURL(resolve(process.env["VYN_DIST"] || "dist", `host/${name}.js`)).href);
+  const script = `const { startProvider } = await import(${module("provider")});
+    const { startOutside, placesAt } = await import(${module("outside")});
+    const { account } = await startProvider({ size: ${size}, ffmpeg: false });
+    console.info(JSON.stringify({ account, outside: placesAt(await startOutside()) }));`;
   const child = spawn(process.execPath, ["--input-type=module", "--eval", script], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   const [line] = (await once(child.stdout, "data")) as [Buffer];
-  return { account: JSON.parse(String(line)) as Account, close: () => child.kill() };
+  return { ...JSON.parse(String(line)), close: () => child.kill() };
 }
 
 /** One face of the built program in a browser, with the sample provider's account of `size` entries added. */
 export async function withApp(face: Face, size: number, run: (app: App) => Promise<void>): Promise<void> {
-  const provider = await startProvider(size);
-  const device = await startDevice(face, provider.account);
+  const { account, outside, close } = await startWorld(size);
+  const device = await startDevice(face, account, outside);
   const { page, running } = device;
   try {
     page.setDefaultTimeout(180_000);
@@ -65,6 +71,7 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
         await sleep(settle);
         return (await scriptTime(cdp)) - before;
       },
+      heaviest: (act) => heaviest(cdp, act),
       longest: () => page.evaluate(() => globalThis.longestTask!()),
       slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
       async calm() {
@@ -85,13 +92,38 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
     });
   } finally {
     await device.close();
-    provider.close();
+    close();
   }
 }
 
 async function scriptTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send("Performance.getMetrics");
   return metrics.find((m) => m.name === "ScriptDuration")!.value * 1000;
+}
+
+interface TraceEvent {
+  name: string;
+  tid: number;
+  /** Microseconds of processor time. */
+  tdur?: number;
+  args: { name?: string };
+}
+
+async function heaviest(cdp: CDPSession, act: () => unknown): Promise<number> {
+  const events: TraceEvent[] = [];
+  const keep = ({ value }: { value: object[] }) => events.push(...(value as TraceEvent[]));
+  cdp.on("Tracing.dataCollected", keep);
+  await cdp.send("Tracing.start", {
+    transferMode: "ReportEvents",
+    traceConfig: { includedCategories: ["disabled-by-default-devtools.timeline"] },
+  });
+  await act();
+  const complete = new Promise((done) => cdp.once("Tracing.tracingComplete", done));
+  await cdp.send("Tracing.end");
+  await complete;
+  cdp.off("Tracing.dataCollected", keep);
+  const main = events.find((e) => e.name === "thread_name" && e.args.name === "CrRendererMain")!.tid;
+  return Math.max(...events.map((e) => (e.name === "RunTask" && e.tid === main && e.tdur) || 0)) / 1000;
 }
 
 /** Since the navigation, until the first frame with such an element. */

@@ -44,6 +44,24 @@ async function scroll({ page, script }: App, screens: number): Promise<{ worst: 
   return { worst, rows };
 }
 
+/** Opens the sheets of some films: first as they are, then with what is known of them by now. */
+async function sheets({ page, heaviest }: App): Promise<{ opened: number[]; pieces: number[] }> {
+  const ids = await page.$$eval(ROW, (all) => all.slice(0, 7).map((el) => el.dataset["id"]!));
+  const pieces: number[] = [];
+  const opened: number[] = [];
+  for (const id of ids) {
+    const poster = `#chs [data-id="${id}"]`;
+    await click(page, poster);
+    pieces.push(await heaviest(() => page.waitForTimeout(4000)));
+    await page.keyboard.press("Escape");
+    await page.waitForTimeout(300);
+    opened.push(await click(page, poster));
+    await page.keyboard.press("Escape");
+    await page.waitForTimeout(300);
+  }
+  return { opened, pieces };
+}
+
 /** The PC face with 100,000 stored items. */
 const bench: Bench = (add) =>
   withApp("pc", 100_000, async (app) => {
@@ -89,6 +107,17 @@ const bench: Bench = (add) =>
       [3, 4, 2, 1, 3].map((n) => `.pop [data-i="${n}"]`),
       "#bSort",
     );
+
+    await click(page, '#tabs [data-t="film"]');
+    const { opened, pieces } = await sheets(app);
+    add({ what: "… ouvrir la fiche d'un film", value: median(opened), unit: "ms", limit: 100 });
+    add({
+      what: "… ce qui la remplit : travail le plus long",
+      value: median(pieces),
+      unit: "ms",
+      limit: 16,
+      note: `au plus ${Math.max(...pieces).toFixed(0)} ms`,
+    });
 
     const { worst, rows } = await scroll(app, 100);
     add({ what: "… un écran plus bas : scripts", value: worst, unit: "ms", limit: 8 });

@@ -71,6 +71,25 @@ test("no key reaches the page behind a lock", async () => {
   await page.evaluate(() => document.querySelector("#alock")!.remove());
 });
 
+test("a title's sheet takes the keyboard, and gives it back to its poster", async () => {
+  const at = () =>
+    page.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.textContent);
+  await page.keyboard.press("Control+2");
+  const poster = page.locator("#chs .c[data-id]").nth(3);
+  const name = await poster.getAttribute("aria-label");
+  for (const leave of ["Escape", "Enter"]) {
+    await poster.focus();
+    await page.keyboard.press("Enter");
+    await expect.poll(at).toBe("Lecture");
+    // The button above the title, and no way further up to what is behind.
+    await page.keyboard.press("Shift+Tab");
+    expect(await at()).toBe("Retour");
+    await page.keyboard.press(leave);
+    await expect.poll(at).toBe(name);
+  }
+  await page.keyboard.press("Control+1");
+});
+
 test("a narrow window has the layout of a phone, and a wide one its bar back", async () => {
   const order = () => page.$$eval("#top > [id]", (all) => all.map((el) => el.id));
   const wide = await order();

@@ -28,7 +28,11 @@ beforeAll(async () => {
 afterAll(() => program?.close());
 
 const rows = () => page.locator("#chs .c[data-id]");
-const open = (id: string) => page.evaluate((id) => __vyn.ctx.runCmd(`play:${id}`), id);
+/** Opens the sheet of a film or series, and plays it from there. */
+async function open(id: string): Promise<void> {
+  await page.evaluate((id) => __vyn.ctx.runCmd(`play:${id}`), id);
+  await page.click("#drow .pri");
+}
 const at = () => page.evaluate(() => __vyn.player.time());
 /** Something is on the screen, and goes on. */
 const playing = () =>
@@ -93,11 +97,10 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
 
 test("a series offers its episodes, and the next one follows", async () => {
   await open(`s${provider.samples.series}`);
-  await page.locator("#epsL button").first().click();
   await playing();
-  expect(await page.textContent("#ott")).toContain("S01E01");
+  expect(await page.textContent("#ott")).toContain("S1E1");
   await page.evaluate(() => __vyn.player.seek(__vyn.player.duration() - 2));
-  await page.waitForFunction(() => document.querySelector("#ott")!.textContent!.includes("S01E02"));
+  await page.waitForFunction(() => document.querySelector("#ott")!.textContent!.includes("S1E2"));
   await playing();
   expect(await at()).toBeLessThan(30);
   await page.keyboard.press("Escape");

@@ -8,7 +8,6 @@ import * as Controls from "./controls";
 import type { Ctx } from "./ctx";
 import * as Drops from "./drops";
 import * as EditBar from "./editbar";
-import * as Episodes from "./episodes";
 import * as GuideCheck from "./guide/check";
 import * as GuideRuns from "./guide/run";
 import * as GuideWindow from "./guide/window";
@@ -32,6 +31,7 @@ import * as Search from "./search";
 import * as Sheet from "./sheet";
 import * as Stage from "./stage";
 import * as Tips from "./tips";
+import * as Titles from "./titles";
 import * as TopBar from "./topbar";
 import * as Video from "./video";
 import * as Voice from "./voice";
@@ -56,7 +56,6 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Play,
   HostPlayer,
   Health,
-  Episodes,
   Controls,
   Subtitles,
   Rows,
@@ -77,5 +76,6 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Links,
   Watch,
   Tips,
+  Titles,
   Voice,
 ];

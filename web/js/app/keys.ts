@@ -149,19 +149,11 @@ function onPlayerKey(e: KeyboardEvent): void {
 
 // The whole page
 
-function closeTrailer(tr: HTMLElement): void {
-  tr.className = "";
-  tr.replaceChildren();
-  globalThis.appx?.trailerMode?.(false)?.catch(() => {});
-}
-
 /** Closes what is on top, and only that. */
 function closeTop(target: EventTarget | null): void {
-  const trailer = $("#tr");
   if (popOpen()) closePop();
   else if (isTyping(target)) (target as HTMLElement).blur();
   else if ($("dialog[open]")) return;
-  else if (trailer?.className) closeTrailer(trailer);
   else if (page.contains("mini")) void setMini(false);
   else if (page.contains("mvon")) later.closeMulti?.();
   else if (page.contains("pl")) closePl();
@@ -207,6 +199,8 @@ function onKeyDown(e: KeyboardEvent): void {
 }
 
 function onPageKey(e: KeyboardEvent): void {
+  // A sheet covers what they are for.
+  if (page.contains("det")) return;
   if (e.key === " " && byKeys && (e.target as Element).matches("button, input, [role=button]")) return;
   const act = GLOBAL[e.key === "G" && !e.shiftKey ? "g" : e.key];
   if (act) {
@@ -220,8 +214,7 @@ function onBack(): boolean {
   const field = $<HTMLInputElement>("#q")!;
   if (page.contains("gsheet")) catSheet(false);
   else if (page.contains("det")) {
-    if ($("#det video, #det iframe") && later.haltTrailer) later.haltTrailer();
-    else page.remove("det");
+    if (!later.haltTrailer?.()) page.remove("det");
   } else if (st.q) {
     field.value = "";
     field.dispatchEvent(new Event("input", { bubbles: true }));

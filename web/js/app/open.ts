@@ -1,13 +1,11 @@
 import type { CatalogItem } from "../types/catalog";
 import { later } from "./ctx";
-import { openEpisodes } from "./episodes";
 import { play } from "./play";
 import { isLive, st } from "./state";
 
-/** A channel plays; a film or series opens its sheet, or what stands in for it. */
+/** A channel plays; a film or series opens its sheet. */
 export function openItem(c: CatalogItem): void {
   if (!isLive(c) && later.openDet) later.openDet(c);
-  else if (!isLive(c) && !c.url) void openEpisodes(c);
   else void play(c);
 }
 

@@ -174,7 +174,7 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   closePop();
   if (!(await allowed(c))) return;
   try {
-    later.haltTrailer?.();
+    later.stopAuto?.();
   } catch {}
 
   // A film is left where it is before another title takes its place.

@@ -37,16 +37,23 @@ export async function titlesOf(
   return { who: told(person["name"]) || name, titles };
 }
 
-/** The items that are among these titles, in catalogue order, one for each title. */
+/** The title in a key of `vodKey`: what two films of one name have in common. */
+export const titlePart = (key: string): string => key.slice(0, key.lastIndexOf("|"));
+
+/** The items that are among these titles, in catalogue order, for each title the first that passes `test`. */
 export function matchCatalog(
   items: readonly CatalogItem[],
   titles: readonly Pick<KnownTitle, "t" | "serie">[],
+  test: (item: CatalogItem) => boolean = () => true,
 ): CatalogItem[] {
-  const bare = (key: string) => key.slice(0, key.lastIndexOf("|"));
   const wanted = { film: new Set<string>(), serie: new Set<string>(), live: undefined };
   for (const { t, serie } of titles) {
-    const title = bare(vodKey(t));
+    const title = titlePart(vodKey(t));
     if (title.length > 1) wanted[serie ? "serie" : "film"].add(title);
   }
-  return items.filter((c) => wanted[c.type ?? "live"]?.delete(bare(vodKeyOf(c))));
+  return items.filter((c) => {
+    const left = wanted[c.type ?? "live"];
+    const title = left && titlePart(vodKeyOf(c));
+    return !!title && left.has(title) && test(c) && left.delete(title);
+  });
 }

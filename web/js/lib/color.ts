@@ -30,6 +30,12 @@ export function dominant(pixels: ArrayLike<number>): Rgb | undefined {
 
 export const toHex = (color: Rgb): string => `#${color.map((c) => c.toString(16).padStart(2, "0")).join("")}`;
 
+/** So much of colour `a`, and the rest of `b`; both "#rrggbb". */
+export function blend(a: string, b: string, share: number): string {
+  const part = (hex: string, i: number) => Number.parseInt(hex.slice(1 + 2 * i, 3 + 2 * i), 16);
+  return toHex([0, 1, 2].map((i) => Math.round(part(a, i) * share + part(b, i) * (1 - share))) as Rgb);
+}
+
 /** The dominant colour of a picture as "#rrggbb"; null when it has none or can't be read. */
 export async function posterColor(src?: string | null): Promise<string | null> {
   if (!src) return null;

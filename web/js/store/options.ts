@@ -192,6 +192,10 @@ const MORE = {
   audioDesc: flag(false),
   plOrient: choice("auto", ["auto", "land", "user"]),
   showVer: flag(false, lists),
+  /** Titles stand as their films write them. */
+  titleLogo: flag(true),
+  /** Trailers behind the sheets begin without sound. */
+  trailerMute: flag(false),
   /** Minutes without a gesture before the screensaver, over the choice in `saver`. */
   saverMin: number(0, 0, MINUTES),
   /** Messages about what the account's other devices changed. */

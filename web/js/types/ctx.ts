@@ -270,7 +270,10 @@ export interface LaterSlice {
   /** Asks for a new PIN, twice. True when there is one now. */
   setupPin?(): Promise<boolean>;
   openDet?(c: CatalogItem): void;
-  haltTrailer?(): void;
+  /** Stops the trailer behind a title sheet, and says whether one was to be seen. */
+  haltTrailer?(): boolean;
+  /** Stops it before something plays. */
+  stopAuto?(): void;
   laterToggle?(c: CatalogItem): void;
   isLater?(c: CatalogItem): boolean;
   isQueued?(c: CatalogItem): boolean;

@@ -1,0 +1,40 @@
+import * as Details from "../details";
+import * as Fiche from "../fiche";
+import { inLater, toggleLater } from "../lib/later";
+import { origHits } from "../lib/origtitles";
+import { getJson, getText } from "../outside";
+import { S } from "../store";
+import * as Synopsis from "../synopsis";
+import * as Tmdb from "../tmdb";
+import * as Trailers from "../trailers";
+import type { CatalogItem } from "../types/catalog";
+import { toast } from "../ui";
+import { type Ctx, later, provide } from "./ctx";
+import { afterFav } from "./favs";
+import { name } from "./state";
+
+/* The sheets of films and series, and what the lists get from the sources behind them. */
+
+function laterToggle(c: CatalogItem): void {
+  const added = toggleLater(S, c.id);
+  afterFav(c.id, added ? `« ${name(c)} » ajouté à « À voir plus tard »` : "Retiré de « À voir plus tard »");
+  later.Sync?.soon(2500);
+}
+
+export function init(ctx: Ctx): void {
+  Synopsis.init();
+  Tmdb.init({ toast });
+  Trailers.init({ getText, getJson, tmdbKnownId: Synopsis.tmdbKnownId });
+  Fiche.init(ctx);
+  Details.init(ctx);
+}
+
+provide({
+  openDet: (c) => void Details.openDet(c),
+  stopAuto: Fiche.stopAuto,
+  haltTrailer: Fiche.haltTrailer,
+  tmdbWebArt: Synopsis.tmdbWebArt,
+  origHits: (text) => new Set(origHits(S, text)),
+  laterToggle,
+  isLater: (c) => inLater(S, c.id),
+});

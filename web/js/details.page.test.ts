@@ -1,0 +1,222 @@
+import "../css/desktop.css";
+import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { visit } from "../../test/outside/remote";
+import { remote } from "../../test/provider/remote";
+import * as Details from "./details";
+import { synLoop } from "./details/works";
+import * as Fiche from "./fiche";
+import { reroute } from "./lib/reroute";
+import { S } from "./store";
+import type { CatalogItem, Source } from "./types/catalog";
+import type { EpisodeContext } from "./types/ctx";
+import { $, $$, draw, html, sleep } from "./util";
+
+/* The sheets of titles, with a provider and the outside world beside them. */
+
+const provider = inject("provider");
+const { fail, heal } = remote(provider);
+const world = visit(inject("outside"), "details");
+const account = { ...provider.account, u: "demo-details" };
+const source: Source = { id: "a", kind: "xt", name: "", at: 0, ...account };
+
+const title = (type: "film" | "serie", n: number, name: string): CatalogItem => ({
+  ...{ id: `${type}${n}`, type, name, logo: "", group: "", tvg: "" },
+  ...(type === "film" ? { vid: n, url: `${account.h}/movie/${n}.mp4` } : { sid: n }),
+});
+const FILM = title("film", provider.samples.mp4, "Le Phare des cigales (2013)");
+const OTHER = title("film", provider.samples.mkv, "Un autre film");
+const SERIES = title("serie", provider.samples.series, "La Nuit du nord (1976)");
+
+const SAGA = title("film", 1, "FR - Le Phare de pierre (1980)");
+const VERSION = title("film", 2, "Le Phare des cigales VOSTFR (2013)");
+
+let context: EpisodeContext | null = null;
+const did = vi.fn();
+const shell = {
+  safe: false,
+  byId: new Map([FILM, OTHER, SERIES].map((c) => [c.id, c])),
+  DURS: new Map<string, number>(),
+  name: (c: CatalogItem) => c.name,
+  imgSrc: (url = "") => reroute(url, world.places),
+  isLive: () => false,
+  isPlaying: () => false,
+  connFree: () => false,
+  visible: () => true,
+  isNew: () => false,
+  favAll: () => new Set(S.fav),
+  hiddenByLock: (c: CatalogItem) => c.group === "Adultes",
+  ensureIdx: () => ({ rev: 1, film: [FILM, VERSION, OTHER, SAGA], serie: [SERIES], vdupOf: new Map() }),
+  unlock: async () => false,
+  setEpCtx: (v: EpisodeContext | null) => (context = v),
+  play: (c: CatalogItem, { pos }: { pos: number }) => did("play", c.id, pos),
+  playEp: (pos: number) => did("episode", context!.list[context!.i]!.name, pos),
+  tel: { ev: (_: string, { res, n }: Record<string, unknown>) => did("trailer", res, n) },
+};
+
+const D = () => $("#det")!;
+const text = (id: string) => $(id)?.textContent?.trim();
+const press = (act: string) => $(`[data-do="${act}"]`, D())!.click();
+const close = async () => {
+  document.body.classList.remove("det");
+  await sleep(0);
+};
+
+beforeAll(() => {
+  draw(
+    document.body,
+    html`<div id="app"><div id="chs"><button type="button" data-id="${FILM.id}">Affiche</button></div><section id="det"></section></div>
+      <div id="toasts"></div><dialog id="dAsk"></dialog>`,
+  );
+  Fiche.init(shell as never);
+  Details.init(shell as never);
+});
+beforeEach(() => {
+  Object.assign(S, { srcs: [source], pos: {}, syn: {} });
+  shell.DURS.clear();
+  vi.stubGlobal("appx", { webGet: world.webGet });
+  vi.stubGlobal("__vynOutside", world.places);
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await close();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  did.mockClear();
+  await heal(account.u);
+  await world.heal();
+});
+
+test("plots are looked up ahead of time, and one that can't be had waits for the others", async () => {
+  vi.useFakeTimers();
+  const asked = vi.fn(async (_: string) => ({ ok: false, status: 0, body: "", error: "hors ligne" }));
+  vi.stubGlobal("appx", { webGet: asked });
+  const loved = [title("film", 8, "Marées"), title("film", 9, "Bateaux")];
+  for (const c of loved) shell.byId.set(c.id, c);
+  S.fav = loved.map((c) => c.id);
+  const about = (word: string) => asked.mock.calls.filter(([url]) => url.includes(word)).length > 0;
+  void synLoop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([about("Mar%C3%A9es"), about("Bateaux")]).toEqual([true, false]);
+  asked.mockClear();
+  await vi.advanceTimersByTimeAsync(15 * 60_000);
+  expect([about("Mar%C3%A9es"), about("Bateaux")]).toEqual([false, true]);
+});
+
+test("a sheet stands before anybody answers, and only what is told of its title fills it", async () => {
+  await fail({ how: "slow", ms: 500, user: account.u, path: `vod_id=${FILM.vid}` });
+  $("#chs button")!.focus();
+  void Details.openDet(FILM);
+  expect([text("#dname"), text("#dplot"), document.activeElement?.textContent]).toEqual([
+    "Le Phare des cigales",
+    "Chargement du résumé…",
+    "Lecture",
+  ]);
+  void Details.openDet(OTHER);
+  await vi.waitFor(() => expect(text("#dfacts")).toContain("12 mars 2001"));
+  await sleep(600);
+  expect([text("#dname"), text("#dfacts")]).toEqual([
+    "Un autre film",
+    expect.stringContaining("12 mars 2001"),
+  ]);
+
+  press("play");
+  expect(did).toHaveBeenCalledWith("play", OTHER.id, 0);
+  await close();
+  await sleep(300);
+  expect([D().childElementCount, document.activeElement?.textContent]).toEqual([0, "Affiche"]);
+});
+
+test("what the provider doesn't tell comes from the outside, with the saga's other films", async () => {
+  await fail({ how: "refuse", status: 503, user: account.u, path: "get_vod_info" });
+  void Details.openDet({ ...FILM, id: "unknown" });
+  await vi.waitFor(() => expect(D().className).toBe("hasbd"));
+  expect(text("#dplot")).toMatch(/^À la mort de son père/);
+  await vi.waitFor(() => expect($("#dname img")).toHaveProperty("alt", "Le Phare des cigales"));
+  expect($("#dpo img")).not.toBeNull();
+  await vi.waitFor(() => expect($$("#dsaga .hc").map((c) => c.title)).toEqual([SAGA.name]));
+});
+
+test("nothing opens for who may not see it", async () => {
+  await Details.openDet({ ...FILM, group: "Adultes" });
+  expect(document.body.className).toBe("");
+});
+
+test("a series goes on where it was left, and any episode plays from its start", async () => {
+  await fail({ how: "refuse", status: 503, user: account.u, path: "get_series_info" });
+  void Details.openDet(SERIES);
+  await vi.waitFor(() => expect(text("#deps")).toContain("Épisodes indisponibles"));
+  expect($('[data-do="next"]')).toHaveProperty("hidden", true);
+  await heal(account.u);
+  press("again");
+  await vi.waitFor(() => expect($$(".ep button")).toHaveLength(8));
+  expect(text('[data-do="next"]')).toBe("Lecture · S1E1");
+
+  const urls = [...shell.DURS.keys()];
+  S.pos = { [urls[7]!]: { t: 590, d: 600, at: 1 }, [urls[8]!]: { t: 120, d: 600, at: 2 } };
+  void Details.openDet({ ...SERIES });
+  // Whoever can't wait presses before the episodes are there.
+  press("next");
+  await vi.waitFor(() => expect(did).toHaveBeenCalledWith("episode", "La Nuit du nord S2E1", 120));
+  expect(text(".dss [aria-pressed=true]")).toBe("Saison 2");
+  $$(".ep button")[0]!.click();
+  expect(did).toHaveBeenLastCalledWith("episode", "La Nuit du nord S2E1", 0);
+  $$(".dss button")[0]!.click();
+  expect([$$(".ep.seen"), text(".ep.seen small")]).toEqual([
+    expect.objectContaining({ length: 1 }),
+    expect.stringContaining("Vu"),
+  ]);
+});
+
+// Trailers
+
+const videos = [0, 1, 2].map((n) => ({
+  id: `vynF01000-${n}`,
+  title: "Le Phare des cigales - Bande-annonce VF",
+}));
+
+/** Opens a sheet that has been there for some time already: its trailer may show itself at once. */
+function openLate(): void {
+  vi.stubGlobal("yt", async () => videos);
+  void Details.openDet(FILM);
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 10_000);
+}
+
+test("a trailer appears behind the sheet once it moves, and Escape gives the picture back", async () => {
+  openLate();
+  expect(Fiche.haltTrailer()).toBe(false);
+  await vi.waitFor(() => expect(D().classList.contains("cine")).toBe(true));
+  expect(did).toHaveBeenCalledWith("trailer", "ok", 0);
+  await userEvent.keyboard("{Escape}");
+  expect([D().classList.contains("cine"), $("#dtv iframe"), document.body.className]).toEqual([
+    false,
+    null,
+    "det",
+  ]);
+});
+
+test("where no trailer may be embedded the sheet keeps its picture, and the window sends elsewhere", async () => {
+  await world.fail({ how: "player", error: 150 });
+  openLate();
+  await vi.waitFor(() => expect(did).toHaveBeenCalledWith("trailer", "blocked", 3));
+  expect([$("#dtv iframe"), D().classList.contains("cine")]).toEqual([null, false]);
+
+  const watch = vi.fn(async () => {});
+  vi.stubGlobal("ytWatch", watch);
+  press("trailer");
+  await vi.waitFor(() => expect(watch).toHaveBeenCalledWith(videos[0]!.id));
+  expect($("#tr")).toHaveProperty("open", false);
+});
+
+test("what is found for a trailer window that was closed draws nothing", async () => {
+  let found = (_: typeof videos) => {};
+  vi.stubGlobal("yt", () => new Promise((done) => (found = done)));
+  void Details.openDet(OTHER);
+  press("trailer");
+  expect(text("#tr")).toContain("Recherche");
+  await userEvent.keyboard("{Escape}");
+  found([]);
+  await sleep(50);
+  expect([$("#tr")!.childElementCount, document.body.className]).toEqual([0, "det"]);
+});

@@ -1,0 +1,172 @@
+import { readSeasons } from "../lib/episodes";
+import { epTitle } from "../lib/fiche";
+import type { Row } from "../lib/told";
+import { afterPicture, breathe } from "../slices";
+import { getPos, opt, srcOf } from "../store";
+import { tmdbStills } from "../synopsis";
+import type { Source } from "../types/catalog";
+import type { Episode, Season } from "../types/series";
+import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
+import { isSeen, lastSeen, niceDur, share, wayOn } from "./facts";
+import { type Opening, shell } from "./shell";
+
+/* The seasons and episodes in the sheet of a series. */
+
+/** Room for the first episodes, until the provider tells them. */
+export const waiting = (): Markup =>
+  html`<div class="dss hscroll"><i></i></div><div class="dep">${Array.from({ length: 4 }, () => html`<i class="ep"></i>`)}</div>`;
+
+let seasons: Season[] = [];
+/** All of them in a row: the player goes on from one season to the next. */
+let list: Episode[] = [];
+let open: Season | undefined;
+/** Pictures for the episodes of the open season that have none from the provider, by number. */
+let stills: Record<string, string> = {};
+/** The user pressed play before the episodes were there. */
+let wanted = false;
+
+/** Forgets the series before. */
+export function clear(): void {
+  seasons = [];
+  list = [];
+  open = undefined;
+  wanted = false;
+}
+
+export function playFrom(o: Opening, i: number, t = 0): void {
+  shell.setEpCtx({
+    series: o.c,
+    list: list.map((e) => ({
+      id: e.id,
+      type: "film",
+      name: `${o.tt} S${e.s}E${e.n}`,
+      url: e.url,
+      logo: o.c.logo,
+      group: "Série",
+      tvg: "",
+    })),
+    i,
+  });
+  shell.playEp(t);
+}
+
+/** The main button: the episode that comes next. Pressed before the episodes are known, it plays once they are. */
+export function playNext(o: Opening, button: HTMLElement): void {
+  const next = wayOn(list, getPos);
+  if (next) return playFrom(o, next.i, next.t);
+  wanted = true;
+  $("span", button)!.textContent = "Un instant…";
+}
+
+export const urlAt = (i: number): string | undefined => list[i]?.url;
+
+export function saveEpisode(o: Opening, i: number): void {
+  const e = list[i]!;
+  shell.download?.(e.id, e.url, `${o.tt} S${e.s}E${e.n}`);
+}
+
+/** Lets the host look at a video ahead of time, where that takes no connection from anybody. */
+export function probe(url?: string): void {
+  if (!url || !opt("prefetch") || shell.safe || !shell.connFree()) return;
+  globalThis.tx?.prefetch?.(url)?.catch(() => {});
+}
+
+const WIDTH = 400;
+const picture = (url: string): Markup =>
+  html`<img src="${shell.imgSrc(url, WIDTH)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
+
+function card({ c, tt }: Opening, e: Episode): Markup {
+  const left = getPos(e.url);
+  const seen = isSeen(left);
+  const title = epTitle(e, tt);
+  const about = [niceDur("", e.dur), seen && "Vu"].filter(Boolean).join(" · ");
+  const i = list.indexOf(e);
+  const own = e.img || stills[e.n];
+  return html`<article class="ep ${seen && "seen"}">
+    <button type="button" data-do="episode" data-i="${i}" title="Lire" aria-label="Lire ${title}">
+      <span class="im ${!own && "bare"}" data-n="${e.n}">${(own || c.logo) && picture(own || c.logo)}${ic("play", 20)}${
+        share(left) > 0 && html`<span class="pb"><i style="width:${share(left)}%"></i></span>`
+      }</span>
+      <b>${title}</b><small>${about}</small>
+    </button>
+    ${e.plot && html`<p>${e.plot}</p>`}
+    ${
+      shell.canDl?.() &&
+      html`<button type="button" class="ib" data-do="save" data-i="${i}" title="Télécharger (hors connexion)" aria-label="Télécharger ${title}">${ic("download", 17)}</button>`
+    }
+  </article>`;
+}
+
+async function findStills(o: Opening, season: Season): Promise<void> {
+  if (season.eps.every((e) => e.img)) return;
+  const found = await tmdbStills(o.c.name, { season: season.n }).catch(() => ({}));
+  if (!o.alive() || open !== season) return;
+  stills = found;
+  for (const at of $$(".ep .bare", o.D)) {
+    const still = stills[at.dataset["n"]!];
+    if (!still) continue;
+    const img = $<HTMLImageElement>("img", at) ?? make<HTMLImageElement>(picture(still));
+    img.src = shell.imgSrc(still, WIDTH);
+    at.prepend(img);
+    at.classList.remove("bare");
+  }
+}
+
+/** So many cards fill a screen. Those of a long season come after its picture, some at a time. */
+const FIRST = 24;
+
+export async function showSeason(o: Opening, n: number): Promise<void> {
+  const season = seasons.find((s) => s.n === n);
+  if (!season) return;
+  open = season;
+  stills = {};
+  for (const tab of $$(".dss button", o.D)) tab.ariaPressed = String(tab.dataset["s"] === String(n));
+  const box = $(".dep", o.D)!;
+  draw(box, html`${season.eps.slice(0, FIRST).map((e) => card(o, e))}`);
+  void findStills(o, season);
+  for (let at = FIRST; at < season.eps.length; at += FIRST) {
+    await breathe();
+    if (!o.alive() || open !== season) return;
+    insert(box, "beforeend", html`${season.eps.slice(at, at + FIRST).map((e) => card(o, e))}`);
+  }
+}
+
+/** Shows what the provider answered: episodes, none, or why not. */
+export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void {
+  const { c, D } = o;
+  const { h, u, p }: Partial<Source> = srcOf(c) ?? {};
+  seasons = readSeasons(answer, `${h}/series/${u}/${p}`, (e, i) => ({ ...e, n: e.n || i + 1 }));
+  list = seasons.flatMap((s) => s.eps);
+  for (const { url, dur } of list) if (dur) shell.DURS.set(url, dur);
+
+  const box = $("#deps", D)!;
+  const main = $('[data-do="next"]', D)!;
+  const next = wayOn(list, getPos);
+  if (!next) {
+    if (main === document.activeElement) D.focus({ preventScroll: true });
+    main.hidden = true;
+    draw(
+      box,
+      html`<div class="empty">${ic("series", 40)}<b>Rien à lire pour l'instant</b><p>${
+        problem || "Le fournisseur n'a pas encore d'épisode pour cette série."
+      }</p>${problem && html`<button type="button" class="btn" data-do="again">Réessayer</button>`}</div>`,
+    );
+    return;
+  }
+  main.hidden = false;
+  $("span", main)!.textContent = next.label;
+  const here = list[lastSeen(list, getPos)]?.s ?? seasons[0]!.n;
+  draw(
+    box,
+    html`<div><div class="dss hscroll" role="group" aria-label="Saisons">${seasons.map(
+      ({ n }) => html`<button type="button" class="hc" data-do="season" data-s="${n}">Saison ${n}</button>`,
+    )}</div></div><div class="dep"></div>`,
+  );
+  void showSeason(o, here);
+  afterPicture(() => {
+    const tab = $('.dss [aria-pressed="true"]', box);
+    const strip = tab?.parentElement;
+    if (strip) strip.scrollLeft = tab.offsetLeft - (strip.clientWidth - tab.offsetWidth) / 2;
+  });
+  if (wanted) playNext(o, main);
+}

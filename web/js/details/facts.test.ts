@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import type { CatalogItem } from "../types/catalog";
+import { factsIn, niceDay, niceDur, ratingIn, stars, versionLabel, wayOn } from "./facts";
+
+test.each([
+  ["01:59:05", 0, "1 h 59"],
+  ["", 3599, "1 h 00"],
+  ["45:10", 0, "45 min"],
+  ["45:10", 7200, "2 h 00"],
+  ["environ une heure", 0, "environ une heure"],
+  ["00:00:00", 0, ""],
+])("a duration told as « %s » and %i s is %s", (text, seconds, shown) =>
+  expect(niceDur(text, seconds)).toBe(shown),
+);
+
+test.each([
+  ["N/A", ""],
+  ["0", ""],
+  [null, ""],
+  [7.456, "★ 7,5"],
+  ["75", "★ 7,5"],
+  ["Très bien", "Très bien"],
+])("a rating told as %j is « %s »", (told, shown) => expect(stars(ratingIn(told))).toBe(shown));
+
+const film = (name: string, group = "", more: Partial<CatalogItem> = {}): CatalogItem => ({
+  ...{ id: "v1", type: "film", name, logo: "", group, tvg: "" },
+  ...more,
+});
+
+test("facts come from whatever the provider sends, then from the catalogue", () => {
+  const c = film("Le Phare (2013)", "", { rating: 6 });
+  expect(
+    factsIn(c, "2013", { genre: "Drame / Aventure|Mystère, Romance", rating: "none", duration: [] }),
+  ).toEqual({
+    date: "2013",
+    genre: "Drame, Aventure, Mystère",
+    rating: "6",
+    dur: "",
+  });
+  expect([niceDay("2026-09-03"), niceDay("2026-13-03"), niceDay("2013")]).toEqual([
+    "3 sept. 2026",
+    "2026-13-03",
+    "2013",
+  ]);
+});
+
+test.each([
+  ["FR - Le Phare 4K HDR", "", "4K HDR · FR"],
+  ["Le Phare VOSTFR", "Films 1080p", "Full HD · VOSTFR"],
+  ["Le Phare", "", "Standard"],
+])("the version « %s » (%s) is %s", (name, group, label) =>
+  expect(versionLabel(film(name, group))).toBe(label),
+);
+
+const list = [
+  [1, 1],
+  [1, 2],
+  [2, 1],
+].map(([s, n]) => ({ id: `${s}${n}`, s: s!, n: n!, title: "", url: `${s}${n}` }));
+/** By episode: where it was left, of 100 s, and when. */
+type Left = Record<string, [t: number, at: number]>;
+
+test.each<[Left, string, number, number]>([
+  [{}, "Lecture · S1E1", 0, 0],
+  [{ 12: [8, 1] }, "Reprendre · S1E2", 1, 0],
+  [{ 11: [50, 1], 12: [40, 2] }, "Reprendre · S1E2 à 0:40", 1, 40],
+  [{ 12: [95, 2], 21: [50, 1] }, "Épisode suivant · S2E1", 2, 0],
+  [{ 21: [95, 3] }, "Lecture · S1E1", 0, 0],
+])("after %j the series goes on with « %s »", (left, label, i, t) =>
+  expect(
+    wayOn(list, (url) => {
+      const at = left[url];
+      return at ? { t: at[0], d: 100, at: at[1] } : null;
+    }),
+  ).toEqual({ label, i, t }),
+);

@@ -1,0 +1,95 @@
+import { told } from "../lib/fiche";
+import { langBadge, qualBadges, tagOf } from "../lib/names";
+import type { Row } from "../lib/told";
+import type { CatalogItem } from "../types/catalog";
+import type { ResumePoint } from "../types/playback";
+import type { Episode } from "../types/series";
+import { fmtDur, fmtT } from "../util";
+
+/* What a sheet says, from what the provider and the outside sources tell. */
+
+const MONTHS = "janv.,févr.,mars,avr.,mai,juin,juil.,août,sept.,oct.,nov.,déc.".split(",");
+
+/** "2026-09-03" as people write it; any other text as it is. */
+export function niceDay(text: string): string {
+  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text) ?? [];
+  const name = MONTHS[Number(month) - 1];
+  return name ? `${Number(day)} ${name} ${year}` : text;
+}
+
+/** A duration, from seconds when they are known, else from "01:59:05" or "45:10". */
+export function niceDur(text: string, seconds = 0): string {
+  const clock = /^\d{1,2}(?::\d\d){1,2}$/.test(text) ? text.split(":").map(Number) : [];
+  const total = seconds > 0 ? seconds : clock.reduce((sum, n) => sum * 60 + n, 0);
+  if (total > 0) return fmtDur(total);
+  return clock.length ? "" : text;
+}
+
+/** What providers write where there is no rating. */
+const UNRATED = /^(?:0(?:\.0+)?|n\/?a|none|null|undefined)$/i;
+export const ratingIn = (v: unknown): string => told(v).replace(UNRATED, "");
+
+export function stars(rating: string): string {
+  const n = Number(rating.replace(",", "."));
+  if (!(n > 0)) return rating;
+  return `★ ${(n > 10 ? n / 10 : n).toFixed(1).replace(".", ",")}`;
+}
+
+/** What stands under a title. What isn't known is empty. */
+export interface Facts {
+  date: string;
+  genre: string;
+  rating: string;
+  dur: string;
+}
+
+export const factsIn = (c: CatalogItem, yr: string, info: Row): Facts => ({
+  date: told(info["releasedate"]) || told(info["releaseDate"]) || c.year || yr,
+  genre: told(info["genre"])
+    .split(/\s*[,/|]\s*/, 3)
+    .join(", "),
+  rating: ratingIn(info["rating"]) || ratingIn(c.rating),
+  dur: niceDur(told(info["duration"]), Number(info["duration_secs"]) || 0),
+});
+
+const QUALITIES: Record<string, string> = { "4K": "4K", FHD: "Full HD", HD: "HD" };
+
+/** What sets a version apart from the others of its title: "Full HD HDR · VOSTFR". */
+export function versionLabel({ name, group }: CatalogItem): string {
+  const badges = qualBadges(name, group);
+  const quality = QUALITIES[badges.find((b) => Object.hasOwn(QUALITIES, b)) ?? ""] ?? "Standard";
+  const language = langBadge(name, group) || tagOf(name) || tagOf(group);
+  return [badges.includes("HDR") ? `${quality} HDR` : quality, language].filter(Boolean).join(" · ");
+}
+
+// Episodes
+
+type Left = (url: string) => ResumePoint | null;
+
+/** How much of a video was seen, in whole percent. */
+export const share = (p: ResumePoint | null): number =>
+  p?.d ? Math.min(100, Math.round((p.t / p.d) * 100)) : 0;
+export const isSeen = (p: ResumePoint | null): boolean => !!p?.d && p.t > p.d * 0.92;
+
+/** The episode watched last, by its place; -1 when none was. */
+export function lastSeen(list: readonly Episode[], left: Left): number {
+  const times = list.map((e) => left(e.url)?.at ?? 0);
+  const last = Math.max(0, ...times);
+  return last ? times.indexOf(last) : -1;
+}
+
+/** Where a series goes on: in the episode watched last, after it when it was seen to its end, or at the first. */
+export function wayOn(
+  list: readonly Episode[],
+  left: Left,
+): { i: number; t: number; label: string } | undefined {
+  const name = (i: number) => ` · S${list[i]!.s}E${list[i]!.n}`;
+  const i = lastSeen(list, left);
+  const p = i < 0 ? null : left(list[i]!.url);
+  if (p && !isSeen(p)) {
+    const t = p.t > 10 ? p.t : 0;
+    return { i, t, label: `Reprendre${name(i)}${t ? ` à ${fmtT(t)}` : ""}` };
+  }
+  if (p && list[i + 1]) return { i: i + 1, t: 0, label: `Épisode suivant${name(i + 1)}` };
+  return list.length ? { i: 0, t: 0, label: `Lecture${name(0)}` } : undefined;
+}

@@ -1,0 +1,320 @@
+import { hear } from "../changes";
+import {
+  autoTrailer,
+  haltTrailer,
+  heroHtml,
+  openPage,
+  providerTells,
+  softBg,
+  stopAuto,
+  titleYear,
+  trailer,
+} from "../fiche";
+import { inLater } from "../lib/later";
+import { resumable } from "../lib/resume";
+import { isEnglish } from "../lib/title";
+import { isRow, type Row } from "../lib/told";
+import { zoomOpen } from "../lib/zoomopen";
+import { getPos, opt, S } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import { $, draw, fmtT, html, ic, type Markup, make } from "../util";
+import * as Episodes from "./episodes";
+import { factsIn, versionLabel } from "./facts";
+import { drawFacts, drawPlot, fill } from "./fill";
+import { type Opening, shell } from "./shell";
+import { actorWorks } from "./works";
+
+/* The sheet of a film or series: drawn at once with what the catalogue knows, then filled. */
+
+const det = (): HTMLElement => $("#det")!;
+const { classList: page } = document.body;
+
+let now: Opening | undefined;
+/** Openings so far: one that still asks for a PIN gives way to the next. */
+let turn = 0;
+let info: Row = {};
+/** Where the focus was before the sheet. */
+let opener: Element | null = null;
+
+/** For the button "Autre chose" of the next sheet, and of the open one. */
+let another: (() => void) | undefined;
+let other: typeof another;
+export function setSup(f: () => void): void {
+  another = f;
+}
+
+// Buttons
+
+const button = (act: string, icon: string, label: string, cls = ""): Markup =>
+  html`<button type="button" class="btn ${cls}" data-do="${act}">${ic(icon, 19)}<span>${label}</span></button>`;
+
+/** A round button: its name stands beside it where there is room for a row of them only. */
+const round = (act: string, icon: string, label: string, name: string, on?: boolean): Markup =>
+  html`<button type="button" class="ib" data-do="${act}" title="${label}" aria-label="${label}" ${
+    on !== undefined && html`aria-pressed="${String(on)}"`
+  }>${ic(icon, 20)}<span>${name}</span></button>`;
+
+const favBtn = (id: ItemId): Markup =>
+  shell.favAll().has(id)
+    ? round("fav", "star", "Retirer des favoris", "Favori ✓", true)
+    : round("fav", "star", "Ajouter aux favoris", "Favoris", false);
+
+const laterBtn = (id: ItemId): Markup =>
+  round(
+    "later",
+    "clock",
+    "Plus tard : liste synchronisée sur tous vos appareils",
+    "Plus tard",
+    inLater(S, id),
+  );
+
+/** Where a film goes on; 0 at its beginning and end. */
+function resumeAt({ url }: CatalogItem): number {
+  const p = url ? getPos(url) : null;
+  return resumable(p, 10, (length) => length - 30) ? p.t : 0;
+}
+
+function mainButtons(c: CatalogItem): Markup {
+  if (c.sid !== undefined) return button("next", "play", "Lecture", "pri");
+  const at = resumeAt(c);
+  if (at)
+    return html`${button("play", "play", `Reprendre à ${fmtT(at)}`, "pri")}${button("restart", "rewind", "Depuis le début")}`;
+  return html`${!!c.url && button("play", "play", "Lecture", "pri")}`;
+}
+
+function buttons(c: CatalogItem): Markup {
+  const film = c.sid === undefined && !!c.url;
+  return html`${[
+    mainButtons(c),
+    other && button("other", "wand", "Autre chose"),
+    button("trailer", "film", "Bande-annonce"),
+    favBtn(c.id),
+    laterBtn(c.id),
+    film &&
+      shell.canDl?.() &&
+      round("download", "download", "Télécharger : pour le regarder sans connexion", "Télécharger"),
+    film && globalThis.ext && shell.extOpen && round("vlc", "ext", "Ouvrir dans VLC", "VLC"),
+  ]}`;
+}
+
+// The page
+
+function versions(c: CatalogItem): Markup | false {
+  const all = shell.ensureIdx().vdupOf.get(c) ?? [];
+  return (
+    all.length > 1 &&
+    html`<section id="dvers"><h2>${ic("layers", 17)}${all.length} versions : choisissez la langue ou la qualité</h2><div>${all.map(
+      (v) =>
+        html`<button type="button" class="btn" data-do="open" data-id="${v.id}" aria-pressed="${String(v === c)}">${versionLabel(v)}</button>`,
+    )}</div></section>`
+  );
+}
+
+function drawSheet({ c, D, tt }: Opening): void {
+  draw(
+    D,
+    html`${heroHtml()}
+    <i id="dtop"></i>
+    <button type="button" id="dback" data-do="back">${ic("back", 20)}<span>Retour</span></button>
+    <header>
+      <div id="dpo" class="po ${!c.logo && "noimg"}">${
+        c.logo &&
+        html`<img src="${shell.imgSrc(c.logo, 500)}" alt="" decoding="async" referrerpolicy="no-referrer">`
+      }<span class="ini">${tt}</span></div>
+      <div class="dtx">
+        <h1 id="dname" class="${tt.length > 44 && "long"}">${tt}</h1>
+        <p id="dfacts"></p>
+        <div id="drow">${buttons(c)}</div>
+        <div id="dplot"></div>
+      </div>
+    </header>
+    ${versions(c)}
+    ${c.sid !== undefined && html`<section id="deps">${Episodes.waiting()}</section>`}
+    <section id="dcast"></section>
+    <section id="dsaga"></section>`,
+  );
+}
+
+// Opening and closing
+
+/** The poster that was pressed last, and when: the sheet grows out of it. */
+let touched: { img: HTMLElement; at: number } | undefined;
+
+function onTouch({ target }: Event): void {
+  const img = (target as Element).closest?.(".po, .c, .hc, .card, .hero")?.querySelector("img");
+  touched = img ? { img, at: performance.now() } : undefined;
+}
+
+function origin(D: HTMLElement): HTMLElement | undefined {
+  const from = touched;
+  touched = undefined;
+  if (!from || performance.now() - from.at > 1200 || !from.img.isConnected || D.contains(from.img)) return;
+  return from.img;
+}
+
+export async function openDet(c: CatalogItem): Promise<void> {
+  const mine = ++turn;
+  const next = another;
+  another = undefined;
+  const D = det();
+  const from = origin(D);
+  if (shell.hiddenByLock(c) && !(await shell.unlock?.())) return;
+  if (mine !== turn) return;
+
+  stopAuto();
+  if (!now) opener = document.activeElement;
+  const o: Opening = { c, D, ...titleYear(c), alive: () => now === o };
+  now = o;
+  info = {};
+  other = next;
+  Episodes.clear();
+  D.dataset["id"] = c.id;
+  D.classList.remove("hasbd");
+  drawSheet(o);
+  drawFacts(o, factsIn(c, o.yr, {}));
+  const plot = c.plot && !isEnglish(c.plot) ? c.plot : "";
+  drawPlot(o, plot ? html`<p>${plot}</p>` : html`<p class="wait">Chargement du résumé…</p>`);
+  page.add("det");
+  D.scrollTop = 0;
+  ($(".pri", D) ?? D).focus({ preventScroll: true });
+  if (c.logo) zoomOpen(from, () => $("#dpo", D));
+
+  void softBg(D, opt("posterTint") ? shell.imgSrc(c.logo, 220) : "");
+  if (c.sid === undefined) Episodes.probe(c.url);
+  autoTrailer(D, o);
+  await ask(o);
+}
+
+/** Asks the provider, and fills the sheet with its answer or without. */
+async function ask(o: Opening): Promise<void> {
+  const { c } = o;
+  let problem = "";
+  const answer = await providerTells(c).catch((e) => {
+    problem = `Épisodes indisponibles : ${(e as Error).message}.`;
+    return null;
+  });
+  if (!o.alive()) return;
+  if (isRow(answer?.["info"])) info = answer["info"];
+  const seconds = Number(info["duration_secs"]);
+  if (c.sid !== undefined) Episodes.showEpisodes(o, answer, problem);
+  else if (seconds > 0 && c.url) shell.DURS.set(c.url, seconds);
+  await fill(o, info);
+}
+
+const close = (): void => page.remove("det");
+
+/** The shell closes the sheet by taking the page's class away, wherever that happens. */
+function onPage(): void {
+  if (!now || page.contains("det")) return;
+  const { c, D } = now;
+  now = undefined;
+  turn++;
+  stopAuto();
+  delete D.dataset["id"];
+  D.replaceChildren();
+  if (page.contains("pl")) return;
+  const back =
+    opener?.isConnected && opener !== document.body ? opener : $(`#chs [data-id="${CSS.escape(c.id)}"]`);
+  if (back instanceof HTMLElement) back.focus({ preventScroll: true });
+}
+
+// What is pressed
+
+function play({ c }: Opening, pos: number): void {
+  shell.setEpCtx(null);
+  void shell.play(c, { pos });
+}
+
+/** Takes the focus from a button that is about to go. */
+const rest = ({ D }: Opening): void => D.focus({ preventScroll: true });
+
+type Act = (o: Opening, el: HTMLElement) => unknown;
+const place = (el: HTMLElement): number => Number(el.dataset["i"]);
+
+const ACTS: Record<string, Act> = {
+  back: close,
+  play: (o) => play(o, resumeAt(o.c)),
+  restart: (o) => play(o, 0),
+  next: Episodes.playNext,
+  other: () => other?.(),
+  trailer: ({ tt, yr, serie, c }) => trailer(tt, yr, serie, c),
+  fav: ({ c }, el) => shell.toggleFav(c.id, el),
+  later: ({ c }) => shell.laterToggle?.(c),
+  download: ({ c }) => shell.download?.(c.id, c.url!, shell.name(c)),
+  vlc: ({ c }) => shell.extOpen?.(c.url!),
+  open(_, el) {
+    const c = shell.byId.get(el.dataset["id"]!);
+    if (c && c !== now?.c) void openDet(c);
+  },
+  season: (o, el) => Episodes.showSeason(o, Number(el.dataset["s"])),
+  episode: (o, el) => Episodes.playFrom(o, place(el)),
+  save: (o, el) => Episodes.saveEpisode(o, place(el)),
+  again(o) {
+    rest(o);
+    draw($("#deps", o.D)!, Episodes.waiting());
+    void ask(o);
+  },
+  more({ D }, el) {
+    const all = $("#dplot", D)!.classList.toggle("all");
+    el.textContent = all ? "Réduire" : "Lire la suite";
+  },
+  retry(o) {
+    rest(o);
+    void fill(o, info, true);
+  },
+  web: ({ tt, yr }) =>
+    openPage(`https://www.google.com/search?q=${encodeURIComponent(`${tt} ${yr} synopsis`)}`),
+  actor: (_, el) => actorWorks(el.dataset["name"]!, el),
+};
+
+/** The mouse has a button for Back too. Here the browser would leave the application. */
+function onMouse(e: MouseEvent): void {
+  if (e.button !== 3 || !now || $("dialog[open]")) return;
+  e.preventDefault();
+  if (!haltTrailer()) close();
+}
+
+function onClick({ target }: Event): void {
+  const el = (target as Element).closest<HTMLElement>("[data-do]");
+  if (el && now) ACTS[el.dataset["do"]!]?.(now, el);
+}
+
+/** Whoever rests on an episode may play it. */
+function onOver({ target }: Event): void {
+  const el = (target as Element).closest<HTMLElement>('[data-do="episode"]:not([data-p])');
+  if (!el) return;
+  el.dataset["p"] = "1";
+  Episodes.probe(Episodes.urlAt(place(el)));
+}
+
+/** After a change of the user's lists: the buttons of the open sheet say where its title stands. */
+export function showMarks(): void {
+  if (!now) return;
+  const { c, D } = now;
+  for (const fresh of [favBtn(c.id), laterBtn(c.id)].map((markup) => make(markup))) {
+    const old = $(`[data-do="${fresh.dataset["do"]}"]`, D)!;
+    const focused = old === document.activeElement;
+    old.replaceWith(fresh);
+    if (focused) fresh.focus({ preventScroll: true });
+  }
+}
+
+/** A picture that can't be shown leaves its place to what is behind it. */
+function onBroken({ target }: Event): void {
+  if (!(target instanceof HTMLImageElement)) return;
+  target.closest(".im")?.classList.add("bare");
+  target.remove();
+}
+
+export function installSheet(): void {
+  const D = det();
+  D.hidden = false;
+  D.tabIndex = -1;
+  D.addEventListener("click", onClick);
+  D.addEventListener("mouseover", onOver, { passive: true });
+  D.addEventListener("error", onBroken, true);
+  addEventListener("mouseup", onMouse);
+  addEventListener("pointerdown", onTouch, { capture: true, passive: true });
+  hear(["fav", "lists"], showMarks);
+  new MutationObserver(onPage).observe(document.body, { attributes: true, attributeFilter: ["class"] });
+}

@@ -1,0 +1,121 @@
+import { matchCatalog, titlePart, titlesOf } from "../lib/actor";
+import { vodKey, vodKeyOf } from "../lib/names";
+import type { KnownTitle } from "../lib/title";
+import { getJson } from "../outside";
+import { breathe, inSlices } from "../slices";
+import { getPos, opt, S } from "../store";
+import { find, has, tmdbWebColl } from "../synopsis";
+import { collectionParts, type TmdbInfo } from "../tmdb";
+import type { CatalogItem } from "../types/catalog";
+import { pop, toast } from "../ui";
+import { shell } from "./shell";
+
+/* What the catalogue has of a saga or an actor, and the plots that are fetched before anybody asks. */
+
+/** Items looked at between two pictures. */
+const STEP = 4000;
+
+/** The visible items among these titles, in catalogue order, one for each. A large catalogue takes several turns. */
+async function among(items: readonly CatalogItem[], titles: readonly KnownTitle[]): Promise<CatalogItem[]> {
+  const near: CatalogItem[] = [];
+  await inSlices(items, vodKeyOf);
+  for (let at = 0; at < items.length; at += STEP) {
+    near.push(...matchCatalog(items.slice(at, at + STEP), titles, shell.visible));
+    await breathe();
+  }
+  return matchCatalog(near, titles);
+}
+
+const titleOf = (c: CatalogItem): string => titlePart(vodKeyOf(c)) || c.id;
+
+/** The other films of a saga that the catalogue has, the oldest first. Without a collection, its pages are searched. */
+export async function collectionIn(
+  coll: TmdbInfo["coll"] | undefined,
+  self: CatalogItem,
+): Promise<CatalogItem[]> {
+  const parts = await (coll && S.tmdb ? collectionParts(coll.id) : tmdbWebColl(self.name)).catch(() => []);
+  if (!parts.length) return [];
+  const years = new Map(parts.map(({ t, y }) => [titlePart(vodKey(t)), y]));
+  const yearOf = (c: CatalogItem) => Number(years.get(titleOf(c))) || 0;
+  const found = await among(shell.ensureIdx().film, parts);
+  return found.filter((c) => titleOf(c) !== titleOf(self)).sort((a, b) => yearOf(a) - yearOf(b));
+}
+
+/** The menu of an actor's films and series in the catalogue. Only those who have a key for TMDB are offered it. */
+export async function actorWorks(name: string, anchor: Element): Promise<void> {
+  toast(`Recherche des films avec ${name}…`);
+  try {
+    const { who, titles } = await titlesOf(getJson, S.tmdb, name);
+    if (!who) return toast(`Acteur introuvable sur TMDB : ${name}`, "warn");
+    const { film, serie } = shell.ensureIdx();
+    const found = await among([...film, ...serie], titles);
+    if (!anchor.isConnected) return;
+    if (!found.length) return toast(`Aucun film ou série avec ${who} dans vos listes`, "info");
+    const entry = (c: CatalogItem) => ({
+      label: shell.name(c) + (c.type === "serie" ? " (série)" : ""),
+      icon: c.type === "serie" ? "series" : "film",
+      fn: () => shell.openDet?.(c),
+    });
+    pop([{ hdr: `Avec ${who} · ${found.length}` }, ...found.slice(0, 40).map(entry)], { anchor });
+  } catch (e) {
+    toast(`TMDB indisponible : ${(e as Error).message}`, "err");
+  }
+}
+
+// Plots ahead of time
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const EVERY = 7 * SECOND;
+/** Lookups after one start, and titles that are worth one. */
+const MOST = 150;
+const POOL = 400;
+
+let looked = 0;
+/** No lookups until then: the network failed. */
+let paused = 0;
+const tried = new Set<CatalogItem>();
+
+const about = (c: CatalogItem) => ({ serie: c.type === "serie" });
+
+/** What the user will most likely open: favourites, films begun, what is new. */
+async function pool(): Promise<CatalogItem[]> {
+  const { film, serie } = shell.ensureIdx();
+  const loved = [...shell.favAll()].flatMap((id) => shell.byId.get(id) ?? []);
+  const found = loved.filter((c) => c.type === "film" || c.type === "serie");
+  const take = async (items: readonly CatalogItem[], test: (c: CatalogItem) => unknown) => {
+    if (found.length < POOL) await inSlices(items, (c) => found.length < POOL && test(c) && found.push(c));
+  };
+  await take(film, (c) => c.url && getPos(c.url));
+  await take(film, shell.isNew);
+  await take(serie, shell.isNew);
+  return found.slice(0, POOL);
+}
+
+let wanted: CatalogItem[] = [];
+/** The revision of the catalogue that they are from. */
+let of = -1;
+
+/** Looks up one plot, and comes back for the next. */
+export async function synLoop(): Promise<void> {
+  let next = EVERY;
+  if (opt("bgSyn") && opt("autoSyn") && !document.hidden && Date.now() >= paused && looked < MOST) {
+    // The catalogue is gone through once for each revision, and when nothing is left.
+    const { rev } = shell.ensureIdx();
+    if (of !== rev) wanted = await pool();
+    of = rev;
+    const missing = wanted.filter((c) => !has(c.name, about(c)));
+    // A title that couldn't be asked about waits for the others.
+    const c = missing.find((one) => !tried.has(one)) ?? missing[0];
+    if (c) {
+      looked++;
+      tried.add(c);
+      const found = await find(c.name, about(c)).catch(() => ({ tmp: true }));
+      if (found.tmp) paused = Date.now() + 15 * MINUTE;
+    } else {
+      of = -1;
+      next = 5 * MINUTE;
+    }
+  }
+  setTimeout(synLoop, next);
+}

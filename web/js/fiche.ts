@@ -1,0 +1,17 @@
+import "./fiche.css";
+import { type Shell, use } from "./fiche/shell";
+import { watchRest } from "./fiche/warm";
+import { installWindow } from "./fiche/window";
+
+/* Trailers and pictures of title sheets on the PC and phone face, and what is prepared before a sheet opens. */
+
+export { autoTrailer, haltTrailer, stopAuto } from "./fiche/auto";
+export { heroHtml, setBackdrop, softBg } from "./fiche/band";
+export { ficheWarm, infoOf, providerTells, titleYear, trailersFor } from "./fiche/warm";
+export { openPage, trailer } from "./fiche/window";
+
+export function init(ctx: Shell): void {
+  use(ctx);
+  installWindow();
+  watchRest();
+}

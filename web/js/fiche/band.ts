@@ -1,0 +1,72 @@
+import { blend } from "../lib/color";
+import { $, html, ic, type Markup, posterColor } from "../util";
+
+/* The picture behind a sheet, and the colours of the whole sheet. */
+
+/** The top of a sheet, behind all the rest: a picture, and the place of the trailer with its buttons. */
+export const heroHtml = (): Markup =>
+  html`<div id="dbd" class="dbd"><div class="dim"></div><div id="dtv"></div></div>
+  <button type="button" id="dmu" class="tctl" hidden title="Couper / remettre le son" aria-label="Couper / remettre le son"></button>
+  <button type="button" id="dst" class="tctl" hidden title="Arrêter la bande-annonce">${ic("x", 18)}<span>Arrêter</span></button>`;
+
+/** Shows a picture in the top of the sheet `D` once it is there. */
+export async function setBackdrop(D: HTMLElement, url: string): Promise<void> {
+  const band = $("#dbd", D);
+  if (!band || !url || band.dataset["u"] === url) return;
+  band.dataset["u"] = url;
+  const img = Object.assign(new Image(), { className: "big", alt: "", referrerPolicy: "no-referrer" });
+  img.src = url;
+  try {
+    await img.decode();
+  } catch {
+    return;
+  }
+  if (!band.isConnected || band.dataset["u"] !== url) return;
+  const old = $(".big", band);
+  if (old) old.replaceWith(img);
+  else $(".dim", band)!.append(img);
+  // A frame later, so that it fades in.
+  requestAnimationFrame(() => D.classList.add("hasbd"));
+}
+
+/** A picture so small that the page, which makes it large again, shows its colours only. No filter costs less. */
+async function small(url: string): Promise<string> {
+  const img = Object.assign(new Image(), { crossOrigin: "anonymous", decoding: "async" });
+  img.src = url;
+  await img.decode();
+  const canvas = Object.assign(document.createElement("canvas"), { width: 24, height: 36 });
+  const surface = canvas.getContext("2d")!;
+  surface.filter = "blur(1.5px) saturate(1.5)";
+  surface.drawImage(img, -2, -2, 28, 40);
+  return canvas.toDataURL("image/jpeg", 0.7);
+}
+
+type Colours = [picture: string, main: string | null];
+const MOST = 200;
+const known = new Map<string, Colours>();
+
+/** What a poster leaves to a sheet; nothing when it can't be read. */
+async function coloursOf(url: string): Promise<Colours | undefined> {
+  const found = known.get(url) ?? (await Promise.all([small(url), posterColor(url)]).catch(() => undefined));
+  if (known.size >= MOST) known.clear();
+  if (found) known.set(url, found);
+  return found;
+}
+
+/**
+ * Gives the sheet `D` the colours of a poster: out of focus behind its top until there is a better picture, and a shade
+ * of them under all the rest. Without an address it is plain.
+ */
+export async function softBg(D: HTMLElement, url: string): Promise<void> {
+  D.classList.remove("tint");
+  D.style.removeProperty("--pbg");
+  const { id } = D.dataset;
+  const found = url ? await coloursOf(url) : undefined;
+  if (!found || D.dataset["id"] !== id) return;
+  const [picture, main] = found;
+  D.style.setProperty("--pbg", `url(${picture})`);
+  if (!main) return;
+  D.style.setProperty("--deep", blend(main, "#06070c", 0.15));
+  D.style.setProperty("--paper", blend(main, "#fbf9f6", 0.08));
+  D.classList.add("tint");
+}
