@@ -135,7 +135,6 @@ export function init(): void {
     if (s) {
       season = Number(s);
       render();
-      $(`#epsS [data-s="${season}"]`)?.focus();
     }
     const episode = i && seasons[season]?.eps[Number(i)];
     if (episode) playEpisode(episode);
