@@ -85,3 +85,11 @@ export async function startProgram(face: Face, { user, ...options }: ProgramOpti
     },
   };
 }
+
+/** The PC face with its first channels on the screen. */
+export async function startDesktop(options: ProgramOptions): Promise<Program> {
+  const program = await startProgram("pc", options);
+  await program.page.goto(program.running.host.origin);
+  await program.page.waitForSelector("#chs .c[data-id]");
+  return program;
+}

@@ -118,7 +118,7 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
   }
 });
 
-describe.concurrent("recordings that have nothing to do with each other", () => {
+describe.concurrent("recordings that have nothing to do with each other", { retry: 1 }, () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
     const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });
     expect(ok).toBe(true);

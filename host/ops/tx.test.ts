@@ -198,20 +198,21 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       expect(sound.readUInt16BE(0) >> 4).toBe(0xfff);
     });
 
-    test("the provider's refusal reaches the page; without an answer there is none", async ({ my }) => {
+    test("the provider's refusal reaches the page, and that nobody answers", async ({ my }) => {
       const gone = account(`${my.user}-gone`);
       await provider.fail({ how: "refuse", status: 458, user: my.user });
       await provider.fail({ how: "hangup", user: gone.user });
       const live = { fmt: "ts", live: 1 };
       expect((await host.load(path(my.channel(provider.samples.live), live))).status).toBe(458);
       expect((await host.load(path(my.film(), {}))).status).toBe(458);
-      await expect(host.load(path(gone.channel(provider.samples.live), live))).rejects.toThrow();
+      expect((await host.load(path(gone.channel(provider.samples.live), live))).status).toBe(502);
       expect((await probe(my.film())).ok).toBe(false);
+      expect(await probe("http://127.0.0.1:9/1.mkv")).toMatchObject({ ok: false, why: "closed" });
     });
 
     test("a provider that answers nothing isn't waited for", async ({ my }) => {
       await provider.fail({ how: "silence", user: my.user });
-      expect((await probe(my.film())).ok).toBe(false);
+      expect(await probe(my.film())).toMatchObject({ ok: false, why: "late" });
     });
 
     test("a provider's playlist reaches nothing but the web", async ({ my }) => {

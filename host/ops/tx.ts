@@ -27,11 +27,17 @@ function memory<T>(most: number) {
   };
 }
 
-/** Answers without a result: with the provider's refusal, as an unknown format, or as a broken connection. */
+/**
+ * Answers without a result: with the provider's refusal, that there is no provider, or as an unknown format. A
+ * connection that just ends would be tried again and again by the browser.
+ */
 function giveUp(res: ServerResponse, source: Source): void {
-  if (res.headersSent || !source.reached) res.destroy();
-  else res.writeHead(source.status || 415, { "cache-control": "no-store" }).end();
+  if (res.headersSent) res.destroy();
+  else res.writeHead(source.status || (source.reached ? 415 : 502), { "cache-control": "no-store" }).end();
 }
+
+/** Time, ms, for a provider to answer at all. Its picture may take longer. */
+const SILENCE = 8000;
 
 /**
  * ffmpeg in the page's service: what is in a title, the title with sound that browsers decode, its subtitles, and
@@ -110,12 +116,13 @@ export const room: MakeRoom = async (host) => {
     const limit = AbortSignal.any([stop.signal, AbortSignal.timeout(30_000)]);
     const t0 = Date.now();
     // A large file may take its time, but a provider that doesn't answer at all won't soon.
-    const silence = setTimeout(() => source.reached || stop.abort(), 8000);
+    const silence = setTimeout(() => source.reached || stop.abort(), SILENCE);
     if (early) ahead = url;
     const info = collect(ffprobe as string, args, limit, 4 << 20)
       .then((json) => {
         const { info: found, hlg } = describe(json?.toString() ?? "{}");
         if (found.ok) about.set(url, { length: found.dur, hlg });
+        if (!source.reached) found.why = source.why;
         note(
           `analyse : ${found.ok ? "lue" : `sans résultat ${source.status || ""}`} en ${Date.now() - t0} ms`,
         );
@@ -199,11 +206,13 @@ export const room: MakeRoom = async (host) => {
           note(
             `lecture : piste ${wish.audio + 1}, à ${wish.from} s${wish.convert ? ", image convertie" : ""}`,
           );
+          const silence = setTimeout(() => source.reached || child.kill("SIGKILL"), SILENCE);
           // The status says whether there is a picture, so it waits for the first bytes.
           const some = await new Promise<boolean>((done) => {
             child.stdout.once("readable", () => done(child.stdout.readableLength > 0));
             child.once("error", () => done(false));
           });
+          clearTimeout(silence);
           if (stop.signal.aborted) return;
           if (!some) return giveUp(res, source);
           if (wish.live || wish.ts) {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram } from "../program";
+import { type Program, startDesktop } from "../program";
 
 /* The PC and phone face as people use it: a start, the keyboard, a narrow window. */
 
@@ -8,10 +8,8 @@ let program: Program;
 let page: Page;
 
 beforeAll(async () => {
-  program = await startProgram("pc", { user: "demo", size: 2000, ffmpeg: false });
+  program = await startDesktop({ user: "demo", size: 2000, ffmpeg: false });
   ({ page } = program);
-  await page.goto(program.running.host.origin);
-  await page.waitForSelector("#chs .c[data-id]");
 });
 afterAll(() => program?.close());
 

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Player } from "../../web/js/player";
 import type { CatalogItem } from "../../web/js/types/catalog";
-import { type Program, startProgram } from "../program";
+import { type Program, startDesktop } from "../program";
 import type { Provider } from "../provider";
 
 /* Playback as people use it, on an account that allows one connection. */
@@ -20,10 +20,8 @@ let provider: Provider;
 let page: Page;
 
 beforeAll(async () => {
-  program = await startProgram("pc", { user: USER });
+  program = await startDesktop({ user: USER });
   ({ provider, page } = program);
-  await page.goto(program.running.host.origin);
-  await page.waitForSelector("#chs .c[data-id]");
 });
 afterAll(() => program?.close());
 

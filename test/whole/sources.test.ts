@@ -29,6 +29,8 @@ test("an account and a portal are added at the first start, and are there at the
   await page.click("#goX");
   await loaded();
 
+  // The first one has led to the channels.
+  await page.click("#bSrc");
   await page.click('[data-p="stk"]');
   await page.fill("#kh", provider.portal.url);
   await page.fill("#km", "00-1a-79-00-00-ff");

@@ -29,8 +29,8 @@ export async function inSteps<T>(task: Generator<void, T, void>, pause: Pause): 
 type Post = (message: GuideWorkerMessage, transfer?: Transferable[]) => void;
 type Last = Exclude<GuideWorkerAnswer, { part: unknown } | { ready: unknown } | { error: string }>;
 
-/** A worker for one task: it ends with its last answer, or when `stop` fires. */
-function ask<T extends Last>(begin: (post: Post) => unknown, stop?: AbortSignal, calm?: Pause) {
+/** A worker for one task: it ends with its last answer, or when `stop` fires. It fails where there are no workers. */
+async function ask<T extends Last>(begin: (post: Post) => unknown, stop?: AbortSignal, calm?: Pause) {
   const worker = new Worker(new URL("./epg.worker.ts", import.meta.url), { type: "module" });
   const post: Post = (message, transfer = []) => worker.postMessage(message, transfer);
   const E: GuideMaps["E"] = Object.create(null);

@@ -4,6 +4,6 @@
  */
 export { type Asking, ask, bytes, json } from "./sources/ask";
 export { anyDeleted, deleteForGood, forgetDeleted, KEY as DELETED } from "./sources/deleted";
-export { account, entries, load, type Stage, type Way } from "./sources/load";
+export { account, entries, load, type Stage, usedElsewhere, type Way } from "./sources/load";
 export { place, type Shelf } from "./sources/place";
 export { offerPortals, stkReq } from "./sources/portal";

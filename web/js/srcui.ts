@@ -153,6 +153,7 @@ async function submitSrc(
   if (source.kind !== kind)
     Object.assign(source, { h: undefined, u: undefined, p: undefined, url: undefined });
   Object.assign(source, fields, { kind, name: typed("sn") });
+  const first = !S.srcs.length;
   if (!known) S.srcs.push(source);
   setPending(source);
   renderSrcs();
@@ -181,13 +182,13 @@ async function submitSrc(
   if (!known) S.srcGone = S.srcGone?.filter((gone) => gone.id !== source.id);
   save();
   say(`Source chargée : ${count(items.live + items.film + items.serie)} éléments.`, "ok");
+  const wizard = !!shell.runWizard && !opt("wizardDone");
+  // The welcome is over: there are the channels.
+  if (first || wizard) dialog().close();
   tell("ok");
   void shell.refreshEPG("force");
   shell.applyRules?.();
-  if (shell.runWizard && !opt("wizardDone")) {
-    dialog().close();
-    shell.runWizard();
-  }
+  if (wizard) shell.runWizard!();
   return true;
 }
 
@@ -292,13 +293,10 @@ export function renderSrcs(): ReturnType<SourceSlice["srcCounts"]> {
   // A first source that is still being tried is not one yet.
   const sources = S.srcs.filter((source) => source !== pending || source.at > 0);
   const list = el("srcList");
-  const focus = document.activeElement?.closest<HTMLElement>("#srcList [data-act]");
-  const id = focus?.closest<HTMLElement>("[data-id]")?.dataset["id"];
   el("srcT").textContent = sources.length ? "Sources" : "Bienvenue sur Vyn TV";
   dialog().classList.toggle("first", !sources.length);
   const counts = shell.srcCounts();
   draw(list, sources.length ? html`<ul>${sources.map((x) => line(x, counts.get(x.id)))}</ul>` : welcome());
-  if (id) $(`[data-id="${CSS.escape(id)}"] [data-act="${focus!.dataset["act"]}"]`, list)?.focus();
   return counts;
 }
 

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { desktop, reset, texts } from "../../test/desktop";
+import { provide } from "./app/ctx";
 import { player } from "./app/video";
 import { service } from "./lib/opensubs";
 import { S } from "./store";
@@ -117,6 +118,7 @@ test("an old file in Windows-1252 keeps its accents, and italics go on in the ne
 test("subtitles found online are loaded, with the page's language for forced ones", async () => {
   service.api = subtitles.api;
   Object.assign(S.o, { subAuto: "forced" });
+  provide({ openSettings: () => {} });
   await subs.menu();
   choose(/en ligne/);
   expect(texts("#toasts > *").pop()).toMatch(/^Collez d'abord votre clé/);

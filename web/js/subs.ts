@@ -4,7 +4,7 @@ import { download, query, search } from "./lib/opensubs";
 import { parseSubs, TEXT_SUB } from "./lib/subs";
 import type { Player } from "./player";
 import { decPw, getTrk, opt, setTrk } from "./store";
-import type { DialogSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
+import type { DialogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
 import type { Cue, ProbeTrack } from "./types/playback";
 import { $ } from "./util";
 
@@ -13,7 +13,10 @@ import { $ } from "./util";
  * The first two are drawn here, over the picture; the web view draws those of the stream.
  */
 
-type Shell = DialogSlice & Pick<ShellSlice, "V"> & Pick<PlaySlice, "connFree"> & { readonly player: Player };
+type Shell = DialogSlice &
+  Pick<ShellSlice, "V"> &
+  Pick<PlaySlice, "connFree"> &
+  Pick<LaterSlice, "openSettings"> & { readonly player: Player };
 
 type Choice = { kind: "emb"; i: number; lang: string } | { kind: "file" } | { kind: "hls" | "tt"; i: number };
 
@@ -429,7 +432,8 @@ export async function menu(anchor?: Element): Promise<void> {
     { sep: true },
     { label: "Charger un fichier (.srt, .vtt, .ass)…", icon: "folder", fn: pickFile },
   ];
-  if (player.item && !player.live)
+  // Without a key there must be a place to give one.
+  if (player.item && !player.live && (searchKey() || shell.openSettings))
     items.push({
       label: "Rechercher en ligne (OpenSubtitles)…",
       icon: "search",

@@ -216,7 +216,10 @@ function menuPlace(el: HTMLElement, place?: MenuPlace): [number, number] {
   const bottom = innerHeight / z - h;
   let [x, y] = [right / 2, bottom / 2];
   if (place && "anchor" in place) {
-    const a = place.anchor.getBoundingClientRect();
+    let { anchor } = place;
+    // A button that isn't shown lends its menu the place of what is around it.
+    while (!anchor.getClientRects().length && anchor.parentElement) anchor = anchor.parentElement;
+    const a = anchor.getBoundingClientRect();
     x = a.right / z - w;
     y = a.top / z - h - EDGE;
     if (y < EDGE) y = a.bottom / z + EDGE;

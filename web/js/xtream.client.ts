@@ -1,4 +1,5 @@
 import { receiver } from "./lib/parcels";
+import { type XtAnswers, xtCount, xtItems } from "./lib/xtream";
 import type { CatalogItem } from "./types/catalog";
 import type { ListName, ListsMessage } from "./xtream.worker";
 
@@ -12,8 +13,22 @@ export interface Lists {
   close(): void;
 }
 
+/** Without a worker the page stands still meanwhile, and the result is the same. */
+function here(): Lists {
+  const answers: XtAnswers = {};
+  return {
+    async take(name, body) {
+      const answer = (answers[name] = JSON.parse(await body.text()));
+      return xtCount(answer);
+    },
+    items: async (account, ext = "m3u8") => xtItems(account, answers, { liveExt: ext }),
+    close() {},
+  };
+}
+
 /** The lists of one account, held by a worker until `close`. */
 export function openLists(): Lists {
+  if (!globalThis.Worker) return here();
   const worker = new Worker(new URL("./xtream.worker.ts", import.meta.url), { type: "module" });
   const broken = new Promise<never>((_, fail) => {
     worker.onerror = (e) => fail(new Error(e.message || "lecture impossible"));

@@ -2,7 +2,8 @@ import { createHash, randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, type Readable } from "node:stream";
-import { unpacked, whole } from "../../net";
+import type { Cause } from "../../../web/js/lib/refusals";
+import { causeOfError, unpacked, whole } from "../../net";
 import { mayEnter } from "../../owner";
 import type { Host } from "../../room";
 import { first } from "./first";
@@ -15,8 +16,9 @@ export interface Source {
   status: number;
   /** The provider broke off, and hasn't served since. */
   broken: boolean;
-  /** False until the provider has answered at all. */
+  /** False until the provider has answered at all, and why it doesn't. */
   reached: boolean;
+  why: Cause;
   /** Bytes of the file, when it is one that can be read from any place; else 0. */
   size: number;
   /** Lets go of the provider until it is called again. ffmpeg waits, and then reads on where it was. */
@@ -81,10 +83,10 @@ export async function openIntake(host: Host) {
     await source.free;
     if (gone.signal.aborted) return;
     source.broken = true;
-    const answer = await host.ask(url, {
-      headers: { range: req.headers.range },
-      signal: gone.signal,
-      silence: 0,
+    const how = { headers: { range: req.headers.range }, signal: gone.signal, silence: 0 };
+    const answer = await host.ask(url, how).catch((e) => {
+      if (!gone.signal.aborted) source.why = causeOfError(e) ?? "unreached";
+      throw e;
     });
     source.reached = true;
     source.broken = false;
@@ -135,6 +137,7 @@ export async function openIntake(host: Host) {
         status: 0,
         broken: false,
         reached: false,
+        why: "late",
         size: 0,
         playlist: false,
         names: new Map(),

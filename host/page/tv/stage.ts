@@ -37,6 +37,7 @@ function newPlayer(): Player {
   picture.prepend(video);
   const p = new Player(video, { backups: true });
   p.on("afx", (id) => void converted.add(id));
+  p.elsewhere = ({ id }) => globalThis.__andElsewhere?.(id, Number(!!spare && !!plays(spare)));
   const heard: Signal[] = ["state", "time", "tracks", "ended", "warn", "freeze", "recover", "dead"];
   for (const name of heard)
     p.on(name, (data: unknown) => {

@@ -116,16 +116,9 @@ let dragging = false;
 /** The tab in which categories were ticked: another one has others, some of the same name. */
 let tickedIn = "";
 
-/** Fills the column anew; whoever was in it with the keyboard stays there. */
 function fill(markup: Markup): void {
-  const el = gl();
-  const focused = el.contains(document.activeElement)
-    ? rowOf(document.activeElement)?.dataset["g"]
-    : undefined;
   filling++;
-  draw(el, markup);
-  if (focused !== undefined)
-    $(`.gr[data-g="${CSS.escape(focused)}"] > .g`, el)?.focus({ preventScroll: true });
+  draw(gl(), markup);
 }
 
 /** Draws the rows that the first picture needs, and after it the others. */
@@ -199,7 +192,6 @@ function stepGroup(row: HTMLElement, step: 1 | -1): void {
   if (at < 0 || (step < 0 ? !target : at === rows.length - 1)) return;
   moveGroup(row.dataset["g"]!, target?.dataset["g"] ?? null);
   drawNow();
-  $(`.gr[data-g="${CSS.escape(row.dataset["g"]!)}"] > .g`, gl())?.focus();
 }
 
 const rowOf = (target: EventTarget | null): HTMLElement | null =>
@@ -215,8 +207,6 @@ function onClick(e: MouseEvent): void {
   if (!row) return;
   const id = row.dataset["g"]!;
   const menu = (e.target as Element).closest(".gm");
-  // After a click the arrow keys go back to the channels.
-  if (e.detail && !menu) (document.activeElement as HTMLElement | null)?.blur();
   if (menu) groupMenu(id, { anchor: menu });
   else if (id === "@new") void addList();
   else if ("move" in row.dataset) toggleG(id);
@@ -254,12 +244,12 @@ function onKey(e: KeyboardEvent): void {
   e.stopPropagation();
 }
 
-/** The row in focus is the one that Tab comes back to, with its menu. */
+/** The row in focus is the one that Tab comes back to. */
 function onFocus(e: FocusEvent): void {
   const row = rowOf(e.target);
   if (!row) return;
   for (const el of $$("[tabindex='0']", gl())) el.tabIndex = -1;
-  for (const el of $$("button", row)) el.tabIndex = 0;
+  $(".g", row)!.tabIndex = 0;
 }
 
 export function init(): void {

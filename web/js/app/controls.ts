@@ -52,24 +52,30 @@ const seekable = (): boolean =>
 /** Share of the bar, 0 to 1, as the user holds it. */
 const held = (): number => Number(input("sk").value) / 1000;
 
+/** Where a film or a live stream is, in words. The bar says the same to those who don't see it. */
+function setTime(t: number, d: number): void {
+  const late = player.live && t < d;
+  const text = late ? `−${fmtT(d - t)}` : player.live ? "" : d ? `${fmtT(t)} / ${fmtT(d)}` : fmtT(t);
+  const said = late ? `${fmtT(d - t)} de retard` : text.replace("/", "sur") || "Direct";
+  const sk = input("sk");
+  if (sk.ariaValueText === said) return;
+  sk.ariaValueText = said;
+  el("tm").textContent = text;
+}
+
 /** Brings the seek bar and the time in line with the player. */
 function drawSeek(): void {
   if (dragging || !player.item) return;
-  let text = "";
   if (!player.live) {
     const d = player.duration();
     const t = player.time();
     setRange("sk", d ? (t / d) * 1000 : 0, 1000);
-    text = d ? `${fmtT(t)} / ${fmtT(d)}` : fmtT(t);
-  } else if (opt("liveSeek")) {
-    const w = player.liveWindow();
-    if (w && w.end - w.start > 3) {
-      setRange("sk", ((w.cur - w.start) / (w.end - w.start)) * 1000, 1000);
-      if (w.end - w.cur > 4) text = `−${fmtT(w.end - w.cur)}`;
-    }
+    return setTime(t, d);
   }
-  const tm = el("tm");
-  if (tm.textContent !== text) tm.textContent = text;
+  const w = opt("liveSeek") ? player.liveWindow() : null;
+  if (!w || w.end - w.start <= 3) return setTime(0, 0);
+  setRange("sk", ((w.cur - w.start) / (w.end - w.start)) * 1000, 1000);
+  setTime(w.end - w.cur > 4 ? w.cur : w.end, w.end);
 }
 
 function onDrag(): void {
@@ -78,9 +84,8 @@ function onDrag(): void {
   setRange("sk", held() * 1000, 1000);
   const w = player.live ? player.liveWindow() : null;
   const d = player.duration();
-  el("tm").textContent = w
-    ? `−${fmtT((1 - held()) * (w.end - w.start))}`
-    : `${fmtT(held() * d)} / ${fmtT(d)}`;
+  const [from, to] = w ? [w.start, w.end] : [0, d];
+  setTime(from + held() * (to - from), to);
 }
 
 function onDrop(): void {
@@ -145,11 +150,10 @@ function updMenus(): void {
   setLabel("cq", [auto && "Auto", level].filter(Boolean).join(" · "));
   el("ccs").hidden = !item || !Subs.available();
 
-  const late = live ? player.latency() : 0;
+  const late = player.behind();
   const behind = late > 12 ? `−${fmtT(late)}` : "";
   el("lv").textContent = behind || "Direct";
   el("lv").classList.toggle("late", !!behind);
-  el("lv2").textContent = live ? [behind, "Direct"].filter(Boolean).join(" · ") : "";
 }
 
 /** Brings the bar in line with the player and the options. */
@@ -282,7 +286,6 @@ interface Tool {
 const isRec = (c: CatalogItem): boolean => !!later.isRec?.(c);
 
 const TOOLS: readonly Tool[] = [
-  { id: "live", icon: "play", label: "Direct", title: "Revenir au direct", run: () => player.goLive() },
   { id: "guide", icon: "cal", label: "Guide / Revoir", run: openGuide },
   { id: "again", icon: "refresh", label: "Reconnecter", title: "Relancer le flux (R)", run: reconnect },
   {
@@ -339,7 +342,6 @@ export function init(): void {
     html`<div id="oh">
         <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
         <div><b id="ott"></b><span id="otp"></span></div>
-        <span id="lv2"></span>
       </div>
       <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
         <div id="skw">

@@ -39,7 +39,6 @@ export function renderBar(): void {
   if (el.hidden) return;
   const n = st.tr.length;
   const held = n ? `${count(n)} supprimés` : `${count(S.hg.length)} masquées`;
-  const focused = el.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset["a"];
   draw(
     el,
     html`<div class="sel">${selection()}</div>
@@ -49,7 +48,6 @@ export function renderBar(): void {
         <button type="button" data-a="back">${ic("refresh", 15)}<span>Restaurer <i>(${held})</i></span></button>
       </div>`,
   );
-  if (focused) ($(`[data-a="${focused}"]`, el) ?? $("button", el))?.focus();
 }
 
 function unselect(): void {

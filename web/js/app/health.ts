@@ -1,6 +1,7 @@
 import { tell } from "../changes";
 import { srcLabel } from "../lib/sources";
 import { log } from "../player";
+import { usedElsewhere } from "../sources";
 import { addStat, opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { PlaybackFailure } from "../types/playback";
@@ -106,12 +107,15 @@ export function maxConn(): number {
   return opt("maxConn") || told?.info?.maxc || 0;
 }
 
-/** Connections to providers that this device holds now. */
+/** Connections to providers that this device holds besides that of its player. */
+const otherConns = (): number => (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + st.nCast;
+
+/** All that it holds now. */
 function activeConns(): number {
   const { item, state } = player;
   const page = !!item && !item.relay && state !== "idle" && state !== "error";
   const host = !!globalThis.__andPlaying && !!st.cur && isLive(st.cur) && !globalThis.__relayId;
-  return Number(page || host) + (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + st.nCast;
+  return Number(page || host) + otherConns();
 }
 
 export const connFree = (): boolean => !maxConn() || activeConns() < maxConn();
@@ -157,6 +161,8 @@ function watched(): void {
 }
 
 export function init(): void {
+  globalThis.__andElsewhere = (id, ours) => usedElsewhere(st.byId.get(id), ours + otherConns());
+  player.elsewhere = ({ id }) => globalThis.__andElsewhere!(id, 0);
   player
     .on("fail", onFail)
     .on("dead", (id) => {

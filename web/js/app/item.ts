@@ -3,7 +3,7 @@ import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
-import { fmtDur, html, ic, initials, type Markup } from "../util";
+import { $, fmtDur, html, ic, initials, insert, type Markup } from "../util";
 import { isNew, isRadio, numOf, versions } from "./catalog";
 import { later } from "./ctx";
 import { nowOf, subOf } from "./epg";
@@ -54,6 +54,13 @@ function watched(c: CatalogItem): Markup | null {
   return html`<div class="pb"><i style="width:${Math.min(100, Math.round(share * 100))}%"></i></div>`;
 }
 
+/** Brings the sign of how far a title was watched up to date. */
+export function markWatched(poster: HTMLElement, c: CatalogItem): void {
+  $(".vu, .pb", poster)?.remove();
+  const mark = watched(c);
+  if (mark) insert($(".po", poster)!, "beforeend", mark);
+}
+
 /** Rating and duration under a poster. */
 function posterMeta(c: CatalogItem): Markup | false {
   if (!opt("posterMeta")) return false;
@@ -78,8 +85,9 @@ export const ICONS = {
   down: ic("down", 14),
 };
 
+/** For the pointer: the keyboard finds the same in the row's menu. */
 const button = (act: string, label: string, icon: Markup, more?: Markup): Markup =>
-  html`<button type="button" data-a="${act}" title="${label}" aria-label="${label}" ${more}>${icon}</button>`;
+  html`<button type="button" tabindex="-1" data-a="${act}" title="${label}" aria-label="${label}" ${more}>${icon}</button>`;
 
 const editButtons = (): Markup =>
   html`<span class="act">${[
@@ -103,6 +111,11 @@ export interface Drawing {
 /** A title line among the channels, which is no row. */
 export const separates = (c: CatalogItem): boolean => !gridMode() && !st.edit && isLive(c) && isSep(c);
 
+/** What a row is called: a channel with what is on. */
+export const spoken = (shown: string, now: Programme | null): string => (now ? `${shown}, ${now.t}` : shown);
+
+const SAMPLE: Programme = { s: 0, e: 1, t: "." };
+
 /** One row, separator line or poster. Clicks, menus and marks find their way by its classes and attributes. */
 export function itemHTML(c: CatalogItem, d: Drawing): Markup {
   const { grid, probe } = d;
@@ -124,9 +137,10 @@ export function itemHTML(c: CatalogItem, d: Drawing): Markup {
   const id = !probe && html`data-id="${c.id}"`;
   const title =
     leads && html`title="${group.length} versions de cette chaîne · bascule automatique si l'une coupe"`;
-  const tick = html`<input type="checkbox" class="ck" aria-label="Sélectionner" tabindex="${st.edit ? 0 : -1}" ${ticked && html`checked`}>`;
-  const inside = grid ? poster(c, shown, probe) : row(c, shown, leads ? group.length : 0, probe);
-  return html`<div class="${cls.filter(Boolean).join(" ")}" tabindex="0" role="button" aria-label="${shown}" ${id} ${title}>${[
+  const tick = html`<input type="checkbox" class="ck" aria-label="Sélectionner" tabindex="-1" ${ticked && html`checked`}>`;
+  const now = !live || grid ? null : probe ? SAMPLE : nowOf(c);
+  const inside = grid ? poster(c, shown, probe) : row(c, shown, now, leads ? group.length : 0, probe);
+  return html`<div class="${cls.filter(Boolean).join(" ")}" tabindex="0" role="group" aria-label="${spoken(shown, now)}" ${id} ${title}>${[
     tick,
     inside,
     st.edit && editButtons(),
@@ -146,15 +160,20 @@ function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
   return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div class="t"><b>${shown}</b>${posterMeta(c)}</div>`;
 }
 
-function row(c: CatalogItem, shown: string, versions: number, probe?: boolean): Markup {
+function row(
+  c: CatalogItem,
+  shown: string,
+  now: Programme | null,
+  versions: number,
+  probe?: boolean,
+): Markup {
   const live = isLive(c);
-  const now = probe ? { s: 0, e: 1, t: "." } : nowOf(c);
   const hides = versions > 0 && opt("merge") === "hide" && !st.edit && opt("showVer");
   const about = `${versions} versions de cette chaîne : bascule automatique si le flux coupe`;
   return html`${[
     live && !isRadio(c) && html`<i class="no">${numOf(c) || ""}</i>`,
     html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${logoImg(c.logo)}<span class="ini">${initials(shown)}</span></div>`,
-    html`<div class="t"><b><span>${shown}</span>${chips(c)}</b><small>${subOf(c, now)}</small>${live && now && progress(now)}</div>`,
+    html`<div class="t"><b><span>${shown}</span>${chips(c)}</b><small>${subOf(c, now)}</small>${now && progress(now)}</div>`,
     !probe && newBadge(c),
     hides && html`<span class="dn" title="${about}">×${versions}</span>`,
   ]}`;

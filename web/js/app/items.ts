@@ -8,6 +8,7 @@ import { nextOf, nextUp, nowOf } from "./epg";
 import { toggleFav } from "./favs";
 import { itemMenu, remove, rename } from "./menus/item";
 import { openItem } from "./open";
+import { turnPage } from "./rows";
 import { isLive, name, st } from "./state";
 import { gridMode } from "./tabs";
 import { curUrl } from "./video";
@@ -60,19 +61,22 @@ function neighbour(row: HTMLElement, key: string): HTMLElement | null {
 function onKey(e: KeyboardEvent): void {
   const row = e.target as HTMLElement;
   if (e.defaultPrevented || !row.matches(".c[data-id]") || e.ctrlKey || e.altKey || e.metaKey) return;
+  // With a channel on, these keys are the player's.
+  const free = gridMode() || !curUrl();
   // Living-room mode has made a click of Enter already; while digits are typed, it ends the number.
-  if (e.key === "Enter" && !typingNumber()) {
-    e.preventDefault();
-    row.click();
-  } else if (e.key.startsWith("Arrow") && (gridMode() || !curUrl())) {
-    // With a channel on, the arrows zap.
+  if (e.key === "Enter" ? typingNumber() : !free) return;
+  if (e.key === "Enter" || e.key === " ") row.click();
+  else if (e.key.startsWith("Arrow")) {
     const to = neighbour(row, e.key);
     if (!to) return;
-    e.preventDefault();
-    e.stopPropagation();
     to.focus();
-  }
+  } else if (PAGES.has(e.key)) turnPage(row, e.key);
+  else return;
+  e.preventDefault();
+  e.stopPropagation();
 }
+
+const PAGES = new Set(["PageUp", "PageDown", "Home", "End"]);
 
 // The card of a channel under the pointer
 

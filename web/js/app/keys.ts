@@ -1,5 +1,6 @@
 import { openGuide } from "../epgui";
 import { type KeyAction, keyAction } from "../lib/keymap";
+import { ownFocus } from "../page/focus";
 import { log } from "../player";
 import { opt } from "../store";
 import * as Subs from "../subs";
@@ -13,15 +14,17 @@ import { setTab, toggleEdit } from "./nav";
 import { flashOsd, showBanner } from "./osd";
 import { screenshot, setMini } from "./outside";
 import { closePl, nextEpisode, play } from "./play";
+import { entryRow } from "./rows";
 import { catSheet } from "./sheet";
 import { isLive, name, st } from "./state";
-import { gridMode, hasPlayer, tabOn, tabsOffered } from "./tabs";
+import { gridMode, hasPlayer, listing, tabOn, tabsOffered } from "./tabs";
 import {
   cycleAspect,
   player,
   reconnect,
   resync,
   setSpeed,
+  stage,
   toggleFs,
   togglePip,
   togglePlay,
@@ -35,8 +38,6 @@ const SYNTHETIC_ZAP = 700;
 let zapSyn = 0;
 
 const { classList: page } = document.body;
-/** The element with the focus was reached by keys: the space bar presses it, rather than pause the player. */
-let byKeys = false;
 const isTyping = (el: EventTarget | null): boolean =>
   el instanceof Element && el.matches("input:not([type=range], [type=checkbox]), textarea, select");
 
@@ -201,7 +202,8 @@ function onKeyDown(e: KeyboardEvent): void {
 function onPageKey(e: KeyboardEvent): void {
   // A sheet covers what they are for.
   if (page.contains("det")) return;
-  if (e.key === " " && byKeys && (e.target as Element).matches("button, input, [role=button]")) return;
+  // Only the keyboard leads to a button: there the space bar presses it.
+  if (e.key === " " && (e.target as Element).matches("button, input")) return;
   const act = GLOBAL[e.key === "G" && !e.shiftKey ? "g" : e.key];
   if (act) {
     if (e.key === "/") e.preventDefault();
@@ -223,9 +225,12 @@ function onBack(): boolean {
   return true;
 }
 
+/** Who has the focus when nobody else can: the player where it is all there is to see, else the list or the tab. */
+const home = (): HTMLElement | null =>
+  page.contains("pl") || document.fullscreenElement ? stage : ((listing() && entryRow()) ?? $("#tabs .on"));
+
 export function init(): void {
+  ownFocus(home);
   addEventListener("keydown", onKeyDown);
-  addEventListener("pointerdown", () => (byKeys = false), true);
-  addEventListener("keydown", (e) => (byKeys ||= e.key === "Tab" || e.key.startsWith("Arrow")), true);
   if (globalThis.android) globalThis.__andBackApp = onBack;
 }

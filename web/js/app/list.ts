@@ -9,6 +9,7 @@ import { visible } from "./catalog";
 import { hidSet, pool } from "./categories";
 import { later } from "./ctx";
 import { favAll } from "./favs";
+import { separates } from "./item";
 import { isLive, name, st } from "./state";
 import { gridMode, listing } from "./tabs";
 
@@ -59,11 +60,13 @@ function byAge(items: CatalogItem[]): CatalogItem[] {
   return sorted;
 }
 
-function inOrder(items: CatalogItem[]): CatalogItem[] {
+function inOrder(all: CatalogItem[]): CatalogItem[] {
+  if (S.sort === "o") return st.tab === "fav" ? byFavourite(all) : all;
+  // Title lines lead what the provider put below them, and nothing else.
+  const items = all.filter((c) => !separates(c));
   if (S.sort === "a") return byName(items);
   if (S.sort === "z") return byName(items, true);
-  if (S.sort === "n") return byAge(items);
-  return st.tab === "fav" ? byFavourite(items) : items;
+  return byAge(items);
 }
 
 /** Lists made since the catalogue last changed, by what else they depend on, with the ids that they were picked by. */
@@ -99,8 +102,7 @@ export function list(): readonly CatalogItem[] {
   if (lowered.of !== items) lowered = { of: items, names: items.map((c) => name(c).toLowerCase()) };
   const { names } = lowered;
   const titles = later.origHits?.(text);
-  if (!titles?.size) return items.filter((_, i) => names[i]!.includes(text));
-  return items.filter(
-    (c, i) => names[i]!.includes(text) || (!isLive(c) && titles.has(titleKey(titleInfo(c.name).title))),
-  );
+  const isOther = (c: CatalogItem) =>
+    !!titles?.size && !isLive(c) && titles.has(titleKey(titleInfo(c.name).title));
+  return items.filter((c, i) => (names[i]!.includes(text) ? !separates(c) : isOther(c)));
 }

@@ -26,6 +26,7 @@ export const tabs: readonly Tab[] = [
     icon: "tv",
     list: {
       noun: ["chaîne", "chaînes"],
+      none: "Aucune chaîne",
       type: "live",
       items: channels,
       holds: (c) => isLive(c) && !(opt("radioTab") && isRadio(c)),
@@ -36,7 +37,13 @@ export const tabs: readonly Tab[] = [
     label: "Radio",
     icon: "radio",
     when: () => opt("radioTab") && ensureIdx().radioN > 0,
-    list: { noun: ["radio", "radios"], type: "live", items: () => ensureIdx().radio, holds: isRadio },
+    list: {
+      noun: ["radio", "radios"],
+      none: "Aucune radio",
+      type: "live",
+      items: () => ensureIdx().radio,
+      holds: isRadio,
+    },
   },
   {
     id: "film",
@@ -44,6 +51,7 @@ export const tabs: readonly Tab[] = [
     icon: "film",
     list: {
       noun: ["film", "films"],
+      none: "Aucun film",
       type: "film",
       posters: true,
       items: () => ensureIdx().film,
@@ -56,6 +64,7 @@ export const tabs: readonly Tab[] = [
     icon: "series",
     list: {
       noun: ["série", "séries"],
+      none: "Aucune série",
       type: "serie",
       posters: true,
       items: () => ensureIdx().serie,
@@ -66,7 +75,13 @@ export const tabs: readonly Tab[] = [
     id: "fav",
     label: "Favoris",
     icon: "star",
-    list: { noun: ["favori", "favoris"], type: "live", items: favourites, holds: () => true },
+    list: {
+      noun: ["favori", "favoris"],
+      none: "Aucun favori",
+      type: "live",
+      items: favourites,
+      holds: () => true,
+    },
   },
 ];
 

@@ -22,8 +22,9 @@ export async function screenshot(): Promise<void> {
   }).catch(() => null);
   if (!file) return toast("Capture impossible", "err");
   const reveal = globalThis.rec?.show;
+  const folder = file.replace(/[\\/][^\\/]*$/, "");
   toast(
-    "Capture enregistrée dans Images\\Vyn-IPTV",
+    `Capture enregistrée dans ${folder}`,
     "ok",
     reveal && { action: { label: "Afficher", fn: () => void reveal(file) } },
   );

@@ -6,6 +6,7 @@ import { resumable } from "../lib/resume";
 import { robToday } from "../lib/robday";
 import { srcLabel } from "../lib/sources";
 import { livePair, xtBase } from "../lib/xtream";
+import { leave } from "../page/focus";
 import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, srcOf } from "../store";
 import * as Subs from "../subs";
 import type { CatalogItem } from "../types/catalog";
@@ -233,6 +234,7 @@ function close(): void {
   later.Sync?.soon(2500);
   player.stop();
   document.body.classList.remove("pl");
+  leave(stage);
   st.epCtx = null;
   Subs.reset();
   if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});

@@ -2,7 +2,7 @@ import { anyDeleted, DELETED, forgetDeleted } from "../sources";
 import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";
-import { $, $$, count, draw, html, ic, insert, type Markup, make } from "../util";
+import { $, count, draw, html, ic, insert, type Markup, make } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { hiddenKeys, itemKey } from "./catalog";
 import { later } from "./ctx";
@@ -199,8 +199,6 @@ async function onClick(e: Event): Promise<void> {
   if (a) return void ACTIONS[a]!();
   entries[Number(i)]!.back();
   changed();
-  // The keyboard goes on with the entry that took the place.
-  ($(`[data-i="${i}"]`, body()) ?? $$("[data-i]", body()).pop())?.focus({ preventScroll: true });
 }
 
 function onKey(e: KeyboardEvent): void {

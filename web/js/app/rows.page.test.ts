@@ -3,7 +3,7 @@ import { userEvent } from "vitest/browser";
 import { answer, click, desktop, item, press, reset, show, texts } from "../../../test/desktop";
 import { drawNow, tell } from "../changes";
 import { getLog } from "../player";
-import { addHist, S, setOpt } from "../store";
+import { addHist, S, setOpt, setPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$ } from "../util";
 import { holdGuide } from "./epg";
@@ -64,8 +64,10 @@ test.each([
     item("x3", "ete 9", { added: 7 }),
     item("x4", "Arte", { added: 5 }),
     item("x5", "arté"),
+    item("x6", "### AUTRES ###", { added: 9 }),
   ]);
   expect(names()).toEqual(order);
+  expect(texts("#chs .csep")).toEqual(sort === "o" ? ["AUTRES"] : []);
 });
 
 test("hidden categories leave the whole list only, and favourites keep the user's order", () => {
@@ -94,11 +96,25 @@ test("hidden categories leave the whole list only, and favourites keep the user'
 });
 
 test("the search counts what it finds and keeps capitals aside", () => {
-  show([item("x1", "Canal Info"), item("x2", "Le canal"), item("x3", "Autre")], { q: " CANAL " });
+  const title = item("x4", "### CANAL ###");
+  show([title, item("x1", "Canal Info"), item("x2", "Le canal"), item("x3", "Autre")], { q: " CANAL " });
   expect(names()).toEqual(["Canal Info", "Le canal"]);
   expect($(".lhn")!.textContent).toBe("« CANAL » : 2 chaînes");
   show(S.ch, { q: "zzz" });
   expect($(".empty b")!.textContent).toBe("Aucun résultat");
+});
+
+test("a search leads out of a category that has nothing, and to what the guide has instead", async () => {
+  show([item("x1", "Un", { tvg: "x1" }), item("x2", "Deux", { group: "Sport" })], { grp: "Sport", q: "un" });
+  expect($(".empty b")!.textContent).toBe("Aucun résultat");
+  press("Chercher partout");
+  expect(names()).toEqual(["Un"]);
+  onAir({ s: -60, e: 60, t: "Le journal" });
+  await userEvent.fill($("#q")!, "journal");
+  await vi.waitFor(() => expect($(".empty b")!.textContent).toBe("Aucune chaîne à ce nom"));
+  expect(texts("#qprog b")).toEqual(["Le journal"]);
+  await userEvent.clear($("#q")!);
+  await vi.waitFor(() => expect(names()).toHaveLength(2));
 });
 
 test("a programme's line and bar follow the clock without a redraw", () => {
@@ -152,6 +168,10 @@ test("a poster tells how far a film was seen, and what it is worth", () => {
   expect($(".vu", rowOf("v1"))!.textContent).toBe("Vu");
   expect($(".pm", rowOf("v1"))!.textContent).toBe("★ 7,5 · 1 h 40");
   expect($<HTMLElement>(".pb i", rowOf("v2"))!.style.width).toBe("50%");
+  setPos("http://tv.example/v2", 5900, 6000);
+  tell("playing");
+  drawNow();
+  expect(texts(`#chs [data-id="v2"] :is(.vu, .pb)`)).toEqual(["Vu"]);
 });
 
 test("a press plays; in edit mode it ticks, once for a key that became a click", async () => {

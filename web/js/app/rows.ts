@@ -1,10 +1,11 @@
 import { tell } from "../changes";
 import { categoryName } from "../lib/catname";
 import { elapsed } from "../lib/itemrules";
+import { setHeir } from "../page/focus";
 import { afterPicture } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, opt, S, save } from "../store";
-import type { CatalogItem } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
 import { $, $$, draw, html, ic, insert, type Markup } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { catLabel } from "./categories";
@@ -12,11 +13,11 @@ import { later } from "./ctx";
 import { nowOf, subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
-import { type Drawing, ICONS, itemHTML, progress, separates, tallest } from "./item";
+import { type Drawing, ICONS, itemHTML, markWatched, progress, separates, spoken, tallest } from "./item";
 import { list, quickFilter } from "./list";
 import { sortMenu } from "./menus/sort";
 import { catSheet } from "./sheet";
-import { isLive, SORTL, SORTS, st } from "./state";
+import { isLive, name, SORTL, SORTS, st } from "./state";
 import { gridMode, listing } from "./tabs";
 import { curUrl } from "./video";
 
@@ -100,12 +101,19 @@ function setFilter(chip: HTMLElement): void {
   tell("view");
 }
 
+/** Beyond the open category, and beyond the tab where there is a search for that. */
+function searchAll(): void {
+  if (later.openPalette) return later.openPalette(st.q.trim());
+  st.grp = "*";
+  tell("view");
+}
+
 /** Everything in the list that is not an item. */
 const PRESS: Record<string, (el: HTMLElement) => void> = {
   lSort: sortMenu,
   lCat: () => catSheet(),
   lAll: () => later.openPalette?.(st.q.trim()),
-  emptyAll: () => later.openPalette?.(st.q.trim()),
+  emptyAll: searchAll,
   emptySrc: () => openSrc(),
 };
 
@@ -146,10 +154,18 @@ function nothing(): Markup {
       "Ajoutez une source pour commencer.",
       sources("Ajouter une source"),
     );
+  const inCategory = st.grp !== "*" && st.tab !== "fav";
   const everywhere =
     !!st.q &&
-    !!later.openPalette &&
+    (inCategory || !!later.openPalette) &&
     html`<button type="button" id="emptyAll" class="btn">${ic("search", 16)}Chercher partout</button>`;
+  if (st.q && st.found)
+    return emptyBox(
+      "search",
+      `${listing()!.none} à ce nom`,
+      "Des programmes du guide correspondent : ils sont au-dessus.",
+      everywhere,
+    );
   if (st.tab === "fav")
     return emptyBox(
       "star",
@@ -157,9 +173,11 @@ function nothing(): Markup {
       "Cliquez sur l'étoile d'une chaîne ou d'un film pour le retrouver ici.",
       everywhere,
     );
-  const advice = later.openPalette
-    ? "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K)."
-    : "Essayez une autre recherche.";
+  const advice = inCategory
+    ? "Cette catégorie n'a rien à ce nom."
+    : later.openPalette
+      ? "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K)."
+      : "Essayez une autre recherche.";
   return emptyBox("search", "Aucun résultat", st.q ? advice : "Cette catégorie est vide.", everywhere);
 }
 
@@ -184,18 +202,12 @@ export function noteTop(): void {
   noted = chs().scrollTop;
 }
 
-/** Draws the list of the current tab and category, where it stood. Whoever was in it with the keyboard stays there. */
+/** Draws the list of the current tab and category, where it stood. */
 export function renderChs(): void {
   const el = chs();
   const top = noted ?? el.scrollTop;
   noted = undefined;
-  const focused = el.contains(document.activeElement)
-    ? document.activeElement!.closest<HTMLElement>("[data-id]")?.dataset["id"]
-    : undefined;
   fill(el, top);
-  if (!focused) return;
-  wholeList();
-  $(`[data-id="${CSS.escape(focused)}"]`, el)?.focus({ preventScroll: true });
 }
 
 /** Favourites that are still to come have the page to themselves, unless something plays. */
@@ -252,15 +264,54 @@ function fill(el: HTMLElement, top: number): void {
   el.scrollTo({ top, behavior: "instant" });
 }
 
-/** Scrolls an item of the list into view. */
+const rowOf = (id: ItemId): HTMLElement | null => $(`.c[data-id="${CSS.escape(id)}"]`, chs());
+
+/** Scrolls an item of the list into view. Whoever is in the list with the keyboard goes there too. */
 export function revealItem(c: CatalogItem): void {
-  if (!windowed) {
+  if (windowed) {
+    const i = st.curList.findIndex((x) => x.id === c.id);
+    if (i >= 0) windowed.reveal(i, $(".lhd", chs())?.offsetHeight);
+  } else {
     wholeList();
-    $(`[data-id="${CSS.escape(c.id)}"]`, chs())?.scrollIntoView({ block: "nearest" });
-    return;
+    rowOf(c.id)?.scrollIntoView({ block: "nearest" });
   }
-  const i = st.curList.findIndex((x) => x.id === c.id);
-  if (i >= 0) windowed.reveal(i, $(".lhd", chs())?.offsetHeight);
+  if (chs().contains(document.activeElement)) rowOf(c.id)?.focus({ preventScroll: true });
+}
+
+/** The item that had the focus last, in the list of that moment. */
+let last: { id: ItemId; list: readonly CatalogItem[] } | undefined;
+
+/** Who has the focus when its row is gone: the item itself, the one that took its place, or the first in view. */
+function heir(lost: HTMLElement): HTMLElement | null | undefined {
+  const id = lost.closest<HTMLElement>("[data-id]")?.dataset["id"];
+  if (id === undefined) return;
+  wholeList();
+  const { curList } = st;
+  const at = last?.id === id && last.list !== curList ? last.list.findIndex((c) => c.id === id) : -1;
+  const next = at < 0 ? undefined : (curList.slice(at).find((c) => !separates(c)) ?? curList.at(-1));
+  return rowOf(id) ?? (next && rowOf(next.id)) ?? inView();
+}
+
+function inView(): HTMLElement | undefined {
+  const { top } = chs().getBoundingClientRect();
+  return $$(".c[data-id]", chs()).find((row) => row.getBoundingClientRect().top >= top);
+}
+
+/** The row for a keyboard that comes to the list: what plays, else the first in view. */
+export const entryRow = (): HTMLElement | null | undefined => (st.cur && rowOf(st.cur.id)) ?? inView();
+
+/** Moves on from a row by a screen of the list, or to its end. */
+export function turnPage(row: HTMLElement, key: string): void {
+  const el = chs();
+  const way = key === "PageUp" || key === "Home" ? -1 : 1;
+  const by = way * (key.startsWith("Page") ? el.clientHeight - row.offsetHeight : el.scrollHeight);
+  const top = row.offsetTop + by;
+  wholeList();
+  el.scrollBy({ top: by, behavior: "instant" });
+  windowed?.sync();
+  const far = (x: HTMLElement) => Math.abs(x.offsetTop - top);
+  const rows = $$(".c[data-id]", el).filter((x) => !gridMode() || x.offsetLeft === row.offsetLeft);
+  rows.reduce((a, b) => (far(b) < far(a) ? b : a), row).focus();
 }
 
 /** Where the items of a windowed list stand, else nothing. */
@@ -279,6 +330,8 @@ function onAir(row: HTMLElement, c: CatalogItem): void {
   const line = $("small", row)!;
   const text = subOf(c, now);
   if (line.textContent !== text) line.textContent = text;
+  const called = spoken(name(c), now);
+  if (row.ariaLabel !== called) row.ariaLabel = called;
   const bar = $(".bar", row);
   if (bar && now) $("i", bar)!.style.width = `${elapsed(now)}%`;
   else if (bar) bar.remove();
@@ -304,6 +357,7 @@ export function refreshRows(): void {
       star.classList.toggle("f", on);
       star.ariaPressed = String(on);
     }
+    if (!rows) markWatched(row, c);
     if (!rows || !isLive(c)) continue;
     classList.toggle("dead", isDeadCh(c));
     onAir(row, c);
@@ -319,6 +373,11 @@ export function init(): void {
   const el = chs();
   el.addEventListener("click", onPress);
   el.addEventListener("scroll", () => windowed?.sync(), { passive: true });
+  setHeir(el, heir);
+  el.addEventListener("focusin", (e) => {
+    const id = (e.target as Element).closest<HTMLElement>("[data-id]")?.dataset["id"];
+    last = id === undefined ? undefined : { id, list: st.curList };
+  });
   new ResizeObserver(() => {
     const now = Math.round(el.clientWidth);
     if (now && now !== width && windowed && listing()) requestAnimationFrame(renderChs);

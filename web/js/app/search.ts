@@ -11,7 +11,7 @@ import { logoImg } from "./images";
 import { setTab } from "./nav";
 import { play } from "./play";
 import { name, st } from "./state";
-import { listing } from "./tabs";
+import { gridMode, listing } from "./tabs";
 
 /* The search field, and what it finds in the guide. */
 
@@ -47,10 +47,11 @@ const qprog = (): HTMLElement | null => $("#qprog");
 
 function hideQProg(): void {
   found = [];
+  st.found = 0;
   const box = qprog();
   if (!box) return;
   box.hidden = true;
-  $(".hscroll", box)!.replaceChildren();
+  box.replaceChildren();
 }
 
 /** Draws the programmes that the search finds in the guide, or hides them. */
@@ -67,22 +68,26 @@ function renderQProg(): void {
         once: true,
       })
     : [];
+  if (st.found !== found.length) {
+    st.found = found.length;
+    // An empty list says what there is instead.
+    if (!st.curList.length) tell("view");
+  }
   if (!found.length) {
     hideQProg();
     return;
   }
   if (!qprog()) {
-    insert(
-      $("#chs")!,
-      "beforebegin",
-      html`<section id="qprog" aria-label="Au programme"><h3>${ic("cal", 15)}Au programme</h3><div class="hscroll"></div></section>`,
-    );
+    insert($("#chs")!, "beforebegin", html`<section id="qprog" aria-label="Au programme"></section>`);
     qprog()!.addEventListener("click", onQProg);
   }
   const box = qprog()!;
-  const row = $(".hscroll", box)!;
-  draw(row, html`${found.map((hit, i) => programme(hit, i, off))}`);
-  row.scrollLeft = 0;
+  // Beside the player there is room for lines only.
+  draw(
+    box,
+    html`<h3>${ic("cal", 15)}Au programme</h3>
+      <div class="${gridMode() ? "hscroll" : "lines"}">${found.map((hit, i) => programme(hit, i, off))}</div>`,
+  );
   box.hidden = false;
 }
 

@@ -3,6 +3,7 @@ import { userEvent } from "vitest/browser";
 import { desktop, reset } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
 import { drawNow } from "../changes";
+import { loadStored } from "../epg.client";
 import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
 import { forgetDeleted } from "../sources";
@@ -232,6 +233,14 @@ test("a password that this device can't read is asked for, and not guessed", asy
     "xp",
   ]);
   expect(await control.asked(s.u)).toEqual([]);
+});
+
+test("without workers an account is loaded all the same, and only the guide is missing", async () => {
+  vi.stubGlobal("Worker", undefined);
+  source({});
+  expect([await refreshSource(), S.ch.length]).toEqual([true, 40]);
+  await expect(loadStored()).rejects.toThrow();
+  vi.unstubAllGlobals();
 });
 
 test("a channel's address is no playlist, which its first bytes tell", async () => {

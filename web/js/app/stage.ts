@@ -102,6 +102,12 @@ function zapCard(c: CatalogItem): Markup {
   }${SPINNER}</div>`;
 }
 
+/** A film's window is black until its picture comes: its title stands there, and what keeps it away. */
+const waiting = (text = ""): Markup =>
+  player.live || stage.classList.contains("pic")
+    ? html`${SPINNER}${text && html`<p>${text}</p>`}`
+    : html`<div class="zc"><b>${player.item?.name}</b>${text && html`<small>${player.lastErr || text}</small>`}${SPINNER}</div>`;
+
 function errorCard(message: string): Markup {
   const live = player.live;
   const back = live && st.prevCh && st.prevCh.id !== st.cur?.id ? st.prevCh : null;
@@ -123,11 +129,12 @@ function onState({ s, msg }: PlayerSignals["state"]): void {
   const { cur } = st;
   stage.classList.toggle("zapping", s === "loading" && player.live);
   stage.classList.toggle("failed", s === "error");
-  if (s === "loading") overlay(player.live && cur && isLive(cur) ? zapCard(cur) : SPINNER, "wait");
+  if (s === "loading") overlay(player.live && cur && isLive(cur) ? zapCard(cur) : waiting(), "wait");
   else if (s === "buffering") spinTimer = setTimeout(overlay, 600, SPINNER, "wait");
-  else if (s === "reconnecting") overlay(html`${SPINNER}<p>${msg}</p>`, "wait");
+  else if (s === "reconnecting") overlay(waiting(msg), "wait");
   else if (s === "error") overlay(errorCard(msg), "err");
   else overlay(null);
+  if (s === "error") hideBanner();
   if (s === "playing" || s === "error") thaw();
   if (s === "playing" && cur && player.live && isDeadCh(cur)) markDead(cur.id, false);
 }
@@ -166,6 +173,7 @@ const ACTIONS: Record<string, () => void> = {
 };
 
 export function init(): void {
+  stage.tabIndex = -1;
   insert(
     V,
     "afterend",
@@ -174,6 +182,7 @@ export function init(): void {
       <div id="subs" hidden></div>
       <div id="idle"></div>
       <div id="ov" aria-live="polite" hidden></div>
+      <div id="psd" aria-hidden="true">${ic("pause", 34)}</div>
       <div id="num" role="status" hidden></div>
       <div id="ban" hidden></div>
       <pre id="hud" hidden></pre>`,

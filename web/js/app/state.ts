@@ -19,6 +19,8 @@ export const st = {
   tgrp: {} as Record<TabId, GroupId>,
   /** What is typed in the search field. */
   q: "",
+  /** Programmes that the guide has for it. */
+  found: 0,
   /** The channel or film being played, or the last channel. */
   cur: null as CatalogItem | null,
   prevCh: null as CatalogItem | null,

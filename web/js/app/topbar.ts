@@ -48,6 +48,7 @@ export function renderTop(): void {
   classList.toggle("edit", st.edit);
   classList.toggle("vod", gridMode());
   classList.toggle("solo", !listing());
+  classList.toggle("seeks", !!st.q);
   for (const el of $$(".screen")) el.hidden = el.id !== st.tab;
   drawTabs();
 

@@ -8,6 +8,7 @@ import { log } from "../player";
 import { opt, S, save, setOpt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
+import { later } from "./ctx";
 import { lowDevice } from "./look";
 import { stopAll } from "./play";
 import { catSheet } from "./sheet";
@@ -46,13 +47,14 @@ function autoLite(): void {
   const frame = perf.stats()["frame"];
   if (!frame || frame.n < 20 || frame.med <= 70) return;
   void setOpt("autoLite", 1);
-  toast("Effets allégés automatiquement pour plus de fluidité (Réglages › Apparence)", "info");
+  const where = later.openSettings ? " (Réglages › Apparence)" : "";
+  toast(`Effets allégés automatiquement pour plus de fluidité${where}`, "info");
 }
 
 function onQuota(): void {
   log("Stockage plein : enregistrement impossible");
   toast(
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
+    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Videz la corbeille (Éditer › Restaurer) ou faites de la place sur l'appareil.",
     "err",
     { ms: 12_000 },
   );

@@ -3,11 +3,12 @@ import { playAdvice } from "./advice";
 
 test.each([
   ["Flux indisponible : trop de connexions simultanées chez le fournisseur", /autre appareil/],
+  ["Flux indisponible : serveur injoignable (il refuse la connexion)", /plus tard/],
   ["HTTP 403", /refuse l'accès/],
   ["Contenu introuvable", /actualisez la source/],
   ["HTTP 503", /ne répond pas/],
   ["Code 1503", /Souvent passager/],
-  ["Codec vidéo inconnu", /Ouvrir dans VLC/],
+  ["Codec vidéo inconnu", /un autre lecteur/],
 ])("%s", (message, advice) => {
   expect(playAdvice(message, { live: true })).toMatch(advice);
   expect(playAdvice(message, { online: false })).toMatch(/^Internet est coupé/);

@@ -2,6 +2,8 @@ import { adviceOn, type Cause } from "./refusals";
 
 /** What the first known words of a player's message tell. */
 const WORDS: [RegExp, Cause][] = [
+  [/autre appareil/i, "elsewhere"],
+  [/injoignable/i, "unreached"],
   [/connexion|déjà utilisé|limite|max/i, "crowded"],
   [/\b40[13]\b|refus|expir|identifiant|mot de passe/i, "denied"],
   [/\b404\b|introuvable|n['’]existe/i, "missing"],

@@ -48,7 +48,7 @@ test("a download follows the link without the key", async () => {
 });
 
 test.each([
-  [[[401, ""]], "clé API OpenSubtitles refusée (Réglages › Sous-titres)"],
+  [[[401, ""]], "clé API OpenSubtitles refusée"],
   [[[429, ""]], "limite de téléchargements du jour atteinte chez OpenSubtitles"],
   [[[0, ""]], "OpenSubtitles : erreur 0"],
   [[[200, ""]], "téléchargement refusé par OpenSubtitles"],

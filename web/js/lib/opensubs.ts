@@ -43,8 +43,8 @@ export function query(name: string, episode?: string): SubtitleQuery {
 }
 
 const MESSAGES = new Map([
-  [401, "clé API OpenSubtitles refusée (Réglages › Sous-titres)"],
-  [403, "clé API OpenSubtitles refusée (Réglages › Sous-titres)"],
+  [401, "clé API OpenSubtitles refusée"],
+  [403, "clé API OpenSubtitles refusée"],
   [406, "limite de téléchargements du jour atteinte chez OpenSubtitles"],
   [429, "limite de téléchargements du jour atteinte chez OpenSubtitles"],
 ]);

@@ -54,6 +54,7 @@ const ROWS = {
     tv: "serveur injoignable (adresse ou connexion internet)",
     brief: "connexion impossible",
     blocked: true,
+    advice: "Le serveur du fournisseur ne répond pas : réessayez plus tard.",
   },
   name: {
     says: "serveur injoignable (ce nom de serveur n'existe pas)",
@@ -81,8 +82,7 @@ const ROWS = {
     tv: "accès refusé (identifiants ou abonnement)",
     play: "accès refusé (identifiants, abonnement expiré ou trop de connexions simultanées)",
     brief: "accès refusé",
-    advice:
-      "L'abonnement refuse l'accès : vérifiez sa date de fin et les identifiants dans Réglages › Sources et données.",
+    advice: "L'abonnement refuse l'accès : vérifiez sa date de fin et les identifiants dans Sources.",
   },
   missing: {
     ...STATUS,
@@ -90,14 +90,17 @@ const ROWS = {
     play: "chaîne ou contenu introuvable chez le fournisseur",
     brief: "lien introuvable",
     help: "address",
-    advice:
-      "Ce lien n'existe plus chez le fournisseur : actualisez la source (Réglages › Sources et données).",
+    advice: "Ce lien n'existe plus chez le fournisseur : actualisez la source (bouton Sources).",
   },
   crowded: {
     ...STATUS,
     play: CROWDED,
     advice:
       "L'abonnement est peut-être déjà utilisé sur un autre appareil : arrêtez-le là-bas, puis Réessayer.",
+  },
+  elsewhere: {
+    says: "l'abonnement est utilisé sur un autre appareil",
+    advice: "Arrêtez la lecture là-bas : la chaîne reprendra ici d'elle-même, ou avec Réessayer.",
   },
   down: {
     ...STATUS,
@@ -155,8 +158,7 @@ const ROWS = {
   // What was to play
   format: {
     says: "format non pris en charge",
-    advice:
-      "Format non pris en charge ici : « Ouvrir dans VLC », ou changez le lecteur dans Réglages › Lecture.",
+    advice: "Format non pris en charge ici : essayez une autre version, ou un autre lecteur.",
   },
 } satisfies Record<string, Row>;
 

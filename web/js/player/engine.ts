@@ -64,6 +64,10 @@ export class Player {
   /** Attempts in the present series of failures, and where it stands. */
   fails = 0;
   recovery: recovery.Recovery = "calm";
+  /** Looks in a row at which others used up the subscription. */
+  taken = 0;
+  /** Asks whether other devices use up the subscription of what plays. Only the shells know accounts. */
+  elsewhere?: (item: PlayItem) => Promise<boolean> | undefined;
   altIdx = 0;
   lastErr = "";
   lastCode = 0;

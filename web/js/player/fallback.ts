@@ -1,3 +1,4 @@
+import { Refusal, sentence } from "../lib/refusals";
 import { request } from "../net";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
@@ -36,23 +37,23 @@ export async function videoError(p: Player): Promise<void> {
   const code = v.error?.code;
   log(`Erreur vidéo ${code ?? "?"} ${v.error?.message ?? ""} [${p.mode}]`);
   // The element calls a provider's refusal a wrong format.
-  const status = code === 4 && !item.live ? await refusal(p._url) : 0;
+  const refused = code === 4 && !item.live ? await refusal(p._url) : null;
   if (gen !== p.gen) return;
-  if (!status) return unreadable(p, code);
-  p.lastCode = status;
-  p.lastErr = httpMsg(status);
+  if (!refused) return unreadable(p, code);
+  p.lastCode = refused.status;
+  p.lastErr = refused.why;
   p.recover("video");
 }
 
-/** The status with which a provider refuses an address; 0 when it doesn't, or when nobody can tell. */
-async function refusal(url: string): Promise<number> {
+/** Why a provider doesn't give what an address names. Nothing when it does, or when nobody can tell. */
+async function refusal(url: string): Promise<{ status: number; why: string } | null> {
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), 3000);
   try {
     const answer = await request(url, { headers: { range: "bytes=0-0" }, signal: limit.signal });
-    return answer.ok ? 0 : answer.status;
-  } catch {
-    return 0;
+    return answer.ok ? null : { status: answer.status, why: httpMsg(answer.status) };
+  } catch (e) {
+    return e instanceof Refusal ? { status: 0, why: sentence(e.why, "play") } : null;
   } finally {
     clearTimeout(timer);
     limit.abort();

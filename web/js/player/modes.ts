@@ -1,6 +1,7 @@
 import type { HlsConfig, LoadPolicy } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { langOf } from "../lib/lang";
+import { type Cause, sentence } from "../lib/refusals";
 import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
@@ -103,8 +104,9 @@ export async function start(p: Player, pos: number): Promise<void> {
   p._at = item.live ? null : pos;
   // What fails from here on is no echo of the last failure.
   p.recAt = 0;
-  if (p.fails) p.setState("reconnecting", `Reconnexion… (tentative ${p.fails})`);
-  else p.setState("loading");
+  if (!p.fails) p.setState("loading");
+  // What was said of an account in use stands until a picture comes.
+  else if (p.recovery !== "elsewhere") p.setState("reconnecting", `Reconnexion… (tentative ${p.fails})`);
 
   let url = p.curUrl();
   if (url.startsWith("stalker:")) {
@@ -369,6 +371,10 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
   const last = before?.info.ok ? before : null;
   const info = last?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
   if (gen !== p.gen) return;
+  if (info?.why) {
+    p.lastErr = sentence(info.why as Cause, "play");
+    throw new Error(p.lastErr);
+  }
   const known = info?.ok ? info : UNKNOWN;
   const lang = item.aLang || opt("audioLang");
   if (

@@ -1,3 +1,4 @@
+import { causeOf, sentence } from "../lib/refusals";
 import { opt } from "../store";
 import type { PlaybackFailure, Reason } from "../types/playback";
 import type { Player } from "./engine";
@@ -17,6 +18,8 @@ export type Recovery =
   | "retries"
   /** The provider has no connection left: the same address is asked again, ever less often. */
   | "refused"
+  /** Other devices use up the subscription, which is said. The same address is asked again all the same. */
+  | "elsewhere"
   /** All attempts failed. Each address gets its turn, with long pauses. */
   | "waits"
   /** Paused by the user, and broken meanwhile: it starts again when he plays it. */
@@ -45,7 +48,7 @@ const FED = new Set<Reason>(["network", "ts", "eof", "online"]);
 /** The next failure begins a new series. */
 export function calm(p: Player): void {
   p.recovery = "calm";
-  p.fails = 0;
+  p.fails = p.taken = 0;
 }
 
 /** The picture held for long enough: what was wrong is over. */
@@ -82,8 +85,11 @@ export const atRest = ({ v }: Player): boolean => v.paused && !v.ended && v.read
 
 /** The state that a failure leads to. */
 function next(p: Player, { item, reason, n, code }: Failure): Recovery {
-  if (item.live && SATURATED.has(code))
+  if (item.live && SATURATED.has(code)) {
+    // Seen once, it may have been this device's own last stream.
+    if (p.taken) return p.taken > 1 ? "elsewhere" : "refused";
     return othersPlay(p, item) && n >= (code === 503 ? 2 : 3) ? "dead" : "refused";
+  }
   const { hls } = p;
   // Without its playlist it has nothing to go on with.
   const mends = reason === "media" ? n <= 2 : reason === "network" && n === 1 && !item.live;
@@ -112,8 +118,9 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     p._reload(Math.min(500 * 2 ** Math.max(0, n - 2), 8000));
   },
 
-  refused(p, { item, n, code }) {
-    const wait = n === 1 ? 1500 : Math.min(5000 * (n - 1), 30_000);
+  refused(p, failure) {
+    const { item, n, code } = failure;
+    const wait = pause(n);
     const s = wait / 1000;
     log(
       `Connexion refusée par le fournisseur (HTTP ${code}) : nouvel essai dans ${s} s, sans changer de chaîne`,
@@ -122,6 +129,14 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     const text = `Le fournisseur refuse ce flux pour le moment – nouvel essai dans ${String(s).replace(".", ",")} s`;
     p.setState("reconnecting", text);
     p._reload(wait);
+    void look(p, failure);
+  },
+
+  elsewhere(p, failure) {
+    if (p.state !== "error") log("Abonnement utilisé sur un autre appareil : les essais continuent");
+    p.setState("error", `Flux indisponible : ${sentence("elsewhere")}`);
+    p._reload(pause(failure.n));
+    void look(p, failure);
   },
 
   dead(p, { item, code }) {
@@ -155,6 +170,16 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     else giveUp(p, unavailable(p));
   },
 };
+
+/** How long a provider without a free connection is left alone. */
+const pause = (n: number) => (n === 1 ? 1500 : Math.min(5000 * (n - 1), 30_000));
+
+/** Meanwhile the account tells whether others use it up. */
+async function look(p: Player, { item, n, code }: Failure): Promise<void> {
+  if (n < 2 || causeOf(code) !== "crowded") return;
+  const taken = await p.elsewhere?.(item)?.catch(() => false);
+  if (p.item === item && p.fails >= n) p.taken = taken ? p.taken + 1 : 0;
+}
 
 /** Tells of a failure, and that something is done about it. */
 function announce(p: Player, { item, reason, n, code }: Failure): void {

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, describe, expect } from "vitest";
+import { afterAll, beforeAll, describe, expect, vi } from "vitest";
+import { usedElsewhere } from "../sources";
 import { DEF_OPT, S } from "../store";
-import { control, item, samples, test, until } from "./fixture";
+import { control, item, provider, samples, test, until } from "./fixture";
 
 beforeAll(() => {
   Object.assign(S.o, { maxRetry: 1, infiniteRetry: false });
@@ -30,6 +31,27 @@ describe.concurrent("a provider that refuses", () => {
     p.load(item(film()));
     await until(() => p.state === "error");
     expect(p.msg).toBe("Flux indisponible : chaîne ou contenu introuvable chez le fournisseur");
+  });
+
+  test("an account in use on another device is no broken channel", async ({ on }) => {
+    const { p, user, url, live, picture, told } = on;
+    S.srcs.push({ ...provider.account, id: user, kind: "xt", name: "", at: 1, h: url, u: user });
+    p.elsewhere = ({ id }) => usedElsewhere({ id, s: user, name: "", logo: "", group: "", tvg: "" }, 0);
+    p.load(item(live()));
+    await picture();
+    p.stop();
+    const other = new AbortController();
+    await vi.waitFor(async () => {
+      const { ok } = await fetch(live(), { signal: other.signal });
+      if (!ok) throw new Error("the last stream isn't over yet");
+    });
+    p.load(item(live(samples.archive)));
+    await until(() => p.state === "error");
+    expect(p.msg).toBe("Flux indisponible : l'abonnement est utilisé sur un autre appareil");
+    expect(told("dead")).toEqual([]);
+    other.abort();
+    p.reconnect();
+    await picture();
   });
 
   test.for([

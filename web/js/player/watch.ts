@@ -28,7 +28,7 @@ type Pace = "slept" | "over" | "rests" | "hungry" | "back" | "moves" | "stands";
 function paceOf(p: Player, seen: Seen, now: number): Pace {
   const { v, item, state } = p;
   if (now - seen.at > 12_000) return "slept";
-  if (state === "error") return "over";
+  if (state === "error" && p.recovery !== "elsewhere") return "over";
   // A seek to where nothing comes would last for ever.
   const seeks = v.seeking && now - p.seekAt < (p.live ? 2000 : 5000);
   if (v.paused || v.ended || seeks) return "rests";

@@ -5,7 +5,7 @@ import * as Portal from "../lib/stalker";
 import { xtBase, xtCheck, xtInfo } from "../lib/xtream";
 import { parseInWorker } from "../m3u.client";
 import { inTurns } from "../slices";
-import { S } from "../store";
+import { S, srcOf } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
 import { fmtBytes } from "../util";
@@ -56,6 +56,18 @@ const LABELS: Partial<Record<ListName, string>> = { st: "Chaînes", vs: "Films",
 /** What an account says of itself. */
 export async function account(source: Source, how?: Asking): Promise<AccountAnswer> {
   return ask(xtBase(source), json, how) as Promise<AccountAnswer>;
+}
+
+/**
+ * Whether other devices use up what the subscription of a channel allows; `ours` are the connections of this one. No,
+ * where nobody can tell.
+ */
+export async function usedElsewhere(c: CatalogItem | undefined, ours: number): Promise<boolean> {
+  const source = c && srcOf(c);
+  if (source?.kind !== "xt") return false;
+  const { user_info: told } = await account(source, { ms: 5000 });
+  const [active, allowed] = [Number(told?.["active_cons"]), Number(told?.["max_connections"])];
+  return allowed > 0 && active >= allowed && active > ours;
 }
 
 async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {

@@ -6,6 +6,8 @@ import type { TabId } from "./ctx";
 export interface TabList {
   /** What its items are called, for one and for several. */
   noun: readonly [one: string, several: string];
+  /** That there is none, before "à ce nom". */
+  none: string;
   /** Hidden categories are kept apart by the type of their items. */
   type: ItemType;
   /** Posters over the whole page, in place of rows beside the player. */

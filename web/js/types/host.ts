@@ -551,6 +551,8 @@ declare global {
   var __vynHide: () => void;
   var __vynShow: () => void;
   var __vynHidden: boolean | undefined;
+  /** Whether other devices use up the subscription of a channel; `ours` are the player's own other connections. */
+  var __andElsewhere: ((id: string, ours: number) => Promise<boolean>) | undefined;
   var __andPlaying: boolean | undefined;
   var __relayId: string | null | undefined;
   var __vynPlState: { kbps?: number; at?: number } | undefined;

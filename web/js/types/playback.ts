@@ -173,6 +173,8 @@ export interface ProbeTrack {
 /** What the host's engine knows of a title before it plays. */
 export interface ProbeInfo {
   ok: boolean;
+  /** The cause, when nobody answered. */
+  why?: string;
   /** Seconds, 0 when unknown. */
   dur: number;
   video?: { codec: string; w: number } | null;

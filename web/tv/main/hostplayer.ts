@@ -1,5 +1,6 @@
 import { bannerOf, onPlayer, span, tellPlayer } from "../../js/hostplayer";
 import { note } from "../../js/lib/perf";
+import { usedElsewhere } from "../../js/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerEvent, PlayerInfo } from "../../js/types/playback";
@@ -177,6 +178,7 @@ export function installHostPlayer(): void {
     onEvent(event);
   };
   globalThis.__andInfo = banner;
+  globalThis.__andElsewhere = (id, ours) => usedElsewhere(D.byId.get(id), ours);
   globalThis.__andGuide = lines;
   globalThis.__andGuidePick = pick;
   globalThis.__andFav = (id) => {

@@ -1,0 +1,119 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Program, press, startDesktop } from "../program";
+
+/* Who has the keyboard on the PC face: the player after a click, and somebody after every redraw. */
+
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  program = await startDesktop({ user: "demo", size: 2000, ffmpeg: false });
+  ({ page } = program);
+});
+afterAll(() => program?.close());
+
+const row = (i: number) => page.locator("#chs .c[data-id]").nth(i);
+const idOf = (i: number) => row(i).getAttribute("data-id");
+/** The element with the focus, by what it is about. */
+const who = () =>
+  page.evaluate(() => {
+    const el = document.activeElement as HTMLElement;
+    return Object.values(el.dataset)[0] ?? (el.id || el.localName);
+  });
+const paused = () => page.$eval("video", (v: HTMLVideoElement) => v.paused);
+const favourites = () => page.locator("#chs .star.f").count();
+const tab = (id: string) => page.locator(`#tabs [data-t="${id}"]`);
+
+test("after a click the keys are the player's", async () => {
+  await row(2).click();
+  await expect.poll(paused).toBe(false);
+  await row(3).hover();
+  await row(3).locator(".star").click();
+  expect([await who(), await favourites()]).toEqual(["body", 1]);
+  await press(page, "+", " ");
+  await expect.poll(paused).toBe(true);
+  expect(await favourites()).toBe(1);
+
+  await page.mouse.move(1000, 300);
+  await page.click("#cfs");
+  await page.waitForFunction(() => document.fullscreenElement);
+  await press(page, " ");
+  await expect.poll(paused).toBe(false);
+  expect(await page.evaluate(() => !!document.fullscreenElement)).toBe(true);
+  await page.evaluate(() => document.exitFullscreen());
+
+  // What is written in keeps it, and a menu has it while it is open.
+  await page.click("#q");
+  expect(await who()).toBe("q");
+  await page.click("#bSort");
+  expect(await page.evaluate(() => document.activeElement!.role)).toBe("menuitem");
+  await page.getByRole("menuitem", { name: "A → Z" }).first().click();
+  expect(await who()).toBe("body");
+});
+
+test("the focus follows the channel that the keys lead to", async () => {
+  await row(4).focus();
+  await press(page, "Enter", "ArrowDown");
+  await expect.poll(who).toBe(await idOf(5));
+  await press(page, "ArrowUp");
+  await expect.poll(who).toBe(await idOf(4));
+});
+
+test("what is drawn anew keeps the focus, and what goes leaves it to the next", async () => {
+  await tab("film").focus();
+  await press(page, "Enter");
+  await page.waitForSelector("#chs.grid");
+  expect(await who()).toBe("film");
+
+  const chip = page.locator('[data-fv="4K"]');
+  await chip.focus();
+  await press(page, "Enter");
+  await page.waitForSelector('[data-fv="4K"][aria-pressed="true"]');
+  expect(await who()).toBe("q");
+  await press(page, "Enter");
+  await page.waitForSelector('[data-fv="4K"][aria-pressed="false"]');
+
+  await page.locator("#lSort").focus();
+  await press(page, "Enter", "ArrowDown", "Enter");
+  await page.waitForFunction(() => document.querySelector("#lSort")?.textContent?.includes("Z → A"));
+  expect(await who()).toBe("lSort");
+
+  const next = await idOf(2);
+  await row(1).focus();
+  await press(page, "ContextMenu", "End", "Enter");
+  await page.getByRole("button", { name: "Supprimer" }).waitFor();
+  await press(page, "Enter");
+  await expect.poll(() => idOf(1)).toBe(next);
+  expect(await who()).toBe(next);
+});
+
+test("a film that closes, a list that turns its pages and a favourite that goes leave somebody with the focus", async () => {
+  const film = await idOf(1);
+  await row(1).focus();
+  await press(page, "Enter");
+  await page.waitForSelector("body.det");
+  await press(page, "Escape");
+  await expect.poll(who).toBe(film);
+
+  for (let i = 0; i < 12; i++) await press(page, "PageDown");
+  await page.locator(`[data-id="${film}"]`).waitFor({ state: "detached" });
+  const inView = await page.evaluate(() => {
+    const { top, bottom } = document.activeElement!.getBoundingClientRect();
+    return document.activeElement!.matches(".c") && top >= 0 && bottom <= innerHeight;
+  });
+  expect(inView).toBe(true);
+  await press(page, "Home");
+  expect(await who()).toBe(await idOf(0));
+
+  for (const i of [0, 1]) await row(i).locator(".star").dispatchEvent("click");
+  await tab("fav").click();
+  await page.waitForSelector("#chs:not(.grid)");
+  const [first, second] = [await idOf(0), await idOf(1)];
+  await row(0).focus();
+  await press(page, "ContextMenu");
+  await page.getByRole("menuitem", { name: "Retirer des favoris" }).focus();
+  await press(page, "Enter");
+  await page.locator(`#chs [data-id="${first}"]`).waitFor({ state: "detached" });
+  await expect.poll(who).toBe(second);
+});

@@ -1,0 +1,169 @@
+import { $, $$ } from "../util";
+
+/*
+ * The owner of the focus of the PC face. A mouse leaves it to the player, whose keys work wherever it is. By keyboard
+ * it never falls to nothing: what is drawn anew hands it to who took its place, and what is covered gets it back.
+ */
+
+const FOCUSABLE = "a[href], button, input, select, textarea, summary, [contenteditable], [tabindex]";
+/** After a click too these keep it. */
+const FIELD = "input:not([type=checkbox], [type=range]), select, textarea, [contenteditable]";
+/** So does everything in these, which lie over the page. */
+const OVER = "dialog, .pop";
+const LAYER = `${OVER}, #stage`;
+
+/** Where the focus was. */
+interface Place {
+  el: HTMLElement;
+  /** What it lies in over the page, if anything. */
+  layer: Element | null;
+  /** The part of the page around it, and how many of its like came before it there. */
+  part: HTMLElement;
+  at: number;
+}
+
+type Heir = (lost: HTMLElement) => HTMLElement | null | undefined;
+const heirs = new Map<Element, Heir>();
+
+/** Names who gets the focus when it is lost inside `part`, for a part that knows better than the page shows. */
+export function setHeir(part: Element, heir: Heir): void {
+  heirs.set(part, heir);
+}
+
+/** Those who had the focus before what lies over them, the last one last. */
+const before: Place[] = [];
+/** Where it was last, when nobody took it over. */
+let left: Place | undefined;
+/** A button that was pressed and waits disabled for what it has begun. It has the focus again with the next key. */
+let resting: HTMLElement | undefined;
+/** The user's hand is on the keyboard. */
+let byKeys = false;
+let home: () => HTMLElement | null | undefined = () => null;
+
+const focused = (): HTMLElement | null =>
+  document.activeElement === document.body ? null : (document.activeElement as HTMLElement | null);
+const layerOf = (el: Element): Element | null => el.closest(LAYER);
+
+/** True for an element that can have the focus now. */
+const able = (el: HTMLElement): boolean =>
+  el.matches(FOCUSABLE) &&
+  !el.matches(":disabled, [inert] *") &&
+  el.getClientRects().length > 0 &&
+  getComputedStyle(el).visibility === "visible";
+
+const named = (el: HTMLElement, withValues: boolean): string =>
+  Array.from(el.attributes, ({ name, value }) =>
+    name.startsWith("data-") ? `[${name}${withValues ? `="${CSS.escape(value)}"` : ""}]` : "",
+  ).join("");
+
+/** How an element is called within its part: the same after it was drawn anew. Empty for one without a name. */
+function nameOf({ el, part }: Place): string {
+  if (el.id) return `#${CSS.escape(el.id)}`;
+  let name = "";
+  for (let at: HTMLElement | null = el; at && at !== part; at = at.parentElement) {
+    const own = named(at, true);
+    if (own) name = `${own} ${name}`;
+  }
+  return name && (named(el, false) ? name : name + el.localName);
+}
+
+const likeOf = (el: HTMLElement, part: Element): HTMLElement[] => $$(el.localName + named(el, false), part);
+
+/** Who has the place now. */
+function heirOf(place: Place): HTMLElement | null | undefined {
+  const { el, at } = place;
+  if (able(el)) return el;
+  const part = place.part.isConnected ? place.part : document.getElementById(place.part.id);
+  if (!part) return;
+  const own = heirs.get(part)?.(el);
+  if (own) return own;
+  const name = nameOf(place);
+  const same = name && $(name, part);
+  if (same && able(same)) return same;
+  const like = likeOf(el, part);
+  return like.slice(at).find(able) ?? like.slice(0, at).reverse().find(able);
+}
+
+function take(el: HTMLElement | null | undefined): boolean {
+  el?.focus({ preventScroll: true });
+  return !!el && focused() === el;
+}
+
+/** Gives the focus back to who had it before. */
+function giveBack(): void {
+  // Behind an open dialog nobody can have it.
+  const dialog = $$("dialog[open]").pop();
+  while (before.length && (!dialog || before.at(-1)!.layer === dialog))
+    if (take(heirOf(before.pop()!))) return;
+  take(dialog ? $$(FOCUSABLE, dialog).find(able) : home());
+}
+
+/** What covered the page is about to go: the focus goes back, if it is there. */
+export function leave(layer: Element): void {
+  if (layer.contains(document.activeElement)) giveBack();
+}
+
+function onOut({ target, relatedTarget }: FocusEvent): void {
+  const el = target as HTMLElement;
+  const to = relatedTarget as Element | null;
+  const layer = layerOf(el);
+  if (to && layerOf(to) === layer) return;
+  const part = el.parentElement?.closest<HTMLElement>(`[id], ${OVER}`) ?? document.body;
+  const place = { el, layer, part, at: likeOf(el, part).indexOf(el) };
+  if (to) {
+    before.push(place);
+    return;
+  }
+  left = place;
+  // Whoever is drawing may have a better idea.
+  queueMicrotask(() => place === left && lost(place));
+}
+
+function lost(place: Place): void {
+  // Somebody has it, the window went to the back, or it was let go on purpose.
+  if (focused() || able(place.el)) return;
+  if (place.el.matches(":disabled")) {
+    resting = place.el;
+    return;
+  }
+  before.push(place);
+  if (byKeys || $("dialog[open]")) giveBack();
+  else before.length = 0;
+}
+
+/** A layer that has the focus again has nothing left over it. */
+function onIn({ target }: FocusEvent): void {
+  resting = undefined;
+  const layer = layerOf(target as Element);
+  const back = before.findIndex((place) => place.layer === layer);
+  if (back >= 0) before.length = back;
+}
+
+function onKey(): void {
+  byKeys = true;
+  if (resting && !focused() && able(resting)) take(resting);
+}
+
+function onMouse(e: MouseEvent): void {
+  const el = (e.target as Element).closest<HTMLElement>(FOCUSABLE);
+  if (!el || el.closest(OVER) || el.matches(FIELD) || el.matches("[type=range]")) return;
+  e.preventDefault();
+  // The next Tab goes on from here.
+  el.focus({ preventScroll: true });
+  el.blur();
+}
+
+/** `home` names who has the focus when nobody else can. */
+export function ownFocus(whenNobody: typeof home): void {
+  home = whenNobody;
+  addEventListener("keydown", onKey, true);
+  addEventListener("pointerdown", () => (byKeys = false), true);
+  addEventListener("mousedown", onMouse, true);
+  addEventListener("focusout", onOut);
+  addEventListener("focusin", onIn);
+  // A slider must have it while it is drawn along.
+  addEventListener("change", ({ target }) => {
+    const el = target as HTMLElement;
+    if (!byKeys && el.matches("[type=range]") && !el.closest(OVER)) el.blur();
+  });
+}
