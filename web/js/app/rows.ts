@@ -306,6 +306,7 @@ export function refreshRows(): void {
     }
     if (!rows || !isLive(c)) continue;
     classList.toggle("dead", isDeadCh(c));
+    classList.toggle("recon", !!later.isRec?.(c));
     onAir(row, c);
   }
 }
