@@ -1,4 +1,6 @@
 import type { Page } from "playwright-core";
+import type { Ctx } from "../web/js/app/ctx";
+import { normName } from "../web/js/lib/names";
 import { type App, stored, withApp } from "./app";
 import { type Bench, median } from "./table";
 
@@ -62,6 +64,78 @@ async function sheets({ page, heaviest }: App): Promise<{ opened: number[]; piec
   return { opened, pieces };
 }
 
+declare global {
+  var __vyn: { ctx: Ctx };
+}
+
+/** Gives 3,000 channels a guide of their own, with 250 programmes each. */
+const fillGuide = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const { ctx } = __vyn;
+    const half = 1_800_000;
+    const from = Math.floor(Date.now() / half) * half - 48 * half;
+    ctx.S.epgMap = {};
+    const channels = ctx.ensureIdx().live.filter((c) => !c._r && ctx.visible(c));
+    for (const [n, c] of channels.slice(0, 3000).entries()) {
+      ctx.S.epgMap[c.id] = `bench${n}`;
+      ctx.E[`bench${n}`] = Array.from({ length: 250 }, (_, i) => {
+        const s = from + i * half;
+        return { s, e: s + half, t: `Le programme ${i % 40} de la chaîne ${n}`, g: i % 3 ? "" : "film" };
+      });
+    }
+  });
+
+/** From a press of its button until the guide of all channels is drawn, in ms. */
+const openGrid = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const picture = () => new Promise(requestAnimationFrame);
+    document.querySelector<HTMLDialogElement>("#dGrid")?.close();
+    await picture();
+    const t0 = performance.now();
+    document.querySelector<HTMLElement>("#bGrid")!.click();
+    while (!document.querySelector("#dGrid[open] .grid-row")) await new Promise((done) => setTimeout(done));
+    await picture();
+    await new Promise((done) => setTimeout(done));
+    return performance.now() - t0;
+  });
+
+/** The script of each step, in ms, the most last, while the guide is crossed to the right and then down. */
+async function crossGrid({ page, script }: App): Promise<number[]> {
+  const grid = await page.$("#gSc");
+  const times: number[] = [];
+  for (const by of [...Array(60).fill([150, 0]), ...Array(60).fill([0, 400])] as [number, number][])
+    times.push(
+      await script(() =>
+        grid!.evaluate((el, [left, top]) => el.scrollBy({ left, top, behavior: "instant" }), by),
+      ),
+    );
+  return times.sort((a, b) => a - b);
+}
+
+/** Plans every airing of 50 programmes, each on another channel, in ms. */
+const applyRules = (page: Page): Promise<number> =>
+  page.evaluate(
+    (titles) => {
+      const { ctx } = __vyn;
+      globalThis.rec ??= {};
+      const channels = ctx.ensureIdx().live.filter((c) => ctx.S.epgMap?.[c.id]);
+      ctx.S.rules = titles.map(({ title, key }, n) => ({
+        id: `u${n}`,
+        cid: channels[n]!.id,
+        key,
+        title,
+        name: "",
+      }));
+      const t0 = performance.now();
+      if (!ctx.applyRules!()) throw new Error("nothing was planned");
+      return performance.now() - t0;
+    },
+    Array.from({ length: 50 }, (_, n) => {
+      const title = `Le programme 7 de la chaîne ${n}`;
+      return { title, key: normName(title) };
+    }),
+  );
+
 /** The PC face with 100,000 stored items. */
 const bench: Bench = (add) =>
   withApp("pc", 100_000, async (app) => {
@@ -123,6 +197,32 @@ const bench: Bench = (add) =>
     add({ what: "… un écran plus bas : scripts", value: worst, unit: "ms", limit: 8 });
     // The visible one, 1.2 above and below it, and the rows of posters that begin there.
     add({ what: "… écrans de lignes dans la page", value: rows, unit: "", limit: 4.5 });
+
+    await fillGuide(page);
+    const times: number[] = [];
+    for (let i = 0; i < 7; i++) times.push(await openGrid(page));
+    add({
+      what: "… ouvrir le guide de 3 000 chaînes et 750 000 programmes",
+      value: median(times),
+      unit: "ms",
+      limit: 100,
+      note: `la première fois ${times[0]!.toFixed(0)} ms`,
+    });
+    const steps = await crossGrid(app);
+    add({
+      what: "… le parcourir : scripts d'une image",
+      // The memory of such a guide is tidied up now and then, in whatever image comes.
+      value: steps.at(-3)!,
+      unit: "ms",
+      limit: 8,
+      note: `le plus souvent ${median(steps).toFixed(1)} ms, au plus ${steps.at(-1)!.toFixed(0)} ms`,
+    });
+    add({
+      what: "… appliquer 50 règles d'enregistrement",
+      value: await applyRules(page),
+      unit: "ms",
+      limit: 50,
+    });
   });
 
 export default bench;

@@ -6,7 +6,7 @@ import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
-import { openGuide, replay } from "./epgui";
+import { checkReminders, openGuide, replay, toggleReminder } from "./epgui";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import { $, $$ } from "./util";
@@ -33,7 +33,6 @@ function watch(cur: CatalogItem | null): void {
   tell("playing");
   drawNow();
 }
-const remind = vi.fn();
 const plan = vi.fn();
 
 const text = (id: string) => $(`#${id}`)!.textContent?.trim();
@@ -55,7 +54,6 @@ beforeEach(() => {
   hold(EVENING);
 });
 afterEach(() => {
-  provide({ toggleReminder: undefined, hasRem: undefined, openPlan: undefined, addRule: undefined });
   globalThis.rec = undefined;
   player.item = null;
   vi.useRealTimers();
@@ -65,7 +63,7 @@ it("offers for each programme what its time allows", async () => {
   openGuide(c);
   expect(text("gt")).toBe("Guide – Une (replay 3 j)");
   expect($$("#gdays button").map((b) => b.textContent)).toEqual(["Aujourd'hui", "mer. 13 mai"]);
-  expect(["Hier soir", "Le film", "La nuit"].map(buttons)).toEqual([["Revoir"], ["Direct"], []]);
+  expect(["Hier soir", "Le film", "La nuit"].map(buttons)).toEqual([["Revoir"], ["Direct"], ["Me rappeler"]]);
   await use("Hier soir", "Revoir");
   // The provider's archive knows the times of the guide.
   const start = new Date(NOW - 4 * HOUR)
@@ -82,7 +80,7 @@ it("offers for each programme what its time allows", async () => {
     }),
   );
 
-  provide({ toggleReminder: remind, hasRem: () => false, openPlan: plan, addRule() {} });
+  provide({ openPlan: plan });
   globalThis.rec = {};
   openGuide(c);
   const record = ["Enregistrer", "Enregistrer toutes les diffusions"];
@@ -92,7 +90,7 @@ it("offers for each programme what its time allows", async () => {
     ["Me rappeler", ...record],
   ]);
   await use("La nuit", "Me rappeler");
-  expect(remind).toHaveBeenLastCalledWith(c, NOW, "La nuit");
+  expect(S.rem).toMatchObject([{ cid: "x1", s: NOW, t: "La nuit", name: "Une" }]);
   await use("La nuit", "Enregistrer");
   expect(plan).toHaveBeenLastCalledWith(c, NOW + HOUR, NOW + 2 * HOUR, "La nuit");
 });
@@ -133,4 +131,46 @@ it("tells under the player what is on and what comes", () => {
   ]);
   watch(null);
   expect([text("info"), text("otp"), $$("#epg li").length]).toEqual(["", "", 0]);
+});
+
+it("reminds once of what begins soon, and forgets it ten minutes after its start", async () => {
+  const notify = vi.fn(async () => {});
+  globalThis.appx = { ...globalThis.appx, notify };
+  const start = NOW + HOUR;
+  /** The clock is so many minutes from the start. */
+  const look = (minutes: number) => {
+    vi.setSystemTime(start + minutes * 60_000);
+    checkReminders();
+    return [notify.mock.calls.length, S.rem.length];
+  };
+  toggleReminder(c, start - HOUR, "La nuit");
+  expect([-6, -5, -4, 10].map(look)).toEqual([
+    [0, 1],
+    [1, 1],
+    [1, 1],
+    [1, 1],
+  ]);
+  expect(notify).toHaveBeenCalledWith({
+    title: "Programme bientôt",
+    body: "La nuit sur Une à 23:00",
+    tag: "play:x1",
+  });
+  expect(texts("#toasts .bell")).toEqual(["La nuit sur Une à 23:00Regarder"]);
+  expect(look(10.1)).toEqual([1, 0]);
+
+  Object.assign(S.o, { remindOn: false });
+  vi.setSystemTime(NOW);
+  toggleReminder(c, start - HOUR, "La nuit");
+  expect(look(0)).toEqual([1, 1]);
+});
+
+it("takes starts within a minute for the same programme, and none that has passed", () => {
+  toggleReminder(c, NOW, "La nuit");
+  toggleReminder(c, NOW + 60_000, "Suite");
+  expect(S.rem).toHaveLength(2);
+  toggleReminder(c, NOW - 59_000, "La nuit");
+  expect(S.rem.map((r) => r.t)).toEqual(["Suite"]);
+  toggleReminder(c, NOW - HOUR - 60_000, "Le film");
+  expect(S.rem).toHaveLength(1);
+  expect(texts("#toasts .warn")).toEqual(["Ce programme a déjà commencé"]);
 });

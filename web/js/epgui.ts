@@ -1,4 +1,5 @@
 import "../css/guide.css";
+import { followReminders } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
 import type { Player } from "./player";
 import { opt, S } from "./store";
@@ -13,8 +14,8 @@ import type {
   SourceSlice,
 } from "./types/ctx";
 import type { Programme } from "./types/guide";
-import { dlgHead } from "./ui";
-import { $, draw, html, ic, insert, type Markup, timeFr } from "./util";
+import { closeDlgs, dlgHead } from "./ui";
+import { $, html, ic, insert, type Markup, timeFr, update } from "./util";
 
 /*
  * The programmes of one channel: a dialog with a tab for each day, and the panel under the player with what is on
@@ -29,20 +30,12 @@ type Shell = DialogSlice &
   PlaySlice &
   LaterSlice & { readonly player?: Player };
 
+export { checkReminders, hasRem, nativeSync, toggleReminder } from "./epgui/remind";
+
 let shell: Shell;
 
 const el = (id: string): HTMLElement => $(`#${id}`)!;
 const isOn = (p: Programme, now: number): boolean => p.s <= now && now < p.e;
-
-const drawn = new WeakMap<Element, string>();
-
-/** Redraws only what has changed: focus and scroll position stay otherwise. */
-function update(at: Element, markup: Markup): void {
-  const text = String(markup);
-  if (drawn.get(at) === text) return;
-  drawn.set(at, text);
-  draw(at, markup);
-}
 
 // One programme and what can be done with it
 
@@ -87,7 +80,7 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
   const off = shell.eo();
   switch (pressed.dataset["act"] as Act) {
     case "live":
-      dialog().close();
+      closeDlgs();
       if (shell.player?.item?.id === c.id) shell.player.goLive();
       else void shell.play(c);
       return false;
@@ -115,7 +108,7 @@ function rewind(c: CatalogItem, to: number): boolean {
   const held = player?.item?.id === c.id ? player.liveWindow() : null;
   const at = held ? held.end - (Date.now() - to) / 1000 : 0;
   if (!player || !held || at < held.start) return false;
-  dialog().close();
+  closeDlgs();
   player.seekLive(at);
   return true;
 }
@@ -127,7 +120,7 @@ export function replay(c: CatalogItem, s: number, e: number, t: string): void {
   const archive = source && x ? timeshiftBase(source, x, s, e) : "";
   const url = archive ? `${archive}.m3u8` : catchupUrl(c.url, c.cu, s, e);
   if (url) {
-    dialog().close();
+    closeDlgs();
     shell.setEpCtx(null);
     void shell.play({
       id: `${c.id}@${s}`,
@@ -189,19 +182,20 @@ export function renderGuide(): void {
   el("gno").hidden = rows.length > 0;
 }
 
-/** From the top of another day, or where today has come to. */
-function scrollToNow(): void {
+/** From the top of another day, or where today has come to; `at`: to the programme of that start. */
+function scrollToNow(at?: number): void {
   el("gl2").parentElement!.scrollTop = 0;
-  $(".on", el("gl2"))?.scrollIntoView({ block: "center" });
+  const i = rows.findIndex((p) => p.s === at);
+  $(i < 0 ? ".on" : `[data-i="${i}"]`, el("gl2"))?.scrollIntoView({ block: "center" });
 }
 
-export function openGuide(c: CatalogItem): void {
+export function openGuide(c: CatalogItem, at?: number): void {
   channel = c;
-  day = 0;
+  day = at === undefined ? 0 : midnight(at);
   el("gt").textContent = `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`;
   renderGuide();
   shell.openDlg(dialog());
-  scrollToNow();
+  scrollToNow(at);
 }
 
 // The panel under the player
@@ -249,6 +243,7 @@ export function showInfo(): void {
 
 export function init(ctx: Shell): void {
   shell = ctx;
+  followReminders(ctx);
   insert(
     $("#dAsk")!,
     "beforebegin",

@@ -107,9 +107,9 @@ export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }:
 
 // Dialogs
 
-/** The head of a dialog: its title, which names it, and the way out. */
-export const dlgHead = (id: string, title = ""): Markup => html`<header>
-  <h2 id="${id}">${title}</h2>
+/** The head of a dialog: its title, which names it, what else stands there, and the way out. */
+export const dlgHead = (id: string, title = "", more?: Markup): Markup => html`<header>
+  <h2 id="${id}">${title}</h2>${more}
   <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
 </header>`;
 
@@ -118,9 +118,15 @@ export const openDlg: DialogSlice["openDlg"] = (target) => {
   if (dialog.open) return dialog;
   closePop();
   dialog.showModal();
-  placeNotices();
+  // Without any, moving them would cost a layout for nothing.
+  if (notices.size) placeNotices();
   return dialog;
 };
+
+/** Closes every dialog, for what is to be seen on the page behind them. */
+export function closeDlgs(): void {
+  for (const dialog of $$<HTMLDialogElement>("dialog[open]").reverse()) dialog.close();
+}
 
 document.addEventListener("click", (e) => {
   (e.target as Element).closest("[data-close]")?.closest("dialog")?.close();
@@ -283,7 +289,7 @@ document.addEventListener(
   "close",
   (e) => {
     if (menu && (e.target as Element).contains(menu)) closePop();
-    placeNotices();
+    if (notices.size) placeNotices();
   },
   true,
 );

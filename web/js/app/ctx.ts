@@ -10,6 +10,7 @@ import type {
   SourceSlice,
   StoreSlice,
 } from "../types/ctx";
+import type { logoImg } from "./images";
 
 export type Ctx = DialogSlice &
   StoreSlice<Options, Kept> &
@@ -18,7 +19,7 @@ export type Ctx = DialogSlice &
   SourceSlice &
   GuideSlice &
   PlaySlice &
-  LaterSlice & { readonly player: Player };
+  LaterSlice & { readonly player: Player; logoImg: typeof logoImg };
 
 /**
  * What the shell offers to features: `app/offer` puts it together, and each feature receives it once, through its

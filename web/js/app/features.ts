@@ -1,5 +1,8 @@
 import * as Account from "../account";
 import * as Guide from "../epgui";
+import * as Grid from "../grid";
+import * as Library from "../library";
+import * as Recordings from "../recui";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
 import type { Feature } from "../types/feature";
@@ -68,6 +71,9 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   GuideWindow,
   GuideRuns,
   GuideCheck,
+  Grid,
+  Recordings,
+  Library,
   TopBar,
   Sheet,
   Search,

@@ -1,6 +1,7 @@
 import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../hostplayer";
 import { query } from "../lib/opensubs";
 import { srcLabel } from "../lib/sources";
+import { isRec, lastRecErr, startRec, stopRec } from "../recui";
 import { addHist, opt, S, save, saveNow, setOpt, setPos, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from "../types/playback";
@@ -10,7 +11,7 @@ import { later } from "./ctx";
 import { nextOf, nextUp, nowOf } from "./epg";
 import { afterFav, favAll, inList, setInList } from "./favs";
 import { liveCut, markDead } from "./health";
-import { liteOf, liveUrls, nextEpisode, playElsewhere, refresh, setCurrent } from "./play";
+import { itemFor, liteOf, liveUrls, nextEpisode, play, playElsewhere, refresh, setCurrent } from "./play";
 import { isLive, name, seriesOf, st } from "./state";
 import { player } from "./video";
 import { warmSoon } from "./warm";
@@ -23,6 +24,7 @@ declare global {
   var __andInfo: ((id: ItemId) => PlayerInfo | null) | undefined;
   var __andNow: ((ids: ItemId[]) => Record<ItemId, string>) | undefined;
   var __andFav: ((id: ItemId) => void) | undefined;
+  var __andRec: ((id: ItemId) => Promise<void>) | undefined;
 }
 
 const LIST = 8000;
@@ -176,6 +178,28 @@ function toggleFav(id: ItemId): void {
   tellButtons(c, on ? "★ Ajouté aux favoris" : "Retiré des favoris");
 }
 
+const HOUR = 3_600_000;
+
+async function toggleRec(id: ItemId): Promise<void> {
+  const c = st.byId.get(id);
+  if (!c || !globalThis.rec) return;
+  if (isRec(c)) {
+    await stopRec(id);
+    return tellButtons(c, "Enregistrement arrêté");
+  }
+  if (!(await startRec(id, itemFor(c).url, name(c), opt("recMax") * HOUR))) {
+    const full = lastRecErr?.reason === "disk";
+    return tellButtons(
+      c,
+      full ? "Espace de stockage insuffisant" : "Impossible de démarrer l'enregistrement",
+    );
+  }
+  // The player moves to the recording: one connection serves both.
+  const shared = globalThis.rec.relay && st.cur?.id === id;
+  if (shared) setTimeout(play, 300, c);
+  tellButtons(c, `● Enregistrement lancé${shared ? " · même flux, la lecture continue" : ""}`);
+}
+
 export function init(): void {
   if (!globalThis.android) return;
   playElsewhere(show);
@@ -183,4 +207,9 @@ export function init(): void {
   globalThis.__andInfo = info;
   globalThis.__andNow = nowTexts;
   globalThis.__andFav = toggleFav;
+  globalThis.__andRec = toggleRec;
+  globalThis.rec?.onEnd?.(({ id }) => {
+    const c = st.byId.get(id);
+    if (c) setTimeout(tellButtons, 300, c);
+  });
 }

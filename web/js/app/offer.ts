@@ -1,10 +1,12 @@
 import * as Account from "../account";
 import { tell } from "../changes";
 import * as Guide from "../epgui";
+import * as Grid from "../grid";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { parseInWorker } from "../m3u.client";
 import { log } from "../player";
+import * as Recordings from "../recui";
 import { stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
@@ -30,6 +32,7 @@ import * as Catalog from "./catalog";
 import { catLabel, migrateHg, typesOfGroup } from "./categories";
 import { hud, tools, updCtl } from "./controls";
 import { provide } from "./ctx";
+import { canDl, download } from "./download";
 import * as Epg from "./epg";
 import * as Favs from "./favs";
 import { epgVerify } from "./guide/check";
@@ -37,7 +40,7 @@ import { clearEPG, loadEPG } from "./guide/keep";
 import { refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
-import { imgSrc } from "./images";
+import { imgSrc, logoImg } from "./images";
 import { importList, loadSrc, srcCheck } from "./loaders";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
@@ -109,6 +112,7 @@ provide({
   applyAll: () => tell("look"),
   applyAspect: Video.applyAspect,
   imgSrc,
+  logoImg,
   isLive,
   name,
   touch,
@@ -182,6 +186,7 @@ provide({
   eo: Epg.eo,
   epgKey: Epg.epgKey,
   epgOf: Epg.epgOf,
+  rawEpg: Epg.rawEpg,
   nowOf: Epg.nowOf,
   nextOf: Epg.nextOf,
   subOf: Epg.subOf,
@@ -193,6 +198,19 @@ provide({
   epgStatus,
   openGuide: Guide.openGuide,
   showInfo: Guide.showInfo,
+  openGrid: () => void Grid.open(),
+  toggleReminder: Guide.toggleReminder,
+  hasRem: Guide.hasRem,
+
+  // Recordings
+  toggleRec: (c) => void Recordings.toggleRec(c),
+  isRec: Recordings.isRec,
+  recCount: Recordings.RECS_N,
+  openPlan: (c, s, e, title) => void Recordings.openPlan(c, s, e, title),
+  addRule: Recordings.addRule,
+  applyRules: Recordings.applyRules,
+  download: (id, url, name) => void download(id, url, name),
+  canDl,
 
   // Playback
   V: Video.V,

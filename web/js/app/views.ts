@@ -1,5 +1,7 @@
 import { drawViews, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
+import { gridShown, renderGrid } from "../grid";
+import { recsShown, renderButton, renderRecs } from "../recui";
 import { breathe, nextPicture } from "../slices";
 import { S } from "../store";
 import { style as styleSubs } from "../subs";
@@ -38,7 +40,11 @@ const VIEWS: readonly View[] = [
   { on: LIST, shown: isList, draw: renderChs },
   { on: ["sources"], shown: () => isList() && !S.ch.length, draw: renderChs },
   { on: ["look"], shown: isList, draw: remeasure },
-  { on: ["playing", "fav", "ticks", "dead", "epgsync", "minute"], shown: isList, draw: refreshRows },
+  {
+    on: ["playing", "fav", "ticks", "dead", "epgsync", "minute", "recording"],
+    shown: isList,
+    draw: refreshRows,
+  },
   { on: ["view", "catalogue", "ticks"], draw: renderBar },
 
   { on: ["playing", "option"], draw: drawStage },
@@ -48,12 +54,15 @@ const VIEWS: readonly View[] = [
     draw: drawIdle,
   },
   { on: ["playing", "option", "catalogue"], draw: updCtl },
-  { on: ["playing"], draw: tools },
+  { on: ["playing", "recording"], draw: tools },
   { on: ["playing", "catalogue", "guide", "epgsync", "minute"], draw: showInfo },
 
   { on: ["guide", "minute"], shown: guideShown, draw: renderGuide },
+  { on: ["guide", "epgsync", "catalogue", "fav", "minute"], shown: gridShown, draw: renderGrid },
   { on: ["guide", "sources"], shown: guideOpen, draw: epgStatus },
   { on: ["sources", "catalogue"], draw: renderDown },
+  { on: ["recorder"], draw: renderButton },
+  { on: ["recorder"], shown: recsShown, draw: renderRecs },
 ];
 
 /** Up to so many items, one frame has time for everything. */

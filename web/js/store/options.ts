@@ -2,6 +2,7 @@ import type { UpcomingCache } from "../lib/upcoming";
 import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
+import type { RecordingRule } from "../types/recording";
 import type { DatedMarks, StateOf } from "../types/state";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
@@ -236,6 +237,8 @@ const MORE = {
   backPrev: flag(false),
   vostFr: flag(true),
   tvMenuVoice: flag(true),
+  /** The search key listens, where the device can. */
+  tvVoiceKey: flag(true),
   /** Adult categories are shown although no PIN protects them. */
   tvAdult: flag(false, lists),
   /** Only what is made for children is shown. */
@@ -301,6 +304,18 @@ const MORE = {
   newEp: map<number>(home),
   eps: map<number>(),
   epAt: tally(),
+
+  /** What was searched for, the newest first. */
+  tvRecentQ: list<string>(),
+
+  // Enregistrements
+  /** Minutes recorded before and after a programme. */
+  recPad: number(2, 0, 60),
+  recRules: list<RecordingRule>(),
+  /** By source: whether one channel can be watched while another is recorded. */
+  dualOk: map<boolean>(),
+  /** What the recorder said that went wrong, the newest first. */
+  recWarn: list<{ at: number; msg: string }>(),
 
   // Guide
   /** Guide offset found by the check against the provider, minutes; and the one that the kept past goes by, ms. */

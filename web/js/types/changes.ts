@@ -34,6 +34,10 @@ export interface Changes {
   guide: undefined;
   /** The provider's own programmes arrived for a channel that the guide lacks or had wrong. */
   epgsync: undefined;
+  /** A recording began or ended. */
+  recording: undefined;
+  /** What the recorder has: running, planned and kept recordings. */
+  recorder: undefined;
   /** A minute of the clock began. */
   minute: undefined;
   /** Who watches, or what the lock lets him see. */

@@ -195,6 +195,8 @@ export interface GuideSlice {
   epgKey(c: CatalogItem): string;
   /** The channel's programmes, shown times. */
   epgOf(c: CatalogItem): Programme[];
+  /** The same in guide time, for who reads many channels. Don't write to it. */
+  rawEpg(c: CatalogItem): readonly Programme[];
   nowOf(c: CatalogItem): Programme | null;
   nextOf(c: CatalogItem): Programme | null;
   subOf(c: CatalogItem, now: Programme | null): string;
@@ -205,7 +207,8 @@ export interface GuideSlice {
   epgVerify(force?: boolean): Promise<unknown>;
   epgStatus(): void;
   epgCount(): number;
-  openGuide(c: CatalogItem): void;
+  /** Opens the guide of one channel: on the day and the programme of `at`, else on what is on now. */
+  openGuide(c: CatalogItem, at?: number): void;
   showInfo(): void;
 }
 

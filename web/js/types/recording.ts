@@ -70,6 +70,8 @@ export interface RecordingRule {
   key: string;
   title: string;
   name: string;
+  /** Airings that the user called off, until they are over: start and end. */
+  off?: [s: number, e: number][];
 }
 
 export interface FinishedRecording {

@@ -63,6 +63,8 @@ export interface Reminder {
   s: number;
   t: string;
   name: string;
+  /** 1 once the PC face has announced it. It stays on the device. */
+  f?: 1;
 }
 
 /** Seconds watched in one month, in all, by title and by type; `d` marks the days with viewing. */

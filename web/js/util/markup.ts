@@ -89,6 +89,16 @@ export function draw(el: Element, m: Markup): void {
   el.innerHTML = trusted(m);
 }
 
+const updated = new WeakMap<Element, string>();
+
+/** Replaces the content of `el` when it is another than before: else focus and scroll position stay. */
+export function update(el: Element, m: Markup): void {
+  const text = String(m);
+  if (updated.get(el) === text) return;
+  updated.set(el, text);
+  draw(el, m);
+}
+
 /** Adds markup beside or inside `el` without touching what is there. */
 export function insert(el: Element, where: InsertPosition, m: Markup): void {
   el.insertAdjacentHTML(where, trusted(m));

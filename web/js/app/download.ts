@@ -1,0 +1,32 @@
+import { noteRec } from "../recui";
+import type { ItemId } from "../types/catalog";
+import type { HostOps } from "../types/host";
+import { toast } from "../ui";
+import { hash } from "../util";
+
+/* Films and episodes kept on the device. The host brings them, also over cuts; they are followed like recordings. */
+
+export const canDl = (): boolean => !!globalThis.rec?.start && !!(globalThis.android || globalThis.appx);
+
+type Answer = ReturnType<HostOps["rec:start"]>;
+
+export async function download(_id: ItemId, url: string, name: string): Promise<void> {
+  if (!canDl()) return toast("Disponible dans l'application (Windows, téléphone, tablette)", "warn");
+  if (/^stalker:/i.test(url)) return toast("Téléchargement indisponible pour ce type de source", "warn");
+  // The same address is the same download.
+  const id = `dl${hash(url)}`;
+  const answer: Answer = await globalThis.rec!.start!({ id, url, name, vod: true }).catch((e: Error) => ({
+    ok: false,
+    reason: e.message,
+  }));
+  if (answer.ok) {
+    noteRec({ id, file: answer.file ?? name, start: Date.now(), bytes: 0, dl: true });
+    const msg = `Téléchargement de « ${name} » lancé · suivez-le dans Enregistrements › Téléchargements`;
+    return toast(msg, "ok", { ms: 6000 });
+  }
+  const why = answer.error ? ` : ${answer.error}` : "";
+  toast(
+    answer.reason === "disk" ? "Espace insuffisant sur l'appareil" : `Téléchargement impossible${why}`,
+    "err",
+  );
+}

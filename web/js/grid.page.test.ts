@@ -1,0 +1,126 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { desktop, item, reset, texts } from "../../test/desktop";
+import { holdGuide } from "./app/epg";
+import { st } from "./app/state";
+import { player } from "./app/video";
+import { drawNow, tell } from "./changes";
+import { open } from "./grid";
+import { S } from "./store";
+import type { Programme } from "./types/guide";
+import { $, $$ } from "./util";
+
+const HOUR = 3_600_000;
+const NOW = new Date(2026, 4, 12, 14, 47).getTime();
+const at = (hours: number) => new Date(2026, 4, 12).getTime() + hours * HOUR;
+/** The guide is an hour early. */
+const OFFSET = HOUR;
+
+const channels = Array.from({ length: 400 }, (_, i) =>
+  item(`x${i}`, `Chaîne ${i}`, { tvg: `t${i}`, group: i < 3 ? "Cinéma" : "Sport" }),
+);
+/** A title an hour, all day long. */
+const day = (i: number): Programme[] =>
+  Array.from({ length: 48 }, (_, h) => ({
+    s: at(h) - OFFSET,
+    e: at(h + 1) - OFFSET,
+    t: `${h} h sur ${i}`,
+    ...(h % 2 && { g: "film" }),
+  }));
+
+const scroller = () => $("#gSc")!;
+const cell = (title: string) => $$("#gRows [data-i]").find((el) => el.title.startsWith(`${title} ·`));
+const focused = () => (document.activeElement as HTMLElement | null)?.title.split(" · ")[0];
+const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+async function scroll(left: number, top: number): Promise<void> {
+  scroller().scrollTo({ left, top, behavior: "instant" });
+  await frame();
+}
+
+beforeAll(async () => {
+  await desktop();
+  vi.spyOn(player, "load").mockImplementation((what) => {
+    player.item = what;
+  });
+});
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: NOW });
+  reset({ ch: [...channels, item("none", "Sans programme")] });
+  Object.assign(S.o, { epgOffset: 1, anim: false });
+  document.body.classList.add("noanim");
+  holdGuide({ E: Object.fromEntries(channels.map((c, i) => [c.tvg, day(i)])), N: {}, I: {} });
+  await open();
+  await scroll(scroller().scrollLeft, 0);
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it("opens where the day is now, with what is on and how far it has come", () => {
+  expect(texts("#gHours time")[0]).toBe("13:30");
+  expect(scroller().scrollLeft).toBe(462 - 120);
+  expect($("#gInfo")!.textContent).toBe("400 chaînes avec programme");
+  const on = cell("14 h sur 0")!;
+  expect(on.className).toContain("on");
+  expect(on.textContent).toBe("14 h sur 014:00–15:00 · encore 13 min");
+  expect($("i", on)!.style.width).toBe("78%");
+  expect(cell("15 h sur 0")!.textContent).toContain("15:00–16:00 · Film");
+  expect($$(".grid-row").length).toBeLessThan(25);
+});
+
+it("keeps titles readable beside the channels, wherever the guide is scrolled to", async () => {
+  const covered = () => cell("14 h sur 301")!;
+  // The cell goes from 180 px to 537.
+  await scroll(280, 300 * 72);
+  const text = $("span", covered())!.getBoundingClientRect();
+  expect(text.left).toBeGreaterThan($(".grid-ch")!.getBoundingClientRect().right);
+  const line = () => getComputedStyle($("small", covered())!).display;
+  expect(line()).toBe("block");
+  await scroll(537 - 60, 300 * 72);
+  expect(line()).toBe("none");
+  await scroll(537 - 25, 300 * 72);
+  expect(getComputedStyle(covered()).visibility).toBe("hidden");
+});
+
+it("plays what is on, and opens the channel's guide at anything else", async () => {
+  await userEvent.click(cell("16 h sur 1")!);
+  expect($<HTMLDialogElement>("#dGd")!.open).toBe(true);
+  expect($("#gt")!.textContent).toBe("Guide – Chaîne 1");
+  $<HTMLDialogElement>("#dGd")!.close();
+  await userEvent.click(cell("14 h sur 2")!);
+  expect($<HTMLDialogElement>("#dGrid")!.open).toBe(false);
+  await vi.waitFor(() => expect(st.cur?.id).toBe("x2"));
+});
+
+it("is crossed by keyboard, which stays where it is while the guide is drawn anew", async () => {
+  const left = scroller().scrollLeft;
+  await userEvent.keyboard("{ArrowRight}");
+  expect(scroller().scrollLeft).toBe(left + 360);
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowRight}{ArrowRight}{ArrowUp}");
+  expect(focused()).toBe("16 h sur 0");
+  tell("minute");
+  drawNow();
+  await frame();
+  expect(focused()).toBe("16 h sur 0");
+  await userEvent.keyboard("{PageDown}{ArrowRight>12/}");
+  expect(focused()).toMatch(/^28 h sur \d/);
+  expect(document.activeElement!.getBoundingClientRect().right).toBeLessThan(innerWidth + 360);
+  await userEvent.keyboard("{Enter}");
+  expect($("#gdays [aria-pressed=true]")!.textContent).toBe("mer. 13 mai");
+});
+
+it("goes to other days and back, and shows the chosen channels only", async () => {
+  await page.getByRole("button", { name: "Jour suivant" }).click();
+  expect($("#gDay")!.textContent).toBe("mercredi 13 mai");
+  expect(texts("#gHours time")[0]).toBe("00:00");
+  $("#gEve")!.click();
+  await frame();
+  expect([$("#gDay")!.textContent, scroller().scrollLeft]).toEqual(["Aujourd'hui", 7.5 * 360 - 60]);
+  expect($("#gBack")!.hidden).toBe(false);
+  await userEvent.selectOptions($("#gGrp")!, "Cinéma");
+  expect($("#gInfo")!.textContent).toBe("3 chaînes avec programme");
+  await userEvent.type($("#gQ")!, "chaîne 2");
+  await vi.waitFor(() => expect($("#gInfo")!.textContent).toBe("1 chaîne avec programme"));
+  await userEvent.fill($("#gQ")!, "rien");
+  await vi.waitFor(() => expect($("#gNone")!.hidden).toBe(false));
+});

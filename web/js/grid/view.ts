@@ -1,0 +1,496 @@
+import "./grid.css";
+import { shiftP } from "../lib/epg";
+import { placeAt } from "../lib/epgtidy";
+import { GENRES } from "../lib/genre";
+import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
+import { elapsed } from "../lib/itemrules";
+import { isSep } from "../lib/names";
+import { covers, type Range, rangeFor } from "../lib/vwin";
+import { opt } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogSlice, DialogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { Programme } from "../types/guide";
+import { dlgHead, pageZoom } from "../ui";
+import {
+  $,
+  byText,
+  count,
+  debounce,
+  draw,
+  html,
+  ic,
+  initials,
+  insert,
+  type Markup,
+  make,
+  timeFr,
+  update,
+} from "../util";
+import { cellOf, HEAD, PER_HOUR, ROW, rest, type Span, sideOf, spanOf, timeAt, x } from "./geometry";
+
+/*
+ * Rows come and go as they are scrolled past, each with the cells of a few screens of time. Ruler, channels and the
+ * titles that the channels would cover stay in sight by themselves: scrolling draws nothing that is there already.
+ */
+
+export type Shell = DialogSlice &
+  ShellSlice &
+  CatalogSlice &
+  GuideSlice &
+  PlaySlice & { logoImg(src: string | undefined): Markup | null };
+
+interface Row {
+  c: CatalogItem;
+  /** In guide time: shown times would be a copy of the whole guide. */
+  list: readonly Programme[];
+}
+
+/** A row in the page. Its cells begin with the programme at `first`; the title of the one at `cut` is kept in sight. */
+interface Drawn {
+  el: HTMLElement;
+  first: number;
+  cut: number;
+}
+
+const MOST = 3000;
+/** Drawn beside what is in view: rows, and screens of time. */
+const ROWS_BESIDE = 2;
+const SCREENS_BESIDE = 1;
+/** How far from the channels a moment stands that the user went to. */
+const NOW_AT = 120;
+const EVENING_AT = 60;
+/** Cells as wide have room for a title, and for a second line. */
+const TITLE = 44;
+const LINES = 91;
+
+let shell: Shell;
+const choice = { grp: "", q: "", day: 0 };
+let rows: readonly Row[] = [];
+let favs: ReadonlySet<ItemId> = new Set();
+let span: Span = { from: 0, to: 0 };
+/** Shown time less guide time. */
+let shift = 0;
+const drawn = new Map<number, Drawn>();
+/** The part of the day that the drawn rows hold, px. */
+let band: Range = [0, 0];
+/** The part of the page that scrolls, and how far it is scrolled, px: asking the page would cost a layout. */
+let [width, height, side] = [0, 0, 0];
+let [left, top] = [0, 0];
+
+const el = <E extends HTMLElement>(id: string): E => $<E>(`#${id}`)!;
+export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
+
+// Which channels
+
+let channels: readonly CatalogItem[] = [];
+
+function findChannels(): void {
+  channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && shell.visible(c));
+}
+
+/** Those that the user chose, as far as they have programmes. */
+function pick(): Row[] {
+  const { grp, q } = choice;
+  favs = shell.favAll();
+  const found: Row[] = [];
+  for (const c of channels) {
+    if (grp === "__fav" ? !favs.has(c.id) : grp && grp !== "__epg" && c.group !== grp) continue;
+    if (q && !shell.name(c).toLowerCase().includes(q)) continue;
+    const list = shell.rawEpg(c);
+    if (list.length && found.push({ c, list }) === MOST) break;
+  }
+  return found;
+}
+
+function fillGroups(): void {
+  const groups = [...new Set(channels.map((c) => c.group))].sort(byText);
+  const entries = [
+    ["", "Toutes les catégories"],
+    ["__fav", "★ Favoris"],
+    ["__epg", "Avec programme"],
+    ...groups.map((g) => [g, shell.catLabel(g)]),
+  ];
+  const select = el<HTMLSelectElement>("gGrp");
+  update(select, html`${entries.map(([value, label]) => html`<option value="${value}">${label}</option>`)}`);
+  select.value = choice.grp;
+  // The category may be gone since.
+  if (select.selectedIndex < 0) select.value = choice.grp = "";
+}
+
+// Cells
+
+function cell(p: Programme, i: number, now: number): Markup {
+  const { left, width } = cellOf(p, span);
+  const hours = `${timeFr(p.s)}–${timeFr(p.e)}`;
+  const on = isOn(p, now);
+  const text =
+    width >= TITLE &&
+    html`<span><b>${p.t}</b>${width >= LINES && html`<small>${cellText(p, hours, now)}</small>`}</span>`;
+  return html`<button type="button" tabindex="-1" data-i="${i}" data-g="${genreIn(p)}" class="${on && "on"} ${
+    p.e <= now && "past"
+  }" style="left:${left}px;width:${width}px" title="${p.t} · ${hours}">${text}${
+    on && html`<i style="width:${elapsed(p, now)}%"></i>`
+  }</button>`;
+}
+
+const firstIn = (list: readonly Programme[]): number => placeAt(list, timeAt(band[0], span) - shift);
+
+function cells({ list }: Row): Markup {
+  const now = Date.now();
+  const until = timeAt(band[1], span) - shift;
+  const found: Markup[] = [];
+  for (let at = firstIn(list); at < list.length && list[at]!.s < until; at++)
+    found.push(cell(shiftP(list[at]!, shift), at, now));
+  return html`${found}`;
+}
+
+function row(i: number): Markup {
+  const { c } = rows[i]!;
+  const name = shell.name(c);
+  return html`<div class="grid-row" data-r="${i}" style="top:${i * ROW}px">
+    <button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span class="ini">${initials(name)}</span></span><b>${favs.has(c.id) && "★ "}${name}</b></button>
+    <div>${cells(rows[i]!)}</div>
+  </div>`;
+}
+
+/** Puts the rows from a to b into the page, and takes the others out. The one with the focus stays. */
+function place([a, b]: Range): void {
+  for (const [i, { el }] of drawn) {
+    if ((i >= a && i < b) || el.contains(document.activeElement)) continue;
+    el.remove();
+    drawn.delete(i);
+  }
+  const missing: number[] = [];
+  for (let i = a; i < b; i++) if (!drawn.has(i)) missing.push(i);
+  if (!missing.length) return;
+  const made = make(html`<div>${missing.map(row)}</div>`);
+  for (const i of missing) {
+    const el = made.firstElementChild as HTMLElement;
+    drawn.set(i, { el, first: firstIn(rows[i]!.list), cut: -1 });
+    $("#gRows")!.append(el);
+  }
+}
+
+/** Keeps the title of what the channels cover in part readable in the rest of its cell. */
+function keepTitle(d: Drawn, { list }: Row, edge: number): void {
+  const cells = d.el.lastElementChild!.children as HTMLCollectionOf<HTMLElement>;
+  const at = placeAt(list, timeAt(edge, span) - shift);
+  if (at !== d.cut) cells[d.cut - d.first]?.classList.remove("cut", "gone", "one", "none");
+  d.cut = at;
+  const covered = cells[at - d.first];
+  const p = shiftP(list[at] ?? null, shift);
+  if (!covered || !p) return;
+  const place = cellOf(p, span);
+  const free = rest(place, edge);
+  const { classList } = covered;
+  classList.toggle("cut", free < place.width);
+  classList.toggle("gone", !free);
+  classList.toggle("none", free < TITLE);
+  classList.toggle("one", free < LINES);
+  covered.style.setProperty("--rest", `${free}px`);
+}
+
+function clear(): void {
+  drawn.clear();
+  el("gRows").replaceChildren();
+}
+
+/** Brings the page in line with where the user is. */
+function sync(): void {
+  const screen = width - side;
+  const near = (screens: number): Range => [
+    Math.max(0, left - screens * screen),
+    Math.min(x(span.to, span), left + (1 + screens) * screen),
+  ];
+  const focus = focused();
+  if (!covers(...band, ...near(SCREENS_BESIDE / 2))) {
+    band = near(SCREENS_BESIDE);
+    for (const [i, d] of drawn) {
+      draw(d.el.lastElementChild!, cells(rows[i]!));
+      Object.assign(d, { first: firstIn(rows[i]!.list), cut: -1 });
+    }
+  }
+  place(rangeFor({ n: rows.length, cols: 1, rowStep: ROW }, top - HEAD, top + height, ROWS_BESIDE * ROW));
+  for (const [i, d] of drawn) keepTitle(d, rows[i]!, left);
+  if (focus && !focused()) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
+
+  const now = x(Date.now(), span);
+  el("gBack").hidden = !rows.length || (!choice.day && now >= left && now <= left + screen);
+}
+
+// The whole
+
+const LOCALES = { fr: "fr-BE", en: "en-GB", nl: "nl-BE" };
+
+function dayLabel(): string {
+  if (!choice.day) return "Aujourd'hui";
+  const day = { weekday: "long", day: "numeric", month: "long" } as const;
+  return new Date(span.from).toLocaleDateString(LOCALES[opt("lang")], day);
+}
+
+function ruler(): Markup {
+  const marks: Markup[] = [];
+  for (let t = span.from; t < span.to; t += HALF_HOUR)
+    marks.push(html`<time style="left:${x(t, span)}px">${timeFr(t)}</time>`);
+  return html`${marks}`;
+}
+
+/** Takes the measures of the scrolled part. False when they are the same as before. */
+function measure(): boolean {
+  const sc = el("gSc");
+  const before = [width, height, side].join();
+  side = sideOf(innerWidth / pageZoom());
+  [width, height] = [sc.clientWidth, sc.clientHeight];
+  sc.style.setProperty("--gside", `${side}px`);
+  return before !== [width, height, side].join();
+}
+
+/** Draws everything anew, where the user is. */
+function redraw(): void {
+  const focus = focused();
+  band = [0, 0];
+  clear();
+  sync();
+  if (focus) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
+}
+
+/** The line at the present moment, with its clock in the ruler. The clock covers the hour that it stands on. */
+function markNow(): void {
+  const now = Date.now();
+  const at = x(now, span);
+  const [line, clock] = [el("gLine"), el("gClock")];
+  clock.hidden = line.hidden = !rows.length || now < span.from || now > span.to;
+  clock.style.left = line.style.left = `${at}px`;
+  clock.textContent = timeFr(now);
+  for (const [i, hour] of [...el("gHours").children].entries()) {
+    const beside = at - x(span.from + i * HALF_HOUR, span);
+    hour.classList.toggle("gone", !line.hidden && beside > -30 && beside < 70);
+  }
+}
+
+/** Draws the chosen channels with what the guide holds now. */
+function fill(): void {
+  shift = shell.eo();
+  rows = pick();
+  const n = rows.length;
+  el("gInfo").textContent = n ? `${count(n)} ${n > 1 ? "chaînes" : "chaîne"} avec programme` : "";
+  el("gNone").hidden = n > 0;
+  el("gCv").style.height = `${HEAD + n * ROW}px`;
+  markNow();
+  redraw();
+}
+
+// Going about
+
+/** Goes to a place of the grid; `smooth`: so that the eye can follow. */
+function scroll(to: { left?: number; top?: number }, smooth = false): void {
+  const inside = (v: number, size: number) => Math.max(0, Math.min(v, size));
+  const goal = {
+    left: inside(to.left ?? left, side + x(span.to, span) - width),
+    top: inside(to.top ?? top, HEAD + rows.length * ROW - height),
+  };
+  const sc = el("gSc");
+  if (smooth && !document.body.classList.contains("noanim"))
+    return sc.scrollTo({ ...goal, behavior: "smooth" });
+  // Drawn first: scrolling costs a layout, and one is enough.
+  if (goal.left !== left || goal.top !== top) {
+    ({ left, top } = goal);
+    sync();
+  }
+  sc.scrollTo({ ...goal, behavior: "instant" });
+}
+
+/** Draws the chosen day and channels. `first`: the grid is being opened. */
+function arrange(first = false): void {
+  span = spanOf(choice.day, Date.now());
+  el("gDay").textContent = dayLabel();
+  draw(el("gHours"), ruler());
+  el("gCv").style.width = `${side + x(span.to, span)}px`;
+  if (!choice.day) left = Math.max(0, x(Date.now(), span) - NOW_AT);
+  else if (first) left = 0;
+  fill();
+}
+
+/** Draws the open grid anew, where it stands. */
+export function render(): void {
+  findChannels();
+  fill();
+}
+
+function layout(): void {
+  arrange();
+  scroll({});
+}
+
+function goDay(day: number): void {
+  choice.day = day;
+  layout();
+}
+
+function goTo(t: number, before: number): void {
+  if (choice.day) goDay(0);
+  scroll({ left: x(t, span) - before }, true);
+}
+
+/** A programme of the grid: its row, and its place in the row's list. */
+interface Place {
+  row: number;
+  i: number;
+}
+
+/** The moment that the keyboard is at: it goes up and down along it. */
+let moment = 0;
+
+const cellAt = ({ row, i }: Place): HTMLElement | null =>
+  drawn.get(row)?.el.querySelector<HTMLElement>(`[data-i="${i}"]`) ?? null;
+
+function placeOf(target: Element | null): Place | undefined {
+  const at = (name: string) => Number(target?.closest<HTMLElement>(`[data-${name}]`)?.dataset[name] ?? -1);
+  const [row, i] = [at("r"), at("i")];
+  return row < 0 ? undefined : { row, i };
+}
+
+const focused = (): Place | undefined => {
+  const at = placeOf(document.activeElement);
+  return at && at.i >= 0 ? at : undefined;
+};
+
+/** Gives a programme the focus, with enough of it in sight. False when the day has no such programme. */
+function focus(to: Place): boolean {
+  const p = shiftP(rows[to.row]?.list[to.i] ?? null, shift);
+  if (!p || p.e <= span.from || p.s >= span.to) return false;
+  const cell = cellOf(p, span);
+  const enough = Math.min(cell.width, EVENING_AT * 2);
+  const y = to.row * ROW;
+  const far = rest(cell, left) < enough || cell.left + enough > left + width - side;
+  scroll({
+    left: far ? cell.left - EVENING_AT : left,
+    top: Math.max(Math.min(top, y), y + ROW + HEAD - height),
+  });
+  cellAt(to)?.focus({ preventScroll: true });
+  return true;
+}
+
+function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
+  if (!at) return scroll({ left: left + step * PER_HOUR }, !held);
+  const to = { row: at.row, i: at.i + step };
+  if (focus(to)) moment = Math.max(span.from - shift, rows[to.row]!.list[to.i]!.s);
+}
+
+function upright(at: Place | undefined, step: number): void {
+  if (!at) moment = (choice.day ? timeAt(left, span) : Date.now()) - shift;
+  const row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
+  const list = rows[row]?.list;
+  if (list) focus({ row, i: Math.min(placeAt(list, moment), list.length - 1) });
+}
+
+function onKey(e: KeyboardEvent): void {
+  const target = e.target as Element;
+  if (e.ctrlKey || e.altKey || e.metaKey || target.matches("input, select")) return;
+  const at = focused();
+  const page = Math.max(1, Math.floor(height / ROW) - 1);
+  const across = { ArrowLeft: -1, ArrowRight: 1 }[e.key] as -1 | 1 | undefined;
+  const down = { ArrowUp: -1, ArrowDown: 1, PageUp: -page, PageDown: page }[e.key];
+  if (across) sideways(at, across, e.repeat);
+  else if (down && (at || (e.key === "ArrowDown" && target.id === "gSc"))) upright(at, down);
+  else return;
+  e.preventDefault();
+}
+
+function onPress(e: Event): void {
+  const at = placeOf(e.target as Element);
+  const chosen = at && rows[at.row];
+  if (!chosen) return;
+  const p = shiftP(chosen.list[at.i] ?? null, shift);
+  if (p && !isOn(p, Date.now())) return shell.openGuide(chosen.c, p.s);
+  el<HTMLDialogElement>("dGrid").close();
+  void shell.play(chosen.c);
+}
+
+// The dialog
+
+const tools = (): Markup => html`<div class="grid-tools">
+  <select id="gGrp" class="field" aria-label="Catégorie"></select>
+  <input id="gQ" class="field" type="search" placeholder="Filtrer les chaînes…" aria-label="Filtrer les chaînes" autocomplete="off" spellcheck="false">
+  <div class="grid-day">
+    <button type="button" data-day="-1" title="Jour précédent" aria-label="Jour précédent">${ic("left", 20)}</button>
+    <b id="gDay" aria-live="polite"></b>
+    <button type="button" data-day="1" title="Jour suivant" aria-label="Jour suivant">${ic("right", 20)}</button>
+  </div>
+  <button type="button" id="gNow" class="btn gh">Maintenant</button>
+  <button type="button" id="gEve" class="btn gh" title="Aller à ce soir, 21 h">Ce soir</button>
+</div>`;
+
+const legend = (): Markup =>
+  html`<ul class="grid-key">${Object.entries(GENRES).map(([g, label]) => html`<li data-g="${g}">${label}</li>`)}</ul>`;
+
+function build(): void {
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dGrid" aria-labelledby="gTit">
+      ${dlgHead("gTit", "Programme TV", tools())}
+      <div id="gSc" tabindex="0" autofocus role="region" aria-label="Programmes">
+        <div id="gCv">
+          <div id="gTop"><div id="gHours"></div><b id="gClock"></b></div>
+          <div id="gRows"></div>
+          <i id="gLine"></i>
+        </div>
+        <div id="gNone" class="empty">${ic("cal")}<b>Aucun programme à afficher</b><span>Chargez le guide (bouton « Guide ») ou choisissez une autre catégorie.</span></div>
+      </div>
+      <button type="button" id="gBack" class="btn pri">${ic("clock", 16)}Maintenant</button>
+      <footer><span id="gInfo"></span>${legend()}<button type="button" class="btn" data-close>Fermer</button></footer>
+    </dialog>`,
+  );
+
+  const now = () => goTo(Date.now(), NOW_AT);
+  el("gNow").onclick = now;
+  el("gBack").onclick = now;
+  el("gEve").onclick = () => goTo(new Date().setHours(21, 0, 0, 0), EVENING_AT);
+  for (const button of el("dGrid").querySelectorAll<HTMLElement>("[data-day]"))
+    button.onclick = () => goDay(choice.day + Number(button.dataset["day"]));
+  el("gGrp").onchange = () => {
+    choice.grp = el<HTMLSelectElement>("gGrp").value;
+    layout();
+  };
+  const filter = debounce(() => {
+    choice.q = el<HTMLInputElement>("gQ").value.trim().toLowerCase();
+    layout();
+  }, 150);
+  el("gQ").oninput = () => filter();
+
+  const sc = el("gSc");
+  let frame = 0;
+  const follow = () => {
+    frame = 0;
+    ({ scrollLeft: left, scrollTop: top } = sc);
+    sync();
+  };
+  sc.addEventListener("scroll", () => (frame ||= requestAnimationFrame(follow)), { passive: true });
+  el("gRows").addEventListener("click", onPress);
+  el("dGrid").addEventListener("keydown", onKey);
+  // The next opening is quicker without them.
+  el("dGrid").addEventListener("close", clear);
+  new ResizeObserver(() => {
+    if (!isOpen() || !measure()) return;
+    el("gCv").style.width = `${side + x(span.to, span)}px`;
+    redraw();
+  }).observe(sc);
+}
+
+export function open(ctx: Shell): void {
+  shell = ctx;
+  if (!$("#dGrid")) build();
+  choice.day = 0;
+  findChannels();
+  fillGroups();
+  // The first time it has to be shown to be measured. Afterwards it is drawn before: that saves a layout.
+  if (!width) {
+    shell.openDlg("#dGrid");
+    measure();
+  }
+  arrange(true);
+  shell.openDlg("#dGrid");
+  if (measure()) redraw();
+  scroll({});
+}

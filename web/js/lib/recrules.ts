@@ -1,0 +1,44 @@
+import type { ItemId } from "../types/catalog";
+import type { Programme } from "../types/guide";
+import type { RecordingPlan, RecordingRule } from "../types/recording";
+import { sameAiring } from "./occur";
+
+const WEEK = 7 * 24 * 3_600_000;
+
+/** The plan that records a programme of a channel from `s` on, in shown time. `pad` is the margin, ms. */
+export const planOf = <P extends RecordingPlan>(
+  plans: readonly P[],
+  cid: ItemId,
+  s: number,
+  pad: number,
+): P | undefined => plans.find((p) => p.cid === cid && sameAiring(p.ps ?? p.s + pad, s));
+
+/**
+ * The programmes of a channel, in shown time, that a rule wants recorded: those of the next 7 days with its title, but
+ * for what the user called off. `keyOf` compares titles as the face that made the rule does.
+ */
+export const airings = (
+  { key, off = [] }: RecordingRule,
+  list: readonly Programme[],
+  keyOf: (title: string) => string,
+  now = Date.now(),
+): Programme[] =>
+  // Without a key the rule would want everything whose title has no letters of ours.
+  list.filter(
+    (p) =>
+      key &&
+      p.e > now &&
+      p.s <= now + WEEK &&
+      keyOf(p.t) === key &&
+      !off.some(([start]) => sameAiring(start, p.s)),
+  );
+
+/** The rules after the user called off what one of them had planned: it doesn't plan that airing again. */
+export const callOff = (
+  rules: readonly RecordingRule[],
+  { rule, ps, e }: RecordingPlan,
+  now = Date.now(),
+): RecordingRule[] =>
+  rules.map((r) =>
+    r.id === rule && ps ? { ...r, off: [...(r.off ?? []).filter(([, end]) => end > now), [ps, e]] } : r,
+  );

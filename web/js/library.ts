@@ -1,0 +1,93 @@
+import type { PlaySlice } from "./types/ctx";
+import type { LibraryFile } from "./types/recording";
+import { ask, closeDlgs, toast } from "./ui";
+import { $$, dtFr, fmtBytes, hash, html, ic, type Markup, update } from "./util";
+
+/* The files of the recordings folder: what was recorded and downloaded. */
+
+type Shell = Pick<PlaySlice, "play">;
+
+let shell: Shell;
+let place: HTMLElement | undefined;
+/** Files that are being converted. */
+const converting = new Set<string>();
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+}
+
+const isTs = (name: string): boolean => /\.ts$/i.test(name);
+const title = (name: string): string => name.replace(/\.[^.]+$/, "");
+
+function actions({ name }: LibraryFile): Markup {
+  const busy = converting.has(name);
+  return html`<button type="button" class="btn" data-act="play">${ic("play", 15)}Lire</button>${
+    isTs(name) &&
+    globalThis.rec?.convert &&
+    html`<button type="button" class="btn gh" data-act="mp4" title="Convertit en MP4 (compatible partout, sans perte de qualité)" ${busy && html`disabled`}>${busy ? "…" : "MP4"}</button>`
+  }<button type="button" class="rec-x" data-act="remove" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>`;
+}
+
+const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
+  ${ic(file.live ? "rec" : "film", 18)}
+  <div><b>${file.name}</b><small></small></div>
+  ${!file.live && actions(file)}
+</li>`;
+
+/** Draws the list into `at`, which is kept for what its buttons change. */
+export async function render(at: HTMLElement | null | undefined): Promise<void> {
+  const { rec } = globalThis;
+  if (!at || !rec) return;
+  if (at !== place) at.addEventListener("click", onPress);
+  place = at;
+  const files = (await rec.library?.().catch(() => null)) ?? [];
+  if (!at.isConnected) return;
+  update(
+    at,
+    files.length
+      ? html`<ul class="rec-list">${files.map(row)}</ul>`
+      : html`<p class="note">Aucun enregistrement dans le dossier.</p>`,
+  );
+  // Written by themselves: they change while a file grows, and its neighbours' buttons shouldn't.
+  for (const [i, note] of $$("small", at).entries()) {
+    const { size, at: when, live } = files[i]!;
+    note.textContent = `${fmtBytes(size)} – ${dtFr(when)}${live ? " · en cours" : ""}`;
+  }
+}
+
+const ACTS: Record<string, (name: string) => unknown> = {
+  play(name) {
+    closeDlgs();
+    const url = `${location.origin}/rec?f=${encodeURIComponent(name)}`;
+    const about = { logo: "", tvg: "", type: "film", group: "Enregistrements" } as const;
+    void shell.play({ id: `r${hash(name)}`, name: title(name), url, ...about });
+  },
+
+  async mp4(name) {
+    converting.add(name);
+    void render(place);
+    toast("Conversion en MP4 en cours…");
+    const answer = await globalThis.rec
+      ?.convert?.(name)
+      .catch((e: Error) => ({ ok: false, error: e.message }));
+    converting.delete(name);
+    if (answer?.ok) toast("Converti en MP4 (le fichier d'origine est conservé)", "ok");
+    else toast(`Conversion impossible${answer?.error ? ` : ${answer.error}` : ""}`, "err");
+  },
+
+  async remove(name) {
+    const title = "Supprimer l'enregistrement";
+    if (!(await ask({ title, msg: name, ok: "Supprimer", danger: true }))) return;
+    const done = await globalThis.rec?.remove?.(name).catch(() => false);
+    if (done) toast("Placé dans la corbeille", "ok");
+    else toast("Suppression impossible", "err");
+  },
+};
+
+async function onPress(e: Event): Promise<void> {
+  const button = (e.target as Element).closest<HTMLElement>("[data-act]");
+  const name = button?.closest<HTMLElement>("[data-f]")?.dataset["f"];
+  if (!button || name === undefined) return;
+  await ACTS[button.dataset["act"]!]!(name);
+  void render(place);
+}

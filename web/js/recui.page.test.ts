@@ -1,0 +1,230 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
+import { download } from "./app/download";
+import { holdGuide } from "./app/epg";
+import { st } from "./app/state";
+import { player } from "./app/video";
+import { drawNow } from "./changes";
+import { addRule, applyRules, openPlan, pollRec, RECS } from "./recui";
+import { tick } from "./recui/plan";
+import { S } from "./store";
+import type { HostEvents } from "./types/host";
+import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
+import { $, $$ } from "./util";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+/** A Friday. */
+const NOW = new Date(2026, 4, 15, 21).getTime();
+
+/** A recorder that takes everything, unless `refuse` says otherwise. */
+const host = {
+  running: new Map<string, RunningRecording>(),
+  started: [] as RecordingStart[],
+  files: [] as LibraryFile[],
+  refuse: undefined as { reason?: string; free?: number; error?: string } | undefined,
+  end: (_: HostEvents["rec:end"]) => {},
+};
+globalThis.appx = {};
+globalThis.rec = {
+  relay: true,
+  async start(o) {
+    if (host.refuse) return { ok: false, ...host.refuse };
+    host.started.push(o);
+    host.running.set(o.id, { id: o.id, file: `/films/${o.name}.ts`, start: Date.now(), bytes: 0 });
+    return { ok: true, file: `/films/${o.name}.ts` };
+  },
+  async stop(id) {
+    const job = host.running.get(id);
+    if (host.running.delete(id)) host.end({ id, file: job!.file, bytes: 1 });
+  },
+  list: async () => [...host.running.values()],
+  library: async () => host.files,
+  space: async () => ({ free: 1.5e9, dir: "/films" }),
+  convert: async () => ({ ok: true }),
+  onEnd(f) {
+    host.end = f;
+  },
+  onWarn() {},
+};
+
+const channels = ["Une", "Deux", "Trois"].map((name, i) =>
+  item(`x${i}`, name, { tvg: `t${i}`, url: `http://tv/live/u/p/${i}.ts` }),
+);
+const [one, two] = channels as [(typeof channels)[0], (typeof channels)[0]];
+const plan = (more: Partial<RecordingSchedule>): RecordingSchedule => ({
+  ...{ id: `p${Math.random()}`, cid: "x0", url: "http://old", name: "Une", title: "Film" },
+  ...{ s: NOW - HOUR, e: NOW + HOUR },
+  ...more,
+});
+const rows = (id: string) => $$(`#${id} li`).map((li) => li.textContent!.replace(/\s*\n\s*/g, " ").trim());
+const toasts = () => texts("#toasts > *");
+
+/** What the first look at the schedules found. */
+let first: { sch: RecordingSchedule[]; said: string[] };
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: NOW });
+  S.sch = [
+    plan({ title: "Manqué", s: NOW - 3 * HOUR, e: NOW - HOUR }),
+    plan({ title: "Chaque jour", s: NOW - 26 * HOUR, e: NOW - 25 * HOUR, ps: NOW - 26 * HOUR, rep: "wd" }),
+    plan({ title: "Fait", s: NOW - 3 * HOUR, e: NOW - HOUR, on: 1 }),
+  ];
+  await desktop();
+  vi.spyOn(player, "load").mockImplementation((what) => {
+    player.item = what;
+  });
+  await vi.waitFor(() => expect(S.sch).toHaveLength(1));
+  first = { sch: S.sch, said: S.o.recWarn!.map((w) => w.msg) };
+});
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: NOW });
+  host.running.clear();
+  Object.assign(host, { started: [], files: [], refuse: undefined });
+  reset({ ch: channels });
+  holdGuide({ E: {}, N: {}, I: {} });
+  await pollRec();
+});
+afterEach(() => {
+  player.item = null;
+  vi.useRealTimers();
+});
+
+it("says what was missed while it was closed, and goes on with what is repeated", () => {
+  expect(first.said).toEqual([
+    "« Chaque jour » n'a pas été enregistré : Vyn TV était fermé.",
+    "« Manqué » n'a pas été enregistré : Vyn TV était fermé.",
+  ]);
+  // Yesterday's is over, today's too: the next one is on Monday.
+  const monday = NOW - 2 * HOUR + 72 * HOUR;
+  expect(first.sch).toMatchObject([
+    { title: "Chaque jour", s: monday, e: monday + HOUR, ps: monday, rep: "wd" },
+  ]);
+});
+
+it("starts what is due with today's address, and the next on the same channel after it", async () => {
+  S.sch = [
+    plan({ rep: "day" }),
+    plan({ title: "Suite", s: NOW - MINUTE }),
+    plan({ title: "Demain", s: NOW + 1 }),
+  ];
+  await tick();
+  expect(host.started).toEqual([
+    { id: "x0", url: one.url, name: "Une Film", dir: "", ms: HOUR, from: NOW - HOUR },
+  ]);
+  expect(S.sch.map((p) => [p.title, p.on ?? 0, p.rep])).toEqual([
+    ["Film", 1, undefined],
+    ["Suite", 0, undefined],
+    ["Demain", 0, undefined],
+    ["Film", 0, "day"],
+  ]);
+  await tick();
+  expect(host.started).toHaveLength(1);
+
+  // What the user stops isn't started again.
+  await openPlan();
+  drawNow();
+  press("Arrêter");
+  await vi.waitFor(() => expect(RECS.size).toBe(0));
+  await tick();
+  expect(host.started.map((o) => o.name)).toEqual(["Une Film", "Une Suite"]);
+});
+
+it("goes back to what was watched when a planned recording can't start, and keeps why", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  st.cur = two;
+  player.item = { id: two.id, name: "Deux", url: two.url!, live: true };
+  player.state = "playing";
+  host.refuse = { reason: "disk", free: 5e8 };
+  S.sch = [plan({})];
+  await tick();
+  const why = "« Film » : Disque presque plein (477 Mo libres) : libérez de la place ou changez de dossier";
+  expect(toasts()).toEqual([why]);
+  await vi.waitFor(() => expect(player.item?.id).toBe(two.id));
+
+  drawNow();
+  expect($("#bRec")!.className).toContain("news");
+  await openPlan();
+  drawNow();
+  expect($("#rNews b")!.textContent).toBe(why);
+  press("Compris");
+  await vi.waitFor(() => expect($("#rNews")!.hidden).toBe(true));
+});
+
+it("records every broadcast of a programme, but for those that the user calls off", () => {
+  const at = (h: number, t: string) => ({ s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR, t });
+  const list = [at(-0.5, "LE JOURNAL"), at(2, "Autre"), at(24, "Le Journal (HD)"), at(200, "Le Journal")];
+  holdGuide({ E: { t0: list }, N: {}, I: {} });
+  addRule(one, "Le Journal");
+  expect(toasts()[0]).toContain("2 diffusion(s) programmée(s)");
+  expect(S.sch).toMatchObject([
+    { title: "LE JOURNAL", s: NOW - HOUR / 2 - 2 * MINUTE, e: NOW + HOUR / 2 + 2 * MINUTE },
+    { title: "Le Journal (HD)", ps: NOW + 24 * HOUR },
+  ]);
+  expect(applyRules()).toBe(0);
+
+  void openPlan();
+  return vi.waitFor(() => {
+    drawNow();
+    if (S.sch.length === 2) click($$("#rSch button")[1]!);
+    expect(S.sch).toHaveLength(1);
+    expect(applyRules()).toBe(0);
+    click("#rRul button");
+    expect([S.rules, S.sch]).toEqual([[], []]);
+  });
+});
+
+it("plans from the form with its margins, and asks where connections are too few", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  await openPlan(one, NOW + HOUR, NOW + 2 * HOUR, "Film");
+  press("Programmer", $("#rForm")!);
+  await vi.waitFor(() => expect(rows("rSch")).toEqual(["Une Film15/05 21:58 → 23:02 Annuler"]));
+  $<HTMLSelectElement>("#rRep")!.value = "week";
+  press("Programmer", $("#rForm")!);
+  await vi.waitFor(() => expect(S.sch).toHaveLength(2));
+
+  await openPlan(two, NOW + HOUR, NOW + 2 * HOUR);
+  press("Programmer", $("#rForm")!);
+  await vi.waitFor(() => expect($("#askM")!.textContent).toContain("3 enregistrements se chevauchent"));
+  await answer();
+  expect(S.sch).toHaveLength(3);
+  expect(S.sch[1]).toMatchObject({ rep: "week", s: NOW + HOUR - 2 * MINUTE });
+});
+
+it("tells how far a download is, and why one was refused", async () => {
+  await download("", "http://tv/movie/1.mkv", "Le film");
+  const [id] = host.running.keys();
+  host.running.set(id!, { id: id!, file: "/films/Le film.mkv", start: NOW, bytes: 3e8, total: 4e8 });
+  await pollRec();
+  await openPlan();
+  expect(rows("rDl")).toEqual(["Le film.mkv75 % · 286 Mo / 381 Mo · téléchargement Annuler"]);
+  expect(rows("rNow")).toEqual([]);
+  host.refuse = { error: "HTTP 403" };
+  await download("", "http://tv/movie/2.mkv", "Autre");
+  await download("", "stalker:1", "Portail");
+  expect(toasts().slice(-2)).toEqual([
+    "Téléchargement impossible : HTTP 403",
+    "Téléchargement indisponible pour ce type de source",
+  ]);
+});
+
+it("plays what is in the folder, and leaves alone what is still written", async () => {
+  const file = (name: string, live = false) => ({ name, size: 3e9, at: NOW, live });
+  host.files = [file("En cours.ts", true), file("C'est l'été 100%.TS"), file("Film.mp4")];
+  await openPlan();
+  await vi.waitFor(() => expect($$("#rLib li")).toHaveLength(3));
+  expect($$("#rLib li").map((li) => $$("button", li).map((b) => b.title || b.textContent))).toEqual([
+    [],
+    ["Lire", "Convertit en MP4 (compatible partout, sans perte de qualité)", "Supprimer"],
+    ["Lire", "Supprimer"],
+  ]);
+  click($("#rLib button")!);
+  await vi.waitFor(() =>
+    expect(player.item).toMatchObject({
+      name: "C'est l'été 100%",
+      url: `${location.origin}/rec?f=C'est%20l'%C3%A9t%C3%A9%20100%25.TS`,
+      live: false,
+    }),
+  );
+  expect($$("dialog[open]")).toEqual([]);
+});

@@ -1,0 +1,50 @@
+import { follow, RECS_N } from "./recui/now";
+import { keepPlans } from "./recui/plan";
+import { recorder, type Shell, use } from "./recui/shell";
+import { opt } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import { toast } from "./ui";
+import { $ } from "./util";
+
+/* Recordings: now, at a time, by programme and by rule. Their dialog is loaded when it is first opened. */
+
+export { isRec, lastRecErr, noteRec, pollRec, RECS, RECS_N, startRec, stopRec, toggleRec } from "./recui/now";
+export { addRule, applyRules } from "./recui/plan";
+
+let view: typeof import("./recui/view") | undefined;
+
+/** Opens the dialog, with a recording to plan in its form. Times are shown times. */
+export async function openPlan(
+  c?: CatalogItem | null,
+  s?: number,
+  e?: number,
+  title?: string,
+): Promise<void> {
+  if (!recorder()) return toast("Disponible dans l'application Windows", "warn");
+  view ??= await import("./recui/view");
+  view.open(c ?? undefined, { s, e, title });
+}
+
+export const recsShown = (): boolean => !!view?.isOpen();
+
+export const renderRecs = (): void => view?.render();
+
+/** Draws the button of the bar: how many recordings run, and whether something went wrong that wasn't read yet. */
+export function renderButton(): void {
+  const button = $("#bRec");
+  if (!button) return;
+  const n = RECS_N();
+  button.classList.toggle("busy", n > 0);
+  button.classList.toggle("news", opt("recWarn").length > 0);
+  const label = n ? `${n} en cours` : "Enregistrements";
+  $("#bRecL")!.textContent = label;
+  button.title = n ? `Enregistrements : ${label}` : label;
+  button.ariaLabel = button.title;
+}
+
+export function init(ctx: Shell): void {
+  use(ctx);
+  if (!recorder()) return $("#bRec")?.remove();
+  $("#bRec")?.addEventListener("click", () => void openPlan());
+  void follow().then(keepPlans);
+}

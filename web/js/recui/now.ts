@@ -1,0 +1,316 @@
+import { tell } from "../changes";
+import { callOff } from "../lib/recrules";
+import { opt, S, save, setOpt, srcOf } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import type { HostEvents, HostOps } from "../types/host";
+import type { PlaybackFailure } from "../types/playback";
+import type { RunningRecording } from "../types/recording";
+import { ask, pop, toast } from "../ui";
+import { $, fmtBytes, sleep } from "../util";
+import { baseName, HOUR, recorder, shell } from "./shell";
+
+declare global {
+  /** How long a second stream is tried, ms, for who can't wait. */
+  var __dualMs: number | undefined;
+}
+
+/*
+ * Recording what is on now. Many accounts allow one connection, so what is watched and what is recorded share it: the
+ * host hands a running recording back to the player.
+ */
+
+// What runs
+
+/** Between looks at the recorder, ms: while something runs or is looked at, and otherwise. */
+const BUSY = 2000;
+const CALM = 30_000;
+const KEPT = 40;
+const WARNINGS = 10;
+
+/** Recordings and downloads under way, by channel or download, as the host listed them last. */
+export const RECS = new Map<ItemId, RunningRecording>();
+export const RECS_N = (): number => RECS.size;
+export const isRec = (c: Pick<CatalogItem, "id">): boolean => RECS.has(c.id);
+
+let marked = "";
+
+function told(): void {
+  const ids = [...RECS.keys()].sort().join("\n");
+  if (ids !== marked) tell("recording");
+  marked = ids;
+  tell("recorder");
+}
+
+export function noteRec(r: RunningRecording): void {
+  RECS.set(r.id, r);
+  told();
+  void pollRec();
+}
+
+function forget(id: ItemId): void {
+  RECS.delete(id);
+  told();
+}
+
+let turn = 0;
+let next: ReturnType<typeof setTimeout> | undefined;
+
+/** Asks the host what runs, and goes on asking. An answer that another question has overtaken is old. */
+export async function pollRec(): Promise<void> {
+  const mine = ++turn;
+  clearTimeout(next);
+  const list =
+    (await recorder()
+      ?.list?.()
+      .catch(() => null)) ?? [];
+  if (mine !== turn) return;
+  const downloads = new Set([...RECS.values()].filter((r) => r.dl).map((r) => r.id));
+  RECS.clear();
+  for (const r of list) RECS.set(r.id, downloads.has(r.id) ? { ...r, dl: true } : r);
+  told();
+  next = setTimeout(pollRec, RECS.size || $<HTMLDialogElement>("#dRc")?.open ? BUSY : CALM);
+}
+
+// Starting
+
+type Started = ReturnType<HostOps["rec:start"]>;
+
+/** Why the host refused the last start. */
+export let lastRecErr: Started | undefined;
+
+/** Has the host record for `ms`. `from`: when it should have begun. False when it refuses. */
+export async function startRec(
+  id: ItemId,
+  url: string,
+  name: string,
+  ms: number,
+  from?: number,
+): Promise<boolean> {
+  let answer: Started;
+  try {
+    // A portal that refuses says so here. The host of a PC asks it again for each connection.
+    const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
+    const address = globalThis.android ? link : url;
+    answer = await recorder()!.start!({ id, url: address, name, dir: S.rdir, ms, ...(from && { from }) });
+  } catch (e) {
+    answer = { ok: false, error: (e as Error).message };
+  }
+  lastRecErr = answer.ok ? undefined : answer;
+  if (answer.ok) noteRec({ id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
+  return answer.ok;
+}
+
+export function whyNot({ reason, free = -1, error }: Started): string {
+  const left = free < 0 ? "" : ` (${fmtBytes(free)} libres)`;
+  if (reason === "disk") return `Disque presque plein${left} : libérez de la place ou changez de dossier`;
+  return error
+    ? `Impossible de démarrer : ${error}`
+    : "Impossible de démarrer (dossier inaccessible ou déjà en cours)";
+}
+
+/** Says that something went wrong. It may be at night: the dialog keeps it until it was read. */
+export function complain(msg: string): void {
+  void setOpt("recWarn", [{ at: Date.now(), msg }, ...opt("recWarn")].slice(0, WARNINGS));
+  toast(msg, "err", { ms: 8000 });
+  tell("recorder");
+}
+
+// Beside what is watched
+
+export function watchingLive(): boolean {
+  const { cur, player } = shell;
+  return !!cur && shell.isLive(cur) && (!!player.item?.live || !!globalThis.__andPlaying);
+}
+
+export function stopWatching(): void {
+  try {
+    if (globalThis.__andPlaying) globalThis.android?.stop();
+  } catch {}
+  shell.stopPlayer();
+}
+
+/** The player can show what is being recorded. */
+export const relays = (): boolean => !!recorder()?.relay;
+
+const sourceKey = (c?: CatalogItem): string => (c && srcOf(c)?.id) || "a";
+
+/** Whether the provider lets this device have two streams. Nothing while nobody knows. */
+export const dualOk = (c?: CatalogItem): boolean | undefined => opt("dualOk")[sourceKey(c)];
+
+/**
+ * How a recording goes with what is watched: beside it ("free"), beside it as a trial, with the viewer on the recorded
+ * channel and its one stream ("share" when he is there already, else "watch"), or alone ("bg").
+ */
+type Mode = "free" | "try" | "share" | "watch" | "bg";
+
+/** Closed without a choice, it never answers. */
+const choose = (hdr: string, c: CatalogItem): Promise<Mode | undefined> =>
+  new Promise((done) => {
+    const name = shell.name(c);
+    pop([
+      { hdr },
+      { label: `Enregistrer et regarder « ${name} »`, icon: "play", fn: () => done("watch") },
+      { label: "Enregistrer en arrière-plan (la lecture s'arrête)", icon: "rec", fn: () => done("bg") },
+      { label: "Annuler", icon: "x", fn: () => done(undefined) },
+    ]);
+  });
+
+async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
+  const watching = watchingLive();
+  if (watching && shell.cur?.id === c.id && relays()) return "share";
+  if (!watching || shell.connFree()) return "free";
+  const known = dualOk(c);
+  if (known !== false) return known ? "free" : "try";
+  const n = shell.maxConn();
+  if (relays())
+    return choose(`Votre abonnement autorise ${n} connexion${n > 1 ? "s" : ""} : un seul flux à la fois`, c);
+  const msg = `Votre fournisseur n'accepte qu'un flux à la fois : la lecture en cours va s'arrêter pour enregistrer « ${shell.name(c)} ».`;
+  return (await ask({ title: "Un seul flux à la fois", msg, ok: "Enregistrer" })) ? "bg" : undefined;
+}
+
+async function begin(c: CatalogItem, mode: Mode): Promise<void> {
+  if (mode === "watch" || mode === "bg") stopWatching();
+  const name = shell.name(c);
+  if (!(await startRec(c.id, shell.itemFor(c).url, name, opt("recMax") * HOUR)))
+    return toast(whyNot(lastRecErr!), "err", { ms: 6000 });
+  if (mode === "free") toast("Enregistrement lancé", "ok");
+  else if (mode === "bg") toast(`Enregistrement de « ${name} » lancé en arrière-plan`, "ok");
+  else if (mode === "try") {
+    const msg = "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…";
+    toast(msg, "info", { ms: 6000 });
+    void tryDual(c);
+  } else {
+    await shell.play(c);
+    const msg = "Enregistrement lancé · vous regardez le même flux (une seule connexion)";
+    toast(msg, "ok", { ms: 4000 });
+  }
+}
+
+/** Records a channel now, or ends its recording. */
+export async function toggleRec(c: CatalogItem): Promise<void> {
+  if (!recorder()) return;
+  if (isRec(c)) return stopRec(c.id);
+  const mode = await modeFor(c);
+  if (mode) await begin(c, mode);
+}
+
+/** Ends what the user no longer wants. Neither the next start nor a rule begins it again. */
+export async function stopRec(id: ItemId): Promise<void> {
+  trials.delete(id);
+  const over = S.sch.filter((p) => p.cid === id && p.on);
+  if (over.length) {
+    for (const plan of over) S.rules = callOff(S.rules, plan);
+    S.sch = S.sch.filter((p) => !over.includes(p));
+    save();
+  }
+  await recorder()
+    ?.stop?.(id)
+    .catch(() => {});
+  await pollRec();
+}
+
+// Two streams at once: only a trial tells
+
+const TRIAL = 18_000;
+/** Channels whose second stream is being tried. What the user stops himself proves nothing. */
+const trials = new Set<ItemId>();
+/** Recordings that a trial ends: it says itself what came of them. */
+const quiet = new Set<ItemId>();
+
+async function tryDual(c: CatalogItem): Promise<void> {
+  trials.add(c.id);
+  await sleep(globalThis.__dualMs ?? TRIAL);
+  await pollRec();
+  if (!trials.delete(c.id)) return;
+  const records = (RECS.get(c.id)?.bytes ?? 0) > 0;
+  const plays = !!globalThis.__andPlaying || shell.player.state === "playing";
+  void setOpt("dualOk", { ...opt("dualOk"), [sourceKey(c)]: records && plays });
+  if (!records) return refused(c);
+  if (plays) {
+    const msg =
+      "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre";
+    return toast(msg, "ok", { ms: 7000 });
+  }
+  const msg =
+    "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement continue, la lecture a été coupée";
+  const watch = () => {
+    stopWatching();
+    void shell.play(c);
+  };
+  toast(msg, "warn", { ms: 10_000, action: { label: `Regarder « ${shell.name(c)} »`, fn: watch } });
+}
+
+/** The provider kept to the stream that is watched. */
+async function refused(c: CatalogItem): Promise<void> {
+  quiet.add(c.id);
+  await recorder()
+    ?.stop?.(c.id)
+    .catch(() => {});
+  forget(c.id);
+  await pollRec();
+  // The question is on the page, behind the picture.
+  if (globalThis.__andPlaying) stopWatching();
+  const mode = await choose("Votre fournisseur n'accepte qu'un flux à la fois", c);
+  if (mode) await begin(c, mode);
+}
+
+// What the host tells
+
+/** Whoever watched the recording goes back to the channel itself. */
+function backToLive(id: ItemId): void {
+  const { cur, player } = shell;
+  const relayed = globalThis.__relayId === id && (player.item?.relay || globalThis.__andPlaying);
+  if (!relayed || cur?.id !== id) return;
+  globalThis.__relayId = null;
+  setTimeout(() => shell.cur?.id === id && shell.play(shell.cur), 600);
+}
+
+function sayEnd({ id, file, bytes, vod, done }: HostEvents["rec:end"]): void {
+  const name = baseName(file);
+  const silent = quiet.delete(id);
+  if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
+  else if (vod) toast(`Téléchargement interrompu : ${name}`, "warn");
+  else if (bytes) toast(`Enregistrement terminé : ${name}`, "ok");
+  else if (!silent) toast(`Rien n'a été enregistré : ${name}`, "err", { ms: 8000 });
+}
+
+async function toMp4(name: string): Promise<void> {
+  const answer = await recorder()!.convert!(name).catch(() => undefined);
+  if (!answer?.ok) return;
+  toast(`Converti en MP4 : ${name.replace(/ts$/i, "mp4")}`, "ok");
+  tell("recorder");
+}
+
+function onEnd(end: HostEvents["rec:end"]): void {
+  const { id, file, bytes } = end;
+  backToLive(id);
+  if (bytes) {
+    S.done = [{ file, bytes, at: Date.now() }, ...S.done].slice(0, KEPT);
+    save();
+  }
+  forget(id);
+  sayEnd(end);
+  void pollRec();
+  if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(baseName(file));
+}
+
+/** The account has no connection left for another channel: the user can have the one or the other. */
+function taken({ reason }: PlaybackFailure): void {
+  const [job] = RECS.values();
+  if (reason !== "saturé" || !job) return;
+  const c = shell.byId.get(job.id);
+  const name = c ? shell.name(c) : baseName(job.file);
+  const [what, label] = job.dl
+    ? ["au téléchargement", "Arrêter le téléchargement"]
+    : ["à l'enregistrement", "Arrêter l'enregistrement"];
+  const action = { label, fn: () => void stopRec(job.id) };
+  toast(`La connexion de votre abonnement sert ${what} de « ${name} »`, "warn", { ms: 12_000, action });
+}
+
+/** Follows the recorder from now on. Settles when it has told once what runs. */
+export function follow(): Promise<void> {
+  recorder()!.onWarn?.(({ msg }) => complain(msg));
+  recorder()!.onEnd?.(onEnd);
+  shell.player.on("fail", taken);
+  return pollRec();
+}

@@ -1,0 +1,201 @@
+import { hear, tell } from "../changes";
+import { normName } from "../lib/names";
+import { nextOcc } from "../lib/occur";
+import { airings, callOff, planOf } from "../lib/recrules";
+import { S, save } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
+import { ask, toast } from "../ui";
+import {
+  complain,
+  dualOk,
+  isRec,
+  lastRecErr,
+  RECS,
+  relays,
+  startRec,
+  stopWatching,
+  watchingLive,
+  whyNot,
+} from "./now";
+import { HOUR, MINUTE, recorder, shell } from "./shell";
+
+/* Recordings to come. This page keeps them and starts them, so it has to be open then. */
+
+const TICK = 15_000;
+
+let made = 0;
+const newId = (): string => `p${Date.now().toString(36)}${(made++).toString(36)}`;
+
+function changed(): void {
+  save();
+  tell("recorder");
+}
+
+// When their time comes
+
+/** A repeated recording hands its repetition on to the next one that isn't over. */
+function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
+  if (!plan.rep) return;
+  let next = nextOcc(plan.s, plan.e, plan.rep);
+  while (next.e <= now) next = nextOcc(next.s, next.e, plan.rep);
+  const ps = plan.ps && { ps: plan.ps + next.s - plan.s };
+  S.sch.push({ ...plan, ...next, ...ps, id: `${newId()}r`, on: 0 });
+}
+
+/** When the schedules were last looked at; 0 at the start. */
+let last = 0;
+let starting = false;
+
+const missed = ({ title, name }: RecordingSchedule): void =>
+  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé.`);
+
+/** Lets go of what is over, and starts what is due: one after the other, because each changes what is free. */
+export async function tick(): Promise<void> {
+  if (starting) return;
+  starting = true;
+  try {
+    await look(Date.now());
+  } finally {
+    starting = false;
+  }
+}
+
+async function look(now: number): Promise<void> {
+  const over = S.sch.filter((p) => p.e <= now);
+  S.sch = S.sch.filter((p) => p.e > now);
+  for (const plan of over) {
+    if (!plan.on && last < plan.s) missed(plan);
+    repeat(plan, now);
+  }
+  // What an earlier run couldn't start has another chance.
+  if (!last) for (const plan of S.sch) if (!RECS.has(plan.cid)) plan.on = 0;
+  last = now;
+  if (over.length) changed();
+  for (const plan of [...S.sch]) {
+    // Of two programmes in a row on one channel, the second waits for the first.
+    if (plan.s > now || plan.on || RECS.has(plan.cid) || !S.sch.includes(plan)) continue;
+    plan.on = 1;
+    repeat(plan, now);
+    delete plan.rep;
+    changed();
+    await start(plan);
+  }
+}
+
+/** When there is one connection only, a planned recording has it. */
+async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promise<void> {
+  const { player, cur } = shell;
+  const c = shell.byId.get(cid);
+  const watching = watchingLive() && !player.item?.relay;
+  const same = watching && cur?.id === cid;
+  const full = !shell.connFree() && (same || !dualOk(c));
+  const stops = watching && (full || (same && relays()));
+  if (stops) stopWatching();
+  // The account may have another password by now.
+  const address = c ? shell.itemFor(c).url : url;
+  const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), s);
+  if (!ok) {
+    if (stops && cur) void shell.play(cur);
+    return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
+  }
+  if (c && same && relays()) {
+    await shell.play(c);
+    const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${shell.name(c)} » par le même flux`;
+    toast(msg, "ok", { ms: 5000 });
+  } else if (stops) {
+    const msg = `Enregistrement programmé de « ${name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+    const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
+    toast(msg, "warn", { ms: 9000, ...(action && { action }) });
+  }
+}
+
+// One by one
+
+type Wish = Omit<RecordingPlan, "cid" | "url" | "name">;
+
+function planFor(c: CatalogItem, wish: Wish): RecordingSchedule {
+  const item = shell.itemFor(c);
+  // While the channel is recorded, the player's address is that of the recording.
+  const url = item.relay ? (c.url ?? "") : item.url;
+  return { id: newId(), cid: c.id, url, name: shell.name(c), ...wish };
+}
+
+/** Plans a recording. False when the user rather doesn't, because it needs more connections than there are. */
+export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
+  const count = 1 + S.sch.filter((p) => p.cid !== c.id && p.s < wish.e && p.e > wish.s).length;
+  const most = shell.maxConn();
+  if (most && count > most) {
+    const msg = `${count} enregistrements se chevauchent alors que votre abonnement autorise ${most} connexion(s) simultanée(s) : l'un d'eux échouera probablement. Programmer quand même ?`;
+    if (!(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
+  }
+  S.sch.push(planFor(c, wish));
+  changed();
+  void tick();
+  return true;
+}
+
+/** Calls a planned recording off. A rule that made it doesn't plan it again. */
+export function cancelPlan(id: string): void {
+  const plan = S.sch.find((p) => p.id === id);
+  if (!plan) return;
+  S.rules = callOff(S.rules, plan);
+  S.sch = S.sch.filter((p) => p !== plan);
+  changed();
+}
+
+// Every broadcast of a programme
+
+/** Plans what the rules want from the guide. Tells how many recordings that were. */
+export function applyRules(): number {
+  if (!S.rules.length || !recorder()) return 0;
+  const now = Date.now();
+  const pad = S.pad * MINUTE;
+  let n = 0;
+  for (const rule of S.rules) {
+    const c = shell.byId.get(rule.cid);
+    if (!c) continue;
+    for (const p of airings(rule, shell.epgOf(c), normName, now)) {
+      if (planOf(S.sch, c.id, p.s, pad) || (p.s <= now && isRec(c))) continue;
+      S.sch.push(planFor(c, { title: p.t, s: p.s - pad, e: p.e + pad, ps: p.s, rule: rule.id }));
+      n++;
+    }
+  }
+  if (n) changed();
+  return n;
+}
+
+/** Records this and every later broadcast of a programme on a channel. */
+export function addRule(c: CatalogItem, title: string): void {
+  if (!recorder()) return toast("Disponible dans l'application Windows", "warn");
+  const key = normName(title);
+  if (!key) return toast(`Les diffusions de « ${title} » ne peuvent pas être reconnues à leur titre`, "warn");
+  if (!S.rules.some((r) => r.cid === c.id && r.key === key)) {
+    const rule: RecordingRule = {
+      id: `u${Date.now().toString(36)}`,
+      cid: c.id,
+      key,
+      title,
+      name: shell.name(c),
+    };
+    S.rules = [...S.rules, rule];
+    changed();
+  }
+  const n = applyRules();
+  const found = n ? `${n} diffusion(s) programmée(s)` : "aucune diffusion à venir pour le moment";
+  toast(`Série « ${title} » : ${found}. Les prochaines seront ajoutées automatiquement.`, "ok", { ms: 6000 });
+}
+
+/** Forgets a rule, with everything that it has planned. */
+export function removeRule(id: string): void {
+  S.rules = S.rules.filter((r) => r.id !== id);
+  S.sch = S.sch.filter((p) => p.rule !== id);
+  changed();
+}
+
+/** Keeps the schedules and the rules from now on, until another window of this device does. */
+export function keepPlans(): void {
+  void tick();
+  const clocks = [setInterval(tick, TICK), setInterval(applyRules, HOUR)];
+  hear("retired", () => clocks.forEach(clearInterval));
+}

@@ -1,0 +1,24 @@
+import type { Player } from "../player";
+import type { CatalogSlice, GuideSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { Rec } from "../types/host";
+
+export type Shell = ShellSlice &
+  CatalogSlice &
+  GuideSlice &
+  PlaySlice &
+  LaterSlice & { readonly player: Player };
+
+export let shell: Shell;
+
+export function use(ctx: Shell): void {
+  shell = ctx;
+}
+
+/** The host's recorder, where there is one. */
+export const recorder = (): Rec | undefined => globalThis.rec;
+
+export const MINUTE = 60_000;
+export const HOUR = 60 * MINUTE;
+
+/** A file without its folder. */
+export const baseName = (file: string): string => file.replace(/^.*[\\/]/, "");

@@ -1,0 +1,291 @@
+import "./recs.css";
+import { render as renderLibrary } from "../library";
+import { opt, S, save, setOpt } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
+import { dlgHead, openDlg, toast } from "../ui";
+import { $, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update } from "../util";
+import { isRec, pollRec, RECS, stopRec } from "./now";
+import { addPlan, cancelPlan, removeRule } from "./plan";
+import { baseName, HOUR, MINUTE, recorder, shell } from "./shell";
+
+/* The dialog of the recordings: what runs, what is planned and what is there on the left, a form to plan on the right. */
+
+const el = <E extends HTMLElement>(id: string): E => $<E>(`#${id}`)!;
+export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dRc")?.open;
+
+// The lists
+
+interface Entry {
+  id: string;
+  icon: string;
+  title: string;
+  /** What may change every moment is written into the row by itself. */
+  note?: string;
+  act: string;
+  button: string;
+}
+
+const entry = ({ id, icon, title, note, act, button }: Entry): Markup => html`<li data-id="${id}">
+  ${ic(icon, 18)}
+  <div><b>${title}</b><small>${note}</small></div>
+  <button type="button" class="btn" data-act="${act}">${button}</button>
+</li>`;
+
+const list = (id: string, entries: Entry[], none: Markup): void =>
+  update(
+    el(id),
+    entries.length
+      ? html`<ul class="rec-list">${entries.map(entry)}</ul>`
+      : html`<p class="note">${none}</p>`,
+  );
+
+const minutes = (since: number): number => Math.max(0, Math.round((Date.now() - since) / MINUTE));
+
+function progress({ dl, bytes, total = 0, start }: RunningRecording): string {
+  if (!dl) return `${fmtBytes(bytes)} – ${minutes(start)} min`;
+  if (!total) return `${fmtBytes(bytes)} · téléchargement`;
+  return `${Math.floor((bytes / total) * 100)} % · ${fmtBytes(bytes)} / ${fmtBytes(total)} · téléchargement`;
+}
+
+const REPEATS: Record<Repeat, string> = {
+  day: "tous les jours",
+  wd: "du lundi au vendredi",
+  week: "chaque semaine",
+};
+
+const when = ({ s, e, rule, rep }: RecordingSchedule): string =>
+  [`${dtFr(s)} → ${timeFr(e)}`, rule && "série", rep && REPEATS[rep]].filter(Boolean).join(" · ");
+
+function renderLists(): void {
+  const running = [...RECS.values()].map((r) => ({
+    ...r,
+    icon: r.dl ? "download" : "rec",
+    title: baseName(r.file),
+    act: "stop",
+  }));
+  list(
+    "rNow",
+    running.filter((r) => !r.dl).map((r) => ({ ...r, button: "Arrêter" })),
+    html`Aucun`,
+  );
+  list(
+    "rDl",
+    running.filter((r) => r.dl).map((r) => ({ ...r, button: "Annuler" })),
+    html`Aucun en cours · menu d'un film › « Télécharger (hors connexion) ». Les films terminés sont dans la Bibliothèque ci-dessous.`,
+  );
+  for (const r of running) {
+    const row = $(`[data-id="${CSS.escape(r.id)}"]`, el("rLists"))!;
+    $("small", row)!.textContent = progress(r);
+    row.style.setProperty("--x", r.total ? `${(r.bytes / r.total) * 100}%` : "0");
+  }
+  // What has begun stands above.
+  const coming = S.sch.filter((p) => !(p.on && isRec({ id: p.cid }))).sort((a, b) => a.s - b.s);
+  list(
+    "rSch",
+    coming.map((p) => ({
+      id: p.id,
+      icon: "clock",
+      title: [p.name, p.title].filter(Boolean).join(" "),
+      note: when(p),
+      act: "cancel",
+      button: "Annuler",
+    })),
+    html`Aucun`,
+  );
+  list(
+    "rRul",
+    S.rules.map(({ id, title, name }) => ({
+      ...{ id, title, icon: "refresh", act: "unrule", button: "Supprimer" },
+      note: `${name} · toutes les diffusions`,
+    })),
+    html`Aucune : utilisez le bouton ${ic("layers", 14)} à côté d'un programme du guide.`,
+  );
+}
+
+/** What went wrong while nobody looked. */
+function renderNews(): void {
+  const news = opt("recWarn");
+  el("rNews").hidden = !news.length;
+  update(
+    el("rNews"),
+    html`<ul>${news.map(({ at, msg }) => html`<li><b>${msg}</b><small>${dtFr(at)}</small></li>`)}</ul><button type="button" class="btn gh" data-act="read">Compris</button>`,
+  );
+}
+
+const HD_HOUR = 2_500_000_000;
+const LITTLE = 2_000_000_000;
+
+async function renderPlace(): Promise<void> {
+  const room = await recorder()
+    ?.space?.()
+    .catch(() => undefined);
+  const dir = S.rdir || room?.dir;
+  $("span", el("rDir"))!.textContent = `Dossier : ${dir || "Vidéos\\Vyn-IPTV"}`;
+  el("rOpen").hidden = !dir || !recorder()?.show;
+  // The host opens the folder that a path lies in.
+  el("rOpen").onclick = () => void recorder()!.show!(`${dir}/.`).catch(() => {});
+  if (!room || room.free < 0) return;
+  const space = el("rSpace");
+  space.textContent = `Espace libre : ${fmtBytes(room.free)} (≈ ${Math.round(room.free / HD_HOUR)} h de HD)`;
+  space.classList.toggle("err", room.free < LITTLE);
+}
+
+export function render(): void {
+  renderNews();
+  renderLists();
+  void renderLibrary(el("rLib"));
+  void renderPlace();
+}
+
+const ACTS: Record<string, (id: string) => unknown> = {
+  stop: stopRec,
+  cancel: cancelPlan,
+  unrule: removeRule,
+  read: () => setOpt("recWarn", []),
+};
+
+async function onPress(e: Event): Promise<void> {
+  const button = (e.target as Element).closest<HTMLElement>("[data-act]");
+  const act = ACTS[button?.dataset["act"] ?? ""];
+  if (!act) return;
+  await act(button!.closest<HTMLElement>("[data-id]")?.dataset["id"] ?? "");
+  render();
+}
+
+async function chooseFolder(): Promise<void> {
+  const dir = await recorder()!.dir!().catch(() => null);
+  if (!dir) return;
+  S.rdir = dir;
+  save();
+  await globalThis.appx?.cfgSet?.({ recDir: dir }).catch(() => {});
+  render();
+}
+
+// The form
+
+const two = (n: number): string => String(n).padStart(2, "0");
+
+/** A moment as date fields have it: by the clock on the wall. */
+function field(t: number): string {
+  const d = new Date(t);
+  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}T${two(d.getHours())}:${two(d.getMinutes())}`;
+}
+
+/** The channels to choose from: the one that was asked for, and those that the user watches. */
+function channels(c?: CatalogItem): CatalogItem[] {
+  const own = [...S.fav, ...S.hist.map((h) => h.id)].map((id) => shell.byId.get(id));
+  const all = new Set([c, ...own].filter((x): x is CatalogItem => !!x && shell.isLive(x)));
+  return [...all].slice(0, 60);
+}
+
+function fill(c: CatalogItem | undefined, { s, e, title = "" }: Asked): void {
+  const start = s ?? Date.now() + 5 * MINUTE;
+  const offered = channels(c);
+  update(
+    el("rCh"),
+    html`${!c && html`<option value="">aucune</option>`}${offered.map((x) => html`<option value="${x.id}">${shell.name(x)}</option>`)}`,
+  );
+  el<HTMLSelectElement>("rCh").value = c?.id ?? "";
+  el("rHint").hidden = !!c;
+  const set = (id: string, value: string) => {
+    el<HTMLInputElement>(id).value = value;
+  };
+  set("rTit", title);
+  set("rS", field(start));
+  set("rE", field(e ?? start + HOUR));
+  set("rPad", String(S.pad));
+  set("rRep", "none");
+}
+
+async function add(): Promise<void> {
+  const value = (id: string) => el<HTMLInputElement>(id).value;
+  const c = shell.byId.get(value("rCh"));
+  if (!c) return toast("Choisissez d'abord une chaîne", "warn");
+  const pad = S.pad * MINUTE;
+  const ps = new Date(value("rS")).getTime();
+  const [s, e] = [ps - pad, new Date(value("rE")).getTime() + pad];
+  if (!(e > s && e > Date.now())) return toast("Dates invalides", "err");
+  const rep = value("rRep");
+  const wish = { title: value("rTit").trim(), s, e, ps, ...(rep in REPEATS && { rep: rep as Repeat }) };
+  if (await addPlan(c, wish)) toast(`Enregistrement programmé${wish.rep ? " (récurrent)" : ""}`, "ok");
+}
+
+// The dialog
+
+const section = (id: string, title: string): Markup =>
+  html`<section aria-labelledby="${id}T"><h3 id="${id}T">${title}</h3><div id="${id}"></div></section>`;
+
+function build(): void {
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dRc" aria-labelledby="rTitle">
+      ${dlgHead("rTitle", "Enregistrements")}
+      <div class="body">
+        <div id="rLists">
+          <div id="rNews" role="status"></div>
+          ${section("rNow", "En cours")}${section("rDl", "Téléchargements")}${section("rSch", "Programmés")}${section("rRul", "Règles de série")}${section("rLib", "Bibliothèque")}
+        </div>
+        <form id="rForm">
+          <h3>Programmer</h3>
+          <label>Chaîne<select id="rCh" class="field"></select></label>
+          <p id="rHint" class="note">Lancez une chaîne, ou utilisez ${ic("rec", 14)} à côté d'un programme du guide.</p>
+          <label>Titre<input id="rTit" class="field" placeholder="Facultatif" autocomplete="off"></label>
+          <label>Début<input id="rS" class="field" type="datetime-local" required></label>
+          <label>Fin<input id="rE" class="field" type="datetime-local" required></label>
+          <div class="pair">
+            <label title="Minutes enregistrées avant et après">Marge (min)<input id="rPad" class="field" type="number" min="0" max="60"></label>
+            <label>Répéter<select id="rRep" class="field">
+              <option value="none">Une seule fois</option>
+              <option value="day">Tous les jours</option>
+              <option value="wd">Du lundi au vendredi</option>
+              <option value="week">Chaque semaine</option>
+            </select></label>
+          </div>
+          <button type="submit" class="btn pri">Programmer</button>
+          <p class="note">Vyn TV doit être ouvert à cette heure-là.</p>
+        </form>
+      </div>
+      <footer>
+        <button type="button" id="rDir" class="btn gh">${ic("folder", 16)}<span></span></button>
+        <button type="button" id="rOpen" class="rec-x" title="Ouvrir le dossier" aria-label="Ouvrir le dossier" hidden>${ic("ext", 17)}</button>
+        <span id="rSpace"></span>
+      </footer>
+    </dialog>`,
+  );
+  el("rLists").addEventListener("click", onPress);
+  el("rForm").addEventListener("submit", (e) => {
+    e.preventDefault();
+    void add();
+  });
+  el("rPad").addEventListener("change", () => {
+    S.pad = Math.max(0, Math.min(60, Math.round(Number(el<HTMLInputElement>("rPad").value)) || 0));
+    save();
+  });
+  el("rTitle").tabIndex = -1;
+  if (recorder()?.dir) el("rDir").onclick = chooseFolder;
+  else el<HTMLButtonElement>("rDir").disabled = true;
+}
+
+/** What a programme of the guide gives to the form. */
+interface Asked {
+  s?: number | undefined;
+  e?: number | undefined;
+  title?: string | undefined;
+}
+
+export function open(c: CatalogItem | undefined, asked: Asked): void {
+  if (!$("#dRc")) build();
+  const { cur } = shell;
+  fill(c ?? (cur && shell.isLive(cur) ? cur : undefined), asked);
+  render();
+  // Whoever came to plan finds the form first, also where it stands below.
+  el("dRc").classList.toggle("plan", !!c);
+  openDlg("#dRc");
+  void pollRec();
+  el("rLists").parentElement!.scrollTop = 0;
+  // A programme only has to be confirmed.
+  const first = c ? $("[type=submit]", el("rForm"))! : el("rTitle");
+  first.focus({ preventScroll: true });
+}
