@@ -1,6 +1,9 @@
 import { SaxesParser } from "saxes";
 import { xmltv } from "../test/provider";
 import { guideReader } from "../web/js/epg.parse";
+import { airings } from "../web/js/lib/recrules";
+import { titleKey } from "../web/js/lib/title";
+import type { GuideParseResult, Programme } from "../web/js/types/guide";
 import { type Bench, time } from "./table";
 
 const CHANNELS = 3000;
@@ -67,7 +70,7 @@ const bench: Bench = async (add) => {
   const now = Date.now();
   const file = blocks(now);
   const mb = file.reduce((n, b) => n + b.length, 0) / 1e6;
-  let kept = 0;
+  let guide!: GuideParseResult;
   const before = process.memoryUsage().rss;
   let peak = 0;
   const ours = await time(() => {
@@ -76,7 +79,7 @@ const bench: Bench = async (add) => {
       reader.push(block);
       peak = Math.max(peak, process.memoryUsage().rss);
     }
-    kept = reader.end().kept;
+    guide = reader.end();
   });
   const memory = (peak - before) / 1e6;
   let n = 0;
@@ -85,11 +88,21 @@ const bench: Bench = async (add) => {
     what: `Lire un guide de ${mb.toFixed(0)} Mo, ${PROGRAMMES} programmes`,
     value: ours / 1000,
     unit: "s",
-    note: `${kept} gardés`,
+    note: `${guide.kept} gardés`,
   });
   add({ what: "… saxes, mêmes titres et heures", value: theirs / 1000, unit: "s", note: `${n} gardés` });
   add({ what: "… fois plus vite", value: theirs / ours, unit: "×", limit: 3 });
   add({ what: "… mémoire prise pendant la lecture", value: memory, unit: "MB", limit: 400 });
+
+  const lists = Object.values(guide.E).slice(0, 50);
+  const planned = await time(() => {
+    for (const list of lists) {
+      const [{ t }] = list as [Programme];
+      const rule = { id: "", cid: "", key: titleKey(t), title: t, name: "" };
+      airings(rule, list.slice(0, 80), titleKey, now);
+    }
+  });
+  add({ what: "50 règles d'enregistrement, 80 programmes chacune", value: planned, unit: "ms", limit: 50 });
 };
 
 export default bench;

@@ -31,24 +31,28 @@ function countReads(): void {
   count(Element.prototype, "getBoundingClientRect");
 }
 
-/** Frames a second while the arrow is held. */
-async function held({ page }: App): Promise<number> {
-  const frames = page.evaluate(async (ms) => {
+/** Frames a second while an arrow is held, and the longest of them, ms. */
+async function frames({ page }: App, key = "ArrowDown"): Promise<{ fps: number; longest: number }> {
+  const seen = page.evaluate(async (ms) => {
     const end = performance.now() + ms;
     let n = 0;
-    while (performance.now() < end) {
+    let longest = 0;
+    for (let at = performance.now(), now = at; now < end; at = now) {
       await new Promise(requestAnimationFrame);
+      now = performance.now();
+      longest = Math.max(longest, now - at);
       n++;
     }
-    return (n * 1000) / ms;
+    return { fps: (n * 1000) / ms, longest };
   }, HELD_MS);
   for (let t = 0; t < HELD_MS; t += REPEAT_MS) {
-    await page.keyboard.down("ArrowDown");
+    await page.keyboard.down(key);
     await page.waitForTimeout(REPEAT_MS);
   }
-  await page.keyboard.up("ArrowDown");
-  return frames;
+  await page.keyboard.up(key);
+  return seen;
 }
+const held = async (app: App): Promise<number> => (await frames(app)).fps;
 
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>
@@ -72,9 +76,9 @@ const bench: Bench = (add) =>
 
     await page.evaluate(countReads);
     /** Script for each of `n` arrows, until `settle` ms after it. */
-    const arrows = async (n: number, settle?: number) => {
+    const arrows = async (n: number, settle?: number, key = "ArrowDown") => {
       const keys: number[] = [];
-      for (let i = 0; i < n; i++) keys.push(await script(() => page.keyboard.press("ArrowDown"), settle));
+      for (let i = 0; i < n; i++) keys.push(await script(() => page.keyboard.press(key), settle));
       return keys;
     };
     const keys = await arrows(300);
@@ -84,6 +88,28 @@ const bench: Bench = (add) =>
     const reads = await page.evaluate(() => globalThis.layoutReads!);
     add({ what: "… mesures de la page pendant 320 flèches", value: reads, unit: "", limit: 0 });
     add({ what: "… flèche tenue", value: await held(app), unit: "fps", limit: 30 });
+
+    add({
+      what: "… ouvrir le guide : scripts",
+      value: await script(() => page.keyboard.press("g")),
+      unit: "ms",
+    });
+    const across = [...(await arrows(100, 50, "ArrowRight")), ...(await arrows(200))];
+    add({
+      what: "… une flèche dans le guide, 99e centile",
+      value: quantile(across, 0.99),
+      unit: "ms",
+      limit: 10,
+    });
+    for (const [name, key] of [
+      ["d'une chaîne à l'autre", "ArrowUp"],
+      ["dans le temps", "ArrowLeft"],
+    ]) {
+      const { fps, longest } = await frames(app, key);
+      const note = `image la plus longue : ${Math.round(longest)} ms`;
+      add({ what: `… flèche tenue ${name}`, value: fps, unit: "fps", limit: 30, note });
+    }
+    await page.keyboard.press("Escape");
 
     // By the categories and the rail to the films, which are posters.
     for (const key of ["ArrowLeft", "ArrowLeft", "ArrowDown", "Enter"]) {

@@ -40,7 +40,9 @@ async function go(to: string): Promise<void> {
       return page.locator("body.railon").count();
     })
     .toBe(1);
-  while ((await shown("#rail .f")) !== to) await press("ArrowDown");
+  const labels = await page.locator("#rail .it").allInnerTexts();
+  const way = labels.indexOf(to) - labels.indexOf(await shown("#rail .f"));
+  await press(...Array<string>(Math.abs(way)).fill(way < 0 ? "ArrowUp" : "ArrowDown"));
   await press("Enter");
   await page.locator(".page.vis h1", { hasText: to }).waitFor();
 }
@@ -116,4 +118,51 @@ test("an episode ends, and the next one follows", async () => {
   expect(await closed()).toBe(3);
   await press("Escape");
   expect(await closed()).toBe(4);
+});
+
+test("the guide's key leads to all channels at this hour, and the search to one of them", async () => {
+  await go("Direct");
+  const chosen = await row();
+  await press("g");
+  await page.locator(".grid-lane > .on.sel").waitFor();
+  expect(await shown(".row.f .grid-chan b")).toContain(chosen);
+  await press("ArrowDown", "Enter");
+  await moving("full");
+  const next = await title();
+  expect(next).not.toBe(chosen);
+  await press("Escape");
+
+  await press("s");
+  await page.locator("dialog.ask input").waitFor();
+  await page.keyboard.insertText(next);
+  await press("Enter");
+  await page.locator(".page.vis .on .cr .card.f b", { hasText: next }).waitFor();
+  await press("Enter");
+  await moving("full");
+  expect(await title()).toBe(next);
+  await press("Escape");
+});
+
+test("a channel is recorded while it is watched, on the one connection, and its file plays", async () => {
+  const said = (text: string) => page.locator(".tvp", { hasText: text }).waitFor();
+  await go("Direct");
+  const channel = await row();
+  await press("Enter");
+  await moving("full");
+  await press("r");
+  await said("même flux, vous continuez à regarder");
+  await moving("full");
+  const bytes = () => page.evaluate(async () => (await globalThis.rec!.list!())[0]?.bytes ?? 0);
+  await expect.poll(bytes).toBeGreaterThan(1_000_000);
+  await press("r");
+  await said("Enregistrement terminé");
+  await moving("full");
+  await press("Escape");
+
+  await go("Enregistrements");
+  await page.locator(".rec-lib").waitFor();
+  await press("ArrowDown", "Enter", "Enter");
+  await moving("full");
+  expect(await title()).toContain(channel);
+  await press("Escape");
 });

@@ -15,3 +15,6 @@ export async function calm(ms: number): Promise<void> {
     });
   }
 }
+
+/** Nobody looks at the screens: the page is hidden, or the screensaver stands over it. */
+export const atRest = (): boolean => document.hidden || !!document.getElementById("saver");

@@ -79,7 +79,17 @@ export function changeLogo(box: HTMLElement, c: CatalogItem, cls = "lg", name = 
   img.src = src;
 }
 
-const bar = (percent: number, cls = ""): Markup =>
+/** The same for a row that shows another channel while the user moves: its picture is asked for once he rests. */
+export function changeLogoSoon(box: HTMLElement, c: CatalogItem, name = nameOf(c)): void {
+  if (!c.logo) {
+    askLater(box);
+    return changeLogo(box, c, "lg", name);
+  }
+  if (box.className !== "lg li") box.className = "lg li";
+  askLater(box, () => changeLogo(box, c));
+}
+
+export const bar = (percent: number, cls = ""): Markup =>
   html`<i class="bar ${cls}"><i style="width:${percent}%"></i></i>`;
 
 const star = (c: CatalogItem, size: number): Markup | false =>
@@ -87,15 +97,22 @@ const star = (c: CatalogItem, size: number): Markup | false =>
 
 const next = (p: Programme): string => `${hm(p.s)} · ${p.t}`;
 
+/** The picture of a programme, if it has one and the user wants to see it. */
+export const progImg = (p?: Programme | null): string => (p?.i && opt("tvProgImg") ? imgSrc(p.i, 480) : "");
+
+/** The same behind all that a card shows. */
+export const behind = (src: string): Markup | false =>
+  !!src && html`<img class="pim" src="${src}" alt="" loading="lazy" decoding="async">`;
+
 /** A channel among the cards of a row. */
 export function liveCard(c: CatalogItem): Markup {
   const p = nowOf(c);
   const after = nextOf(c);
-  const image = p?.i && opt("tvProgImg") ? imgSrc(p.i, 480) : "";
+  const image = progImg(p);
   const dead = isDead(c.id);
   const line = p ? p.t : after ? `À suivre ${next(after)}` : groupLabel(c.group);
   return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">
-    ${image && html`<img class="pim" src="${image}" alt="" loading="lazy" decoding="async">`}
+    ${behind(image)}
     ${logo(c)}${star(c, 22)}${dead && html`<span class="badge">Indisponible</span>`}
     <div class="cap"><b>${nameOf(c)}</b><small>${line}</small>${p && bar(pct(p))}${
       p && after && html`<small>Ensuite ${next(after)}</small>`
@@ -188,10 +205,10 @@ export function chanRow(c: CatalogItem): Markup {
 const element = document.createElement.bind(document);
 
 /** Changes a text in place: a new node for each would be thrown away at the next step. */
-function setText(el: Element, text: string): void {
+export function setText(el: Element, text: string): void {
   const node = el.firstChild;
-  if (node instanceof Text && !node.nextSibling) node.data = text;
-  else el.textContent = text;
+  if (!(node instanceof Text) || node.nextSibling) el.textContent = text;
+  else if (node.data !== text) node.data = text;
 }
 
 /** Has a row of the channel list show another channel. Not when one of the two has marks, which few have. */
@@ -207,13 +224,7 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const num = box.previousElementSibling;
   const name = nameOf(c);
   if (num) setText(num, String(c._n ?? ""));
-  if (c.logo) {
-    if (box.className !== "lg li") box.className = "lg li";
-    askLater(box, () => changeLogo(box, c));
-  } else {
-    askLater(box);
-    changeLogo(box, c, "lg", name);
-  }
+  changeLogoSoon(box, c, name);
   setText(title, name);
   const p = nowOf(c);
   if (!p !== !bar) line.className = p ? "" : "gap";

@@ -16,6 +16,7 @@ export {
   reindex,
   setHidden,
   setHiddenItems,
+  zapFrom,
 } from "./data/catalog";
 export * from "./data/epg";
 export { badges, catLabel, groupLabel, imgSrc, nameOf, titleOf, yearOf } from "./data/names";

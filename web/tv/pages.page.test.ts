@@ -5,9 +5,12 @@ import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
 import { hueOf, posterCard } from "./cards";
 import { C } from "./ctx";
-import { D, reindex, S } from "./data";
+import { D, opt, reindex, S } from "./data";
 import { installMenus } from "./main/menus";
 import { Live, type Page } from "./pages";
+import { Favs } from "./pages/favs";
+import { GuidePage } from "./pages/guide";
+import { Search } from "./pages/search";
 import { Vod } from "./pages/vod";
 import { $, $$, back, el, isFast, Menu, popLayer, setBase } from "./ui";
 
@@ -312,4 +315,63 @@ test("menus offer what the item and the device can do", async () => {
   await vi.waitFor(() => expect(after).toHaveBeenCalled());
   expect(S.fav[0]).toBe(dune.id);
   expect(D.byId.get(dune.id)).toBe(dune);
+});
+
+test("the search answers with channels, titles, a genre and programmes, and remembers what was asked", async () => {
+  const news = { ...item("n1", "live", "Comédie+", "Chaînes"), tvg: "n1" };
+  S.ch = [news, film(1, "Une comédie (2020)"), film(2, "Vacances", "COMÉDIES"), film(3, "Dune")];
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0 }];
+  S.o = { ...S.o, tvRecentQ: ["dune", "COMÉDIE"] };
+  reindex();
+  const [s, e] = [Date.now() + 3_600_000, Date.now() + 7_200_000];
+  D.E = { n1: [{ t: "La grande comédie", s, e }] };
+  const page = open(new Search());
+  const rows = () => $$(".rw h3", page.el).map((h) => h.firstChild!.textContent);
+  expect(rows()).toEqual(["Recherches récentes"]);
+
+  key("down", "right", "ok");
+  await vi.waitFor(() =>
+    expect(rows()).toEqual(["Chaînes", "Films", "Genre : Comédie", "Programmes à venir"]),
+  );
+  expect(opt("tvRecentQ")).toEqual(["COMÉDIE", "dune"]);
+  key("ok");
+  expect(C.playLive).toHaveBeenCalledWith(news, [news]);
+  key("down", "down", "down", "ok");
+  expect($$(".dlg .it b").map((b) => b.textContent)).toEqual(["Me rappeler"]);
+  back();
+
+  await page.find("x");
+  expect($(".pempty", page.el)!.textContent).toContain("Aucun résultat pour « x »");
+  await page.find("");
+  key("down", "long");
+  expect(opt("tvRecentQ")).toEqual(["dune"]);
+});
+
+test("favourites and the programmes of one's own channels lead to what they show", () => {
+  const [tf1, arte, m6] = channels(["TF1", "Arte", "M6"]);
+  S.ch = [tf1!, arte!, m6!, film(1, "Dune")];
+  S.fav = [arte!.id, S.ch[3]!.id, tf1!.id];
+  S.lists = [
+    { id: "x", name: "Soirée", ids: [m6!.id, "gone"] },
+    { id: "y", name: "Vide", ids: ["gone"] },
+  ];
+  reindex();
+  const titles = (page: Page) => $$(".rw h3", page.el).map((h) => h.textContent);
+  const favs = open(new Favs());
+  expect(titles(favs)).toEqual(["Chaînes2", "Films1", "Soirée1"]);
+  key("right", "ok");
+  expect(C.playLive).toHaveBeenLastCalledWith(tf1, [arte, tf1]);
+
+  vi.useFakeTimers({ now: new Date("2026-12-24T19:00"), toFake: ["Date"] });
+  const show = (t: string, from: number) => ({
+    t,
+    s: Date.now() + from * 3_600_000,
+    e: Date.now() + (from + 3) * 3_600_000,
+  });
+  D.E = { arte: [show("Concert", -1), show("Film", 2)], m6: [show("Jeu", -1)] };
+  for (const c of S.ch) c.tvg = c.name.toLowerCase();
+  const guide = open(new GuidePage());
+  vi.useRealTimers();
+  expect(titles(guide)).toEqual(["En ce moment sur vos chaînes1", "Ce soir à la TV1"]);
+  expect($$(".rw b", guide.el).map((b) => b.textContent)).toEqual(["Concert", "Film"]);
 });

@@ -2,6 +2,7 @@ import type { Change } from "../js/types/changes";
 import type { Page } from "./pages/base";
 import { Live } from "./pages/live";
 import { prepareLogos } from "./pages/logos";
+import { recOk } from "./rec";
 import { Sources } from "./settings";
 import type { TipId } from "./tips";
 
@@ -22,6 +23,8 @@ export interface ScreenRecord {
   ahead?: true;
   /** Told to who enters it for the first time. */
   tip?: TipId;
+  /** It shows what is on: drawn anew each time that it is shown. */
+  lively?: true;
   /** Runs after the first picture, once the whole catalogue is there. Heavy work waits for `calm`. */
   start?(): unknown;
 }
@@ -46,17 +49,50 @@ const titles = (id: "film" | "serie", label: string, icon: string): ScreenRecord
  */
 const SCREENS: readonly ScreenRecord[] = [
   {
+    id: "search",
+    label: "Rechercher",
+    icon: "search",
+    make: async () => new (await import("./pages/search")).Search(),
+    old: [...ITEMS, "guide"],
+    ahead: true,
+  },
+  {
     id: "live",
     label: "Direct",
     icon: "tv",
     make: () => new Live(),
-    old: [...ITEMS, "guide"],
+    old: [...ITEMS, "guide", "recording"],
     ahead: true,
     tip: "live",
     start: prepareLogos,
   },
   titles("film", "Films", "film"),
   titles("serie", "Séries", "series"),
+  {
+    id: "guide",
+    label: "Guide TV",
+    icon: "cal",
+    make: async () => new (await import("./pages/guide")).GuidePage(),
+    old: [...ITEMS, "guide"],
+    ahead: true,
+    lively: true,
+  },
+  {
+    id: "fav",
+    label: "Favoris",
+    icon: "star",
+    make: async () => new (await import("./pages/favs")).Favs(),
+    old: [...ITEMS, "lists", "guide"],
+    ahead: true,
+  },
+  {
+    id: "rec",
+    label: "Enregistrements",
+    icon: "rec",
+    make: async () => new (await import("./pages/recs")).Recs(),
+    old: ["catalogue", "recorder"],
+    when: recOk,
+  },
   {
     id: "sources",
     label: "Sources",

@@ -47,10 +47,11 @@ export async function listen(): Promise<VoiceResult> {
   return answer && (answer.ok || !stopped) ? answer : CANCELLED;
 }
 
-/** Says why nothing was recognised, unless the user wanted it so. */
-export function voiceErr(result?: VoiceResult | null): void {
-  if (!result || result.ok || /annul/i.test(result.error ?? "")) return;
+/** Says why nothing was recognised. False when the user wanted it so, and nothing is to say. */
+export function voiceErr(result?: VoiceResult | null): boolean {
+  if (!result || result.ok || /annul/i.test(result.error ?? "")) return false;
   toast(`Recherche vocale : ${result.error || "réessayez"}`, "warn", 6000);
+  return true;
 }
 
 type State = HostEvents["voice:state"];

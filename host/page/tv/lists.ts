@@ -19,7 +19,9 @@ export function channels({ asked, at }: Title, zapTo: (i: number) => void): void
       const c = list[i]!;
       const now = globalThis.__andInfo?.(c.id)?.nt;
       return {
-        line: html`<em>${showNum && c.num}</em>${logo(c)}<span><b>${c.name}</b>${now && html`<small>${now}</small>`}</span>`,
+        line: html`<em>${showNum && c.num}</em>${logo(c)}<span><b>${
+          globalThis.__andRecOn?.(c.id) && html`<i class="recdot"></i>`
+        }${c.name}</b>${now && html`<small>${now}</small>`}</span>`,
         run: () => i !== at && zapTo(i),
       };
     },

@@ -223,7 +223,8 @@ on("warn", (message) => {
   if (title) osd.say(message, 6000);
 });
 
-/** A message of the page over the title. */
+/** A message of the page over the title. It may tell what a button has done, which then looks different. */
 export function say(message: PlayerStateMsg): void {
+  drawButtons();
   if (title) osd.say(message.msg, "long" in message && message.long ? 15_000 : 5000);
 }

@@ -264,6 +264,10 @@ export function byNumber(n: number): CatalogItem | null {
   return numbers.by.get(n) ?? null;
 }
 
+/** What the user zaps through from a channel: its category, else `others`. */
+export const zapFrom = (c: CatalogItem, others: readonly CatalogItem[] = D.live): readonly CatalogItem[] =>
+  D.groups.live.find((g) => g.name === c.group)?.items ?? others;
+
 // What the user hides and moves
 
 function arranged(): void {

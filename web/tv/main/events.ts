@@ -1,17 +1,14 @@
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { D, getPos } from "../data";
+import { D, getPos, zapFrom } from "../data";
 import { fromPhone } from "../settings";
 import { toast } from "../ui";
-import { zapFrom } from "./keys";
 import { closeLayers, current, PAGES, release } from "./shell";
 import { guarded, logErr } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
     syncNow?(): unknown;
-    /** Runs a search on the search screen. */
-    search?(q: string): void;
     /** The title whose sheet is open. */
     curDet?: CatalogItem | null;
   }

@@ -8,7 +8,8 @@ import { calm } from "../calm";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
 import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, opt, pastOf, refreshEPG, S } from "../data";
-import { choose, Layer, popLayer, pushLayer, toast, VList } from "../ui";
+import { recFromGuide } from "../rec";
+import { Layer, popLayer, pushLayer, toast, VList } from "../ui";
 import { guarded, playing } from "./state";
 
 declare module "../ctx" {
@@ -156,12 +157,6 @@ function row(c: CatalogItem, p: Programme): Markup {
   </div>`;
 }
 
-/** What can be done with a programme that is not over. */
-const actions = (c: CatalogItem, p: Programme): Promise<string | undefined> =>
-  choose(p.t, [{ l: "Regarder la chaîne", icon: "play", v: "play" }], undefined, {
-    text: `${nameOf(c)} · ${dayOf(p)} ${span(p)}`,
-  });
-
 /** The programmes of a channel: those to see again, what is on, what comes. */
 function guide(c: CatalogItem): void {
   const past = pastOf(c);
@@ -179,21 +174,23 @@ function guide(c: CatalogItem): void {
   );
   if (!list.length) return void pushLayer(layer);
 
+  async function act(p: Programme): Promise<void> {
+    if (p.e <= Date.now()) {
+      popLayer(layer);
+      C.playReplay(c, p);
+    } else if ((await recFromGuide(c, p)) === "play") {
+      popLayer(layer);
+      C.playLive(c, [c]);
+    } else rows.redraw();
+  }
   const rows = layer.zone(
     "list",
     new VList<Programme>($(".cml", layer.el)!, {
       rowH: 92,
       items: () => list,
       render: (_, p) => row(c, p),
-      ok: async (_, p) => {
-        if (p.e <= Date.now()) {
-          popLayer(layer);
-          C.playReplay(c, p);
-        } else if ((await actions(c, p)) === "play") {
-          popLayer(layer);
-          C.playLive(c, [c]);
-        } else rows.redraw();
-      },
+      ok: (_, p) => act(p),
+      menu: (_, p) => act(p),
     }),
   );
   pushLayer(layer);
@@ -201,8 +198,10 @@ function guide(c: CatalogItem): void {
   layer.focus("list");
 }
 
+const openGrid = async (c?: CatalogItem): Promise<void> => (await import("../grid")).openGrid(c);
+
 export function installGuide(): void {
-  Object.assign(C, { loadGuide, syncGuide, guide });
+  Object.assign(C, { loadGuide, syncGuide, guide, openGrid });
   later(30_000, epgCheck);
   setInterval(guarded, 10 * MINUTE, "guide", epgCheck);
   document.addEventListener("visibilitychange", () => {

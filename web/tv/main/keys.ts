@@ -1,13 +1,11 @@
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { byNumber, D } from "../data";
+import { byNumber, D, zapFrom } from "../data";
 import { $, back, depth, keyed, onAnyKey, toast } from "../ui";
 import { closeLayers, current, stay } from "./shell";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** Starts a search at once, by voice or text, on the search screen. */
-    quickSearch?(): void;
     openGrid?(c?: CatalogItem): void;
 
     /** Closes the screensaver. False when none was shown. */
@@ -21,10 +19,6 @@ function selected(): { c?: CatalogItem; inList: boolean } {
   const zone = page?.z["chans"];
   return { c: zone?.n ? (zone.item(zone.i) as CatalogItem) : undefined, inList: page?.cur === "chans" };
 }
-
-/** What the user zaps through from a channel: its category, else `others`. */
-export const zapFrom = (c: CatalogItem, others: readonly CatalogItem[] = D.live): readonly CatalogItem[] =>
-  D.groups.live.find((g) => g.name === c.group)?.items ?? others;
 
 /** A number is looked up when no digit has followed for this long. */
 const TYPING = 1500;

@@ -3,12 +3,12 @@ import { weekly } from "../../js/lib/cachegc";
 import { note } from "../../js/lib/perf";
 import { monthSummary } from "../../js/lib/recap";
 import { addStat } from "../../js/store";
-import { calm } from "../calm";
+import { atRest, calm } from "../calm";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
 import { toast, top } from "../ui";
 import { current, screenOf } from "./shell";
-import { atRest, guarded, logErr, playing } from "./state";
+import { guarded, logErr, playing } from "./state";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -175,6 +175,7 @@ function show(page: Page, enter: boolean): void {
   shown = page;
   if (left) {
     left.el.classList.remove("vis");
+    if (screenOf(left.id)?.lively) left.dirty = true;
     relLater(left);
   }
   page.el.classList.add("vis");

@@ -4,7 +4,7 @@ import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf"
 import { html, make, sleep } from "../../js/util";
 import { calm } from "../calm";
 import { C } from "../ctx";
-import { D, init, opt, S, save, setOpt, warmSearch } from "../data";
+import { D, init, opt, S, save, setOpt, warmSearch, zapFrom } from "../data";
 import { expiryWarn } from "../maint";
 import { screens } from "../screens";
 import { connect, entryOf } from "../settings";
@@ -13,7 +13,6 @@ import { tip } from "../tips";
 import { $, depth, toast, top, whenIdle } from "../ui";
 import { allowed, type ResumeNote } from "./events";
 import { firstGuide } from "./guide";
-import { zapFrom } from "./keys";
 import { current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
 import { guarded, playing } from "./state";
 import { autoSrc, refreshing, warmSoon } from "./upkeep";

@@ -17,9 +17,6 @@ export function setPlaying(p: Playing | null): void {
   tell("playing");
 }
 
-/** Nobody looks at the screens: the page is hidden, or the screensaver stands over it. */
-export const atRest = (): boolean => document.hidden || !!document.getElementById("saver");
-
 /** Runs what must never hold up the start or the user; what fails is journalled. */
 export async function guarded(name: string, f: () => unknown): Promise<void> {
   try {

@@ -2,11 +2,10 @@ import { liveKeyOf, normName, vodKeyOf } from "../../js/lib/names";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { D, nameOf, opt, search, titleOf } from "../data";
+import { D, nameOf, opt, search, titleOf, zapFrom } from "../data";
 import type { Vod } from "../pages/vod";
 import { toast } from "../ui";
 import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
-import { zapFrom } from "./keys";
 import { closeLayers, getPage } from "./shell";
 import { guarded } from "./state";
 

@@ -1,9 +1,20 @@
+import { midnight } from "../../js/lib/guidegrid";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
+import { ofGenre } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
-import type { ChannelProgramme } from "../../js/types/guide";
-import { byText, draw, html, type Markup, posterColor } from "../../js/util";
-import { hm, logo } from "../cards";
+import type { ChannelProgramme, Programme } from "../../js/types/guide";
+import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
+import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
+import { C } from "../ctx";
 import { imgSrc, nameOf, opt, S, titleOf } from "../data";
+import type { RowSpec } from "../ui";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Popular titles of a genre first, where recommendations exist. */
+    genreTitles?(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]>;
+  }
+}
 
 /** What the column of categories lists. Ids that begin with "@" are the screen's own entries. */
 export interface CategoryEntry {
@@ -71,23 +82,59 @@ export class SortedLists {
   }
 }
 
-let dayName: Intl.DateTimeFormat | undefined;
-const day = (t: number): string => {
-  dayName ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric" });
-  return dayName.format(t);
-};
-
 /** A title as a sentence names it: "Parce que vous avez regardé « Dune »". */
 export function becT(c: CatalogItem): string {
   const title = titleOf(c);
   return cleanTitle(titleInfo(title).title) || title;
 }
 
+let dayName: Intl.DateTimeFormat | undefined;
+
+/** When a programme is on: "21:05", or with its day when that isn't today. */
+function when({ s }: Programme): string {
+  const now = Date.now();
+  if (s <= now) return "en ce moment";
+  if (s < midnight(now, 1)) return hm(s);
+  dayName ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric" });
+  return `${dayName.format(s)} · ${hm(s)}`;
+}
+
 /** A programme to come, or on now, as a card of its channel. */
-export const progCard = ({ c, p }: ChannelProgramme): Markup => html`<div class="card lc">${logo(c)}
-  <div class="cap"><b>${p.t}</b><small>${nameOf(c)} · ${
-    p.s <= Date.now() ? "en ce moment" : `${day(p.s)} ${hm(p.s)}`
-  }</small></div></div>`;
+export function progCard({ c, p }: ChannelProgramme): Markup {
+  const image = progImg(p);
+  return html`<div class="card lc ${image && "hasp"}">${behind(image)}${logo(c)}
+    <div class="cap"><b>${p.t}</b><small>${nameOf(c)}</small><small>${when(p)}</small>${
+      p.s <= Date.now() && bar(pct(p))
+    }</div></div>`;
+}
+
+/** A wide button above the rows of a screen, in a box of class `sbar`. */
+export const wideButton = (icon: string, title: Markup | string, text: string): Markup =>
+  html`<div class="it">${ic(icon, 44)}<span><b>${title}</b><small>${text}</small></span></div>`;
+
+/** Titles of a genre, popular ones first where recommendations exist; none when they can't be had. */
+export async function titlesOf(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]> {
+  try {
+    return (await C.genreTitles?.(genre, items)) ?? ofGenre(genre, items);
+  } catch {
+    return [];
+  }
+}
+
+const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
+
+/** A row of channels, films and series. Among its channels one zaps. */
+export function itemRow(id: string, title: string, items: readonly CatalogItem[]): RowSpec<CatalogItem> {
+  return {
+    id,
+    title,
+    count: items.length,
+    items,
+    card: (c): Markup => (isLive(c) ? liveCard(c) : posterCard(c)),
+    ok: (c) => (isLive(c) ? C.playLive(c, items.filter(isLive)) : C.details(c)),
+    menu: (c) => void (isLive(c) ? C.liveMenu(c) : C.vodMenu(c)),
+  };
+}
 
 /** Colours by logo; empty for a picture without one. */
 const colours = new Map<string, string>();

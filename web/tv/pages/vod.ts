@@ -2,7 +2,7 @@ import "../../css/tv/vod.css";
 import { tell } from "../../js/changes";
 import { newGroupOf, providerNew } from "../../js/lib/pnew";
 import { filterVod, type VodFilter } from "../../js/lib/vod";
-import { genreOf, ofGenre } from "../../js/lib/vodgenre";
+import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic } from "../../js/util";
 import { catRow, posterCard, posterUrl } from "../cards";
@@ -34,14 +34,7 @@ import {
   VList,
 } from "../ui";
 import { Columns } from "./base";
-import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists } from "./shared";
-
-declare module "../ctx" {
-  interface TvCtx {
-    /** Popular titles of a genre first, where recommendations exist. */
-    genreTitles?(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]>;
-  }
-}
+import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists, titlesOf } from "./shared";
 
 const ORDERS = [
   { v: "o", l: "Ordre du fournisseur", d: "Comme chez votre fournisseur", icon: "list" },
@@ -103,14 +96,6 @@ const filter = (): VodFilter => (S.flt as VodFilter | null | undefined) ?? {};
 const order = (): string => S.sort || "o";
 const labelOf = (genre: string): string =>
   GENRE_TILES.find(([key]) => key === genre)?.[2] ?? genreOf(genre)?.label ?? genre;
-
-const titlesOf = async (genre: string, items: CatalogItem[]): Promise<CatalogItem[]> => {
-  try {
-    return (await C.genreTitles?.(genre, items)) ?? ofGenre(genre, items);
-  } catch {
-    return [];
-  }
-};
 
 /** Films, or series: categories and a grid of posters. */
 export class Vod extends Columns {

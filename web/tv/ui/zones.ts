@@ -136,6 +136,15 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     const cell = this.cells.get(i);
     if (cell) draw(cell.el, this.o.render(i, this.item(i)));
   }
+  /** Runs `f` for each item in view. */
+  protected inView(f: (el: HTMLElement, item: T) => void): void {
+    const { off, height, columns } = this;
+    const rh = this.o.rowH;
+    for (const [i, { el }] of this.cells) {
+      const y = Math.floor(i / columns) * rh - off;
+      if (y > -rh && y < height) f(el, this.item(i));
+    }
+  }
   set(i: number): void {
     const to = this.inside(i);
     if (to === this.i) return;

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import type { RecordingRule } from "../types/recording";
+import { airings, callOff, planOf } from "./recrules";
+import { titleKey } from "./title";
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+const NOW = 1_700_000_000_000;
+const rule: RecordingRule = { id: "u1", cid: "c", key: "le journal", title: "Le Journal", name: "Une" };
+const show = (t: string, days: number) => ({ t, s: NOW + days * DAY, e: NOW + days * DAY + 30 * MINUTE });
+
+test("a rule wants the airings of the next 7 days that the user didn't call off", () => {
+  const list = [
+    ...[-1, 0, 1, 2, 8].map((day) => show("LE JOURNAL !", day)),
+    show("Le journal des enfants", 1),
+    show("الأخبار", 1),
+  ];
+  const days = (r: RecordingRule) => airings(r, list, titleKey, NOW).map((p) => (p.s - NOW) / DAY);
+  expect(days(rule)).toEqual([0, 1, 2]);
+  expect(days({ ...rule, key: "" })).toEqual([]);
+
+  const plan = { cid: "c", url: "", name: "Une", title: "Le Journal", rule: "u1" };
+  const called = (day: number, r: RecordingRule, now = NOW) => {
+    const { s, e } = show("", day);
+    return callOff([r], { ...plan, s: s - 2 * MINUTE, e: e + 2 * MINUTE, ps: s }, now)[0]!;
+  };
+  const once = called(1, rule);
+  expect(days(once)).toEqual([0, 2]);
+  expect(days(called(2, once))).toEqual([0]);
+  expect(called(3, once, NOW + 2 * DAY).off).toHaveLength(1);
+});
+
+test("the same airing is planned once, by the guide or by hand", () => {
+  const plan = { cid: "c", url: "", name: "", title: "", s: NOW - 2 * MINUTE, e: NOW + DAY };
+  const found = (s: number, more = {}) => !!planOf([{ ...plan, ...more }], "c", s, 2 * MINUTE);
+  expect([found(NOW + 59_999), found(NOW + MINUTE), found(NOW + DAY, { ps: NOW + DAY })]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  expect(planOf([plan], "d", NOW, 2 * MINUTE)).toBeUndefined();
+});

@@ -1,0 +1,67 @@
+import { isOn } from "../../js/lib/guidegrid";
+import { tonight } from "../../js/lib/tonight";
+import type { ChannelProgramme } from "../../js/types/guide";
+import { html, make } from "../../js/util";
+import { C } from "../ctx";
+import { D, epgOf, favs, nowOf, recentLive } from "../data";
+import { isTop, Menu, type RowSpec, Rows, whenIdle } from "../ui";
+import { Page } from "./base";
+import { PAGES_SEARCH_PROG } from "./search";
+import { progCard, wideButton } from "./shared";
+
+/** Channels that are looked at, and programmes of the evening that are shown. */
+const CHANNELS = 30;
+const EVENING = 24;
+
+/** What is on now and tonight, and the way to the guide of all channels. */
+export class GuidePage extends Page {
+  private readonly rows: Rows<RowSpec<ChannelProgramme>>;
+
+  constructor() {
+    super("guide", "Guide TV");
+    this.entry = "bar";
+    const more = "Toutes les chaînes, heure par heure · touche Guide de la télécommande";
+    const bar = make(html`<div class="sbar">${wideButton("cal", "Ouvrir le guide complet", more)}</div>`);
+    const el = document.createElement("div");
+    this.el.append(bar, el);
+    this.zone("bar", new Menu(bar, { dir: "h", scroll: false, ok: () => C.openGrid?.() }));
+    this.rows = this.zone("rows", new Rows(el));
+    this.links["bar"] = { left: "rail", down: "rows" };
+    this.links["rows"] = { left: "rail", up: "bar" };
+  }
+
+  override refresh(): void {
+    const own = [...new Set([...favs("live"), ...recentLive()])];
+    const channels = (own.length ? own : D.live).slice(0, CHANNELS);
+    const now = channels.flatMap((c): ChannelProgramme[] => {
+      const p = nowOf(c);
+      return p ? [{ c, p }] : [];
+    });
+    const evening = tonight(channels, (c) => epgOf(c, 60)).slice(0, EVENING);
+    const row = (id: string, title: string, items: ChannelProgramme[]): RowSpec<ChannelProgramme> => ({
+      id,
+      title,
+      count: items.length,
+      items,
+      card: progCard,
+      ok: (x) => (isOn(x.p, Date.now()) ? C.playLive(x.c, channels) : void PAGES_SEARCH_PROG(x)),
+      menu: ({ c }) => void C.liveMenu(c),
+    });
+    this.rows.set([
+      row("n", own.length ? "En ce moment sur vos chaînes" : "En ce moment", now),
+      row("t", "Ce soir à la TV", evening),
+    ]);
+    this.emptyShow(
+      !this.rows.can(),
+      "cal",
+      "Pas encore de programme",
+      "Le guide se charge peu après le démarrage, quand votre fournisseur en a un.",
+    );
+  }
+
+  override async tick(): Promise<void> {
+    // Not under the fingers of a user who steps through the rows.
+    await whenIdle(800);
+    if (isTop(this) && !C.isPlaying?.()) this.refresh();
+  }
+}

@@ -1,0 +1,69 @@
+import "../../css/tv/recs.css";
+import { html, ic, make } from "../../js/util";
+import { REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
+import { VList } from "../ui";
+import { Page } from "./base";
+
+/** Room that an hour of high definition takes. */
+const HOUR_OF_HD = 2.5e9;
+
+/** What is recorded, will be and was. */
+export class Recs extends Page {
+  private list: RecRow[] = [];
+  private readonly rows: VList<RecRow>;
+
+  constructor() {
+    super("rec", "Enregistrements");
+    this.entry = "l";
+    const el = document.createElement("div");
+    el.className = "rec-list";
+    this.el.append(
+      el,
+      make(
+        html`<p class="hint">${ic("info", 26)}OK : options · Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC / rouge · Guide : Menu sur une émission</p>`,
+      ),
+    );
+    this.rows = this.zone(
+      "l",
+      new VList<RecRow>(el, {
+        rowH: 104,
+        items: () => this.list,
+        render: (_, row) => recRow(row),
+        ok: (_, row) => void row.ok(),
+        menu: (_, row) => void (row.menu ?? row.ok)(),
+      }),
+    );
+    this.links["l"] = { left: "rail" };
+  }
+
+  override enter(): void {
+    void recRefresh(true);
+    super.enter();
+  }
+
+  override refresh(): void {
+    const { rows } = this;
+    const id = this.list[rows.i]?.id;
+    this.list = recRows();
+    const same = this.list.findIndex((row) => row.id === id);
+    rows.i = same < 0 ? Math.min(rows.i, this.list.length - 1) : same;
+    rows.redraw();
+    this.emptyShow(
+      this.list.length < 2,
+      "rec",
+      "Aucun enregistrement pour l'instant",
+      html`Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC (rouge) de la télécommande.<br>Dans le guide TV : touche Menu sur une émission à venir pour la programmer.`,
+    );
+    const { on, sched, free } = REC;
+    const room = `${(free / 1e9).toFixed(1).replace(".", ",")} Go (≈ ${Math.round(free / HOUR_OF_HD)} h de HD)`;
+    this.sub(
+      [
+        on.size && `${on.size} en cours`,
+        sched.length && `${sched.length} programmé${sched.length > 1 ? "s" : ""}`,
+        free >= 0 && `espace libre : ${room}`,
+      ]
+        .filter(Boolean)
+        .join(" · "),
+    );
+  }
+}

@@ -1,0 +1,193 @@
+import "../../css/tv/search.css";
+import { providerNew } from "../../js/lib/pnew";
+import { genreOf } from "../../js/lib/vodgenre";
+import { nextPicture } from "../../js/slices";
+import type { ChannelProgramme } from "../../js/types/guide";
+import { draw, html, ic, make } from "../../js/util";
+import { C } from "../ctx";
+import { D, epgSearch, nameOf, opt, recent, search, setOpt } from "../data";
+import { recOk, recProgram, recRule } from "../rec";
+import { hasReminder, toggleReminder } from "../remind";
+import { type ChoiceItem, choose, input, lastKey, Menu, type RowSpec, Rows, toast } from "../ui";
+import { cleanSpoken, listen, voiceErr } from "../voice";
+import { Page } from "./base";
+import { itemRow, progCard, titlesOf, wideButton } from "./shared";
+
+/** Hits of each kind. */
+const MOST = 40;
+/** Queries that are remembered. */
+const RECENT = 10;
+const NEW = 20;
+
+/** Finds channels, films, series and programmes to come. Without a query it shows what was looked for lately. */
+export class Search extends Page {
+  q = "";
+  /** The query whose results are shown, and their last rows: titles of the genre that it names, programmes. */
+  private ran = "";
+  private later: RowSpec[] = [];
+  private readonly bar: HTMLElement;
+  private readonly rows: Rows;
+
+  constructor() {
+    super("search", "Rechercher");
+    this.entry = "field";
+    this.bar = make(html`<div class="sbar"></div>`);
+    const el = document.createElement("div");
+    this.el.append(this.bar, el);
+    const acts = [() => this.ask(), () => this.listen()];
+    this.zone("field", new Menu(this.bar, { dir: "h", scroll: false, ok: (i) => void acts[i]?.() }));
+    this.rows = this.zone("rows", new Rows(el));
+    this.links["field"] = { left: "rail", down: "rows" };
+    this.links["rows"] = { left: "rail", up: "field" };
+    this.draw();
+  }
+
+  /** Shows the query. */
+  draw(): void {
+    draw(
+      this.bar,
+      html`${wideButton("search", this.q || html`<i>Chaîne, film, série…</i>`, "OK pour écrire")}${
+        globalThis.appx?.voice &&
+        wideButton("mic", "Recherche vocale", "ou bouton Assistant de la télécommande")
+      }`,
+    );
+    this.z["field"]?.draw();
+  }
+
+  /** Looks a text up, and goes to what it finds. */
+  async find(text: string): Promise<void> {
+    this.q = text.trim();
+    this.draw();
+    const key = lastKey();
+    const enter = () => key === lastKey() && this.focus("rows");
+    // What was written is seen at once.
+    await nextPicture();
+    const more = this.run();
+    if (enter()) return;
+    await more;
+    enter();
+  }
+
+  /** The Search key: one can speak at once, or write. */
+  async quick(): Promise<void> {
+    this.focus("field");
+    const heard = globalThis.appx?.voice && opt("tvVoiceKey") && (await this.listen());
+    if (!heard) await this.ask();
+  }
+
+  async ask(): Promise<void> {
+    const hint = "Nom d'une chaîne, d'un film ou d'une série, puis OK";
+    const text = await input({ label: "Rechercher", value: this.q, hint, type: "search" });
+    if (text !== null) await this.find(text);
+  }
+
+  /** False when the device couldn't hear, and not because the user changed his mind. */
+  async listen(): Promise<boolean> {
+    const answer = await listen();
+    if (!answer.ok || !answer.text) return !voiceErr(answer);
+    // A channel that was named plays, a title opens. All the rest comes back here.
+    if (C.voiceGo) await C.voiceGo(answer.text);
+    else await this.find(cleanSpoken(answer.text));
+    return true;
+  }
+
+  override refresh(): void {
+    void this.run();
+  }
+
+  /** Shows what the query finds: first channels and titles, then what takes longer. */
+  async run(): Promise<void> {
+    const { q } = this;
+    if (!q) return this.idle();
+    if (q.length > 1) {
+      const others = opt("tvRecentQ").filter((other) => other.toLowerCase() !== q.toLowerCase());
+      void setOpt("tvRecentQ", [q, ...others].slice(0, RECENT));
+    }
+    // The same query, run again on new data, keeps its rows until they are there anew.
+    if (q !== this.ran) this.later = [];
+    this.ran = q;
+    const { live, film, serie } = search(q, MOST);
+    const found = [itemRow("l", "Chaînes", live), itemRow("f", "Films", film), itemRow("s", "Séries", serie)];
+    this.rows.set([...found, ...this.later]);
+    this.emptyShow(false);
+
+    await nextPicture();
+    const genre = genreOf(q);
+    const titles = genre ? await titlesOf(genre.name, [...D.film, ...D.serie]) : [];
+    if (q !== this.q) return;
+    this.later = [itemRow("g", `Genre : ${genre?.label}`, titles), programmes(epgSearch(q, MOST))];
+    this.rows.set([...found, ...this.later]);
+    this.emptyShow(
+      !this.rows.can(),
+      "search",
+      `Aucun résultat pour « ${q} »`,
+      html`Essayez un autre mot, un genre (« comédie ») ou la recherche vocale.`,
+    );
+  }
+
+  /** What was looked for lately, and new films: the screen is never empty. */
+  private idle(): void {
+    this.ran = "";
+    const { items } = providerNew(D.film, NEW);
+    const queries: RowSpec<string> = {
+      id: "q",
+      title: "Recherches récentes",
+      items: opt("tvRecentQ"),
+      card: (q) => html`<div class="card search-query">${ic("search", 30)}<b>${q}</b></div>`,
+      ok: (q) => void this.find(q),
+      menu: (q) => {
+        void setOpt(
+          "tvRecentQ",
+          opt("tvRecentQ").filter((other) => other !== q),
+        );
+        this.idle();
+      },
+    };
+    this.rows.set([queries, itemRow("n", "Nouveaux films", items.length ? items : recent("film", NEW))]);
+    this.emptyShow(false);
+  }
+}
+
+const programmes = (found: ChannelProgramme[]): RowSpec<ChannelProgramme> => ({
+  id: "p",
+  title: "Programmes à venir",
+  count: found.length,
+  items: found,
+  card: progCard,
+  ok: (x) => void PAGES_SEARCH_PROG(x),
+  menu: (x) => void PAGES_SEARCH_PROG(x),
+});
+
+/** What can be done with a programme that was found in the guide. */
+export async function PAGES_SEARCH_PROG({ c, p }: ChannelProgramme): Promise<void> {
+  const reminded = hasReminder(c, p.s);
+  const watch: ChoiceItem<() => unknown> = {
+    l: "Regarder maintenant",
+    icon: "play",
+    v: () => C.playLive(c, [c]),
+  };
+  const remind: ChoiceItem<() => unknown> = {
+    l: "Me rappeler",
+    d: reminded ? "Rappel prévu · OK le supprime" : "Notification quelques minutes avant",
+    icon: "bell",
+    v: () => toggleReminder(c, p),
+  };
+  const record: ChoiceItem<() => unknown>[] = [
+    {
+      l: "Enregistrer cette diffusion",
+      icon: "rec",
+      v: async () => (await recProgram(c, p)) || toast("Programmation impossible", "err", 5000),
+    },
+    {
+      l: "Enregistrer toutes les diffusions",
+      d: "Les prochaines aussi, automatiquement",
+      icon: "refresh",
+      v: () => recRule(c, p),
+    },
+  ];
+  const act = await choose(`${p.t} · ${nameOf(c)}`, [
+    p.s <= Date.now() ? watch : remind,
+    ...(recOk() ? record : []),
+  ]);
+  await act?.();
+}

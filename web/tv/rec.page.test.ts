@@ -1,0 +1,213 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../css/tv.css";
+import type { CatalogItem } from "../js/types/catalog";
+import type { Android, HostEvents, Rec } from "../js/types/host";
+import type { RecordingSchedule, RunningRecording } from "../js/types/recording";
+import { $, $$, draw, html } from "../js/util";
+import { C } from "./ctx";
+import { D, opt, reindex, S, setOpt } from "./data";
+import { Recs } from "./pages/recs";
+import { applyRules, installRec, REC, recFromGuide, recPlan, recRefresh, recRule, recToggle } from "./rec";
+import { depth, Menu, popLayer, Screen, setBase } from "./ui";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const NOW = new Date("2026-12-24T20:00").getTime();
+const channel = (id: string): CatalogItem => ({
+  ...{ id, name: id.toUpperCase(), tvg: id, logo: "", group: "TV", url: `http://tv.test/${id}.ts` },
+});
+const [tf1, m6] = [channel("tf1"), channel("m6")];
+const show = (t: string, from: number, minutes = 60) => {
+  const s = NOW + from * MINUTE;
+  return { t, s, e: s + minutes * MINUTE };
+};
+
+/** The host's recorder, without its recordings. */
+const host = { on: [] as RunningRecording[], plans: [] as RecordingSchedule[], refuses: {}, bytes: 1 };
+const tell = {} as { [E in "rec:end" | "rec:warn"]: (data: HostEvents[E]) => void };
+let made = 0;
+const rec = {
+  relay: true,
+  start: vi.fn<NonNullable<Rec["start"]>>(async ({ id, name }) => {
+    if (Object.keys(host.refuses).length) return { ok: false, ...host.refuses };
+    host.on.push({ id, file: `/rec/${name}.ts`, start: Date.now(), bytes: host.bytes });
+    return { ok: true, file: `/rec/${name}.ts` };
+  }),
+  stop: vi.fn(async (id: string) => void (host.on = host.on.filter((r) => r.id !== id))),
+  list: async () => [...host.on],
+  sched: async () => [...host.plans],
+  schedAdd: vi.fn<NonNullable<Rec["schedAdd"]>>(async (plan) => {
+    host.plans.push({ ...plan, id: `p${++made}` });
+    return { ok: true };
+  }),
+  schedDel: async (id: string) => {
+    host.plans = host.plans.filter((p) => p.id !== id);
+    return { ok: true };
+  },
+  library: async () => [{ name: "TF1 - Film 2026-12-23 21h05.ts", size: 2.5e9, at: NOW, live: false }],
+  space: async () => ({ free: 12_345_678_901, dir: "/rec" }),
+  remove: vi.fn(async () => false),
+  onEnd: (f: (typeof tell)["rec:end"]) => void (tell["rec:end"] = f),
+  onWarn: (f: (typeof tell)["rec:warn"]) => void (tell["rec:warn"] = f),
+} satisfies Rec;
+
+const said = () => $("#toast")!.textContent;
+const press = (...keys: string[]) => {
+  for (const k of keys) globalThis.__tvKey(k, 0);
+};
+const dialog = () => $$("#layers .dlg").at(-1);
+/** Chooses in the dialog that is open, or about to be. */
+async function choose(text: string): Promise<void> {
+  const layer = await vi.waitUntil(() => {
+    const found = dialog();
+    return found && !found.inert && found.textContent!.includes(text) ? found : undefined;
+  });
+  const labels = $$(".it b", layer).map((b) => b.textContent);
+  const way = labels.indexOf(text) - labels.indexOf($(".it.f b", layer)!.textContent);
+  press(...Array<string>(Math.abs(way)).fill(way < 0 ? "up" : "down"));
+  expect($(".it.f b", layer)?.textContent).toBe(text);
+  press("ok");
+}
+
+beforeAll(() => {
+  vi.useFakeTimers({
+    now: NOW,
+    toFake: ["Date", "setTimeout", "clearTimeout", "setInterval", "clearInterval"],
+  });
+  draw(
+    document.body,
+    html`<div id="view"></div><nav id="rail"></nav><div id="layers"></div><div id="toast"></div>`,
+  );
+  globalThis.rec = rec;
+  globalThis.android = { stop: vi.fn(), env: () => ({}) } as unknown as Android;
+  installRec();
+});
+afterAll(() => vi.useRealTimers());
+beforeEach(async () => {
+  while (depth() > 1) popLayer();
+  vi.clearAllMocks();
+  vi.setSystemTime(NOW);
+  Object.assign(host, { on: [], plans: [], refuses: {}, bytes: 1 });
+  Object.assign(C, { playLive: vi.fn(), go: vi.fn(), isPlaying: () => false, playingLive: () => null });
+  setBase(new Screen(document.createElement("div")));
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, info: { maxc: 1 } } as (typeof S.srcs)[0]];
+  S.ch = [tf1, m6];
+  reindex();
+  D.E = {
+    tf1: [show("Le film", -30), show("Le journal", 30), show("Le Journal !", 24 * 60), show("اخبار", 90)],
+  };
+  for (const name of ["dualOk", "recRules", "recWarn"] as const)
+    setOpt(name, (name === "dualOk" ? {} : []) as never);
+  await recRefresh(true);
+});
+
+test("the channel that is watched is recorded on the same stream, until its programme ends", async () => {
+  Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
+  await recToggle(tf1);
+  expect(rec.start).toHaveBeenCalledWith(
+    expect.objectContaining({ id: "tf1", name: "TF1 - Le film", ms: 32 * MINUTE }),
+  );
+  expect(C.playLive).toHaveBeenCalledWith(tf1, [tf1]);
+  expect(globalThis.__andRecOn!("tf1")).toBe(true);
+
+  // At its end the viewer goes back to the channel itself.
+  host.on = [];
+  tell["rec:end"]({ id: "tf1", file: "/rec/TF1.ts", bytes: 5 });
+  await vi.advanceTimersByTimeAsync(700);
+  expect(C.playLive).toHaveBeenLastCalledWith(tf1, [tf1, m6]);
+});
+
+test("a second stream is tried once, and what the provider refused is asked the next time", async () => {
+  Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
+  host.bytes = 0;
+  await recToggle(m6);
+  await recToggle(m6);
+  await vi.advanceTimersByTimeAsync(20_000);
+  // The user stopped it himself: nothing was learnt.
+  expect(opt("dualOk")).toEqual({});
+
+  await recToggle(m6);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([opt("dualOk"), host.on]).toEqual([{ a: false }, []]);
+  host.bytes = 1;
+  const asked = recToggle(m6);
+  await choose("Enregistrer en arrière-plan");
+  await vi.advanceTimersByTimeAsync(500);
+  await asked;
+  expect([globalThis.android!.stop, host.on.length, said()]).toEqual([
+    expect.toSatisfy((f) => vi.mocked(f).mock.calls.length === 1),
+    1,
+    expect.anything(),
+  ]);
+});
+
+test("what fails is said with its cause, and stays in the list until it was read", async () => {
+  host.refuses = { reason: "disk" };
+  await recToggle(m6);
+  expect(said()).toBe("Mémoire presque pleine : supprimez des enregistrements");
+  host.refuses = { error: "déjà en cours" };
+  await recToggle(m6);
+  expect(said()).toBe("Impossible de lancer l'enregistrement : déjà en cours");
+  tell["rec:end"]({ id: "tf1", file: "/rec/TF1.ts", bytes: 0 });
+  expect(said()).toBe("Rien n'a été enregistré : TF1");
+  tell["rec:warn"]({ msg: "« Le film » n'a pas pu être enregistré." });
+
+  const page = new Recs();
+  page.attach(new Menu($("#rail")!));
+  $("#view")!.replaceChildren(page.el);
+  page.el.classList.add("vis");
+  setBase(page);
+  page.refresh();
+  page.enter();
+  const rows = () => $$(".row b", page.el).map((b) => b.textContent);
+  expect(rows()).toEqual([
+    "Programmer un enregistrement",
+    "« Le film » n'a pas pu être enregistré.",
+    "TF1 - Film",
+  ]);
+  expect($(".sub", page.el)!.textContent).toBe("espace libre : 12,3 Go (≈ 5 h de HD)");
+  press("down", "ok");
+  await choose("Retirer de la liste");
+  await vi.waitFor(() => expect(opt("recWarn")).toEqual([]));
+  page.refresh();
+  press("down", "ok");
+  await choose("Supprimer");
+  await choose("Supprimer");
+  await vi.waitFor(() => expect(said()).toBe("Suppression impossible"));
+});
+
+test("a time is planned by the clock, and a programme near it is offered", async () => {
+  const done = recPlan(tf1);
+  for (const text of ["Aujourd'hui", "20 h", "45"]) await choose(text);
+  await choose("L'émission « Le journal »");
+  await done;
+  expect(host.plans).toMatchObject([
+    { cid: "tf1", s: NOW + 28 * MINUTE, e: NOW + 92 * MINUTE, ps: NOW + 30 * MINUTE },
+  ]);
+
+  const weekly = recPlan(m6);
+  for (const text of ["Demain", "21 h", "05", "1 h 30", "Chaque semaine"]) await choose(text);
+  await weekly;
+  expect(host.plans[1]).toMatchObject({ cid: "m6", rep: "week", s: NOW + 25 * HOUR + 5 * MINUTE });
+  expect(said()).toBe("Programmé : M6, vendredi à 21:05");
+
+  const late = recPlan(m6);
+  for (const text of ["Aujourd'hui", "19 h", "00", "30 minutes"]) await choose(text);
+  await late;
+  expect(said()).toBe("Cette heure est déjà passée");
+});
+
+test("every airing is planned, but not the one that the user called off", async () => {
+  const [, news, tomorrow] = D.E["tf1"]!;
+  await recRule(tf1, news!);
+  expect(said()).toContain("2 diffusion(s) programmée(s)");
+  expect(await applyRules()).toBe(0);
+
+  const act = recFromGuide(tf1, news!);
+  await choose("Annuler l'enregistrement programmé");
+  expect(await act).toBe("unsch");
+  expect([await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([0, [tomorrow!.s]]);
+
+  await recRule(tf1, D.E["tf1"]![3]!);
+  expect(opt("recRules")).toHaveLength(1);
+});

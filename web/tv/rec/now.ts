@@ -1,0 +1,252 @@
+import { tell } from "../../js/changes";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { HostEvents, HostOps, Rec } from "../../js/types/host";
+import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
+import { hm } from "../cards";
+import { C } from "../ctx";
+import { D, liveUrls, nameOf, nowOf, opt, setOpt, srcOf, zapFrom } from "../data";
+import { say } from "../say";
+import { choose, toast } from "../ui";
+
+declare global {
+  /** The channels that are being recorded. */
+  var __recIds: (() => ItemId[]) | undefined;
+}
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+/** When the guide can't tell how long. */
+const LONGEST = 4 * HOUR;
+/** Between asking the recorder again while something is recorded. */
+const PACE = 15_000;
+/** A second stream shows within this time whether the provider lets it pass. */
+const TRIAL = 18_000;
+/** Complaints kept for the list of recordings. */
+const WARNINGS = 10;
+
+/** The host's recorder as it was last asked. */
+export const REC = {
+  on: new Map<ItemId, RunningRecording>(),
+  /** The soonest first. */
+  sched: [] as RecordingSchedule[],
+  lib: [] as LibraryFile[],
+  /** Free bytes of the disk; -1 until they are known. */
+  free: -1,
+};
+
+/** The host records, now and at a time. */
+export const recOk = (): boolean => !!(globalThis.rec?.start && globalThis.rec.schedAdd);
+const recorder = (): Rec => globalThis.rec!;
+
+export const isRecording = (id: ItemId): boolean => REC.on.has(id);
+
+/** Margin before and after a programme, ms. */
+export const pad = (): number => opt("recPad") * MINUTE;
+
+/** What a file is called: without its folder, its ending, and the time that the recorder added. */
+export const baseName = (file: string): string =>
+  file
+    .replace(/^.*[\\/]/, "")
+    .replace(/\.(?:ts|mp4|mkv)$/i, "")
+    .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d$/, "");
+
+let marked = "";
+/** Screens follow. The channels' red dots change only with the set of those that are recorded. */
+function told(): void {
+  const ids = [...REC.on.keys()].sort().join("\n");
+  if (ids !== marked) tell("recording");
+  marked = ids;
+  tell("recorder");
+}
+
+/** Asks the recorder how things stand; `withLib`: also for its files and the room that is left. */
+export async function recRefresh(withLib = false): Promise<void> {
+  if (!recOk()) return;
+  const { list, sched, library, space } = recorder();
+  try {
+    const [on, plans] = await Promise.all([list?.(), sched?.()]);
+    REC.on = new Map((on ?? []).map((r) => [r.id, r]));
+    REC.sched = [...(plans ?? [])].sort((a, b) => a.s - b.s);
+    if (withLib) {
+      const [files, room] = await Promise.all([library?.(), space?.()]);
+      REC.lib = files ?? [];
+      REC.free = room?.free ?? REC.free;
+    }
+  } catch (e) {
+    reportError(e);
+  }
+  told();
+}
+
+// Recording now
+
+/** "try": nobody knows yet whether the provider allows a second stream. "share", "watch": the viewer sees the recording. */
+type Mode = "free" | "try" | "share" | "watch" | "bg";
+
+/** Channels whose second stream is being tried, until it is judged. What the user stops himself proves nothing. */
+const trials = new Map<ItemId, ReturnType<typeof setTimeout>>();
+
+const sourceKey = (c: CatalogItem): string => c.s || "a";
+
+/** How a recording gets its stream beside what is being watched; nothing when the user calls it off. */
+async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
+  const watched = C.playingLive?.();
+  if (watched?.id === c.id) return recorder().relay ? "share" : "free";
+  const most = srcOf(c)?.info?.maxc ?? 0;
+  if (!watched || !most || most > 1 + REC.on.size) return "free";
+  const known = opt("dualOk")[sourceKey(c)];
+  if (known !== false) return known ? "free" : "try";
+  return choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
+    { l: `Enregistrer et regarder ${nameOf(c)}`, icon: "play", v: "watch" },
+    { l: "Enregistrer en arrière-plan", d: "la chaîne en cours s'arrête", icon: "rec", v: "bg" },
+  ]);
+}
+
+/** How long to record, ms: as the user says, else until the programme's end. */
+async function lengthFor(c: CatalogItem, ask: boolean): Promise<number | undefined> {
+  const p = nowOf(c);
+  const rest = p ? p.e + pad() - Date.now() : LONGEST;
+  if (!ask) return rest;
+  const hours = (l: string, n: number) => ({ l, icon: "clock", v: n * HOUR });
+  return choose(`Enregistrer ${nameOf(c)}`, [
+    ...(p
+      ? [{ l: `Jusqu'à la fin de « ${p.t} »`, d: `fin à ${hm(p.e + pad())}`, icon: "rec", v: rest }]
+      : []),
+    hours("30 minutes", 0.5),
+    hours("1 heure", 1),
+    hours("2 heures", 2),
+    hours("3 heures", 3),
+  ]);
+}
+
+/** Ends a recording that the user doesn't want any longer. */
+export async function stopRec(id: ItemId): Promise<void> {
+  clearTimeout(trials.get(id));
+  trials.delete(id);
+  await recorder().stop?.(id);
+  setTimeout(recRefresh, 600, true);
+}
+
+/** Records a channel now, or ends its recording. `askLen`: the user chooses for how long. */
+export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
+  if (c.type && c.type !== "live") return;
+  if (!recOk()) return toast("Enregistrement indisponible", "warn");
+  const name = nameOf(c);
+  if (isRecording(c.id)) {
+    await stopRec(c.id);
+    return say(`Enregistrement arrêté : ${name}`, "ok");
+  }
+  const length = await lengthFor(c, askLen);
+  const mode = length && (await modeFor(c));
+  if (!mode) return;
+  if ((mode === "watch" || mode === "bg") && C.isPlaying?.()) {
+    globalThis.android?.stop();
+    await new Promise((done) => setTimeout(done, 400));
+  }
+
+  const ms = Math.max(MINUTE, length);
+  const title = nowOf(c)?.t;
+  const order = { id: c.id, url: liveUrls(c)[0], name: title ? `${name} - ${title}` : name, ms };
+  const answer: ReturnType<HostOps["rec:start"]> = await recorder().start!(order).catch((e: Error) => ({
+    ok: false,
+    error: e.message,
+  }));
+  if (!answer.ok) {
+    const why = answer.error ? ` : ${answer.error}` : "";
+    const said =
+      answer.reason === "disk"
+        ? "Mémoire presque pleine : supprimez des enregistrements"
+        : `Impossible de lancer l'enregistrement${why}`;
+    say(said, "err", 5000);
+    return recRefresh(true);
+  }
+  REC.on.set(c.id, { id: c.id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
+  told();
+  if (mode === "share" || mode === "watch") {
+    C.playLive(c, [c]);
+    say(`Enregistrement lancé : ${name} · même flux, vous continuez à regarder`, "ok", 5000);
+  } else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
+  if (mode === "try") trials.set(c.id, setTimeout(judge, TRIAL, c));
+  await recRefresh(true);
+}
+
+/** Learns whether the provider let the second stream pass. */
+async function judge(c: CatalogItem): Promise<void> {
+  await recRefresh();
+  const passed = (REC.on.get(c.id)?.bytes ?? 0) > 0;
+  void setOpt("dualOk", { ...opt("dualOk"), [sourceKey(c)]: passed });
+  if (!passed)
+    await recorder()
+      .stop?.(c.id)
+      .catch(() => {});
+  // The recorder tells its end a little later.
+  trials.set(
+    c.id,
+    setTimeout(() => trials.delete(c.id), 3000),
+  );
+  if (passed)
+    return say(
+      "Votre fournisseur accepte 2 flux sur ce boîtier : vous pouvez regarder une chaîne et en enregistrer une autre",
+      "ok",
+      7000,
+    );
+  say(
+    "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement n'a pas pu démarrer en même temps. Relancez-le : vous aurez le choix.",
+    "warn",
+    9000,
+  );
+  await recRefresh(true);
+}
+
+// What the recorder tells
+
+function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
+  REC.on.delete(id);
+  told();
+  const report = () => {
+    if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
+    // A trial says itself how it ended.
+    else if (!trials.has(id)) say(`Rien n'a été enregistré : ${baseName(file)}`, "err", 8000);
+  };
+  // Whoever watched the recording goes back to the channel itself, whose start would hide what was said before.
+  if (recorder().relay && C.playingLive?.()?.id === id)
+    setTimeout(() => {
+      const c = C.playingLive?.();
+      if (c?.id === id) C.playLive(c, zapFrom(c, [c]));
+      report();
+    }, 600);
+  else report();
+  void recRefresh(true);
+}
+
+/** A complaint may come at night: it also stays in the list of recordings until it was read. */
+function warned({ msg }: HostEvents["rec:warn"]): void {
+  void setOpt("recWarn", [{ at: Date.now(), msg }, ...opt("recWarn")].slice(0, WARNINGS));
+  say(msg, "err", 8000);
+  told();
+}
+
+// What the host's player asks
+
+function pressed(id: ItemId): string {
+  const c = D.byId.get(id);
+  if (!c) return "Enregistrement indisponible";
+  const recorded = isRecording(id);
+  const p = nowOf(c);
+  void recToggle(c);
+  if (recorded) return "Enregistrement arrêté";
+  return p ? `Enregistrement lancé jusqu'à ${hm(p.e + pad())}` : "Enregistrement lancé (4 h au plus)";
+}
+
+/** Follows the recorder from now on, and answers the player's record button. */
+export function followRecorder(): void {
+  const { onWarn, onEnd, onSched } = recorder();
+  onWarn?.(warned);
+  onEnd?.(ended);
+  onSched?.(() => void recRefresh(true));
+  setInterval(() => REC.on.size && recRefresh(), PACE);
+  globalThis.__andRecToggle = pressed;
+  globalThis.__andRecOn = isRecording;
+  globalThis.__recIds = () => [...REC.on.keys()];
+  void recRefresh(true);
+}

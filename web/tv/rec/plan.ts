@@ -1,0 +1,268 @@
+import { midnight } from "../../js/lib/guidegrid";
+import { airings, callOff, planOf } from "../../js/lib/recrules";
+import { titleKey } from "../../js/lib/title";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { Programme } from "../../js/types/guide";
+import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
+import { hm } from "../cards";
+import { C } from "../ctx";
+import { D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt } from "../data";
+import { hasReminder, remindOf } from "../remind";
+import { type ChoiceItem, choose, toast } from "../ui";
+import { isRecording, pad, REC, recOk, recRefresh, recToggle } from "./now";
+
+const MINUTE = 60_000;
+/** Programmes of a channel that are looked through. */
+const AHEAD = 80;
+/** A programme that begins so close to the chosen time is probably the one that is meant. */
+const NEAR = 16 * MINUTE;
+
+const weekday = (t: number): string => new Date(t).toLocaleDateString("fr-BE", { weekday: "long" });
+const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
+
+const scheduleOf = (cid: ItemId, s: number): RecordingSchedule | undefined =>
+  planOf(REC.sched, cid, s, pad());
+
+export const isScheduled = (cid: ItemId, p: Programme): boolean => !!scheduleOf(cid, p.s);
+
+/** Leaves a recording to the host, which starts it also while the application is closed. False when it refuses. */
+async function add(c: CatalogItem, when: Omit<RecordingPlan, "cid" | "url" | "name">): Promise<boolean> {
+  const plan = { cid: c.id, url: liveUrls(c)[0], name: nameOf(c), ...when };
+  try {
+    const answer = await globalThis.rec!.schedAdd!(plan);
+    // Known at once: what adds several asks before each whether it is planned already.
+    if (answer.ok) REC.sched = [...REC.sched, { id: "", ...plan }];
+    return answer.ok;
+  } catch {
+    return false;
+  }
+}
+
+const airing = (p: Programme, rule = "") => ({
+  title: p.t,
+  s: p.s - pad(),
+  e: p.e + pad(),
+  ps: p.s,
+  rule,
+});
+
+/** Has a programme recorded, with its margins. */
+export async function recProgram(c: CatalogItem, p: Programme): Promise<boolean> {
+  const ok = await add(c, airing(p));
+  await recRefresh();
+  return ok;
+}
+
+/** The same, and tells the viewer. */
+export async function schedule(c: CatalogItem, p: Programme): Promise<void> {
+  if (await recProgram(c, p)) toast(`Enregistrement programmé : « ${p.t} » à ${hm(p.s)}`, "ok", 5000);
+  else toast("Programmation impossible", "err", 5000);
+}
+
+/** Calls a planned recording off. A rule that made it doesn't plan it again. */
+export async function unschedule(plan: RecordingSchedule): Promise<void> {
+  void setOpt("recRules", callOff(opt("recRules"), plan));
+  await globalThis.rec?.schedDel?.(plan.id);
+  await recRefresh(true);
+  toast("Programmation annulée");
+}
+
+// Every airing of a programme
+
+/** One pass at a time: two would plan the same airings. */
+let passing: Promise<unknown> = Promise.resolve();
+
+/** Plans what the rules want from the guide. It answers how many recordings that were. */
+export function applyRules(): Promise<number> {
+  const pass = passing.then(planAirings);
+  passing = pass.catch(() => {});
+  return pass;
+}
+
+async function planAirings(): Promise<number> {
+  const rules = opt("recRules");
+  if (!recOk() || !rules.length) return 0;
+  // The short list of a start has few channels.
+  await D.fullP;
+  await recRefresh();
+  let n = 0;
+  for (const rule of rules) {
+    const c = D.byId.get(rule.cid);
+    if (!c) continue;
+    for (const p of airings(rule, epgOf(c, AHEAD), titleKey)) {
+      if (isScheduled(c.id, p) || (p.s <= Date.now() && isRecording(c.id))) continue;
+      if (await add(c, airing(p, rule.id))) n++;
+    }
+  }
+  if (n) await recRefresh();
+  return n;
+}
+
+/** Records this and every later broadcast of a programme on a channel. */
+export async function recRule(c: CatalogItem, { t }: Programme): Promise<void> {
+  const key = titleKey(t);
+  if (!key)
+    return toast(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
+  const others = opt("recRules").filter((r) => r.cid !== c.id || r.key !== key);
+  const rule = { id: `u${Date.now().toString(36)}`, cid: c.id, key, title: t, name: nameOf(c) };
+  void setOpt("recRules", [...others, rule]);
+  const n = await applyRules();
+  toast(
+    `« ${t} » : ${n} diffusion(s) programmée(s). Les suivantes seront ajoutées automatiquement.`,
+    "ok",
+    6000,
+  );
+}
+
+// The planner
+
+const text = <V>(l: string, v: V, more: Partial<ChoiceItem<V>> = {}): ChoiceItem<V> => ({ l, v, ...more });
+const two = (n: number): string => String(n).padStart(2, "0");
+
+/** One of the user's own channels. */
+async function chooseChannel(): Promise<CatalogItem | undefined> {
+  const own = [...new Set([...favs("live"), ...recentLive()])].slice(0, 30);
+  if (!own.length) {
+    toast(
+      "Choisissez une chaîne dans Direct, maintenez OK, puis « Programmer un enregistrement »",
+      "warn",
+      6000,
+    );
+    return undefined;
+  }
+  const c = await choose<CatalogItem | null>(
+    "Quelle chaîne ?",
+    [
+      ...own.map((c) => text<CatalogItem | null>(nameOf(c), c, { icon: "tv", d: c._n ? `N° ${c._n}` : "" })),
+      text("Une autre chaîne…", null, { icon: "list", d: "Direct › maintenez OK sur la chaîne" }),
+    ],
+    undefined,
+    { wide: true },
+  );
+  if (c === null) {
+    C.go("live");
+    toast("Maintenez OK sur la chaîne, puis « Programmer un enregistrement »", "", 6000);
+  }
+  return c ?? undefined;
+}
+
+/** A moment of the next 7 days, by the clock on the wall. */
+async function chooseStart(c: CatalogItem): Promise<number | undefined> {
+  const now = Date.now();
+  const dayName = (i: number) =>
+    ["Aujourd'hui", "Demain"][i] ??
+    new Date(midnight(now, i)).toLocaleDateString("fr-BE", {
+      weekday: "long",
+      day: "numeric",
+      month: "long",
+    });
+  const day = await choose(
+    `Enregistrer ${nameOf(c)} – quel jour ?`,
+    Array.from({ length: 7 }, (_, i) => text(dayName(i), i)),
+  );
+  if (day === undefined) return undefined;
+  const hours = Array.from({ length: 24 }, (_, h) => text(`${two(h)} h`, h));
+  const at = day ? 21 : Math.min(23, new Date(now).getHours() + 1);
+  const hour = await choose("À quelle heure ?", hours, undefined, { at });
+  if (hour === undefined) return undefined;
+  const minutes = Array.from({ length: 12 }, (_, i) => text(two(5 * i), 5 * i));
+  const minute = await choose("Minutes", minutes);
+  return minute === undefined ? undefined : new Date(midnight(now, day)).setHours(hour, minute);
+}
+
+const LENGTHS: readonly [label: string, minutes: number][] = [
+  ["30 minutes", 30],
+  ["45 minutes", 45],
+  ["1 heure", 60],
+  ["1 h 30", 90],
+  ["2 heures", 120],
+  ["2 h 30", 150],
+  ["3 heures", 180],
+  ["4 heures", 240],
+];
+const REPEATS: readonly ChoiceItem<Repeat | "">[] = [
+  text("Une seule fois", ""),
+  text("Tous les jours", "day"),
+  text("Du lundi au vendredi", "wd"),
+  text("Chaque semaine", "week"),
+];
+
+/** Plans a recording with the remote alone: channel, day, time, length. */
+export async function recPlan(given?: CatalogItem): Promise<void> {
+  if (!recOk()) return toast("Enregistrement indisponible", "warn");
+  const c = given ?? (await chooseChannel());
+  const s = c && (await chooseStart(c));
+  if (!s) return;
+  const p = epgOf(c, AHEAD).find((one) => Math.abs(one.s - s) < NEAR);
+  const length = await choose<number>("Durée", [
+    ...(p ? [text(`L'émission « ${p.t} »`, 0, { d: span(p) })] : []),
+    ...LENGTHS.map(([l, minutes]) => text(l, minutes * MINUTE)),
+  ]);
+  if (length === undefined) return;
+  const one = length ? undefined : p;
+  const e = one?.e ?? s + length;
+  if (e <= Date.now()) return toast("Cette heure est déjà passée", "warn");
+  const rep = one ? "" : await choose("Répéter ?", REPEATS);
+  if (rep === undefined) return;
+
+  const when = one ? airing(one) : { title: "", s, e, ...(rep && { rep }) };
+  const ok = await add(c, when);
+  await recRefresh(true);
+  const from = one?.s ?? s;
+  if (ok) toast(`Programmé : ${nameOf(c)}, ${weekday(from)} à ${hm(from)}`, "ok", 5000);
+  else toast("Programmation impossible", "err", 5000);
+}
+
+// What can be done with a programme of the guide
+
+type Act = "play" | "now" | "sch" | "unsch" | "rule" | "rem";
+
+const WATCH: ChoiceItem<Act> = { l: "Regarder la chaîne", icon: "play", v: "play" };
+
+function offers(c: CatalogItem, p: Programme): ChoiceItem<Act>[] {
+  if (p.s <= Date.now()) {
+    if (!recOk()) return [WATCH];
+    return isRecording(c.id)
+      ? [WATCH, { l: "Arrêter l'enregistrement", icon: "stop", v: "now" }]
+      : [WATCH, { l: "Enregistrer jusqu'à la fin", d: `fin à ${hm(p.e)}`, icon: "rec", v: "now" }];
+  }
+  const record: ChoiceItem<Act>[] = [
+    isScheduled(c.id, p)
+      ? { l: "Annuler l'enregistrement programmé", icon: "x", v: "unsch", danger: true }
+      : { l: "Programmer l'enregistrement", d: span(p), icon: "rec", v: "sch" },
+    {
+      l: "Enregistrer toutes les diffusions",
+      d: "même émission, même chaîne",
+      icon: "refresh",
+      v: "rule",
+    },
+  ];
+  const remind: ChoiceItem<Act> = {
+    l: hasReminder(c, p.s) ? "Supprimer le rappel" : "Me le rappeler",
+    d: "prévenu quelques minutes avant, sur tous vos appareils",
+    icon: "bell",
+    v: "rem",
+  };
+  return [...(recOk() ? record : []), remind, WATCH];
+}
+
+const ACTS: Record<Act, (c: CatalogItem, p: Programme) => unknown> = {
+  play: () => {},
+  now: (c) => recToggle(c),
+  sch: schedule,
+  unsch(c, p) {
+    const plan = scheduleOf(c.id, p.s);
+    return plan && unschedule(plan);
+  },
+  rule: recRule,
+  rem: remindOf,
+};
+
+/** Offers what can be done with a programme that isn't over, and does it. "play" is left to the caller. */
+export async function recFromGuide(c: CatalogItem, p: Programme): Promise<Act | undefined> {
+  const act = await choose(p.t, offers(c, p), undefined, {
+    text: `${nameOf(c)} · ${weekday(p.s)} ${span(p)}`,
+  });
+  if (act) await ACTS[act](c, p);
+  return act;
+}

@@ -1,0 +1,164 @@
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type {
+  LibraryFile,
+  RecordingRule,
+  RecordingSchedule,
+  RunningRecording,
+} from "../../js/types/recording";
+import { html, ic, type Markup } from "../../js/util";
+import { hm } from "../cards";
+import { C } from "../ctx";
+import { D, nameOf, opt, setOpt, zapFrom } from "../data";
+import { choose, confirm, toast } from "../ui";
+import { baseName, REC, recRefresh, stopRec } from "./now";
+import { recPlan, unschedule } from "./plan";
+
+/** A line of the list of recordings. `id` stays the same while the list changes. */
+export interface RecRow {
+  id: string;
+  icon: string;
+  title: string;
+  text: string;
+  tag?: string;
+  ok(): unknown;
+  /** The Menu key, or OK held; without it they do what OK does. */
+  menu?(): unknown;
+}
+
+const channel = (id: ItemId): CatalogItem | undefined => D.byId.get(id);
+
+/** Sizes as the makers of disks count them. */
+const size = (bytes: number): string =>
+  bytes >= 1e9
+    ? `${(bytes / 1e9).toFixed(1).replace(".", ",")} Go`
+    : `${Math.max(1, Math.round(bytes / 1e6))} Mo`;
+
+const day = (t: number, weekday?: "long"): string =>
+  new Date(t).toLocaleDateString("fr-BE", { weekday, day: "numeric", month: "short" });
+
+/** Something that went wrong, until it was read. */
+function failure(warning: { at: number; msg: string }): RecRow {
+  const { at, msg } = warning;
+  const when = `${day(at, "long")} · ${hm(at)}`;
+  return {
+    id: `warn:${at}`,
+    icon: "warn",
+    title: msg,
+    text: when,
+    tag: "Échec",
+    async ok() {
+      if (!(await confirm("Un enregistrement a échoué", `${msg} (${when})`, "Retirer de la liste", "Garder")))
+        return;
+      const others = opt("recWarn").filter((w) => w !== warning);
+      void setOpt("recWarn", others);
+      await recRefresh();
+    },
+  };
+}
+
+function running({ id, file, start, bytes }: RunningRecording): RecRow {
+  const c = channel(id);
+  const minutes = Math.max(1, Math.round((Date.now() - start) / 60_000));
+  return {
+    id: `on:${id}`,
+    icon: "rec",
+    title: c ? nameOf(c) : baseName(file),
+    text: `En cours depuis ${minutes} min · ${size(bytes)}`,
+    tag: "● REC",
+    async ok() {
+      const act = await choose(c ? nameOf(c) : "Enregistrement", [
+        { l: "Arrêter l'enregistrement", icon: "stop", v: "stop", danger: true },
+        ...(c ? [{ l: "Regarder la chaîne en direct", icon: "play", v: "play" }] : []),
+      ]);
+      if (act === "play") return C.playLive(c, c && zapFrom(c, [c]));
+      if (act !== "stop") return;
+      await stopRec(id);
+      toast("Enregistrement arrêté", "ok");
+    },
+  };
+}
+
+function planned(plan: RecordingSchedule): RecRow {
+  const { id, name, title: t, s, e, rule } = plan;
+  const title = t ? `${name} – ${t}` : name;
+  return {
+    id: `sch:${id}`,
+    icon: "clock",
+    title,
+    text: `${day(s, "long")} · ${hm(s)} → ${hm(e)}${rule ? " · série" : ""}`,
+    tag: "Programmé",
+    async ok() {
+      const yes = "Annuler l'enregistrement";
+      const sure = confirm("Annuler cet enregistrement ?", `${title} · ${hm(s)}`, yes, "Garder", true);
+      if (await sure) await unschedule(plan);
+    },
+  };
+}
+
+const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
+  id: `rule:${id}`,
+  icon: "refresh",
+  title,
+  text: `${name} · toutes les diffusions`,
+  tag: "Série",
+  async ok() {
+    const about = `${title} · ${name}`;
+    const yes = "Supprimer la règle";
+    if (!(await confirm("Ne plus enregistrer cette émission ?", about, yes, "Garder", true))) return;
+    const others = opt("recRules").filter((r) => r.id !== id);
+    void setOpt("recRules", others);
+    for (const plan of REC.sched) if (plan.rule === id) await globalThis.rec?.schedDel?.(plan.id);
+    await recRefresh(true);
+  },
+});
+
+function kept({ name, size: bytes, at }: LibraryFile): RecRow {
+  const title = baseName(name);
+  const remove = { l: "Supprimer", icon: "trash", danger: true };
+  async function drop(): Promise<void> {
+    const gone = await globalThis.rec?.remove?.(name).catch(() => false);
+    await recRefresh(true);
+    if (gone) toast("Enregistrement supprimé");
+    else toast("Suppression impossible", "err");
+  }
+  return {
+    id: `lib:${name}`,
+    icon: "film",
+    title,
+    text: `${day(at)} ${hm(at)} · ${size(bytes)}`,
+    async ok() {
+      const act = await choose(title, [
+        ...(globalThis.rec?.open ? [{ l: "Regarder", icon: "play", v: "play" }] : []),
+        { ...remove, v: "drop" },
+      ]);
+      if (act === "play") return globalThis.rec?.open?.(name);
+      if (act && (await confirm("Supprimer cet enregistrement ?", name, "Supprimer", "Annuler", true)))
+        await drop();
+    },
+    async menu() {
+      if (await choose(title, [{ ...remove, v: true }])) await drop();
+    },
+  };
+}
+
+/** The list of recordings: how to plan one, what went wrong, what runs, what is planned, and the files. */
+export const recRows = (): RecRow[] => [
+  {
+    id: "new",
+    icon: "plus",
+    title: "Programmer un enregistrement",
+    text: "Choisir la chaîne, le jour, l'heure et la durée",
+    ok: () => recPlan(),
+  },
+  ...opt("recWarn").map(failure),
+  ...[...REC.on.values()].map(running),
+  ...REC.sched.map(planned),
+  ...opt("recRules").map(ruled),
+  ...REC.lib.filter((f) => !f.live).map(kept),
+];
+
+export const recRow = ({ id, icon, title, text, tag }: RecRow): Markup => html`<div class="ch rec-${
+  id.split(":")[0]
+}">
+  ${ic(icon, 40)}<div class="tx"><b>${title}</b><small>${text}</small></div>${tag && html`<em>${tag}</em>`}
+</div>`;

@@ -1,0 +1,87 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { CatalogItem } from "../js/types/catalog";
+import type { Appx, NativeHost } from "../js/types/host";
+import { $, draw, html } from "../js/util";
+import { C } from "./ctx";
+import { reindex, S } from "./data";
+import { hasReminder, installReminders, toggleReminder } from "./remind";
+import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
+
+const MINUTE = 60_000;
+const tf1: CatalogItem = { id: "c", name: "TF1", tvg: "", logo: "", group: "TV", url: "http://tv.test/1" };
+const show = (t: string, minutes: number) => {
+  const s = Date.now() + minutes * MINUTE;
+  return { t, s, e: s + 60 * MINUTE };
+};
+const remSet = vi.fn<NonNullable<Appx["remSet"]>>();
+const notify = vi.fn<NonNullable<Appx["notify"]>>();
+const playerState = vi.fn();
+const said = () => $("#toast")!.textContent;
+const asked = () => $("#layers .dlg:not([inert]) .tx")?.textContent;
+const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE);
+
+beforeAll(() => {
+  vi.useFakeTimers({ now: new Date("2026-12-24T19:00") });
+  draw(document.body, html`<div id="base"></div><div id="layers"></div><div id="toast"></div>`);
+  setBase(new Screen($("#base")!));
+  installReminders();
+});
+afterAll(() => vi.useRealTimers());
+beforeEach(() => {
+  vi.clearAllMocks();
+  globalThis.appx = { remSet, notify, remDone: vi.fn(async () => Promise.reject(new Error("old host"))) };
+  globalThis.VynAndroid = { playerState } as unknown as NativeHost;
+  Object.assign(C, { playLive: vi.fn(), isPlaying: () => false, curId: () => "" });
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  S.ch = [tf1];
+  S.rem = [];
+  reindex();
+});
+
+test("a reminder belongs to one airing, and the host rings when the application is closed", () => {
+  const news = show("Le 20 heures", 60);
+  const later = (ms: number) => ({ ...news, s: news.s + ms });
+  expect([toggleReminder(tf1, news), toggleReminder(tf1, later(59_000)), S.rem]).toEqual([true, false, []]);
+  toggleReminder(tf1, news);
+  toggleReminder(tf1, later(MINUTE));
+  expect([S.rem.length, hasReminder(tf1, news.s + 30_000)]).toEqual([2, true]);
+  expect(remSet.mock.lastCall![0][0]).toMatchObject({
+    at: news.s - 5 * MINUTE + 45_000,
+    body: "« Le 20 heures » à 20:00 sur TF1",
+  });
+});
+
+test("what comes is announced once, five minutes before, and offered to be watched", async () => {
+  toggleReminder(tf1, show("Le film", 10));
+  await pass(4.5);
+  expect(asked()).toBeUndefined();
+  await pass(1);
+  expect(asked()).toBe("« Le film » commence dans 5 min sur TF1");
+  globalThis.__tvKey("ok", 0);
+  await pass(2);
+  expect(C.playLive).toHaveBeenCalledExactlyOnceWith(tf1, [tf1]);
+  expect(notify).toHaveBeenCalledOnce();
+  vi.setSystemTime(Date.now() + 24 * 60 * MINUTE);
+  await pass(3);
+  expect(S.rem).toEqual([]);
+});
+
+test("who watches or reads something else is told there, without losing his place", async () => {
+  toggleReminder(tf1, show("Le match", 2));
+  C.isPlaying = () => true;
+  globalThis.__vynCinema = true;
+  await pass(1);
+  const note = JSON.parse(playerState.mock.lastCall![0]);
+  expect(note).toMatchObject({ note: true, msg: expect.stringContaining("« Le match » commence dans") });
+  globalThis.__vynCinema = false;
+  C.isPlaying = () => false;
+
+  const layer = new Layer("dlg", html``);
+  pushLayer(layer);
+  toggleReminder(tf1, show("La météo", -2));
+  toggleReminder(tf1, show("Trop tard", -11));
+  await pass(1);
+  expect(said()).toBe("« La météo » commence maintenant sur TF1 · Menu › Guide TV pour y aller");
+  popLayer(layer);
+  expect(asked()).toBeUndefined();
+});

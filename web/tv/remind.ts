@@ -1,0 +1,125 @@
+import { tellPlayer } from "../js/hostplayer";
+import { minutesLeft } from "../js/lib/itemrules";
+import { sameAiring } from "../js/lib/occur";
+import type { CatalogItem, ItemId } from "../js/types/catalog";
+import type { Programme } from "../js/types/guide";
+import type { Reminder } from "../js/types/state";
+import { sleep } from "../js/util";
+import { hm } from "./cards";
+import { C } from "./ctx";
+import { D, nameOf, opt, S, saveNow } from "./data";
+import { choose, depth, toast, whenIdle } from "./ui";
+
+/* Reminders of programmes to come. Their starts are shown times here. */
+
+const MINUTE = 60_000;
+/** A programme that began longer ago isn't announced any more; its reminder is kept for a day. */
+const LATE = 10 * MINUTE;
+const KEPT = 24 * 60 * MINUTE;
+/** The host's own alarm waits a little: the open application speaks first, and takes it back. */
+const ALARM_AFTER = 45_000;
+
+const lead = (): number => (opt("remindLead") || 5) * MINUTE;
+
+/** Has the host do something that may fail: what it shows comes on top of what the application does. */
+async function ask(f: () => unknown): Promise<void> {
+  try {
+    await f();
+  } catch {}
+}
+
+const reminderOf = (cid: ItemId, s: number): Reminder | undefined =>
+  S.rem.find((r) => r.cid === cid && sameAiring(r.s, s));
+
+export const hasReminder = (c: CatalogItem, s: number): boolean => !!reminderOf(c.id, s);
+
+/** Sets the reminder of a programme, or takes it back. True when there is one now. */
+export function toggleReminder(c: CatalogItem, { s, t }: Programme): boolean {
+  const known = reminderOf(c.id, s);
+  const r: Reminder = { id: `r${Date.now().toString(36)}`, cid: c.id, s, t, name: nameOf(c) };
+  S.rem = known ? S.rem.filter((other) => other !== known) : [...S.rem, r];
+  saveNow();
+  C.syncSoon?.(2000);
+  nativeSync();
+  return !known;
+}
+
+/** The same, and tells the viewer. */
+export function remindOf(c: CatalogItem, p: Programme): void {
+  if (toggleReminder(c, p)) toast(`Rappel : « ${p.t} » à ${hm(p.s)}`, "ok");
+  else toast("Rappel supprimé");
+}
+
+/** Hands the alarms to the host, which shows them while the application is closed. */
+export function nativeSync(): void {
+  const alarms = S.rem.flatMap(({ id, cid, s, t, name }) => {
+    if (s - lead() <= Date.now()) return [];
+    const on = nameOf(D.byId.get(cid)) || name;
+    const body = `« ${t} » à ${hm(s)}${on && ` sur ${on}`}`;
+    return { id, at: s - lead() + ALARM_AFTER, title: "Rappel Vyn TV", body, tag: `rem:${id}` };
+  });
+  void ask(() => globalThis.appx?.remSet?.(alarms));
+}
+
+const fired = new Set<string>();
+
+function message({ s, t }: Reminder, c?: CatalogItem): string {
+  const now = Date.now();
+  const when = s > now ? `dans ${minutesLeft({ s: now, e: s, t }, now)} min` : "maintenant";
+  return `« ${t} » commence ${when}${c ? ` sur ${nameOf(c)}` : ""}`;
+}
+
+/** Announces one programme. It waits for the answer when it asks. */
+async function announce(r: Reminder): Promise<void> {
+  const { appx } = globalThis;
+  // The short list of a start has few channels.
+  if (D.quick && !D.byId.has(r.cid)) await D.loadFull?.();
+  const c = D.byId.get(r.cid);
+  // Not for this viewer: the lock or the children's mode keeps the channel from him.
+  if (c && !D.full.includes(c)) return;
+  const body = message(r, c);
+  void ask(() => appx?.remDone?.(r.id));
+  void ask(() => appx?.notify?.({ title: "Rappel Vyn TV", body, tag: `rem:${r.id}` }));
+
+  // Whoever watches sees nothing of the page. A reminder was asked for: it shows over a film, too.
+  if (C.isPlaying?.()) {
+    const there = !c || C.curId?.() === c.id;
+    return tellPlayer({
+      note: true,
+      msg: there ? body : `${body} · Menu › Guide TV pour y aller`,
+      long: true,
+    });
+  }
+  if (!c) return toast(body, "info", 8000);
+  // An OK that was meant for something else must not answer.
+  await Promise.race([whenIdle(1500), sleep(10_000)]);
+  if (depth() > 1) return toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
+  const entries = [
+    { l: `Regarder ${nameOf(c)}`, icon: "play", v: true },
+    { l: "Plus tard", icon: "x", v: false },
+  ];
+  if (await choose("Rappel", entries, undefined, { text: body })) C.playLive(c, [c]);
+}
+
+async function check(): Promise<void> {
+  const now = Date.now();
+  const kept = S.rem.filter((r) => now - r.s < KEPT);
+  if (kept.length < S.rem.length) {
+    S.rem = kept;
+    saveNow();
+  }
+  for (const r of kept) {
+    if (fired.has(r.id) || r.s - lead() > Date.now() || Date.now() - r.s > LATE) continue;
+    fired.add(r.id);
+    await announce(r);
+  }
+}
+
+/** Announces programmes from now on. */
+export function installReminders(): void {
+  setTimeout(check, 8000);
+  setInterval(check, 20_000);
+  // By then the account's other devices have sent theirs.
+  setTimeout(nativeSync, 12_000);
+  setInterval(nativeSync, 15 * MINUTE);
+}
