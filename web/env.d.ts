@@ -3,3 +3,6 @@ declare module "virtual:icons" {
   const drawings: Record<string, string>;
   export default drawings;
 }
+
+/** The icons that the code can draw. `js/util/icons.json` has a row for each: its name here, then in Lucide's set. */
+type IconName = keyof typeof import("./js/util/icons.json");

@@ -10,7 +10,7 @@ import type { TipId } from "./tips";
 export interface ScreenRecord {
   id: string;
   label: string;
-  icon: string;
+  icon: IconName;
   /** Builds it, the first time that it is shown. What is heavy is loaded only then. */
   make(): Page | Promise<Page>;
   /** What makes it old. The screen in front is then drawn again, any other when it is next shown. */
@@ -33,7 +33,7 @@ export interface ScreenRecord {
 const ITEMS: readonly Change[] = ["catalogue", "profile", "fav", "history", "look"];
 
 /** Films and series are one class, loaded with the first of them. */
-const titles = (id: "film" | "serie", label: string, icon: string): ScreenRecord => ({
+const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenRecord => ({
   id,
   label,
   icon,

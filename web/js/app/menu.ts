@@ -13,7 +13,7 @@ export type MenuRow<T = void> = {
   | { hdr: Said<T, string> }
   | {
       label: Said<T, string>;
-      icon?: Said<T, string>;
+      icon?: Said<T, IconName>;
       /** Ticked. */
       on?(about: T): boolean;
       cls?: string;

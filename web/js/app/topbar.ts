@@ -69,7 +69,7 @@ export function renderTop(): void {
 // Its buttons
 
 /** Presses a button of the bar that may not be there. */
-const press = (id: string, label: string | (() => string), icon: string): MenuRow => ({
+const press = (id: string, label: string | (() => string), icon: IconName): MenuRow => ({
   when: () => $(`#${id}`),
   label,
   icon,

@@ -19,7 +19,7 @@ const home = { tells: ["home"] } as const;
 const MINUTES = 24 * 60;
 const WEEK = 7 * MINUTES * 60_000;
 
-/** The options whose value always stands in the stored state. */
+/** The options whose value always stands in the stored state. Their number is fixed: a new one goes into `MORE`. */
 const SETTINGS = {
   // Général
   lang: choice("fr", ["fr", "en", "nl"], { host: "to", shared: true }),
@@ -187,7 +187,7 @@ const SETTINGS = {
   andEngine: choice("native", ["native", "web"]),
 } satisfies Record<string, Row<unknown>>;
 
-/** The others: absent from the stored state until they are set. */
+/** The others, and every new one: absent from the stored state until they are set. */
 const MORE = {
   bgAudio: choice("", ["", "radio", "live", "all"], host),
   audioDesc: flag(false),

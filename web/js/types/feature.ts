@@ -24,9 +24,10 @@ export interface Screen<C> {
 }
 
 interface InTabBar {
+  /** A screen's element has it too, for the style sheet. */
   id: TabId;
   label: string;
-  icon: string;
+  icon: IconName;
   /** False while it isn't offered. */
   when?(): boolean;
 }

@@ -87,8 +87,8 @@ export type PhoneSource =
 
 /**
  * Every operation of the host: its name, what is sent, what comes back. The bridge of the devices, the page
- * script of a PC and the handlers of the host are all typed from this table. Where a name is listed in
- * `HOST_MEMBERS`, pages call it as that member.
+ * script of a PC and the handlers of the host are all typed from this table. Pages call an operation as the member
+ * that one of the tables below gives it: `PC_MEMBERS` when only a PC carries it out, `HOST_MEMBERS` otherwise.
  */
 export interface HostOps {
   "app:info": () => AppInfo;

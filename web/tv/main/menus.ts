@@ -45,7 +45,7 @@ interface Entry {
   label: Text;
   /** A line under the label. */
   more?: Text;
-  icon: Text;
+  icon: IconName | ((of: About) => IconName);
   /** Without it, the entry is always offered. */
   when?(of: About): unknown;
   run(of: About): unknown;

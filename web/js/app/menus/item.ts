@@ -32,7 +32,7 @@ interface About {
 const isFav = ({ c }: About): boolean => favAll().has(c.id);
 const records = ({ live }: About): boolean => live && !!globalThis.rec;
 
-function move(to: Move, label: string, icon: string): MenuRow<About> {
+function move(to: Move, label: string, icon: IconName): MenuRow<About> {
   const moved = (c: CatalogItem) =>
     moveFav(
       S.fav,

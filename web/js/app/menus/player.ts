@@ -108,7 +108,7 @@ const sound = (value: "off" | "on" | "night" | "voice", label: string): MenuRow<
 const crowded = (
   id: string,
   label: string,
-  icon: string,
+  icon: IconName,
   open: (anchor: Element) => void,
 ): MenuRow<Element> => ({
   when() {

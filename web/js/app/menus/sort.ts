@@ -21,14 +21,14 @@ function changeOrder(change: () => void): void {
   later.Sync?.soon(2500);
 }
 
-const items = (sort: typeof S.sort, icon: string): MenuRow => ({
+const items = (sort: typeof S.sort, icon: IconName): MenuRow => ({
   label: () => (isFav() && sort === "o" ? "Votre ordre (clic droit › Monter / Descendre)" : SORTL[sort]),
   icon,
   on: () => S.sort === sort,
   run: () => changeOrder(() => (S.sort = sort)),
 });
 
-const categories = (sort: typeof S.gsort, label: () => string, icon: string): MenuRow => ({
+const categories = (sort: typeof S.gsort, label: () => string, icon: IconName): MenuRow => ({
   when: () => !isFav(),
   label,
   icon,
