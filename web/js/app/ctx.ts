@@ -3,6 +3,7 @@ import type { Kept, Options } from "../store";
 import type {
   CatalogSlice,
   DialogSlice,
+  ForgetSlice,
   GuideSlice,
   LaterSlice,
   PlaySlice,
@@ -13,6 +14,7 @@ import type {
 
 export type Ctx = DialogSlice &
   StoreSlice<Options, Kept> &
+  ForgetSlice &
   ShellSlice &
   CatalogSlice &
   SourceSlice &

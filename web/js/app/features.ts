@@ -1,7 +1,11 @@
 import * as Account from "../account";
+import * as Backups from "../backups";
 import * as Guide from "../epgui";
+import * as Locks from "../locks";
+import * as Profiles from "../profiles";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
+import * as Forget from "../sync/forget";
 import type { Feature } from "../types/feature";
 import * as Column from "./column";
 import * as Controls from "./controls";
@@ -20,6 +24,7 @@ import * as Keys from "./keys";
 import * as Links from "./links";
 import * as Lists from "./lists";
 import * as Loaders from "./loaders";
+import * as Lock from "./lock";
 import * as Look from "./look";
 import * as Osd from "./osd";
 import * as Place from "./place";
@@ -51,6 +56,11 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Saver,
   Sources,
   Account,
+  Profiles,
+  Lock,
+  Locks,
+  Backups,
+  Forget,
   Loaders,
   Refresh,
   Play,

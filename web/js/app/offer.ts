@@ -1,10 +1,13 @@
 import * as Account from "../account";
+import { autoBackup } from "../backups";
 import { tell } from "../changes";
 import * as Guide from "../epgui";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
+import { enter, kidsGate } from "../locks";
 import { parseInWorker } from "../m3u.client";
 import { log } from "../player";
+import { setupPin } from "../profiles";
 import { stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
@@ -23,6 +26,7 @@ import {
   srcOf,
   switchProfile,
 } from "../store";
+import { forgetHist, forgetPos } from "../sync/forget";
 import { dialogs } from "../ui";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";
@@ -39,6 +43,7 @@ import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { imgSrc } from "./images";
 import { importList, loadSrc, srcCheck } from "./loaders";
+import { kids, lockActive, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
 import { flashOsd, showBanner } from "./osd";
@@ -80,6 +85,18 @@ provide({
   exportData,
   srcById,
   srcOf,
+  autoBackup: () => void autoBackup(),
+  forgetPos,
+  forgetHist,
+
+  // Who watches, and what he may see
+  enter,
+  kids,
+  lockActive,
+  unlock,
+  relock,
+  setupPin,
+  kidsGate,
 
   // What the user looks at
   version: __VERSION__,

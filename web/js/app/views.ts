@@ -1,5 +1,6 @@
 import { drawViews, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
+import { refreshBadge } from "../profiles";
 import { breathe, nextPicture } from "../slices";
 import { S } from "../store";
 import { style as styleSubs } from "../subs";
@@ -33,6 +34,7 @@ const VIEWS: readonly View[] = [
   { on: ["look"], draw: styleSubs },
 
   { on: ["view", "catalogue", "profile", "sources"], draw: renderTop },
+  { on: ["profile", "option"], draw: refreshBadge },
   { on: ["view", "catalogue", "profile"], shown: isList, draw: renderGroups },
   { on: ["ticks"], shown: isList, draw: markTicks },
   { on: LIST, shown: isList, draw: renderChs },
