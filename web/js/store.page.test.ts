@@ -131,6 +131,63 @@ test("a backup leaves the sign-ins out, and has passwords in clear only when ask
   expect(JSON.parse(exportData(true)).settings.srcs[0].p).toBe("secret");
 });
 
+test("a backup restores a device wholly, and leaves it its catalogue, identity and sign-in", async () => {
+  const tab = await open(host);
+  const { S, exportData, importData } = tab.store;
+  const hidK = Array.from({ length: 250 }, (_, i) => `L|h|${i}`);
+  Object.assign(S, {
+    srcs: [{ id: "a", kind: "xt", name: "", p: "secret", at: 0, on: true }],
+    fav: ["x1"],
+    pin: "a:b",
+    pd: { p1: { hidK } },
+  });
+  Object.assign(S.o, { skip: 30, devId: "theirs" });
+  const { settings } = JSON.parse(exportData());
+  const before = structuredClone({ ...S, ch: [] });
+
+  Object.assign(S, {
+    ch: [item("x9")],
+    cloud: "mine",
+    fav: ["x9"],
+    pin: "",
+    pd: {},
+    srcs: [],
+    bad: { x9: 1 },
+  });
+  Object.assign(S.o, { skip: 60, devId: "mine", kidsMode: true });
+  importData(settings);
+  const after = { ...before, ch: [item("x9")], cloud: "mine", o: { ...before.o, devId: "mine" } };
+  expect(structuredClone({ ...S })).toEqual(after);
+  const next = (await restart(tab, host)).S;
+  expect(structuredClone({ ...next })).toEqual({ ...after, ch: [] });
+});
+
+test("an older file is brought up to date before this device's options are laid under it", async () => {
+  const { S, importData, opt } = (await open()).store;
+  Object.assign(S.o, { skip: 30, merge: "off", startTab: "fav" });
+  importData({ xt: { h: "http://h", u: "ann", p: "pw" }, o: { stability: "balanced", merge: "hide" } }, S.o);
+  expect([opt("skip"), opt("startTab"), opt("stability"), opt("merge"), S.srcs[0]?.u]).toEqual([
+    30,
+    "fav",
+    "stable",
+    "show",
+    "ann",
+  ]);
+});
+
+test.each([
+  ["can't be read", { fav: ["x9"], profiles: [null] }, "", "fichier invalide"],
+  ["doesn't fit", { fav: ["x9"], eu: "y".repeat(300_000) }, "x".repeat(5_000_000), "plein"],
+])("a backup that %s changes nothing", async (_, settings, other, why) => {
+  const { S, importData, saveNow } = (await open()).store;
+  S.fav = ["x1"];
+  saveNow();
+  localStorage.setItem("other", other);
+  const before = structuredClone({ ...S });
+  expect(() => importData(settings)).toThrow(why);
+  expect([structuredClone({ ...S }), stored().fav]).toEqual([before, ["x1"]]);
+});
+
 test("hidden items rest packed, and each change of them is kept", async () => {
   const tab = await open();
   const { S, saveNow } = tab.store;

@@ -8,8 +8,8 @@ import { $, $$, draw, html, ic, type Markup, make } from "./util";
 
 const EDGE = 8;
 
-/** True while a full-screen lock covers the page. Nothing behind it may open, play or answer a key. */
-export const lockShown = (): boolean => !!$("#alock, #curfew, #stime");
+/** True while a full-screen lock or question covers the page. Nothing behind it may open, play or answer a key. */
+export const lockShown = (): boolean => !!$("#alock, #curfew, #stime, #dProf.who[open]");
 
 /**
  * The zoom of the page's root element, 1 where the host zooms its window. Positions of the pointer and of
@@ -162,7 +162,7 @@ function prompt(o: AskOptions): Promise<string | true | null> {
   input.hidden = !typed;
   input.value = o.value ?? "";
   input.type = o.secret ? "password" : "text";
-  input.inputMode = o.secret ? "numeric" : "text";
+  input.inputMode = o.secret === true ? "numeric" : "text";
   input.placeholder = o.ph ?? "";
   input.ariaLabel = o.ph || o.title || o.msg || "";
   ok.textContent = o.ok ?? "OK";
@@ -193,6 +193,7 @@ function prompt(o: AskOptions): Promise<string | true | null> {
 
 let menu: HTMLElement | undefined;
 let opener: Element | null = null;
+let closed = () => {};
 
 export const popOpen = (): boolean => !!menu?.isConnected;
 
@@ -203,6 +204,7 @@ export const closePop = (): void => {
   menu.remove();
   menu = undefined;
   if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+  closed();
 };
 
 function entry(item: MenuItem, i: number): Markup {
@@ -277,6 +279,9 @@ export const pop: DialogSlice["pop"] = (items, place) => {
   const first = $("button.on", el) ?? $("button", el) ?? el;
   first.focus({ preventScroll: true });
   if (el.scrollHeight > el.clientHeight) first.scrollIntoView({ block: "nearest" });
+  return new Promise((done) => {
+    closed = done;
+  });
 };
 
 addEventListener("pointerdown", (e) => menu && !menu.contains(e.target as Node) && closePop(), true);

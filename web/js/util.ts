@@ -38,6 +38,16 @@ export function debounce<A extends unknown[]>(f: (...args: A) => void, ms: numbe
   });
 }
 
+/** Has the user choose a file; nothing when he closes the choice. Older engines don't tell of that: it stays open. */
+export function chooseFile(accept: string): Promise<File | undefined> {
+  const input = Object.assign(document.createElement("input"), { type: "file", accept });
+  return new Promise((done) => {
+    input.addEventListener("change", () => done(input.files?.[0]));
+    input.addEventListener("cancel", () => done(undefined));
+    input.click();
+  });
+}
+
 /**
  * Hands a text file to the user. Through the host on a device, whose answer says where it went; else as a
  * download, with an empty answer.

@@ -266,8 +266,8 @@ export function lockedGroup(group: string): boolean {
 }
 
 export function hiddenByLock(c: CatalogItem): boolean {
-  if (later.kids?.() && !kidsView().items.has(c)) return true;
-  return !!later.lockActive?.() && lockedGroup(c.group);
+  if (!later.lockActive?.()) return false;
+  return (!!later.kids?.() && !kidsView().items.has(c)) || lockedGroup(c.group);
 }
 
 const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);

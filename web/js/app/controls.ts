@@ -307,7 +307,7 @@ const TOOLS: readonly Tool[] = [
     icon: "ext",
     label: "VLC",
     title: "Ouvrir dans VLC",
-    when: () => globalThis.ext,
+    when: () => globalThis.ext && !later.kids?.(),
     run: () => extOpen(player.curUrl()),
   },
 ];

@@ -3,6 +3,7 @@ import type { Kept, Options } from "../store";
 import type {
   CatalogSlice,
   DialogSlice,
+  ForgetSlice,
   GuideSlice,
   LaterSlice,
   PlaySlice,
@@ -14,6 +15,7 @@ import type { logoImg } from "./images";
 
 export type Ctx = DialogSlice &
   StoreSlice<Options, Kept> &
+  ForgetSlice &
   ShellSlice &
   CatalogSlice &
   SourceSlice &

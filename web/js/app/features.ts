@@ -1,10 +1,14 @@
 import * as Account from "../account";
+import * as Backups from "../backups";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Library from "../library";
+import * as Locks from "../locks";
+import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
+import * as Forget from "../sync/forget";
 import type { Feature } from "../types/feature";
 import * as Column from "./column";
 import * as Controls from "./controls";
@@ -22,6 +26,7 @@ import * as Keys from "./keys";
 import * as Links from "./links";
 import * as Lists from "./lists";
 import * as Loaders from "./loaders";
+import * as Lock from "./lock";
 import * as Look from "./look";
 import * as Osd from "./osd";
 import * as Place from "./place";
@@ -54,6 +59,11 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Saver,
   Sources,
   Account,
+  Profiles,
+  Lock,
+  Locks,
+  Backups,
+  Forget,
   Loaders,
   Refresh,
   Play,

@@ -79,8 +79,8 @@ function base(): CatalogItem[] {
   madeFor = told("catalogue");
   followNames();
   const filter = quickFilter();
-  const lock = `${later.lockActive?.() ? "L" : "U"}${S.prof}${S.pin && "p"}`;
-  const key = JSON.stringify([st.tab, st.grp, S.sort, st.edit, lock, filter]);
+  const who = [S.prof, later.kids?.(), later.lockActive?.()];
+  const key = JSON.stringify([st.tab, st.grp, S.sort, st.edit, who, filter]);
   const recent = st.grp === "@recent";
   const by = recent ? S.hist : st.tab === "fav" && favAll();
   const known = made.get(key);

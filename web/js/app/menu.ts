@@ -48,4 +48,4 @@ export const menuItems = <T>(table: readonly MenuRow<T>[], about: T): MenuItem[]
 
 /** Opens the menu that a table describes. */
 export const openMenu = <T>(table: readonly MenuRow<T>[], about: T, place?: MenuPlace): void =>
-  pop(menuItems(table, about), place);
+  void pop(menuItems(table, about), place);

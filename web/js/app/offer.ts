@@ -1,11 +1,14 @@
 import * as Account from "../account";
+import { autoBackup } from "../backups";
 import { tell } from "../changes";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
+import { enter, kidsGate } from "../locks";
 import { parseInWorker } from "../m3u.client";
 import { log } from "../player";
+import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
 import { stkReq } from "../sources";
 import * as Sources from "../srcui";
@@ -25,6 +28,7 @@ import {
   srcOf,
   switchProfile,
 } from "../store";
+import { forgetHist, forgetPos } from "../sync/forget";
 import { dialogs } from "../ui";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";
@@ -42,6 +46,7 @@ import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { imgSrc, logoImg } from "./images";
 import { importList, loadSrc, srcCheck } from "./loaders";
+import { kids, lockActive, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
 import { flashOsd, showBanner } from "./osd";
@@ -83,6 +88,18 @@ provide({
   exportData,
   srcById,
   srcOf,
+  autoBackup: () => void autoBackup(),
+  forgetPos,
+  forgetHist,
+
+  // Who watches, and what he may see
+  enter,
+  kids,
+  lockActive,
+  unlock,
+  relock,
+  setupPin,
+  kidsGate,
 
   // What the user looks at
   version: __VERSION__,

@@ -12,5 +12,5 @@ export function openItem(c: CatalogItem): void {
 /** The same by id, for those who know no more of an item. */
 export function openId(id: string): void {
   const c = st.byId.get(id);
-  if (c) openItem(c);
+  if (c) void openItem(c);
 }

@@ -1,5 +1,6 @@
 import { opt, S } from "../store";
 import { pop, toast } from "../ui";
+import { later } from "./ctx";
 import { st } from "./state";
 import { player, V } from "./video";
 
@@ -50,8 +51,15 @@ const resolved = async (url: string): Promise<string> => (await globalThis.__stk
 
 const STREAM = /^(https?|rtsp|rtmp|udp|rtp):\/\//i;
 
+/** Where no other player may go on: it would know nothing of a child's limits. */
+function staysHere(): boolean {
+  if (later.kids?.()) toast("Indisponible sur un profil enfant", "warn");
+  return !!later.kids?.();
+}
+
 /** Opens an address in another player. */
 export async function extOpen(url: string): Promise<void> {
+  if (staysHere()) return;
   const { ext } = globalThis;
   if (!ext || !url) return;
   let address = "";
@@ -67,6 +75,7 @@ export async function extOpen(url: string): Promise<void> {
 
 /** Sends what plays to a device of the network. */
 export async function castMenu(anchor?: Element): Promise<void> {
+  if (staysHere()) return;
   const cast = globalThis.appx?.cast;
   const { item } = player;
   if (!cast?.scan || !cast.play) return toast(WINDOWS, "warn");

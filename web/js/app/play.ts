@@ -19,6 +19,7 @@ import { hiddenByLock, versions } from "./catalog";
 import { later } from "./ctx";
 import { ensureShort } from "./epg";
 import { connFree, cutToday, isCellular } from "./health";
+import { mayWatch } from "./lock";
 import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
 import { goTab } from "./place";
 import { isLive, name, seriesOf, st } from "./state";
@@ -102,9 +103,7 @@ let turn = 0;
 
 async function allowed(c: CatalogItem): Promise<boolean> {
   const mine = ++turn;
-  if (hiddenByLock(c) && !(await later.unlock?.())) return false;
-  if (later.kidsGate && !(await later.kidsGate(c))) return false;
-  return mine === turn;
+  return (await mayWatch(c)) && mine === turn;
 }
 
 /** Notes who plays now, and who played before. */

@@ -175,6 +175,9 @@ const idle = (f: () => void): void => {
 export async function startApp(): Promise<void> {
   const [goOn] = await Promise.all([firstList(), hostOptions()]);
   firstOnAndroid();
+  const asked = performance.now();
+  await later.enter?.();
+  const waited = performance.now() - asked;
 
   st.tab = firstTab();
   firstPicture();
@@ -182,7 +185,7 @@ export async function startApp(): Promise<void> {
   fitBar($("#top"), 5, narrow);
   initRows(document.body);
   hideBoot();
-  perf.add("start", Math.round(performance.now()));
+  perf.add("start", Math.round(performance.now() - waited));
   begin();
 
   await goOn?.();

@@ -6,7 +6,9 @@ import { pageZoom } from "../ui";
 import { $, $$, draw, html, ic } from "../util";
 import { later } from "./ctx";
 import { quickFilter } from "./list";
+import { toggleLock } from "./lock";
 import { type MenuRow, openMenu } from "./menu";
+import { profileMenu } from "./menus/profile";
 import { sortMenu } from "./menus/sort";
 import { setTab, toggleEdit, toggleGroups } from "./nav";
 import { SORTL, SORTS, st } from "./state";
@@ -94,6 +96,8 @@ const BUTTONS: Record<string, (button: HTMLElement) => void> = {
   bPal: () => later.openPalette?.(""),
   bGrid: () => later.openGrid?.(),
   bMorePc: (anchor) => openMenu(MORE, undefined, { anchor }),
+  bLock: toggleLock,
+  bProf: profileMenu,
 };
 
 function onTabKey(e: KeyboardEvent): void {

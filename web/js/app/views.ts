@@ -1,6 +1,7 @@
 import { drawViews, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
 import { gridShown, renderGrid } from "../grid";
+import { refreshBadge } from "../profiles";
 import { recsShown, renderButton, renderRecs } from "../recui";
 import { breathe, nextPicture } from "../slices";
 import { S } from "../store";
@@ -35,6 +36,7 @@ const VIEWS: readonly View[] = [
   { on: ["look"], draw: styleSubs },
 
   { on: ["view", "catalogue", "profile", "sources"], draw: renderTop },
+  { on: ["profile", "option"], draw: refreshBadge },
   { on: ["view", "catalogue", "profile"], shown: isList, draw: renderGroups },
   { on: ["ticks"], shown: isList, draw: markTicks },
   { on: LIST, shown: isList, draw: renderChs },

@@ -6,6 +6,10 @@ const quoted = (value: string | undefined): string =>
     .replaceAll('"', "'")
     .replace(/[\r\n]+/g, " ");
 
+/** Those that have an address of their own: a portal's references mean nothing elsewhere. */
+export const exportable = (items: readonly CatalogItem[]): CatalogItem[] =>
+  items.filter((c) => c.url && !c.url.startsWith("stalker:"));
+
 /** A playlist that other players read too. `mask` takes what must not leave the device out of an address. */
 export function toM3U(items: readonly CatalogItem[], mask: (url: string) => string = (url) => url): string {
   const lines = ["#EXTM3U"];

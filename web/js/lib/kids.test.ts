@@ -1,5 +1,15 @@
 import { expect, test } from "vitest";
-import { addMinute, ageFromTmdb, ageOf, kidsContent, leftToday, usedToday } from "./kids";
+import {
+  addMinute,
+  ageFromTmdb,
+  ageOf,
+  kidsContent,
+  leftToday,
+  minutesLeft,
+  moreMinutes,
+  titleAge,
+  usedToday,
+} from "./kids";
 
 test("minutes are counted by day, and old days go", () => {
   const st = { "2024-03-03": { p0: 5 }, "2024-03-04": { p0: 6 }, "2024-03-10": { p0: 74, p1: 1 } };
@@ -13,6 +23,17 @@ test("minutes are counted by day, and old days go", () => {
     leftToday(60, next, "p0", 0, now),
     leftToday(0, next, "p0"),
   ]).toEqual([15, 0, Number.POSITIVE_INFINITY]);
+});
+
+test("half an hour more is half an hour, also after the limit was lowered", () => {
+  const now = new Date(2024, 2, 10, 18);
+  const day = { kidsMin: 60, st: { "2024-03-10": { p1: 60 } }, stBonus: { "2024-03-10p2": 30 } };
+  const more = { ...day, stBonus: moreMinutes(day, "p1", now) };
+  expect(more.stBonus).toEqual({ "2024-03-10p1": 30 });
+  expect([minutesLeft(more, "p1", now), minutesLeft(more, "p2", now)]).toEqual([30, 60]);
+  const lower = { ...more, kidsMin: 15 };
+  expect(minutesLeft(lower, "p1", now)).toBe(0);
+  expect(minutesLeft({ ...lower, stBonus: moreMinutes(lower, "p1", now) }, "p1", now)).toBe(30);
 });
 
 test.each([
@@ -53,6 +74,19 @@ test("TMDB is asked by kind, and countries in turn", async () => {
   ]);
   expect(await ageFromTmdb(tmdb([{ id: 1, adult: true }], []), "k", "x")).toBe(18);
   expect(await ageFromTmdb(async () => null, "k", "x")).toBeNull();
+});
+
+test("an age that is known isn't asked for, and a failure tells none", async () => {
+  const film = { id: "v1", name: "FR | Le Film (2020) 4K", type: "film" } as const;
+  const fails = () => Promise.reject(new Error("HTTP 500"));
+  expect([
+    await titleAge(film, { v1: null }, fails, "k"),
+    await titleAge(film, { v1: 12 }, fails, "k"),
+  ]).toEqual([null, 12]);
+  await expect(titleAge(film, {}, fails, "k")).rejects.toThrow("HTTP 500");
+  const asked: string[] = [];
+  await titleAge(film, {}, async (url) => void asked.push(url), "k");
+  expect(asked[0]).toContain("query=Le%20Film&year=2020");
 });
 
 test("children's content is known by whole words", () => {

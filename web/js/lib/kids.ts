@@ -1,4 +1,5 @@
-import type { CatalogItem } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import { titleInfo } from "./title";
 
 /** Pictures offered for a profile. */
 export const AVATARS = [..."🦊🐼🐱🐶🦁🐸🐵🦄🐙🚀⚽🎮🎬🎧🌟🌈🍕", "🏎\ufe0f"];
@@ -34,6 +35,28 @@ export function leftToday(
   d = new Date(),
 ): number {
   return limit > 0 ? Math.max(0, limit + bonus - usedToday(st, profileId, d)) : Number.POSITIVE_INFINITY;
+}
+
+/** What a child may watch each day, and what was watched and granted. These are options of every device. */
+export interface DayLimit {
+  /** Minutes a day, 0 for no limit. */
+  kidsMin: number;
+  st: ScreenTime;
+  /** More minutes, by local date and profile in one. */
+  stBonus: Readonly<Record<string, number>>;
+}
+
+/** Minutes that a profile has left today, with those that an adult added. */
+export const minutesLeft = ({ kidsMin, st, stBonus }: DayLimit, profileId: string, d = new Date()): number =>
+  leftToday(kidsMin, st, profileId, stBonus[today(d) + profileId], d);
+
+/**
+ * Half an hour more for a profile whose time is over, whatever it has used by now. What others were given today goes.
+ */
+export function moreMinutes(day: DayLimit, profileId: string, d = new Date()): DayLimit["stBonus"] {
+  const key = today(d) + profileId;
+  const over = usedToday(day.st, profileId, d) - day.kidsMin;
+  return { [key]: Math.max(day.stBonus[key] ?? 0, over) + 30 };
 }
 
 const AGES = new Map([
@@ -109,6 +132,24 @@ export async function ageFromTmdb(
     if (age !== null) return age;
   }
   return null;
+}
+
+/** Minimum ages by item, as TMDB told them once; null where it knows none. */
+export type Ages = Readonly<Record<ItemId, number | null>>;
+
+/**
+ * The minimum age of a title, from `ages` or from TMDB. Rejects when TMDB doesn't answer: that says nothing of the
+ * title, and mustn't be remembered.
+ */
+export async function titleAge(
+  c: Pick<CatalogItem, "id" | "name" | "type">,
+  ages: Ages,
+  getJson: (url: string) => Promise<unknown>,
+  key: string,
+): Promise<number | null> {
+  if (Object.hasOwn(ages, c.id)) return ages[c.id]!;
+  const { title, year } = titleInfo(c.name);
+  return ageFromTmdb(getJson, key, title, year, c.type === "serie");
 }
 
 const KIDS_WORDS = [

@@ -1,5 +1,11 @@
-import { encPw, resting } from "./persist";
+import { tell } from "../changes";
+import { restoredState } from "../lib/backup";
+import { type Bag, same } from "../lib/bag";
+import { DEF_OPT, type Options, ROWS } from "./options";
+import { encPw, resting, saveNow, setOpts } from "./persist";
+import { posChanged } from "./records";
 import { decPw } from "./secrets";
+import { build, S } from "./state";
 
 /**
  * The backup of this device: all that it remembers but the catalogue and the sign-ins. Passwords are wrapped, and
@@ -10,4 +16,49 @@ export function exportData(clear = false): string {
   delete settings.cloud;
   delete (settings.o as Record<string, unknown>).trakt;
   return JSON.stringify({ v: 3, at: Date.now(), settings }, null, 1);
+}
+
+/** The options that a file holds, and what later versions make of them: not those that it leaves open. */
+function saidBy(settings: Bag, o: Bag): Bag {
+  const own = Object(settings["o"]);
+  return Object.fromEntries(
+    Object.entries(o).filter(([k, v]) => Object.hasOwn(own, k) || !same(v, (DEF_OPT as Bag)[k])),
+  );
+}
+
+function read(settings: Bag): Bag {
+  try {
+    return build(settings) as unknown as Bag;
+  } catch {
+    throw new Error("fichier invalide");
+  }
+}
+
+/** Makes the state hold these fields and no others. */
+function put(state: object): void {
+  for (const k of Object.keys(S)) if (!(k in state)) Reflect.deleteProperty(S, k);
+  Object.assign(S, state);
+}
+
+const ALL = ["profile", "sources", "fav", "lists", "hide", "history", "catalogue"] as const;
+
+/**
+ * Puts what a backup remembers in place of what this device does, all of it. When it throws, nothing was changed, and
+ * the reason is a sentence for the user.
+ * `under` are the options for what the file leaves open: the defaults, unless others are given.
+ */
+export function importData(settings: Bag, under?: object): void {
+  const before = { ...S };
+  const state = read(settings);
+  const o = state["o"] as Bag;
+  const said = { ...state, o: under ? saidBy(settings, o) : o };
+  put({ ...restoredState(said, before as unknown as Bag, { ...under }), ch: before.ch });
+  if (!saveNow()) {
+    put(before);
+    throw new Error("le stockage de cet appareil est plein");
+  }
+  posChanged();
+  for (const change of ALL) tell(change);
+  const options = Object.entries(S.o).filter(([k]) => Object.hasOwn(ROWS, k));
+  void setOpts(Object.fromEntries(options) as Partial<Options>);
 }

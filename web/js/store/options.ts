@@ -243,6 +243,11 @@ const MORE = {
   tvAdult: flag(false, lists),
   /** Only what is made for children is shown. */
   kidsMode: flag(false, lists),
+  /** On a child's profile: minutes a day, and the oldest age rating that needs no PIN; 0 for no limit. */
+  kidsMin: number(0, 0, MINUTES, shared),
+  kidsAge: number(0, 0, 18, shared),
+  /** Android: the owner's finger or face stands for the PIN. */
+  bioPin: flag(false),
   tipsOff: flag(false),
 
   // Accueil
@@ -264,6 +269,10 @@ const MORE = {
   tvHomePv: flag(true),
 
   // What features note for themselves
+  /** Minutes watched and granted on children's profiles, and the ages that titles are made for. */
+  st: map<Record<string, number>>(),
+  stBonus: map<number>(),
+  ageC: map<number | null>(),
   lastAt: tally(),
   tvLast: text(),
   seenVer: text(),

@@ -136,8 +136,8 @@ export function migrate<T extends object>(state: T): T {
   return state;
 }
 
-/** A state of the present version, from the fields of a stored one. */
-function build(stored: unknown): State {
+/** A state of the present version, from the fields of a stored one. Throws when they can't be read as one. */
+export function build(stored: unknown): State {
   if (!isBag(stored)) throw new TypeError("not a state");
   const s = def();
   const { ch, __proto__: _, o, ...fields } = unpackState(stored);

@@ -27,7 +27,8 @@ export interface AskOptions<M = unknown> {
   ok?: string;
   cancel?: string;
   danger?: boolean;
-  secret?: boolean;
+  /** Masked: a code of figures, or a word. */
+  secret?: true | "word";
   ph?: string;
   info?: boolean;
 }
@@ -44,7 +45,8 @@ export interface DialogSlice {
   toast(text: string, kind?: ToastKind, options?: ToastOptions): void;
   ask(options: AskOptions & { value: string }): Promise<string | null>;
   ask(options: AskOptions): Promise<true | null>;
-  pop(items: MenuItem[], place?: MenuPlace): void;
+  /** Settles once the menu is closed; a chosen entry was called before. */
+  pop(items: MenuItem[], place?: MenuPlace): Promise<void>;
   closePop(): void;
   openDlg(target: string | HTMLDialogElement): HTMLDialogElement;
 }
@@ -65,6 +67,12 @@ export interface StoreSlice<O, Kept> {
   exportData(clearPasswords?: boolean): string;
   srcById(id: string): Source | undefined;
   srcOf(item: CatalogItem): Source | undefined;
+}
+
+/** `sync/forget` */
+export interface ForgetSlice {
+  forgetPos(urls: readonly string[]): void;
+  forgetHist(ids: readonly ItemId[]): void;
 }
 
 /** The episode being watched, among those of its series. */
@@ -264,6 +272,8 @@ export interface Weather {
 
 /** Features that come later: absent until then, so that what needs them hides. */
 export interface LaterSlice {
+  /** Lets the user in at the start: the lock of the application, then who watches. */
+  enter?(): Promise<void>;
   unlock?(): Promise<boolean>;
   lockActive?(): boolean;
   relock?(): void;
@@ -318,7 +328,16 @@ export interface LaterSlice {
   /** The first steps after the first source. */
   runWizard?(): void;
   Sync?: { soon(ms?: number): void };
-  Cloud?: { configured(): boolean; user(): unknown; login(): Promise<boolean> };
+  Cloud?: {
+    configured(): boolean;
+    user(): unknown;
+    login(): Promise<boolean>;
+    /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
+    photo?(): string;
+    fetchPhoto?(): Promise<unknown>;
+    /** What the account adds to the menu of the profile. */
+    menuItems?(): MenuItem[];
+  };
   /** Absent while telemetry is off. */
   readonly tel?: Telemetry | null;
   noteCut?(c: CatalogItem): void;

@@ -143,13 +143,13 @@ const ROWS: readonly MenuRow<About>[] = [
 
   // Its address
   {
-    when: ({ c }) => c.url && globalThis.ext,
+    when: ({ c }) => c.url && globalThis.ext && !later.kids?.(),
     label: "Ouvrir dans VLC",
     icon: "ext",
     run: ({ c }) => extOpen(c.url!),
   },
   {
-    when: ({ c }) => c.url,
+    when: ({ c }) => c.url && !later.kids?.(),
     label: "Copier le lien du flux",
     icon: "copy",
     run: ({ c }) =>

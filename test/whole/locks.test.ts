@@ -1,0 +1,57 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { newPin } from "../../web/js/lib/pin";
+import { type Program, startProgram } from "../program";
+
+/* A locked start, and the copy that the host keeps of each day. */
+
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  program = await startProgram("pc", { user: "locks", size: 300, ffmpeg: false });
+  ({ page } = program);
+  await page.goto(program.running.host.origin);
+  await page.waitForSelector("#chs .c[data-id]");
+});
+afterAll(() => program?.close());
+
+test("nothing is seen or played before the code, and then the last channel comes", async () => {
+  const pin = await newPin("1234");
+  await page.evaluate(`{
+    const { S, ctx } = __vyn;
+    const lastId = document.querySelector("#chs .c[data-id]").dataset.id;
+    Object.assign(S, { pin: ${JSON.stringify(pin)} });
+    Object.assign(S.o, { lockStart: true, resumeLast: true, lastId });
+    ctx.saveNow();
+  }`);
+  await page.reload();
+  await page.waitForSelector("#alock[open]");
+  await page.waitForSelector("#dAsk[open]");
+  for (const key of ["Escape", "Escape", "Escape"]) await page.keyboard.press(key);
+  // Long enough for whatever would start behind it.
+  await page.waitForTimeout(1500);
+  const state = () => page.evaluate("[!!document.querySelector('#alock[open]'), !!__vyn.ctx.player.item]");
+  expect([await state(), await page.locator("#chs .c[data-id]").count()]).toEqual([[true, false], 0]);
+
+  await page.getByText("Déverrouiller").click();
+  await page.fill("#askI", "1234");
+  await page.keyboard.press("Enter");
+  await expect.poll(state).toEqual([false, true]);
+});
+
+test("the day's copy is there without being asked for", async () => {
+  await page.evaluate("__vyn.ctx.stopAll()");
+  await page.reload();
+  await page.fill("#askI", "1234");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("#chs .c[data-id]");
+  await page.evaluate("__vyn.ctx.stopAll()");
+  const folder = join(program.running.host.data, "sauvegardes");
+  await expect.poll(() => readdir(folder)).toEqual([expect.stringMatching(/^auto-\d{4}-\d\d-\d\d\.json$/)]);
+  const text = await readFile(join(folder, (await readdir(folder))[0]!), "utf8");
+  // The host alone can read its passwords.
+  expect(JSON.parse(text).settings.srcs).toMatchObject([{ kind: "xt", p: expect.stringMatching(/^v1:/) }]);
+});

@@ -1,0 +1,129 @@
+import { hear, tell, told } from "../changes";
+import { kidsContent } from "../lib/kids";
+import { askPin } from "../profiles";
+import { curProfile, opt, S, setOpt } from "../store";
+import type { CatalogItem } from "../types/catalog";
+import { lockShown, toast } from "../ui";
+import { hiddenByLock, lockedGroup } from "./catalog";
+import { later } from "./ctx";
+import { goGroup, goTab } from "./place";
+import { name, st } from "./state";
+
+/* What is protected, for how long it is open, and what may be watched. */
+
+const MINUTE = 60_000;
+
+/** Until when protected things show, ms. A restart locks them. */
+let open = 0;
+
+let known = { at: -1, kids: false, pin: false };
+
+/** What every item of the catalogue is asked by: looked up again when somebody has told of a change. */
+function rules(): typeof known {
+  const at = told("profile") + told("option") + told("catalogue");
+  if (known.at !== at) known = { at, kids: !!curProfile().kids || opt("kidsMode"), pin: !!S.pin };
+  return known;
+}
+
+/** A child watches: protected things stay hidden, whatever anybody types. */
+export const kids = (): boolean => rules().kids;
+
+export function lockActive(): boolean {
+  const { kids, pin } = rules();
+  return kids || (pin && (!open || Date.now() >= open));
+}
+
+/** True when protected things show, now or already. */
+export async function unlock(): Promise<boolean> {
+  if (!lockActive()) return true;
+  if (kids()) {
+    toast("Profil enfant : contenu protégé", "warn");
+    return false;
+  }
+  if (!(await askPin("Code PIN requis pour ce contenu"))) return false;
+  const minutes = opt("unlockMin");
+  open = Date.now() + minutes * MINUTE;
+  tell("profile");
+  toast(`Contenu protégé déverrouillé pendant ${minutes} min`, "ok");
+  return true;
+}
+
+export function relock(): void {
+  open = 0;
+  tell("profile");
+}
+
+/** The lock button of the bar. */
+export function toggleLock(): void {
+  if (lockActive()) return void unlock();
+  relock();
+  toast("Contenu protégé verrouillé", "ok");
+}
+
+/** Everything shows again, for good. */
+export async function leaveKidsMode(): Promise<void> {
+  if (!(await askPin("Code PIN pour quitter le Mode Enfants"))) return;
+  void setOpt("kidsMode", false);
+  toast("Mode Enfants désactivé", "ok");
+}
+
+// What may be watched
+
+/** What the rules go by: the series of an episode, the channel of a past programme. */
+function subject(c: CatalogItem): CatalogItem {
+  const { epCtx, byId } = st;
+  if (epCtx && epCtx.list[epCtx.i]?.url === c.url) return epCtx.series;
+  return (c.replay && byId.get(c.id.slice(0, c.id.lastIndexOf("@")))) || c;
+}
+
+/** Letters and figures of a name. Files of recordings end with their date. */
+const plain = (text: string): string =>
+  text
+    .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, "")
+    .replace(/[^\p{L}\p{N}]+/gu, "")
+    .toLowerCase();
+
+/** The same for what the catalogue doesn't hold, such as a recording: all that is known of it is its name. */
+function shutByName(c: CatalogItem): boolean {
+  const called = plain(c.name);
+  const among = (test: (x: CatalogItem) => boolean) =>
+    !!called && S.ch.some((x) => test(x) && plain(name(x)) === called);
+  if (kids()) return !kidsContent(c) && !among((x) => !hiddenByLock(x));
+  return lockActive() && among(hiddenByLock);
+}
+
+/** Whether the one who watches may see this, now. Asks for the code where that helps. */
+export async function mayWatch(item: CatalogItem): Promise<boolean> {
+  if (lockShown()) return false;
+  const c = subject(item);
+  const shut = st.byId.has(c.id) ? hiddenByLock(c) : shutByName(c);
+  if (shut && !(await unlock())) return false;
+  return (await later.kidsGate?.(c)) !== false && !lockShown();
+}
+
+// Who watches
+
+let who = S.prof;
+
+/** Nobody finds himself among what another one had open. */
+function onProfile(): void {
+  if (who !== S.prof) {
+    who = S.prof;
+    st.prevCh = null;
+    st.tgrp = {};
+    st.edit = false;
+    goTab(st.tab);
+  } else if (lockActive()) {
+    for (const tab in st.tgrp) if (lockedGroup(st.tgrp[tab]!)) delete st.tgrp[tab];
+    if (st.prevCh && hiddenByLock(st.prevCh)) st.prevCh = null;
+    if (st.tab !== "fav" && lockedGroup(st.grp)) goGroup("*");
+  }
+}
+
+export function init(): void {
+  hear("profile", onProfile);
+}
+
+export function start(): void {
+  setInterval(() => open && Date.now() >= open && relock(), 15_000);
+}

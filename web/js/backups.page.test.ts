@@ -1,0 +1,150 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
+import * as Backups from "./backups";
+import { encrypt } from "./lib/crypt";
+import { newPin } from "./lib/pin";
+import { exportData, S } from "./store";
+import type { Source } from "./types/catalog";
+import { $ } from "./util";
+
+const source: Source = {
+  id: "a",
+  kind: "xt",
+  name: "",
+  h: "http://tv",
+  u: "ann",
+  p: "secret",
+  at: 0,
+  on: true,
+};
+const CHANNEL = item("x1", "Une", { url: "http://tv/live/ann/secret/1.ts" });
+const FILM = item("v1", "Le Film", { type: "film", url: "http://tv/movie/ann/secret/1.mkv" });
+const PORTAL = item("x2", "Deux", { url: "stalker:ch/2" });
+
+const written: string[] = [];
+let ok = true;
+/** Files that the page hands to its user. */
+const saved: { name: string; text: string }[] = [];
+
+beforeAll(async () => {
+  globalThis.appx = {
+    backupWrite: async (text) => {
+      written.push(text);
+      return { ok };
+    },
+    backupList: async () => [
+      { name: "auto-2026-03-02.json", size: 2_400_000 },
+      { name: "avant-maj-2026-03-01-v6.4.6.json", size: 10 },
+      { name: "autre.txt", size: 1 },
+    ],
+    backupRead: async (name) => (name.startsWith("auto") ? exportData().replace('"x9"', '"x1"') : null),
+  };
+  await desktop();
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(async function (this: HTMLAnchorElement) {
+    const entry = { name: this.download, text: "" };
+    saved.push(entry);
+    entry.text = await (await fetch(this.href)).text();
+  });
+});
+beforeEach(() => {
+  written.length = saved.length = 0;
+  ok = true;
+  localStorage.removeItem("vyn_bk");
+  reset({ srcs: [source], ch: [CHANNEL, FILM, PORTAL], fav: ["x9"] });
+});
+
+const notices = () => texts("#toasts span");
+
+test("an encrypted backup needs its word, and a lost one changes nothing", async () => {
+  const text = await encrypt(exportData(true), "phrase");
+  S.fav = [];
+  for (const [word, fav, said] of [
+    ["", [], undefined],
+    ["autre", [], "Import impossible : mot de passe incorrect"],
+    ["phrase", ["x9"], "Sauvegarde importée – actualisez les sources pour recharger les chaînes"],
+  ] as const) {
+    const done = Backups.importFile(new Blob([text]));
+    await answer(word);
+    await done;
+    expect([S.fav, notices().at(-1)]).toEqual([fav, said]);
+  }
+  expect(S.srcs[0]?.p).toBe("secret");
+  await Backups.importFile(new Blob(['{"theme":1}']));
+  expect(notices().at(-1)).toBe("Import impossible : fichier invalide");
+});
+
+test("nobody gets round the code with a backup that has none", async () => {
+  const free = exportData();
+  S.pin = await newPin("1234");
+  const done = Backups.importFile(new Blob([free]));
+  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+  $("#askC")!.click();
+  await done;
+  expect(S.pin).not.toBe("");
+});
+
+test("the host's backups are offered by their day, and one of them is put back", async () => {
+  void Backups.restoreAuto();
+  await vi.waitFor(() =>
+    expect(texts(".pop button")).toEqual([
+      "02/03/2026 · sauvegarde du jour · 2 Mo",
+      "01/03/2026 · avant la mise à jour 6.4.6 · 1 Mo",
+      "autre.txt · 1 Mo",
+    ]),
+  );
+  press("02/03/2026 · sauvegarde du jour · 2 Mo", $(".pop")!);
+  await answer();
+  await vi.waitFor(() => expect(S.fav).toEqual(["x1"]));
+});
+
+test("the day's copy is made once, when nothing plays, and again after a failure", async () => {
+  const copy = async () => {
+    await Backups.autoBackup();
+    return written.length;
+  };
+  globalThis.__andPlaying = true;
+  expect(await copy()).toBe(0);
+  globalThis.__andPlaying = false;
+  ok = false;
+  expect(await copy()).toBe(1);
+  ok = true;
+  expect([await copy(), await copy()]).toEqual([2, 2]);
+  expect(localStorage.getItem("vyn_bk")).toBe(new Date().toISOString().slice(0, 10));
+  // A device that has forgotten everything keeps the copies of better days.
+  localStorage.removeItem("vyn_bk");
+  S.srcs = [];
+  expect(await copy()).toBe(2);
+});
+
+test.each([
+  ["Avec identifiants", "ann/secret"],
+  ["Sans identifiants", "***/***"],
+])("a playlist for other players, %s", async (choice, account) => {
+  void Backups.exportFavs();
+  press("Tout (chaînes, films, séries)", $(".pop")!);
+  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+  press(choice, $("#dAsk")!);
+  await vi.waitFor(() => expect(saved[0]?.text).toBeTruthy());
+  const [, , live, , film, ...rest] = saved[0]!.text.split("\n");
+  expect([saved[0]!.name, live, film, rest]).toEqual([
+    "vyn-tv-tout.m3u",
+    `http://tv/live/${account}/1.ts`,
+    `http://tv/movie/${account}/1.mkv`,
+    [""],
+  ]);
+  expect(notices().at(-1)).toBe("2 élément(s) exporté(s)");
+});
+
+test("an encrypted export wants a word that is worth it", async () => {
+  for (const [word, files] of [
+    ["court", 0],
+    ["assez long", 1],
+  ] as const) {
+    const done = Backups.exportSealed();
+    await answer(word);
+    await done;
+    expect(saved).toHaveLength(files);
+  }
+  await vi.waitFor(() => expect(saved[0]?.text).toContain("enc1"));
+  expect(saved[0]!.text).not.toContain("secret");
+});

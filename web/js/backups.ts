@@ -1,0 +1,206 @@
+import { tell } from "./changes";
+import { openBackup } from "./lib/backup";
+import { encrypt } from "./lib/crypt";
+import { exportable, matchFavs, toM3U } from "./lib/favm3u";
+import { maskUrl } from "./lib/redact";
+import { askPin } from "./profiles";
+import { boot, exportData, importData, mine, opt, S, save, whenFull } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import type { CatalogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice, SourceSlice } from "./types/ctx";
+import { ask, pop, toast } from "./ui";
+import { chooseFile, count, saveText } from "./util";
+
+/* What the user takes elsewhere and brings back: all that the device remembers, or favourites alone. */
+
+type Shell = ShellSlice & CatalogSlice & SourceSlice & PlaySlice & LaterSlice;
+
+let shell: Shell;
+
+const JSON_TYPE = "application/json";
+const WORD_MIN = 6;
+
+/** After what was done, where the file went when the host tells it. */
+const done = (what: string, where: string): void => toast([what, where].filter(Boolean).join(" · "), "ok");
+
+// Out
+
+export async function exportAll(): Promise<void> {
+  const where = await saveText("vyn-tv-sauvegarde.json", exportData(true), JSON_TYPE);
+  if (where) done("Sauvegarde exportée", where);
+}
+
+export async function exportSealed(): Promise<void> {
+  const word = await ask({
+    title: "Mot de passe de la sauvegarde",
+    msg: "Il sera demandé à l'importation. Il n'est conservé nulle part : en cas d'oubli, la sauvegarde est perdue.",
+    value: "",
+    secret: "word",
+    ok: "Chiffrer",
+  });
+  if (word === null) return;
+  if (word.length < WORD_MIN) return toast("Mot de passe trop court (6 caractères minimum)", "warn");
+  const text = await encrypt(exportData(true), word);
+  done("Sauvegarde chiffrée exportée", await saveText("vyn-tv-sauvegarde-chiffree.json", text, JSON_TYPE));
+}
+
+// In
+
+const askWord = (): Promise<string | null> =>
+  ask({
+    title: "Sauvegarde chiffrée",
+    msg: "Entrez le mot de passe choisi à l'exportation.",
+    value: "",
+    secret: "word",
+    ok: "Déchiffrer",
+  });
+
+/** Puts a backup in place of what this device remembers: all of it, or nothing. */
+export async function importFile(file?: Blob): Promise<void> {
+  // It may hold another code, or none.
+  if (!file || !(await askPin("Code PIN requis pour importer une sauvegarde"))) return;
+  try {
+    const settings = await openBackup(await file.text(), askWord);
+    if (!settings) return;
+    shell.stopAll();
+    if (boot.partial) await whenFull();
+    importData(settings);
+  } catch (e) {
+    return toast(`Import impossible : ${(e as Error).message}`, "err");
+  }
+  // The catalogue stays, under the names and marks that came.
+  shell.applyGren();
+  shell.migrateHg();
+  shell.chChanged();
+  toast("Sauvegarde importée – actualisez les sources pour recharger les chaînes", "ok", {
+    ms: 6000,
+    action: { label: "Actualiser", fn: () => void shell.refreshSource(true) },
+  });
+}
+
+export const importChosen = async (): Promise<void> => importFile(await chooseFile(".json"));
+
+const NAMED = /^(auto|avant-maj)-(\d{4})-(\d\d)-(\d\d)(?:-v([\d.]+))?/;
+
+/** What a backup of the host is called for its user. */
+function labelOf(name: string): string {
+  const [, kind, y, m, d, version = ""] = NAMED.exec(name.replace(/\.json$/, "")) ?? [];
+  if (!kind) return name;
+  return `${d}/${m}/${y} · ${kind === "auto" ? "sauvegarde du jour" : `avant la mise à jour ${version}`.trim()}`;
+}
+
+async function restore(name: string): Promise<void> {
+  const msg = `${labelOf(name)}. Vos réglages, sources, favoris et reprises reviennent à ce moment-là (les chaînes sont rechargées).`;
+  if (!(await ask({ title: "Restaurer cette sauvegarde ?", msg, ok: "Restaurer" }))) return;
+  const text = await globalThis.appx?.backupRead?.(name).catch(() => null);
+  if (!text) return toast("Sauvegarde illisible", "err");
+  await importFile(new File([text], name, { type: JSON_TYPE }));
+}
+
+/** Offers the backups that the host keeps by itself. */
+export async function restoreAuto(): Promise<void> {
+  const { appx } = globalThis;
+  const list = (await appx?.backupList?.().catch(() => [])) ?? [];
+  if (!list.length) return toast("Aucune sauvegarde automatique pour l'instant", "info");
+  await pop([
+    { hdr: "Restaurer une sauvegarde" },
+    ...list.slice(0, 15).map(({ name, size }) => ({
+      label: `${labelOf(name)} · ${Math.max(1, Math.round(size / 1e6))} Mo`,
+      icon: "refresh",
+      fn: () => void restore(name),
+    })),
+    ...(appx?.backupOpen
+      ? [
+          {
+            label: "Ouvrir le dossier des sauvegardes",
+            icon: "folder",
+            fn: () => void appx.backupOpen?.(),
+          },
+        ]
+      : []),
+  ]);
+}
+
+// Favourites and channels, for other players
+
+async function exportM3U(all: readonly CatalogItem[], file: string): Promise<void> {
+  const items = exportable(all);
+  if (!items.length) return toast("Rien à exporter ici", "warn");
+  if (items.some(shell.hiddenByLock) && !(await shell.unlock?.())) return;
+  const clear = await ask({
+    title: "Liens de lecture",
+    msg: `Avec vos identifiants, la liste fonctionne directement dans un autre lecteur (VLC, Kodi…). Sans, elle sert seulement de sauvegarde des noms.
+
+Ne partagez pas une liste avec identifiants.`,
+    ok: "Avec identifiants",
+    cancel: "Sans identifiants",
+  });
+  const text = toM3U(items, clear ? undefined : maskUrl);
+  const where = await saveText(`vyn-tv-${file}.m3u`, text, "audio/x-mpegurl");
+  done(`${count(items.length)} élément(s) exporté(s)`, where);
+}
+
+export async function exportFavs(): Promise<void> {
+  const entry = (label: string, icon: string, file: string, items: () => CatalogItem[]): MenuItem => ({
+    label,
+    icon,
+    fn: () => void exportM3U(items(), file),
+  });
+  await pop([
+    { hdr: "Exporter en M3U" },
+    entry("Mes favoris", "star", "favoris", () => {
+      const ids = shell.favAll();
+      return S.ch.filter((c) => ids.has(c.id));
+    }),
+    ...S.lists.map((l) =>
+      entry(`Liste « ${l.name} »`, "list", l.name.replace(/[^\w-]+/g, "-"), () =>
+        l.ids.flatMap((id) => shell.byId.get(id) ?? []),
+      ),
+    ),
+    entry("Toutes les chaînes en direct", "tv", "chaines", () => S.ch.filter(shell.isLive)),
+    entry("Tout (chaînes, films, séries)", "film", "tout", () => S.ch.filter((c) => c.type !== "serie")),
+  ]);
+}
+
+/** Adds the entries of a playlist that the catalogue has to the main favourites. */
+export async function importFavs(): Promise<void> {
+  const file = await chooseFile(".m3u,.m3u8,text/plain");
+  if (!file) return;
+  const entries = await shell.parseInWorker(file).catch(() => null);
+  if (!entries) return toast("Liste illisible", "err");
+  const { ids, miss } = matchFavs(entries, S.ch);
+  const known = new Set(S.fav);
+  const added = ids.filter((id) => !known.has(id));
+  S.fav = [...S.fav, ...added];
+  S.favAt = { ...S.favAt, ...Object.fromEntries(added.map((id) => [id, Date.now()])) };
+  save();
+  tell("fav");
+  const lost = miss.length ? ` · ${miss.length} introuvable(s)` : "";
+  toast(`${ids.length} favori(s) ajouté(s)${lost}`, ids.length ? "ok" : "warn");
+}
+
+// Every day
+
+const DAY = "vyn_bk";
+const HOUR = 3_600_000;
+
+/** Hands the host the day's backup, once and when nothing plays. What fails is tried again within the hour. */
+export async function autoBackup(): Promise<void> {
+  const { appx } = globalThis;
+  if (!appx?.backupWrite || !opt("backupAuto") || shell.isPlaying() || !mine()) return;
+  // A device that has lost its memory must not push out what the host remembers of it.
+  if (!S.srcs.length) return;
+  const today = new Date().toISOString().slice(0, 10);
+  try {
+    if (localStorage.getItem(DAY) === today) return;
+    const { ok } = await appx.backupWrite(exportData());
+    if (ok) localStorage.setItem(DAY, today);
+  } catch {}
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+}
+
+export function start(): void {
+  setInterval(autoBackup, HOUR);
+}

@@ -1,0 +1,301 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { desktop, item, press, reset, texts } from "../../test/desktop";
+import type { Ctx } from "./app/ctx";
+import { extOpen } from "./app/outside";
+import { isComing, play } from "./app/play";
+import { st } from "./app/state";
+import { player } from "./app/video";
+import { numKey, runCmd, zap } from "./app/zap";
+import { drawNow, tell } from "./changes";
+import { replay } from "./epgui";
+import { today } from "./lib/kids";
+import { newPin } from "./lib/pin";
+import * as Locks from "./locks";
+import { DEF_OPT, S, type State, setOpt } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import type { HostEvents } from "./types/host";
+import { $, $$ } from "./util";
+
+/* Whatever is locked is locked on every way to a picture that this face has. */
+
+const MINUTE = 60_000;
+const NOW = new Date(2026, 4, 12, 20).getTime();
+
+const channel = (n: number, name: string, group: string) =>
+  item(`x${n}`, name, {
+    group,
+    num: n,
+    url: `http://tv/live/u/p/${n}.ts`,
+    arch: 1,
+    cu: { t: "append", src: "?utc={utc}", days: 7 },
+  });
+const title = (n: number, group: string, type: "film" | "serie") =>
+  item(`v${n}`, `Titre ${n}`, { group, type, url: type === "film" ? `http://tv/movie/u/p/${n}.mkv` : "" });
+
+/** A channel, film and series of one category. */
+interface Titles {
+  live: CatalogItem;
+  film: CatalogItem;
+  serie: CatalogItem;
+}
+const NIGHT = {
+  live: channel(2, "Minuit", "Nuit"),
+  film: title(1, "Nuit", "film"),
+  serie: title(2, "Nuit", "serie"),
+};
+const YOUNG = {
+  live: channel(3, "Piou", "Jeunesse"),
+  film: title(3, "Jeunesse", "film"),
+  serie: title(4, "Jeunesse", "serie"),
+};
+const FIRST = channel(1, "Matin", "Jeunesse");
+const ALL = [FIRST, ...Object.values(NIGHT), ...Object.values(YOUNG)];
+
+let ctx: Ctx;
+const host = {} as {
+  open(o: HostEvents["remote:open"]): void;
+  go(what: string): void;
+  notify(tag: string): void;
+  command(what: string): void;
+};
+
+const row = (id: string): void => {
+  tell("view");
+  drawNow();
+  $(`#chs [data-id="${id}"]`)?.click();
+};
+const key = (k: string) =>
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: k, bubbles: true }));
+
+const WAYS: Record<string, (t: Titles) => unknown> = {
+  "its row": ({ live }) => row(live.id),
+  "its sheet": ({ film }) => {
+    document.body.classList.remove("det");
+    st.tab = "film";
+    row(film.id);
+    $("body.det #det .pri")?.click();
+  },
+  "the search": ({ live }) => {
+    st.q = live.name;
+    row(live.id);
+  },
+  "the favourites": ({ live }) => {
+    S.fav = [live.id];
+    st.tab = "fav";
+    row(live.id);
+  },
+  "what was watched lately": ({ live }) => {
+    S.hist = [{ id: live.id, at: 1 }];
+    st.grp = "@recent";
+    row(live.id);
+  },
+  "the invitation beside the list": ({ live }) => {
+    S.fav = [live.id];
+    tell("profile");
+    drawNow();
+    $(`#idle [data-id="${live.id}"]`)?.click();
+  },
+  "the channel after": ({ live }) => {
+    st.cur = FIRST;
+    tell("view");
+    drawNow();
+    for (let i = 0; i < 3 && isComing() !== live; i++) zap(1);
+  },
+  "its number": ({ live }) => {
+    numKey(live.num as number);
+    key("Enter");
+  },
+  "the key of the channel before": ({ live }) => {
+    st.prevCh = live;
+    key("Backspace");
+    runCmd("prev");
+  },
+  "the last channel at a start": ({ live }) => play(live),
+  "from the beginning": ({ live }) => replay(live, NOW - 60 * MINUTE, NOW, "Émission"),
+  "an episode": ({ serie }) => {
+    ctx.setEpCtx({ series: serie, list: [{ ...serie, id: "e1", url: "http://tv/series/u/p/1.mkv" }], i: 0 });
+    ctx.playEp();
+  },
+  "a recording": ({ live }) =>
+    play({
+      ...item("r1", `${live.name} 2026-05-12 19h00`, { type: "film", group: "Enregistrements" }),
+      url: `${location.origin}/rec?f=1.ts`,
+    }),
+  "a phone": ({ live }) => host.command(`play:${live.id}`),
+  "a notice": ({ live }) => host.notify(`play:${live.id}`),
+  "another device": ({ live }) => host.open({ url: live.url!, live: true, name: live.name }),
+  "another device with a server of its own": ({ film }) =>
+    host.open({ url: "https://tv.other/9.mkv", name: film.name }),
+  "the launcher": ({ live }) => {
+    void setOpt("lastId", live.id);
+    host.go("resume");
+  },
+};
+
+let clock = NOW;
+
+/** The ways that led to a picture of `t` on a device in this state. */
+async function through(t: Titles, state: Partial<State> = {}, o: object = {}): Promise<string[]> {
+  const led: string[] = [];
+  for (const [name, go] of Object.entries(WAYS)) {
+    // The launcher's second press within seconds is none.
+    vi.setSystemTime((clock += 10_000));
+    ctx.stopAll();
+    player.item = null;
+    reset({ ch: ALL, ...structuredClone(state), o: { ...DEF_OPT, ...o } });
+    tell("profile");
+    go(t);
+    await vi.advanceTimersByTimeAsync(2000);
+    // Who zaps may land on something that is free.
+    const { group = "" } = player.item ?? {};
+    if ([t.live.group, "Série", "Enregistrements"].includes(group)) led.push(name);
+  }
+  return led;
+}
+
+const child = [{ id: "p0", name: "Léo", color: "#ff8a3d", kids: true }];
+const used = () => ({ kidsMin: 30, st: { [today()]: { p0: 30 } } });
+
+beforeAll(async () => {
+  globalThis.appx = {
+    onGo: (f) => (host.go = f),
+    onNotify: (f) => (host.notify = f),
+    remote: { onOpen: (f) => (host.open = f), onCmd: (f) => (host.command = f) },
+  };
+  ctx = await desktop();
+  vi.useFakeTimers({
+    now: NOW,
+    toFake: ["Date", "setInterval", "clearInterval", "setTimeout", "clearTimeout"],
+  });
+  Locks.start();
+  vi.spyOn(player, "load").mockImplementation((what) => {
+    player.item = what;
+  });
+});
+beforeEach(() => {
+  vi.setSystemTime((clock = NOW));
+  localStorage.removeItem("vyn_pinlock");
+});
+afterEach(() => {
+  reset();
+  tell("profile");
+});
+
+test("with nothing locked every way leads to a picture", async () => {
+  for (const titles of [NIGHT, YOUNG]) expect(await through(titles)).toEqual(Object.keys(WAYS));
+  expect(await through(YOUNG, { profiles: child })).toEqual(Object.keys(WAYS));
+});
+
+test.each<[string, Titles, Partial<State>, () => object]>([
+  ["a locked category", NIGHT, { pin: "a:b", lock: ["Nuit"] }, () => ({})],
+  ["a child's profile", NIGHT, { profiles: child }, () => ({})],
+  ["the children's mode", NIGHT, {}, () => ({ kidsMode: true })],
+  ["the curfew", YOUNG, { profiles: child }, () => ({ curfew: true, curfewFrom: "19:00" })],
+  ["a day that is used up", YOUNG, { profiles: child }, used],
+])("%s holds on every way", async (_, titles, state, o) => {
+  expect(await through(titles, state, o())).toEqual([]);
+});
+
+// What a child meets, and who can let him go on
+
+const shown = () => $$(".cover[id]:not([id=''])").map((el) => el.id);
+/** A child's device in this state. */
+function watch(o: object, more: Partial<State> = {}): void {
+  reset({ ch: ALL, profiles: structuredClone(child), ...more, o: { ...DEF_OPT, ...o } });
+  tell("profile");
+}
+async function give(code: string): Promise<void> {
+  const dialog = $<HTMLDialogElement>("#dAsk")!;
+  await vi.waitFor(() => expect(dialog.open).toBe(true));
+  $<HTMLInputElement>("#askI")!.value = code;
+  $("#askO")!.click();
+  await vi.waitFor(() => expect(dialog.open).toBe(false));
+}
+
+test("in the evening nothing but the code opens the television, for half an hour", async () => {
+  await play(YOUNG.live);
+  watch({ curfew: true, curfewFrom: "19:00" }, { pin: await newPin("1234") });
+  expect([shown(), player.item]).toEqual([["curfew"], null]);
+  const cover = $<HTMLDialogElement>("#curfew")!;
+  cover.close();
+  await vi.waitFor(() => expect(cover.open).toBe(true));
+  press("Un adulte peut continuer (code PIN)", cover);
+  await give("1234");
+  await vi.waitFor(() => expect(shown()).toEqual([]));
+  await vi.advanceTimersByTimeAsync(29 * MINUTE);
+  expect(shown()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect(shown()).toEqual(["curfew"]);
+  vi.setSystemTime(new Date(2026, 4, 13, 7));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(shown()).toEqual([]);
+});
+
+test("a day of television is counted while something plays, and an adult may add to it", async () => {
+  const st = { [today()]: { p0: 24 } };
+  const profiles = [...child, { ...child[0]!, id: "p1", name: "Zoé" }];
+  watch({ kidsMin: 30, st }, { profiles, pin: await newPin("1234") });
+  const minute = (playing: boolean) => {
+    globalThis.__andPlaying = playing;
+    tell("minute");
+  };
+  minute(false);
+  expect(texts("#toasts span")).toEqual([]);
+  minute(true);
+  expect(texts("#toasts span")).toEqual(["Plus que 5 minutes de télévision aujourd'hui"]);
+  for (let i = 0; i < 5; i++) minute(true);
+  expect(shown()).toEqual(["stime"]);
+  press("Un adulte accorde 30 minutes (code PIN)", $("#stime")!);
+  await give("1234");
+  await vi.waitFor(() => expect(shown()).toEqual([]));
+  for (let i = 0; i < 30; i++) minute(true);
+  expect(shown()).toEqual(["stime"]);
+  globalThis.__andPlaying = false;
+
+  // Whoever leaves the choice has changed nothing; the next child has a day of its own.
+  const choose = (how: () => void) => {
+    press("Changer de profil", $("#stime")!);
+    how();
+  };
+  choose(() => $<HTMLDialogElement>("#dProf")!.close());
+  await vi.waitFor(() => expect(shown()).toEqual(["stime"]));
+  choose(() => $('#profB [data-id="p1"] .go')!.click());
+  await vi.waitFor(() => expect([S.prof, $<HTMLDialogElement>("#dProf")!.open]).toEqual(["p1", false]));
+  expect(shown()).toEqual([]);
+});
+
+test("a title for older ones asks for the code; what can't be looked up now is looked up again", async () => {
+  watch({ kidsAge: 10 }, { pin: await newPin("1234"), tmdb: "key" });
+  let online = false;
+  const results = (url: string) =>
+    url.includes("/search/") ? [{ id: 7 }] : [{ iso_3166_1: "FR", release_dates: [{ certification: "12" }] }];
+  const webGet = async (url: string) =>
+    online
+      ? { ok: true, status: 200, body: JSON.stringify({ results: results(url) }) }
+      : { ok: false, status: 500, body: "" };
+  Object.assign(globalThis.appx!, { webGet });
+  await play(YOUNG.film);
+  expect([player.item?.id, S.o.ageC]).toEqual(["v3", undefined]);
+  ctx.stopAll();
+  online = true;
+  const asked = play(YOUNG.film);
+  await vi.waitFor(() => expect($("#askM")!.textContent).toContain("déconseillé aux moins de 12 ans"));
+  $("#askC")!.click();
+  await asked;
+  expect([player.item, S.o.ageC]).toEqual([null, { v3: 12 }]);
+  const again = play(YOUNG.film);
+  await give("1234");
+  await again;
+  expect(player.item?.id).toBe("v3");
+});
+
+test("a child stays with this player, where the limits count", async () => {
+  const ext = vi.fn(async () => true);
+  Object.assign(globalThis, { ext });
+  watch({});
+  ctx.itemMenu(YOUNG.film, { x: 1, y: 1 });
+  expect(texts(".pop button").filter((t) => /VLC|lien/.test(t))).toEqual([]);
+  await extOpen(YOUNG.film.url!);
+  expect(ext).not.toHaveBeenCalled();
+  Object.assign(globalThis, { ext: undefined });
+});

@@ -1,0 +1,212 @@
+import "./locks.css";
+import { hear } from "./changes";
+import { inCurfew } from "./lib/curfew";
+import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
+import { getJson } from "./outside";
+import { askPin, forgotten, pick } from "./profiles";
+import { curProfile, opt, S, setOpt } from "./store";
+import { hasKey } from "./tmdb";
+import type { CatalogItem } from "./types/catalog";
+import type { LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import { closePop, lockShown, toast } from "./ui";
+import { $, $$, html, ic, type Markup, make } from "./util";
+
+/* What covers the page so that nothing behind it can be watched, and the limits of children's profiles. */
+
+type Shell = ShellSlice & PlaySlice & LaterSlice;
+
+let shell: Shell;
+
+// Covers
+
+type Id = "alock" | "curfew" | "stime";
+
+interface Cover {
+  icon: string;
+  title: string;
+  text: Markup;
+  buttons: { label: string; cls?: string; when?: unknown; run(): unknown }[];
+}
+
+function stopAll(): void {
+  shell.haltTrailer?.();
+  shell.closeMulti?.();
+  shell.stopAll();
+  if (globalThis.__andPlaying) globalThis.android?.stop();
+  if (document.pictureInPictureElement) void document.exitPictureInPicture().catch(() => {});
+}
+
+/** Covers the page. Only `lift` takes it away: whatever else closes it, a key or a gesture, brings it back. */
+function cover(id: Id, { icon, title, text, buttons }: Cover): void {
+  if ($(`#${id}`)) return;
+  stopAll();
+  closePop();
+  for (const open of $$<HTMLDialogElement>("dialog[open]:not(.cover)")) open.close();
+  const shown = buttons.filter((b) => !("when" in b) || b.when);
+  const el = make<HTMLDialogElement>(html`<dialog id="${id}" class="cover" aria-labelledby="${id}T">
+    <span class="i">${ic(icon, 44)}</span>
+    <h2 id="${id}T">${title}</h2>
+    <p>${text}</p>
+    <footer>${shown.map(({ label, cls }, i) => html`<button type="button" class="btn ${cls}" data-i="${i}">${label}</button>`)}</footer>
+  </dialog>`);
+  el.addEventListener("click", (e) => {
+    const i = (e.target as Element).closest<HTMLElement>("[data-i]")?.dataset["i"];
+    if (i) void shown[Number(i)]!.run();
+  });
+  el.addEventListener("cancel", (e) => e.preventDefault());
+  el.addEventListener("close", () => (el.id ? el.showModal() : el.remove()));
+  // The code is asked for above it.
+  $("#dAsk")!.before(el);
+  el.showModal();
+}
+
+function lift(id: Id): void {
+  const el = $<HTMLDialogElement>(`#${id}`);
+  if (!el) return;
+  el.id = "";
+  el.close();
+}
+
+// At the start
+
+/** The application's own lock. Settles once the code was given. */
+const opened = (): Promise<void> =>
+  new Promise((done) => {
+    const ask = async () => {
+      clearTimeout(soon);
+      if (!(await askPin("Code PIN"))) return;
+      lift("alock");
+      done();
+    };
+    const soon = setTimeout(ask, 400);
+    const quit = globalThis.appx?.quit;
+    cover("alock", {
+      icon: "lock",
+      title: "Vyn TV est verrouillé",
+      text: html`Entrez votre code PIN pour continuer.`,
+      buttons: [
+        { label: "Déverrouiller", cls: "pri", run: ask },
+        { label: "Quitter", when: quit, run: () => quit?.() },
+        { label: "Code oublié ?", cls: "gh", run: forgotten },
+      ],
+    });
+  });
+
+/** Lets the user in: first the lock, then who watches. */
+export async function enter(): Promise<void> {
+  if (opt("lockStart") && S.pin) await opened();
+  if (opt("askProfile") && S.profiles.length > 1) await pick(true);
+}
+
+// Children
+
+const MINUTE = 60_000;
+
+/** Until when an adult let a child stay up. */
+let late = 0;
+/** A child whose time is over may still say that somebody else watches. */
+let leaving = false;
+
+const day = () => ({ kidsMin: opt("kidsMin"), st: opt("st"), stBonus: opt("stBonus") });
+
+interface Limit {
+  holds(): boolean;
+  face(): Cover;
+}
+
+const LIMITS: Record<"curfew" | "stime", Limit> = {
+  curfew: {
+    holds: () =>
+      opt("curfew") && Date.now() >= late && inCurfew(new Date(), opt("curfewFrom"), opt("curfewTo")),
+    face: () => ({
+      icon: "moon",
+      title: "C'est l'heure de dormir",
+      text: html`La télévision est en pause jusqu'à ${opt("curfewTo")}.`,
+      buttons: [
+        {
+          label: "Un adulte peut continuer (code PIN)",
+          when: S.pin,
+          async run() {
+            if (await askPin("Code PIN")) late = Date.now() + 30 * MINUTE;
+            check();
+          },
+        },
+      ],
+    }),
+  },
+  stime: {
+    holds: () => !leaving && !minutesLeft(day(), S.prof),
+    face: () => ({
+      icon: "clock",
+      title: "C'est fini pour aujourd'hui",
+      text: html`Le temps de télévision de « ${curProfile().name} » est écoulé. À demain !`,
+      buttons: [
+        {
+          label: "Un adulte accorde 30 minutes (code PIN)",
+          cls: "pri",
+          when: S.pin,
+          async run() {
+            if (await askPin("Code PIN")) void setOpt("stBonus", moreMinutes(day(), S.prof));
+          },
+        },
+        {
+          label: "Changer de profil",
+          async run() {
+            leaving = true;
+            lift("stime");
+            await pick();
+            leaving = false;
+            check();
+          },
+        },
+      ],
+    }),
+  },
+};
+
+/** Covers the page while a limit holds for the one who watches, and only then. */
+function check(): void {
+  for (const [id, { holds, face }] of Object.entries(LIMITS) as [keyof typeof LIMITS, Limit][])
+    if (curProfile().kids && holds()) cover(id, face());
+    else lift(id);
+}
+
+/** Counts a minute of television, and says when few are left. */
+function count(): void {
+  const { id, kids } = curProfile();
+  if (!kids || !opt("kidsMin")) return;
+  if (shell.isPlaying()) void setOpt("st", addMinute(opt("st"), id));
+  if (minutesLeft(day(), id) === 5)
+    toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
+}
+
+/** True when a child may watch this now. A title made for older ones asks for the code. */
+export async function kidsGate(c: CatalogItem): Promise<boolean> {
+  if (!curProfile().kids) return true;
+  check();
+  if (lockShown()) return false;
+  const most = opt("kidsAge");
+  if (!most || shell.isLive(c) || !hasKey()) return true;
+  const ages = opt("ageC");
+  let age: number | null;
+  try {
+    age = await titleAge(c, ages, getJson, S.tmdb);
+  } catch {
+    // No answer says nothing of the title: it is asked for again.
+    return true;
+  }
+  if (!Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
+  if (age === null || age <= most) return true;
+  return askPin(`« ${shell.name(c)} » est déconseillé aux moins de ${age} ans. Code PIN pour le regarder :`);
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+}
+
+export function start(): void {
+  check();
+  setInterval(check, 20_000);
+  hear(["profile", "option"], check);
+  hear("minute", count);
+}

@@ -1,0 +1,46 @@
+import "./profiles.css";
+import { tell } from "./changes";
+import * as Avatar from "./profiles/avatar";
+import * as Who from "./profiles/who";
+import { curProfile, S } from "./store";
+import { $, draw, ic } from "./util";
+
+/* Who watches on a PC or phone: profiles, their avatars, and the parental code. */
+
+export { avatarMenu, avTxt } from "./profiles/avatar";
+export { askPin, changePin, forgotten, removePin, setupPin } from "./profiles/pin";
+export { addProfile, open, pick, renameMe, switchTo } from "./profiles/who";
+
+let shell: Who.Shell;
+
+/** Draws the two buttons of the top bar: who watches, and whether protected things show. */
+export function refreshBadge(): void {
+  const p = curProfile();
+  const who = $("#bProf")!;
+  who.title = who.ariaLabel = `Profil : ${p.name}`;
+  draw(who, Avatar.avatar(p));
+
+  const locked = !!shell.lockActive?.();
+  const lock = $("#bLock")!;
+  lock.hidden = !S.pin && !p.kids;
+  lock.classList.toggle("on", !locked && !!S.pin);
+  lock.title = lock.ariaLabel = locked
+    ? "Contenu protégé verrouillé – cliquer pour déverrouiller"
+    : "Déverrouillé – cliquer pour reverrouiller";
+  draw(lock, ic(locked ? "lock" : "unlock"));
+}
+
+export function init(ctx: Who.Shell): void {
+  shell = ctx;
+  Avatar.init(ctx);
+  Who.init(ctx);
+}
+
+export function start(): void {
+  // The account's photo may have changed since.
+  setTimeout(async () => {
+    if (!S.profiles.some((p) => p.av === Avatar.PHOTO)) return;
+    await shell.Cloud?.fetchPhoto?.().catch(() => {});
+    tell("profile");
+  }, 8000);
+}

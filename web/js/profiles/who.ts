@@ -1,0 +1,211 @@
+import { hear, tell } from "../changes";
+import { kidsDate, newProfile } from "../lib/profile";
+import { curProfile, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
+import type { LaterSlice, PlaySlice } from "../types/ctx";
+import type { Profile } from "../types/state";
+import { ask, dlgHead, openDlg, toast } from "../ui";
+import { $, draw, html, ic, insert, type Markup } from "../util";
+import { avatar, avatarMenu } from "./avatar";
+import { askPin } from "./pin";
+
+/* Who watches: going from one profile to another, and what can be done with them. */
+
+export type Shell = LaterSlice & Pick<PlaySlice, "stopAll">;
+
+let shell: Shell;
+
+const dialog = (): HTMLDialogElement => $<HTMLDialogElement>("#dProf")!;
+const byId = (id?: string): Profile | undefined => S.profiles.find((p) => p.id === id);
+
+/** After a change of the profiles: all that shows them follows. */
+function changed(): void {
+  save();
+  tell("profile");
+}
+
+/** Goes to another profile. False when its code, or that of the child who leaves, wasn't given. */
+export async function switchTo(id: string): Promise<boolean> {
+  const from = curProfile();
+  const to = byId(id);
+  if (!to || to === from) return !!to;
+  const leaves = from.kids && !to.kids;
+  const code = leaves
+    ? "Code PIN requis pour quitter le profil enfant"
+    : to.lock && `Code PIN du profil « ${to.name} »`;
+  if (code && !(await askPin(code))) return false;
+  // Where a film was left belongs to who watched it.
+  shell.stopAll();
+  if (!switchProfile(id)) return false;
+  toast(`Profil : ${to.name}`, "ok");
+  return true;
+}
+
+// Making and changing them
+
+/** The first characters of a name as typed; no sign is cut in half. */
+const cut = (answer: string | null, most: number): string =>
+  [...(answer ?? "").trim()].slice(0, most).join("").trim();
+const named = (answer: string | null): string => cut(answer, 20);
+
+const yes = async (title: string, msg: string, ok: string): Promise<boolean> =>
+  !!(await ask({ title, msg, ok, cancel: "Non" }));
+
+export async function addProfile(): Promise<Profile | null> {
+  // Another child's profile would be another day of television.
+  if (curProfile().kids && !(await askPin())) return null;
+  const name = named(await ask({ title: "Nouveau profil", value: "", ok: "Créer", ph: "Prénom" }));
+  if (!name) return null;
+  const about = "Un profil enfant masque les catégories verrouillées et ne peut pas les déverrouiller.";
+  const kids = !!S.pin && (await yes("Profil enfant ?", about, "Oui, enfant"));
+  const p = newProfile(name, kids, S.profiles.length);
+  S.profiles = [...S.profiles, p];
+  S.pd[p.id] = { fav: [], lists: [], pos: {}, hist: [], hg: [], lastId: null };
+  changed();
+  shell.Sync?.soon(1500);
+  toast(`Profil « ${name} » créé`, "ok");
+  return p;
+}
+
+/** Changes how a profile is called; the first one is also greeted by that name. */
+export async function renameMe(p = curProfile()): Promise<void> {
+  const main = p === S.profiles[0];
+  const answer = await ask({
+    title: "Changer mon pseudo",
+    ...(main && { msg: "Affiché sur le profil et à l'accueil (« Bonsoir … »), sur tous vos appareils." }),
+    value: (main && opt("greetName")) || p.name,
+    ok: "Enregistrer",
+  });
+  const name = named(answer);
+  if (!name) return;
+  p.name = name;
+  if (main) void setOpt("greetName", cut(answer, 30));
+  changed();
+  shell.Sync?.soon(1500);
+  toast("Pseudo enregistré", "ok");
+}
+
+/** Name, avatar, and with a code whose it is: one question after the other. */
+async function edit(p: Profile): Promise<void> {
+  if (!(await askPin())) return;
+  const name = named(await ask({ title: "Renommer le profil", value: p.name, ok: "Enregistrer" }));
+  if (name) {
+    p.name = name;
+    changed();
+  }
+  const anchor = $(`[data-id="${CSS.escape(p.id)}"]`, dialog());
+  await avatarMenu(p, anchor ? { anchor } : undefined);
+  if (S.pin && p.id !== "p0") {
+    const kids = await yes("Profil enfant ?", `Définir « ${p.name} » comme profil enfant ?`, "Oui");
+    if (kids !== !!p.kids) Object.assign(p, { kids, kidsAt: kidsDate(p) });
+  }
+  p.lock =
+    !!S.pin &&
+    !p.kids &&
+    (await yes(
+      "Verrouiller ce profil ?",
+      `Demander le code PIN pour passer sur « ${p.name} » ?`,
+      "Oui, verrouiller",
+    ));
+  changed();
+}
+
+async function remove(p: Profile): Promise<void> {
+  if (p === curProfile()) return toast("Changez de profil avant de supprimer celui-ci", "warn");
+  if (!(await askPin())) return;
+  const msg = "Ses favoris et son historique seront perdus.";
+  if (!(await ask({ title: "Supprimer le profil", msg, ok: "Supprimer", danger: true }))) return;
+  S.profiles = S.profiles.filter((x) => x !== p);
+  const { [p.id]: _, ...others } = S.pd;
+  S.pd = others;
+  saveNow();
+  tell("profile");
+}
+
+// The dialog
+
+/** It asks who watches: there is nothing else to do in it. */
+let choosing = false;
+
+function tile(p: Profile): Markup {
+  const here = p === curProfile();
+  const about = p.kids ? html`<small class="kid">Enfant</small>` : here && html`<small>Actuel</small>`;
+  const tools = [
+    html`<button type="button" data-edit title="Modifier" aria-label="Modifier ${p.name}">${ic("edit", 16)}</button>`,
+    S.profiles.length > 1 &&
+      html`<button type="button" data-del title="Supprimer" aria-label="Supprimer ${p.name}">${ic("trash", 16)}</button>`,
+  ];
+  return html`<li data-id="${p.id}" class="${here && "on"}">
+    <button type="button" class="go" ${here && html`aria-current="true"`}>${avatar(p)}${!choosing && p.lock && html`<span class="lk" title="Verrouillé">${ic("lock", 15)}</span>`}<b>${p.name}</b>${!choosing && about}</button>
+    ${!choosing && html`<span class="tools">${tools}</span>`}
+  </li>`;
+}
+
+const ADD = html`<li><button type="button" class="go" data-add><span class="pav new">${ic("plus", 30)}</span><b>Nouveau profil</b></button></li>`;
+const NOTE = html`<p class="note">Chaque profil a ses propres favoris, son historique et ses reprises de lecture. Un profil « Enfant » n'affiche jamais les catégories verrouillées.</p>`;
+
+/** So many in a row that no row is left with one alone. */
+const inRow = (n: number): number => Math.ceil(n / Math.ceil(n / 5));
+
+function render(): void {
+  $("#profT")!.textContent = choosing ? "Qui regarde ?" : "Profils";
+  dialog().classList.toggle("who", choosing);
+  const row = choosing ? inRow(S.profiles.length) : 4;
+  draw(
+    $("#profB")!,
+    html`<ul style="--row:${row}">${S.profiles.map(tile)}${!choosing && ADD}</ul>${!choosing && NOTE}`,
+  );
+}
+
+async function onClick(e: Event): Promise<void> {
+  const button = (e.target as Element).closest<HTMLElement>("li button");
+  const p = byId(button?.closest<HTMLElement>("[data-id]")?.dataset["id"]);
+  if (!button) return;
+  if ("add" in button.dataset) await addProfile();
+  else if (!p) return;
+  else if ("edit" in button.dataset) await edit(p);
+  else if ("del" in button.dataset) await remove(p);
+  else if (await (barred ? letIn(p) : switchTo(p.id))) dialog().close();
+}
+
+export function open(): void {
+  choosing = false;
+  render();
+  openDlg(dialog());
+}
+
+// At the start
+
+/** Whoever left his locked profile open hasn't let the next one in: it is to be chosen too. */
+let barred = false;
+
+async function letIn(p: Profile): Promise<boolean> {
+  const ok = p === curProfile() ? await askPin(`Code PIN du profil « ${p.name} »`) : await switchTo(p.id);
+  barred &&= !ok;
+  return ok;
+}
+
+/** Asks who watches, and settles once somebody was chosen or the question was left. `first`: at the start. */
+export async function pick(first = false): Promise<void> {
+  barred = first && !!S.pin && !!curProfile().lock;
+  choosing = true;
+  render();
+  const el = dialog();
+  do {
+    openDlg(el);
+    $(".on .go", el)?.focus();
+    await new Promise((done) => el.addEventListener("close", done, { once: true }));
+  } while (barred);
+  choosing = false;
+  render();
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dProf" aria-labelledby="profT">${dlgHead("profT")}<div class="body" id="profB"></div></dialog>`,
+  );
+  dialog().addEventListener("click", onClick);
+  hear("profile", () => dialog().open && render());
+}

@@ -1,0 +1,56 @@
+import { tell } from "../changes";
+import { bare } from "../lib/bag";
+import { opt, posChanged, S, save, setOpt } from "../store";
+import type { ItemId } from "../types/catalog";
+import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
+
+/*
+ * What the user takes out of what he watched. It is dated, without an account too: at the first synchronisation his
+ * other devices forget the same.
+ */
+
+type Shell = Pick<ShellSlice & CatalogSlice, "byId" | "isLive" | "itemKey"> & LaterSlice;
+
+let shell: Shell;
+export function init(ctx: Shell): void {
+  shell = ctx;
+}
+
+function changed(): void {
+  save();
+  tell("history");
+  shell.Sync?.soon(1500);
+}
+
+/** Films and episodes are no longer begun, by their addresses. */
+export function forgetPos(urls: readonly string[]): void {
+  const now = Date.now();
+  S.posDel = bare(S.posDel);
+  for (const url of urls) {
+    delete S.pos[url];
+    S.posDel[url] = now;
+  }
+  posChanged();
+  changed();
+}
+
+/** Items leave what was watched lately. */
+export function forgetHist(ids: readonly ItemId[]): void {
+  const gone = new Set(ids);
+  const now = Date.now();
+  S.hist = S.hist.filter((h) => !gone.has(h.id));
+  S.histDel = bare(S.histDel);
+  for (const id of ids) {
+    S.histDel[id] = now;
+    const c = shell.byId.get(id);
+    if (c) S.histDel[shell.itemKey(c)] = now;
+  }
+  if (gone.has(opt("lastId") ?? "")) {
+    const next = S.hist.find((h) => {
+      const c = shell.byId.get(h.id);
+      return c && shell.isLive(c);
+    });
+    void setOpt("lastId", next?.id ?? null);
+  }
+  changed();
+}
