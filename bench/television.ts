@@ -7,6 +7,7 @@ const REPEAT_MS = 33;
 
 declare global {
   var layoutReads: number | undefined;
+  var sheetOpened: Promise<number> | undefined;
 }
 
 /** Counts what makes the browser lay the page out while a key waits. */
@@ -53,6 +54,40 @@ async function frames({ page }: App, key = "ArrowDown"): Promise<{ fps: number; 
   return seen;
 }
 const held = async (app: App): Promise<number> => (await frames(app)).fps;
+
+/** From the next key, which opens a sheet, until that begins to show, ms. */
+function sheetTime(): void {
+  const press = globalThis.__tvKey;
+  globalThis.sheetOpened = new Promise((done) => {
+    globalThis.__tvKey = async (...key) => {
+      globalThis.__tvKey = press;
+      const from = performance.now();
+      press(...key);
+      while (!document.querySelector(".det.in")) await new Promise(requestAnimationFrame);
+      done(performance.now() - from);
+    };
+  });
+}
+
+/** Opens the sheets of films on which the selection rested, and uses the arrows while they fill in. */
+async function sheets({ page, script, heaviest }: App) {
+  const opened: number[] = [];
+  const pieces: number[] = [];
+  const moves: number[] = [];
+  for (let i = 0; i < 5; i++) {
+    await page.keyboard.press("ArrowRight");
+    await page.waitForTimeout(2500);
+    await page.evaluate(sheetTime);
+    await page.keyboard.press("Enter");
+    opened.push(await page.evaluate(() => globalThis.sheetOpened!));
+    for (let n = 0; n < 12; n++)
+      moves.push(await script(() => page.keyboard.press(n % 2 ? "ArrowLeft" : "ArrowRight")));
+    pieces.push(await heaviest(() => page.waitForTimeout(3500)));
+    await page.keyboard.press("Escape");
+    await page.waitForTimeout(500);
+  }
+  return { opened, pieces, moves };
+}
 
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>
@@ -119,6 +154,21 @@ const bench: Bench = (add) =>
     await page.waitForSelector(".gr.on .f");
     await app.calm();
     add({ what: "… flèche tenue sur les affiches", value: await held(app), unit: "fps", limit: 30 });
+
+    const { opened, pieces, moves } = await sheets(app);
+    add({
+      what: "… fiche d'un film, de la touche à la première image",
+      value: median(opened),
+      unit: "ms",
+      limit: 300,
+    });
+    add({
+      what: "… une flèche pendant que la fiche se remplit : scripts",
+      value: median(moves),
+      unit: "ms",
+      limit: 10,
+    });
+    add({ what: "… ce qui la remplit : travail le plus long", value: median(pieces), unit: "ms" });
   });
 
 export default bench;

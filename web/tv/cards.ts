@@ -42,13 +42,14 @@ const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
 export const posterUrl = (c: CatalogItem): string =>
   c.logo ? imgSrc(c.logo, isLive(c) ? LOGO_W : POSTER_W) : "";
 
-const picture = (src: string): Markup =>
+/** A picture of a card, asked for late while an arrow is held. */
+export const picture = (src: string): Markup =>
   globalThis.__imgHold && !wasSeen(src)
     ? html`<img data-src="${src}" alt="" loading="lazy" decoding="async">`
     : html`<img src="${src}" alt="" loading="lazy" decoding="async">`;
 
 /** Classes of a picture's parent. */
-const filled = (src: string): string => (src ? `li ${wasSeen(src) ? "ld" : ""}` : "");
+export const filled = (src: string): string => (src ? `li ${wasSeen(src) ? "ld" : ""}` : "");
 
 /** The logo, or the initials of the name on a colour of its own. */
 export function logo(c: CatalogItem, cls = "lg"): Markup {

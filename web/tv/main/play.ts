@@ -24,6 +24,7 @@ import {
   srcOf,
   titleOf,
 } from "../data";
+import { stopTrailers } from "../trailers";
 import { toast } from "../ui";
 import { forgetPreview } from "./preview";
 import { type Playing, playing, setPlaying } from "./state";
@@ -261,10 +262,11 @@ async function resumeSeries(c: CatalogItem, given?: SeriesInfo | null): Promise<
   }
 }
 
-/** Puts the checks of the parents, where these exist, before a play entry. */
+/** Ends trailers before anything plays, and puts the checks of the parents, where these exist, before it. */
 const gated =
   <I extends CatalogItem | null | undefined, A extends unknown[]>(play: (c: I, ...rest: A) => unknown) =>
   (c: I, ...rest: A): void => {
+    stopTrailers();
     const run = () => void play(c, ...rest);
     if (C.gate) C.gate(run, c);
     else run();

@@ -1,12 +1,18 @@
 import "../../css/tv.css";
-import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { visit } from "../../../test/outside/remote";
+import { likeOf } from "../../js/recs";
+import type { CatalogItem } from "../../js/types/catalog";
 import { html, insert } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, D, S, seriesInfo } from "../data";
 import { $, $$, back, depth, Screen, setBase } from "../ui";
 import { details } from "./sheet";
+import { alsoList } from "./sheet/also";
 
 const { h, p } = inject("provider").account;
+const world = visit(inject("outside"), "sheets");
 const press = (...keys: string[]) => {
   for (const k of keys) globalThis.__tvKey(k, 0);
 };
@@ -14,6 +20,7 @@ const buttons = () => $$(".dt .btn").map((b) => b.textContent);
 const selected = () => $(".det .on .f")?.textContent;
 
 beforeAll(async () => {
+  await page.viewport(1920, 1080);
   insert(
     document.body,
     "beforeend",
@@ -27,7 +34,17 @@ beforeEach(() => {
   while (depth() > 1) back();
   $("#layers")!.replaceChildren();
   Object.assign(S, { pos: {}, sp: {}, fav: [], lists: [] });
-  Object.assign(C, { playVod: vi.fn(), playEpisode: vi.fn(), resumeSeries: vi.fn() });
+  Object.assign(C, {
+    details,
+    playVod: vi.fn(),
+    playEpisode: vi.fn(),
+    resumeSeries: vi.fn(),
+  });
+});
+
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await world.heal();
 });
 
 test.each([
@@ -51,11 +68,11 @@ test("a film's sheet tells what the provider does, and keeps the selection on wh
   film._alts = [{ ...film, id: "other", name: "FR - Autre 4K" }];
   details(film);
   expect(C.curDet).toBe(film);
-  await vi.waitUntil(() => $(".dir")!.textContent!.startsWith("Réalisation : "));
+  await vi.waitUntil(() => /^Réalisation\s: \S/.test($(".who")!.textContent!));
   expect($(".chips")!.textContent).toMatch(/\d min/);
   press("right", "ok");
   expect([selected(), S.fav]).toEqual(["Favoris", [film.id]]);
-  press("right", "right", "ok");
+  press("right", "right", "right", "ok");
   await vi.waitUntil(() => depth() === 3);
   press("down", "ok");
   await vi.waitFor(() => expect(C.playVod).toHaveBeenCalledWith(film._alts![0], 0));
@@ -95,4 +112,89 @@ test("a series goes on where it was left, and plays any episode of any season", 
   expect($(".ss .btn")!.textContent).toBe(`Saison 11/${one!.eps.length}`);
   press("ok");
   expect(C.resumeSeries).toHaveBeenCalledWith(c, expect.objectContaining({ seasons: info.seasons }));
+});
+
+test("what the provider doesn't tell comes from outside, each asked once, and nothing moves", async () => {
+  vi.stubGlobal("appx", { webGet: world.webGet });
+  vi.stubGlobal("__vynOutside", world.places);
+  const film: CatalogItem = { ...D.film[2]!, id: "alone", vid: undefined, plot: "", logo: "" };
+  details(film);
+  const places = () =>
+    [".meta", ".plot", ".who", ".dt > .btns", ".dt .f"].map((s) =>
+      JSON.stringify($(`.det ${s}`)!.getBoundingClientRect()),
+    );
+  await new Promise((done) => setTimeout(done, 400));
+  const before = places();
+  await vi.waitFor(() => {
+    expect($(".plot:not(.wait)")!.textContent!.length).toBeGreaterThan(80);
+    expect($(".who img")).not.toBeNull();
+  });
+  expect(places()).toEqual(before);
+  const asked = (await world.asked()).map((q) => q.address);
+  expect(asked.filter((address, i) => asked.indexOf(address) < i)).toEqual([]);
+});
+
+test("other titles come late under the buttons, which keep the focus", async () => {
+  const film = D.film[0]!;
+  details(film);
+  await vi.waitFor(() => expect($$(".more.in .card").length).toBeGreaterThan(2));
+  expect(selected()).toBe("Lecture");
+  press("down", "right");
+  const title = $(".more .f b")!.textContent;
+  press("ok");
+  await vi.waitFor(() => expect($$(".det")).toHaveLength(1));
+  expect([depth(), $(".det h1")!.textContent, selected()]).toEqual([2, title, "Lecture"]);
+  back();
+});
+
+test("other titles are those of the saga, then those liked in the category, each in one version", () => {
+  const film = (id: string, name: string, group = "Drame"): CatalogItem => ({
+    ...D.film[0]!,
+    id,
+    name,
+    group,
+  });
+  const about = film("1", "Marée (2001)");
+  const all = [
+    about,
+    film("2", "Le Phare (1990)"),
+    film("3", "Le Phare (1990) 4K"),
+    film("4", "Aimé (1995)"),
+    film("5", "Marée 3 (2009)", "Action"),
+    film("6", "Marée 2 (2005)"),
+    film("7", "مدينة (1990)"),
+    film("8", "بيت (1990)"),
+    film("9", "Ailleurs (1990)", "Action"),
+    film("10", "Marée (2001) VOSTFR"),
+    { ...film("11", "Série (1990)"), type: "serie" as const },
+  ];
+  const run = alsoList(about, all, (c) => (c.id === "4" ? 1 : 0));
+  let step = run.next();
+  while (!step.done) step = run.next();
+  expect(step.value.list.map((c) => c.id)).toEqual(["6", "5", "4", "2", "7", "8"]);
+  expect([...step.value.saga]).toEqual(["6", "5"]);
+});
+
+test("an opinion is kept, and the one held isn't taken back by saying it again", async () => {
+  const film = D.film[0]!;
+  const again = vi.fn();
+  C.supNext = again;
+  details(film);
+  expect(buttons().slice(0, 5)).toEqual(["Lecture", "Autre chose", "Favoris", "Plus tard", "Avis"]);
+  const say = async (...keys: string[]) => {
+    press("ok");
+    await vi.waitUntil(() => depth() === 3);
+    press(...keys, "ok");
+    await vi.waitUntil(() => depth() === 2);
+    await Promise.resolve();
+    return [likeOf(film), selected()];
+  };
+  press("right", "right", "right", "right");
+  expect(await say()).toEqual([1, "J'aime"]);
+  expect(await say()).toEqual([1, "J'aime"]);
+  expect(await say("down")).toEqual([-1, "Pas pour moi"]);
+  expect(await say("down")).toEqual([0, "Avis"]);
+  press("left", "left", "left", "ok");
+  await vi.waitFor(() => expect(again).toHaveBeenCalledOnce());
+  expect([depth(), C.supNext]).toEqual([1, null]);
 });

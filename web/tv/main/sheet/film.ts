@@ -1,10 +1,11 @@
 import { told } from "../../../js/lib/fiche";
 import { resumable } from "../../../js/lib/resume";
 import type { CatalogItem } from "../../../js/types/catalog";
-import { fmtDur, fmtT } from "../../../js/util";
+import { fmtDur, fmtT, html } from "../../../js/util";
 import { C } from "../../ctx";
-import { badges, getPos, groupLabel, titleOf, vodInfo } from "../../data";
-import { choose, pushLayer } from "../../ui";
+import { badges, getPos, groupLabel, progress, titleOf, vodInfo } from "../../data";
+import { $, choose, type RowSpec, Rows } from "../../ui";
+import { moreRow } from "./also";
 import { Sheet } from "./frame";
 
 /** Where to start an address: where it was left, unless only the credits are, or at its beginning. */
@@ -26,8 +27,17 @@ async function versions(c: CatalogItem): Promise<void> {
 }
 
 class FilmSheet extends Sheet {
+  private readonly more: Rows<RowSpec<CatalogItem>>;
+
   constructor(c: CatalogItem) {
-    super(c, c.type === "serie" ? "Série" : "Film");
+    super(c, c.type === "serie" ? "Série" : "Film", "", html`<div class="more"></div>`);
+    this.more = this.zone("m", new Rows($(".more", this.el)!));
+    this.links = { b: { down: "m" }, m: { up: "b" } };
+  }
+
+  override open(): void {
+    super.open();
+    void moreRow(this, this.more);
   }
 
   override refresh(): void {
@@ -50,19 +60,14 @@ class FilmSheet extends Sheet {
         : [{ l: "Lecture", icon: "play", pri: true, v: () => C.playVod(c, 0) }],
       n ? [{ l: `Versions (${n + 1})`, icon: "layers", v: () => versions(c) }] : [],
     );
+    this.begun(progress(begun.url ?? ""));
   }
 
-  async fill(): Promise<void> {
+  protected async fill(): Promise<void> {
     const info = (await vodInfo(this.c)) ?? {};
     const seconds = Number(info["duration_secs"]) || 0;
-    if (this.el.isConnected) this.tell(info, [seconds > 0 ? fmtDur(seconds) : told(info["duration"])]);
+    if (this.el.isConnected) await this.tell(info, [seconds > 0 ? fmtDur(seconds) : told(info["duration"])]);
   }
 }
 
-export function filmDetails(c: CatalogItem): void {
-  const sheet = new FilmSheet(c);
-  pushLayer(sheet);
-  sheet.refresh();
-  sheet.focus("b");
-  void sheet.fill();
-}
+export const filmDetails = (c: CatalogItem): void => new FilmSheet(c).open();

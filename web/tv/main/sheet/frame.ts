@@ -1,14 +1,30 @@
-import { backdropOf, told, yearTold } from "../../../js/lib/fiche";
+import { castNames } from "../../../js/lib/actor";
+import { backdropOf, ficheBadges, told, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
+import { cleanTitle } from "../../../js/lib/title";
+import { likeOf } from "../../../js/recs";
+import { afterPicture } from "../../../js/slices";
+import type { Synopsis } from "../../../js/synopsis";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
+import { hueOf, posterUrl } from "../../cards";
 import { C } from "../../ctx";
-import { badges, groupLabel, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
-import { lite, lowMem } from "../../theme";
-import { $, fitRow, Layer, Menu } from "../../ui";
+import { groupLabel, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
+import { type BgTrailer, backdropSrc, bgTrailer, trailerPlayer, trailersOf } from "../../trailers";
+import { $, fitRow, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../../ui";
 import { favourite, later } from "../items";
+import { cleanPoster, morePlot, tmdbExtra } from "./art";
+import { showCast } from "./cast";
+import { likeAsk, OPINIONS } from "./opinion";
 
-type Info = Record<string, unknown>;
+declare module "../../ctx" {
+  interface TvCtx {
+    /** Offers another title than the one whose sheet opens next. */
+    supNext?: (() => void) | null;
+  }
+}
+
+type Info = Readonly<Record<string, unknown>>;
 
 export interface Button {
   l: string;
@@ -17,131 +33,227 @@ export interface Button {
   pri?: boolean;
   /** Shown as chosen: a favourite, a title of the list. */
   set?: boolean;
+  /** Its room is kept. */
+  away?: boolean;
   v(): unknown;
 }
 
+/** Year, genres and rating, with the sheet's own facts. Others have a say where the provider is silent. */
+function factsOf(c: CatalogItem, info: Info, chips: string[], found?: Synopsis): Markup {
+  const genres = (told(info["genre"]) || found?.genres || "").split(/\s*[,/|]\s*/).filter(Boolean);
+  const year = yearOf(c) ? "" : yearTold(info) || found?.year;
+  const rate = Number(told(info["rating"])) || found?.rating || 0;
+  const facts = [year, ...genres.slice(0, 3), ...chips].filter(Boolean);
+  return html`${facts.map((f) => html`<b>${f}</b>`)}${
+    rate > 0 && html`<b class="rate">★ ${rate.toFixed(1).replace(".", ",")}</b>`
+  }`;
+}
+
 /**
- * What the sheets of films and series have in common: the picture behind, the poster, what the title is, and a bar
- * of buttons. It stands at once with what the catalogue knows; `tell` adds what the provider does.
+ * What the sheets of films and series have in common: the picture and the trailer behind, the poster, what the title
+ * is, and a bar of buttons. It stands at once with what the catalogue knows. What comes later has its room already.
  */
-export class Sheet extends Layer {
+export abstract class Sheet extends Layer {
   readonly c: CatalogItem;
   protected readonly bar: Menu;
   private buttons: Button[] = [];
+  private trailer: BgTrailer | null = null;
+  private readonly another = C.supNext;
+  /** Address of the picture behind. */
+  private picture = "";
 
   constructor(c: CatalogItem, kind: string, cls = "", below?: Markup) {
-    const title = titleOf(c);
-    const poster = c.logo ? imgSrc(c.logo, 600) : "";
+    const name = titleOf(c);
+    const title = cleanTitle(name) || name;
+    // The card's own picture is there already.
+    const small = posterUrl(c);
     super(
       `det ${cls}`,
-      html`<div class="bd">${c.logo && html`<img src="${imgSrc(c.logo, 40)}" alt="">`}</div>
+      html`<div class="bd">${small && html`<img src="${small}" alt="">`}</div>
         <div class="dc">
-          <div class="dpo ${poster && "li"}"><span>${initials(title)}</span>${
-            poster && html`<img src="${poster}" alt="" decoding="async">`
+          <div class="dpo ${small && "li"}"><span>${initials(name)}</span>${
+            small &&
+            html`<img src="${small}" alt=""><img src="${imgSrc(c.logo, 600)}" alt="" decoding="async">`
           }</div>
           <div class="dt">
+            <h1 class="${title.length > 44 && "long"}"><span>${title}</span></h1>
             <p class="kick">${[kind, yearOf(c), groupLabel(c.group)].filter(Boolean).join(" · ")}</p>
-            <h1 class="${title.length > 44 && "long"}">${title}</h1>
-            <div class="meta">${badges(c).map((b) => html`<em>${b}</em>`)}<span class="chips"></span></div>
+            <div class="meta">${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}<span class="chips"></span><i class="bar big" hidden><i></i></i></div>
             <p class="plot wait">Chargement du résumé…</p>
-            <p class="dir"></p>
+            <div class="who"></div>
             <div class="btns"></div>
           </div>
         </div>
         ${below}`,
     );
+    this.el.style.setProperty("--h", String(hueOf(name)));
     this.c = c;
+    C.supNext = null;
     this.bar = this.zone(
       "b",
-      new Menu($(".btns", this.el)!, { sel: ".btn", dir: "h", ok: (i) => this.buttons[i]?.v() }),
+      new Menu($(".dt > .btns", this.el)!, { sel: ".btn", dir: "h", ok: (i) => this.buttons[i]?.v() }),
     );
     this.entry = "b";
   }
 
+  /** Asks the provider, and tells what it knows. */
+  protected abstract fill(): Promise<void>;
+  abstract override refresh(): void;
+
+  open(): void {
+    this.trailer = bgTrailer(this, this.c);
+    pushLayer(this);
+    this.refresh();
+    this.focus("b");
+    void this.fill();
+    void cleanPoster(this);
+    afterPicture(() => void this.trailer?.start());
+  }
+
   override shown(): void {
     C.curDet = this.c;
-    document.body.classList.add("sheet");
   }
   override hidden(): void {
-    if (C.curDet !== this.c) return;
-    C.curDet = null;
-    document.body.classList.remove("sheet");
+    this.trailer?.stop();
+    if (C.curDet === this.c) C.curDet = null;
   }
   override focusLayer(): void {
-    this.refresh?.();
+    this.refresh();
     super.focusLayer();
+  }
+  /** Something covers the sheet. */
+  override blurLayer(): void {
+    this.trailer?.stop();
+    super.blurLayer();
+  }
+  override onFocus(): void {
+    this.scene();
+  }
+  override onBack(): boolean {
+    if (!this.trailer?.on) return false;
+    this.trailer.stop();
+    toast("Bande-annonce arrêtée", "info", 1800);
+    return true;
+  }
+
+  /** With the buttons in front, a trailer has the screen for itself. What lies below rises when it is wanted. */
+  private scene(): void {
+    this.el.classList.toggle("low", this.cur === "m");
+    this.el.classList.toggle("cine", !!this.trailer?.on && this.cur === "b");
   }
 
   /** Draws the buttons: those of the sheet, then those that every title has. */
   protected show(own: Button[], more: Button[] = []): void {
-    this.buttons = [...own, ...this.marks(), ...more];
+    this.buttons = [...own, ...this.marks(), ...more, ...this.trailers()];
     draw(
       this.bar.el,
       html`${this.buttons.map(
-        ({ l, icon, pri, set }) =>
-          html`<div class="btn ${pri && "pri"} ${set && "set"}">${ic(icon, 30)}<span>${l}</span></div>`,
+        ({ l, icon, pri, set, away }) =>
+          html`<div class="btn ${pri && "pri"} ${set && "set"} ${away && "dis away"}">${ic(icon, 30)}<span>${l}</span></div>`,
       )}`,
     );
     this.bar.draw();
     fitRow(this.bar.el);
+    this.scene();
+  }
+
+  /** How far it was watched, 0 to 1. */
+  protected begun(share: number): void {
+    const bar = $(".meta > .bar", this.el)!;
+    bar.hidden = !share;
+    $("i", bar)!.style.width = `${Math.round(share * 100)}%`;
   }
 
   private marks(): Button[] {
-    const { c } = this;
-    const fav = isFav(c.id);
-    const listed = inLater(S, c.id);
-    const then = (f: (c: CatalogItem) => void) => () => {
-      f(c);
-      this.refresh?.();
+    const { c, another } = this;
+    const [fav, listed, opinion] = [isFav(c.id), inLater(S, c.id), likeOf(c)];
+    const then = (f: (c: CatalogItem) => unknown) => async () => {
+      await f(c);
+      this.refresh();
+    };
+    const leave = () => {
+      popLayer(this);
+      setTimeout(another!, 80);
     };
     return [
-      {
-        l: "Favoris",
-        icon: fav ? "check" : "star",
-        set: fav,
-        v: then(favourite),
-      },
-      {
-        l: "Plus tard",
-        icon: listed ? "check" : "clock",
-        set: listed,
-        v: then(later),
-      },
+      ...(another ? [{ l: "Autre chose", icon: "sparkles" as const, v: leave }] : []),
+      { l: "Favoris", icon: fav ? "check" : "star", set: fav, v: then(favourite) },
+      { l: "Plus tard", icon: listed ? "check" : "clock", set: listed, v: then(later) },
+      { l: OPINIONS[opinion], icon: "heart", set: !!opinion, v: then(likeAsk) },
     ];
   }
 
-  /** What the provider knows: `chips` are short facts, after the genres. */
-  protected tell(info: Info, chips: string[]): void {
-    this.plot(told(info["plot"]) || told(info["description"]) || told(this.c.plot));
-    const genres = told(info["genre"])
-      .split(/\s*[,/|]\s*/)
-      .filter(Boolean)
-      .slice(0, 3);
-    const year = yearOf(this.c) ? "" : yearTold(info);
-    const rate = Number(told(info["rating"])) || 0;
-    const facts = [year, ...genres, ...chips, rate > 0 && `★ ${rate.toFixed(1).replace(".", ",")}`];
-    draw($(".chips", this.el)!, html`${facts.filter(Boolean).map((f) => html`<b>${f}</b>`)}`);
-    const director = told(info["director"]);
-    $(".dir", this.el)!.textContent = director && `Réalisation : ${director}`;
-    this.backdrop(backdropOf(info));
+  /** The trailer's own buttons have their room from the start: the others stay where they are when it appears. */
+  private trailers(): Button[] {
+    const { trailer } = this;
+    const watch = () => this.watch();
+    const always: Button = { l: "Bande-annonce", icon: "film", v: watch };
+    if (!trailer) return [always];
+    const { muted } = trailer;
+    const away = !trailer.on;
+    return [
+      always,
+      { l: "Plein écran", icon: "full", away, v: watch },
+      { l: muted ? "Son" : "Muet", icon: muted ? "vol" : "mute", away, v: () => trailer.mute() },
+      { l: "Arrêter", icon: "x", away, v: () => trailer.stop() },
+    ];
   }
 
-  protected plot(text: string): void {
+  /** The trailer over the whole screen. */
+  private async watch(): Promise<void> {
+    if (!globalThis.yt) return toast("Bande-annonce indisponible");
+    this.trailer?.stop();
+    toast("Recherche de la bande-annonce…");
+    const list = await trailersOf(this.c);
+    if (!isTop(this)) return;
+    if (list.length) trailerPlayer(titleOf(this.c), list);
+    else toast("Aucune bande-annonce trouvée", "warn");
+  }
+
+  /** What the provider knows. What it doesn't, others are asked for. `chips`: short facts, after the genres. */
+  protected async tell(info: Info, chips: string[]): Promise<void> {
+    const { c, el } = this;
+    const facts = (found?: Synopsis) => draw($(".chips", el)!, factsOf(c, info, chips, found));
+    facts();
+    void tmdbExtra(this, this.backdrop(backdropOf(info)));
+
+    const plot = told(info["plot"]) || told(info["description"]) || told(c.plot);
+    this.plot(plot || "Recherche du résumé…", !plot);
+    const outside = plot ? undefined : morePlot(this, yearTold(info));
+    const cast = castNames(told(info["cast"]) || told(info["actors"]));
+    const others = outside?.then((found) => castNames(found.cast));
+    void showCast(this, told(info["director"]), cast.length ? cast : (others ?? []));
+    if (!outside) return;
+    const found = await outside;
+    if (!el.isConnected) return;
+    this.plot(found.plot || "Pas de résumé disponible.", !found.plot);
+    facts(found);
+  }
+
+  /** `note`: the text stands in for a plot. */
+  protected plot(text: string, note = false): void {
     const el = $(".plot", this.el)!;
-    el.textContent = text || "Pas de résumé disponible.";
-    el.classList.toggle("wait", !text);
+    el.textContent = text;
+    el.classList.toggle("wait", note);
   }
 
-  private backdrop(address: string): void {
-    if (!address) return;
+  /** Shows a picture behind, unless there is one or one is on its way. False when none comes. */
+  async backdrop(address = ""): Promise<boolean> {
+    if (!address || this.picture || !this.el.isConnected) return !!this.picture;
+    this.picture = address;
     const img = new Image();
     img.className = "big";
     img.alt = "";
-    img.onload = () => {
-      $(".bd", this.el)!.append(img);
-      // A frame later, so that it fades in.
-      requestAnimationFrame(() => this.el.classList.add("hasbd"));
-    };
-    img.src = imgSrc(address, lite() || lowMem() ? 1280 : 1920);
+    img.src = backdropSrc(address);
+    try {
+      await img.decode();
+    } catch {
+      this.picture = "";
+      return false;
+    }
+    $(".bd", this.el)!.append(img);
+    // A frame later, so that it fades in.
+    requestAnimationFrame(() => this.el.classList.add("hasbd"));
+    return true;
   }
 }

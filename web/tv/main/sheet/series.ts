@@ -1,31 +1,37 @@
-import { ownTitle } from "../../../js/lib/fiche";
+import { epTitle } from "../../../js/lib/fiche";
+import { tmdbStills } from "../../../js/synopsis";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { Episode, Season, SeriesInfo } from "../../../js/types/series";
 import { draw, fmtDur, html, ic, type Markup } from "../../../js/util";
+import { filled, picture } from "../../cards";
 import { C } from "../../ctx";
-import { progress, seriesInfo } from "../../data";
-import { $, isTop, Menu, pushLayer, toast, VList } from "../../ui";
+import { imgSrc, progress, seriesInfo, titleOf, yearOf } from "../../data";
+import { $, isTop, Menu, toast, VList, whenIdle } from "../../ui";
 import { progressOf, resumeAt } from "../play";
 import { startOf } from "./film";
 import { type Button, Sheet } from "./frame";
 
-function episodeRow(e: Episode): Markup {
+function episodeRow(e: Episode, series: string): Markup {
   const share = progress(e.url);
   const seen = share > 0.94;
   const about = [e.dur ? fmtDur(e.dur) : "", e.plot?.slice(0, 170)].filter(Boolean).join(" · ");
+  const still = e.img ? imgSrc(e.img, 320) : "";
   return html`<div class="ep ${seen && "seen"}">
-    <span class="num">${e.n}</span>
-    <div class="tx"><b>${ownTitle(e.title) || `Épisode ${e.n}`}</b><small>${about}</small>${
+    <div class="still ${filled(still)}">${e.n}${still && picture(still)}${
       share > 0.01 && !seen && html`<i class="bar"><i style="width:${Math.round(share * 100)}%"></i></i>`
     }</div>
+    <div class="tx"><b>${epTitle(e, series)}</b><small>${about}</small></div>
     ${seen && ic("check", 32)}
   </div>`;
 }
 
 function seasonChip({ n, eps }: Season): Markup {
   const seen = eps.filter((e) => progress(e.url) >= 0.9).length;
-  const state = seen === eps.length ? "✓ vue" : seen ? `${seen}/${eps.length}` : `${eps.length} ép.`;
-  return html`<div class="btn">Saison ${n}<small>${state}</small></div>`;
+  const some = seen > 0 && seen < eps.length;
+  const state = some ? `${seen}/${eps.length}` : seen ? "✓ vue" : `${eps.length} ép.`;
+  return html`<div class="btn">Saison ${n}<small>${state}</small>${
+    some && html`<i class="bar"><i style="width:${Math.round((100 * seen) / eps.length)}%"></i></i>`
+  }</div>`;
 }
 
 class SeriesSheet extends Sheet {
@@ -41,6 +47,7 @@ class SeriesSheet extends Sheet {
 
   constructor(c: CatalogItem) {
     super(c, "Série", "ser", html`<div class="ss btns"></div><div class="eps"></div>`);
+    const name = titleOf(c);
     this.seasons = this.zone(
       "ss",
       new Menu($(".ss", this.el)!, {
@@ -55,7 +62,7 @@ class SeriesSheet extends Sheet {
       new VList<Episode>($(".eps", this.el)!, {
         rowH: 132,
         items: () => this.info?.seasons[this.si]?.eps ?? [],
-        render: (_, e) => episodeRow(e),
+        render: (_, e) => episodeRow(e, name),
         ok: (i, e) => this.info && C.playEpisode(c, this.info, this.si, i, startOf(e.url)),
       }),
     );
@@ -69,6 +76,19 @@ class SeriesSheet extends Sheet {
   private season(i: number, episode = 0): void {
     this.si = i;
     this.eps.reset(episode);
+    void this.stills(i);
+  }
+
+  /** Where the provider has no picture of any episode, others may. */
+  private async stills(i: number): Promise<void> {
+    const { c, info } = this;
+    const { n, eps = [] } = info?.seasons[i] ?? {};
+    if (!eps.length || eps.some((e) => e.img)) return;
+    await whenIdle(1000);
+    if (!this.el.isConnected || this.si !== i) return;
+    const found = await tmdbStills(c.name, { year: yearOf(c), season: n });
+    for (const e of eps) e.img = found[e.n] ?? "";
+    if (this.el.isConnected && this.si === i && Object.keys(found).length) this.eps.redraw();
   }
 
   /** The way on: the episode in progress, the one after it, or the first. */
@@ -127,7 +147,7 @@ class SeriesSheet extends Sheet {
     draw(this.seasons.el, html`<p class="none">${text}</p>`);
   }
 
-  async fill(): Promise<void> {
+  protected async fill(): Promise<void> {
     this.loading = true;
     this.note("Chargement des épisodes…");
     try {
@@ -135,7 +155,7 @@ class SeriesSheet extends Sheet {
       if (!this.el.isConnected) return;
       this.info = info;
       const n = info.seasons.length;
-      this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
+      void this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
       if (!n) {
         this.note("Aucun épisode disponible.");
         this.bar.i--;
@@ -143,7 +163,7 @@ class SeriesSheet extends Sheet {
       if (n && this.wanted && isTop(this)) this.play();
     } catch (e) {
       const { message } = e as Error;
-      this.plot(`Fiche indisponible : ${message}`);
+      this.plot(`Fiche indisponible : ${message}`, true);
       this.note("");
       if (this.wanted) toast(`Série indisponible : ${message}`, "err");
     }
@@ -152,10 +172,4 @@ class SeriesSheet extends Sheet {
   }
 }
 
-export function seriesDetails(c: CatalogItem): void {
-  const sheet = new SeriesSheet(c);
-  pushLayer(sheet);
-  sheet.refresh();
-  sheet.focus("b");
-  void sheet.fill();
-}
+export const seriesDetails = (c: CatalogItem): void => new SeriesSheet(c).open();

@@ -1,0 +1,7 @@
+/*
+ * Trailers on the television, and what else a title sheet shows: looked for while a poster is selected, so that the
+ * sheet opens complete.
+ */
+export { type BgTrailer, bgTrailer, stopTrailers } from "./trailers/behind";
+export { backdropSrc, ficheWarm, keyed, logoOf, trailersOf } from "./trailers/find";
+export { trailerPlayer } from "./trailers/player";

@@ -1,0 +1,51 @@
+import { backdropOf } from "../../js/lib/fiche";
+import { titleInfo } from "../../js/lib/title";
+import type { TrailerList } from "../../js/lib/trailer";
+import { tmdbWebLogo } from "../../js/synopsis";
+import { lookup, type TmdbInfo } from "../../js/tmdb";
+import { seekTrailers } from "../../js/trailers";
+import type { CatalogItem } from "../../js/types/catalog";
+import { imgSrc, opt, S, seriesInfo, titleOf, vodInfo, yearOf } from "../data";
+import { lite, lowMem } from "../theme";
+import { preImg } from "../ui";
+
+/** A title as the services are asked for it. */
+function sought(c: CatalogItem) {
+  const { title, variants, year } = titleInfo(c.name);
+  return { title: title || titleOf(c), variants, year: yearOf(c) || year, serie: c.type === "serie" };
+}
+
+const infoOf = async (c: CatalogItem) => (c.type === "serie" ? (await seriesInfo(c))?.info : vodInfo(c));
+
+/** The trailers of a title, the best first. None isn't remembered: the next call looks again. It never rejects. */
+export function trailersOf(c: CatalogItem): Promise<TrailerList> {
+  const { title, year, serie } = sought(c);
+  return seekTrailers({ name: c.name, title, year, idYear: year, serie, info: () => infoOf(c) });
+}
+
+/** What TMDB's service tells to those who have a key; else nothing is asked. It never rejects. */
+export async function keyed(c: CatalogItem): Promise<TmdbInfo | null> {
+  return S.tmdb && opt("tmdbMode") !== "off" ? lookup(sought(c)).catch(() => null) : null;
+}
+
+/** The picture of a title as its film writes it; empty when there is none, or when the user wants plain titles. */
+export async function logoOf(c: CatalogItem): Promise<string> {
+  if (!opt("titleLogo")) return "";
+  return (await keyed(c))?.logo || tmdbWebLogo(c.name, { year: yearOf(c), serie: c.type === "serie" });
+}
+
+/** The way to the picture behind a sheet. */
+export const backdropSrc = (address = ""): string => imgSrc(address, lite() || lowMem() ? 1280 : 1920);
+
+const MOST = 600;
+const warmed = new Set<string>();
+
+/** Fetches what the sheet of a title will show, once for each. */
+export async function ficheWarm(c: CatalogItem): Promise<void> {
+  if (globalThis.__vynSafe || warmed.has(c.id)) return;
+  if (warmed.size >= MOST) warmed.clear();
+  warmed.add(c.id);
+  void logoOf(c).then((logo) => preImg(imgSrc(logo, 500)));
+  const info = await infoOf(c).catch(() => null);
+  preImg(backdropSrc(backdropOf(info) || (await keyed(c))?.backdrop));
+}

@@ -1,0 +1,215 @@
+import "../../css/tv/trailer.css";
+import { ccTrackFor, isVF, type TrailerEntry } from "../../js/lib/trailer";
+import { fmtT, html, ic } from "../../js/util";
+import { embedUrl, FRENCH_CAPTIONS, type FrameFailure, type PlayerState, YtFrame } from "../../js/ytframe";
+import { $, Layer, popLayer, pushLayer } from "../ui";
+
+const FAILURES: Record<FrameFailure | "stuck", string> = {
+  silent: "La bande-annonce ne répond pas.",
+  stuck: "La bande-annonce ne démarre pas dans l'application (YouTube demande peut-être une vérification).",
+  forbidden: "YouTube n'autorise pas la lecture de cette vidéo dans l'application.",
+  broken: "Bande-annonce indisponible.",
+};
+/** So many videos fail before the user is told. */
+const TRIES = 4;
+
+/** After the player is ready, ms: the system refused to start it with sound; it doesn't start at all. */
+const REFUSED = 2500;
+const STUCK = 12_000;
+/** The player loads captions of its own just after it started, ms. */
+const CAPTIONS = [0, 900, 2500];
+
+/** How long the title and the time stay over a playing video, ms. */
+const OVERLAY = 4000;
+/** Between two drawings of the time, ms. */
+const PACE = 400;
+
+function versionOf({ lang, title }: TrailerEntry): string {
+  if (lang !== "fr") return "Version originale";
+  return /vost/i.test(title) ? "VOST" : "Version française";
+}
+
+/** Trailers over the whole screen, driven by the remote. Back returns to what was there before. */
+class TrailerPlayer extends Layer {
+  private k = 0;
+  private frame?: YtFrame;
+  /** Failures since the player opened, or since the user chose a video. */
+  private fails = 0;
+  private failed = false;
+  /** It had to start without sound. */
+  private muted = false;
+  private drawn = 0;
+  private hiding?: ReturnType<typeof setTimeout>;
+
+  constructor(
+    name: string,
+    private readonly list: readonly TrailerEntry[],
+  ) {
+    super(
+      "trl",
+      html`<div class="fr"></div><div class="spin"></div>
+        <div class="ov">
+          <p class="kick">Bande-annonce</p><h2>${name}</h2><p class="sub"></p>
+          <div class="pos"><i class="bar big"><i></i></i><span></span></div>
+          <p class="help">${ic("play", 24)}OK : pause · ← → : reculer / avancer · ↑ ↓ : autre bande-annonce · Retour : revenir à la fiche</p>
+        </div>
+        <div class="fail">
+          <p></p>${globalThis.ytWatch && html`<div class="btns on"><div class="btn pri f">${ic("ext", 30)}Ouvrir dans YouTube</div></div>`}
+        </div>`,
+    );
+  }
+
+  override shown(): void {
+    // It said that the trailer was being looked for.
+    document.getElementById("toast")?.removeAttribute("class");
+    this.load();
+  }
+  override hidden(): void {
+    clearTimeout(this.hiding);
+    this.frame?.stop();
+  }
+
+  private get trailer(): TrailerEntry {
+    return this.list[this.k]!;
+  }
+
+  /** Loading (`wait`), the picture stands still for a moment (`buf`), or nothing plays (`bad`). */
+  private look(now = ""): void {
+    for (const cls of ["wait", "buf", "bad"]) this.el.classList.toggle(cls, cls === now);
+  }
+
+  private load(): void {
+    const { trailer } = this;
+    this.frame?.stop();
+    this.failed = this.muted = false;
+    this.look("wait");
+    const own = { autoplay: 1, mute: 0, ...(!isVF(trailer) && FRENCH_CAPTIONS) };
+    let begun = false;
+    const frame = new YtFrame(
+      $(".fr", this.el)!,
+      embedUrl(trailer.id, own),
+      "vyn",
+      {
+        ready: () => this.ready(frame),
+        time: () => performance.now() - this.drawn > PACE && this.paint(),
+        failed: (why) => this.fail(why),
+        state: (state) => {
+          if (state === "playing" && !begun) {
+            begun = true;
+            for (const ms of CAPTIONS) frame.later(ms, () => void this.captions(frame));
+          }
+          this.became(frame, state);
+        },
+      },
+      { every: 300 },
+    );
+    this.frame = frame;
+    this.paint();
+    this.overlay(6000);
+  }
+
+  private ready(frame: YtFrame): void {
+    this.look("buf");
+    frame.send("setPlaybackQuality", "hd1080");
+    frame.sound(100);
+    frame.send("playVideo");
+    void this.captions(frame);
+    frame.later(REFUSED, () => {
+      if (frame.state === "playing") return;
+      this.muted = true;
+      frame.sound(0);
+      frame.send("playVideo");
+    });
+    frame.later(STUCK, () => {
+      if (frame.state !== "idle" && frame.state !== "buffering") return;
+      frame.stop();
+      this.fail("stuck");
+    });
+  }
+
+  private became(frame: YtFrame, state: PlayerState): void {
+    if (state === "ended") return this.list[this.k + 1] ? this.go(1) : popLayer(this);
+    if (state === "playing" && this.muted) {
+      this.muted = false;
+      frame.sound(100);
+    }
+    if (state !== "idle") this.look(state === "buffering" ? "buf" : "");
+    this.paint();
+  }
+
+  /** French captions, unless it is spoken in French. They need the lower edge of the picture. */
+  private async captions(frame: YtFrame): Promise<void> {
+    const choice = isVF(this.trailer) ? null : await ccTrackFor(this.trailer.id);
+    if (!frame.alive) return;
+    this.el.classList.toggle("ccon", !!choice);
+    frame.captions(choice);
+  }
+
+  private fail(why: keyof typeof FAILURES): void {
+    if (++this.fails < TRIES && this.list[this.k + 1]) return this.go(1);
+    this.failed = true;
+    $(".fail > p", this.el)!.textContent = FAILURES[why];
+    this.look("bad");
+  }
+
+  private go(step: 1 | -1): void {
+    const { length } = this.list;
+    this.k = (this.k + step + length) % length;
+    this.load();
+  }
+
+  /** Shows the title and the time. They stay while the video doesn't play. */
+  private overlay(ms = OVERLAY): void {
+    clearTimeout(this.hiding);
+    this.el.classList.add("on");
+    this.hiding = setTimeout(() => {
+      if (this.frame?.state === "playing") this.el.classList.remove("on");
+    }, ms);
+  }
+
+  private paint(): void {
+    this.drawn = performance.now();
+    const { trailer, list, k, frame } = this;
+    const { time = 0, length = 0 } = frame ?? {};
+    const about = [versionOf(trailer), trailer.title, list.length > 1 && `${k + 1} / ${list.length}`];
+    $(".sub", this.el)!.textContent = about.filter(Boolean).join("\u00a0 · \u00a0");
+    $(".pos i i", this.el)!.style.transform = `scaleX(${length && Math.min(1, time / length)})`;
+    $(".pos span", this.el)!.textContent = length ? `${fmtT(time)} / ${fmtT(length)}` : "";
+  }
+
+  private toggle(): void {
+    const playing = this.frame?.state === "playing";
+    this.frame?.send(playing ? "pauseVideo" : "playVideo");
+    this.overlay(playing ? 600_000 : 2500);
+  }
+
+  private seek(way: 1 | -1, rep: number): void {
+    const { frame } = this;
+    if (!frame) return;
+    const last = frame.length ? frame.length - 1 : Number.POSITIVE_INFINITY;
+    frame.time = Math.max(0, Math.min(last, frame.time + way * (rep > 12 ? 30 : 10)));
+    frame.send("seekTo", frame.time, true);
+    this.paint();
+    this.overlay();
+  }
+
+  /** Nothing that lies beneath gets a key. */
+  override key(k: string, rep = 0): boolean {
+    const other = k === "up" ? -1 : k === "down" ? 1 : 0;
+    if (other && !rep && this.list.length > 1) {
+      this.fails = 0;
+      this.go(other);
+    } else if (this.failed) {
+      if (k === "ok" && !rep) void globalThis.ytWatch?.(this.trailer.id);
+    } else if (k === "ok") {
+      if (!rep) this.toggle();
+    } else if (k === "left" || k === "right") this.seek(k === "left" ? -1 : 1, rep);
+    else this.overlay();
+    return true;
+  }
+}
+
+/** Plays trailers over the whole screen, the first of them first. `name`: the title that they are of. */
+export function trailerPlayer(name: string, list: readonly TrailerEntry[]): void {
+  if (list.length) pushLayer(new TrailerPlayer(name, list));
+}
