@@ -11,6 +11,7 @@ export {
   hiddenItems,
   itemKey,
   lockHook,
+  mayShow,
   moveGroup,
   opt,
   reindex,

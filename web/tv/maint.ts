@@ -2,6 +2,8 @@ import { expiryWarning } from "../js/lib/account";
 import { S, srcLabel } from "./data";
 import { toast } from "./ui";
 
+export { backupNow, backupRows, bkOk, exportM3U, installBackups, restore, takeBackup } from "./maint/backups";
+
 /** Says which subscriptions have ended or end within a week. */
 export function expiryWarn(): void {
   for (const src of S.srcs) {

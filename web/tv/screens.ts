@@ -44,8 +44,8 @@ const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenReco
 });
 
 /**
- * The screens in the order of the rail, which is: search, home, live, film, serie, guide, fav, rec, account, settings,
- * sources. A new one is a row here, and brings its style sheet itself.
+ * The screens in the order of the rail, which is: search, home, live, film, serie, guide, fav, rec, account, profiles,
+ * settings, sources. A new one is a row here, and brings its style sheet itself.
  */
 const SCREENS: readonly ScreenRecord[] = [
   {
@@ -92,6 +92,13 @@ const SCREENS: readonly ScreenRecord[] = [
     make: async () => new (await import("./pages/recs")).Recs(),
     old: ["catalogue", "recorder"],
     when: recOk,
+  },
+  {
+    id: "profiles",
+    label: "Profils",
+    icon: "users",
+    make: async () => new (await import("./pages/profiles")).Profiles(),
+    old: ["profile", "home"],
   },
   {
     id: "sources",

@@ -4,10 +4,14 @@ function minutes(text: unknown): number | undefined {
   return h === undefined ? undefined : Math.min(Number(h) * 60 + Number(m), 1439);
 }
 
-/** Whether the local time of `date` lies between two times of day, the second no longer part of it. */
+/** Whether the local time lies between two times of day, in minutes; the second is no longer part of it. */
+export function between(date: Date, from: number, to: number): boolean {
+  const now = date.getHours() * 60 + date.getMinutes();
+  return from <= to ? now >= from && now < to : now >= from || now < to;
+}
+
+/** The same for times as people write them. */
 export function inCurfew(date: Date, from: unknown, to: unknown): boolean {
   const [a, b] = [minutes(from), minutes(to)];
-  if (a === undefined || b === undefined || a === b) return false;
-  const now = date.getHours() * 60 + date.getMinutes();
-  return a < b ? now >= a && now < b : now >= a || now < b;
+  return a !== undefined && b !== undefined && between(date, a, b);
 }

@@ -3,7 +3,7 @@ import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
 import type { RecordingRule } from "../types/recording";
-import type { DatedMarks, StateOf } from "../types/state";
+import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
 /* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
@@ -250,6 +250,17 @@ const MORE = {
   bioPin: flag(false),
   tipsOff: flag(false),
 
+  // Profils de la télévision
+  /** The account's profiles, the one that is followed here, and those changed here since the account had them. */
+  gProfiles: list<Profile>(home),
+  gProf: text(),
+  gProfEd: list<string>(),
+  /** The photo of the Google account. */
+  gPhoto: text("", home),
+  /** The curfew holds for adults too. One of them put it aside at `cfSkip`. */
+  curfewAll: flag(false, shared),
+  cfSkip: tally(),
+
   // Accueil
   /** Rows that the user hid, and those that he added. */
   homeHide: list<string>({ ...home, ...shared }),
@@ -276,6 +287,8 @@ const MORE = {
   lastAt: tally(),
   tvLast: text(),
   seenVer: text(),
+  /** The television's last backup. */
+  bkAt: tally(),
   /** When the first tips were read or skipped. */
   tipsDone: tally(),
   tipsSeen: map<number>(),
@@ -297,6 +310,12 @@ const MORE = {
   gGrenK: map<[name: string, at: number]>(),
   gFavAt: map<number>() as Row<Readonly<DatedMarks>>,
   gFavDel: map<number>() as Row<Readonly<DatedMarks>>,
+  gPosDel: map<number>() as Row<Readonly<DatedMarks>>,
+  gHistDel: map<number>() as Row<Readonly<DatedMarks>>,
+  gHidAt: map<number>() as Row<Readonly<DatedMarks>>,
+  gShwAt: map<number>() as Row<Readonly<DatedMarks>>,
+  gLm: map<ListNames[string]>(),
+  gLi: map<ListItems[string]>(),
   /** When each recent channel was watched, and when the list last changed. */
   tvhT: map<number>() as Row<Readonly<DatedMarks>>,
   tvhAt: tally(),

@@ -145,6 +145,9 @@ function gate(): (c: CatalogItem) => boolean {
     on.has(c.s || "a") && open(c.group) && !(clean && isAdult(c.name)) && (!kids || kidsContent(c));
 }
 
+/** The same for one item, whatever the screens still show. */
+export const mayShow = (c: CatalogItem): boolean => gate()(c);
+
 /** Puts categories in the user's order; those without a place follow in the provider's. */
 function orderGroups(groups: Category[]): Category[] {
   if (!S.ord.length) return groups;

@@ -89,6 +89,7 @@ function launcher(): void {
   const info = once();
   const query = once();
   const request = (fresh: (what: string) => boolean, f: (c: CatalogItem) => void) => async (id: string) => {
+    if (C.entering) await C.entering;
     if (!allowed(id) && D.quick) await D.loadFull?.();
     const c = allowed(id);
     if (!c || !fresh(id)) return;

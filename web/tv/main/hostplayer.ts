@@ -12,6 +12,7 @@ import {
   D,
   epgOf,
   isFav,
+  mayShow,
   nextOf,
   noteHealth,
   nowOf,
@@ -21,6 +22,7 @@ import {
   setOpt,
   setPos,
   toggleFav,
+  zapFrom,
 } from "../data";
 import { keyed, toast } from "../ui";
 import { following, redate } from "./play";
@@ -88,6 +90,12 @@ function closed(): void {
   C.changed();
 }
 
+/** Another channel than the one that was allowed. */
+function shut(): void {
+  globalThis.android?.stop();
+  toast("Cette chaîne est verrouillée", "warn");
+}
+
 const onEvent = onPlayer({
   closed,
   ok: ({ id }) => noteHealth(id, true),
@@ -99,8 +107,10 @@ const onEvent = onPlayer({
     if (p?.kind === "ep") redate(p.c);
   },
   zap({ id }) {
+    // Its list is as old as the first channel: the lock may have closed, or bedtime begun.
     const c = D.byId.get(id);
-    if (!c) return;
+    if (!c || !mayShow(c)) return shut();
+    if (C.barred?.()) return C.playLive(c, zapFrom(c));
     setPlaying({ kind: "live", c });
     void setOpt("tvLast", id);
     addHist(c);

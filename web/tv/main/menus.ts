@@ -70,7 +70,7 @@ const OUTSIDE: Entry = {
   when: ({ c }) => act.outside(c),
   label: "Ouvrir dans un autre lecteur",
   icon: "ext",
-  run: ({ c }) => act.openOutside(c),
+  run: ({ c }) => C.gate?.(() => void act.openOutside(c), c),
 };
 const RENAME: Entry = {
   label: "Renommer…",

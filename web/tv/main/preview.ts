@@ -62,6 +62,11 @@ const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
   const rapid = isFast() || now - last < RAPID;
   last = now;
   if (!opt("tvPreview") || !c || !box || left === lastKey()) return stop();
+  if (C.barred?.()) {
+    stop();
+    C.pvState?.("");
+    return;
+  }
   if (!opt("tvPreview4k") && UHD.test(c.name)) {
     stop();
     C.pvState?.("uhd");

@@ -6,7 +6,9 @@ import { addStat } from "../../js/store";
 import { atRest, calm } from "../calm";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
+import { curId } from "../profiles";
 import { toast, top } from "../ui";
+import { screenTime } from "./gate";
 import { current, screenOf } from "./shell";
 import { guarded, logErr, playing } from "./state";
 
@@ -34,7 +36,7 @@ function clock(): void {
 
 function watchedTime(): void {
   const c = playing()?.c;
-  if (c) addStat(c.id, c.group, c.type ?? "live", 10);
+  if (c) addStat(c.id, c.group, c.type ?? "live", 10, curId());
 }
 
 async function checkGuide(): Promise<void> {
@@ -68,10 +70,10 @@ function voiceTip(): void {
 /** In the first days of a month, how much was watched in the last one. */
 function monthTip(): void {
   const now = new Date();
-  const shown = `${now.getFullYear()}-${now.getMonth()}|${S.prof}`;
+  const shown = `${now.getFullYear()}-${now.getMonth()}|${curId()}`;
   if (now.getDate() > 5 || opt("monthTip") === shown) return;
   setOpt("monthTip", shown);
-  const m = monthSummary(S.recap, S.prof, now, true);
+  const m = monthSummary(S.recap, curId(), now, true);
   if (!m) return;
   const time = `${m.hours} h ${String(m.mins).padStart(2, "0")}`;
   const more = screenOf("account") ? " · détails dans Compte › Mon mois" : "";
@@ -82,6 +84,7 @@ function monthTip(): void {
 const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
   [10_000, "horloge", clock],
+  [MINUTE, "temps d'écran", screenTime],
   [6 * HOUR, "guide", checkGuide],
 ];
 

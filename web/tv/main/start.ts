@@ -6,6 +6,7 @@ import { calm } from "../calm";
 import { C } from "../ctx";
 import { D, init, opt, S, save, setOpt, warmSearch, zapFrom } from "../data";
 import { expiryWarn } from "../maint";
+import { curId, profiles } from "../profiles";
 import { screens } from "../screens";
 import { connect, entryOf } from "../settings";
 import { applyTheme } from "../theme";
@@ -49,7 +50,7 @@ function resumeNote(): ResumeNote | undefined {
 }
 
 /** Shows the first screen, with what belongs on it. */
-async function firstScreen(): Promise<void> {
+export async function firstScreen(): Promise<void> {
   const back = resumeNote();
   if (!S.srcs.length) return go(home());
   const last = opt("tvStart") === "last" ? allowed(opt("tvLast")) : undefined;
@@ -72,7 +73,10 @@ async function firstScreen(): Promise<void> {
   }
 }
 
+let dropped = false;
 function dropBoot(): void {
+  if (dropped) return;
+  dropped = true;
   setTimeout(() => {
     const boot = $("#boot");
     boot?.classList.add("gone");
@@ -208,7 +212,13 @@ export async function start(): Promise<void> {
   add("bLists", performance.now() - from);
   if (!opt("inst") && !S.srcs.length && !opt("tvLast")) void setOpt("inst", Date.now());
   const asked = performance.now();
-  if (opt("askProfile") && S.profiles.length > 1) await guarded("profils", () => C.askProfile?.());
+  if (opt("askProfile") && profiles().length > 1) {
+    dropBoot();
+    const last = curId();
+    await guarded("profils", () => C.askProfile?.());
+    // Where somebody else was is no place to go on.
+    if (curId() !== last) localStorage.removeItem(NOTE_KEY);
+  }
   const chosen = performance.now();
   document.body.classList.add("ready");
 

@@ -131,7 +131,7 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
         ...(globalThis.rec?.open ? [{ l: "Regarder", icon: "play", v: "play" }] : []),
         { ...remove, v: "drop" },
       ]);
-      if (act === "play") return globalThis.rec?.open?.(name);
+      if (act === "play") return C.playFile?.(name, title);
       if (act && (await confirm("Supprimer cet enregistrement ?", name, "Supprimer", "Annuler", true)))
         await drop();
     },

@@ -1,6 +1,7 @@
 import type { Source, SourceKind } from "../../js/types/catalog";
 import { count, draw, dtFr, html, ic, type Markup, make } from "../../js/util";
 import { S, srcLabel } from "../data";
+import { backupRows } from "../maint";
 import { Page } from "../pages";
 import { $, Menu } from "../ui";
 import { addFlow, phoneReady } from "./sources";
@@ -103,6 +104,7 @@ function sourceRows(): Row[] {
       ok: () => addFlow(kind),
     })),
     { icon: "refresh", l: "Tout actualiser", d: "Recharge chaînes, films et séries", ok: refreshSources },
+    ...backupRows(),
   ];
 }
 

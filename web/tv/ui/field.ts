@@ -1,3 +1,5 @@
+import { keypad } from "./keypad";
+
 /** What a text entry asks for. Devices get it as JSON. */
 export interface PromptRequest {
   label: string;
@@ -44,6 +46,7 @@ export function askText(
     value: request.value ?? "",
     ...KEYBOARDS[request.type ?? "text"],
   });
+  const pad = request.type === "pin" ? keypad(input) : undefined;
   const cancel = node(make("button"), { type: "button", textContent: "Annuler" });
   const ok = node(make("button"), { type: "submit", className: "pri", textContent: "Valider" });
   const form = node(
@@ -51,9 +54,9 @@ export function askText(
     { method: "dialog" },
     node(make("label"), {}, node(make("b"), { textContent: request.label ?? "" }), input),
     node(make("p"), { textContent: request.hint ?? "" }),
-    node(make("footer"), {}, cancel, ok),
+    pad?.el ?? node(make("footer"), {}, cancel, ok),
   );
-  const dialog = node(make("dialog"), { className: "ask" }, form);
+  const dialog = node(make("dialog"), { className: pad ? "ask code" : "ask" }, form);
 
   return new Promise((answer) => {
     const end = (text: string | null) => {
@@ -68,10 +71,13 @@ export function askText(
     function onKey(e: KeyboardEvent): void {
       e.stopImmediatePropagation();
       if (e.isComposing) return;
-      if (!dialog.contains(document.activeElement)) input.focus();
+      if (!(pad?.el ?? dialog).contains(document.activeElement)) (pad ?? input).focus();
       if (e.key === "Escape") {
         e.preventDefault();
         end(null);
+      } else if (pad) {
+        // A key that is still held from before must not answer.
+        if ((e.repeat && e.key === "Enter") || pad.press(e.key)) e.preventDefault();
       } else if (e.key === "Enter" && document.activeElement !== cancel) {
         e.preventDefault();
         // A key that is still held from before must not answer.
@@ -99,7 +105,7 @@ export function askText(
     open = () => end(null);
     document.body.append(dialog);
     dialog.showModal();
-    input.focus();
-    input.select();
+    (pad ?? input).focus();
+    if (!pad) input.select();
   });
 }

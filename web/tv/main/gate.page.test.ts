@@ -1,0 +1,156 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../../css/tv.css";
+import { newPin } from "../../js/lib/pin";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { Android, HostResponse } from "../../js/types/host";
+import { $, $$, draw, html } from "../../js/util";
+import { C } from "../ctx";
+import { opt, reindex, S } from "../data";
+import { kids } from "../profiles";
+import { popLayer, Screen, setBase } from "../ui";
+import { installGate, screenTime } from "./gate";
+import { setPlaying } from "./state";
+
+const film: CatalogItem = {
+  ...{ id: "f", type: "film", name: "Le Phare (2019)", group: "Drames" },
+  ...{ logo: "", tvg: "", url: "http://tv.test/f" },
+};
+const asked: string[] = [];
+const notes: string[] = [];
+const stop = vi.fn(() => setPlaying(null));
+const play = vi.fn();
+let code: string | null;
+
+const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
+async function choose(label: string): Promise<void> {
+  await vi.waitUntil(() => entries().includes(label));
+  while (entries(".f")[0] !== label) globalThis.__tvKey("down", 0);
+  globalThis.__tvKey("ok", 0);
+}
+
+beforeAll(() => {
+  globalThis.android = { stop, env: () => ({}) } as unknown as Android;
+  globalThis.VynAndroid = {
+    playerState: (json: string) => notes.push(JSON.parse(json).msg),
+    prompt(id: string, json: string) {
+      asked.push(JSON.parse(json).label);
+      setTimeout(() => globalThis.__andPrompt(id, code));
+    },
+  } as unknown as typeof globalThis.VynAndroid;
+  installGate();
+});
+beforeEach(async () => {
+  draw(document.body, html`<main id="view"></main><div id="layers"></div><div id="toast"></div>`);
+  setBase(new Screen($("#view")!));
+  popLayer();
+  vi.clearAllMocks();
+  asked.length = notes.length = 0;
+  code = "2580";
+  setPlaying(null);
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  S.ch = [film];
+  S.pin = await newPin("2580");
+  S.tmdb = "key";
+  const people = [
+    { id: "p0", name: "Léa", color: "#3da9ff", kids: true },
+    { id: "p1", name: "Papa", color: "#ff8a3d" },
+  ];
+  Object.assign(S.o, {
+    gProfiles: people,
+    gProf: "p0",
+    kidsMin: 0,
+    kidsAge: 0,
+    st: {},
+    stBonus: {},
+    ageC: {},
+  });
+  reindex();
+});
+
+const json = (body: unknown): HostResponse => ({ ok: true, status: 200, body: JSON.stringify(body) });
+const down: HostResponse = { ok: false, status: 0, body: "" };
+const rated = (certification: string) => [
+  json({ results: [{ id: 7 }] }),
+  json({ results: [{ iso_3166_1: "FR", release_dates: [{ certification }] }] }),
+];
+
+test.each<[knows: string, answers: HostResponse[], kept: object, pin: boolean]>([
+  ["is for the same age", rated("12"), { f: 12 }, false],
+  ["is for older ones", rated("-16"), { f: 16 }, true],
+  ["is unknown", [json({ results: [] })], { f: null }, false],
+  ["can't be looked up now", [down], {}, false],
+  ["is refused an answer", [{ ...down, status: 401 }], {}, false],
+])("a title that %s", async (_, answers, kept, pin) => {
+  Object.assign(S.o, { kidsAge: 12 });
+  const ask = vi.fn(async () => answers.shift()!);
+  globalThis.appx = { webGet: ask };
+  code = null;
+  await C.gate!(play, film);
+  expect([play.mock.calls.length, opt("ageC")]).toEqual([pin ? 0 : 1, kept]);
+  expect(asked).toEqual(pin ? ["« Le Phare » : déconseillé aux moins de 16 ans. Code PIN :"] : []);
+
+  // What TMDB answered is known for good.
+  const before = ask.mock.calls.length;
+  answers.push(down);
+  code = "2580";
+  await C.gate!(play, film);
+  expect([play.mock.calls.length, ask.mock.calls.length - before]).toEqual([
+    pin ? 1 : 2,
+    "f" in kept ? 0 : 1,
+  ]);
+});
+
+test("a day's time runs out under the picture, and an adult adds to it or takes over", async () => {
+  Object.assign(S.o, { kidsMin: 30 });
+  setPlaying({ kind: "film", c: film });
+  for (let i = 0; i < 25; i++) screenTime();
+  expect(notes).toEqual(["Plus que 5 minutes de télévision aujourd'hui"]);
+  for (let i = 0; i < 4; i++) screenTime();
+  expect(stop).not.toHaveBeenCalled();
+  const over = screenTime();
+  expect(stop).toHaveBeenCalledOnce();
+  await choose("OK");
+  await over;
+
+  let asks = C.gate!(play, film);
+  await choose("OK");
+  await asks;
+  expect(play).not.toHaveBeenCalled();
+
+  asks = C.gate!(play, film);
+  await choose("Un adulte accorde 30 minutes");
+  await asks;
+  expect(play).toHaveBeenCalledOnce();
+
+  setPlaying({ kind: "film", c: film });
+  for (let i = 0; i < 30; i++) void screenTime();
+  await choose("OK");
+  asks = C.gate!(play, film);
+  await choose("Changer de profil");
+  await choose("Papa");
+  await asks;
+  expect([play.mock.calls.length, kids()]).toEqual([2, false]);
+});
+
+test("an adult who stays up gives the code once", async () => {
+  Object.assign(S.o, {
+    gProf: "p1",
+    curfew: true,
+    curfewAll: true,
+    curfewFrom: "00:00",
+    curfewTo: "23:59",
+    cfSkip: 0,
+  });
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 4, 12, 12) });
+  await C.gate!(play, film);
+  await C.gate!(play, film);
+  expect([play.mock.calls.length, asked]).toEqual([
+    2,
+    ["Heure du coucher : code PIN pour continuer ce soir"],
+  ]);
+  vi.useRealTimers();
+  Object.assign(S.o, { curfew: false });
+  // By day an adult's film starts with the key itself.
+  void C.gate!(play, film);
+  expect(play).toHaveBeenCalledTimes(3);
+});

@@ -1,0 +1,164 @@
+import { hear } from "../../js/changes";
+import { tellPlayer } from "../../js/hostplayer";
+import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
+import { getJson } from "../../js/outside";
+import type { CatalogItem } from "../../js/types/catalog";
+import { sleep } from "../../js/util";
+import { C } from "../ctx";
+import { D, mayShow, nameOf, opt, S, setOpt, titleOf } from "../data";
+import {
+  askPin,
+  curfewBlocked,
+  curfewMsg,
+  curId,
+  kids,
+  lockActive,
+  pickProfile,
+  pinSet,
+  unlock,
+} from "../profiles";
+import { choose } from "../ui";
+import { playing, setPlaying } from "./state";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Nothing may play by itself now: it is bedtime, or a child's time is over. */
+    barred?(): boolean;
+    /** Plays a file of the recorder, under the name of what was recorded. */
+    playFile?(file: string, name: string): void;
+  }
+}
+
+const day = () => ({ kidsMin: opt("kidsMin"), st: opt("st"), stBonus: opt("stBonus") });
+const minutes = (): number => minutesLeft(day(), curId());
+
+const barred = (): boolean => curfewBlocked() || (kids() && !minutes());
+
+/** Closes the player: nobody would see over it what is asked or refused. */
+async function makeRoom(): Promise<void> {
+  if (!playing()) return;
+  const closed = new Promise<void>((done) => {
+    const stop = hear("playing", () => {
+      if (playing()) return;
+      stop();
+      done();
+    });
+  });
+  globalThis.android?.stop();
+  await Promise.race([closed, sleep(1500)]);
+}
+
+// A child's day
+
+async function grant(): Promise<void> {
+  if (await askPin()) void setOpt("stBonus", moreMinutes(day(), curId()));
+}
+
+/** A child's time is over: an adult may add to it, or somebody else watches. */
+async function timeUp(): Promise<void> {
+  await makeRoom();
+  const more = { l: "Un adulte accorde 30 minutes", d: "Code PIN", icon: "clock", v: grant };
+  const act = await choose<() => unknown>(
+    "C'est fini pour aujourd'hui",
+    [
+      ...(pinSet() ? [more] : []),
+      { l: "Changer de profil", icon: "users", v: () => pickProfile() },
+      { l: "OK", icon: "check", v: () => {} },
+    ],
+    undefined,
+    { text: "Le temps de télévision de ce profil est écoulé. À demain !" },
+  );
+  await act?.();
+}
+
+/** Counts a minute that a child has watched. */
+export function screenTime(): unknown {
+  if (!kids() || !opt("kidsMin") || !playing()) return;
+  void setOpt("st", addMinute(opt("st"), curId()));
+  const left = minutes();
+  if (left === 5) tellPlayer({ note: true, msg: "Plus que 5 minutes de télévision aujourd'hui", long: true });
+  return left ? undefined : timeUp();
+}
+
+/** The minimum age of a title; null when nobody knows it, or can be asked now. */
+async function ageOf(c: CatalogItem): Promise<number | null> {
+  const known = opt("ageC");
+  const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
+  // What another device sent is no title of the catalogue: it comes with another id each time.
+  if (age !== undefined && !Object.hasOwn(known, c.id) && D.byId.has(c.id))
+    void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
+  return age ?? null;
+}
+
+async function forChild(c?: CatalogItem | null): Promise<boolean> {
+  if (!minutes()) {
+    await timeUp();
+    // An adult may have taken over.
+    if (!kids()) return true;
+    if (!minutes()) return false;
+  }
+  const limit = opt("kidsAge");
+  if (!limit || !S.tmdb || !c || (c.type ?? "live") === "live") return true;
+  const age = await ageOf(c);
+  if (age === null || age <= limit) return true;
+  if (pinSet()) await makeRoom();
+  return askPin(`« ${titleOf(c)} » : déconseillé aux moins de ${age} ans. Code PIN :`);
+}
+
+// What is locked
+
+const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
+
+/** The item that a name begins with, as those of recordings do; of several the longest. */
+function namesake(name: string): CatalogItem | undefined {
+  const called = letters(name);
+  let found: CatalogItem | undefined;
+  let most = 0;
+  for (const c of S.ch) {
+    const own = letters(nameOf(c));
+    if (own.length > most && called.startsWith(own)) [found, most] = [c, own.length];
+  }
+  return found;
+}
+
+/**
+ * Whatever led to it: a list that was drawn before the lock closed, a sheet that is still open. All that is known of a
+ * recording, or of what another device sent, is its name.
+ */
+function locked(c: CatalogItem): boolean {
+  if (D.byId.has(c.id)) return !mayShow(c);
+  const s = S.srcs.find((source) => source.on !== false)?.id;
+  return lockActive() && !mayShow({ ...(namesake(c.name) ?? c), s });
+}
+
+/** Before anything plays. For an adult by day it plays at once. */
+async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
+  if (C.entering) await C.entering;
+  if (c && locked(c)) {
+    await makeRoom();
+    if (!(await unlock())) return;
+  }
+  if (curfewBlocked()) {
+    await makeRoom();
+    if (kids() || !pinSet()) return curfewMsg();
+    if (!(await askPin("Heure du coucher : code PIN pour continuer ce soir"))) return;
+    void setOpt("cfSkip", Date.now());
+  } else if (kids() && !(await forChild(c))) return;
+  play();
+}
+
+/** Plays a file of the recorder. */
+function playFile(file: string, name: string): void {
+  const c: CatalogItem = { id: file, type: "film", name, group: "", logo: "", tvg: "" };
+  const play = () => {
+    setPlaying({ kind: "film", c });
+    void globalThis.rec?.open?.(file);
+  };
+  void gate(play, c);
+}
+
+export function installGate(): void {
+  Object.assign(C, { gate, barred, playFile });
+  // The small picture of a channel has no end of its own.
+  hear("minute", () => barred() && C.previewStop());
+}

@@ -1,0 +1,132 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import "../css/tv.css";
+import type { CatalogItem } from "../js/types/catalog";
+import type { Android } from "../js/types/host";
+import { $, $$, draw, html } from "../js/util";
+import { reindex, S } from "./data";
+import { backupNow, exportM3U, installBackups, restore } from "./maint";
+import { cur } from "./profiles";
+import { Screen, setBase } from "./ui";
+
+const HOUR = 3_600_000;
+const kept = new Map<string, string>();
+const write = vi.fn(async (text: string) => {
+  kept.set(`auto-${kept.size}.json`, text);
+  return { ok: true };
+});
+const save = vi.fn(async (_name: string, _text: string, _type?: string) => "Téléchargements");
+const said = () => $("#toast")!.textContent;
+
+async function choose(label: string): Promise<void> {
+  const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
+  await vi.waitUntil(() => entries().includes(label));
+  while (entries(".f")[0] !== label) globalThis.__tvKey("down", 0);
+  globalThis.__tvKey("ok", 0);
+}
+
+beforeAll(() => {
+  globalThis.android = { env: () => ({}) } as unknown as Android;
+  globalThis.appx = {
+    backupWrite: write,
+    backupList: async () => [...kept].map(([name, text]) => ({ name, size: text.length })),
+    backupRead: async (name) => kept.get(name) ?? null,
+    saveText: save,
+  };
+});
+beforeEach(() => {
+  // The page would start anew.
+  vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "Date", "performance"], shouldAdvanceTime: true });
+  draw(document.body, html`<main id="view"></main><div id="layers"></div><div id="toast"></div>`);
+  setBase(new Screen($("#view")!));
+  kept.clear();
+  S.pin = "";
+  return () => {
+    vi.clearAllTimers();
+    vi.useRealTimers();
+  };
+});
+
+async function bring(name: string): Promise<void> {
+  const done = restore();
+  await choose(name);
+  await choose("Restaurer");
+  await done;
+}
+
+test("a backup brings all of it back, and a file that is none changes nothing", async () => {
+  Object.assign(S.o, {
+    devId: "this",
+    gProfiles: [{ id: "p7", name: "Zoé", color: "#3da9ff" }],
+    gProf: "p7",
+  });
+  Object.assign(S, { fav: ["a"], tvh: ["a"], tvPd: { p0: { fav: ["b"] } }, pin: "1:2" });
+  await backupNow();
+  S.pin = "";
+  Object.assign(S.o, { devId: "other", gProfiles: [], gProf: "p0", tvSize: "xl" });
+  Object.assign(S, { fav: ["c"], tvh: [], tvPd: {} });
+
+  kept.set("cut.json", kept.get("auto-0.json")!.slice(0, -40));
+  kept.set("foreign.json", '{"settings":{"theme":"dark"}}');
+  for (const name of ["cut.json", "foreign.json"]) {
+    await bring(name);
+    expect([said(), S.fav]).toEqual(["Restauration impossible : fichier non reconnu", ["c"]]);
+  }
+  await bring("auto-0.json");
+  expect(said()).toBe("Sauvegarde restaurée : redémarrage…");
+  expect([S.fav, S.tvh, S.tvPd, S.pin, cur().name]).toEqual([
+    ["a"],
+    ["a"],
+    { p0: { fav: ["b"] } },
+    "1:2",
+    "Zoé",
+  ]);
+  expect((S.o as unknown as { devId: string }).devId).toBe("other");
+});
+
+test("a PC's backup brings its profiles, and the one whose favourites stand in front", async () => {
+  Object.assign(S.o, { gProfiles: [{ id: "p7", name: "Zoé", color: "#3da9ff" }], gProf: "p7" });
+  const profiles = ["p0", "p1"].map((id) => ({ id, name: `PC ${id}`, color: "#3da9ff" }));
+  kept.set(
+    "pc.json",
+    JSON.stringify({ v: 3, settings: { o: { skip: 30 }, profiles, prof: "p1", fav: ["x"] } }),
+  );
+  await bring("pc.json");
+  expect([cur().name, S.fav, S.o.skip]).toEqual(["PC p1", ["x"], 30]);
+});
+
+test("the daily backup comes by itself, once a day", async () => {
+  write.mockClear();
+  S.o = { ...S.o, bkAt: Date.now() - 23 * HOUR };
+  installBackups();
+  await vi.advanceTimersByTimeAsync(HOUR / 2);
+  expect(write).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2 * HOUR);
+  expect(write).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(23 * HOUR);
+  expect(write).toHaveBeenCalledOnce();
+});
+
+test("a playlist for others holds no password", async () => {
+  const item = (id: string, url: string): CatalogItem => ({
+    id,
+    name: id,
+    group: "",
+    logo: "",
+    tvg: "",
+    url,
+  });
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  S.ch = [item("Une", "http://tv.test/live/bob/secret/1.ts"), item("Deux", "stalker:7")];
+  reindex();
+  const done = exportM3U();
+  await choose("Toutes les chaînes");
+  await choose("Sans identifiants");
+  await done;
+  const [name, text] = save.mock.lastCall!;
+  expect([name, text.includes("/live/***/***/1.ts"), /secret|stalker/.test(text)]).toEqual([
+    "vyn-tv-chaines.m3u",
+    true,
+    false,
+  ]);
+  expect(said()).toBe("1 chaîne(s) exportée(s) · Téléchargements");
+});

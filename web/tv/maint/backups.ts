@@ -1,0 +1,159 @@
+import { readBackup } from "../../js/lib/backup";
+import type { Bag } from "../../js/lib/bag";
+import { exportable, toM3U } from "../../js/lib/favm3u";
+import { maskUrl } from "../../js/lib/redact";
+import { exportData, importData } from "../../js/store";
+import { count, dtFr, saveText } from "../../js/util";
+import { calm } from "../calm";
+import { D, favs, opt, S, saveNow, setOpt } from "../data";
+import { askPin } from "../profiles";
+import { choose, confirm, toast } from "../ui";
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+/** Backups offered, the newest first. */
+const OFFERED = 15;
+
+/** The host keeps backups of this television. */
+export const bkOk = (): boolean => !!(globalThis.appx?.backupWrite && globalThis.appx.backupList);
+
+const why = (e: unknown): string => (e as Error | undefined)?.message ?? String(e);
+
+/** Has the host keep a backup. `quiet`: nobody asked for it. */
+export async function backupNow(quiet = false): Promise<boolean> {
+  if (!bkOk()) return false;
+  try {
+    const answer = await globalThis.appx!.backupWrite!(exportData());
+    if (answer?.ok === false) throw new Error(answer.error);
+    void setOpt("bkAt", Date.now());
+    saveNow();
+    if (!quiet) toast("Sauvegarde enregistrée sur la TV", "ok");
+    return true;
+  } catch (e) {
+    if (!quiet) toast(`Sauvegarde impossible : ${why(e)}`, "err");
+    return false;
+  }
+}
+
+/**
+ * Puts a backup in place of what this television remembers, and starts anew. Its own options stay for what the file
+ * leaves open, but for the profiles: those are the file's.
+ */
+export function takeBackup(settings: Bag, said: string): void {
+  const { gProfiles, gProf, gProfEd, ...own } = S.o;
+  importData(settings, { ...own, gProf: settings["prof"] });
+  toast(said, "ok");
+  setTimeout(() => location.reload(), 1200);
+}
+
+interface Kept {
+  name: string;
+  size?: number;
+}
+
+/** Brings one of the television's backups back. */
+export async function restore(): Promise<void> {
+  const { backupList, backupRead } = globalThis.appx ?? {};
+  // It may hold another code, or none.
+  if (!bkOk() || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
+  const list = (await backupList!().catch(() => null)) ?? [];
+  if (!list.length) return toast("Aucune sauvegarde sur cette TV", "info");
+  const name = await choose(
+    "Restaurer une sauvegarde",
+    list
+      // Some hosts tell only the names.
+      .map((entry: Kept | string): Kept => (typeof entry === "string" ? { name: entry } : entry))
+      .sort((a, b) => b.name.localeCompare(a.name))
+      .slice(0, OFFERED)
+      .map(({ name, size }) => ({
+        l: name,
+        d: size === undefined ? "" : `${count(Math.max(1, Math.round(size / 1024)))} Ko`,
+        icon: "download",
+        v: name,
+      })),
+  );
+  const text =
+    "Réglages, sources, favoris et reprises de la sauvegarde remplacent ceux de cette TV. L'application redémarre.";
+  if (!name || !(await confirm(`Restaurer « ${name} » ?`, text, "Restaurer", "Annuler", true))) return;
+  try {
+    const settings = readBackup((await backupRead!(name)) ?? "");
+    if (!settings) throw new Error("fichier non reconnu");
+    takeBackup(settings, "Sauvegarde restaurée : redémarrage…");
+  } catch (e) {
+    toast(`Restauration impossible : ${why(e)}`, "err");
+  }
+}
+
+/** Writes channels as a playlist, for another player or as a memory of their names. */
+export async function exportM3U(): Promise<void> {
+  if (!globalThis.appx?.saveText) return toast("Indisponible sur cet appareil", "warn");
+  const which = await choose("Exporter en M3U", [
+    { l: "Mes chaînes favorites", icon: "star", v: "favoris" },
+    { l: "Toutes les chaînes", icon: "tv", v: "chaines" },
+  ]);
+  if (!which) return;
+  const items = exportable(which === "favoris" ? favs("live") : D.live);
+  if (!items.length) return toast("Rien à exporter", "warn");
+  const open = await confirm(
+    "Liens de lecture",
+    "Avec vos identifiants, la liste fonctionne directement dans un autre lecteur. Ne la partagez pas.",
+    "Avec identifiants",
+    "Sans identifiants",
+  );
+  try {
+    const text = toM3U(items, open ? undefined : maskUrl);
+    const where = await saveText(`vyn-tv-${which}.m3u`, text, "audio/x-mpegurl");
+    toast(`${items.length} chaîne(s) exportée(s)${where && ` · ${where}`}`, "ok", 6000);
+  } catch (e) {
+    toast(`Export impossible : ${why(e)}`, "err");
+  }
+}
+
+async function daily(): Promise<void> {
+  if (!bkOk() || Math.abs(Date.now() - opt("bkAt")) <= DAY) return;
+  // A large state takes a moment to write.
+  await calm(5000);
+  await backupNow(true);
+}
+
+/** Has a backup made each day without being asked for. */
+export function installBackups(): void {
+  setTimeout(daily, 120_000);
+  setInterval(daily, HOUR);
+}
+
+interface Row {
+  l: string;
+  d: string;
+  icon: string;
+  ok(): unknown;
+}
+
+/** What can be done with all that this television remembers, as rows of a list. */
+export function backupRows(): Row[] {
+  const last = opt("bkAt");
+  const rows: Row[] = [
+    {
+      l: "Exporter en M3U",
+      d: "Favoris ou toutes les chaînes, dans Téléchargements/Vyn TV",
+      icon: "upload",
+      ok: exportM3U,
+    },
+  ];
+  if (bkOk())
+    rows.unshift(
+      {
+        l: "Sauvegarder maintenant",
+        d: `Automatique chaque jour${last ? ` · dernière : ${dtFr(last)}` : ""}`,
+        icon: "download",
+        ok: () => backupNow(),
+      },
+      {
+        l: "Restaurer une sauvegarde",
+        d: "Réglages, sources, favoris et reprises",
+        icon: "rewind",
+        ok: restore,
+      },
+    );
+  return rows;
+}

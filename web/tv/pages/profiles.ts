@@ -1,0 +1,90 @@
+import { draw, html, ic, type Markup, make } from "../../js/util";
+import { C } from "../ctx";
+import {
+  cur,
+  kids,
+  manageProfiles,
+  newProfile,
+  parentRows,
+  person,
+  profiles,
+  type Row,
+  switchTo,
+} from "../profiles";
+import { $, Menu } from "../ui";
+import { Page } from "./base";
+
+const rowOf = ({ icon, l, d, on }: Row): Markup => html`<div class="it">
+  ${ic(icon, 34)}<span><b>${l}</b>${d && html`<small>${d}</small>`}</span>
+  ${on !== undefined && html`<i class="sw ${on && "on"}"></i>`}
+</div>`;
+
+/** Who watches, one press away from anybody else, and what parents decide. */
+export class Profiles extends Page {
+  private rows: Row[] = [];
+  private readonly people: Menu;
+  private readonly list: Menu;
+
+  constructor() {
+    super("profiles", "Profils");
+    this.el.append(make(html`<div class="pfs"></div>`), make(html`<div class="list pf-rows"></div>`));
+    this.people = this.zone(
+      "people",
+      new Menu($(".pfs", this.el)!, {
+        dir: "h",
+        ok: (i) => this.run(() => this.choose(i)),
+        menu: (i) => this.run(() => this.change(i)),
+      }),
+    );
+    this.list = this.zone(
+      "list",
+      new Menu($(".pf-rows", this.el)!, { ok: (i) => this.run(() => this.rows[i]?.ok()) }),
+    );
+    const down = () => {
+      this.list.i = 0;
+      return "list";
+    };
+    this.links = { people: { left: "rail", down }, list: { left: "rail", up: "people" } };
+  }
+
+  override entryZone(): string[] {
+    return ["people", "list"];
+  }
+  override enter(): void {
+    this.people.i = profiles().findIndex((p) => p.id === cur().id);
+    super.enter();
+  }
+
+  /** What is done here shows here, whatever else it concerns. */
+  private async run(act: () => unknown): Promise<void> {
+    await act();
+    this.refresh();
+  }
+
+  private async choose(i: number): Promise<void> {
+    const p = profiles()[i];
+    if (!p) await newProfile();
+    else if (await switchTo(p.id)) C.go(C.home());
+  }
+  private change(i: number): unknown {
+    const p = profiles()[i];
+    return p && !kids() && manageProfiles(p);
+  }
+
+  override refresh(): void {
+    const list = profiles();
+    const now = cur().id;
+    const add = html`<div class="it pf new"><div class="pf-av">${ic("plus", 64)}</div><b>Nouveau profil</b></div>`;
+    draw(
+      this.people.el,
+      html`${list.map((p, i) => person(p, i, p.id === now ? "Actuel" : undefined))}${!kids() && add}`,
+    );
+    this.people.list()[list.findIndex((p) => p.id === now)]?.classList.add("cur");
+    this.rows = parentRows();
+    draw(this.list.el, html`${this.rows.map(rowOf)}`);
+    this.people.draw();
+    this.list.draw();
+    this.el.classList.toggle("alone", !this.rows.length);
+    this.sub(kids() ? "" : "OK : regarder · OK maintenu : modifier le profil");
+  }
+}

@@ -1,0 +1,41 @@
+import { C } from "./ctx";
+import { fetchGPhoto } from "./profiles/avatar";
+import { pickProfile } from "./profiles/choose";
+import { askPin, kids, pinSet } from "./profiles/lock";
+import { profiles } from "./profiles/who";
+
+export { avHtml, fetchGPhoto, gPhoto, person, pickAvatar } from "./profiles/avatar";
+export { manageProfiles, newProfile, onSwitch, pickProfile, switchTo } from "./profiles/choose";
+export {
+  askPin,
+  curfewBlocked,
+  curfewMsg,
+  kids,
+  lockActive,
+  pinSet,
+  relock,
+  removePin,
+  setupPin,
+  unlock,
+  unlocked,
+} from "./profiles/lock";
+export { parentRows, type Row } from "./profiles/rows";
+export { cur, curId, profiles } from "./profiles/who";
+
+declare module "./ctx" {
+  interface TvCtx {
+    /** Settles once somebody has said that he watches. Absent at any other time. */
+    entering?: Promise<unknown>;
+  }
+}
+
+/** Lets the shell ask who watches, and for the code. */
+export function installProfiles(): void {
+  C.askPin = askPin;
+  C.settingsLocked = () => kids() && pinSet();
+  C.askProfile = () => {
+    C.entering = pickProfile(true).finally(() => (C.entering = undefined));
+    return C.entering;
+  };
+  setTimeout(() => profiles().some((p) => p.av === "@g") && fetchGPhoto(), 15_000);
+}

@@ -1,0 +1,209 @@
+import { newProfile as made } from "../../js/lib/profile";
+import type { Profile } from "../../js/types/state";
+import { $, html, sleep } from "../../js/util";
+import {
+  ask,
+  type ChoiceItem,
+  choose,
+  confirm,
+  depth,
+  input,
+  Layer,
+  Menu,
+  pushLayer,
+  Screen,
+  setBase,
+  toast,
+} from "../ui";
+import { avatarName, choiceOf, person, pickAvatar } from "./avatar";
+import { askPin, kids, pinSet, relock } from "./lock";
+import { changeProfile, cur, curId, dropProfile, follow, profiles, setProfiles } from "./who";
+
+/* Changing the profile, and the profiles. */
+
+/** A name as typed, not too long, and no sign of it cut in half. */
+const named = (text: string | null): string => [...(text ?? "").trim()].slice(0, 30).join("").trim();
+
+let switched: (() => void) | undefined;
+
+/** Has `f` called after each change of the profile. There is one such listener: the account's other devices. */
+export function onSwitch(f: () => void): void {
+  switched = f;
+}
+
+/** Asks for the codes that the present profile, and then the next one, want. */
+async function mayEnter(p: Profile): Promise<boolean> {
+  if (p.id !== curId() && kids() && !(await askPin("Code PIN pour quitter le profil enfant"))) return false;
+  return !p.lock || askPin(`Code PIN du profil « ${p.name} »`);
+}
+
+function enter(p: Profile): void {
+  follow(p.id);
+  relock();
+  toast(`Profil : ${p.name}`, "ok");
+  switched?.();
+}
+
+/** Follows another profile, once its codes were given. */
+export async function switchTo(id: string): Promise<boolean> {
+  const p = profiles().find((other) => other.id === id);
+  if (id === curId()) return true;
+  if (!p || !(await mayEnter(p))) return false;
+  enter(p);
+  return true;
+}
+
+// Who watches?
+
+/** Shows the profiles side by side, over the whole screen, until one of them may enter. Back takes the last one. */
+async function whoWatches(): Promise<Profile | undefined> {
+  const list = profiles();
+  // A large family stands in two lines of the same length.
+  const many = list.length > 6;
+  const layer = new Layer(
+    `who ${many ? "many" : ""}`,
+    html`<h1>Qui regarde ?</h1>
+      <div class="pfs" style="--line:${many ? Math.ceil(list.length / 2) : list.length}">${list.map((p, i) => person(p, i))}</div>
+      <p>← → pour choisir · OK pour entrer</p>`,
+  );
+  const chosen = await ask<Profile>(layer, (end) => {
+    const take = async (p = cur()) => void ((await mayEnter(p)) && end(p));
+    const menu = layer.zone("list", new Menu($(".pfs", layer.el)!, { dir: "h", ok: (i) => take(list[i]) }));
+    layer.onBack = () => {
+      void take();
+      return true;
+    };
+    pushLayer(layer);
+    menu.i = list.findIndex((p) => p.id === cur().id);
+    layer.focus("list");
+  });
+  // It leaves in its own time, before anything else is drawn.
+  await sleep(220);
+  return chosen;
+}
+
+/**
+ * The start of the evening. The profile that was followed last is as locked as any other: whoever switches the
+ * television on gives its code, or takes another one.
+ */
+async function atStart(): Promise<boolean> {
+  // No screen stands yet.
+  if (!depth()) setBase(new Screen($("#view")!));
+  let p: Profile | undefined;
+  // A key that closes every window doesn't answer.
+  while (!p) p = await whoWatches();
+  if (p.id !== curId()) enter(p);
+  return true;
+}
+
+/** Has the user choose who watches. */
+export async function pickProfile(start = false): Promise<boolean> {
+  const list = profiles();
+  if (start && list.length > 1) return atStart();
+  const more: ChoiceItem<() => unknown>[] = [
+    { l: "Nouveau profil…", icon: "plus", v: newProfile },
+    { l: "Gérer les profils…", icon: "users", v: manageProfiles },
+  ];
+  const people = list.map((p) => ({
+    ...choiceOf(p),
+    d: p.kids ? "Profil enfant" : "",
+    v: () => switchTo(p.id),
+  }));
+  const now = people[list.findIndex((p) => p.id === cur().id)];
+  const title = start ? "Qui regarde ?" : "Changer de profil";
+  const done = await choose<() => unknown>(title, [...people, ...(start || kids() ? [] : more)], now?.v);
+  return !!(await done?.());
+}
+
+// The profiles themselves
+
+/** Makes a profile. It is followed at once when the user likes. */
+export async function newProfile(): Promise<boolean> {
+  const name = named(await input({ label: "Nom du profil" }));
+  if (!name) return false;
+  const child = await choose("Type de profil", [
+    { l: "Adulte", icon: "user", v: false },
+    {
+      l: "Enfant",
+      d: "Contenu adulte et catégories verrouillées toujours cachés, couvre-feu possible",
+      icon: "star",
+      v: true,
+    },
+  ]);
+  if (child === undefined) return false;
+  if (child && !pinSet())
+    toast(
+      "Conseil : définissez un code PIN (Réglages › Profils et contrôle parental) pour protéger le profil enfant",
+      "info",
+      7000,
+    );
+  const list = profiles();
+  const p = made(name, child, list.length);
+  setProfiles([...list, p], p.id);
+  if (await confirm(`Passer sur « ${name} » maintenant ?`, "", "Oui", "Non")) await switchTo(p.id);
+  return true;
+}
+
+async function rename(p: Profile): Promise<void> {
+  const name = named(await input({ label: "Nouveau nom", value: p.name }));
+  if (name) changeProfile(p, { name });
+}
+
+function toggleLock(p: Profile): void {
+  if (!pinSet()) return toast(NO_PIN, "warn");
+  changeProfile(p, { lock: !p.lock });
+  toast(p.lock ? "Profil déverrouillé" : "Profil verrouillé", "ok");
+}
+
+async function remove(p: Profile): Promise<void> {
+  const yes = await confirm(
+    `Supprimer « ${p.name} » ?`,
+    "Ses favoris et reprises sur cette TV sont effacés (ils restent dans le compte Google).",
+    "Supprimer",
+    "Annuler",
+    true,
+  );
+  if (yes) dropProfile(p.id);
+}
+
+const NO_PIN = "Créez d'abord un code PIN (Réglages › Mode Enfants)";
+
+/** What can be done with one profile. Its code was given. */
+async function manage(p: Profile): Promise<void> {
+  const { kids: child, lock } = p;
+  const acts: ChoiceItem<() => unknown>[] = [
+    { l: "Renommer", icon: "edit", v: () => rename(p) },
+    { l: "Avatar", d: avatarName(p), icon: "user", v: () => pickAvatar(p.id) },
+    {
+      l: child ? "Passer en profil adulte" : "Passer en profil enfant",
+      icon: "star",
+      v: () => changeProfile(p, child ? { kids: false } : { kids: true, lock: false }),
+    },
+  ];
+  if (!child)
+    acts.push({
+      l: lock ? "Ne plus verrouiller ce profil" : "Verrouiller ce profil (code PIN)",
+      d: pinSet() ? "Le code PIN est demandé pour passer sur ce profil" : NO_PIN,
+      icon: lock ? "unlock" : "lock",
+      v: () => toggleLock(p),
+    });
+  if (profiles().length > 1 && p.id !== "p0" && p.id !== cur().id)
+    acts.push({ l: "Supprimer ce profil", icon: "trash", danger: true, v: () => remove(p) });
+  await (await choose(p.name, acts))?.();
+}
+
+/** Changes or removes profiles: `one`, or the one that the user chooses. */
+export async function manageProfiles(one?: Profile): Promise<void> {
+  if (!(await askPin("Code PIN pour gérer les profils"))) return;
+  const p =
+    one ??
+    (await choose(
+      "Gérer les profils",
+      profiles().map((p) => ({
+        ...choiceOf(p),
+        d: `${p.kids ? "Enfant" : "Adulte"}${p.id === cur().id ? " · actuel" : ""}`,
+        v: p,
+      })),
+    ));
+  if (p) await manage(p);
+}

@@ -1,0 +1,96 @@
+import { tell } from "../../js/changes";
+import { bare } from "../../js/lib/bag";
+import { kidsDate } from "../../js/lib/profile";
+import { posChanged, setOpts } from "../../js/store";
+import type { Profile } from "../../js/types/state";
+import { opt, S, saveNow } from "../data";
+
+/*
+ * Who can watch, and who does. The records of the profile that is followed stand in the state itself; those of the
+ * others that were followed here before are parked in `S.tvPd`.
+ */
+
+/** The profiles of the account, else those of this television. */
+export function profiles(): Profile[] {
+  const known = opt("gProfiles");
+  return (known.length ? known : S.profiles).map((p) => ({
+    ...p,
+    name: p.name ?? "Principal",
+    color: p.color || "#ff8a3d",
+    kids: !!p.kids,
+  }));
+}
+
+/** The profile that is followed. An account may lack it for a while: then `cur` is another one. */
+export const curId = (): string => opt("gProf") || "p0";
+export const cur = (): Profile => profiles().find((p) => p.id === curId()) ?? profiles()[0]!;
+
+/** Puts the profiles in place. `edited` is the one that was made or changed here: the account is to have it. */
+export function setProfiles(list: readonly Profile[], edited?: string): void {
+  S.profiles = list.map(({ id, name, color, kids, kidsAt, av, lock }) => ({
+    ...{ id, name, color, kids: !!kids },
+    ...(kidsAt && { kidsAt }),
+    ...(av && { av }),
+    ...(lock && { lock }),
+  }));
+  const gProfEd = edited ? [...new Set([...opt("gProfEd"), edited])] : opt("gProfEd");
+  void setOpts({ gProfiles: [...list], gProfEd });
+  saveNow();
+}
+
+/** Changes one profile. Whether it is a child's is dated: the latest word on that holds on every device. */
+export function changeProfile(p: Profile, change: Partial<Profile>): void {
+  const dated = "kids" in change && { kidsAt: kidsDate(p) };
+  const next = profiles().map((other) => (other.id === p.id ? { ...other, ...change, ...dated } : other));
+  setProfiles(next, p.id);
+  if (dated) tell("profile");
+}
+
+/** What a profile has of its own, as it is for one that was never followed here. */
+const records = () => ({
+  fav: [],
+  lists: [],
+  pos: bare(),
+  sp: bare(),
+  tvh: [],
+  tvHid: { live: [], film: [], serie: [] },
+  tvHidK: [],
+});
+/** The same among the options: mostly when things were done, for the account's other devices. */
+const marks = () => ({
+  tvhT: bare<number>(),
+  tvhAt: 0,
+  gFavAt: bare<number>(),
+  gFavDel: bare<number>(),
+  gPosDel: bare<number>(),
+  gHistDel: bare<number>(),
+  gHidAt: bare<number>(),
+  gShwAt: bare<number>(),
+  gLm: bare<never>(),
+  gLi: bare<never>(),
+  queue: [] as string[],
+});
+
+type Bag = Record<string, unknown>;
+
+/** The keys of `form` with what `from` has under them, else their own. */
+const laid = <T extends object>(form: T, from: object): T =>
+  Object.fromEntries(Object.entries(form).map(([k, v]) => [k, (from as Bag)[k] ?? v])) as T;
+
+/** Parks the records of the profile that is followed, and puts those of another in their place. */
+export function follow(id: string): void {
+  const { [id]: next, ...others } = bare(S.tvPd) as Record<string, Bag | undefined>;
+  const left = { ...laid(records(), S), o: laid(marks(), S.o) };
+  S.tvPd = { ...others, [curId()]: left };
+  Object.assign(S, laid(records(), next ?? {}));
+  posChanged();
+  void setOpts({ ...laid(marks(), Object(next?.["o"])), gProf: id, tvLast: S.tvh?.[0] ?? "" });
+  saveNow();
+}
+
+/** Takes a profile off this television, with what it parked here. */
+export function dropProfile(id: string): void {
+  const { [id]: _, ...others } = bare(S.tvPd);
+  S.tvPd = others;
+  setProfiles(profiles().filter((p) => p.id !== id));
+}

@@ -1,0 +1,1 @@
+export { forgetHist, forgetPos, forgetSeries, syncForgetAll } from "./sync/forget";
