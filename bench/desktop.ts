@@ -85,19 +85,22 @@ const fillGuide = (page: Page): Promise<void> =>
     }
   });
 
-/** From a press of its button until the guide of all channels is drawn, in ms. */
-const openGrid = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
-    const picture = () => new Promise(requestAnimationFrame);
-    document.querySelector<HTMLDialogElement>("#dGrid")?.close();
-    await picture();
-    const t0 = performance.now();
-    document.querySelector<HTMLElement>("#bGrid")!.click();
-    while (!document.querySelector("#dGrid[open] .grid-row")) await new Promise((done) => setTimeout(done));
-    await picture();
-    await new Promise((done) => setTimeout(done));
-    return performance.now() - t0;
-  });
+/** From a press of its button until a dialog is drawn with its first `row`, in ms. */
+const openDialog = (page: Page, button: string, dialog: string, row: string): Promise<number> =>
+  page.evaluate(
+    async ([button, dialog, row]) => {
+      const picture = () => new Promise(requestAnimationFrame);
+      document.querySelector<HTMLDialogElement>(dialog)?.close();
+      await picture();
+      const t0 = performance.now();
+      document.querySelector<HTMLElement>(button)!.click();
+      while (!document.querySelector(`${dialog}[open] ${row}`)) await new Promise((done) => setTimeout(done));
+      await picture();
+      await new Promise((done) => setTimeout(done));
+      return performance.now() - t0;
+    },
+    [button, dialog, row] as const,
+  );
 
 /** The script of each step, in ms, the most last, while the guide is crossed to the right and then down. */
 async function crossGrid({ page, script }: App): Promise<number[]> {
@@ -110,6 +113,20 @@ async function crossGrid({ page, script }: App): Promise<number[]> {
       ),
     );
   return times.sort((a, b) => a - b);
+}
+
+/** The longest work that each letter of a text makes, in ms. */
+async function typeIn({ page, heaviest }: App, field: string, text: string): Promise<number[]> {
+  await page.focus(field);
+  const times: number[] = [];
+  for (const letter of text)
+    times.push(
+      await heaviest(async () => {
+        await page.keyboard.type(letter);
+        await page.waitForTimeout(200);
+      }),
+    );
+  return times;
 }
 
 /** Plans every airing of 50 programmes, each on another channel, in ms. */
@@ -200,7 +217,7 @@ const bench: Bench = (add) =>
 
     await fillGuide(page);
     const times: number[] = [];
-    for (let i = 0; i < 7; i++) times.push(await openGrid(page));
+    for (let i = 0; i < 7; i++) times.push(await openDialog(page, "#bGrid", "#dGrid", ".grid-row"));
     add({
       what: "… ouvrir le guide de 3 000 chaînes et 750 000 programmes",
       value: median(times),
@@ -222,6 +239,25 @@ const bench: Bench = (add) =>
       value: await applyRules(page),
       unit: "ms",
       limit: 50,
+    });
+
+    await page.keyboard.press("Escape");
+    const settings: number[] = [];
+    for (let i = 0; i < 7; i++) settings.push(await openDialog(page, "#bSet", "#dSet", ".set-row"));
+    add({
+      what: "… ouvrir les réglages",
+      value: median(settings),
+      unit: "ms",
+      limit: 100,
+      note: `la première fois ${settings[0]!.toFixed(0)} ms`,
+    });
+    const letters = await typeIn(app, "#setq", "le son des films");
+    add({
+      what: "… y taper une lettre : travail le plus long",
+      value: median(letters),
+      unit: "ms",
+      limit: 16,
+      note: `au plus ${Math.max(...letters).toFixed(0)} ms`,
     });
   });
 

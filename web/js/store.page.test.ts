@@ -310,8 +310,10 @@ test("erased is erased", async () => {
   tab.store.S.fav = ["x1"];
   tab.store.saveNow();
   await tab.store.idbSetMany({ gsnaps: [1] });
+  localStorage.setItem("vynPerf", "{}");
   await tab.store.erase();
   tab.store.save();
   const next = await restart(tab);
   expect([next.S.fav, await next.idbGet("gsnaps")]).toEqual([[], undefined]);
+  expect(localStorage.getItem("vynPerf")).toBeNull();
 });

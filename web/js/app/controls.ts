@@ -1,3 +1,4 @@
+import { hear } from "../changes";
 import { openGuide } from "../epgui";
 import { opt, setOpts } from "../store";
 import * as Subs from "../subs";
@@ -198,7 +199,7 @@ const MODES: Record<string, string> = {
 /** The technical overlay, while it is shown. */
 export function hud(): void {
   const panel = el("hud");
-  panel.hidden = !panel.classList.contains("on");
+  panel.hidden = !player.item || !panel.classList.contains("on");
   if (panel.hidden) return;
   const s = player.stats();
   panel.textContent = [
@@ -411,13 +412,19 @@ export function init(): void {
     drawSeek();
     if (!player.live) Subs.tick(player.time());
   });
+  const wishHud = () => {
+    el("hud").classList.toggle("on", opt("hud"));
+    hud();
+  };
+  hear("option", (k) => k === "hud" && wishHud());
+  wishHud();
   document.addEventListener("fullscreenchange", () =>
     setIcon("cfs", document.fullscreenElement ? "unfull" : "full"),
   );
   setIcon("cfs", "full");
   setInterval(() => {
     if (player.live) updMenus();
-    if (player.item) hud();
+    hud();
   }, 1000);
   new ResizeObserver(([entry]) => fitBar(entry!.contentRect.width)).observe(stage);
 }

@@ -6,6 +6,7 @@ import * as Library from "../library";
 import * as Locks from "../locks";
 import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
+import * as Settings from "../settings";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
 import * as Forget from "../sync/forget";
@@ -84,6 +85,7 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Grid,
   Recordings,
   Library,
+  Settings,
   TopBar,
   Sheet,
   Search,

@@ -10,6 +10,7 @@ import { parseInWorker } from "../m3u.client";
 import { log } from "../player";
 import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
+import { openSettings } from "../settings";
 import { stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
@@ -142,6 +143,7 @@ provide({
   tabsList: () => tabsOffered().map((tab) => tab.id),
   openGroup,
   itemMenu,
+  openSettings: (section) => void openSettings(section),
 
   // The catalogue
   ensureIdx: Catalog.ensureIdx,

@@ -3,6 +3,7 @@ import { guideShown, renderGuide, showInfo } from "../epgui";
 import { gridShown, renderGrid } from "../grid";
 import { refreshBadge } from "../profiles";
 import { recsShown, renderButton, renderRecs } from "../recui";
+import { renderSettings, settingsShown } from "../settings";
 import { breathe, nextPicture } from "../slices";
 import { S } from "../store";
 import { style as styleSubs } from "../subs";
@@ -63,6 +64,11 @@ const VIEWS: readonly View[] = [
   { on: ["guide", "epgsync", "catalogue", "fav", "minute"], shown: gridShown, draw: renderGrid },
   { on: ["guide", "sources"], shown: guideOpen, draw: epgStatus },
   { on: ["sources", "catalogue"], draw: renderDown },
+  {
+    on: ["option", "look", "profile", "sources", "catalogue", "fav", "guide", "recorder"],
+    shown: settingsShown,
+    draw: renderSettings,
+  },
   { on: ["recorder"], draw: renderButton },
   { on: ["recorder"], shown: recsShown, draw: renderRecs },
 ];

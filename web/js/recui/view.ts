@@ -5,6 +5,7 @@ import type { CatalogItem } from "../types/catalog";
 import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
 import { dlgHead, openDlg, toast } from "../ui";
 import { $, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update } from "../util";
+import { chooseFolder } from "./folder";
 import { isRec, pollRec, RECS, stopRec } from "./now";
 import { addPlan, cancelPlan, removeRule } from "./plan";
 import { baseName, HOUR, MINUTE, recorder, shell } from "./shell";
@@ -153,15 +154,6 @@ async function onPress(e: Event): Promise<void> {
   render();
 }
 
-async function chooseFolder(): Promise<void> {
-  const dir = await recorder()!.dir!().catch(() => null);
-  if (!dir) return;
-  S.rdir = dir;
-  save();
-  await globalThis.appx?.cfgSet?.({ recDir: dir }).catch(() => {});
-  render();
-}
-
 // The form
 
 const two = (n: number): string => String(n).padStart(2, "0");
@@ -264,8 +256,7 @@ function build(): void {
     save();
   });
   el("rTitle").tabIndex = -1;
-  if (recorder()?.dir) el("rDir").onclick = chooseFolder;
-  else el<HTMLButtonElement>("rDir").disabled = true;
+  el("rDir").onclick = () => void chooseFolder().then(render);
 }
 
 /** What a programme of the guide gives to the form. */

@@ -1,5 +1,6 @@
 import { fallSilent, mine } from "./page";
-import { BROKEN, KEY } from "./state";
+import { resetHost } from "./persist";
+import { KEY } from "./state";
 
 /*
  * The large lists, each one value under its key: "ch" the catalogue, "chq" its quick list, "trash", "epg" the guide,
@@ -98,9 +99,11 @@ export async function idbDel(key: string): Promise<void> {
  */
 export async function erase(): Promise<void> {
   fallSilent();
-  localStorage.removeItem(KEY);
-  localStorage.removeItem(BROKEN);
-  await write((store) => store.clear());
+  const forget = () => localStorage.clear();
+  forget();
+  // Journals write what they hold when the page closes.
+  addEventListener("pagehide", forget);
+  await Promise.all([write((store) => store.clear()), resetHost()]);
 }
 
 if (typeof indexedDB !== "undefined") {

@@ -110,7 +110,7 @@ const SETTINGS = {
   skel: flag(true),
   adaptBuf: flag(true),
   posterTint: flag(true),
-  syncDir: text("", { host: "from" }),
+  syncDir: text("", host),
   recKeepDays: number(0, 0, 3650, host),
   ctitle: flag(false, { ...host, ...look }),
   maxConn: number(0, 0, 100),
@@ -135,7 +135,7 @@ const SETTINGS = {
 
   // Chaînes & guide
   cleanNames: flag(true, lists),
-  epgOffset: number(0, -12, 12, shared),
+  epgOffset: number(0, -12, 12, { ...shared, tells: ["guide"] }),
   epgMatch: flag(true, lists),
   epgShort: flag(true),
   remindLead: number(5, 0, 1440, shared),
@@ -249,6 +249,11 @@ const MORE = {
   /** Android: the owner's finger or face stands for the PIN. */
   bioPin: flag(false),
   tipsOff: flag(false),
+  /** The settings show their technical rows too. */
+  setAdv: flag(false),
+  /** What the account must not change on this device: "fav", "pos", "hist" or "ren". */
+  syncNo: map<true>(),
+  updBeta: flag(false, host),
 
   // Profils de la télévision
   /** The account's profiles, the one that is followed here, and those changed here since the account had them. */
@@ -396,6 +401,8 @@ const keysOf = (test: (row: Row<unknown>) => unknown): OptionKey[] =>
 
 /** Options whose values the host owns: they are read from it at each start. */
 export const MAIN_KEYS = keysOf((r) => r.host === "from" || r.host === "both");
+/** Options that the host is told. */
+export const HOST_KEYS = keysOf((r) => r.host === "to" || r.host === "both");
 /** Options that are secrets: clear in memory and wrapped at rest, as passwords are. */
 export const SECRET_OPTS = keysOf((r) => r.secret);
 /** Options that are the same on every device of the account. */

@@ -1,9 +1,18 @@
 import { tell } from "../changes";
 import { packList, packMap, packState } from "../lib/packkeys";
-import { MAIN_KEYS, type OptionKey, type Options, ROWS, type Row, SECRET_OPTS } from "./options";
+import {
+  DEF_OPT,
+  HOST_KEYS,
+  MAIN_KEYS,
+  type OptionKey,
+  type Options,
+  ROWS,
+  type Row,
+  SECRET_OPTS,
+} from "./options";
 import { isLeaving, mine, onLeave } from "./page";
 import { restingPw, wrap } from "./secrets";
-import { BROKEN, KEY, opt, S } from "./state";
+import { BROKEN, DONE_ONCE, KEY, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
 const CACHES = [
@@ -119,19 +128,39 @@ export function save(): void {
  * Changes options: they are stored, and whoever they concern is told, of each kind of change once. Settles with an
  * empty text, or with the reason when the host keeps one of them too and refused it; they stay changed here.
  */
-export async function setOpts(values: Partial<Options>): Promise<string> {
+export function setOpts(values: Partial<Options>): Promise<string> {
   Object.assign(S.o, values);
+  return tellOpts(Object.keys(values) as OptionKey[]);
+}
+
+async function tellOpts(keys: readonly OptionKey[]): Promise<string> {
   save();
-  const keys = Object.keys(values) as OptionKey[];
   const rows: Row<unknown>[] = keys.map((k) => ROWS[k]);
   for (const k of keys) tell("option", k);
   for (const change of new Set(rows.flatMap((row) => row.tells ?? []))) tell(change as "look");
-  const kept = keys.filter((_, i) => rows[i]!.host === "to" || rows[i]!.host === "both");
-  return kept.length ? tellHost(Object.fromEntries(kept.map((k) => [k, values[k]]))) : "";
+  const kept = keys.filter((k) => HOST_KEYS.includes(k));
+  return kept.length ? tellHost(Object.fromEntries(kept.map((k) => [k, opt(k)]))) : "";
 }
 
 export const setOpt = <K extends OptionKey>(k: K, v: Options[K]): Promise<string> =>
   setOpts({ [k]: v } as Partial<Options>);
+
+/** What was done once and must not be done again, and what the user couldn't set himself. */
+const LASTING = new Set([...DONE_ONCE, "m551", "m531", "m644", "seenVer", "shared", "updRepo"]);
+
+/** Puts every option back to its default, as on a device whose first steps are behind. */
+export function resetOptions(): Promise<string> {
+  const before = Object.entries(S.o);
+  for (const [k] of before) Reflect.deleteProperty(S.o, k);
+  const lasting = Object.fromEntries(before.filter(([k]) => LASTING.has(k)));
+  Object.assign(S.o, DEF_OPT, { keymap: {}, wizardDone: true }, lasting);
+  const keys = new Set([...before.map(([k]) => k), ...Object.keys(DEF_OPT)]);
+  return tellOpts([...keys].filter((k): k is OptionKey => Object.hasOwn(ROWS, k)));
+}
+
+/** The host forgets what it keeps of the options, and where recordings go. */
+export const resetHost = (): Promise<string> =>
+  tellHost({ ...Object.fromEntries(HOST_KEYS.map((k) => [k, ROWS[k].def])), recDir: "" });
 
 async function tellHost(config: Record<string, unknown>): Promise<string> {
   const { appx } = globalThis;

@@ -99,6 +99,9 @@ const ONCE: [flag: string, change: (s: Draft) => void][] = [
   ],
 ];
 
+/** The marks of these changes. */
+export const DONE_ONCE: readonly string[] = ONCE.map(([flag]) => flag);
+
 /** An address with its scheme in lower case: the players refuse "Http://". */
 const address = (v: string): string =>
   String(v ?? "")

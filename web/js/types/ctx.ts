@@ -293,7 +293,21 @@ export interface LaterSlice {
   toggleQueue?(c: CatalogItem): void;
   /** The titles to go on with on the home screen. */
   resumeList?(): CatalogItem[];
+  /** Opens the settings: at one of their sections, or where they were left. */
   openSettings?(section?: string): void;
+  /** What features draw into the settings, each time that their place there comes to be seen. */
+  panels?: Partial<
+    Record<"cloud" | "diag" | "health" | "qr" | "reports" | "upd" | "verdict", (at: HTMLElement) => unknown>
+  >;
+  /** A gamepad presses the keys of the page. */
+  gamepads?: true;
+  /** Checks the installation; looks for channels that no longer answer. */
+  selfTest?(): unknown;
+  checkFavs?(): unknown;
+  /** Opens the help about the keys, where they can be changed. */
+  openHelp?(): void;
+  /** Opens what the profile has watched in a year. */
+  recapOpen?(): void;
   openPalette?(text: string): void;
   openGrid?(): void;
   toggleReminder?(c: CatalogItem, s: number, t: string): void;
@@ -327,7 +341,14 @@ export interface LaterSlice {
   autoBackup?(): void;
   /** The first steps after the first source. */
   runWizard?(): void;
-  Sync?: { soon(ms?: number): void };
+  /** `restart`: by the shared folder, which was chosen or is to be read at once. */
+  Sync?: { soon(ms?: number): void; restart?(): unknown };
+  Trakt?: {
+    traktOn(): boolean;
+    traktConnect(): unknown;
+    traktOff(): unknown;
+    traktImport(byHand: boolean): unknown;
+  };
   Cloud?: {
     configured(): boolean;
     user(): unknown;

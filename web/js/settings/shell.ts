@@ -1,0 +1,34 @@
+import type { Player } from "../player";
+import type {
+  CatalogSlice,
+  DialogSlice,
+  ForgetSlice,
+  GuideSlice,
+  LaterSlice,
+  PlaySlice,
+  ShellSlice,
+  SourceSlice,
+} from "../types/ctx";
+
+export type Shell = DialogSlice &
+  ForgetSlice &
+  ShellSlice &
+  CatalogSlice &
+  SourceSlice &
+  GuideSlice &
+  PlaySlice &
+  LaterSlice & { readonly player: Player };
+
+export let shell: Shell;
+
+export function use(ctx: Shell): void {
+  shell = ctx;
+}
+
+// Devices
+
+export const android = (): boolean => !!globalThis.android;
+export const phone = (): boolean => !!globalThis.android && !globalThis.android.tv;
+export const pc = (): boolean => !globalThis.android;
+/** The host has a window of its own, with all that belongs to one: a start with the session, a place in the tray. */
+export const ownWindow = (): boolean => pc() && !!globalThis.appx?.zoom;
