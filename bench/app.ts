@@ -48,10 +48,18 @@ async function startWorld(size: number): Promise<{ account: Account; outside: Pl
   return { ...JSON.parse(String(line)), close: () => child.kill() };
 }
 
-/** One face of the built program in a browser, with the sample provider's account of `size` entries added. */
-export async function withApp(face: Face, size: number, run: (app: App) => Promise<void>): Promise<void> {
+/**
+ * One face of the built program in a browser, with the sample provider's account of `size` entries added. A PC shows its
+ * lists, unless it is to begin at `home`.
+ */
+export async function withApp(
+  face: Face,
+  size: number,
+  run: (app: App) => Promise<void>,
+  atHome = false,
+): Promise<void> {
   const { account, outside, close } = await startWorld(size);
-  const device = await startDevice(face, account, outside);
+  const device = await startDevice(face, account, outside, atHome);
   const { page, running } = device;
   try {
     page.setDefaultTimeout(180_000);
@@ -86,6 +94,8 @@ export async function withApp(face: Face, size: number, run: (app: App) => Promi
       },
       async restart(selector) {
         await page.goto("about:blank");
+        // What a page writes as it leaves may reach the next one late, which then begins anew.
+        await sleep(500);
         await page.goto(running.host.origin, { waitUntil: "commit" });
         return page.evaluate(shown, selector);
       },

@@ -12,6 +12,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   loading: () => import("./loading"),
   recording: () => import("./recording"),
   desktop: () => import("./desktop"),
+  desktophome: () => import("./desktophome"),
   television: () => import("./television"),
   home: () => import("./home"),
 };

@@ -87,10 +87,11 @@ async function take(origin: string, face: Face, start: () => Promise<Running>): 
 }
 
 async function startDemo(running: Running, port: number): Promise<void> {
-  const { startProvider } = (await beside("./provider.js")) as typeof import("../test/provider");
-  const provider = await startProvider({ port });
+  const { startProvider, viewer } = (await beside("./provider.js")) as typeof import("../test/provider");
+  const provider = await startProvider({ port, today: true });
   running.host.onClose(() => void provider.close());
   running.demo = { kind: "xt", name: "Démonstration", ...provider.account };
+  running.past = viewer(provider);
 }
 
 /** `start`, `tv` or `demo`, with their options: serves the face until the process is ended. */

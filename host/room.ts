@@ -89,6 +89,8 @@ export interface PageStart {
   ops: OpName[];
   /** The sample provider's account, for a page without any source. */
   demo?: PhoneSource;
+  /** The state of a device that has none yet. */
+  past?: object;
   outside?: Places;
 }
 

@@ -37,6 +37,8 @@ export interface Running {
   host: Host;
   /** The account that a page without any source adds. */
   demo?: PhoneSource;
+  /** What a device remembers that has never been used: the demonstration begins in the middle of a week. */
+  past?: object;
   close(): void;
   closed: Promise<void>;
 }
@@ -108,6 +110,7 @@ export async function serve(o: Serving): Promise<Running> {
     token,
     ops: [...ops.keys()] as OpName[],
     demo: running.demo,
+    past: running.past,
     outside: o.outside,
   }));
 

@@ -7,6 +7,7 @@ import type { Face } from "../host/room";
 import { type Running, serve } from "../host/server";
 import { chromium as program } from "../scripts/find.mjs";
 import type { Places } from "../web/js/lib/reroute";
+import { KEY } from "../web/js/store";
 import { type OutsideInfo, placesAt, startOutside } from "./outside";
 import { type Provider, startProvider } from "./provider";
 import type { Account, ProviderOptions } from "./provider/types";
@@ -22,11 +23,19 @@ export interface Device {
   close(): Promise<void>;
 }
 
+/** A PC that starts where it was left, which is among its channels. */
+const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1 } });
+
 /**
  * One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself, and finds the
- * services of the outside world at `outside`.
+ * services of the outside world at `outside`. A PC shows its lists first, unless it is to begin at `home`.
  */
-export async function startDevice(face: Face, account?: Account, outside?: Places): Promise<Device> {
+export async function startDevice(
+  face: Face,
+  account?: Account,
+  outside?: Places,
+  atHome = false,
+): Promise<Device> {
   const dir = mkdtempSync(join(tmpdir(), "vyn-program-"));
   const dist = process.env["VYN_DIST"] || "dist";
   const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist, outside });
@@ -37,6 +46,13 @@ export async function startDevice(face: Face, account?: Account, outside?: Place
   });
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(30_000);
+  if (face === "pc" && !atHome)
+    await page.addInitScript(
+      ([key, state]) => {
+        if (location.protocol === "http:" && !localStorage.getItem(key)) localStorage.setItem(key, state);
+      },
+      [KEY, LISTS] as const,
+    );
   return {
     running,
     browser,
@@ -66,14 +82,18 @@ export interface Program extends Device {
 export interface ProgramOptions extends ProviderOptions {
   /** The user whose account a page without any source adds. Without one, the first start is the user's. */
   user?: string;
+  atHome?: boolean;
 }
 
 /** A device with the sample provider and the outside services beside it. */
-export async function startProgram(face: Face, { user, ...options }: ProgramOptions = {}): Promise<Program> {
+export async function startProgram(
+  face: Face,
+  { user, atHome, ...options }: ProgramOptions = {},
+): Promise<Program> {
   const provider = await startProvider(options);
   const outside = await startOutside({ control: true });
   const account = user ? { ...provider.account, u: user } : undefined;
-  const device = await startDevice(face, account, placesAt(outside));
+  const device = await startDevice(face, account, placesAt(outside), atHome);
   return {
     ...device,
     provider,

@@ -6,3 +6,4 @@ export { type Catalogue, catalogue, playlist } from "./provider/catalogue";
 export { xmltv } from "./provider/guide";
 export { type Provider, startProvider } from "./provider/server";
 export type * from "./provider/types";
+export { viewer } from "./provider/viewer";

@@ -11,10 +11,14 @@ declare global {
   var __vynStart: PageStart;
 }
 
+/** Where the page keeps its state. */
+const STATE = "brontv";
+
 export const start = globalThis.__vynStart;
 globalThis.__vynRelay = "/relay?u=";
 globalThis.__vynDemo = start.demo;
 globalThis.__vynOutside = start.outside;
+if (start.past && !localStorage.getItem(STATE)) localStorage.setItem(STATE, JSON.stringify(start.past));
 
 type Args<N extends OpName> = Parameters<HostOps[N]>;
 type Answer<N extends OpName> = ReturnType<HostOps[N]>;

@@ -84,7 +84,7 @@ export interface Profile {
   stock: Stock;
 }
 
-export function profile({ options, url }: House, user: string): Profile {
+export function profile({ options, url, start }: House, user: string): Profile {
   const words = user.toLowerCase().split("-");
   const number = (mark: string) => {
     const word = words.find((w) => w.startsWith(mark) && /^-?\d+$/.test(w.slice(mark.length)));
@@ -98,7 +98,7 @@ export function profile({ options, url }: House, user: string): Profile {
     connections: has.has("one") ? 1 : (options.connections ?? 2),
     shift: number("shift") ?? 0,
     days: has.has("expired") ? -12 : (number("days") ?? 214),
-    stock: stock(sizes(size), url),
+    stock: stock(sizes(size), url, options.today ? Math.floor(start / 1000) : undefined),
   };
 }
 

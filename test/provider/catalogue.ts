@@ -155,8 +155,11 @@ const plain = (s: string) =>
     .replace(/[^\p{L}\p{N}]/gu, "")
     .slice(0, 24);
 
-/** `url` is where the pictures are. The provider's clock never enters: entries are as old as their place says. */
-export function stock(size: Sizes, url: string): Stock {
+/**
+ * `url` is where the pictures are. `newest`: when the first title was added, in seconds. The others are as much older
+ * as their place says.
+ */
+export function stock(size: Sizes, url: string, newest = 1_790_000_000): Stock {
   const live = categories(LIVE, size.live, 25, 1);
   const films = categories(FILMS, size.films, 100, 100_001);
   const series = categories(SERIES, size.series, 100, 200_001);
@@ -244,7 +247,7 @@ export function stock(size: Sizes, url: string): Stock {
         fate < 40
           ? ""
           : `${url}/affiche/${fate < 55 ? "perdue" : english ? `en${base - category.from}` : seed}.png`,
-      added: 1_790_000_000 - i * 3600 - dice(i, 3000),
+      added: newest - i * 3600 - dice(i, 3000),
       rating: fate % 11 ? (4 + (fate % 55) / 10).toFixed(1) : (["", "N/A", "0"][fate % 3] ?? ""),
       plot: fate % 7 ? (PLOTS[fate % PLOTS.length] ?? "") : "",
       ext: i % 4 ? "mkv" : "mp4",

@@ -18,6 +18,8 @@ export interface ProviderOptions {
   connections?: number;
   /** false: its own clips only, as on a machine without ffmpeg. */
   ffmpeg?: boolean;
+  /** The newest titles were added just before the start, and not on a day that is always the same. */
+  today?: boolean;
   /** Folder for the clips that ffmpeg makes; one of the system's by default. */
   cache?: string;
 }

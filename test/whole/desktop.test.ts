@@ -21,9 +21,9 @@ const focused = () => page.evaluate(() => document.activeElement?.id);
 test("a list is found where it was left, and a search begins at its top", async () => {
   const scroll = () => page.$eval("#chs", (el) => el.scrollTo({ top: 3000, behavior: "instant" }));
   await expect.poll(() => scroll().then(top)).toBe(3000);
-  await page.keyboard.press("Control+2");
+  await page.keyboard.press("Control+3");
   expect([await tab(), await top()]).toEqual(["film", 0]);
-  await page.keyboard.press("Control+1");
+  await page.keyboard.press("Control+2");
   await expect.poll(top).toBe(3000);
 
   await page.keyboard.press("/");
@@ -72,7 +72,7 @@ test("no key reaches the page behind a lock", async () => {
 test("a title's sheet takes the keyboard, and gives it back to its poster", async () => {
   const at = () =>
     page.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.textContent);
-  await page.keyboard.press("Control+2");
+  await page.keyboard.press("Control+3");
   const poster = page.locator("#chs .c[data-id]").nth(3);
   const name = await poster.getAttribute("aria-label");
   for (const leave of ["Escape", "Enter"]) {
@@ -85,7 +85,7 @@ test("a title's sheet takes the keyboard, and gives it back to its poster", asyn
     await page.keyboard.press(leave);
     await expect.poll(at).toBe(name);
   }
-  await page.keyboard.press("Control+1");
+  await page.keyboard.press("Control+2");
 });
 
 test("a narrow window has the layout of a phone, and a wide one its bar back", async () => {

@@ -7,6 +7,7 @@ import * as Details from "./details";
 import { synLoop } from "./details/works";
 import * as Fiche from "./fiche";
 import { reroute } from "./lib/reroute";
+import { likeOf } from "./recs";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type { EpisodeContext } from "./types/ctx";
@@ -46,7 +47,13 @@ const shell = {
   isNew: () => false,
   favAll: () => new Set(S.fav),
   hiddenByLock: (c: CatalogItem) => c.group === "Adultes",
-  ensureIdx: () => ({ rev: 1, film: [FILM, VERSION, OTHER, SAGA], serie: [SERIES], vdupOf: new Map() }),
+  ensureIdx: () => ({
+    rev: 1,
+    film: [FILM, VERSION, OTHER, SAGA],
+    serie: [SERIES],
+    lockSet: new Set(),
+    vdupOf: new Map(),
+  }),
   unlock: async () => false,
   setEpCtx: (v: EpisodeContext | null) => (context = v),
   play: (c: CatalogItem, { pos }: { pos: number }) => did("play", c.id, pos),
@@ -135,6 +142,29 @@ test("what the provider doesn't tell comes from the outside, with the saga's oth
   await vi.waitFor(() => expect($("#dname img")).toHaveProperty("alt", "Le Phare des cigales"));
   expect($("#dpo img")).not.toBeNull();
   await vi.waitFor(() => expect($$("#dsaga .hc").map((c) => c.title)).toEqual([SAGA.name]));
+});
+
+test("an opinion is noted, and said again it is taken back", async () => {
+  void Details.openDet(FILM);
+  const marks = () => ["like", "dislike"].map((act) => $(`[data-do="${act}"]`, D())!.ariaPressed);
+  press("like");
+  expect([marks(), likeOf(VERSION)]).toEqual([["true", "false"], 1]);
+  press("dislike");
+  expect([marks(), likeOf(VERSION)]).toEqual([["false", "true"], -1]);
+  press("dislike");
+  expect([marks(), likeOf(VERSION)]).toEqual([["false", "false"], 0]);
+});
+
+test("an actor leads to what else he plays in, without any key", async () => {
+  S.ch = [FILM, SAGA];
+  shell.byId.set(SAGA.id, SAGA);
+  void Details.openDet(FILM);
+  await vi.waitFor(() => expect($('[data-do="actor"]')).not.toBeNull());
+  press("actor");
+  await vi.waitFor(() =>
+    expect($$(".pop > *").map((el) => el.textContent)).toEqual(["Avec Élise Vauquelin · 1", SAGA.name]),
+  );
+  await userEvent.keyboard("{Escape}");
 });
 
 test("nothing opens for who may not see it", async () => {

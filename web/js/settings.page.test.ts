@@ -52,7 +52,7 @@ const channels = ["UNE 4K", "UNE HD", "UNE SD", "DEUX", "FR | AUTRE", "SEXE"].ma
 );
 const radio = item("r1", "Radio Une", { group: "Abo : Radios", url: "http://tv/r" });
 const films = ["Le Film 4K (2020)", "Le Film FHD (2020)"].map((name, i) =>
-  item(`v${i}`, name, { type: "film", group: "Abo : Films", rating: 7, url: `http://tv/film/${i}` }),
+  item(`v${i}`, name, { type: "film", group: "Abo : Films", rating: 7, added, url: `http://tv/film/${i}` }),
 );
 
 beforeEach(async () => {
@@ -69,7 +69,10 @@ const control = (k: string) => $<HTMLInputElement>(`#setpane [data-k="${k}"]`)!;
 async function open(section: string): Promise<void> {
   ctx.openSettings!(section);
   const rows = () => $$("#setpane .set-cell");
-  await vi.waitFor(() => expect(rows().every((r) => r.childElementCount) && rows().length).toBeTruthy());
+  await vi.waitFor(() => {
+    expect($("#setnav [aria-current]")?.dataset["s"]).toBe(section);
+    expect(rows().every((r) => r.childElementCount) && rows().length).toBeTruthy();
+  });
 }
 
 // Every row

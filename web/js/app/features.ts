@@ -2,6 +2,7 @@ import * as Account from "../account";
 import * as Backups from "../backups";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
+import * as Home from "../home";
 import * as Library from "../library";
 import * as Locks from "../locks";
 import * as Profiles from "../profiles";
@@ -51,6 +52,7 @@ import * as Watch from "./watch";
  * one.
  */
 export const FEATURES: readonly Feature<Ctx>[] = [
+  Home,
   Lists,
   Images,
   Video,

@@ -3,6 +3,7 @@ import { autoBackup } from "../backups";
 import { tell } from "../changes";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
+import * as Home from "../home";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { enter, kidsGate } from "../locks";
@@ -31,6 +32,7 @@ import {
 } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
 import { dialogs } from "../ui";
+import { weatherNow } from "../weather";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";
 import * as Catalog from "./catalog";
@@ -47,7 +49,7 @@ import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { imgSrc, logoImg } from "./images";
 import { importList, loadSrc, srcCheck } from "./loaders";
-import { kids, lockActive, relock, unlock } from "./lock";
+import { kids, leaveKidsMode, lockActive, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
 import { flashOsd, showBanner } from "./osd";
@@ -99,6 +101,7 @@ provide({
   lockActive,
   unlock,
   relock,
+  leaveKidsMode,
   setupPin,
   kidsGate,
 
@@ -172,6 +175,14 @@ provide({
   trash: () => st.tr,
   toggleFav: Favs.toggleFav,
   favAll: Favs.favAll,
+
+  // The home
+  resumeList: Home.resumeList,
+  isQueued: Home.isQueued,
+  toggleQueue: Home.toggleQueue,
+  afterEnd: Home.afterEnd,
+  openRecap: Home.openRecap,
+  weatherNow,
 
   // Sources
   xtOf,

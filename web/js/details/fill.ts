@@ -3,6 +3,7 @@ import { castNames } from "../lib/actor";
 import { backdropOf, ficheBadges, told } from "../lib/fiche";
 import { type Portrait, titleKey } from "../lib/title";
 import type { Row } from "../lib/told";
+import { poster, loaded as whole } from "../poster";
 import { afterPicture } from "../slices";
 import { opt, S } from "../store";
 import { castPhotos, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../synopsis";
@@ -50,15 +51,7 @@ const nothing = (why: string): Markup => html`<p class="wait">Aucun résumé tro
 
 // Pictures
 
-/** A picture that is there, and can be shown at once. */
-async function loaded(url: string, width: number): Promise<HTMLImageElement | undefined> {
-  const img = Object.assign(new Image(), { alt: "", referrerPolicy: "no-referrer" });
-  img.src = shell.imgSrc(url, width);
-  return img.decode().then(
-    () => img,
-    () => undefined,
-  );
-}
+const loaded = (url: string, width: number) => whole(shell.imgSrc(url, width));
 
 async function setPoster({ D, alive }: Opening, url: string): Promise<void> {
   const img = url && (await loaded(url, 500));
@@ -83,7 +76,7 @@ const backdrop = ({ D }: Opening, url: string): void => void setBackdrop(D, url 
 
 // The cast
 
-/** With a key of one's own, an actor leads to his other films. */
+/** An actor leads to his other films. */
 export function drawCast({ D }: Opening, names: readonly string[]): void {
   const person = (name: string) => html`<span class="ph">${initials(name)}</span><b>${name}</b>`;
   draw(
@@ -92,11 +85,7 @@ export function drawCast({ D }: Opening, names: readonly string[]): void {
       names.length > 0 &&
       html`<h2>Avec</h2><ul>${names.map(
         (name) =>
-          html`<li data-key="${titleKey(name)}">${
-            S.tmdb
-              ? html`<button type="button" data-do="actor" data-name="${name}" title="Ses films et séries dans vos listes">${person(name)}</button>`
-              : person(name)
-          }</li>`,
+          html`<li data-key="${titleKey(name)}"><button type="button" data-do="actor" data-name="${name}" title="Ses films et séries dans vos listes">${person(name)}</button></li>`,
       )}</ul>`
     }`,
   );
@@ -126,11 +115,10 @@ async function photos(
 
 const posterCard = (c: CatalogItem): Markup => {
   const name = shell.name(c);
-  return html`<button type="button" class="hc" data-do="open" data-id="${c.id}" title="${name}">
-    <span class="po ${!c.logo && "noimg"}">${
-      c.logo &&
-      html`<img src="${shell.imgSrc(c.logo, 220)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`
-    }<span class="ini">${name}</span></span><b>${name}</b></button>`;
+  return html`<button type="button" class="hc" data-do="open" data-id="${c.id}" title="${name}">${poster(
+    shell.imgSrc(c.logo, 220),
+    name,
+  )}<b>${name}</b></button>`;
 };
 
 async function saga(o: Opening, coll: Synopsis["coll"]): Promise<void> {

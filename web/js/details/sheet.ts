@@ -15,8 +15,10 @@ import { resumable } from "../lib/resume";
 import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
+import { likeOf, setLike } from "../recs";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { toast } from "../ui";
 import { $, draw, fmtT, html, ic, type Markup, make } from "../util";
 import * as Episodes from "./episodes";
 import { factsIn, versionLabel } from "./facts";
@@ -68,6 +70,21 @@ const laterBtn = (id: ItemId): Markup =>
     inLater(S, id),
   );
 
+function opinions(c: CatalogItem): Markup[] {
+  const mark = likeOf(c);
+  return [
+    round("like", "tup", "J'aime : plus de titres dans ce style", "J'aime", mark === 1),
+    round("dislike", "tdown", "Pas pour moi : il ne sera plus proposé", "Pas pour moi", mark === -1),
+  ];
+}
+
+/** Says what the user thinks of a title; said again, it is taken back. */
+function judge(c: CatalogItem, mark: 1 | -1, noted: string): void {
+  const set = setLike(c, mark);
+  showMarks();
+  toast(set ? `Noté : ${noted}` : "Avis retiré", "ok");
+}
+
 /** Where a film goes on; 0 at its beginning and end. */
 function resumeAt({ url }: CatalogItem): number {
   const p = url ? getPos(url) : null;
@@ -90,6 +107,7 @@ function buttons(c: CatalogItem): Markup {
     button("trailer", "film", "Bande-annonce"),
     favBtn(c.id),
     laterBtn(c.id),
+    opinions(c),
     film &&
       shell.canDl?.() &&
       round("download", "download", "Télécharger : pour le regarder sans connexion", "Télécharger"),
@@ -240,6 +258,8 @@ const ACTS: Record<string, Act> = {
   trailer: ({ tt, yr, serie, c }) => trailer(tt, yr, serie, c),
   fav: ({ c }, el) => shell.toggleFav(c.id, el),
   later: ({ c }) => shell.laterToggle?.(c),
+  like: ({ c }) => judge(c, 1, "vous aimez"),
+  dislike: ({ c }) => judge(c, -1, "il ne sera plus proposé"),
   download: ({ c }) => shell.download?.(c.id, c.url!, shell.name(c)),
   vlc: ({ c }) => shell.extOpen?.(c.url!),
   open(_, el) {
@@ -287,11 +307,11 @@ function onOver({ target }: Event): void {
   Episodes.probe(Episodes.urlAt(place(el)));
 }
 
-/** After a change of the user's lists: the buttons of the open sheet say where its title stands. */
+/** After a change of the user's lists or mind: the buttons of the open sheet say where its title stands. */
 export function showMarks(): void {
   if (!now) return;
   const { c, D } = now;
-  for (const fresh of [favBtn(c.id), laterBtn(c.id)].map((markup) => make(markup))) {
+  for (const fresh of [favBtn(c.id), laterBtn(c.id), ...opinions(c)].map((markup) => make(markup))) {
     const old = $(`[data-do="${fresh.dataset["do"]}"]`, D)!;
     const focused = old === document.activeElement;
     old.replaceWith(fresh);

@@ -5,7 +5,7 @@ import type { CatalogSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/c
 export type Shell = Pick<ShellSlice, "byId" | "DURS" | "imgSrc" | "name" | "safe"> &
   Pick<CatalogSlice, "ensureIdx" | "favAll" | "hiddenByLock" | "isNew" | "toggleFav" | "visible"> &
   Pick<PlaySlice, "connFree" | "play" | "playEp" | "setEpCtx"> &
-  Pick<LaterSlice, "canDl" | "download" | "laterToggle" | "openDet" | "unlock"> & {
+  Pick<LaterSlice, "canDl" | "download" | "kids" | "laterToggle" | "lockActive" | "openDet" | "unlock"> & {
     /** Opens an address in another player. */
     extOpen?(url: string): void;
   };

@@ -1,7 +1,9 @@
 import { matchCatalog, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
+import { offerOf } from "../offer";
 import { getJson } from "../outside";
+import { actorTitles } from "../recs";
 import { breathe, inSlices } from "../slices";
 import { getPos, opt, S } from "../store";
 import { find, has, tmdbWebColl } from "../synopsis";
@@ -41,14 +43,20 @@ export async function collectionIn(
   return found.filter((c) => titleOf(c) !== titleOf(self)).sort((a, b) => yearOf(a) - yearOf(b));
 }
 
-/** The menu of an actor's films and series in the catalogue. Only those who have a key for TMDB are offered it. */
+/** What an actor is called and plays in, of what the catalogue has. `who` is null for somebody unknown. */
+async function worksOf(name: string): Promise<{ who: string | null; found: CatalogItem[] }> {
+  if (!S.tmdb) return { who: name, found: await actorTitles(name, offerOf(shell)) };
+  const { who, titles } = await titlesOf(getJson, S.tmdb, name);
+  const { film, serie } = shell.ensureIdx();
+  return { who, found: who ? await among([...film, ...serie], titles) : [] };
+}
+
+/** The menu of an actor's films and series in the catalogue. */
 export async function actorWorks(name: string, anchor: Element): Promise<void> {
   toast(`Recherche des films avec ${name}…`);
   try {
-    const { who, titles } = await titlesOf(getJson, S.tmdb, name);
+    const { who, found } = await worksOf(name);
     if (!who) return toast(`Acteur introuvable sur TMDB : ${name}`, "warn");
-    const { film, serie } = shell.ensureIdx();
-    const found = await among([...film, ...serie], titles);
     if (!anchor.isConnected) return;
     if (!found.length) return toast(`Aucun film ou série avec ${who} dans vos listes`, "info");
     const entry = (c: CatalogItem) => ({

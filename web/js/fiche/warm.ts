@@ -14,14 +14,17 @@ import { shell } from "./shell";
 
 /* What a sheet will show is on its way before it opens: from the moment the pointer rests on a poster. */
 
-/** The provider's whole answer about a film or series; null when its source tells nothing of its titles. */
-export async function providerTells(c: CatalogItem): Promise<Row | null> {
+/**
+ * The provider's whole answer about a film or series; null when its source tells nothing of its titles. `anew`: asked
+ * now, whatever is known, and failing when that fails.
+ */
+export async function providerTells(c: CatalogItem, anew = false): Promise<Row | null> {
   const source = srcOf(c);
   const [kind, what, id] =
     c.sid !== undefined ? (["s", "series", c.sid] as const) : (["v", "vod", c.vid] as const);
   if (source?.kind !== "xt" || id === undefined) return null;
   const url = `${xtBase(source)}&action=get_${what}_info&${what}_id=${encodeURIComponent(id)}`;
-  return providerSheet(kind, c, source, () => ask(url, json));
+  return providerSheet(kind, c, source, () => ask(url, json), anew);
 }
 
 /** The facts in that answer. Null when there are none, for whatever reason. */

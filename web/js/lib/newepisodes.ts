@@ -2,10 +2,16 @@ import type { CatalogItem, ItemId } from "../types/catalog";
 
 const MARKED_FOR = 14 * 86_400_000;
 
-/** The series whose new episodes were noticed in the last 14 days, the latest first. */
-export const newlyMarked = (marks: Readonly<Record<ItemId, number>>, now = Date.now()): ItemId[] =>
+type Marks = Readonly<Record<ItemId, number>>;
+
+/** Whether new episodes of a series were noticed in the last 14 days. */
+export const isMarked = (marks: Marks, id: ItemId, now = Date.now()): boolean =>
+  Object.hasOwn(marks, id) && now - marks[id]! < MARKED_FOR;
+
+/** The series of which that is so, the latest first. */
+export const newlyMarked = (marks: Marks, now = Date.now()): ItemId[] =>
   Object.entries(marks)
-    .filter(([, at]) => now - at < MARKED_FOR)
+    .filter(([id]) => isMarked(marks, id, now))
     .sort((a, b) => b[1] - a[1])
     .map(([id]) => id);
 

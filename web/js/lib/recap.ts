@@ -38,8 +38,8 @@ export interface MonthSummary extends Titles {
   share: Share;
 }
 
-const DAYS = ["dimanche", "lundi", "mardi", "mercredi", "jeudi", "vendredi", "samedi"];
-const MONTHS = [
+export const DAYS = ["dimanche", "lundi", "mardi", "mercredi", "jeudi", "vendredi", "samedi"];
+export const MONTHS = [
   "janvier",
   "février",
   "mars",

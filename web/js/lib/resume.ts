@@ -1,3 +1,4 @@
+import type { ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 
 /**
@@ -9,3 +10,9 @@ export const resumable = (
   least: number,
   end: (length: number) => number,
 ): p is ResumePoint => !!p && p.t > least && !(p.d && p.t >= end(p.d));
+
+/** A series without the mark of its source: that is another one once the account was added anew. */
+export const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");
+
+/** The provider's number of the film at an address; empty for anything else. */
+export const filmNumber = (url: string): string => /\/movie\/[^/]+\/[^/]+\/(\d+)\.\w+$/.exec(url)?.[1] ?? "";

@@ -142,15 +142,15 @@ const SETTINGS = {
   remindOn: flag(true),
 
   // Contenu
-  homeGreet: flag(true),
-  wxCity: text("", shared),
+  homeGreet: flag(true, home),
+  wxCity: text("", { ...home, ...shared }),
   tmdbMode: choice("missing", ["off", "missing", "always"]),
   autoSyn: flag(true),
   autoTrailer: flag(true),
   cleanPoster: flag(true),
   bgSyn: flag(true),
   mergeVod: flag(false, { ...lists, ...shared }),
-  weekStat: flag(true),
+  weekStat: flag(true, home),
   themeAuto: choice("off", ["off", "system", "hours"], look),
   nightMode: choice("off", ["off", "auto"]),
   saver: choice("auto", ["auto", "off"]),
@@ -161,7 +161,7 @@ const SETTINGS = {
   posterMeta: flag(true, lists),
   introSkip: number(90, 0, 600, shared),
   epAlerts: flag(true),
-  discreet: flag(false),
+  discreet: flag(false, home),
   lockStart: flag(false),
   curfew: flag(false),
   curfewFrom: text("21:00"),
@@ -270,6 +270,8 @@ const MORE = {
   /** Rows that the user hid, and those that he added. */
   homeHide: list<string>({ ...home, ...shared }),
   homeShow: list<string>({ ...home, ...shared }),
+  /** Those of the last time: the next home has room for what comes late. */
+  homeLast: list<string>(),
   /** What one watches in the evening leads then. */
   homeEve: flag(true, { ...home, ...shared }),
   /** What the first profile wants to be called. */

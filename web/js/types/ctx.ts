@@ -118,7 +118,8 @@ export interface ShellSlice {
   curList(): readonly CatalogItem[];
   byIdAll(): CatalogItem[];
   counts(): Record<ItemType, number>;
-  itemMenu(c: CatalogItem, place: MenuPlace): void;
+  /** `first` comes from the place where the item is shown. */
+  itemMenu(c: CatalogItem, place: MenuPlace, first?: MenuItem[]): void;
 }
 
 /** The record of the tab gives it. */
@@ -277,6 +278,8 @@ export interface LaterSlice {
   unlock?(): Promise<boolean>;
   lockActive?(): boolean;
   relock?(): void;
+  /** Everything shows again, once the code was given. */
+  leaveKidsMode?(): Promise<void>;
   kids?(): boolean;
   /** True when the profile may watch this now. */
   kidsGate?(c: CatalogItem): Promise<boolean>;
@@ -333,6 +336,8 @@ export interface LaterSlice {
   tmdbWebArt?(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
   /** Simplified titles whose original title holds a text. */
   origHits?(text: string): ReadonlySet<string>;
+  /** Opens "Mon année". */
+  openRecap?(year?: number): void;
   weatherNow?(): Promise<Weather | null>;
   /** Puts what was drawn into the user's language. */
   translate?(root: Element): void;
@@ -358,6 +363,10 @@ export interface LaterSlice {
     fetchPhoto?(): Promise<unknown>;
     /** What the account adds to the menu of the profile. */
     menuItems?(): MenuItem[];
+    /** What the account calls its owner. */
+    name?(): string;
+    /** It must be connected anew: nothing is synchronised until then. */
+    expired?(): boolean;
   };
   /** Absent while telemetry is off. */
   readonly tel?: Telemetry | null;

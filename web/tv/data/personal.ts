@@ -1,6 +1,7 @@
 import { hear, tell } from "../../js/changes";
 import { cachedInfo, sheetIn, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
+import { bareId, filmNumber } from "../../js/lib/resume";
 import { xtBase } from "../../js/lib/xtream";
 import { boot, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
@@ -180,9 +181,6 @@ export interface ContinueEntry {
   p?: ResumePoint | null;
   ep?: SeriesProgress["ep"];
 }
-
-const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");
-const filmNumber = (url: string): string | undefined => /\/movie\/[^/]+\/[^/]+\/(\d+)\.\w+$/.exec(url)?.[1];
 
 /** Films and series by their provider's numbers, which outlast a new address or password. */
 let numbers = {

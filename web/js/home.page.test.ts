@@ -1,0 +1,243 @@
+import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
+import { remote } from "../../test/provider/remote";
+import { type Ctx, provide } from "./app/ctx";
+import { holdGuide } from "./app/epg";
+import { drawNow } from "./changes";
+import { afterEnd } from "./home";
+import { lookForEpisodes } from "./home/followed";
+import { newPin } from "./lib/pin";
+import { opt, S, type State, setOpt } from "./store";
+import type { CatalogItem, ItemType, Source } from "./types/catalog";
+import type { ResumePoint } from "./types/playback";
+import { $, $$ } from "./util";
+
+/* The home with the whole shell behind it. Nobody outside answers. */
+
+const DAY = 86_400_000;
+const account = { ...inject("provider").account, u: "demo-home" };
+const source = (id: string, more: Partial<Source> = {}): Source => ({
+  ...{ id, kind: "xt", name: id, at: 1, on: true, h: `http://${id}.tv`, u: "me", p: "pw" },
+  ...more,
+});
+
+const title = (type: ItemType, id: string, name: string, more: Partial<CatalogItem> = {}): CatalogItem => {
+  const n = id.replace(/\D/g, "");
+  const host = more.s ?? "a";
+  const way = type === "film" ? { vid: n, url: `http://${host}.tv/movie/me/pw/${n}.mkv` } : { sid: n };
+  return item(id, name, { type, group: "FR | DRAME", ...way, ...more });
+};
+const film = (id: string, name: string, more?: Partial<CatalogItem>) => title("film", id, name, more);
+const serie = (id: string, name: string, more?: Partial<CatalogItem>) => title("serie", id, name, more);
+
+const did = vi.fn();
+let ctx: Ctx;
+
+/** The home with these items, as somebody finds it who comes from the channels. */
+async function home(ch: CatalogItem[], state: Partial<State> = {}): Promise<void> {
+  reset();
+  reset({ srcs: [source("a"), source("b")], ch, ...state }, { tab: "home" });
+  await vi.waitFor(() => expect($("#home > *:not(:has(.spin))")).toBeTruthy());
+  drawNow();
+}
+const row = (id: string) => $$(`[data-row="${id}"] .hc`);
+const ids = (id: string) => row(id).map((card) => card.dataset["id"]);
+const lines = (id: string) => row(id).map((card) => `${card.dataset["id"]} ${$("small", card)!.textContent}`);
+
+beforeAll(async () => {
+  ctx = await desktop();
+  provide({ play: async (c, o) => did("play", c.id, o?.pos), openDet: (c) => did("sheet", c.id) });
+});
+beforeEach(() => {
+  did.mockClear();
+});
+
+test("what was begun goes on: the right title, once, and not for ever", async () => {
+  const now = Date.now();
+  const left = (t: number, days = 1, more: Partial<ResumePoint> = {}) => ({
+    t,
+    d: 3000,
+    at: now - days * DAY,
+    ...more,
+  });
+  const at = (n: number) => `http://a.tv/movie/me/pw/${n}.mkv`;
+  const episode = (id: string, n: string) => ({ m: { id, n } });
+  await home(
+    [
+      ...[1, 2, 3, 4, 6].map((n) => film(`v${n}`, `Film ${n}`)),
+      film("b:v5", "Autre film", { s: "b", url: "http://b.tv/movie/you/pw/5.mkv" }),
+      film("v5", "Film 5"),
+      ...[7, 8, 9].map((n) => serie(`s${n}`, `Série ${n}`)),
+    ],
+    {
+      pos: {
+        [at(1)]: left(600, 2),
+        [at(2)]: left(9),
+        [at(3)]: left(2980),
+        [at(4)]: left(600, 91),
+        // Left on the account's former server. The other subscription has a film of the same number.
+        "http://old.tv/movie/me/pw/5.mkv": left(75, 3),
+        "http://a.tv/series/me/pw/70.mkv": left(500, 5, episode("s7", "Série 7 S1E2")),
+        "http://a.tv/series/me/pw/71.mkv": left(3000, 4, episode("s7", "Série 7 S1E1")),
+        "http://a.tv/series/me/pw/80.mkv": left(3000, 20, episode("s8", "Série 8 S2E3")),
+        "http://a.tv/series/me/pw/90.mkv": left(3000, 22, episode("s9", "Série 9 S1E1")),
+      },
+      srcs: [source("a", { h: "http://a.tv" }), source("b")],
+    },
+  );
+  expect(lines("cont")).toEqual([
+    "v1 Reprendre à 10:00",
+    "v5 Reprendre à 1:15",
+    "s7 S1E2",
+    "s8 Épisode suivant · après S2E3",
+  ]);
+  click(row("cont")[0]!);
+  click(row("cont")[2]!);
+  expect(did.mock.calls).toEqual([
+    ["play", "v1", 600],
+    ["sheet", "s7"],
+  ]);
+});
+
+test("what is taken out of the home is forgotten, here and on the other devices", async () => {
+  const url = (n: number) => `http://a.tv/movie/me/pw/${n}.mkv`;
+  const left = (n: number) => [url(n), { t: 600, d: 3000, at: Date.now() - n * 1000 }];
+  await home([...[1, 2, 3].map((n) => film(`v${n}`, `Film ${n}`)), item("x1", "Une"), item("x2", "Deux")], {
+    pos: Object.fromEntries([1, 2, 3].map(left)),
+    hist: [
+      { id: "x1", at: 2 },
+      { id: "x2", at: 1 },
+    ],
+  });
+  void setOpt("lastId", "x1");
+  click('[data-row="cont"] [data-do="edit"]');
+  press("Tout sélectionner");
+  click(row("cont")[1]!);
+  expect($('[data-row="cont"] header > span')!.textContent).toBe("2 sélectionnés");
+  press("Retirer");
+  expect(ids("cont")).toEqual(["v2"]);
+  expect(texts(".toast")).toContain("2 éléments retirés de l'accueil");
+  expect([Object.keys(S.pos), Object.keys(S.posDel!)]).toEqual([[url(2)], [url(1), url(3)]]);
+
+  row("live")[0]!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+  press("Retirer de l'accueil");
+  expect([ids("live"), opt("lastId"), "x1" in S.histDel!]).toEqual([["x2"], "x2", true]);
+});
+
+test("nobody is shown what he may not see, nor proposed what has a lock", async () => {
+  const added = Date.now();
+  await home(
+    [
+      item("x1", "Info"),
+      item("x2", "Dessins animés"),
+      item("x3", "Rose", { group: "XXX | ADULTES" }),
+      item("x4", "Hors service"),
+      film("v1", "Drame", { added, logo: "/p.png" }),
+      film("v2", "Rose", { added, group: "XXX | FILMS" }),
+      film("v3", "Pomme", { added, group: "FR | JEUNESSE" }),
+    ],
+    { fav: ["x1", "x4", "x2", "v1", "v3"], hist: [{ id: "x3", at: 1 }], dead: { x4: added + DAY } },
+  );
+  expect([ids("live"), ids("newf"), ids("mylist")]).toEqual([
+    ["x3", "x1", "x2"],
+    ["v1", "v3"],
+    ["v1", "v3"],
+  ]);
+
+  void setOpt("kidsMode", true);
+  drawNow();
+  expect($$("#home .hc").map((card) => card.dataset["id"])).toEqual(["x2", "v3", "v3"]);
+  expect(texts("#home h2")).toContain("Films et dessins animés");
+  expect($(".home-hero")).toBeNull();
+
+  // Nobody leaves it without the code.
+  S.pin = await newPin("1234");
+  press("Quitter");
+  $("#askC")!.click();
+  press("Quitter");
+  await answer("1234");
+  await vi.waitFor(() => expect(ids("live")).toEqual(["x1", "x2"]));
+});
+
+test("this evening: what runs plays, and what comes later has a menu", async () => {
+  const hour = (h: number, m = 0) => new Date(2026, 2, 3, h, m).getTime();
+  vi.setSystemTime(hour(21));
+  try {
+    const programme = (s: number, e: number, t: string) => ({ s, e, t });
+    holdGuide({
+      E: {
+        un: [programme(hour(20, 45), hour(22), "Le film")],
+        deux: [programme(hour(21, 5), hour(22, 30), "Le débat")],
+      },
+      N: {},
+      I: {},
+    });
+    await home([item("x1", "Une", { tvg: "un" }), item("x2", "Deux", { tvg: "deux" })], {
+      fav: ["x1", "x2"],
+    });
+    expect(lines("tonight")).toEqual(["x1 En cours – 22:00 · Une", "x2 21:05 – 22:30 · Deux"]);
+    // In the evening it leads.
+    expect($(".home-row")!.dataset["row"]).toBe("tonight");
+    click(row("tonight")[0]!);
+    click(row("tonight")[1]!);
+    press("Regarder Deux maintenant");
+    expect(did.mock.calls.map(([, id]) => id)).toEqual(["x1", "x2"]);
+  } finally {
+    vi.useRealTimers();
+    holdGuide({ E: {}, N: {}, I: {} });
+  }
+});
+
+test("the evening goes from title to title, over what is gone", async () => {
+  await home([film("v1", "Un"), film("v2", "Deux"), serie("s3", "Trois")], { queue: ["v9", "v1"] });
+  ctx.toggleQueue!(ctx.byId.get("s3")!);
+  drawNow();
+  expect(ids("queue")).toEqual(["v1", "s3"]);
+  press("Lancer la soirée");
+  expect(afterEnd()).toBe(true);
+  expect($("#next b")!.textContent).toBe("Suite de la soirée : Trois");
+  press("Annuler");
+  expect([S.queue, afterEnd()]).toEqual([["s3"], true]);
+  press("Lire maintenant");
+  expect([did.mock.calls, S.queue, afterEnd()]).toEqual([
+    [
+      ["play", "v1", 0],
+      ["sheet", "s3"],
+    ],
+    [],
+    false,
+  ]);
+});
+
+test("the user is told of new episodes of the series that he loves", async () => {
+  const n = inject("provider").samples.series;
+  const c = serie(`s${n}`, "La Nuit du nord");
+  await home([c], { srcs: [source("a", account)], fav: [c.id] });
+  const first = remote(inject("provider"));
+  await lookForEpisodes();
+  const count = S.eps![c.id]!;
+  expect([count > 2, S.newEp]).toEqual([true, undefined]);
+
+  S.eps = { [c.id]: count - 2 };
+  await lookForEpisodes();
+  drawNow();
+  expect([ids("newep"), texts(".toast > span")]).toEqual([[c.id], ["Nouvel épisode : La Nuit du nord"]]);
+
+  // A provider that fails tells nothing.
+  await first.fail({ how: "refuse", status: 503, user: account.u });
+  await lookForEpisodes();
+  await first.heal(account.u);
+  expect(S.eps[c.id]).toBe(count);
+});
+
+test("an empty home says why, and what helps", async () => {
+  const err = { at: 2, msg: "délai dépassé", why: "late" };
+  for (const [state, title, button] of [
+    [{ srcs: [], ch: [] }, "Bienvenue sur Vyn TV", "Ajouter une source"],
+    [{ srcs: [source("a", { err })], ch: [] }, "« a » ne répond pas", "Réessayer"],
+    [{}, "Votre accueil se remplira tout seul", "Voir les chaînes"],
+  ] as const) {
+    await home([item("x1", "Une")], state as Partial<State>);
+    expect([texts("#home .empty b"), texts("#home .empty .btn")]).toEqual([[title], [button]]);
+  }
+});

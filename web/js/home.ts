@@ -1,0 +1,54 @@
+import { follow } from "./home/followed";
+import { checkUpdate } from "./home/health";
+import { resumable } from "./home/resume";
+import { type Shell, shell, use } from "./home/shell";
+import { opt } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import type { Tab } from "./types/feature";
+
+/* The home of the PC and phone face, and what it knows of the user's evening and series. */
+
+export { afterEnd, isQueued, toggleQueue } from "./home/evening";
+
+/** Opens "Mon année". */
+export const openRecap = (year?: number): void =>
+  void import("./recap").then((recap) => recap.openRecap(shell, year));
+
+/** The titles to go on with, the latest first. */
+export const resumeList = (): CatalogItem[] => resumable().map(({ it }) => it);
+
+const screen = () => import("./home/screen");
+
+export const tabs: readonly Tab[] = [
+  {
+    id: "home",
+    label: "Accueil",
+    icon: "home",
+    when: () => opt("homeTab"),
+    screen,
+    on: [
+      "catalogue",
+      "sources",
+      "fav",
+      "lists",
+      "hide",
+      "home",
+      "history",
+      "profile",
+      "guide",
+      "epgsync",
+      "dead",
+      "minute",
+    ],
+  },
+];
+
+export function init(ctx: Shell): void {
+  use(ctx);
+  // Most starts show it: it comes while the lists are read.
+  if (opt("homeTab") && opt("startTab") === "home") void screen().catch(() => {});
+}
+export function start(): void {
+  follow();
+  checkUpdate();
+}

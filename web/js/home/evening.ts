@@ -1,0 +1,58 @@
+import { tell } from "../changes";
+import { countdown } from "../countdown";
+import { takeNext, toggleQueued } from "../lib/evening";
+import { S, save } from "../store";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import { find, shown } from "./offer";
+import { shell } from "./shell";
+
+/* The evening queue of this device: titles to watch tonight, one after the other. */
+
+/** The queue without what the catalogue no longer has. A hidden title waits for its time. */
+const queue = (): ItemId[] => (S.queue ?? []).filter((id) => shell.byId.has(id));
+
+export const isQueued = (c: CatalogItem): boolean => !!S.queue?.includes(c.id);
+export const queued = (): CatalogItem[] => shown(queue());
+
+function keep(ids: ItemId[]): void {
+  S.queue = ids;
+  save();
+  tell("home");
+}
+
+export function toggleQueue(c: CatalogItem): void {
+  const added = !isQueued(c);
+  keep(toggleQueued(S.queue ?? [], c.id));
+  shell.toast(added ? `Ajouté à la soirée (${S.queue!.length})` : "Retiré de la soirée", "ok");
+}
+
+export const clearQueue = (): void => keep([]);
+
+/** Starts what comes next, and takes it off the queue. */
+export function startQueue(): void {
+  const next = takeNext(queue(), find, true);
+  if (!next) return shell.toast("La soirée est terminée");
+  const { c, rest } = next;
+  keep(rest);
+  if (c.url) {
+    shell.setEpCtx(null);
+    void shell.play(c, { pos: 0 });
+  } else {
+    // The film before still lies over the page.
+    shell.stopPlayer();
+    shell.openDet?.(c);
+  }
+}
+
+/** After a film, the evening goes on. False when there is nothing to go on with. */
+export function afterEnd(): boolean {
+  const next = shell.epCtx ? undefined : takeNext(queue(), find);
+  if (!next) return false;
+  const { c } = next;
+  countdown({
+    label: `Suite de la soirée : ${shell.name(c)}`,
+    logo: shell.imgSrc(c.logo, 220),
+    run: startQueue,
+  });
+  return true;
+}

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { S, setOpt } from "../store";
+import type { Source } from "../types/catalog";
+import { healthIssues, putAside } from "./health";
+import { use } from "./shell";
+
+const NOW = Date.now();
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+
+const source = (id: string, more: Partial<Source> = {}): Source => ({
+  id,
+  kind: "xt",
+  name: id,
+  at: 1,
+  ...more,
+});
+const ends = (ms: number): Partial<Source> => ({
+  info: { status: "Active", exp: NOW + ms, maxc: 1, act: 0, at: NOW },
+});
+const failed = (ms: number, why = "late"): Partial<Source> => ({ err: { at: NOW - ms, msg: "raison", why } });
+const texts = () => healthIssues(NOW).map(({ t, b }) => `${t} [${b}]`);
+
+beforeEach(() => {
+  use({ srcLabel: (s: Source) => s.name } as never);
+  vi.setSystemTime(NOW);
+  Object.assign(S, { srcs: [], elast: 0, ch: [{ id: "x1", name: "", logo: "", group: "", tvg: "" }] });
+  void setOpt("hHide", {});
+});
+
+test.each<[string, Partial<typeof S>, string[]]>([
+  [
+    "subscriptions that end",
+    {
+      srcs: [
+        source("a", ends(26 * HOUR)),
+        source("b", ends(20 * HOUR)),
+        source("c", { ...ends(-HOUR), ...failed(HOUR, "expired") }),
+        source("d", ends(8 * DAY)),
+        source("e", { ...ends(HOUR), on: false }),
+      ],
+    },
+    [
+      "Abonnement « a » : plus que 2 jours [Voir les sources]",
+      "Abonnement « b » : plus que 1 jour [Voir les sources]",
+      "Abonnement « c » expiré [Voir les sources]",
+    ],
+  ],
+  [
+    "the first source that doesn't answer, not for longer than a day",
+    { srcs: [source("a", failed(25 * HOUR)), source("b", failed(HOUR)), source("c", failed(HOUR))] },
+    ["« b » ne répond pas [Réessayer]"],
+  ],
+  [
+    "a refused account isn't a silent server",
+    { srcs: [source("a", failed(HOUR, "login"))] },
+    ["« a » : raison [Voir les sources]"],
+  ],
+  ["an old guide", { elast: NOW - 2.5 * DAY }, ["Guide des programmes vieux de 2 jours [Mettre à jour]"]],
+  ["a guide of yesterday", { elast: NOW - 47 * HOUR }, []],
+  ["no guide without channels", { elast: NOW - 9 * DAY, ch: [] }, []],
+])("%s", (_, state, expected) => {
+  Object.assign(S, state);
+  expect(texts()).toEqual(expected);
+});
+
+test("a problem put aside comes back after a week", () => {
+  Object.assign(S, { srcs: [source("a", failed(HOUR))], elast: NOW - 3 * DAY });
+  putAside("epg");
+  expect(texts()).toEqual(["« a » ne répond pas [Réessayer]"]);
+  expect(healthIssues(NOW + 7 * DAY + 1).map(({ k }) => k)).toEqual(["epg"]);
+});

@@ -1,0 +1,90 @@
+import { expiryWarning } from "../lib/account";
+import { isAccount } from "../lib/refusals";
+import { opt, S, setOpt } from "../store";
+import type { Source } from "../types/catalog";
+import { shell } from "./shell";
+
+/* What needs the user's attention, with the button that mends it. */
+
+const DAY = 86_400_000;
+const OLD_GUIDE = 2 * DAY;
+const ASIDE = 7 * DAY;
+
+export type Mend = "src" | "srcre" | "epgnow" | "greco";
+
+export interface HealthIssue {
+  /** Names it while it is put aside. */
+  k: string;
+  t: string;
+  b: string;
+  q: Mend;
+}
+
+/** What is wrong with a source that brings nothing: its server is away, or refuses the account. */
+export const silence = (s: Source): string =>
+  `« ${shell.srcLabel(s)} » ${isAccount(s.err) ? `: ${s.err!.msg}` : "ne répond pas"}`;
+export const helpWith = (s: Source): Pick<HealthIssue, "b" | "q"> =>
+  isAccount(s.err) ? { b: "Voir les sources", q: "src" } : { b: "Réessayer", q: "srcre" };
+
+function all(now: number): HealthIssue[] {
+  const found: HealthIssue[] = [];
+  const sources = S.srcs.filter((s) => s.on !== false);
+  for (const s of sources) {
+    const ends = s.kind === "xt" && expiryWarning(shell.srcLabel(s), s.info?.exp, now);
+    if (ends) found.push({ k: `exp:${s.id}`, t: ends.text, b: "Voir les sources", q: "src" });
+  }
+  const said = ({ id, err }: Source) => err?.why === "expired" && found.some(({ k }) => k === `exp:${id}`);
+  const down = sources.find((s) => s.err && now - (s.err.at || now) < DAY && !said(s));
+  if (down) found.push({ k: `down:${down.id}`, t: silence(down), ...helpWith(down) });
+  const age = S.elast ? now - S.elast : 0;
+  if (S.ch.length && age > OLD_GUIDE)
+    found.push({
+      k: "epg",
+      t: `Guide des programmes vieux de ${Math.floor(age / DAY)} jours`,
+      b: "Mettre à jour",
+      q: "epgnow",
+    });
+  if (!globalThis.android && shell.Cloud?.expired?.())
+    found.push({
+      k: "g",
+      t: "Compte Google à reconnecter (synchronisation arrêtée)",
+      b: "Se reconnecter",
+      q: "greco",
+    });
+  return found;
+}
+
+/** What is wrong now, but for what the user has put aside. */
+export function healthIssues(now = Date.now()): HealthIssue[] {
+  const aside = opt("hHide");
+  return all(now).filter(({ k }) => !(Object.hasOwn(aside, k) && aside[k]! > now));
+}
+
+/** Puts a problem out of sight for a week, on this device. */
+export const putAside = (k: string): void =>
+  void setOpt("hHide", { ...opt("hHide"), [k]: Date.now() + ASIDE });
+
+export const MENDS: Record<Mend, () => unknown> = {
+  src: () => shell.openSrc(),
+  srcre: () => shell.refreshSource(true),
+  epgnow: () => shell.refreshEPG("manual"),
+  greco: () => shell.Cloud?.login(),
+};
+
+const SETTLED = 45_000;
+
+/** At the first start of a new version: once it has settled, tells whether all still works. */
+export function checkUpdate(): void {
+  const before = opt("seenVer");
+  if (before === shell.version || (!before && !S.srcs.length)) return;
+  setTimeout(() => {
+    const [first, ...others] = healthIssues();
+    if (!first) {
+      const text = "Mise à jour vérifiée : sources, guide et synchronisation fonctionnent";
+      return shell.toast(text, "ok", { ms: 6000 });
+    }
+    const n = others.length + 1;
+    const text = `Après la mise à jour, ${n} point${n > 1 ? "s" : ""} à vérifier : ${first.t}${n > 1 ? "…" : ""}`;
+    shell.toast(text, "warn", { ms: 12_000, action: { label: "Voir", fn: () => shell.setTab("home") } });
+  }, SETTLED);
+}

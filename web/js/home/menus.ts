@@ -1,0 +1,63 @@
+import { drawNow, tell } from "../changes";
+import { hiddenSet, ROWS, type RowChoice, resetRows, toggleRow } from "../lib/homeplan";
+import { opt, setOpts } from "../store";
+import type { MenuItem } from "../types/ctx";
+import type { ChannelProgramme } from "../types/guide";
+import { $$ } from "../util";
+import { shell } from "./shell";
+
+/* The menus of the home. */
+
+/** What can be done about a programme that hasn't begun. */
+export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void {
+  // Reminders go by the guide's own time.
+  const start = p.s - shell.eo();
+  const items: MenuItem[] = [{ hdr: p.t }];
+  const { toggleReminder, openPlan } = shell;
+  if (toggleReminder)
+    items.push({
+      label: shell.hasRem?.(c, start) ? "Supprimer le rappel" : "Me le rappeler",
+      icon: "bell",
+      fn() {
+        toggleReminder(c, start, p.t);
+        tell("home");
+      },
+    });
+  if (openPlan && globalThis.rec)
+    items.push({ label: "Enregistrer cette émission", icon: "rec", fn: () => openPlan(c, p.s, p.e, p.t) });
+  items.push({ label: `Regarder ${shell.name(c)} maintenant`, icon: "play", fn: () => void shell.play(c) });
+  shell.pop(items, { anchor });
+}
+
+/** Lets the user choose the rows of his home. After each choice it opens anew at the button that `anchor` finds. */
+export function homeMenu(anchor: () => Element | null, at?: number): void {
+  const choice: RowChoice = { homeHide: opt("homeHide"), homeShow: opt("homeShow") };
+  const hidden = hiddenSet(choice);
+  const choose = (values: Partial<RowChoice> & { homeEve?: boolean }) => {
+    void setOpts(values);
+    shell.Sync?.soon(2500);
+  };
+  shell.pop(
+    [
+      { hdr: "Rangées de l'accueil" },
+      ...ROWS.map(({ id, t }, i) => ({
+        label: t,
+        on: !hidden.has(id),
+        fn() {
+          choose(toggleRow(choice, id));
+          drawNow();
+          homeMenu(anchor, i);
+        },
+      })),
+      { sep: true },
+      {
+        label: "Accueil du soir (dès 19 h : « Ce soir » et « Ma soirée » en tête)",
+        on: opt("homeEve"),
+        fn: () => choose({ homeEve: !opt("homeEve") }),
+      },
+      { label: "Accueil par défaut", icon: "refresh", fn: () => choose(resetRows()) },
+    ],
+    { anchor: anchor()! },
+  );
+  if (at !== undefined) $$(".pop button")[at]?.focus();
+}

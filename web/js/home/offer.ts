@@ -1,0 +1,22 @@
+import { offerOf, shownAs } from "../offer";
+import type { Offer } from "../recs";
+import type { CatalogItem, ItemId } from "../types/catalog";
+import { shell } from "./shell";
+
+/* What the home may show. */
+
+export const isTitle = (c: CatalogItem): boolean => c.type === "film" || c.type === "serie";
+
+export const kids = (): boolean => !!shell.kids?.();
+export const find = (id: ItemId): CatalogItem | undefined => shownAs(shell, id);
+export const offer = (): Offer => offerOf(shell);
+
+/** The items of some ids that may be shown, in the same order, each once. */
+export function shown(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean = isTitle): CatalogItem[] {
+  const found = new Set<CatalogItem>();
+  for (const id of ids) {
+    const c = find(id);
+    if (c && test(c)) found.add(c);
+  }
+  return [...found];
+}

@@ -1,0 +1,251 @@
+import "../home.css";
+import { drawNow, hear, tell } from "../changes";
+import { setSup } from "../details";
+import { same } from "../lib/bag";
+import type { RowId } from "../lib/homeplan";
+import { patch } from "../patch";
+import { avatarMenu } from "../profiles";
+import { likeOf, NO_SURPRISE, nextSurprise } from "../recs";
+import { boot, opt, S, setOpt } from "../store";
+import { forgetHist, forgetPos } from "../sync/forget";
+import type { ItemId } from "../types/catalog";
+import type { MenuItem } from "../types/ctx";
+import { $, $$ } from "../util";
+import { prepare } from "./ahead";
+import type { Card } from "./cards";
+import { clearQueue, startQueue } from "./evening";
+import { MENDS, putAside } from "./health";
+import { chooseHero, dress, type Hero, playHero } from "./hero";
+import { onKey } from "./keys";
+import { homeMenu } from "./menus";
+import { isTitle } from "./offer";
+import { type Edit, type Editable, editable, pieces } from "./page";
+import { addressesOf } from "./resume";
+import { look, type Row, rows, type Sight } from "./rows";
+import { settle } from "./settle";
+import { shell } from "./shell";
+
+/* The home of the PC and phone face: what to watch now. */
+
+let page: HTMLElement;
+let sight: Sight;
+let hero: Hero | undefined;
+let shown: Row[] = [];
+let edit: (Edit & { chosen: Set<ItemId> }) | undefined;
+
+// Drawing
+
+/** The rows that the user has seen since he opened the home. Until he comes back to it they stay where they are. */
+const seen = new Set<string>();
+const eyes = new IntersectionObserver((entries) => {
+  for (const { isIntersecting, target } of entries)
+    if (isIntersecting) seen.add((target as HTMLElement).dataset["row"]!);
+});
+
+/** What the home showed the last time, as long as it may still be on its way. */
+const awaited = new Set(opt("homeLast"));
+const PATIENCE = 6000;
+
+function giveUp(): void {
+  if (!awaited.size) return;
+  awaited.clear();
+  tell("home");
+}
+
+/** Notes what there is, once all has come. */
+function remember(): void {
+  const ids = shown.map(({ id }) => id);
+  if (!boot.partial && !awaited.size && !same(ids, opt("homeLast"))) void setOpt("homeLast", ids);
+}
+
+/** Everything may find a new place: nobody looks, or somebody asked for it. */
+function arrange(): void {
+  seen.clear();
+  // What is in sight then is told anew.
+  eyes.disconnect();
+  hero = undefined;
+}
+
+/** Suggestions. Nobody misses better ones while he looks at these. */
+const CALM = new Set<RowId>(["because", "top10", "foryou", "newf", "news", "because2"]);
+const FULL = 8;
+const holds = ({ id, cards }: Row): boolean =>
+  CALM.has(id) &&
+  cards.length >= FULL &&
+  cards.every(({ c }) => sight.offer.find(c.id) === c && likeOf(c) >= 0);
+
+function render(): void {
+  if (S.ch.length) {
+    sight = look();
+    hero = chooseHero(sight, hero);
+    shown = settle(shown, rows(sight, awaited), seen, holds);
+  }
+  patch(page, pieces(hero, shown, edit));
+  for (const row of $$(".home-row", page)) eyes.observe(row);
+  const top = hero && $(".home-hero", page);
+  if (top) dress(top, hero!);
+  markChosen();
+  whenCalm();
+}
+
+function markChosen(): void {
+  for (const el of $$(".home-edit", page)) {
+    el.classList.remove("home-edit");
+    for (const card of $$(".hc", el)) card.ariaPressed = null;
+  }
+  const el = edit && $(`[data-row="${edit.row}"]`, page);
+  if (!el) return;
+  el.classList.add("home-edit");
+  for (const card of $$(".hc", el)) card.ariaPressed = String(edit!.chosen.has(card.dataset["id"]!));
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+const CALM_AFTER = 3000;
+
+/** What can wait until the home has stood still for a while. */
+function whenCalm(): void {
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    remember();
+    void prepare(shown.flatMap((row) => row.cards.map(({ c }) => c)).filter(isTitle));
+  }, CALM_AFTER);
+}
+
+// Taking cards out
+
+const FORGET: Record<Editable, (ids: ItemId[]) => void> = {
+  cont: (ids) => forgetPos(addressesOf(ids)),
+  live: forgetHist,
+};
+
+function takeOut(row: Editable, ids: ItemId[], text: string): void {
+  edit = undefined;
+  FORGET[row](ids);
+  drawNow();
+  shell.toast(text, "ok");
+}
+
+function startEdit(row: Editable, ...ids: ItemId[]): void {
+  edit = { row, chosen: new Set(ids) };
+  render();
+}
+
+// What is pressed
+
+const rowOf = (el: Element): Row | undefined => {
+  const id = el.closest<HTMLElement>(".home-row")?.dataset["row"];
+  return shown.find((row) => row.id === id);
+};
+
+/** The card that an element belongs to, as it was drawn. */
+function cardOf(el: Element): { el: HTMLElement; card: Card; row: Row } | undefined {
+  const at = el.closest<HTMLElement>(".hc");
+  const row = at && rowOf(at);
+  const card = row?.cards[[...at!.parentElement!.children].indexOf(at!)];
+  return card && { el: at!, card, row: row! };
+}
+
+const offered = new Set<ItemId>();
+
+/** Opens the sheet of a title that the user hasn't thought of. There he may ask for another one. */
+function surprise(): void {
+  const { film, serie, top } = sight.news;
+  const c = nextSurprise(sight.recs, [...top, ...film.items, ...serie.items], offered);
+  if (!c) return shell.toast(NO_SURPRISE, "warn");
+  setSup(surprise);
+  shell.openDet?.(c);
+}
+
+function selectAll(): void {
+  if (!edit) return;
+  const ids = shown.find(({ id }) => id === edit!.row)?.cards.map(({ c }) => c.id) ?? [];
+  startEdit(edit.row, ...(ids.every((id) => edit!.chosen.has(id)) ? [] : ids));
+}
+
+function seeAll(el: HTMLElement): void {
+  const { tab, group } = rowOf(el)?.all ?? {};
+  if (!tab) return;
+  if (group) shell.openGroup(tab, group);
+  else shell.setTab(tab);
+}
+
+const out = (n: number): string => `${n} élément${n > 1 ? "s" : ""} retiré${n > 1 ? "s" : ""} de l'accueil`;
+
+const ACTS: Record<string, (el: HTMLElement) => unknown> = {
+  ...MENDS,
+  aside: (el) => putAside(el.dataset["k"]!),
+  avatar(el) {
+    const { left, bottom } = el.getBoundingClientRect();
+    return avatarMenu(undefined, { x: left, y: bottom + 6 });
+  },
+  recap: () => shell.openRecap?.(),
+  kidsoff: () => shell.leaveKidsMode?.(),
+  channels: () => shell.setTab("live"),
+  hero: () => hero && playHero(hero),
+  info: () => hero && shell.openDet?.(hero.c),
+  surprise,
+  rows: () => homeMenu(() => $('[data-do="rows"]', page)),
+  more: seeAll,
+  evening: startQueue,
+  clear: clearQueue,
+  edit(el) {
+    const row = rowOf(el)?.id;
+    if (row && editable(row)) startEdit(row);
+  },
+  all: selectAll,
+  out: () => edit?.chosen.size && takeOut(edit.row, [...edit.chosen], out(edit.chosen.size)),
+  stop() {
+    edit = undefined;
+    render();
+  },
+};
+
+function onClick({ target }: Event): void {
+  const el = target as Element;
+  const act = el.closest<HTMLElement>("[data-do]");
+  if (act) return void ACTS[act.dataset["do"]!]?.(act);
+  const hit = cardOf(el);
+  if (!hit) return void (el.closest(".home-hero") && ACTS["info"]!(el as HTMLElement));
+  const { card, row } = hit;
+  if (edit?.row !== row.id) return card.press(hit.el);
+  if (!edit.chosen.delete(card.c.id)) edit.chosen.add(card.c.id);
+  render();
+}
+
+function onMenu(e: MouseEvent): void {
+  const hit = cardOf(e.target as Element);
+  if (!hit) return;
+  e.preventDefault();
+  const { card, row, el } = hit;
+  const { id } = row;
+  const first: MenuItem[] = editable(id)
+    ? [
+        {
+          label: "Retirer de l'accueil",
+          icon: "x",
+          fn: () => takeOut(id, [card.c.id], "Retiré de l'accueil"),
+        },
+        { label: "Sélectionner plusieurs…", icon: "check", fn: () => startEdit(id, card.c.id) },
+      ]
+    : [];
+  shell.itemMenu(card.c, e.button === 2 ? { x: e.clientX, y: e.clientY } : { anchor: el }, first);
+}
+
+function open(at: HTMLElement): void {
+  page = at;
+  at.addEventListener("click", onClick);
+  at.addEventListener("contextmenu", onMenu);
+  at.addEventListener("keydown", onKey);
+  setTimeout(giveUp, PATIENCE);
+  hear("view", () => shell.tab !== "home" && arrange());
+  hear("playing", arrange);
+  hear("option", (name) => /^home(?:Hide|Show|Eve)$/.test(name) && arrange());
+}
+
+export function draw(at: HTMLElement): void {
+  if (page !== at) {
+    at.replaceChildren();
+    open(at);
+  }
+  render();
+}

@@ -1,0 +1,21 @@
+interface Standing {
+  id: string;
+}
+
+/**
+ * The rows for somebody who looks at those drawn `before`. As far down as he has `seen`, they keep their places, and
+ * those that `hold` keep what they show: what is new goes where nobody looks yet.
+ */
+export function settle<R extends Standing>(
+  before: readonly R[],
+  now: readonly R[],
+  seen: ReadonlySet<string>,
+  hold: (row: R) => boolean,
+): R[] {
+  const depth = Math.max(0, ...before.map(({ id }, i) => (seen.has(id) ? i + 1 : 0)));
+  const kept = before.slice(0, depth).flatMap((old) => {
+    const next = now.find(({ id }) => id === old.id);
+    return next ? [hold(old) ? old : next] : [];
+  });
+  return [...kept, ...now.filter(({ id }) => !kept.some((row) => row.id === id))];
+}

@@ -1,0 +1,37 @@
+import type {
+  CatalogSlice,
+  DialogSlice,
+  GuideSlice,
+  LaterSlice,
+  PlaySlice,
+  ShellSlice,
+  SourceSlice,
+} from "../types/ctx";
+
+/** What the home needs of the shell. */
+export type Shell = DialogSlice &
+  Pick<
+    ShellSlice,
+    | "byId"
+    | "epCtx"
+    | "imgSrc"
+    | "isLive"
+    | "itemMenu"
+    | "name"
+    | "openGroup"
+    | "safe"
+    | "setTab"
+    | "tab"
+    | "version"
+  > &
+  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew" | "visible"> &
+  Pick<SourceSlice, "openSrc" | "refreshSource" | "srcLabel" | "xtOf"> &
+  Pick<GuideSlice, "eo" | "epgOf" | "nextOf" | "nowOf" | "rawEpg" | "refreshEPG"> &
+  Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopPlayer"> &
+  LaterSlice;
+
+export let shell: Shell;
+
+export function use(ctx: Shell): void {
+  shell = ctx;
+}

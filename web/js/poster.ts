@@ -1,0 +1,18 @@
+import { html, type Markup } from "./util";
+
+/** A picture that loads when it comes near. */
+export const picture = (src: string): Markup =>
+  html`<img src="${src}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
+
+/** A poster with what lies on it. Without a picture it shows the title. */
+export const poster = (src: string, title: string, ...more: (Markup | false | null)[]): Markup =>
+  html`<span class="po ${!src && "noimg"}">${src && picture(src)}<span class="ini">${title}</span>${more}</span>`;
+
+/** A picture that is there, and can be shown at once. */
+export async function loaded(src: string): Promise<HTMLImageElement | undefined> {
+  const img = Object.assign(new Image(), { alt: "", referrerPolicy: "no-referrer", src });
+  return img.decode().then(
+    () => img,
+    () => undefined,
+  );
+}

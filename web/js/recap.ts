@@ -1,0 +1,118 @@
+import "./recap.css";
+import { fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
+import { shownAs } from "./offer";
+import { picture } from "./poster";
+import { curProfile, S } from "./store";
+import type { ItemId } from "./types/catalog";
+import type { CatalogSlice, DialogSlice, LaterSlice, ShellSlice } from "./types/ctx";
+import { dlgHead } from "./ui";
+import { $, count, draw, html, ic, initials, insert, type Markup } from "./util";
+
+/* "Mon année": what a profile has watched, in figures and titles. */
+
+type Shell = DialogSlice &
+  Pick<ShellSlice, "byId" | "imgSrc" | "name"> &
+  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "visible"> &
+  Pick<LaterSlice, "kids" | "lockActive">;
+
+const KINDS = { live: "Chaînes", film: "Films", serie: "Séries" } as const;
+const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
+const figure = (value: string, about: string): Markup => html`<li><b>${value}</b><span>${about}</span></li>`;
+
+function months({ months }: YearSummary): Markup {
+  const most = Math.max(1, ...months);
+  return html`<ol class="months" aria-label="Heures par mois">${months.map(
+    (hours, i) =>
+      html`<li title="${hours} h"><i style="height:${Math.round((hours / most) * 100)}%"></i><span>${"JFMAMJJASOND"[i]}</span></li>`,
+  )}</ol>`;
+}
+
+function shares({ share }: YearSummary): Markup {
+  const parts = [
+    ["live", "Direct", share.live],
+    ["film", "Films", share.film],
+    ["serie", "Séries", share.serie],
+  ] as const;
+  return html`<div class="shares" aria-hidden="true">${parts.map(([kind, , n]) => html`<i class="${kind}" style="flex:${n}"></i>`)}</div>
+    <p class="key">${parts.map(([kind, label, n]) => html`<span class="${kind}">${label} ${n} %</span>`)}</p>`;
+}
+
+const titles = (shell: Shell, heading: string, list: readonly RecapTitle[]): Markup | false =>
+  list.length > 0 &&
+  html`<section><h3>${heading}</h3><ul>${list.map(
+    ({ c, s }) =>
+      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span class="ini">${initials(shell.name(c))}</span></span><b>${shell.name(c)}</b><span>${fmtH(s)}</span></li>`,
+  )}</ul></section>`;
+
+function categories(shell: Shell, year: YearSummary): Markup | false {
+  const { lockSet } = shell.ensureIdx();
+  const list = year.groups.filter(({ g }) => g && !(shell.lockActive?.() && lockSet.has(g)));
+  return (
+    list.length > 0 &&
+    html`<section><h3>Vos catégories</h3><ul>${list.map(
+      ({ t, g, s }) =>
+        html`<li><b>${shell.catLabel(g)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
+    )}</ul></section>`
+  );
+}
+
+/** The year in one line, for others. */
+function inShort(shell: Shell, { year, hours, day, films, series, live }: YearSummary): string {
+  const first = (label: string, [top]: readonly RecapTitle[]) => top && `${label} n°1 : ${shell.name(top.c)}`;
+  return [
+    `Mon année ${year} sur Vyn TV : ${count(hours)} h regardées`,
+    `jour préféré : ${day}`,
+    first("film", films),
+    first("série", series),
+    first("chaîne", live),
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+const content = (shell: Shell, year: YearSummary): Markup => html`
+  <ul class="figures">${[
+    figure(`${count(year.hours)} h`, `regardées en ${year.year}`),
+    figure(capital(year.day), `votre jour préféré, surtout ${year.when}`),
+    figure(capital(year.month), "votre mois le plus télé"),
+  ]}</ul>
+  ${shares(year)}${months(year)}
+  ${titles(shell, "Vos chaînes", year.live)}${titles(shell, "Vos films", year.films)}${titles(shell, "Vos séries", year.series)}
+  ${categories(shell, year)}`;
+
+/** Opens the year of who watches now: the present one unless told otherwise. */
+export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
+  const item = (id: ItemId) => (shownAs(shell, id) ? shell.byId.get(id) : null);
+  const summaryOf = (y: number) => summary(S.recap, S.prof, y, item);
+  const found = summaryOf(year);
+  const other = summaryOf(year - 1) ? year - 1 : year < new Date().getFullYear() ? year + 1 : 0;
+  if (!$("#dYear")) {
+    const dialog = html`<dialog id="dYear" aria-labelledby="yearT">${dlgHead("yearT")}<div class="body"></div><footer></footer></dialog>`;
+    insert($("#dAsk")!, "beforebegin", dialog);
+  }
+  const dialog = $("#dYear")!;
+  const who = S.profiles.length > 1 ? ` · ${curProfile().name}` : "";
+  $("#yearT")!.textContent = `Mon année ${year} sur Vyn TV${who}`;
+  draw(
+    $(".body", dialog)!,
+    found
+      ? content(shell, found)
+      : html`<div class="empty">${ic("chart")}<b>Pas encore assez de visionnage cette année</b><p>Votre récapitulatif se remplit tout seul au fil de vos films, séries et chaînes.</p></div>`,
+  );
+  const foot = $("footer", dialog)!;
+  draw(
+    foot,
+    html`${!!other && html`<button type="button" class="btn">${other < year ? `← ${other}` : `${other} →`}</button>`}${
+      found && html`<button type="button" class="btn pri">${ic("copy", 16)}Copier pour partager</button>`
+    }`,
+  );
+  foot.hidden = !other && !found;
+  const go = $(".btn:not(.pri)", foot);
+  if (go) go.onclick = () => openRecap(shell, other);
+  const copy = $(".pri", foot);
+  if (copy)
+    copy.onclick = () =>
+      void navigator.clipboard?.writeText(inShort(shell, found!)).then(() => shell.toast("Copié", "ok"));
+  shell.openDlg("#dYear");
+}
