@@ -2,13 +2,20 @@ import * as Account from "../account";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Library from "../library";
+import * as Multiview from "../multiview";
+import * as NextUp from "../nextup";
+import * as Palette from "../palette";
 import * as Recordings from "../recui";
+import * as Shortcuts from "../shortcuts";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
+import * as Tv from "../tv";
 import type { Feature } from "../types/feature";
+import * as Wizard from "../wizard";
 import * as Column from "./column";
 import * as Controls from "./controls";
 import type { Ctx } from "./ctx";
+import * as Detach from "./detach";
 import * as Drops from "./drops";
 import * as EditBar from "./editbar";
 import * as GuideCheck from "./guide/check";
@@ -45,6 +52,9 @@ import * as Watch from "./watch";
  * one.
  */
 export const FEATURES: readonly Feature<Ctx>[] = [
+  // Their keys come before those of all others.
+  Shortcuts,
+  Tv,
   Lists,
   Images,
   Video,
@@ -54,12 +64,16 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Saver,
   Sources,
   Account,
+  Wizard,
   Loaders,
   Refresh,
   Play,
   HostPlayer,
   Health,
   Controls,
+  NextUp,
+  Multiview,
+  Detach,
   Subtitles,
   Rows,
   Place,
@@ -77,6 +91,7 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   TopBar,
   Sheet,
   Search,
+  Palette,
   Drops,
   Keys,
   Links,

@@ -5,8 +5,12 @@ import * as Grid from "../grid";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { parseInWorker } from "../m3u.client";
+import * as Multiview from "../multiview";
+import { afterEnd } from "../nextup";
+import * as Palette from "../palette";
 import { log } from "../player";
 import * as Recordings from "../recui";
+import * as Shortcuts from "../shortcuts";
 import { stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
@@ -26,12 +30,14 @@ import {
   switchProfile,
 } from "../store";
 import { dialogs } from "../ui";
+import * as Wizard from "../wizard";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";
 import * as Catalog from "./catalog";
 import { catLabel, migrateHg, typesOfGroup } from "./categories";
 import { hud, tools, updCtl } from "./controls";
 import { provide } from "./ctx";
+import { popOut } from "./detach";
 import { canDl, download } from "./download";
 import * as Epg from "./epg";
 import * as Favs from "./favs";
@@ -125,6 +131,9 @@ provide({
   tabsList: () => tabsOffered().map((tab) => tab.id),
   openGroup,
   itemMenu,
+  openPalette: Palette.open,
+  pickChannel: Palette.pickChannel,
+  openHelp: Shortcuts.openHelp,
 
   // The catalogue
   ensureIdx: Catalog.ensureIdx,
@@ -177,6 +186,7 @@ provide({
   renderSrcs: Sources.renderSrcs,
   importFile: Sources.importFile,
   account: () => void Account.open(),
+  runWizard: Wizard.run,
   sharedHooks,
 
   // The guide
@@ -222,6 +232,7 @@ provide({
   playEp: Play.playEp,
   setEpCtx: Play.setEpCtx,
   nextEpisode: Play.nextEpisode,
+  afterEnd,
   itemFor: Play.itemFor,
   trkKey: Play.trkKey,
   stopPlayer: Play.stopPlayer,
@@ -249,6 +260,10 @@ provide({
   setMini: (on) => void Outside.setMini(on),
   extOpen: (url) => void Outside.extOpen(url),
   castMenu: () => void Outside.castMenu(),
+  popOut: () => void popOut(),
+  addToMultiview: (c) => void Multiview.addChannel(c),
+  closeMulti: Multiview.close,
+  cellCount: Multiview.count,
   nCastSet(n) {
     st.nCast = n;
   },

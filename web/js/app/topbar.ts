@@ -7,6 +7,7 @@ import { $, $$, draw, html, ic } from "../util";
 import { later } from "./ctx";
 import { quickFilter } from "./list";
 import { type MenuRow, openMenu } from "./menu";
+import { fltMenu } from "./menus/filter";
 import { sortMenu } from "./menus/sort";
 import { setTab, toggleEdit, toggleGroups } from "./nav";
 import { SORTL, SORTS, st } from "./state";
@@ -88,6 +89,10 @@ const MORE: readonly MenuRow[] = [
 const BUTTONS: Record<string, (button: HTMLElement) => void> = {
   bEdit: toggleEdit,
   bSort: sortMenu,
+  bFlt(button) {
+    const { left: x, bottom } = button.getBoundingClientRect();
+    fltMenu({ x, y: bottom + 4 });
+  },
   bGrp: toggleGroups,
   bSrc: () => openSrc(),
   bSet: () => later.openSettings?.(),

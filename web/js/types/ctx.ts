@@ -285,6 +285,12 @@ export interface LaterSlice {
   resumeList?(): CatalogItem[];
   openSettings?(section?: string): void;
   openPalette?(text: string): void;
+  /** Has the user choose a channel. Nothing when he leaves without one. */
+  pickChannel?(label: string): Promise<CatalogItem | undefined>;
+  /** Opens the help about the keys, where they can be changed. */
+  openHelp?(): void;
+  /** Opens what the profile has watched in a year. */
+  recapOpen?(): void;
   openGrid?(): void;
   toggleReminder?(c: CatalogItem, s: number, t: string): void;
   hasRem?(c: CatalogItem, s: number): boolean;
