@@ -68,6 +68,21 @@ declare global {
   var __vyn: { ctx: Ctx };
 }
 
+/** Looks texts up in the open palette, each until its rows are in the page, in ms. */
+const lookUp = (page: Page, texts: string[]): Promise<number[]> =>
+  page.evaluate(async (texts) => {
+    const times: number[] = [];
+    __vyn.ctx.openPalette!("");
+    for (const text of texts) {
+      await new Promise((done) => setTimeout(done, 400));
+      const t0 = performance.now();
+      __vyn.ctx.openPalette!(text);
+      times.push(performance.now() - t0);
+    }
+    document.querySelector<HTMLDialogElement>("#dPal")!.close();
+    return times;
+  }, texts);
+
 /** Gives 3,000 channels a guide of their own, with 250 programmes each. */
 const fillGuide = (page: Page): Promise<void> =>
   page.evaluate(() => {
@@ -198,6 +213,17 @@ const bench: Bench = (add) =>
       [3, 4, 2, 1, 3].map((n) => `.pop [data-i="${n}"]`),
       "#bSort",
     );
+
+    // Its names are made ready in quiet moments.
+    await page.waitForTimeout(25_000);
+    const looked = await lookUp(page, ["la", "nuit", "le lac noir", "canal", "montagne", "zz", "aurore hd"]);
+    add({
+      what: "… une recherche dans la palette",
+      value: median(looked),
+      unit: "ms",
+      limit: 50,
+      note: `la première ${looked[0]!.toFixed(0)} ms, au plus ${Math.max(...looked).toFixed(0)} ms`,
+    });
 
     await click(page, '#tabs [data-t="film"]');
     const { opened, pieces } = await sheets(app);

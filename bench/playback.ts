@@ -35,9 +35,31 @@ async function zapping(provider: Provider, add: (row: Row) => void): Promise<voi
   });
 }
 
+/** Four channels at once, as in the multiview. */
+async function sideBySide(provider: Provider, add: (row: Row) => void): Promise<void> {
+  const { h, u, p } = provider.account;
+  const urls = Array.from({ length: 4 }, (_, i) => `${h}/live/${u}/${p}/${provider.samples.live}.ts?${i}`);
+  const { total, dropped } = await withSources((page) =>
+    page.evaluate(async (urls) => {
+      const from = "/bench/cells.ts";
+      return (await import(/* @vite-ignore */ from)).sideBySide(urls, 15) as Promise<{
+        total: number;
+        dropped: number;
+      }>;
+    }, urls),
+  );
+  add({
+    what: "4 chaînes côte à côte : images perdues sur 100",
+    value: (dropped / total) * 100,
+    unit: "",
+    limit: 1,
+    note: `${dropped} sur ${total} en 15 s`,
+  });
+}
+
 /** From the call of `play` to the first picture, beside the stream players alone, in turns. */
 const bench: Bench = async (add) => {
-  const provider = await startProvider({ cors: true });
+  const provider = await startProvider({ cors: true, connections: 4 });
   const { h, u, p } = provider.account;
   try {
     for (const [what, ext, limit] of [
@@ -58,6 +80,7 @@ const bench: Bench = async (add) => {
       add({ what: "… lecteur de flux seul", value: t.alone, unit: "ms" });
       add({ what: "… ce que « play » ajoute", value: Math.max(0, t.play - t.alone), unit: "ms", limit: 50 });
     }
+    await sideBySide(provider, add);
     await zapping(provider, add);
   } finally {
     await provider.close();

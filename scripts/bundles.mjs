@@ -36,6 +36,7 @@ export const pages = () => ({
         [
           ["index", "web/index.html"],
           ["desktop", "web/desktop.html"],
+          ["popout", "web/popout.html"],
           // Built with the pages, because it shares their state.
           ["tvplayer", "host/page/tvplayer.ts"],
         ]

@@ -15,6 +15,8 @@ import { $, $$ } from "../web/js/util";
  */
 
 const firstDay = structuredClone({ ...S, ch: [] });
+// The first questions were answered.
+Object.assign(firstDay.o, { wizardDone: true });
 
 /** Brings the shell to life, as the page does, and draws it. */
 export async function desktop(): Promise<Ctx> {

@@ -23,8 +23,8 @@ export interface Device {
   close(): Promise<void>;
 }
 
-/** A PC that starts where it was left, which is among its channels. */
-const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1 } });
+/** A PC that starts where it was left, which is among its channels, and whose first questions were answered. */
+const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1, wizardDone: true } });
 
 /**
  * One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself, and finds the

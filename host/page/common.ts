@@ -171,6 +171,17 @@ function accelerated(): boolean {
 
 const plays = (codec: string) => MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`);
 
+/** The window of the detached player. One that is open already takes the next title. */
+function popOut(item: unknown): boolean {
+  const address = `/popout.html#${encodeURIComponent(JSON.stringify(item))}`;
+  return !!window.open(address, "vyn-popout", "popup,width=960,height=540");
+}
+
+addEventListener("message", ({ data, origin, source }) => {
+  if (origin === location.origin && source !== window && typeof data?.popBack === "string")
+    emit("pop:back", data.popBack);
+});
+
 /** What only a page can do, or knows. */
 const local: Local = {
   "app:info": async () => ({
@@ -206,6 +217,8 @@ const local: Local = {
     else if (document.pictureInPictureElement) await document.exitPictureInPicture();
   },
   "power:set": keepAwake,
+  "pop:out": popOut,
+  "pop:back": (id) => (window.opener as Window | null)?.postMessage({ popBack: id }, location.origin),
   "shot:take": picture,
   "file:save": download,
   ...("Notification" in window && { notify }),

@@ -73,6 +73,6 @@ export function viewer(
       day: Object.fromEntries([55, 0, 126, 48, 92, 0, 73].map((min, n) => [day(now - n * DAY), min * 60])),
     },
     profiles: [{ id: "p0", name: "Camille", color: "#ff8a3d", kids: false }],
-    o: { greetName: "Camille", lastId: live(1), lastAt: now - 5 * HOUR },
+    o: { wizardDone: true, greetName: "Camille", lastId: live(1), lastAt: now - 5 * HOUR },
   };
 }

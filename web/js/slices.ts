@@ -31,6 +31,13 @@ export function afterPicture(f: () => void): void {
 export const nextPicture = (): Promise<void> =>
   Promise.race([new Promise<void>(afterPicture), sleep(document.hidden ? 0 : 200)]);
 
+/** Settles when the page has nothing to do, or after `ms`. */
+export const whenIdle = (ms: number): Promise<unknown> =>
+  new Promise((done) => {
+    if ("requestIdleCallback" in globalThis) requestIdleCallback(done, { timeout: ms });
+    else setTimeout(done, 60);
+  });
+
 /** Goes through a long list in short slices. `each` may see the list change meanwhile. */
 export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): Promise<void> {
   let end = performance.now() + SLICE;
@@ -54,6 +61,13 @@ export async function inTurns<T>(task: Generator<void, T>): Promise<T> {
     }
     step = task.next();
   }
+  return step.value;
+}
+
+/** Does it without a stop, for those who can't wait. */
+export function atOnce<T>(task: Generator<void, T>): T {
+  let step = task.next();
+  while (!step.done) step = task.next();
   return step.value;
 }
 

@@ -293,8 +293,10 @@ document.addEventListener("fullscreenchange", () => {
 document.addEventListener(
   "close",
   (e) => {
-    if (menu && (e.target as Element).contains(menu)) closePop();
-    if (notices.size) placeNotices();
+    const dialog = e.target as Element;
+    if (menu && dialog.contains(menu)) closePop();
+    // One that goes for good must not take them along.
+    if (notices.size || dialog.contains(column)) placeNotices();
   },
   true,
 );

@@ -5,16 +5,23 @@ import * as Grid from "../grid";
 import * as Home from "../home";
 import * as Library from "../library";
 import * as Locks from "../locks";
+import * as Multiview from "../multiview";
+import * as NextUp from "../nextup";
+import * as Palette from "../palette";
 import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
 import * as Settings from "../settings";
+import * as Shortcuts from "../shortcuts";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
 import * as Forget from "../sync/forget";
+import * as Tv from "../tv";
 import type { Feature } from "../types/feature";
+import * as Wizard from "../wizard";
 import * as Column from "./column";
 import * as Controls from "./controls";
 import type { Ctx } from "./ctx";
+import * as Detach from "./detach";
 import * as Drops from "./drops";
 import * as EditBar from "./editbar";
 import * as GuideCheck from "./guide/check";
@@ -52,6 +59,9 @@ import * as Watch from "./watch";
  * one.
  */
 export const FEATURES: readonly Feature<Ctx>[] = [
+  // Their keys come before those of all others.
+  Shortcuts,
+  Tv,
   Home,
   Lists,
   Images,
@@ -67,12 +77,16 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Locks,
   Backups,
   Forget,
+  Wizard,
   Loaders,
   Refresh,
   Play,
   HostPlayer,
   Health,
   Controls,
+  NextUp,
+  Multiview,
+  Detach,
   Subtitles,
   Rows,
   Place,
@@ -91,6 +105,7 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   TopBar,
   Sheet,
   Search,
+  Palette,
   Drops,
   Keys,
   Links,

@@ -5,7 +5,7 @@ import { log } from "../player";
 import { opt } from "../store";
 import * as Subs from "../subs";
 import { closePop, lockShown, popOpen } from "../ui";
-import { $ } from "../util";
+import { $, $$ } from "../util";
 import { hud } from "./controls";
 import { later } from "./ctx";
 import { afterFav, inList, setInList } from "./favs";
@@ -151,10 +151,14 @@ function onPlayerKey(e: KeyboardEvent): void {
 // The whole page
 
 /** Closes what is on top, and only that. */
-function closeTop(target: EventTarget | null): void {
+function closeTop({ target, isTrusted }: KeyboardEvent): void {
+  const dialog = $$<HTMLDialogElement>("dialog[open]").pop();
   if (popOpen()) closePop();
-  else if (isTyping(target)) (target as HTMLElement).blur();
-  else if ($("dialog[open]")) return;
+  else if (dialog && !isTrusted) {
+    // Browsers close a dialog by themselves, but only when it was a hand that pressed.
+    if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
+  } else if (isTyping(target)) (target as HTMLElement).blur();
+  else if (dialog) return;
   else if (page.contains("mini")) void setMini(false);
   else if (page.contains("mvon")) later.closeMulti?.();
   else if (page.contains("pl")) closePl();
@@ -195,7 +199,7 @@ function onKeyDown(e: KeyboardEvent): void {
   else if (e.key === "Escape") {
     // A search field would empty itself.
     if (isTyping(e.target) && !$("dialog[open]")) e.preventDefault();
-    closeTop(e.target);
+    closeTop(e);
   } else if (!held && !isTyping(e.target) && !$("dialog[open]")) onPageKey(e);
 }
 
@@ -203,7 +207,7 @@ function onPageKey(e: KeyboardEvent): void {
   // A sheet covers what they are for.
   if (page.contains("det")) return;
   // Only the keyboard leads to a button: there the space bar presses it.
-  if (e.key === " " && (e.target as Element).matches("button, input")) return;
+  if (e.key === " " && e.isTrusted && (e.target as Element).matches("button, input")) return;
   const act = GLOBAL[e.key === "G" && !e.shiftKey ? "g" : e.key];
   if (act) {
     if (e.key === "/") e.preventDefault();

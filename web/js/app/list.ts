@@ -1,9 +1,10 @@
-import { told } from "../changes";
+import { tell, told } from "../changes";
 import { isSep } from "../lib/names";
 import { titleInfo, titleKey } from "../lib/title";
 import { filterVod, type VodFilter } from "../lib/vod";
-import { S } from "../store";
+import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
+import { $ } from "../util";
 import { byName, followNames } from "./alphabet";
 import { visible } from "./catalog";
 import { hidSet, pool } from "./categories";
@@ -14,6 +15,15 @@ import { isLive, name, st } from "./state";
 import { gridMode, listing } from "./tabs";
 
 export const quickFilter = (): VodFilter | null => (S.flt as VodFilter | null | undefined) ?? null;
+
+/** Changes a part of the quick filter, or takes all of it away. What is left begins at its top. */
+export function setFilter(part: VodFilter | null): void {
+  const filter: Record<string, unknown> = { ...(part && quickFilter()), ...part };
+  S.flt = Object.values(filter).some(Boolean) ? filter : null;
+  save();
+  $("#chs")!.scrollTop = 0;
+  tell("view");
+}
 
 /** The "Récemment regardé" category of the current tab. */
 export function recentList(): CatalogItem[] {

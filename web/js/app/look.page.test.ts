@@ -1,8 +1,10 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, reset } from "../../../test/desktop";
 import { drawNow, tell } from "../changes";
+import { blend } from "../lib/color";
+import { THEMES } from "../lib/themes";
 import { S } from "../store";
-import { $ } from "../util";
+import { $, lum } from "../util";
 import { BOOT } from "./boot";
 import { imgSrc } from "./images";
 
@@ -33,6 +35,16 @@ test("panels go with their theme's background, and text with the accent", () => 
   Object.assign(S, { bg: "#101010", acc: "#3b4cca" });
   look();
   expect([variable("--p1"), variable("--on-a")]).toEqual(["", "#ffffff"]);
+});
+
+test("secondary text can be read in every theme, on the marked row of a panel too", () => {
+  const contrast = (a: string, b: string) => (lum(a) + 0.05) / (lum(b) + 0.05);
+  for (const [th, { bg, p2, p3 }] of Object.entries(THEMES)) {
+    Object.assign(S, { th, bg });
+    look();
+    const worst = Math.min(...[p3, blend("#ffffff", p2, 0.11)].map((on) => contrast(variable("--mu"), on)));
+    expect([th, worst >= 4.5]).toEqual([th, true]);
+  }
 });
 
 test("light effects and safe mode take the animations away, and full motion brings them back", () => {

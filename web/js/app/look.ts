@@ -1,4 +1,5 @@
 import { hear, tell } from "../changes";
+import { blend } from "../lib/color";
 import { THEMES } from "../lib/themes";
 import { opt, S } from "../store";
 import { lum } from "../util";
@@ -81,7 +82,8 @@ export function applyLook(): void {
     "--p1": panels?.p1,
     "--p2": panels?.p2,
     "--p3": panels?.p3,
-    "--mu": panels?.mu,
+    // As light as its lightest ground needs: a panel's marked row.
+    "--mu": panels && blend(panels.tx, panels.mu, 0.25),
     "--on-a": onColor(S.acc),
     "--r": px(opt("radius")),
     "--poster": px(opt("poster")),

@@ -8,10 +8,14 @@ import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { enter, kidsGate } from "../locks";
 import { parseInWorker } from "../m3u.client";
+import * as Multiview from "../multiview";
+import { afterEnd } from "../nextup";
+import * as Palette from "../palette";
 import { log } from "../player";
 import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
 import { openSettings } from "../settings";
+import * as Shortcuts from "../shortcuts";
 import { stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
@@ -33,12 +37,14 @@ import {
 import { forgetHist, forgetPos } from "../sync/forget";
 import { dialogs } from "../ui";
 import { weatherNow } from "../weather";
+import * as Wizard from "../wizard";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";
 import * as Catalog from "./catalog";
 import { catLabel, migrateHg, typesOfGroup } from "./categories";
 import { hud, tools, updCtl } from "./controls";
 import { provide } from "./ctx";
+import { popOut } from "./detach";
 import { canDl, download } from "./download";
 import * as Epg from "./epg";
 import * as Favs from "./favs";
@@ -147,6 +153,9 @@ provide({
   openGroup,
   itemMenu,
   openSettings: (section) => void openSettings(section),
+  openPalette: Palette.open,
+  pickChannel: Palette.pickChannel,
+  openHelp: Shortcuts.openHelp,
 
   // The catalogue
   ensureIdx: Catalog.ensureIdx,
@@ -180,7 +189,7 @@ provide({
   resumeList: Home.resumeList,
   isQueued: Home.isQueued,
   toggleQueue: Home.toggleQueue,
-  afterEnd: Home.afterEnd,
+  afterEnd: () => afterEnd() || Home.afterEnd(),
   openRecap: Home.openRecap,
   weatherNow,
 
@@ -207,6 +216,7 @@ provide({
   renderSrcs: Sources.renderSrcs,
   importFile: Sources.importFile,
   account: () => void Account.open(),
+  runWizard: Wizard.run,
   sharedHooks,
 
   // The guide
@@ -279,6 +289,10 @@ provide({
   setMini: (on) => void Outside.setMini(on),
   extOpen: (url) => void Outside.extOpen(url),
   castMenu: () => void Outside.castMenu(),
+  popOut: () => void popOut(),
+  addToMultiview: (c) => void Multiview.addChannel(c),
+  closeMulti: Multiview.close,
+  cellCount: Multiview.count,
   nCastSet(n) {
     st.nCast = n;
   },

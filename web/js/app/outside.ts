@@ -47,7 +47,7 @@ export async function setMini(on: boolean): Promise<void> {
 }
 
 /** The address as other players understand it: a portal's reference stands for one that it gives on request. */
-const resolved = async (url: string): Promise<string> => (await globalThis.__stkResolve?.(url)) ?? url;
+export const resolved = async (url: string): Promise<string> => (await globalThis.__stkResolve?.(url)) ?? url;
 
 const STREAM = /^(https?|rtsp|rtmp|udp|rtp):\/\//i;
 

@@ -108,7 +108,9 @@ test("a search leads out of a category that has nothing, and to what the guide h
   show([item("x1", "Un", { tvg: "x1" }), item("x2", "Deux", { group: "Sport" })], { grp: "Sport", q: "un" });
   expect($(".empty b")!.textContent).toBe("Aucun résultat");
   press("Chercher partout");
-  expect(names()).toEqual(["Un"]);
+  expect(texts("#dPal[open] .pr > b")).toEqual(["Un"]);
+  $<HTMLDialogElement>("#dPal")!.close();
+  show(S.ch, { grp: "*", q: "" });
   onAir({ s: -60, e: 60, t: "Le journal" });
   await userEvent.fill($("#q")!, "journal");
   await vi.waitFor(() => expect($(".empty b")!.textContent).toBe("Aucune chaîne à ce nom"));
@@ -148,6 +150,23 @@ test("quick filters are chips that go out when pressed again", () => {
   expect(names()).toEqual([]);
   press("Effacer");
   expect(names()).toHaveLength(2);
+});
+
+test("the menu of the filters changes one part and leaves the others", () => {
+  show([film("v1", "Alpha (2021)"), film("v2", "Beta 4K (2021)")], { tab: "film" });
+  const choose = (text: string) => {
+    click("#bFlt");
+    press(text, $(".pop")!);
+  };
+  choose("2020 et après");
+  choose("4K");
+  expect([names(), S.flt, $("#bFltL")!.textContent]).toEqual([
+    ["Beta 4K (2021)"],
+    { year: "2020+", q: "4K" },
+    "Filtres (2)",
+  ]);
+  choose("Tout effacer");
+  expect([names().length, S.flt]).toEqual([2, null]);
 });
 
 test("a phone always has a way to the categories", () => {

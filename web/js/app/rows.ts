@@ -4,7 +4,7 @@ import { elapsed } from "../lib/itemrules";
 import { setHeir } from "../page/focus";
 import { afterPicture } from "../slices";
 import { openSrc } from "../srcui";
-import { boot, opt, S, save } from "../store";
+import { boot, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { $, $$, draw, html, ic, insert, type Markup } from "../util";
 import { mount, type WindowedList } from "../vlist";
@@ -14,7 +14,7 @@ import { nowOf, subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
 import { type Drawing, ICONS, itemHTML, markWatched, progress, separates, spoken, tallest } from "./item";
-import { list, quickFilter } from "./list";
+import { list, quickFilter, setFilter } from "./list";
 import { sortMenu } from "./menus/sort";
 import { catSheet } from "./sheet";
 import { isLive, name, SORTL, SORTS, st } from "./state";
@@ -88,17 +88,9 @@ function listHead(): Markup | null {
   ]}</div>`;
 }
 
-function setFilter(chip: HTMLElement): void {
-  const { fk, fv } = chip.dataset;
-  const filter: Record<string, unknown> = { ...quickFilter() };
-  if (fk === "*") S.flt = null;
-  else {
-    filter[fk!] = filter[fk!] === fv ? "" : fv;
-    S.flt = Object.values(filter).some(Boolean) ? filter : null;
-  }
-  save();
-  chs().scrollTop = 0;
-  tell("view");
+function pressChip({ dataset: { fk, fv } }: HTMLElement): void {
+  if (fk === "*") setFilter(null);
+  else setFilter({ [fk!]: quickFilter()?.[fk as "q"] === fv ? "" : fv });
 }
 
 /** Beyond the open category, and beyond the tab where there is a search for that. */
@@ -120,7 +112,7 @@ const PRESS: Record<string, (el: HTMLElement) => void> = {
 function onPress(e: Event): void {
   const button = (e.target as Element).closest<HTMLElement>("button");
   if (!button) return;
-  if (button.dataset["fk"]) setFilter(button);
+  if (button.dataset["fk"]) pressChip(button);
   else PRESS[button.id]?.(button);
 }
 

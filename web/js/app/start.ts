@@ -155,7 +155,6 @@ async function sources(): Promise<void> {
   const demo = globalThis.__vynDemo;
   if (S.srcs.length) {
     if (!complete) await refreshSource();
-    if (!opt("wizardDone") && S.ch.length) later.runWizard?.();
   } else if (demo?.kind === "xt") {
     const { p, ...account } = demo;
     st.loading = true;
@@ -163,7 +162,8 @@ async function sources(): Promise<void> {
     await sharedHooks.addSrc(account, p);
     st.loading = false;
     tell("sources");
-  } else openSrc();
+  } else return openSrc();
+  if (!opt("wizardDone") && S.ch.length) later.runWizard?.();
 }
 
 const idle = (f: () => void): void => {

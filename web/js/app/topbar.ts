@@ -8,6 +8,7 @@ import { later } from "./ctx";
 import { quickFilter } from "./list";
 import { toggleLock } from "./lock";
 import { type MenuRow, openMenu } from "./menu";
+import { fltMenu } from "./menus/filter";
 import { profileMenu } from "./menus/profile";
 import { sortMenu } from "./menus/sort";
 import { setTab, toggleEdit, toggleGroups } from "./nav";
@@ -90,6 +91,10 @@ const MORE: readonly MenuRow[] = [
 const BUTTONS: Record<string, (button: HTMLElement) => void> = {
   bEdit: toggleEdit,
   bSort: sortMenu,
+  bFlt(button) {
+    const { left: x, bottom } = button.getBoundingClientRect();
+    fltMenu({ x, y: bottom + 4 });
+  },
   bGrp: toggleGroups,
   bSrc: () => openSrc(),
   bSet: () => later.openSettings?.(),

@@ -1,6 +1,6 @@
 import { createWarmer, planWarm } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
-import { inSlices } from "../slices";
+import { inSlices, whenIdle } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";
@@ -14,15 +14,9 @@ const MINUTE = 60_000;
 let warmTimer: ReturnType<typeof setTimeout> | undefined;
 let warmedAt = 0;
 
-const idle = (timeout: number): Promise<unknown> =>
-  new Promise((done) => {
-    if ("requestIdleCallback" in globalThis) requestIdleCallback(done, { timeout });
-    else setTimeout(done, 60);
-  });
-
 const warmer = createWarmer({
   send: (list) => globalThis.appx?.imgWarm?.(list),
-  idle: () => idle(4000),
+  idle: () => whenIdle(4000),
   playing: () => false,
 });
 
@@ -32,7 +26,7 @@ export function warmSoon(ms = MINUTE): void {
   if (!globalThis.appx?.imgWarm || !opt("imgCache")) return;
   if (ms && Date.now() - warmedAt < 30 * MINUTE) return;
   warmTimer = setTimeout(async () => {
-    await idle(5000);
+    await whenIdle(5000);
     warmedAt = Date.now();
     void warmer.start(await plan());
   }, ms);

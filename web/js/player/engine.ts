@@ -88,11 +88,6 @@ export class Player {
   _url = "";
   /** Modes that couldn't read what an address of this title answers, each before the address. */
   _unread = new Set<string>();
-  /**
-   * Settles when the provider has seen that the last stream is over. Many accounts allow one connection, so the
-   * next one waits for it.
-   */
-  _free: Promise<unknown> = Promise.resolve();
   /** When the present stream was asked for, in the page's own time. */
   _began = 0;
   /** A moment, in the page's own time, at which the channel was live, and the element's time then. */

@@ -7,6 +7,7 @@ import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
 import { atRest } from "./recovery";
+import { isOver } from "./restart";
 import { dropSound, Hls, Mpegts, OTHER_READER, type Reader, ready, relayed, way } from "./streams";
 import { audioBad, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
 import type { EngineSession, LoadedItem, Mode } from "./types";
@@ -36,8 +37,8 @@ const stability = () => (opt("stability") === "latency" ? "low" : opt("stability
 const profile = ({ item }: Player): BufferProfile =>
   item?.live && item.robust ? ROBUST : (PROFILES.get(stability()) ?? BALANCED);
 
-/** Seconds kept behind the playing point. */
-const backBuffer = () => Math.max(10, opt("backBuf"));
+/** Seconds kept behind the playing point. Nobody goes back in a cell, and four of them share the memory. */
+const backBuffer = ({ quiet }: Player) => (quiet ? 10 : Math.max(10, opt("backBuf")));
 
 /** Positive when the sound comes late, ms. */
 const avOffset = () => Number(opt("avOffset")) || 0;
@@ -122,7 +123,7 @@ export async function start(p: Player, pos: number): Promise<void> {
     }
   }
   const mode = stale() ? null : await choose(p, item, url);
-  await p._free;
+  await isOver();
   if (!mode || stale()) return;
   p._began = performance.now();
   p._url = url;
@@ -155,7 +156,7 @@ function hlsConfig(p: Player, pos: number): Partial<HlsConfig> {
     enableWorker: true,
     lowLatencyMode: false,
     enableCEA708Captions: true,
-    backBufferLength: backBuffer(),
+    backBufferLength: backBuffer(p),
     maxBufferLength: buf,
     maxMaxBufferLength: max,
     maxBufferSize: 80_000_000,
@@ -281,7 +282,7 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
   const { live, radio } = item;
   const { stash, chase } = profile(p);
   const low = stability() === "low";
-  const keep = backBuffer();
+  const keep = backBuffer(p);
   const source: MpegtsPlayer.MediaDataSource = {
     type: "mpegts",
     isLive: live,
@@ -366,7 +367,7 @@ const UNKNOWN: ProbeInfo = { ok: false, dur: 0, video: null, audio: [], subs: []
 export async function tx(p: Player, url: string, pos: number): Promise<void> {
   const { gen, tx: before } = p;
   const item = p.item!;
-  await p._free;
+  await isOver();
   // What failed is asked again: the provider may have refused.
   const last = before?.info.ok ? before : null;
   const info = last?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));

@@ -11,6 +11,13 @@ const quietly = (...steps: (() => unknown)[]) => {
     } catch {}
 };
 
+/**
+ * Settles when the provider has seen that the last stream of this page is over. Many accounts allow one connection,
+ * so the next one waits for it, whichever player had the last.
+ */
+let over: Promise<unknown> = Promise.resolve();
+export const isOver = (): Promise<unknown> => over;
+
 /** Lets go of the stream. The host engine's session stays, for a reload. */
 export function teardown(p: Player): void {
   const { hls, mp, v } = p;
@@ -32,7 +39,7 @@ export function teardown(p: Player): void {
   v.pause();
   v.removeAttribute("src");
   v.load();
-  if (streamed) p._free = Promise.race([letGo(performance.now() - p._began), sleep(250)]);
+  if (streamed) over = Promise.race([letGo(performance.now() - p._began), sleep(250)]);
 }
 
 /**

@@ -340,8 +340,9 @@ const MORE = {
   eps: map<number>(),
   epAt: tally(),
 
-  /** What was searched for, the newest first. */
+  /** What was searched for, the newest first: on the television, and in the palette of the PC. */
   tvRecentQ: list<string>(),
+  qhist: list<string>(),
 
   // Enregistrements
   /** Minutes recorded before and after a programme. */
@@ -365,6 +366,7 @@ const MORE = {
   epgCov: map<{ n: number; of: number; at: number }>(),
 
   // Done once
+  padHint: mark(),
   andInit: mark(),
   v500fs: mark(),
   m551: mark(),

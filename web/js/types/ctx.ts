@@ -312,6 +312,8 @@ export interface LaterSlice {
   /** Opens what the profile has watched in a year. */
   recapOpen?(): void;
   openPalette?(text: string): void;
+  /** Has the user choose a channel. Nothing when he leaves without one. */
+  pickChannel?(label: string): Promise<CatalogItem | undefined>;
   openGrid?(): void;
   toggleReminder?(c: CatalogItem, s: number, t: string): void;
   hasRem?(c: CatalogItem, s: number): boolean;

@@ -1,5 +1,5 @@
 import type { CatalogItem } from "./catalog";
-import type { ProbeInfo } from "./playback";
+import type { MvItem, PopoutItem, ProbeInfo } from "./playback";
 import type {
   LibraryFile,
   RecordingPlan,
@@ -208,9 +208,11 @@ export interface HostOps {
   /** It rejects when the captions can't be known: an empty list says that there are none. */
   ytcc: (id: string) => CaptionTrack[];
 
-  "mv:open": (items: unknown[]) => number;
+  /** How many of the channels it shows. */
+  "mv:open": (items: MvItem[]) => number;
   "mv:close": () => void;
-  "pop:out": (o: { id: string; name: string; url: string; live: boolean; pos: number }) => boolean;
+  /** False when no window opened. */
+  "pop:out": (item: PopoutItem) => boolean;
   "pop:back": (id: string) => void;
   thumbar: (s: { on: boolean; playing: boolean; live: boolean }) => void;
   "tx:probe": (url: string) => ProbeInfo;

@@ -59,6 +59,25 @@ export interface PlayItem {
   vost?: boolean;
 }
 
+/** A channel in the host's multiview. `alt` and `logo` are empty when there is none. */
+export interface MvItem {
+  id: ItemId;
+  name: string;
+  url: string;
+  alt: string;
+  live: true;
+  logo: string;
+}
+
+/** What a detached player's window is opened for; `pos` in whole seconds, 0 for a live channel. */
+export interface PopoutItem {
+  id: ItemId;
+  name: string;
+  url: string;
+  live: boolean;
+  pos: number;
+}
+
 /** One line of the list that the user zaps through in the host's player. */
 export type ZapEntry = Pick<PlayItem, "id" | "name" | "url"> & Partial<PlayItem>;
 

@@ -1,7 +1,9 @@
-import { makeMatcher, normName, prepMatch, type Title } from "../../js/lib/names";
+import { lookUp } from "../../js/lib/lookup";
+import { normName, prepMatch, type Title } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
 import { titleInfo, titleKey } from "../../js/lib/title";
+import { atOnce } from "../../js/slices";
 import { S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { byText, sleep } from "../../js/util";
@@ -44,33 +46,22 @@ function originals(query: string): ((c: CatalogItem) => boolean) | undefined {
 
 /** Looks a name up in all that can be seen: at most `max` channels, films and series each, the closest first. */
 export function search(query: string, max = 40): Found {
-  const found: Found = { live: [], film: [], serie: [] };
-  const n = normName(query);
-  if (!n) return found;
-  const match = makeMatcher(n);
-  const levels = new Map<CatalogItem, number>();
-  const open = (c: CatalogItem) => found[typeOf(c)].length < max && !levels.has(c);
-  const add = (c: CatalogItem, level: number) => {
-    levels.set(c, level);
-    found[typeOf(c)].push(c);
-  };
-
-  for (const c of D.all) {
-    if (!open(c)) continue;
-    const level = match(title(c));
-    if (level >= 0) add(c, level);
-  }
-  if (levels.size < FEW) {
-    const end = performance.now() + TYPO_MAX;
-    for (const [i, c] of D.all.entries()) {
-      if (i % 512 === 511 && performance.now() > end) break;
-      if (!open(c)) continue;
-      const level = match(title(c), true);
-      if (level >= 0) add(c, level);
-    }
-  }
+  const { found, levels } = atOnce(
+    lookUp(D.all, normName(query), {
+      max: { live: max, film: max, serie: max },
+      few: FEW,
+      typoMs: TYPO_MAX,
+      title,
+    }),
+  );
   const known = originals(query);
-  if (known) for (const c of D.all) if (typeOf(c) !== "live" && open(c) && known(c)) add(c, ORIGINAL);
+  if (known)
+    for (const c of D.all) {
+      const list = found[typeOf(c)];
+      if (typeOf(c) === "live" || list.length >= max || levels.has(c) || !known(c)) continue;
+      levels.set(c, ORIGINAL);
+      list.push(c);
+    }
 
   for (const list of Object.values(found))
     list.sort((a, b) => levels.get(a)! - levels.get(b)! || byText(nameOf(a), nameOf(b)));

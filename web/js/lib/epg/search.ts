@@ -67,18 +67,23 @@ export function searchGuide(
 ): ChannelProgramme[] {
   const fits = titleFinder(text);
   if (!fits) return [];
-  const read = new Set<readonly Programme[]>();
+  /** What each list has. The versions of a channel share one. */
+  const read = new Map<readonly Programme[], Programme[]>();
   const found: ChannelProgramme[] = [];
   for (const c of channels) {
     const list = listOf(c);
-    if (once && read.has(list)) continue;
-    if (once) read.add(list);
-    for (let i = placeAt(list, now); i < list.length && list[i]!.s < now + WEEK; i++) {
-      const p = list[i]!;
-      if (p.e <= now || !fits(p.t)) continue;
-      found.push({ c, p });
-      if (once && found.length > enough) break;
+    let hits = read.get(list);
+    if (hits && once) continue;
+    if (!hits) {
+      read.set(list, (hits = []));
+      for (let i = placeAt(list, now); i < list.length && list[i]!.s < now + WEEK; i++) {
+        const p = list[i]!;
+        if (p.e <= now || !fits(p.t)) continue;
+        hits.push(p);
+        if (once && found.length + hits.length > enough) break;
+      }
     }
+    for (const p of hits) found.push({ c, p });
     if (found.length > enough) break;
   }
   return found

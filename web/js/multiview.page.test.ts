@@ -1,0 +1,108 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { click, desktop, item, reset, texts } from "../../test/desktop";
+import { provide } from "./app/ctx";
+import { player } from "./app/video";
+import { addChannel, close, count, isOpen } from "./multiview";
+import { Player } from "./player";
+import { S, setOpt } from "./store";
+import type { MvItem } from "./types/playback";
+import { $, $$ } from "./util";
+
+const channel = (id: string, name: string, url = `http://tv/${id}.ts`) => item(id, name, { url });
+const un = channel("c1", "Un");
+const deux = channel("c2", "Deux");
+const trois = channel("c3", "Trois");
+const quatre = channel("c4", "Quatre");
+const cinq = channel("c5", "Cinq");
+const channels = [un, deux, trois, quatre, cinq];
+
+const load = vi.spyOn(Player.prototype, "load").mockImplementation(function (this: Player, what) {
+  this.item = { ...what, live: true };
+});
+
+const names = () => texts(".mv-cell b");
+const heard = () => $$<HTMLVideoElement>(".mv-cell video").flatMap((v, i) => (v.muted ? [] : names()[i]));
+const act = (name: string, what: string) =>
+  click(
+    $(
+      `[data-act=${what}]`,
+      $$(".mv-cell").find((el) => el.textContent!.includes(name)),
+    )!,
+  );
+const add = async (...list: typeof channels) => {
+  for (const c of list) await addChannel(c);
+};
+
+let ended = (_: { full: boolean }) => {};
+
+beforeAll(async () => {
+  globalThis.appx = { onMvClosed: (f) => (ended = f) };
+  await desktop();
+});
+beforeEach(() => {
+  close();
+  player.item = null;
+  reset({ ch: channels });
+  load.mockClear();
+});
+
+test("a fifth channel takes the place of the first, and one of them is always heard", async () => {
+  await add(un, deux, trois);
+  expect([names(), heard()]).toEqual([["Un", "Deux", "Trois"], ["Un"]]);
+  $$(".mv-pic")[1]!.focus();
+  act("Trois", "drop");
+  expect(heard()).toEqual(["Deux"]);
+  await add(trois, quatre, cinq);
+  expect([names(), heard()]).toEqual([["Deux", "Trois", "Quatre", "Cinq"], ["Deux"]]);
+  act("Deux", "drop");
+  expect(heard()).toEqual(["Trois"]);
+  await add(trois);
+  expect(texts("#toasts .warn")).toEqual(["Cette chaîne est déjà dans la multi-vue"]);
+  for (const name of ["Trois", "Quatre", "Cinq"]) act(name, "drop");
+  expect([isOpen(), $("#mv")!.hidden]).toEqual([false, true]);
+});
+
+test("the player makes room, and takes back the channel that is wanted alone", async () => {
+  const stop = vi.spyOn(player, "stop");
+  void setOpt("maxConn", 2);
+  player.item = { id: "v", name: "", url: "http://tv/v.mkv", live: false };
+  await add(un);
+  expect([stop.mock.calls.length > 0, player.item, texts("#toasts > *")]).toEqual([true, null, []]);
+  await add(deux, trois);
+  expect(texts("#toasts .warn")).toHaveLength(1);
+  act("Deux", "solo");
+  await vi.waitFor(() => expect(player.item?.id).toBe("c2"));
+  expect(count()).toBe(0);
+});
+
+test("what the user may not watch alone he may not watch here", async () => {
+  provide({ kidsGate: async (c) => c !== un, unlock: async () => false, lockActive: () => true });
+  S.lock = ["Infos"];
+  reset({ ch: channels, lock: ["Infos"] });
+  await add(deux);
+  provide({ lockActive: () => false });
+  await add(un);
+  expect(count()).toBe(0);
+  provide({ kidsGate: undefined, unlock: undefined, lockActive: undefined });
+});
+
+test("a host with a player of its own gets the whole list, a portal's references resolved", async () => {
+  const shown: MvItem[][] = [];
+  globalThis.appx = { mvOpen: async (items) => shown.push(items) && 2 };
+  globalThis.__stkResolve = async (url) => {
+    if (url.endsWith("bad")) throw new Error();
+    return `http://portal/${url.slice(8)}`;
+  };
+  const portal = [channel("k1", "A", "stalker:1"), channel("k2", "B", "stalker:bad")];
+  await add(un, ...portal);
+  expect(shown.at(-1)!.map(({ url }) => url)).toEqual(["http://tv/c1.ts", "http://portal/1", "stalker:bad"]);
+  expect([shown.length, count(), texts("#toasts > *").at(-1)]).toEqual([
+    2,
+    0,
+    "Cet appareil affiche 2 chaînes à la fois au plus",
+  ]);
+  ended({ full: false });
+  await add(deux);
+  expect(texts("#toasts > *").at(-1)).toContain("ajoutez une 2e chaîne");
+  globalThis.appx = undefined;
+});

@@ -1,0 +1,255 @@
+import "./multiview.css";
+import { hear } from "./changes";
+import { playable } from "./lib/mvitems";
+import { isSep } from "./lib/names";
+import { leave } from "./page/focus";
+import { Player, type PlayerSignals } from "./player";
+import { opt } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import type { CatalogSlice, DialogSlice, GuideSlice, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type { MvItem } from "./types/playback";
+import { lockShown } from "./ui";
+import { $, html, ic, initials, insert, type Markup, make } from "./util";
+
+/* Several channels at once, one of them with sound: in the page, or in the host's own player where there is one. */
+
+type Shell = DialogSlice &
+  ShellSlice &
+  CatalogSlice &
+  GuideSlice &
+  PlaySlice &
+  LaterSlice & { readonly player: Player; logoImg(src: string | undefined): Markup | null };
+
+let shell: Shell;
+
+const MAX = 4;
+
+function alreadyThere(): void {
+  shell.toast("Cette chaîne est déjà dans la multi-vue", "warn");
+}
+
+/** Tells the user when his subscription allows fewer channels than this. */
+function countConnections(used: number): void {
+  const most = shell.maxConn();
+  if (!most || used <= most) return;
+  const text = `Votre abonnement autorise ${most} connexion(s) : certaines cases risquent de se couper`;
+  shell.toast(text, "warn", { ms: 6000 });
+}
+
+// In the page
+
+interface Cell {
+  c: CatalogItem;
+  el: HTMLElement;
+  player: Player;
+}
+
+/** The oldest first. */
+const cells: Cell[] = [];
+/** The one with the sound. */
+let heard: Cell | undefined;
+/** The tab that lies behind. */
+let tab = "";
+
+const box = (): HTMLElement => $("#mv")!;
+const picture = (cell: Cell): HTMLElement => $(".mv-pic", cell.el)!;
+
+export const count = (): number => cells.length;
+export const isOpen = (): boolean => cells.length > 0;
+
+/** Gives a cell the sound. */
+function audio(cell: Cell): void {
+  heard = cell;
+  for (const other of cells) {
+    const on = other === cell;
+    other.player.v.volume = opt("vol");
+    other.player.v.muted = !on;
+    other.el.classList.toggle("on", on);
+    picture(other).ariaPressed = String(on);
+  }
+}
+
+const button = (act: string, icon: string, label: string): Markup =>
+  html`<button type="button" data-act="${act}" title="${label}" aria-label="${label}">${ic(icon, 19)}</button>`;
+
+function draw(c: CatalogItem): HTMLElement {
+  const name = shell.name(c);
+  return make(html`<article class="mv-cell wait">
+    <video playsinline></video>
+    <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${name}"></button>
+    <div class="mv-say" role="status"><i class="spin"></i><p></p></div>
+    <footer>
+      <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span class="ini">${initials(name)}</span></span>
+      <div><b>${name}</b><small>${shell.nowOf(c)?.t}</small></div>
+      <i class="mv-ear">${ic("vol", 19)}</i>
+      ${button("solo", "full", "Plein cadre")}${button("drop", "x", "Retirer")}
+    </footer>
+  </article>`);
+}
+
+/** Says why there is no picture yet, or none at all. */
+function say(el: HTMLElement, { s, msg }: PlayerSignals["state"]): void {
+  el.classList.toggle("wait", s !== "playing" && s !== "error");
+  el.classList.toggle("failed", s === "error");
+  $(".mv-say > p", el)!.textContent = s === "error" || s === "reconnecting" ? msg : "";
+}
+
+function open(c: CatalogItem): Cell {
+  const el = draw(c);
+  const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });
+  player.v.muted = true;
+  player.on("state", (state) => say(el, state));
+  $("#mvAdd")!.before(el);
+  player.load(shell.itemFor(c));
+  return { c, el, player };
+}
+
+function remove(cell: Cell): void {
+  cells.splice(cells.indexOf(cell), 1);
+  cell.player.dispose();
+  cell.el.remove();
+}
+
+/** Lays the cells out. One of them is always heard. */
+function arrange(): void {
+  const n = cells.length;
+  document.body.classList.toggle("mvon", n > 0);
+  box().hidden = !n;
+  box().dataset["n"] = String(n);
+  $("#mvAdd")!.hidden = n === MAX;
+  globalThis.appx?.power?.(n > 0 && opt("keepAwake"))?.catch(() => {});
+  if (n && (!heard || !cells.includes(heard))) audio(cells[0]!);
+}
+
+export function close(): void {
+  if (!isOpen()) return;
+  leave(box());
+  for (const cell of [...cells]) remove(cell);
+  heard = undefined;
+  if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
+  arrange();
+}
+
+/** Leaves the others, and plays this one in the player. */
+function solo({ c }: Cell): void {
+  close();
+  void shell.play(c);
+}
+
+function drop(cell: Cell): void {
+  if (cells.length === 1) return close();
+  remove(cell);
+  arrange();
+  picture(heard!).focus({ preventScroll: true });
+}
+
+function show(c: CatalogItem): void {
+  if (cells.some((cell) => cell.c.id === c.id)) return alreadyThere();
+  countConnections(cells.length + Number(!!shell.player.item) + 1);
+  shell.runCmd("stop");
+  if (cells.length === MAX) remove(cells[0]!);
+  tab = shell.tab;
+  cells.push(open(c));
+  arrange();
+  flash();
+  if (cells.length === 1) picture(cells[0]!).focus({ preventScroll: true });
+}
+
+// In the host's player
+
+/** What was chosen for it, the oldest first. */
+let chosen: CatalogItem[] = [];
+
+function mvItem(c: CatalogItem): MvItem {
+  const { url, alt } = shell.itemFor(c);
+  return { id: c.id, name: shell.name(c), url, alt: alt ?? "", live: true, logo: c.logo };
+}
+
+async function showNative(c: CatalogItem): Promise<void> {
+  if (chosen.some(({ id }) => id === c.id)) return alreadyThere();
+  chosen = [...chosen, c].slice(-MAX);
+  const n = chosen.length;
+  if (n === 1) {
+    const text = `« ${shell.name(c)} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir`;
+    return shell.toast(text, "ok", { ms: 6000 });
+  }
+  countConnections(n);
+  const items = await playable(chosen.map(mvItem), globalThis.__stkResolve);
+  const shown = await globalThis.appx!.mvOpen!(items).catch(() => n);
+  if (shown < n) shell.toast(`Cet appareil affiche ${shown} chaînes à la fois au plus`);
+}
+
+/** Adds a channel, and shows them all. Whoever may not watch it alone may not watch it here. */
+export async function addChannel(c: CatalogItem): Promise<void> {
+  if (!shell.isLive(c) || isSep(c) || lockShown()) return;
+  if (shell.hiddenByLock(c) && !(await shell.unlock?.())) return;
+  if (shell.kidsGate && !(await shell.kidsGate(c))) return;
+  if (globalThis.appx?.mvOpen && opt("andEngine") !== "web") await showNative(c);
+  else show(c);
+}
+
+// What the user does in it
+
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+/** Shows names and buttons for a while. */
+function flash(): void {
+  clearTimeout(resting);
+  box().classList.add("osd");
+  resting = setTimeout(() => box().classList.remove("osd"), 3500);
+}
+
+async function choose(): Promise<void> {
+  const c = await shell.pickChannel?.("Ajouter une chaîne à la multi-vue");
+  if (c) await addChannel(c);
+}
+
+const ACTS: Record<string, (cell?: Cell) => unknown> = {
+  add: choose,
+  close,
+  full: () => (document.fullscreenElement ? document.exitFullscreen() : box().requestFullscreen()),
+  solo: (cell) => cell && solo(cell),
+  drop: (cell) => cell && drop(cell),
+};
+
+const cellAt = ({ target }: Event): Cell | undefined =>
+  cells.find(({ el }) => el.contains(target as Element));
+
+function onClick(e: MouseEvent): void {
+  const cell = cellAt(e);
+  const act = (e.target as Element).closest<HTMLElement>("[data-act]")?.dataset["act"];
+  if (act) return void ACTS[act]?.(cell);
+  if (!cell) return;
+  if (cell.player.state === "error") return cell.player.reconnect();
+  // The keys that lead to a picture give it the sound already: Enter then means more.
+  if (e.detail) audio(cell);
+  else solo(cell);
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  insert(
+    $("#view")!,
+    "beforeend",
+    html`<section id="mv" aria-label="Multi-vue" hidden>
+      <header><b>Multi-vue</b>${button("full", "full", "Plein écran")}${button("close", "x", "Fermer la multi-vue (Échap)")}</header>
+      <button type="button" id="mvAdd" data-act="add">${ic("plus", 22)}<span>Ajouter une chaîne</span></button>
+    </section>`,
+  );
+  box().addEventListener("click", onClick);
+  box().addEventListener("dblclick", (e) => {
+    const cell = cellAt(e);
+    if (cell && (e.target as Element).matches(".mv-pic")) solo(cell);
+  });
+  box().addEventListener("focusin", (e) => {
+    flash();
+    const cell = cellAt(e);
+    if (cell && (e.target as Element).matches(".mv-pic")) audio(cell);
+  });
+  for (const near of ["pointermove", "pointerdown"]) box().addEventListener(near, flash, { passive: true });
+  // Another title plays, or the user went elsewhere.
+  hear(["playing", "view"], () => isOpen() && (shell.player.item || shell.tab !== tab) && close());
+  globalThis.appx?.onMvClosed?.(({ full }) => {
+    if (!full) chosen = [];
+  });
+}

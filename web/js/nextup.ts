@@ -1,0 +1,102 @@
+import { cancelCountdown, countdown } from "./countdown";
+import type { Player } from "./player";
+import { opt } from "./store";
+import type { EpisodeContext, PlaySlice, ShellSlice } from "./types/ctx";
+import { $, html, ic, insert } from "./util";
+
+/* Both ends of an episode: the way past its opening titles, and the next one, announced while the credits run. */
+
+type Shell = Pick<ShellSlice, "epCtx" | "imgSrc"> &
+  Pick<PlaySlice, "nextEpisode"> & { readonly player: Player };
+type Episode = EpisodeContext["list"][number];
+
+let shell: Shell;
+
+const following = (): Episode | undefined => {
+  const { epCtx } = shell;
+  return opt("autoNext") ? epCtx?.list[epCtx.i + 1] : undefined;
+};
+
+function announce({ name, logo }: Episode, secs: number, refuse?: () => void): void {
+  countdown({ label: name, logo: shell.imgSrc(logo, 220), secs, run: () => shell.nextEpisode(), refuse });
+}
+
+// The end
+
+/** Address of the episode that the credits announced. */
+let announced = "";
+/** Those that the user didn't want. */
+const refused = new Set<string>();
+
+/** Starts what follows an episode, or announces it. False when nothing does. */
+export function afterEnd(): boolean {
+  const next = following();
+  if (!next) return false;
+  if (next.url === announced) return true;
+  // The host's own player lies over the card.
+  if (opt("nextCountdown") && !globalThis.__andPlaying) announce(next, 8);
+  else shell.nextEpisode();
+  return true;
+}
+
+const CREDITS = 20;
+/** What is shorter has no credits. */
+const SHORT = 300;
+
+function credits(left: number, length: number): void {
+  if (length <= SHORT || left <= 2 || left > CREDITS || !opt("nextCountdown")) return;
+  const next = following();
+  if (!next || next.url === announced || refused.has(next.url)) return;
+  announced = next.url;
+  announce(next, Math.max(3, Math.round(left)), () => refused.add(next.url));
+}
+
+// The opening titles
+
+/** The button leaves by itself after so long. */
+const OFFERED = 10;
+/** Where the present titles were entered; -1 outside. */
+let from = -1;
+
+const button = (): HTMLElement => $("#intro")!;
+
+function intro(t: number): void {
+  const length = opt("introSkip");
+  const inside = length > 0 && !!shell.epCtx && t > 2 && t < length - 5;
+  if (inside && (from < 0 || t < from)) from = t;
+  else if (t <= 2) from = -1;
+  button().hidden = !inside || t - from >= OFFERED;
+}
+
+function skip(): void {
+  const to = opt("introSkip") || 90;
+  if (shell.player.time() < to) shell.player.seek(to);
+  button().hidden = true;
+}
+
+function onTime(): void {
+  const { player } = shell;
+  if (player.live || !player.item) return;
+  const t = player.time();
+  const length = player.duration();
+  intro(t);
+  credits(length - t, length);
+}
+
+function onEnd(): void {
+  cancelCountdown();
+  announced = "";
+  from = -1;
+  button().hidden = true;
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+  insert(
+    $("#stage")!,
+    "beforeend",
+    html`<button type="button" id="intro" class="btn" hidden>${ic("fwd", 17)}Passer l'intro</button>`,
+  );
+  button().addEventListener("click", skip);
+  shell.player.on("time", onTime).on("state", ({ s }) => s === "idle" && onEnd());
+}

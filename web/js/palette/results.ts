@@ -1,0 +1,96 @@
+import { searchGuide } from "../lib/epg";
+import { lookUp } from "../lib/lookup";
+import { isSep, normName, type Title } from "../lib/names";
+import { opt, S } from "../store";
+import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
+import type { ChannelProgramme } from "../types/guide";
+import { actions, type Command } from "./commands";
+import { shell } from "./shell";
+
+/** One row of the palette. `of` is the section that it stands in. */
+export type Result =
+  | { of: ItemType; c: CatalogItem }
+  | ({ of: "guide" } & ChannelProgramme)
+  | { of: "command"; command: Command }
+  | { of: "recent"; text: string };
+
+/** On an item: its display name as the search compares it, and what it was made from. Neither copied nor stored. */
+const FORM = Symbol("search form");
+interface Form extends Title {
+  from: string;
+  clean: boolean;
+}
+type Formed = CatalogItem & { [FORM]?: Form };
+
+/** Gives the forms of display names, each made once until the item is called otherwise. */
+export function forms(): (c: CatalogItem) => Form {
+  const cleaned = opt("cleanNames");
+  const names: Record<ItemId, string> = S.ren;
+  return (c: Formed) => {
+    const own = Object.hasOwn(names, c.id) ? names[c.id] : "";
+    const from = own || c.name;
+    const clean = !own && cleaned;
+    const form = c[FORM];
+    if (form?.from === from && form.clean === clean) return form;
+    return (c[FORM] = { n: normName(shell.name(c)), from, clean });
+  };
+}
+
+const RECENT = 5;
+
+/** Title lines between channels lead nowhere. */
+const offered = (c: CatalogItem): boolean => shell.visible(c) && !(shell.isLive(c) && isSep(c));
+
+function* items(text: string, max: Record<ItemType, number>): Generator<void, Result[]> {
+  const { found, levels } = yield* lookUp(S.ch, text, {
+    max,
+    // A short text is close to everything.
+    few: text.length < 4 ? 0 : 3,
+    typoMs: 350,
+    title: forms(),
+    shown: offered,
+  });
+  return (["live", "film", "serie"] as const).flatMap((of) =>
+    found[of].sort((a, b) => levels.get(a)! - levels.get(b)!).map((c) => ({ of, c })),
+  );
+}
+
+function programmes(text: string): Result[] {
+  const off = shell.eo();
+  const channels = shell.ensureIdx().live.filter(shell.visible);
+  const now = Date.now() - off;
+  return searchGuide(channels, text, { listOf: shell.rawEpg, now, off }).map((hit) => ({
+    of: "guide",
+    ...hit,
+  }));
+}
+
+/** What a typed text leads to, in the order of its rows. A leading ">" asks for commands only. */
+export function* find(typed: string): Generator<void, Result[]> {
+  const raw = typed.trim();
+  const only = raw.startsWith(">");
+  const text = normName(only ? raw.slice(1) : raw);
+  const commands = (only || text.length > 1 ? actions() : [])
+    .filter(({ label }) => normName(label).includes(text))
+    .map((command): Result => ({ of: "command", command }));
+  if (only) return commands;
+  if (!raw)
+    return opt("qhist")
+      .slice(0, RECENT)
+      .map((text) => ({ of: "recent", text }));
+  const found = yield* items(text, { live: 8, film: 8, serie: 6 });
+  return [...found, ...programmes(text), ...commands];
+}
+
+/** Channels to choose from: those that the text finds, or without one what the user watches. */
+export function* channels(typed: string): Generator<void, Result[]> {
+  const text = normName(typed);
+  if (text) return yield* items(text, { live: 40, film: 0, serie: 0 });
+  const { live } = shell.ensureIdx();
+  const found = new Set<CatalogItem>();
+  for (const c of [...S.hist.map((h) => h.id), ...S.fav].map((id) => shell.byId.get(id)).concat(live)) {
+    if (c && shell.isLive(c) && offered(c)) found.add(c);
+    if (found.size === 12) break;
+  }
+  return Array.from(found, (c) => ({ of: "live", c }));
+}

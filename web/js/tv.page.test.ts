@@ -1,0 +1,124 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { desktop, item, reset } from "../../test/desktop";
+import { player } from "./app/video";
+import { drawNow, tell } from "./changes";
+import { setOpt } from "./store";
+import { ask, pop } from "./ui";
+import { $ } from "./util";
+
+const channels = Array.from({ length: 40 }, (_, i) => item(`c${i}`, `Chaîne ${i}`));
+const load = vi.spyOn(player, "load").mockImplementation(() => {});
+
+const focused = () => {
+  const el = document.activeElement as HTMLElement;
+  return el.dataset["id"] ?? (el.id || el.textContent?.trim());
+};
+const press = (keys: string) => userEvent.keyboard(keys);
+
+beforeAll(async () => {
+  await desktop();
+});
+beforeEach(async () => {
+  vi.clearAllMocks();
+  await page.viewport(1440, 900);
+  reset({ ch: channels });
+  void setOpt("tvMode", true);
+  player.item = null;
+  document.body.classList.remove("pl");
+  $("#chs")!.scrollTop = 0;
+  // Whoever lost the focus to the redraw has handed it on by then.
+  await new Promise((done) => setTimeout(done));
+  (document.activeElement as HTMLElement).blur();
+});
+
+test("arrows lead to what lies on that side, and down a list that is longer than the window", async () => {
+  await press("{ArrowDown}");
+  expect(focused()).toBe("c0");
+  await press("{ArrowDown}{ArrowDown}{ArrowUp}");
+  expect(focused()).toBe("c1");
+  // Into the row, and out of it.
+  await press("{ArrowRight}");
+  expect($("#chs [data-id=c1]")!.contains(document.activeElement)).toBe(true);
+  await press("{ArrowLeft}");
+  expect(focused()).toBe("c1");
+  await press("{ArrowDown>30/}");
+  expect(focused()).toBe("c31");
+  const row = document.activeElement!.getBoundingClientRect();
+  expect(row.bottom).toBeLessThan(innerHeight + 1);
+  // The caret of a field moves, and Down leaves it.
+  $("#q")!.focus();
+  await press("{ArrowLeft}");
+  expect(focused()).toBe("q");
+  await press("{ArrowDown}");
+  expect(focused()).not.toBe("q");
+});
+
+test("the focus stays in what lies on top, and the player has the arrows while it is all there is", async () => {
+  const answer = ask({ title: "Vraiment ?" });
+  for (const key of ["Left", "Up", "Down", "Right", "Right"]) await press(`{Arrow${key}}`);
+  expect($("#dAsk")!.contains(document.activeElement)).toBe(true);
+  pop([{ label: "Un" }, { label: "Deux" }]);
+  await press("{ArrowDown}");
+  expect(focused()).toBe("Deux");
+  await press("{Escape}{Escape}");
+  expect(await answer).toBeNull();
+
+  player.item = { id: "v", name: "", url: "http://x", live: false };
+  document.body.classList.add("pl");
+  tell("playing");
+  drawNow();
+  const seek = vi.spyOn(player, "seek").mockImplementation(() => {});
+  await press("{ArrowRight}");
+  expect(seek).toHaveBeenCalledTimes(1);
+  // OK leads to its buttons, and back from there before anything closes.
+  await press("{Enter}{ArrowRight}");
+  expect([seek.mock.calls.length, focused()]).toEqual([1, "cr"]);
+  await press("{Escape}");
+  expect([focused(), document.body.classList.contains("pl")]).toEqual(["stage", true]);
+});
+
+/** A gamepad with one button pressed for two frames. */
+async function pad(button: number): Promise<void> {
+  const state = (pressed: number) => ({
+    id: "pad",
+    axes: [0, 0],
+    buttons: Array.from({ length: 17 }, (_, i) => ({ pressed: i === pressed, value: 0 })),
+  });
+  const frame = () => new Promise(requestAnimationFrame);
+  const pads = vi.spyOn(navigator, "getGamepads");
+  pads.mockReturnValue([null, state(-1)] as unknown as Gamepad[]);
+  dispatchEvent(new Event("gamepadconnected"));
+  await frame();
+  await frame();
+  pads.mockReturnValue([state(button)] as unknown as Gamepad[]);
+  await frame();
+  await frame();
+  pads.mockReturnValue([]);
+  await frame();
+  await frame();
+}
+
+test("a gamepad moves, presses buttons and rows, and goes back", async () => {
+  await pad(13);
+  expect(focused()).toBe("c0");
+  await pad(0);
+  await vi.waitFor(() => expect(load.mock.calls).toMatchObject([[{ id: "c0" }, {}]]));
+  $("#bSort")!.focus();
+  await pad(0);
+  expect($(".pop")).not.toBeNull();
+  await pad(1);
+  expect($(".pop")).toBeNull();
+  const answer = ask({ title: "Vraiment ?" });
+  await pad(1);
+  expect(await answer).toBeNull();
+});
+
+test("one that nobody asked for is told of once, and moves nothing", async () => {
+  void setOpt("tvMode", false);
+  await pad(13);
+  await pad(13);
+  expect($("#toasts")!.childElementCount).toBe(1);
+  expect($("#toasts")!.textContent).toContain("il ne commande pas Vyn TV");
+  expect(document.activeElement).toBe(document.body);
+});
