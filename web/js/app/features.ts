@@ -1,11 +1,13 @@
 import * as Account from "../account";
 import * as Backups from "../backups";
+import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Library from "../library";
 import * as Locks from "../locks";
 import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
+import * as Report from "../report";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
 import * as Forget from "../sync/forget";
@@ -94,4 +96,6 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Tips,
   Titles,
   Voice,
+  Report,
+  Diagnosis,
 ];

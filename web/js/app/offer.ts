@@ -1,8 +1,10 @@
 import * as Account from "../account";
 import { autoBackup } from "../backups";
 import { tell } from "../changes";
+import { checkUpdate } from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
+import { onCut } from "../lib/conncheck";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { enter, kidsGate } from "../locks";
@@ -10,7 +12,8 @@ import { parseInWorker } from "../m3u.client";
 import { log } from "../player";
 import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
-import { stkReq } from "../sources";
+import { noteCut, report } from "../report";
+import { srcCheck, stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
   boot,
@@ -29,7 +32,10 @@ import {
   switchProfile,
 } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
+import { tel } from "../tel";
 import { dialogs } from "../ui";
+import { canUpdate } from "../updates";
+import { VERSION } from "../version";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";
 import * as Catalog from "./catalog";
@@ -45,7 +51,7 @@ import { refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { imgSrc, logoImg } from "./images";
-import { importList, loadSrc, srcCheck } from "./loaders";
+import { importList, loadSrc } from "./loaders";
 import { kids, lockActive, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
@@ -65,8 +71,6 @@ import { tabOn, tabsOffered } from "./tabs";
 import * as Trash from "./trash";
 import * as Video from "./video";
 import * as Zap from "./zap";
-
-declare const __VERSION__: string;
 
 /* What the shell offers to its features, put together in this one place. */
 
@@ -101,8 +105,17 @@ provide({
   setupPin,
   kidsGate,
 
+  // When something goes wrong
+  report,
+  noteCut: (c) => void noteCut(c),
+  onCut,
+  get tel() {
+    return tel() ?? null;
+  },
+  ...(canUpdate() && { checkUpdate: () => void checkUpdate() }),
+
   // What the user looks at
-  version: __VERSION__,
+  version: VERSION,
   get safe() {
     return BOOT.safe;
   },
@@ -255,6 +268,7 @@ provide({
   isDeadCh: Health.isDeadCh,
   connFree: Health.connFree,
   maxConn: Health.maxConn,
+  activeConns: Health.activeConns,
   showBanner,
   flashOsd: () => flashOsd(),
   updCtl,

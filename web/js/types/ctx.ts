@@ -233,6 +233,8 @@ export interface PlaySlice {
   isPlaying(): boolean;
   connFree(): boolean;
   maxConn(): number;
+  /** Connections to providers that this device holds now. */
+  activeConns(): number;
   togglePlay(): void;
   toggleFs(): void;
   setSpeed(rate: number): void;
@@ -332,6 +334,11 @@ export interface LaterSlice {
     configured(): boolean;
     user(): unknown;
     login(): Promise<boolean>;
+    /** The account's e-mail; empty when nobody is signed in. */
+    email?(): string;
+    /** What went wrong at the last exchange with the account, and when that was. */
+    lastError?(): string;
+    lastSync?(): number;
     /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
     photo?(): string;
     fetchPhoto?(): Promise<unknown>;
@@ -343,7 +350,7 @@ export interface LaterSlice {
   noteCut?(c: CatalogItem): void;
   /** Asks the account whether someone else is watching. Gives what to tell the user. */
   onCut?(about: {
-    src: unknown;
+    src: Source;
     label: string;
     getJson: (url: string) => Promise<unknown>;
     ours: number;
