@@ -1,5 +1,6 @@
 import type { TestProject } from "vitest/node";
 import { type OutsideInfo, startOutside } from "./outside";
+import { type PanelInfo, startPanel } from "./panel";
 import { type ProviderInfo, startProvider } from "./provider";
 
 declare module "vitest" {
@@ -7,6 +8,8 @@ declare module "vitest" {
     provider: ProviderInfo;
     /** For `visit` of `outside/remote`, under a name of the test's own. */
     outside: OutsideInfo;
+    /** For `panelOf` of `panel.remote`. */
+    panel: PanelInfo;
   }
 }
 
@@ -19,7 +22,10 @@ export default async function setup(project: TestProject): Promise<() => Promise
   project.provide("provider", info);
   const outside = await startOutside({ control: true });
   project.provide("outside", { url: outside.url, hosts: outside.hosts });
+  const panel = await startPanel();
+  project.provide("panel", { url: panel.url, key: panel.key });
   return async () => {
+    await panel.close();
     await close();
     await outside.close();
   };

@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { home } from "../host/files";
-import type { Face } from "../host/room";
+import * as rooms from "../host/ops";
+import type { Face, MakeRoom } from "../host/room";
 import { type Running, serve } from "../host/server";
 import { chromium as program } from "../scripts/find.mjs";
 import type { Places } from "../web/js/lib/reroute";
@@ -28,17 +29,26 @@ const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1, wizardDone: true 
 
 /**
  * One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself, and finds the
- * services of the outside world at `outside`. A PC shows its lists first, unless it is to begin at `home`.
+ * services of the outside world at `outside`. A PC shows its lists first, unless it is to begin at `home`. `more` are
+ * areas of the host that a PC hasn't.
  */
 export async function startDevice(
   face: Face,
   account?: Account,
   outside?: Places,
   atHome = false,
+  more?: Record<string, MakeRoom>,
 ): Promise<Device> {
   const dir = mkdtempSync(join(tmpdir(), "vyn-program-"));
   const dist = process.env["VYN_DIST"] || "dist";
-  const running = await serve({ face, port: 0, home: home(face, { VYN_HOME: dir }), dist, outside });
+  const running = await serve({
+    face,
+    port: 0,
+    home: home(face, { VYN_HOME: dir }),
+    dist,
+    outside,
+    rooms: { ...rooms, ...more },
+  });
   if (account) running.demo = { kind: "xt", name: "Essai", ...account };
   const browser = await chromium.launch({
     executablePath: program(),

@@ -31,9 +31,13 @@ const entries = (text: string, base: string) =>
     .map((l) => new URL(l.trim(), base).href);
 
 /** Receives a stream for `ms` from its first byte on. A playlist is followed to its segments, as a player does. */
-export async function measure(host: Host, url: string, ms: number): Promise<NetTestResult> {
+export async function measure(
+  host: Host,
+  url: string,
+  ms: number,
+  stop = new AbortController(),
+): Promise<NetTestResult> {
   const t0 = performance.now();
-  const stop = new AbortController();
   host.gone()?.addEventListener("abort", () => stop.abort());
   const flow = meter();
   let status: number | undefined;
@@ -90,11 +94,26 @@ export async function measure(host: Host, url: string, ms: number): Promise<NetT
   return { ok: result.bytes > 0, ...result, status, ttfb };
 }
 
-export const room: MakeRoom = (host) => ({
-  ops: {
-    "net:test": {
-      args: [webUrl, num],
-      run: (url, s) => measure(host, url, Math.min(Math.max(s, 1), 30) * 1000),
+export const room: MakeRoom = (host) => {
+  const running = new Set<AbortController>();
+  return {
+    ops: {
+      "net:test": {
+        args: [webUrl, num],
+        async run(url, s) {
+          const stop = new AbortController();
+          running.add(stop);
+          const result = await measure(host, url, Math.min(Math.max(s, 1), 30) * 1000, stop);
+          running.delete(stop);
+          return result;
+        },
+      },
+      "net:stop": {
+        args: [],
+        run() {
+          for (const stop of running) stop.abort();
+        },
+      },
     },
-  },
-});
+  };
+};

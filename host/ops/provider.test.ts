@@ -246,3 +246,14 @@ test("the stream test follows a playlist to its segments", async () => {
   });
   expect(await host.call("net:test", `${url}/other`, 1)).toMatchObject({ ok: false, status: 403, bytes: 0 });
 });
+
+test("a stream test that is no longer wanted ends at once", async () => {
+  answer = (_req, res) => {
+    const stream = setInterval(() => res.write("x".repeat(1000)), 5);
+    res.once("close", () => clearInterval(stream));
+    setTimeout(() => void host.call("net:stop"), 100);
+  };
+  const from = Date.now();
+  expect(await host.call("net:test", url, 20)).toMatchObject({ ok: true });
+  expect(Date.now() - from).toBeLessThan(3000);
+});

@@ -5,7 +5,15 @@ import { type MakeRoom, webUrl } from "../room";
 import { head } from "./tx/intake";
 
 /** What a page's own code may say to a provider. Cookies and where the page lives stay here. */
-const TO_PROVIDER = ["accept", "accept-encoding", "authorization", "content-type", "if-range", "range"];
+const TO_PROVIDER = [
+  "accept",
+  "accept-encoding",
+  "authorization",
+  "content-type",
+  "if-range",
+  "range",
+  "x-vyn-key",
+];
 const TO_PAGE = [
   "accept-ranges",
   "content-encoding",

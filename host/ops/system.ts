@@ -3,6 +3,7 @@ import { readFile, statfs } from "node:fs/promises";
 import { arch, cpus, hostname, networkInterfaces, release, totalmem, type } from "node:os";
 import { promisify } from "node:util";
 import { which } from "../../scripts/find.mjs";
+import type { NetInfo } from "../../web/js/types/host";
 import { type MakeRoom, webUrl } from "../room";
 
 const MB = 1_048_576;
@@ -21,8 +22,23 @@ const dmi = (name: string) =>
     () => "",
   );
 
-const online = () =>
-  Object.values(networkInterfaces()).some((all) => all?.some((one) => !one.internal && one.address));
+/** The card that is connected; nothing without one. */
+const card = () =>
+  Object.entries(networkInterfaces()).find(([, all]) =>
+    all?.some((one) => !one.internal && one.address),
+  )?.[0];
+
+/** Linux names cards by what they are. */
+const CARDS: readonly [name: RegExp, type: NetInfo["type"]][] = [
+  [/^(en|eth)/, "eth"],
+  [/^wl/, "wifi"],
+  [/^ww/, "cell"],
+];
+
+function connection(): NetInfo | null {
+  const name = card();
+  return name ? { type: CARDS.find(([of]) => of.test(name))?.[1] ?? "other" } : null;
+}
 
 /** The proxy as a report may name it: without its user and password. */
 function proxy(config: Readonly<Record<string, unknown>>): string | undefined {
@@ -57,7 +73,7 @@ export const room: MakeRoom = (host) => ({
           ramMB: Math.round(totalmem() / MB),
           lowRam: totalmem() < 2048 * MB,
           freeMB: disk && Math.round((disk.bavail * disk.bsize) / MB),
-          net: online() ? "réseau local" : "aucun",
+          net: card() ? "réseau local" : "aucun",
           proxy: proxy(host.config()),
           tv: host.face === "tv",
         };
@@ -74,6 +90,7 @@ export const room: MakeRoom = (host) => ({
         cpu: cpus()[0]?.model ?? "",
       }),
     },
+    "net:info": { args: [], run: connection },
     "app:quit": { args: [], run: host.quit },
     ...(host.browse && { "open:url": { args: [webUrl], run: (url: string) => void host.browse?.(url) } }),
   },

@@ -159,15 +159,15 @@ function download(name: string, text: string, mime = "text/plain"): string {
   return "dossier Téléchargements";
 }
 
-/** The graphics card draws the page, as far as the page can tell. */
-function accelerated(): boolean {
+/** What draws the page; empty when the page can't tell. */
+function graphics(): string {
   const gl = document.createElement("canvas").getContext("webgl");
   const name = gl?.getExtension("WEBGL_debug_renderer_info");
-  return (
-    Boolean(gl) &&
-    !/swiftshader|llvmpipe|software/i.test(String(name && gl?.getParameter(name.UNMASKED_RENDERER_WEBGL)))
-  );
+  return gl ? String((name && gl.getParameter(name.UNMASKED_RENDERER_WEBGL)) ?? "?") : "";
 }
+
+/** The graphics card does, and not the processor in its place. */
+const accelerated = (): boolean => /^(?!.*(swiftshader|llvmpipe|software))./i.test(graphics());
 
 const plays = (codec: string) => MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`);
 
@@ -190,6 +190,7 @@ const local: Local = {
     hw: accelerated(),
     safe: hosted.has("sec:enc"),
   }),
+  "sys:info": async () => ({ ...(await ask("sys:info")), gpu: graphics() }),
   "caps:get": async () => ({
     ...(await ask("caps:get")),
     dispW: Math.round(screen.width * devicePixelRatio),

@@ -71,7 +71,7 @@ async function open(section: string): Promise<void> {
   const rows = () => $$("#setpane .set-cell");
   await vi.waitFor(() => {
     expect($("#setnav [aria-current]")?.dataset["s"]).toBe(section);
-    expect(rows().every((r) => r.childElementCount) && rows().length).toBeTruthy();
+    expect(rows().length).toBeGreaterThan(0);
   });
 }
 

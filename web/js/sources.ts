@@ -3,6 +3,7 @@
  * it offers, and putting that in the place of what was there.
  */
 export { type Asking, ask, bytes, json } from "./sources/ask";
+export { srcCheck } from "./sources/check";
 export { anyDeleted, deleteForGood, forgetDeleted, KEY as DELETED } from "./sources/deleted";
 export { account, entries, load, type Stage, usedElsewhere, type Way } from "./sources/load";
 export { place, type Shelf } from "./sources/place";

@@ -8,7 +8,7 @@ import { boot, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
 import type { Source, SourceKind } from "./types/catalog";
 import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
-import { $, $$, draw, dtFr, html, ic, insert, type Markup } from "./util";
+import { $, $$, draw, dtFr, html, ic, insert, type Markup, qrCode } from "./util";
 
 /* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
 
@@ -378,17 +378,15 @@ async function startPhone(): Promise<void> {
     draw(box, html`<p>Impossible de préparer la page : ${error || "aucun réseau local"}</p>`);
     return;
   }
-  const { encode } = await import("uqr");
+  const codes = await Promise.all(urls.slice(0, 2).map(qrCode));
   draw(
     box,
-    html`${urls.slice(0, 2).map((url) => {
-      const { data, size } = encode(url, { border: 2 });
-      const dots = data.flatMap((row, y) => row.map((on, x) => (on ? `M${x} ${y}h1v1h-1z` : "")));
-      return html`<figure>
-        <svg viewBox="0 0 ${size} ${size}" shape-rendering="crispEdges" role="img" aria-label="QR code"><path d="${dots.join("")}"/></svg>
-        <figcaption><b>Scannez avec votre téléphone</b><span>Même Wi-Fi que ce PC · saisissez l'abonnement sur le téléphone, il arrive ici</span><code>${url}</code></figcaption>
-      </figure>`;
-    })}`,
+    html`${codes.map(
+      (code, i) => html`<figure>
+        ${code}
+        <figcaption><b>Scannez avec votre téléphone</b><span>Même Wi-Fi que ce PC · saisissez l'abonnement sur le téléphone, il arrive ici</span><code>${urls[i]}</code></figcaption>
+      </figure>`,
+    )}`,
   );
 }
 

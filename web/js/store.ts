@@ -1,7 +1,15 @@
 export { exportData, importData } from "./store/backup";
 export { erase, idbDel, idbGet, idbSet, idbSetMany } from "./store/idb";
 export { boot, quickList, saveCh, whenFull } from "./store/lists";
-export { DEF_OPT, type Kept, type OptionKey, type Options, SHARED_OPTS, type State } from "./store/options";
+export {
+  DEF_OPT,
+  type Kept,
+  type OptionKey,
+  type Options,
+  ROWS,
+  SHARED_OPTS,
+  type State,
+} from "./store/options";
 export { mine } from "./store/page";
 export { encPw, resetOptions, save, saveNow, setOpt, setOpts, takeHostOptions } from "./store/persist";
 export {

@@ -15,6 +15,7 @@ export {
   type InputOptions,
   info,
   input,
+  readOn,
   type ToastKind,
   toast,
 } from "./ui/dialogs";

@@ -1,5 +1,6 @@
 import * as Account from "../account";
 import * as Backups from "../backups";
+import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Home from "../home";
@@ -10,6 +11,7 @@ import * as NextUp from "../nextup";
 import * as Palette from "../palette";
 import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
+import * as Report from "../report";
 import * as Settings from "../settings";
 import * as Shortcuts from "../shortcuts";
 import * as Sources from "../srcui";
@@ -113,4 +115,6 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Tips,
   Titles,
   Voice,
+  Report,
+  Diagnosis,
 ];

@@ -4,6 +4,7 @@ import { log } from "../player";
 import { usedElsewhere } from "../sources";
 import { addStat, opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CutJournal } from "../types/diagnosis";
 import type { PlaybackFailure } from "../types/playback";
 import type { QualitySample } from "../types/telemetry";
 import { toast } from "../ui";
@@ -16,16 +17,6 @@ import { player, V } from "./video";
  * What is learnt of channels while they play: which are out of service, which keep cutting, and how many
  * connections of the account this device holds.
  */
-
-/** Failures of a channel: the last one's time, then counts by day, reason, status, container and mode. */
-export interface CutJournal {
-  t: number;
-  d: Record<string, number>;
-  r: Record<string, number>;
-  c: Record<string, number>;
-  f: Record<string, number>;
-  m: Record<string, number>;
-}
 
 const DEAD_MS = 3 * 3_600_000;
 const JOURNAL = 400;
@@ -54,7 +45,7 @@ export function markDead(id: ItemId, on = true): void {
 const utcDay = (): string => new Date().toISOString().slice(0, 10);
 
 function journal({ id, reason, code, fmt, mode }: PlaybackFailure): void {
-  const all = (S.fl ??= {}) as Record<ItemId, CutJournal>;
+  const all = (S.fl ??= {});
   const fresh = (): CutJournal => ({ t: 0, d: {}, r: {}, c: {}, f: {}, m: {} });
   const entry = Object.hasOwn(all, id) ? all[id]! : (all[id] = fresh());
   const count = (map: Record<string, number>, key: string | number) => {
@@ -76,7 +67,7 @@ function journal({ id, reason, code, fmt, mode }: PlaybackFailure): void {
 
 /** The channel failed three times today. */
 export function cutToday(id: ItemId): boolean {
-  const all = (S.fl ?? {}) as Record<ItemId, CutJournal>;
+  const all = S.fl ?? {};
   const entry = Object.hasOwn(all, id) ? all[id]! : undefined;
   return !!entry && Date.now() - entry.t < DAY && (entry.d[utcDay()] ?? 0) >= 3;
 }
@@ -111,7 +102,7 @@ export function maxConn(): number {
 const otherConns = (): number => (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + st.nCast;
 
 /** All that it holds now. */
-function activeConns(): number {
+export function activeConns(): number {
   const { item, state } = player;
   const page = !!item && !item.relay && state !== "idle" && state !== "error";
   const host = !!globalThis.__andPlaying && !!st.cur && isLive(st.cur) && !globalThis.__relayId;

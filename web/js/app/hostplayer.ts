@@ -112,7 +112,6 @@ function ended(): void {
 
 function onClosed(): void {
   globalThis.__andPlaying = false;
-  later.tel?.watchEnd();
   warmSoon(90_000);
   saveNow();
   if (st.cur && !isLive(st.cur)) st.cur = null;

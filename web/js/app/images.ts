@@ -1,6 +1,7 @@
 import { redact } from "../lib/redact";
 import { titleInfo } from "../lib/title";
 import { log } from "../player";
+import { keepError } from "../report";
 import { opt } from "../store";
 import { $$, html, type Markup } from "../util";
 import { later } from "./ctx";
@@ -107,6 +108,7 @@ let notes = 0;
 
 /** A line for the journal; a burst of errors stops filling it. */
 export function note(text: string): void {
+  keepError(text);
   if (notes++ < 40) log(`Erreur : ${redact(text).slice(0, 300)}`);
 }
 

@@ -1,9 +1,7 @@
 import { tell } from "../changes";
-import type { Refusal } from "../lib/refusals";
 import { srcLabel } from "../lib/sources";
-import { xtInfo } from "../lib/xtream";
 import { log } from "../player";
-import { account, ask, entries, load, offerPortals, type Way } from "../sources";
+import { entries, load, offerPortals, type Way } from "../sources";
 import { save, whenFull } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
@@ -89,33 +87,6 @@ async function keep(source: Source, list: CatalogItem[]): Promise<void> {
   source.err = null;
   tell("sources");
   save();
-}
-
-/** Whether a source answers, for the check of the whole installation, and what it says. */
-export async function srcCheck(source: Source): Promise<[boolean, string]> {
-  const start = performance.now();
-  const took = () => `répond en ${Math.round(performance.now() - start)} ms`;
-  const how = { ms: 20_000 };
-  try {
-    if (source.kind !== "xt") {
-      if (!source.url) return [true, "liste importée d'un fichier"];
-      await ask(source.url, async () => {}, how);
-      return [true, took()];
-    }
-    const answer = await account(source, how);
-    const said = [took()];
-    xtInfo(source, answer);
-    save();
-    if (Number(answer?.user_info?.["auth"] ?? 1) === 0) return [false, "identifiants refusés"];
-    const { status, exp, maxc, act } = source.info!;
-    if (status) said.push(`compte ${status}`);
-    if (exp) said.push(`expire le ${new Date(exp).toLocaleDateString("fr-BE")}`);
-    if (maxc) said.push(`${act}/${maxc} connexion(s)`);
-    return [!/expired|banned|disabled/i.test(status), said.join(" · ")];
-  } catch (e) {
-    const { why, message } = e as Refusal;
-    return [false, why === "late" ? "ne répond pas (20 s)" : message];
-  }
 }
 
 export const init = (): void => offerPortals(log);

@@ -1,9 +1,11 @@
 import * as Account from "../account";
 import { autoBackup } from "../backups";
 import { tell } from "../changes";
+import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Home from "../home";
+import { onCut } from "../lib/conncheck";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { enter, kidsGate } from "../locks";
@@ -14,9 +16,10 @@ import * as Palette from "../palette";
 import { log } from "../player";
 import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
+import { noteCut, report } from "../report";
 import { openSettings } from "../settings";
 import * as Shortcuts from "../shortcuts";
-import { stkReq } from "../sources";
+import { srcCheck, stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
   boot,
@@ -35,7 +38,10 @@ import {
   switchProfile,
 } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
+import { tel } from "../tel";
 import { dialogs } from "../ui";
+import { canUpdate } from "../updates";
+import { VERSION } from "../version";
 import { weatherNow } from "../weather";
 import * as Wizard from "../wizard";
 import { apiGet, xid, xtOf } from "./accounts";
@@ -54,7 +60,7 @@ import { refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { imgSrc, logoImg } from "./images";
-import { importList, loadSrc, srcCheck } from "./loaders";
+import { importList, loadSrc } from "./loaders";
 import { kids, leaveKidsMode, lockActive, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
@@ -74,8 +80,6 @@ import { tabOn, tabsOffered } from "./tabs";
 import * as Trash from "./trash";
 import * as Video from "./video";
 import * as Zap from "./zap";
-
-declare const __VERSION__: string;
 
 /* What the shell offers to its features, put together in this one place. */
 
@@ -111,8 +115,27 @@ provide({
   setupPin,
   kidsGate,
 
+  // When something goes wrong
+  report,
+  noteCut: (c) => void noteCut(c),
+  onCut,
+  get tel() {
+    return tel() ?? null;
+  },
+  ...(canUpdate() && { checkUpdate: () => void Diagnosis.checkUpdate() }),
+
+  selfTest: Diagnosis.selfTest,
+  checkFavs: Diagnosis.checkFavs,
+  panels: {
+    verdict: Diagnosis.verdict,
+    reports: Diagnosis.reports,
+    health: Diagnosis.health,
+    diag: Diagnosis.fillDiag,
+    upd: Diagnosis.updatePane,
+  },
+
   // What the user looks at
-  version: __VERSION__,
+  version: VERSION,
   get safe() {
     return BOOT.safe;
   },
@@ -156,6 +179,7 @@ provide({
   openPalette: Palette.open,
   pickChannel: Palette.pickChannel,
   openHelp: Shortcuts.openHelp,
+  gamepads: true,
 
   // The catalogue
   ensureIdx: Catalog.ensureIdx,
@@ -190,7 +214,7 @@ provide({
   isQueued: Home.isQueued,
   toggleQueue: Home.toggleQueue,
   afterEnd: () => afterEnd() || Home.afterEnd(),
-  openRecap: Home.openRecap,
+  recapOpen: Home.openRecap,
   weatherNow,
 
   // Sources
@@ -278,6 +302,7 @@ provide({
   isDeadCh: Health.isDeadCh,
   connFree: Health.connFree,
   maxConn: Health.maxConn,
+  activeConns: Health.activeConns,
   showBanner,
   flashOsd: () => flashOsd(),
   updCtl,

@@ -4,10 +4,9 @@ import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { resumable } from "../lib/resume";
 import { robToday } from "../lib/robday";
-import { srcLabel } from "../lib/sources";
 import { livePair, xtBase } from "../lib/xtream";
 import { leave } from "../page/focus";
-import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, srcOf } from "../store";
+import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos } from "../store";
 import * as Subs from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
@@ -111,13 +110,6 @@ export function setCurrent(c: CatalogItem): void {
   const { cur } = st;
   if (cur && cur.id !== c.id && isLive(cur) && isLive(c)) st.prevCh = cur;
   st.cur = c;
-  const source = srcOf(c);
-  later.tel?.watchStart({
-    kind: isLive(c) ? "live" : st.epCtx ? "ep" : "film",
-    title: name(c),
-    ch: isLive(c) ? name(c) : "",
-    src: source ? srcLabel(source) : "",
-  });
 }
 
 function remember(c: CatalogItem): void {
@@ -228,7 +220,6 @@ async function durFetch(c: CatalogItem): Promise<void> {
 function close(): void {
   turn++;
   forget();
-  later.tel?.watchEnd();
   savePos(true);
   later.Sync?.soon(2500);
   player.stop();

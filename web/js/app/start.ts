@@ -10,6 +10,7 @@ import type { CatalogItem, ItemId } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
 import { $, sleep } from "../util";
+import { VERSION } from "../version";
 import { BOOT } from "./boot";
 import { indexAhead } from "./catalog";
 import { migrateHg } from "./categories";
@@ -26,8 +27,6 @@ import { isLive, setCatalogue, st } from "./state";
 import { tabsOffered } from "./tabs";
 import { warmSoon } from "./warm";
 import { hideBoot } from "./watch";
-
-declare const __VERSION__: string;
 
 const MINUTE = 60_000;
 
@@ -128,11 +127,18 @@ function oldIntervals(): void {
 
 // What the user is told
 
+async function showNotes(): Promise<void> {
+  const { notesFor, notesHtml } = await import("../notes");
+  const html = notesHtml(await notesFor(opt("lang")));
+  void ask({ title: `Nouveautés de la version ${VERSION}`, html, ok: "Compris", info: true });
+}
+
 function news(): void {
-  if (opt("seenVer") === __VERSION__) return;
+  if (opt("seenVer") === VERSION) return;
   const first = !opt("seenVer") && !S.srcs.length;
-  void setOpt("seenVer", __VERSION__);
-  if (!first) setTimeout(toast, 1500, `Vyn TV ${__VERSION__} installée`, "ok", { ms: 9000 });
+  void setOpt("seenVer", VERSION);
+  const action = { label: "Nouveautés", fn: () => void showNotes() };
+  if (!first) setTimeout(toast, 1500, `Vyn TV ${VERSION} installée`, "ok", { ms: 9000, action });
 }
 
 function safeMode(): void {

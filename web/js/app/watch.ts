@@ -96,7 +96,8 @@ export function init(): void {
     passive: true,
   });
   V.addEventListener("playing", () => {
-    perf.done("zap");
+    const ms = perf.done("zap");
+    if (ms > 0) later.tel?.ev("zap", { ms });
     perf.done("vod");
   });
   perf.watchFrames();

@@ -178,7 +178,7 @@ const ACTS: Record<string, (el: HTMLElement) => unknown> = {
     const { left, bottom } = el.getBoundingClientRect();
     return avatarMenu(undefined, { x: left, y: bottom + 6 });
   },
-  recap: () => shell.openRecap?.(),
+  recap: () => shell.recapOpen?.(),
   kidsoff: () => shell.leaveKidsMode?.(),
   channels: () => shell.setTab("live"),
   hero: () => hero && playHero(hero),

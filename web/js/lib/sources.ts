@@ -11,9 +11,17 @@ const MONTH = 30 * 24 * HOUR;
 /** The source's name, else what tells it apart. */
 export function srcLabel({ name, kind, h = "", url = "" }: Source): string {
   if (name) return name;
-  if (kind === "xt") return h.replace(/^https?:\/\//i, "");
-  return kind === "stk" ? `Portail ${url.replace(/^\w+:\/\//, "").replace(/\/.*$/s, "")}` : "Liste M3U";
+  if (kind === "xt") return serverName(h);
+  return kind === "stk" ? `Portail ${serverName(url)}` : "Liste M3U";
 }
+
+/** The server of an address, with its port: without what opens it, also where that was typed before the name. */
+export const serverName = (address: string): string =>
+  address
+    .replace(/^\w+:\/\//, "")
+    // First: a password may hold any other sign.
+    .replace(/^.*@/s, "")
+    .replace(/[/?#].*$/s, "");
 
 /** False for a playlist that came from a file: there is nothing to load it from again. */
 export const canReload = ({ kind, url }: Source): boolean => kind !== "m3u" || !!url;

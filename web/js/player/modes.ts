@@ -323,7 +323,7 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
     } else if (kind === "video" && convertPicture(p)) return;
     else if (refused && live && globalThis.tx && !item.afx && p.fails > 0)
       p._audioFallback(`flux non lisible tel quel (${detail})`);
-    else p.recover("ts");
+    else p.recover(refused ? "media" : "ts");
   });
   player.on(on.MEDIA_INFO, ({ audioCodec }: MpegtsPlayer.MSEPlayerMediaInfo) => {
     read = true;

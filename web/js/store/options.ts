@@ -4,6 +4,7 @@ import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
 import type { RecordingRule } from "../types/recording";
 import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
+import type { RelayedReport } from "../types/sync";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
 /* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
@@ -178,7 +179,7 @@ const SETTINGS = {
   sleepAction: choice("stop", ["stop", "quit"]),
   updRepo: text("", { host: "from" }),
   updAuto: flag(false),
-  updMode: text("notify"),
+  updMode: choice("notify", ["auto", "notify", "manual"]),
   updSkip: text(),
   remote: flag(false, host),
   remotePort: number(47832, 1, 65_535, host),
@@ -253,7 +254,6 @@ const MORE = {
   setAdv: flag(false),
   /** What the account must not change on this device: "fav", "pos", "hist" or "ren". */
   syncNo: map<true>(),
-  updBeta: flag(false, host),
 
   // Profils de la télévision
   /** The account's profiles, the one that is followed here, and those changed here since the account had them. */
@@ -364,6 +364,22 @@ const MORE = {
   epgFail: map<{ n: number; at: number; since: number }>(),
   epgAsked: map<number>(),
   epgCov: map<{ n: number; of: number; at: number }>(),
+
+  // Aide et mises à jour
+  /** The maker's panel, for who wants help from afar: nothing is told to anybody without its address. */
+  panelUrl: text(),
+  panelKey: text("", secret),
+  /** Pictures come through the host. */
+  imgRelay: choice("on", ["on", "off"]),
+  /** What the account's other devices know this one by, and how it is called there. */
+  devId: text(),
+  devName: text(),
+  /** Reports on their way to the account's other devices, and those of others that were removed here. */
+  repOut: list<RelayedReport>(),
+  repHide: list<string>(),
+  /** When updates were last looked for, and whether trial versions count. */
+  updAt: tally(),
+  updBeta: flag(false, host),
 
   // Done once
   padHint: mark(),

@@ -42,6 +42,8 @@ export interface Changes {
   minute: undefined;
   /** Who watches, or what the lock lets him see. */
   profile: undefined;
+  /** Incident reports came or went. */
+  reports: undefined;
   /** The tab, category, search or mode that the user looks at. */
   view: undefined;
   /** Categories or items were ticked in the edit mode, or no longer are. */

@@ -234,6 +234,8 @@ export interface PlaySlice {
   isPlaying(): boolean;
   connFree(): boolean;
   maxConn(): number;
+  /** Connections to providers that this device holds now. */
+  activeConns(): number;
   togglePlay(): void;
   toggleFs(): void;
   setSpeed(rate: number): void;
@@ -310,7 +312,7 @@ export interface LaterSlice {
   /** Opens the help about the keys, where they can be changed. */
   openHelp?(): void;
   /** Opens what the profile has watched in a year. */
-  recapOpen?(): void;
+  recapOpen?(year?: number): void;
   openPalette?(text: string): void;
   /** Has the user choose a channel. Nothing when he leaves without one. */
   pickChannel?(label: string): Promise<CatalogItem | undefined>;
@@ -338,8 +340,6 @@ export interface LaterSlice {
   tmdbWebArt?(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
   /** Simplified titles whose original title holds a text. */
   origHits?(text: string): ReadonlySet<string>;
-  /** Opens "Mon année". */
-  openRecap?(year?: number): void;
   weatherNow?(): Promise<Weather | null>;
   /** Puts what was drawn into the user's language. */
   translate?(root: Element): void;
@@ -360,6 +360,11 @@ export interface LaterSlice {
     configured(): boolean;
     user(): unknown;
     login(): Promise<boolean>;
+    /** The account's e-mail; empty when nobody is signed in. */
+    email?(): string;
+    /** What went wrong at the last exchange with the account, and when that was. */
+    lastError?(): string;
+    lastSync?(): number;
     /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
     photo?(): string;
     fetchPhoto?(): Promise<unknown>;
@@ -375,7 +380,7 @@ export interface LaterSlice {
   noteCut?(c: CatalogItem): void;
   /** Asks the account whether someone else is watching. Gives what to tell the user. */
   onCut?(about: {
-    src: unknown;
+    src: Source;
     label: string;
     getJson: (url: string) => Promise<unknown>;
     ours: number;

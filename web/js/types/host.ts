@@ -1,4 +1,5 @@
 import type { CatalogItem } from "./catalog";
+import type { CrashRecord, DeviceCaps } from "./diagnosis";
 import type { MvItem, PopoutItem, ProbeInfo } from "./playback";
 import type {
   LibraryFile,
@@ -7,6 +8,7 @@ import type {
   RecordingStart,
   RunningRecording,
 } from "./recording";
+import type { PreviousRelease, UpdateCheck, UpdateProgress } from "./updates";
 
 /** Answer of a request that the host makes in the page's place. `status` 0: the server was not reached. */
 export interface HostResponse<B = string> {
@@ -57,6 +59,14 @@ export interface NetTestResult {
   ttfb?: number;
 }
 
+/** How the device is connected, with what its system knows of the radio: dBm, GHz, Mbit/s. */
+export interface NetInfo {
+  type: "eth" | "wifi" | "cell" | "other";
+  rssi?: number;
+  ghz?: number;
+  link?: number;
+}
+
 /** A search for a title's trailers. Each query is looked up on its own; `tt` and `yr` say what is sought. */
 export interface VideoSearch {
   tt: string;
@@ -94,8 +104,9 @@ export interface HostOps {
   "app:info": () => AppInfo;
   "app:quit": () => void;
   "app:relaunch": () => void;
-  "caps:get": () => Record<string, unknown>;
-  "crash:take": () => { at: number; thread?: string; msg: string } | null;
+  "caps:get": () => DeviceCaps;
+  /** Why the application last ended by accident; told once. */
+  "crash:take": () => CrashRecord | null;
   "win:full": (on: boolean) => void;
   "win:mini": (on: boolean) => void;
   "power:set": (on: boolean) => void;
@@ -119,8 +130,18 @@ export interface HostOps {
   "log:read": () => string;
   "report:set": (text: string) => void;
   "net:test": (url: string, s: number) => NetTestResult;
-  "net:info": () => { kind?: string; mbps?: number } | null;
-  "sys:info": () => Record<string, unknown>;
+  /** Ends the tests that run, and lets go of their providers. */
+  "net:stop": () => void;
+  "net:info": () => NetInfo | null;
+  "sys:info": () => {
+    brand: string;
+    model: string;
+    host: string;
+    os: string;
+    ram: number;
+    cpu: string;
+    gpu?: string;
+  };
 
   "sec:enc": (text: string) => string | null;
   "sec:dec": (text: string) => string | null;
@@ -234,11 +255,17 @@ export interface HostOps {
   "bio:ok": () => boolean;
   "bio:ask": (msg: string) => boolean;
 
-  "upd:check": (repo: string) => HostResult & Record<string, unknown>;
+  /** `repo`: where releases are published; empty for the host's own place. */
+  "upd:check": (repo: string) => UpdateCheck;
   "upd:download": (url: string, name: string, size: number) => HostResult & { v?: string };
-  "upd:install": () => HostResult;
+  /**
+   * Installs what was downloaded, once it is known to be what was published: a package that differs is refused.
+   * `perm`: the system wants the user's permission first.
+   */
+  "upd:install": () => HostResult & { perm?: boolean };
+  /** Has the download installed when the application is closed. True when it will be. */
   "upd:onquit": (on: boolean) => boolean;
-  "upd:previous": () => HostResult & Record<string, unknown>;
+  "upd:previous": () => PreviousRelease;
 }
 
 /** Everything that the host pushes to the page, by channel. */
@@ -277,7 +304,7 @@ export interface HostEvents {
   "power:event": string;
   "tray:cmd": string;
   "mem:low": undefined;
-  "upd:progress": { p: number };
+  "upd:progress": UpdateProgress;
   preview: "playing" | "error" | string;
   "app:pause": undefined;
 }
@@ -307,6 +334,7 @@ export const HOST_MEMBERS = {
     logOpen: "log:open",
     logRead: "log:read",
     netTest: "net:test",
+    netStop: "net:stop",
     netInfo: "net:info",
     webGet: "web:get",
     webReq: "web:req",
@@ -481,6 +509,8 @@ export interface DeviceEnv {
   tv?: boolean;
   w?: number;
   h?: number;
+  /** The shorter side of the screen, whichever way it is held. */
+  sw?: number;
   lowMem?: boolean;
   fontScale?: number;
   a11y?: boolean;

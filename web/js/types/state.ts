@@ -1,6 +1,8 @@
 import type { CatalogItem, FavList, ItemId, RemovedSource, Source } from "./catalog";
+import type { CutJournals, IncidentReport } from "./diagnosis";
 import type { HistoryEntry, ResumePoint, TrackChoice } from "./playback";
 import type { FinishedRecording, RecordingRule, RecordingSchedule } from "./recording";
+import type { RelayedReport } from "./sync";
 
 /** Times of gestures (ms) by item id, portable key or name; the most recent gesture wins. */
 export type DatedMarks = Record<string, number>;
@@ -105,7 +107,7 @@ export interface FeatureState {
   flt?: Record<string, unknown> | null;
   /** Channels out of service, with the time until which they count so. */
   dead?: Record<ItemId, number>;
-  fl?: Record<ItemId, unknown>;
+  fl?: CutJournals;
   lastSeen?: { id: ItemId; at: number; n: string };
   bad?: Record<ItemId, 1>;
   /** Guide channel chosen by hand. */
@@ -121,8 +123,9 @@ export interface FeatureState {
   recap?: Recap;
   queue?: ItemId[];
   cloud?: unknown;
-  reports?: unknown[];
-  repIn?: unknown[];
+  /** Incidents of this device, the newest first, and those that the account's other devices sent. */
+  reports?: IncidentReport[];
+  repIn?: RelayedReport[];
   /** Caches of title information, emptied when the storage is full. */
   cph?: Record<string, unknown>;
   rcm?: Record<string, unknown>;

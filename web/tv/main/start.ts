@@ -1,11 +1,17 @@
+import { crashNotice } from "../../js/incidents";
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
 import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf";
+import { missed } from "../../js/lib/updates";
+import { afterBoot } from "../../js/lib/updwatch";
+import { telemEv } from "../../js/tel";
+import { canUpdate } from "../../js/updates";
 import { html, make, sleep } from "../../js/util";
+import { VERSION } from "../../js/version";
 import { calm } from "../calm";
 import { C } from "../ctx";
 import { D, init, opt, S, save, setOpt, warmSearch, zapFrom } from "../data";
-import { expiryWarn } from "../maint";
+import { expiryWarn, reportText } from "../maint";
 import { curId, profiles } from "../profiles";
 import { screens } from "../screens";
 import { connect, entryOf } from "../settings";
@@ -104,19 +110,25 @@ function notices(safe: boolean): void {
       12_000,
     );
   }
-  const { version } = env;
   const seen = opt("seenVer");
-  if (version && seen !== version) {
-    void setOpt("seenVer", version);
+  if (seen !== VERSION) {
+    void setOpt("seenVer", VERSION);
     if (seen || S.srcs.length)
       setTimeout(
         toast,
         4000,
-        `Vyn TV ${version} installée · nouveautés dans Réglages › À propos`,
+        `Vyn TV ${VERSION} installée · nouveautés dans Réglages › À propos`,
         "ok",
         8000,
       );
   }
+  const update = afterBoot(VERSION);
+  if (update) telemEv("update", update);
+  if (update?.res === "fail") setTimeout(toast, 5000, missed(update.ver, true), "warn", 14_000);
+  later(3000, "rapport", async () => {
+    await whenIdle(2000);
+    await crashNotice(VERSION, reportText);
+  });
   if (opt("tvAfr") === "60" && !opt("afrTip")) {
     void setOpt("afrTip", 1);
     setTimeout(
@@ -225,6 +237,8 @@ export async function start(): Promise<void> {
   watchLogos(document);
   await firstScreen();
   dropBoot();
+  void guarded("panel", async () => (await import("../telemetry")).initTelem(playing));
+  if (canUpdate()) void guarded("mises à jour", async () => (await import("../update")).startUpdates());
   notices(boot.safe);
   add("bHome", performance.now() - chosen);
   add("start", performance.now() - (chosen - asked));

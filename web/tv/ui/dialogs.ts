@@ -132,6 +132,15 @@ const scrollable = (root: Element): Element | undefined =>
     (el) => el.scrollHeight > el.clientHeight + 4 && /auto|scroll/.test(getComputedStyle(el).overflowY),
   );
 
+/** For the keys of a layer: Up and Down read on in a text that is longer than its box. */
+export const readOn =
+  (layer: Layer) =>
+  (k: string): boolean => {
+    const text = k === "up" || k === "down" ? scrollable($(".txt", layer.el)!) : undefined;
+    text?.scrollBy({ top: (k === "up" ? -0.6 : 0.6) * text.clientHeight, behavior: "smooth" });
+    return !!text;
+  };
+
 /** A message with one button. Up and Down read on in a long one. */
 export async function info(title: string, body: Markup, btn = "OK"): Promise<void> {
   const layer = new Layer(
@@ -142,11 +151,7 @@ export async function info(title: string, body: Markup, btn = "OK"): Promise<voi
       <div class="btns"><div class="btn pri it">${btn}</div></div>
     </div>`,
   );
-  layer.onKey = (k) => {
-    const text = k === "up" || k === "down" ? scrollable($(".txt", layer.el)!) : undefined;
-    text?.scrollBy({ top: (k === "up" ? -0.6 : 0.6) * text.clientHeight, behavior: "smooth" });
-    return !!text;
-  };
+  layer.onKey = readOn(layer);
   await ask<void>(layer, (end) => {
     layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => end() }));
     pushLayer(layer);
@@ -196,11 +201,22 @@ export interface BusyHandle {
   done(): void;
 }
 
-/** Says that something takes time. After a moment Back sends it to the background, where the work goes on. */
-export function busy(text: string): BusyHandle {
-  const layer = new Layer("dlg busy", html`<div class="spin"></div><div class="bt">${text}</div>`);
+/**
+ * Says that something takes time. After a moment Back sends it to the background, where the work goes on. With `stop`
+ * it ends the work instead, at once.
+ */
+export function busy(text: string, stop?: () => void): BusyHandle {
+  const layer = new Layer(
+    "dlg busy",
+    html`<div class="spin"></div><div class="bt">${text}</div>${stop && html`<small>Retour : arrêter</small>`}`,
+  );
   const since = performance.now();
   layer.onBack = () => {
+    if (stop) {
+      popLayer(layer);
+      stop();
+      return true;
+    }
     if (performance.now() - since < 1500) return true;
     popLayer(layer);
     toast("Chargement en arrière-plan…");

@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { press, startDevice } from "../program";
+import { startReleases } from "../releases";
+
+let releases: Awaited<ReturnType<typeof startReleases>>;
+beforeAll(async () => {
+  releases = await startReleases();
+});
+afterAll(() => releases?.close());
+
+test("PC: a new version is explained, installed only as it was published, and missed when it isn't there", async () => {
+  const { page, running, close } = await startDevice("pc", undefined, undefined, false, {
+    updates: releases.room,
+  });
+  const { state } = releases;
+  try {
+    await page.goto(running.host.origin);
+    await page.locator("#toasts").waitFor({ state: "attached" });
+    const look = () =>
+      page.evaluate(() =>
+        (globalThis as never as { __vyn: { ctx: { checkUpdate(): void } } }).__vyn.ctx.checkUpdate(),
+      );
+    await look();
+    const dialog = page.locator("#dUpd");
+    await dialog.locator("li", { hasText: "Plus rapide au démarrage" }).waitFor();
+    expect(await dialog.innerText()).not.toMatch(/fichier|S'installe|`/);
+
+    state.altered = true;
+    await dialog.getByText("Mettre à jour").click();
+    await page.locator(".toast.err", { hasText: "rien n'est installé" }).waitFor();
+    expect(state.installed).toEqual([]);
+
+    state.altered = false;
+    await page.reload();
+    await page.locator("#toasts").waitFor({ state: "attached" });
+    await look();
+    await dialog.getByText("Mettre à jour").click();
+    await page.locator(".toast.ok", { hasText: "Vyn TV va redémarrer" }).waitFor();
+    expect(state.installed).toEqual(["9.0.0"]);
+    const backups = await page.evaluate(() => globalThis.appx!.backupList!());
+    expect(backups.map(({ name }) => name)).toEqual([expect.stringContaining("avant-maj")]);
+
+    await page.reload();
+    await page.locator(".toast.warn", { hasText: "La mise à jour 9.0.0 ne s'est pas installée" }).waitFor();
+  } finally {
+    await close();
+  }
+});
+
+test("television: a new version is offered by itself, and installed by OK", async () => {
+  const { page, running, close } = await startDevice("tv", undefined, undefined, false, {
+    updates: releases.room,
+  });
+  releases.state.installed = [];
+  try {
+    await page.goto(running.host.origin);
+    await page.locator(".layer.in .btn.f", { hasText: "Mettre à jour" }).waitFor();
+    await press(page, "Enter");
+    await expect.poll(() => releases.state.installed).toEqual(["9.0.0"]);
+  } finally {
+    await close();
+  }
+});

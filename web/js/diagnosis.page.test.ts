@@ -1,0 +1,104 @@
+import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { click, desktop, item, press, reset, texts } from "../../test/desktop";
+import { remote } from "../../test/provider/remote";
+import type { Ctx } from "./app/ctx";
+import { checkFavs, health, reports } from "./diagnosis/tools";
+import { opt, S, setOpts } from "./store";
+import type { NetTestResult } from "./types/host";
+import { $, html, make, sleep } from "./util";
+
+const provider = inject("provider");
+const control = remote(provider);
+const { samples, account } = provider;
+const user = "demo-one-scan";
+const url = (id: number) => `${account.h}/live/${user}/${account.p}/${id}.ts`;
+
+/** The host's stream test, from the page. */
+let running = new AbortController();
+async function netTest(address: string): Promise<NetTestResult> {
+  let bytes = 0;
+  try {
+    const answer = await fetch(address, { signal: running.signal });
+    if (!answer.ok) return { ok: false, bytes, status: answer.status };
+    const reader = answer.body!.getReader();
+    while (bytes < 5000) bytes += (await reader.read()).value?.length ?? 5000;
+    await reader.cancel();
+  } catch {}
+  return { ok: bytes > 0, bytes };
+}
+
+let ctx: Ctx;
+beforeAll(async () => {
+  globalThis.appx = { netTest, netStop: async () => running.abort() };
+  ctx = await desktop();
+});
+beforeEach(() => {
+  running = new AbortController();
+  const ids = [samples.live, samples.dead, samples.archive, samples.dead + 1, samples.live + 1];
+  reset({
+    srcs: [{ id: "a", kind: "xt", name: "", at: 1, on: true, ...account, u: user }],
+    ch: ids.map((id, i) => item(`x${i}`, `Chaîne ${i}`, { url: url(id), x: id })),
+  });
+});
+
+const asked = async () => (await control.asked(user)).filter((a) => a.stream);
+
+test("channels are tested one at a time where the account allows one connection, and none is hidden unasked", async () => {
+  checkFavs("all");
+  await vi.waitUntil(() => $('#dDead [data-do="all"]'));
+  const streams = await asked();
+  expect(streams.map((a) => a.others)).toEqual(streams.map(() => 0));
+  expect(texts("#dDead li b")).toContain("Chaîne 1");
+  expect(texts("#dDead li b")).not.toContain("Chaîne 0");
+  expect(S.hidK).toEqual([]);
+  click('#dDead [data-do="all"]');
+  expect(ctx.visible(S.ch[1]!)).toBe(false);
+  expect(ctx.visible(S.ch[0]!)).toBe(true);
+});
+
+test("a check can be stopped at once, and doesn't begin while the connection is used", async () => {
+  await control.fail({ how: "silence", user, path: "/live/" });
+  checkFavs("all");
+  await vi.waitUntil(() => $('#dDead [data-do="stop"]'));
+  await sleep(300);
+  press("Arrêter");
+  await vi.waitUntil(() => running.signal.aborted && !$("#dDead[open]"), { timeout: 1000 });
+  await control.heal(user);
+
+  const other = new AbortController();
+  await fetch(url(samples.live), { signal: other.signal });
+  const before = (await asked()).length;
+  checkFavs("all");
+  await vi.waitUntil(() => $("#dDead .bad"));
+  expect($("#dDead .bad")!.textContent).toContain("plus de connexion libre");
+  expect(await asked()).toHaveLength(before);
+  other.abort();
+});
+
+test("the pane of cuts says what happened, and its button changes the setting that helps", () => {
+  const day = new Date().toISOString().slice(0, 10);
+  S.fl = { x1: { t: Date.now(), d: { [day]: 7 }, r: { stall: 5, eof: 2 }, c: { "458": 3 }, f: {}, m: {} } };
+  const pane = make(html`<div></div>`);
+  document.body.append(pane);
+  health(pane);
+  expect(texts("div > ul b")).toEqual(
+    expect.arrayContaining(["Le fournisseur refuse des connexions (limite atteinte)", "Chaîne 1"]),
+  );
+  press("Désactiver le préchargement", pane);
+  expect(opt("prefetch")).toBe(false);
+  press("Mettre de côté", pane);
+  expect(ctx.visible(S.ch[1]!)).toBe(false);
+  void setOpts({ prefetch: true });
+  pane.remove();
+});
+
+test("a report of another device that was removed here stays away", () => {
+  const at = Date.now();
+  S.repIn = [{ id: "r1", at, dev: "tv", devName: "Salon", title: "Rapport de la TV", text: "…" }];
+  S.reports = [{ id: "r2", at, boots: 0, kind: "crash", title: "Fermeture inattendue", text: "…" }];
+  const pane = make(html`<div></div>`);
+  reports(pane);
+  for (const id of ["r1", "r2"]) click(pane.querySelector(`[data-do="drop"][data-id="${id}"]`)!);
+  expect([S.repIn, S.reports, opt("repHide")]).toEqual([[], [], ["r1"]]);
+  expect(pane.textContent).toContain("Aucun rapport.");
+});

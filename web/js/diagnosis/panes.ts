@@ -1,0 +1,224 @@
+import { tell } from "../changes";
+import { findFault } from "../fault";
+import { dropReport } from "../incidents";
+import { summarize } from "../lib/cuts";
+import { type Advice, analyze } from "../lib/diag";
+import type { Diagnosis } from "../lib/diagnose";
+import { share } from "../report";
+import { opt, S, save, setOpt, setOpts } from "../store";
+import type { IncidentReport } from "../types/diagnosis";
+import type { NetTestResult } from "../types/host";
+import { toast } from "../ui";
+import { $, draw, dtFr, html, ic, type Markup } from "../util";
+import { checkRow } from "./row";
+import { failedLately, shell } from "./shell";
+
+/* Panes of the settings' section "Diagnostic". Each fills the element that it is given, and follows its own buttons. */
+
+type Acts = Record<string, (about: string, button: HTMLButtonElement) => unknown>;
+
+/** Calls what the pressed button names in `data-do`, with its `data-id`. */
+function onPress(el: HTMLElement, acts: Acts): void {
+  el.onclick = (e) => {
+    const button = (e.target as Element).closest<HTMLButtonElement>("[data-do]");
+    if (button) void acts[button.dataset["do"]!]?.(button.dataset["id"] ?? "", button);
+  };
+}
+
+const button = (act: string, label: string, icon?: IconName, id = ""): Markup =>
+  html`<button type="button" class="btn" data-do="${act}" data-id="${id}">${icon && ic(icon, 16)}${label}</button>`;
+
+// "D'où vient le problème ?"
+
+const answer = ({ verdict, items }: Diagnosis): Markup =>
+  html`<p class="diag-verdict">${verdict}</p>
+    <ul class="diag-list">${items.map(({ ok, t, d }) => checkRow({ ok, name: t, detail: d }))}</ul>
+    <div class="diag-acts">${button("again", "Revérifier", "refresh")}</div>`;
+
+export async function verdict(el: HTMLElement): Promise<void> {
+  draw(el, html`<p class="diag-wait"><i class="spin"></i>Vérification de l'abonnement et du réseau…</p>`);
+  const found = await findFault({
+    ours: shell.activeConns(),
+    safe: shell.safe,
+    trial: true,
+    hwOff: !opt("hw"),
+    failed: failedLately(),
+  });
+  draw(el, answer(found));
+  onPress(el, { again: () => verdict(el) });
+}
+
+// "Pourquoi ça coupe ?"
+
+const REASONS: Record<string, string> = {
+  stall: "image figée",
+  freeze: "image figée",
+  starve: "tampon vide",
+  eof: "flux coupé par le serveur",
+  media: "erreur vidéo",
+  video: "erreur vidéo",
+  network: "réseau",
+  ts: "erreur .ts",
+  start: "ne démarre pas",
+  loop: "retour en arrière",
+  saturé: "plus de connexion libre",
+};
+
+/** The most frequent one, in words. */
+function reasonOf(reasons: Record<string, number>): string {
+  const [first] = Object.entries(reasons).sort(([, a], [, b]) => b - a);
+  return first ? ` · ${REASONS[first[0]] ?? first[0]}` : "";
+}
+
+const LEVELS = { ok: true, warn: false, info: null } as const;
+
+const advice = ({ id, level, title, why, fix }: Advice): Markup =>
+  checkRow(
+    { ok: LEVELS[level], name: title, detail: why },
+    fix && html`<div class="diag-acts">${button("fix", fix.label, undefined, id)}</div>`,
+  );
+
+export function health(el: HTMLElement): void {
+  const sum = summarize(S.fl);
+  const found = analyze(sum, {
+    prefetch: opt("prefetch"),
+    stability: opt("stability"),
+    infiniteRetry: opt("infiniteRetry"),
+    xtFmt: opt("xtFmt"),
+  });
+  const aside = (id: string) => !!S.bad && Object.hasOwn(S.bad, id);
+  const unstable = sum.chans.slice(0, 8).map(({ id, n, r }) => {
+    const c = shell.byId.get(id);
+    return html`<li><div><b>${c ? shell.name(c) : id}</b><span>${n} coupure${n > 1 && "s"}${reasonOf(r)}</span></div>${button(
+      "aside",
+      aside(id) ? "Remettre" : "Mettre de côté",
+      undefined,
+      id,
+    )}</li>`;
+  });
+  draw(
+    el,
+    html`<p class="diag-note">Les coupures des 7 derniers jours sont analysées pour vous proposer des réglages adaptés. Aucune donnée ne quitte votre ordinateur.</p>
+      <ul class="diag-list">${found.map(advice)}</ul>
+      ${unstable.length > 0 && html`<h4 class="diag-h">Chaînes les plus instables</h4><ul class="diag-rows">${unstable}</ul>`}
+      <div class="diag-acts">
+        ${button("test", "Tester la chaîne en cours", "gauge")}
+        ${sum.total > 0 && button("forget", "Effacer l'historique des coupures")}
+      </div>
+      <p class="diag-result" role="status"></p>`,
+  );
+  onPress(el, {
+    async fix(id) {
+      await setOpts(found.find((a) => a.id === id)!.fix!.set);
+      toast("Réglage appliqué", "ok");
+      health(el);
+    },
+    aside(id) {
+      S.bad ??= Object.create(null) as NonNullable<typeof S.bad>;
+      if (aside(id)) delete S.bad[id];
+      else S.bad[id] = 1;
+      shell.commit();
+      health(el);
+    },
+    forget() {
+      S.fl = {};
+      save();
+      health(el);
+    },
+    test: (_, pressed) => testStream($(".diag-result", el)!, pressed),
+  });
+}
+
+const mbit = (kbps = 0): string => `${(kbps / 1000).toFixed(1)} Mb/s`;
+
+function pace({ kbps = 0, min = 0 }: NetTestResult): string {
+  if (kbps < 1500) return "insuffisant pour de la HD : le flux va saccader";
+  if (min < 0.25 * kbps) return "irrégulier : le débit chute par moments (cause probable des coupures)";
+  return kbps < 4000 ? "correct pour la SD / HD légère" : "très bon";
+}
+
+function measured(r: NetTestResult): Markup {
+  const { ok, error, status, ttfb = 0, kbps, min } = r;
+  if (!ok)
+    return html`Échec : <b>${error || "inconnu"}</b>${status && ` (HTTP ${status})`}. Le problème vient du fournisseur ou de l'adresse, pas de l'application.`;
+  return html`Réponse en <b>${ttfb} ms</b> · débit moyen <b>${mbit(kbps)}</b> · seconde la plus faible <b>${mbit(min)}</b><br>Verdict : ${pace(r)}. ${
+    ttfb > 2500 && "Le serveur met longtemps à répondre (démarrage lent des chaînes)."
+  }`;
+}
+
+async function testStream(at: HTMLElement, pressed: HTMLButtonElement): Promise<void> {
+  const url = shell.curUrl();
+  const { appx } = globalThis;
+  if (!url || !/^https?:/i.test(url)) return draw(at, html`Lancez d'abord une chaîne, puis revenez ici.`);
+  if (!appx?.netTest) return draw(at, html`Disponible dans l'application Windows.`);
+  draw(at, html`Test en cours (8 s)…`);
+  pressed.disabled = true;
+  const result = await appx
+    .netTest(url, 8)
+    .catch((e: Error): NetTestResult => ({ ok: false, bytes: 0, error: e.message }));
+  pressed.disabled = false;
+  draw(at, measured(result));
+}
+
+// "Rapports"
+
+interface Row extends Pick<IncidentReport, "id" | "at" | "title" | "text"> {
+  kind: IncidentReport["kind"] | "remote";
+  from?: string;
+}
+
+const all = (): Row[] => [
+  ...(S.repIn ?? []).map((r): Row => ({ ...r, kind: "remote", from: r.devName })),
+  ...(S.reports ?? []),
+];
+
+/** Removes a report, here and for good: one of another device would come back with the next exchange. */
+function forget({ id, kind }: Row): void {
+  if (kind !== "remote") return dropReport(id);
+  S.repIn = S.repIn?.filter((r) => r.id !== id);
+  void setOpt("repHide", [...opt("repHide"), id].slice(-40));
+  tell("reports");
+}
+
+const report = ({ id, at, kind, title, text, from }: Row): Markup =>
+  html`<li data-id="${id}">${ic(kind === "crash" ? "warn" : "pulse", 18)}
+    <details>
+      <summary><b>${title}${from && ` · ${from}`}</b><span>${dtFr(at)}</span></summary>
+      <pre tabindex="0">${text}</pre>
+    </details>
+    ${button("send", "Envoyer", "upload", id)}
+    <button type="button" class="diag-x" data-do="drop" data-id="${id}" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>
+  </li>`;
+
+export function reports(el: HTMLElement): void {
+  const rows = all();
+  const row = (id: string) => rows.find((r) => r.id === id)!;
+  draw(
+    el,
+    rows.length
+      ? html`<p class="diag-note">Rangés ici sans fenêtre au démarrage. Sans action de votre part, chacun disparaît après 3 démarrages (ou 7 jours).</p>
+        <ul class="diag-rows">${rows.map(report)}</ul>
+        <div class="diag-acts">${button("clear", "Tout supprimer", "trash")}</div>`
+      : html`<p class="diag-note">Aucun rapport. Si Vyn TV se ferme tout seul ou qu'une chaîne coupe sans arrêt, un rapport est rangé ici, sans vous déranger. Ceux que vous laissez de côté disparaissent seuls après 3 démarrages.</p>`,
+  );
+  onPress(el, {
+    async send(id) {
+      const { title, text } = row(id);
+      try {
+        toast(await share(`Vyn TV – ${title}`, text), "ok");
+      } catch {
+        toast("Envoi impossible", "err");
+      }
+      forget(row(id));
+      reports(el);
+    },
+    drop(id) {
+      forget(row(id));
+      reports(el);
+    },
+    clear() {
+      for (const r of rows) forget(r);
+      reports(el);
+    },
+  });
+}

@@ -1,0 +1,7 @@
+/* All that is loaded with the first pane or check that the user opens. */
+
+import "../diagnosis.css";
+
+export { checkFavs, selfTest } from "./checks";
+export { fillDiag } from "./info";
+export { health, reports, verdict } from "./panes";

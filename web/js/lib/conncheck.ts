@@ -1,0 +1,66 @@
+import type { Source } from "../types/catalog";
+import type { AccountAnswer } from "../types/ctx";
+import type { Refusal } from "./refusals";
+import { xtBase, xtCheck } from "./xtream";
+
+/* Why a channel keeps cutting, as the account tells it: it is asked when it happens, and what it says is shown at once. */
+
+const WINDOW = 180_000;
+const PAUSE = 600_000;
+
+export interface Cut {
+  /** The source of the channel. */
+  src: Source | null | undefined;
+  label: string;
+  getJson(url: string): Promise<unknown>;
+  /** Connections to providers that this device holds. */
+  ours: number;
+  chan: string;
+}
+
+let recent: number[] = [];
+let asked = Number.NEGATIVE_INFINITY;
+
+/**
+ * Told of every cut of a live channel. From the second one in three minutes on it asks the account, every ten minutes
+ * at most. It answers with a sentence for the user, or nothing.
+ */
+export async function onCut({ src, label, getJson, ours, chan }: Cut, now = Date.now()): Promise<string> {
+  recent = [...recent.filter((at) => now - at < WINDOW), now];
+  if (src?.kind !== "xt" || recent.length < 2 || now - asked < PAUSE) return "";
+  asked = now;
+  try {
+    return connMessage((await getJson(xtBase(src))) as AccountAnswer, label, ours, chan);
+  } catch {
+    return "";
+  }
+}
+
+/** What the state of an account says about a channel that cuts. */
+export function connMessage(
+  answer: AccountAnswer | null | undefined,
+  label = "",
+  ours = 0,
+  chan = "",
+): string {
+  const info = answer?.user_info;
+  if (!info) return "";
+  const named = label && ` « ${label} »`;
+  const status = String(info["status"] ?? "");
+  if (status && !/\bactive\b/i.test(status))
+    return `Abonnement${named} : ${status}. Le fournisseur coupe la lecture.`;
+  try {
+    xtCheck(answer);
+  } catch (e) {
+    return `Abonnement${named} : ${(e as Refusal).message}. Le fournisseur coupe la lecture.`;
+  }
+
+  const [active, allowed] = [Number(info["active_cons"]) || 0, Number(info["max_connections"]) || 0];
+  const others = Math.max(0, active - ours);
+  if (allowed && others && active >= allowed) {
+    const [used, close] = others > 1 ? ["autres sont utilisées", "les"] : ["autre est utilisée", "la"];
+    return `Votre abonnement${named} autorise ${allowed} connexion${allowed > 1 ? "s" : ""} et ${others} ${used} ailleurs (autre appareil ou lecteur) : fermez-${close}, c'est ce qui fait couper la chaîne.`;
+  }
+  const what = chan ? `« ${chan} »` : "Cette chaîne";
+  return `${what} coupe chez le fournisseur : votre abonnement${named} n'est pas en cause${others ? "" : " (aucun autre appareil connecté)"}. Essayez une autre version de la chaîne (FHD, HD…) ou réessayez plus tard.`;
+}

@@ -1,0 +1,60 @@
+/*
+ * Release notes, the newest first, the same in every language: a device and a short title where they help, then the
+ * text. The first three are those of the running version.
+ */
+
+const fr = [
+  "Quand ça ne marche pas : Vyn TV dit en une phrase d'où vient le problème — votre abonnement, votre réseau, l'appareil ou la chaîne — et ce qui aide.",
+  "Chaînes mortes : vos favoris ou toutes vos chaînes sont testés sans gêner votre abonnement, et celles qui ne répondent plus se masquent d'un geste.",
+  "Mises à jour : une nouvelle version est proposée avec ce qu'elle apporte, et tout est sauvegardé avant chaque installation.",
+  "Profils et code parental : chacun retrouve ses favoris et ses reprises, les enfants ont leur temps d'écran et un couvre-feu, et ce qui est protégé demande le code.",
+  "Sauvegardes : tous vos réglages tiennent dans un fichier, chiffré si vous le voulez, et une copie est gardée chaque jour.",
+  "Guide : le programme de toutes les chaînes en grille, avec les rappels et l'enregistrement d'une émission à venir.",
+  "Enregistrements : une chaîne s'enregistre pendant que vous la regardez, sur la même connexion, et reprend seule après une coupure.",
+  "Fiches : résumé, acteurs, saisons, autres versions et bande-annonce de chaque film et de chaque série.",
+  "TV : la touche Guide ouvre le programme de toutes les chaînes, depuis n'importe quel écran.",
+  "TV : un aperçu de la chaîne joue à côté de la liste, et passe en plein écran sans se recharger.",
+  "PC et téléphone : Ctrl + K trouve une chaîne, un film ou un réglage en quelques lettres.",
+  "Recherche : un titre se trouve aussi par son nom d'origine, ou avec une faute de frappe.",
+  "Son : les films dont le navigateur ne lit pas le son Dolby passent par ffmpeg quand il est installé.",
+  "Sous-titres : ceux du film, ou trouvés en ligne, à la taille et à la couleur que vous choisissez.",
+  "Démarrage : l'accueil apparaît tout de suite, même avec 300 000 titres ; le reste arrive pendant que vous regardez.",
+];
+
+const en: typeof fr = [
+  "When something goes wrong: Vyn TV says in one sentence where the problem lies — your subscription, your network, the device or the channel — and what helps.",
+  "Dead channels: your favourites or all your channels are tested without getting in the way of your subscription, and those that no longer answer are hidden in one go.",
+  "Updates: a new version is offered with what it brings, and everything is backed up before every installation.",
+  "Profiles and parental code: everyone finds their own favourites and resume points, children have their screen time and a curfew, and what is protected asks for the code.",
+  "Backups: all your settings fit in one file, encrypted if you like, and a copy is kept every day.",
+  "Guide: the programmes of all channels as a grid, with reminders and the recording of what is to come.",
+  "Recordings: a channel is recorded while you watch it, on the same connection, and goes on by itself after a cut.",
+  "Title pages: plot, actors, seasons, other versions and trailer of every film and series.",
+  "TV: the Guide key opens the programmes of all channels, from any screen.",
+  "TV: a preview of the channel plays beside the list, and fills the screen without loading again.",
+  "PC and phone: Ctrl + K finds a channel, a film or a setting in a few letters.",
+  "Search: a title is also found by its original name, or with a typing mistake.",
+  "Sound: films whose Dolby sound the browser can't play go through ffmpeg where it is installed.",
+  "Subtitles: those of the film, or found online, in the size and colour that you choose.",
+  "Start-up: the home screen is there at once, even with 300,000 titles; the rest arrives while you watch.",
+];
+
+const nl: typeof fr = [
+  "Als er iets misgaat: Vyn TV zegt in één zin waar het probleem zit — uw abonnement, uw netwerk, het toestel of de zender — en wat helpt.",
+  "Dode zenders: uw favorieten of al uw zenders worden getest zonder uw abonnement te hinderen, en wie niet meer antwoordt, verbergt u in één keer.",
+  "Updates: een nieuwe versie wordt aangeboden met wat ze brengt, en voor elke installatie wordt alles bewaard.",
+  "Profielen en ouderlijke code: iedereen vindt zijn eigen favorieten terug, kinderen hebben hun schermtijd en een avondklok, en wat beschermd is, vraagt de code.",
+  "Back-ups: al uw instellingen passen in één bestand, versleuteld als u dat wilt, en elke dag wordt een kopie bewaard.",
+  "Gids: de programma's van alle zenders in een raster, met herinneringen en de opname van wat nog komt.",
+  "Opnames: een zender wordt opgenomen terwijl u kijkt, over dezelfde verbinding, en gaat na een onderbreking vanzelf verder.",
+  "Titelpagina's: samenvatting, acteurs, seizoenen, andere versies en trailer van elke film en reeks.",
+  "TV: de Gids-toets opent de programma's van alle zenders, vanaf elk scherm.",
+  "TV: een voorbeeld van de zender speelt naast de lijst en vult het scherm zonder opnieuw te laden.",
+  "PC en telefoon: Ctrl + K vindt een zender, een film of een instelling in enkele letters.",
+  "Zoeken: een titel wordt ook gevonden met zijn oorspronkelijke naam, of met een tikfout.",
+  "Geluid: films waarvan de browser het Dolby-geluid niet speelt, gaan via ffmpeg waar dat geïnstalleerd is.",
+  "Ondertitels: die van de film, of online gevonden, in de grootte en kleur die u kiest.",
+  "Opstarten: het startscherm is er meteen, zelfs met 300.000 titels; de rest komt terwijl u kijkt.",
+];
+
+export const NOTES = { fr, en, nl };

@@ -1,0 +1,74 @@
+import { holdUpdate } from "./lib/updates";
+import { markInstall } from "./lib/updwatch";
+import { exportData, opt, setOpt } from "./store";
+import type { HostResult } from "./types/host";
+import type { PreviousRelease, UpdateCheck } from "./types/updates";
+import { VERSION } from "./version";
+
+/*
+ * New versions, as every face of the program gets them. The host finds, fetches and checks them; nothing is installed
+ * that it didn't find to be what was published.
+ */
+
+export const UPD = {
+  /** What the host said last, also of a version that is held back. */
+  last: undefined as UpdateCheck | undefined,
+  /** It is being asked. */
+  busy: false,
+  /** The version whose package is fetched, or is here. */
+  got: undefined as { v: string; ok: boolean } | undefined,
+};
+
+export const canUpdate = (): boolean => !!globalThis.appx?.updCheck && !!globalThis.appx.updDownload;
+
+/** What a host that rejects would have answered. */
+const failed = (e: unknown): HostResult => ({ ok: false, error: (e as Error | undefined)?.message });
+
+/** Asks for the latest version. While that goes on, what was known holds. */
+export async function latest(): Promise<UpdateCheck | undefined> {
+  const ask = globalThis.appx?.updCheck;
+  if (!ask || UPD.busy) return UPD.last;
+  UPD.busy = true;
+  const r: UpdateCheck = await ask(opt("updRepo")).catch(failed);
+  UPD.busy = false;
+  UPD.last = r;
+  void setOpt("updAt", Date.now());
+  return r?.newer && holdUpdate(r.latest) ? { ...r, newer: false, held: true } : r;
+}
+
+export const isHere = (version?: string): boolean =>
+  !!version && UPD.got?.ok === true && UPD.got.v === version;
+
+/** Fetches a package, unless it is here. */
+export async function fetchPackage(
+  { dl = "", name = "", size = 0 }: UpdateCheck | PreviousRelease,
+  version = "",
+): Promise<HostResult> {
+  if (isHere(version)) return { ok: true };
+  UPD.got = { v: version, ok: false };
+  const r: HostResult = (await globalThis.appx?.updDownload?.(dl, name, size).catch(failed)) ?? { ok: false };
+  UPD.got = r.ok ? { v: version, ok: true } : undefined;
+  return r;
+}
+
+/** The release before the running one, where the host can go back to it. */
+export const previous = async (): Promise<PreviousRelease> =>
+  (await globalThis.appx?.updPrevious?.().catch(failed)) ?? { ok: false };
+
+/** Installs what was fetched, with a backup of all settings before it. `back`: it is an older version. */
+export async function install(version: string, back = false): Promise<HostResult & { perm?: boolean }> {
+  const { appx } = globalThis;
+  // An update is never held up by its backup.
+  await appx?.backupWrite?.(exportData(), back ? VERSION : version || "x").catch(() => {});
+  const r = (await appx?.updInstall?.().catch(failed)) ?? { ok: false };
+  if (r.ok && !back) markInstall(version, VERSION);
+  return r;
+}
+
+/** Looks for new versions by itself: after `first` ms, then twice a day, unless the user wants none of it. */
+export function lookAhead(first: number, look: () => unknown): void {
+  if (!canUpdate()) return;
+  const now = () => void (opt("updMode") !== "manual" && look());
+  setTimeout(now, first);
+  setInterval(now, 12 * 3_600_000);
+}

@@ -1,0 +1,20 @@
+import { findFault } from "../../js/fault";
+import type { FailedChannel } from "../../js/lib/diagnose";
+import { html } from "../../js/util";
+import { busy, info } from "../ui";
+import { checkList } from "./check";
+import { recording } from "./dead";
+
+/** "D'où vient le problème ?" */
+export async function whereFrom(failed?: FailedChannel): Promise<void> {
+  const wait = busy("Vérification de l'abonnement et du réseau…");
+  const { verdict, items } = await findFault({
+    ours: await recording(),
+    safe: !!globalThis.__vynSafe,
+    trial: false,
+    failed,
+  });
+  wait.done();
+  const lines = items.map(({ ok, t, d }) => ({ ok, name: t, detail: d }));
+  await info("D'où vient le problème ?", html`<p class="diag-verdict">${verdict}</p>${checkList(lines)}`);
+}

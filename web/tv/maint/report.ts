@@ -1,0 +1,161 @@
+import { dropReport } from "../../js/incidents";
+import { checkText } from "../../js/lib/capslines";
+import { report as timings } from "../../js/lib/perf";
+import { redact } from "../../js/lib/redact";
+import { serverName } from "../../js/lib/sources";
+import { LOG } from "../../js/lib/trailer";
+import type { Source } from "../../js/types/catalog";
+import { dtFr, html, qrCode } from "../../js/util";
+import { VERSION } from "../../js/version";
+import { C } from "../ctx";
+import { opt, S, saveNow, setOpt } from "../data";
+import { busy, choose, info, toast } from "../ui";
+import { healthLines } from "./check";
+
+/* What somebody who helps must know of this television, and how it gets to him: nothing in it is secret. */
+
+// The text
+
+/** Options that say why something plays as it does. */
+const KEYS = [
+  "tvDecoder",
+  "stability",
+  "xtFmt",
+  "audioLang",
+  "tvPreview",
+  "tvPreview4k",
+  "tvAfr",
+  "maxConn",
+  "ua",
+  "proxyMode",
+  "epgOffset",
+  "lang",
+] as const;
+
+const now = (): string => new Date().toLocaleString("fr-BE");
+
+async function journal(lines: number): Promise<string[]> {
+  const text = await globalThis.appx?.logRead?.().catch(() => "");
+  return (text ?? "").split("\n").filter(Boolean).slice(-lines);
+}
+
+function sourceLine(s: Source, sizes: ReadonlyMap<string, number>): string {
+  const kind = { xt: `Xtream ${serverName(s.h ?? "")}`, stk: "Portail MAG", m3u: "M3U" }[s.kind];
+  const { status, act, maxc } = s.info ?? {};
+  const account = s.info && ` · ${status} · ${act || 0}/${maxc || "?"} connexion(s)`;
+  return `${s.on === false ? "(désactivée) " : ""}${kind}${account ?? ""} · ${sizes.get(s.id) ?? 0} éléments`;
+}
+
+function device(): string {
+  const { model, sdk, w, h, lowMem, webview, vdec } = globalThis.android?.env() ?? {};
+  const parts = [
+    `Appareil : ${model || "?"}`,
+    sdk && `Android ${sdk}`,
+    `${w || "?"}×${h || "?"}`,
+    lowMem && "mémoire faible",
+    webview && `WebView ${webview}`,
+    vdec && `décodeur vidéo : ${vdec}`,
+  ];
+  return parts.filter(Boolean).join(" · ");
+}
+
+/** The whole report, with a check of the television in it. */
+export async function reportText(): Promise<string> {
+  const sizes = new Map<string, number>();
+  for (const { s = "a" } of S.ch) sizes.set(s, (sizes.get(s) ?? 0) + 1);
+  const searches = LOG.slice(0, 8).map(({ title, year, orig, tmdb, n, kept, why }) => {
+    const found = `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus`;
+    return `${title}${year ? ` (${year})` : ""} · ${found}${why ? ` · ${why}` : ""}`;
+  });
+  const parts: [title: string, lines: readonly string[]][] = [
+    ["Réglages", KEYS.flatMap((k) => (S.o[k] === undefined ? [] : `${k} = ${JSON.stringify(opt(k))}`))],
+    ["Sources", S.srcs.map((s) => sourceLine(s, sizes))],
+    ["Rapidité", timings().split("\n")],
+    ["Auto-test", checkText(await healthLines())],
+    ["Bandes-annonces (dernières recherches)", searches],
+    ["Derniers évènements", await journal(80)],
+  ];
+  const text = parts.flatMap(([title, lines]) =>
+    lines.length ? ["", `${title} :`, ...lines.map((line) => `  ${line}`)] : [],
+  );
+  return redact([`Vyn TV ${VERSION} – rapport du ${now()}`, device(), ...text].join("\n"));
+}
+
+// Showing it
+
+/** The address at which a phone reads the report, while the phone remote is on. */
+async function phoneAddress(): Promise<string | undefined> {
+  const remote = await globalThis.appx?.remote?.info?.().catch(() => undefined);
+  return remote?.on ? remote.urls[0]?.replace("/?k=", "/api/report?k=") : undefined;
+}
+
+/** Shows a report on the television, with the way to have it on the phone. Settles when it is closed. */
+export async function showReport(title: string, text: string): Promise<void> {
+  globalThis.appx?.setReport?.(text.slice(0, 200_000));
+  const address = await phoneAddress();
+  const way = address
+    ? html`<div class="diag-qr">${await qrCode(address)}<p>Scannez pour ouvrir ce rapport sur le téléphone (et le copier dans un message).</p></div>`
+    : html`<p class="diag-note">Activez Réglages › Téléphone › Télécommande pour l'ouvrir aussi sur le téléphone.</p>`;
+  await info(title, html`${way}<pre class="diag-rep">${text}</pre>`);
+}
+
+/** Hands a report to the account's other devices. False while nobody is signed in. */
+async function relay(text: string): Promise<boolean> {
+  const account = await globalThis.gsync?.status?.().catch(() => undefined);
+  if (!account?.signedIn) return false;
+  const at = Date.now();
+  const about = { id: `r${at.toString(36)}`, at, dev: opt("devId"), devName: opt("devName") || "TV" };
+  // No more of it travels.
+  const report = { ...about, title: "Rapport de la TV", text: text.slice(0, 16_000) };
+  void setOpt("repOut", [...opt("repOut"), report].slice(-3));
+  saveNow();
+  void C.syncNow?.();
+  return true;
+}
+
+/** "Signaler un problème". */
+export async function sessionReport(): Promise<void> {
+  const wait = busy("Préparation du rapport…");
+  const text = await reportText();
+  wait.done();
+  if (await relay(text))
+    toast(
+      "Rapport envoyé : il apparaît sur votre PC et votre téléphone, dans Réglages › Diagnostic",
+      "ok",
+      8000,
+    );
+  await showReport("Rapport de session", text);
+}
+
+// Those that were kept
+
+/** The incidents that wait, each to be read, sent or removed. */
+export async function reportList(): Promise<void> {
+  const reports = S.reports ?? [];
+  if (!reports.length) return;
+  const id = await choose("Rapports", [
+    ...reports.map((r) => ({
+      l: r.title,
+      d: dtFr(r.at),
+      v: r.id,
+      icon: r.kind === "crash" ? "warn" : "pulse",
+    })),
+    { l: "Tout supprimer", v: "", icon: "trash", danger: true },
+  ]);
+  if (id === undefined) return;
+  const report = reports.find((r) => r.id === id);
+  if (!report) return dropReport();
+  const send = await choose(report.title, [
+    { l: "Voir et envoyer", d: "Lisible sur le téléphone avec le QR code", v: true, icon: "eye" },
+    { l: "Supprimer", v: false, icon: "trash", danger: true },
+  ]);
+  if (send === undefined) return;
+  if (send) await showReport(report.title, report.text);
+  dropReport(id);
+}
+
+/** What is known of a channel that keeps cutting. */
+export async function cutReport(name: string): Promise<string> {
+  const title = `Vyn TV ${VERSION} – coupures répétées sur « ${name} » le ${now()}`;
+  return redact([title, device(), "", "Journal du lecteur :", ...(await journal(100))].join("\n"));
+}
