@@ -1,4 +1,5 @@
 export { exportData } from "./store/backup";
+export { KEY } from "./store/db";
 export { erase, idbDel, idbGet, idbSet, idbSetMany } from "./store/idb";
 export { boot, quickList, saveCh, whenFull } from "./store/lists";
 export { DEF_OPT, type Kept, type OptionKey, type Options, SHARED_OPTS, type State } from "./store/options";
@@ -15,4 +16,4 @@ export {
   switchProfile,
 } from "./store/records";
 export { decPw } from "./store/secrets";
-export { KEY, migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";
+export { migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";

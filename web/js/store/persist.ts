@@ -1,9 +1,11 @@
 import { tell } from "../changes";
 import { packList, packMap, packState } from "../lib/packkeys";
+import { writeState } from "./copy";
+import { tellFull } from "./db";
 import { MAIN_KEYS, type OptionKey, type Options, ROWS, type Row, SECRET_OPTS } from "./options";
 import { isLeaving, mine, onLeave } from "./page";
 import { restingPw, wrap } from "./secrets";
-import { BROKEN, KEY, opt, S } from "./state";
+import { BROKEN, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
 const CACHES = ["syn", "cph", "rcm", "trc", "pph", "tid", "otit", "tart", "tlogo", "pop"] as const;
@@ -45,11 +47,13 @@ export function resting(secret: (clear: string) => string): Bag {
 }
 
 function write(): void {
-  const text = JSON.stringify(resting(encPw));
-  if (localStorage.getItem(KEY) !== text) localStorage.setItem(KEY, text);
+  const fields = new Map<string, string>();
+  for (const [k, v] of Object.entries(resting(encPw))) {
+    const text = JSON.stringify(v);
+    if (text !== undefined) fields.set(k, text);
+  }
+  writeState(fields);
 }
-
-let warned = 0;
 
 /** Writes the state at once. False when there is no room for it, even without the caches. */
 export function saveNow(): boolean {
@@ -73,10 +77,7 @@ export function saveNow(): boolean {
       failure = e;
     }
   }
-  if (Date.now() - warned > 600_000) {
-    warned = Date.now();
-    tell("quota", failure instanceof Error ? failure.name : "");
-  }
+  tellFull(failure);
   return false;
 }
 
