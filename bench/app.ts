@@ -16,21 +16,14 @@ export interface App {
   script(act: () => unknown, settle?: number): Promise<number>;
   /** Milliseconds of processor time of the longest piece of work that the page does, drawing included, during `act`. */
   heaviest(act: () => unknown): Promise<number>;
-  /** The longest stretches, in ms, for which the page answered nothing since the last call. */
-  longest(): Promise<Stretches>;
+  /** The longest time, in ms, for which the page answered nothing since the last call. Under 50 it counts as 0. */
+  longest(): Promise<number>;
   /** Makes the processor this many times slower. */
   slow(times: number): Promise<void>;
-  /** Waits until the page has done what it does after a start: guide, pictures, writes. Gives its longest stretches. */
-  calm(): Promise<Stretches>;
+  /** Waits until the page has done what it does after a start: guide, pictures, writes. Gives its longest stop. */
+  calm(): Promise<number>;
   /** Starts the application anew. Gives the milliseconds until there is an element for `selector`. */
   restart(selector: string): Promise<number>;
-}
-
-export interface Stretches {
-  /** Apart from what follows. */
-  work: number;
-  /** Reading or writing one entry of the database. */
-  stored: number;
 }
 
 /** The sample provider and the outside world in a process of their own, as in life: they must not hold up the host. */
@@ -83,12 +76,12 @@ export async function withApp(
       longest: () => page.evaluate(() => globalThis.longestTask!()),
       slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
       async calm() {
-        const most = { work: 0, stored: 0 };
+        let most = 0;
         for (let quiet = 0; quiet < 5; ) {
           await sleep(1000);
-          const { work, stored } = await page.evaluate(() => globalThis.longestTask!());
-          quiet = work ? 0 : quiet + 1;
-          Object.assign(most, { work: Math.max(most.work, work), stored: Math.max(most.stored, stored) });
+          const ms = await page.evaluate(() => globalThis.longestTask!());
+          quiet = ms ? 0 : quiet + 1;
+          most = Math.max(most, ms);
         }
         return most;
       },
@@ -148,49 +141,30 @@ export const stored = (page: Page): Promise<unknown> =>
     async (name) => {
       const open = indexedDB.open(name);
       await new Promise((done) => (open.onsuccess = done));
-      const ask = open.result.transaction("k").objectStore("k").count("ch");
+      const ask = open.result.transaction("k").objectStore("k").get("ch");
       await new Promise((done) => (ask.onsuccess = done));
       open.result.close();
-      return ask.result;
+      return ask.result?.blocks.length;
     },
     KEY,
     { polling: 500 },
   );
 
 declare global {
-  var longestTask: (() => Stretches) | undefined;
+  var longestTask: (() => number) | undefined;
 }
 
 function watchTasks(): void {
-  let longest = { work: 0, stored: 0 };
-  const copies: { at: number; ms: number }[] = [];
-  const timed = <F extends (...args: never[]) => unknown>(f: F) =>
-    function (this: unknown, ...args: never[]) {
-      const at = performance.now();
-      try {
-        return f.apply(this, args);
-      } finally {
-        const ms = performance.now() - at;
-        if (ms > 1) copies.push({ at, ms });
-        longest.stored = Math.max(longest.stored, ms);
-      }
-    };
-  IDBObjectStore.prototype.put = timed(IDBObjectStore.prototype.put) as typeof IDBObjectStore.prototype.put;
-  const { get } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, "result")!;
-  Object.defineProperty(IDBRequest.prototype, "result", { get: timed(get!) });
-
+  let longest = 0;
   const note = (tasks: PerformanceEntryList) => {
-    for (const { startTime, duration } of tasks) {
-      const within = copies.filter((c) => c.at >= startTime && c.at < startTime + duration);
-      longest.work = Math.max(longest.work, duration - within.reduce((sum, c) => sum + c.ms, 0));
-    }
+    for (const { duration } of tasks) longest = Math.max(longest, duration);
   };
   const observer = new PerformanceObserver((list) => note(list.getEntries()));
   observer.observe({ type: "longtask" });
   globalThis.longestTask = () => {
     note(observer.takeRecords());
     const found = longest;
-    longest = { work: 0, stored: 0 };
+    longest = 0;
     return found;
   };
 }

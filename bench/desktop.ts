@@ -178,7 +178,7 @@ const bench: Bench = (add) =>
     await page.waitForSelector("#chs .c .bar");
     await page.waitForTimeout(2000);
     const guide = await app.longest();
-    add({ what: "PC, 100 000 éléments : leur guide arrive, page arrêtée", value: guide.work, unit: "ms" });
+    add({ what: "PC, 100 000 éléments : leur guide arrive, page arrêtée", value: guide, unit: "ms" });
 
     add({
       what: "… premières lignes au démarrage suivant",

@@ -52,7 +52,7 @@ const bench: Bench = (add) =>
         note: `au plus ${Math.max(...starts).toFixed(0)} ms`,
       });
       // Lists, index, guide and suggestions: the home's own part is its drawing.
-      const { work } = await app.calm();
+      const work = await app.calm();
       add({ what: "… le reste arrive, page arrêtée", value: work, unit: "ms" });
 
       const times: number[] = [];

@@ -1,25 +1,37 @@
 import { stored, withApp } from "./app";
 import type { Bench } from "./table";
 
-/** An account of 370,000 entries comes in: how long the page stands still. */
-const bench: Bench = (add) =>
-  withApp("pc", 370_000, async ({ page, longest, calm, restart }) => {
-    const row = "#chs .c[data-id]";
-    await page.waitForSelector("#chs");
-    await page.waitForTimeout(500);
-    // The start of the page itself is none of this.
-    await longest();
-    await page.waitForSelector(row);
-    await stored(page);
-    const first = await longest();
-    add({ what: "370 000 éléments arrivent : page arrêtée", value: first.work, unit: "ms", limit: 50 });
-    add({ what: "… écrire la liste", value: first.stored, unit: "ms" });
-    await calm();
-    await restart(row);
-    await page.waitForTimeout(5000);
-    const again = await longest();
-    add({ what: "… au démarrage suivant : page arrêtée", value: again.work, unit: "ms" });
-    add({ what: "… lire la liste", value: again.stored, unit: "ms" });
-  });
+interface Sources {
+  refreshSource(manual: boolean): Promise<unknown>;
+}
+
+const ROW = "#chs .c[data-id]";
+
+/** An account comes in, is read at the next start and loaded again: how long the page stands still. */
+const bench: Bench = async (add) => {
+  for (const [size, slower, limit, first] of [
+    [370_000, 1, 50, 500],
+    [85_000, 6, 100, 1500],
+  ] as const) {
+    await withApp("pc", size, async ({ page, longest, calm, restart, slow }) => {
+      const entries = `${size / 1000} 000 éléments${slower > 1 ? `, ${slower} fois plus lente` : ""}`;
+      await page.waitForSelector("#chs");
+      await page.waitForTimeout(500);
+      await slow(slower);
+      // The start of the page itself is none of this.
+      await longest();
+      await stored(page);
+      const unit = "ms";
+      add({ what: `${entries} : arrivée, écriture comprise`, value: await calm(), unit, limit });
+      add({ what: "… premières lignes au démarrage suivant", value: await restart(ROW), unit, limit: first });
+      await longest();
+      add({ what: "… la suite de ce démarrage, lecture comprise", value: await calm(), unit, limit });
+      await page.evaluate(() =>
+        (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
+      );
+      add({ what: "… actualisation, écriture comprise", value: await calm(), unit, limit });
+    });
+  }
+};
 
 export default bench;

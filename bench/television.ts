@@ -89,6 +89,13 @@ async function sheets({ page, script, heaviest }: App) {
   return { opened, pieces, moves };
 }
 
+/** Makes the sources old before the page starts: they are loaded again once it rests. */
+function age(): void {
+  const state = JSON.parse(localStorage["brontv"] ?? "{}");
+  for (const source of state.srcs ?? []) source.at = 0;
+  localStorage["brontv"] = JSON.stringify(state);
+}
+
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>
   withApp("tv", 85_000, async (app) => {
@@ -98,16 +105,26 @@ const bench: Bench = (add) =>
     await app.calm();
 
     await app.slow(6);
+    await page.addInitScript(age);
     const first = await app.restart(ROW);
+    await app.longest();
     add({
       what: "TV, 85 000 éléments, 6 fois plus lente : premier écran",
       value: first,
       unit: "ms",
       limit: 1500,
     });
-    // The whole catalogue comes once the remote has been left alone.
-    await page.waitForTimeout(15_000);
-    await app.calm();
+    // The whole catalogue comes once the remote has been left alone, and then the provider's.
+    await page.waitForFunction(() => JSON.parse(localStorage["brontv"]).srcs[0].at, undefined, {
+      polling: 500,
+    });
+    await page.waitForTimeout(5000);
+    add({
+      what: "… la suite du démarrage et une actualisation : page arrêtée",
+      value: await app.calm(),
+      unit: "ms",
+      limit: 100,
+    });
 
     await page.evaluate(countReads);
     /** Script for each of `n` arrows, until `settle` ms after it. */

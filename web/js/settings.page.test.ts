@@ -6,8 +6,9 @@ import { drawNow, tell } from "./changes";
 import { newPin } from "./lib/pin";
 import { type Key, stored } from "./settings/values";
 import { S, type State, saveNow, setOpt } from "./store";
+import { KEY } from "./store/db";
 import { MAIN_KEYS, ROWS } from "./store/options";
-import { build, KEY } from "./store/state";
+import { build } from "./store/state";
 import type { HostConfig } from "./types/host";
 import { $, $$ } from "./util";
 

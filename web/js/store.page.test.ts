@@ -12,10 +12,14 @@ const stored = () => JSON.parse(localStorage.getItem(ENTRY) ?? "null");
 const turn = (s: string) => [...s].reverse().join("");
 const host: Appx = { secEnc: (p) => `v1:${turn(p)}`, secDec: (w) => turn(w.slice(3)) };
 
-/** Opens the program in a tab of its own: a frame shares the storage, and tells others what it writes. */
-async function open(appx?: Appx): Promise<Tab> {
+/**
+ * Opens the program in a tab of its own: a frame shares the storage, and tells others what it writes. `before` runs in
+ * it first.
+ */
+async function open(appx?: Appx, before?: (tab: Tab) => void): Promise<Tab> {
   const frame = document.createElement("iframe");
-  frame.srcdoc = `<script>appx = parent.appx</script><script type="module">
+  Object.assign(window, { before });
+  frame.srcdoc = `<script>appx = parent.appx; parent.before?.(window)</script><script type="module">
     import * as store from "${new URL("./store.ts", import.meta.url)}";
     window.store = store;
   </script>`;
@@ -42,6 +46,30 @@ const item = (id: string, o: Partial<CatalogItem> = {}): CatalogItem => ({
   tvg: "",
   ...o,
 });
+
+/** Works on a database of the program from outside. */
+function inBase(
+  name: string,
+  work: (store: IDBObjectStore) => IDBRequest[],
+): Promise<IDBRequest["result"][]> {
+  return new Promise((done) => {
+    const ask = indexedDB.open(name, 1);
+    ask.onupgradeneeded = () => ask.result.createObjectStore("k");
+    ask.onsuccess = () => {
+      const tx = ask.result.transaction("k", "readwrite");
+      const requests = work(tx.objectStore("k"));
+      tx.oncomplete = () => done(requests.map((r) => r.result));
+      ask.result.close();
+    };
+  });
+}
+
+/** The state as it is now is in the database too. */
+const copied = () =>
+  vi.waitFor(async () => {
+    const [n] = await inBase(`${ENTRY}.state`, (k) => [k.get(0)]);
+    expect(n).toBe(Number(localStorage.getItem(`${ENTRY}.n`)));
+  });
 
 beforeEach(async () => {
   localStorage.clear();
@@ -82,6 +110,56 @@ test("an entry that can't be read stays within reach", async () => {
   const { S, saveNow } = (await open()).store;
   expect([S.fav, saveNow()]).toEqual([[], true]);
   expect(localStorage.getItem("brontv.broken")).toBe('{"fav":["x1"');
+});
+
+test.each<[string, (old: string, number: string) => void, string[]]>([
+  [
+    "lost the last writes",
+    (old, n) => Object.assign(localStorage, { [ENTRY]: old, [`${ENTRY}.n`]: n }),
+    ["new"],
+  ],
+  ["is lost", () => localStorage.clear(), ["new"]],
+  ["is damaged", () => localStorage.setItem(ENTRY, '{"fav":["x'), ["new"]],
+  ["was written by an older version", () => localStorage.setItem(ENTRY, '{"fav":["own"]}'), ["own"]],
+  ["was erased by an older version", () => localStorage.removeItem(ENTRY), []],
+])("a start when local storage %s", async (_, happens, fav) => {
+  const tab = await open(host);
+  const { S, saveNow } = tab.store;
+  S.srcs = [{ id: "a", kind: "xt", name: "", p: "secret", at: 0 }];
+  saveNow();
+  const [old, number] = [localStorage.getItem(ENTRY)!, localStorage.getItem(`${ENTRY}.n`)!];
+  for (const id of ["newer", "new"]) {
+    S.fav = [id];
+    saveNow();
+  }
+  await copied();
+  close(tab);
+  happens(old, number);
+  const next = await open(host);
+  expect(next.store.S.fav).toEqual(fav);
+  if (fav[0] === "new") expect(next.store.S.srcs[0]!.p).toBe("secret");
+  // What is set from here on is the newest again.
+  next.store.S.fav = ["last"];
+  next.store.saveNow();
+  expect((await restart(next)).S.fav).toEqual(["last"]);
+});
+
+test("a database that is silent holds nothing up, and brings nothing back when it speaks again", async () => {
+  const tab = await open();
+  for (const id of ["x1", "x2", "x3"]) {
+    tab.store.S.fav = [id];
+    tab.store.saveNow();
+  }
+  await copied();
+  close(tab);
+  localStorage.setItem(`${ENTRY}.n`, "1");
+  const deaf = await open(undefined, ({ IDBFactory }) => {
+    IDBFactory.prototype.open = () => ({}) as IDBOpenDBRequest;
+  });
+  expect(deaf.store.S.fav).toEqual(["x3"]);
+  deaf.store.S.fav = ["x4"];
+  expect(deaf.store.saveNow()).toBe(true);
+  expect((await restart(deaf)).S.fav).toEqual(["x4"]);
 });
 
 test("a password survives a start without its keystore, and never rests in clear", async () => {
@@ -244,21 +322,54 @@ test("a list write doesn't wait once the page hides, and holds all or nothing", 
   saveCh({ trash: [item("x3")] });
   expect(await idbGet("ch")).toBeUndefined();
   tab.dispatchEvent(new Event("pagehide"));
-  expect(await idbGet("ch")).toMatchObject([{ id: "x1", _dups: [{ id: "x2" }] }]);
+  expect(await idbGet("ch")).toEqual([item("x1")]);
   expect(await idbGet("chq")).toEqual([item("x1")]);
   expect(await idbGet("trash")).toMatchObject([{ id: "x3" }]);
 });
 
+test("a long write that the page's end cuts short is made again, at once and as it is by then", async () => {
+  const tab = await open();
+  const { S, saveCh, idbGet } = tab.store;
+  await idbGet("ch");
+  S.ch = Array.from({ length: 50_000 }, (_, i) => item(`x${i}`));
+  saveCh({ trash: [1] });
+  await new Promise((r) => setTimeout(r, 450));
+  S.ch[0]!.group = "new";
+  saveCh();
+  tab.dispatchEvent(new Event("pagehide"));
+  expect([(await idbGet("ch")) as unknown, await idbGet("trash")]).toEqual([S.ch, [1]]);
+});
+
+test("a catalogue that the database refuses leaves the old one, and the user is told", async () => {
+  const tab = await open();
+  const { S, saveCh, idbGet } = tab.store;
+  await tab.store.idbSetMany({ ch: [item("old")] });
+  const told = vi.fn();
+  tab.addEventListener("vyn:quota", (e) => told((e as CustomEvent).detail));
+  const { put } = tab.IDBObjectStore.prototype;
+  tab.IDBObjectStore.prototype.put = function (value, key) {
+    return key === "ch" ? this.add(value, key) : put.call(this, value, key);
+  };
+  S.ch = [item("x1")];
+  saveCh({ trash: [1] });
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith("ConstraintError"));
+  expect([await idbGet("ch"), await idbGet("trash")]).toEqual([[item("old")], undefined]);
+  tab.IDBObjectStore.prototype.put = put;
+  // Whatever is written next takes it along.
+  saveCh();
+  await vi.waitFor(async () => expect([await idbGet("ch"), await idbGet("trash")]).toEqual([S.ch, [1]]));
+});
+
 test("the quick list never replaces the catalogue", async () => {
   const { S, boot, whenFull, saveCh, idbGet, idbSetMany } = (await open()).store;
-  await idbSetMany({ ch: ["full"], chq: ["quick"] });
+  await idbSetMany({ ch: [item("full")], chq: [item("quick")] });
   const steps: string[] = [];
   boot.partial = true;
-  S.ch = [item("quick")];
+  S.ch = (await idbGet<CatalogItem[]>("chq"))!;
   void whenFull().then(() => steps.push("full"));
   saveCh();
   await new Promise((r) => setTimeout(r, 500));
-  expect([await idbGet("ch"), steps]).toEqual([["full"], []]);
+  expect([await idbGet("ch"), steps]).toEqual([[item("full")], []]);
 
   // The full list couldn't be read: the quick one stays until a source has loaded.
   boot.partial = false;
@@ -266,10 +377,113 @@ test("the quick list never replaces the catalogue", async () => {
   expect(steps).toEqual(["full"]);
   saveCh({ trash: [1] });
   await vi.waitFor(async () => expect(await idbGet("trash")).toEqual([1]));
-  expect(await idbGet("ch")).toEqual(["full"]);
-  S.ch = [...S.ch, item("x1")];
+  expect(await idbGet("ch")).toEqual([item("full")]);
+  S.ch = [item("x1"), item("x2")];
   saveCh();
-  await vi.waitFor(async () => expect(await idbGet("ch")).toHaveLength(2));
+  await vi.waitFor(async () => expect(await idbGet("ch")).toEqual(S.ch));
+});
+
+/** The blocks of the catalogue on the disk, by their keys. */
+async function blocks(): Promise<Map<string, CatalogItem[]>> {
+  const all = IDBKeyRange.lowerBound([]);
+  const [keys, lists] = await inBase(ENTRY, (k) => [k.getAllKeys(all), k.getAll(all)]);
+  return new Map(keys.map((k: IDBValidKey, i: number) => [String(k), lists[i]]));
+}
+
+test("a catalogue comes back as it was, and a change writes the blocks that it concerns", async () => {
+  // Two sources that take turns, in rows of any length.
+  const isB = (i: number) => (i >> 3) ** 2 % 7 < 3;
+  const first = Array.from({ length: 20_000 }, (_, i) =>
+    item(`x${i}`, { num: i, ...(isB(i) && { s: "b" }) }),
+  );
+  const changes: [change: (all: CatalogItem[]) => CatalogItem[], written?: number][] = [
+    [() => first],
+    [(all) => all.map((c) => ({ ...c })), 0],
+    [(all) => Object.assign(all, { 0: Object.assign(all[0]!, { group: "new", _og: "" }) }), 1],
+    [(all) => all.filter((c) => c !== all[9000]), 2],
+    [(all) => [item("first"), ...all], 2],
+    [(all) => all.filter((c) => c.s), 0],
+  ];
+  let keys = new Set<string>();
+  for (const [change, written] of changes) {
+    const tab = await open();
+    const { S, idbGet, saveCh } = tab.store;
+    S.ch = change((await idbGet<CatalogItem[]>("ch")) ?? []);
+    saveCh();
+    tab.dispatchEvent(new Event("pagehide"));
+    expect(await idbGet("ch")).toEqual(S.ch);
+    const now = await blocks();
+    const fresh = [...now.keys()].filter((k) => !keys.has(k));
+    expect(fresh.length).toBeLessThanOrEqual(written ?? now.size);
+    for (const list of now.values()) expect(new Set(list.map((c) => c.s)).size).toBe(1);
+    keys = new Set(now.keys());
+    close(tab);
+  }
+  expect(keys.size).toBeGreaterThan(4);
+});
+
+const MERGED = ["b:1", "b:2", "c:1", "a:1", "a:3"];
+test.each([
+  ["the catalogue", "ch", "abc", MERGED],
+  ["a block", ["ch", 2], "b", MERGED],
+  ["the older form", "ch", "abc", ["a:1", "a:2", "b:1", "b:2", "c:1"]],
+])("%s can't be read: what rests stays until its source is loaded anew", async (form, lost, due, rests) => {
+  const of = (s: string, ...names: string[]) => names.map((n) => item(`${s}:${n}`, { s }));
+  const stored = [...of("a", "1", "2"), ...of("b", "1", "2"), ...of("c", "1")];
+  const tab = await open();
+  await tab.store.idbSetMany({ ch: stored, chq: of("b", "1") });
+  if (form === "the older form") await inBase(ENTRY, (k) => [k.put(stored, "ch")]);
+  close(tab);
+
+  const next = await open();
+  const { S, idbGet, saveCh } = next.store;
+  S.srcs = ["a", "b", "c"].map((id) => ({ id, kind: "m3u", name: "", at: 1 }));
+  const { get } = next.IDBObjectStore.prototype;
+  next.IDBObjectStore.prototype.get = function (key) {
+    if (String(key) === String(lost)) throw new Error("unreadable");
+    return get.call(this, key);
+  };
+  S.ch = (await idbGet<CatalogItem[]>("ch")) ?? (await idbGet<CatalogItem[]>("chq"))!;
+  next.IDBObjectStore.prototype.get = get;
+  expect(S.srcs.map((source) => !source.at && source.id)).toEqual(
+    ["a", "b", "c"].map((id) => due.includes(id) && id),
+  );
+  saveCh({ trash: [1] });
+  await vi.waitFor(async () => expect(await idbGet("trash")).toEqual([1]));
+
+  S.ch = [...S.ch.filter((c) => c.s !== "a"), ...of("a", "1", "3")];
+  saveCh({ trash: [2] });
+  await vi.waitFor(async () => expect(await idbGet("trash")).toEqual([2]));
+  const ids = (await restart(next)).idbGet<CatalogItem[]>("ch").then((all) => all?.map((c) => c.id));
+  expect(await ids).toEqual(rests);
+});
+
+test("nothing is written while the catalogue is still being read", async () => {
+  const tab = await open();
+  await tab.store.idbSetMany({ ch: Array.from({ length: 9000 }, (_, i) => item(`x${i}`)) });
+  close(tab);
+  const next = await open();
+  const { S, idbGet, saveCh } = next.store;
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1 }];
+  const reading = idbGet<CatalogItem[]>("ch");
+  for (let i = 0; i < 5; i++) {
+    await new Promise((done) => setTimeout(done, 2));
+    saveCh();
+    next.dispatchEvent(new Event("pagehide"));
+  }
+  expect([(await reading)?.length, (await idbGet<CatalogItem[]>("ch"))?.length]).toEqual([9000, 9000]);
+});
+
+test("a catalogue in its older form is read, and replaced when it is next written", async () => {
+  const old = [item("x1"), item("x2")];
+  await inBase(ENTRY, (k) => [k.put(old, "ch"), k.put([item("x9")], ["ch", 7])]);
+  const tab = await open();
+  const { S, idbGet, saveCh } = tab.store;
+  expect((S.ch = (await idbGet<CatalogItem[]>("ch"))!)).toEqual(old);
+  saveCh();
+  tab.dispatchEvent(new Event("pagehide"));
+  expect(await idbGet("ch")).toEqual(old);
+  expect([...(await blocks()).values()]).toEqual([old]);
 });
 
 test("a value that can't be stored leaves every key as it was", async () => {
@@ -309,10 +523,16 @@ test("erased is erased", async () => {
   const tab = await open();
   tab.store.S.fav = ["x1"];
   tab.store.saveNow();
-  await tab.store.idbSetMany({ gsnaps: [1] });
+  tab.store.S.ch = [item("x1")];
+  await tab.store.idbSetMany({ gsnaps: [1], ch: tab.store.S.ch });
+  localStorage.setItem("vynResume", "x1");
   localStorage.setItem("vynPerf", "{}");
   await tab.store.erase();
   tab.store.save();
+  tab.store.saveCh();
+  tab.addEventListener("pagehide", () => tab.localStorage.setItem("vynResume", "x1"));
+  tab.dispatchEvent(new Event("pagehide"));
+  expect([localStorage.length, (await blocks()).size]).toEqual([0, 0]);
   const next = await restart(tab);
   expect([next.S.fav, await next.idbGet("gsnaps")]).toEqual([[], undefined]);
   expect(localStorage.getItem("vynPerf")).toBeNull();

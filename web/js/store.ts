@@ -1,4 +1,5 @@
 export { exportData, importData } from "./store/backup";
+export { KEY } from "./store/db";
 export { erase, idbDel, idbGet, idbSet, idbSetMany } from "./store/idb";
 export { boot, quickList, saveCh, whenFull } from "./store/lists";
 export {
@@ -24,4 +25,4 @@ export {
   switchProfile,
 } from "./store/records";
 export { decPw } from "./store/secrets";
-export { KEY, migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";
+export { migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";

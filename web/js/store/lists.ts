@@ -1,13 +1,11 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
-import { idbSetMany } from "./idb";
+import { finish, writeCatalogue } from "./blocks";
 import { isLeaving, onLeave } from "./page";
 import { S } from "./state";
 
 let partial = false;
 let full = Promise.resolve();
 let settle = () => {};
-/** The quick list, while it stands in for the catalogue. */
-let quick: CatalogItem[] | undefined;
 
 /**
  * `partial` is true while `S.ch` holds only the quick list. The start-up sets it, and clears it once the full list
@@ -22,7 +20,6 @@ export const boot = {
     partial = v;
     if (v) {
       full = new Promise((done) => (settle = done));
-      queueMicrotask(() => (quick = partial ? S.ch : undefined));
     } else {
       settle();
       if (Object.keys(more).length) saveCh();
@@ -46,7 +43,9 @@ const FIRST_MAX = 60;
  * A few hundred light copies of the catalogue's items: enough to draw a home screen, or the beginning of the
  * channels, before the rest is read.
  */
-export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
+export const quickList = (list: readonly CatalogItem[] = S.ch): CatalogItem[] => finish(quickSteps(list));
+
+function* quickSteps(list: readonly CatalogItem[]): Generator<void, CatalogItem[]> {
   const wanted = new Set<ItemId | null | undefined>([
     ...S.fav,
     ...S.lists.flatMap((l) => l.ids),
@@ -64,7 +63,9 @@ export function quickList(list: readonly CatalogItem[] = S.ch): CatalogItem[] {
     serie: { group: null as string | null, seen: "", n: 0, recent: [] as CatalogItem[] },
   };
   let channels = 0;
+  let n = 0;
   for (const c of list) {
+    if (++n % 1000 === 0) yield;
     const t = c.type === "film" || c.type === "serie" ? types[c.type] : null;
     if (t && t.group === null && c.group !== t.seen) {
       t.seen = c.group;
@@ -93,15 +94,19 @@ function keepNewest(list: CatalogItem[], c: CatalogItem): void {
 
 const SOON = 400;
 let timer: ReturnType<typeof setTimeout> | undefined;
-let more: Record<string, unknown> = {};
+const more: Record<string, unknown> = {};
+/** Writes that were asked for, and how many of them are done. */
+let asked = 0;
+let done = 0;
 
 /**
  * Writes the catalogue soon, with its quick list. Whatever must agree with it, such as the trash, goes along in
- * `extra`: all of it is written, or nothing. Nothing is written while only the quick list is loaded. A long list
- * stops the page for a second: what has time, and so more `ms`, goes with a write that is on its way.
+ * `extra`: all of it is written, or nothing. Nothing is written while only the quick list is loaded. What has time,
+ * and so more `ms`, goes with a write that is on its way.
  */
 export function saveCh(extra?: Record<string, unknown>, ms = SOON): void {
   Object.assign(more, extra);
+  asked++;
   if (timer && ms > SOON) return;
   clearTimeout(timer);
   if (isLeaving()) void write();
@@ -111,14 +116,18 @@ export function saveCh(extra?: Record<string, unknown>, ms = SOON): void {
 async function write(): Promise<void> {
   clearTimeout(timer);
   timer = undefined;
-  if (partial) return;
-  const extra = more;
-  more = {};
-  // A quick list that no full one replaced says nothing about the catalogue.
-  const lists = S.ch === quick ? {} : { ch: S.ch, chq: quickList() };
-  if (!(await idbSetMany({ ...extra, ...lists }))) more = { ...extra, ...more };
+  const now = asked;
+  if (partial) {
+    done = now;
+    return;
+  }
+  const extra = { ...more };
+  const sources = new Set(S.srcs.map((s) => s.id));
+  if (!(await writeCatalogue(S.ch, extra, { sources, quick: quickSteps(S.ch) }))) return;
+  done = Math.max(done, now);
+  for (const k of Object.keys(extra)) if (more[k] === extra[k]) delete more[k];
 }
 
 onLeave(() => {
-  if (timer) void write();
+  if (done < asked) void write();
 });

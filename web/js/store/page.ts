@@ -1,4 +1,4 @@
-import { KEY } from "./state";
+import { KEY } from "./db";
 
 /*
  * The same address can be open in several tabs, each with the state in its own memory. If all of them wrote, a tab
@@ -27,9 +27,11 @@ function owner(): string {
   }
 }
 
+/** Whether this page may write the catalogue. One that hands over may not: its successor may have read it. */
+export const isOwner = (): boolean => inPage && state === "active" && owner() === me;
+
 /** Whether this page may write what the device remembers. */
-export const mine = (): boolean =>
-  inPage && (state === "handing over" || (state === "active" && owner() === me));
+export const mine = (): boolean => (inPage && state === "handing over") || isOwner();
 
 /** From now on this page writes nothing. */
 export function fallSilent(): void {

@@ -1,5 +1,7 @@
 import { tell } from "../changes";
 import { packList, packMap, packState } from "../lib/packkeys";
+import { writeState } from "./copy";
+import { tellFull } from "./db";
 import {
   DEF_OPT,
   HOST_KEYS,
@@ -12,7 +14,7 @@ import {
 } from "./options";
 import { isLeaving, mine, onLeave } from "./page";
 import { restingPw, wrap } from "./secrets";
-import { BROKEN, DONE_ONCE, KEY, opt, S } from "./state";
+import { BROKEN, DONE_ONCE, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
 const CACHES = [
@@ -67,11 +69,13 @@ export function resting(secret: (clear: string) => string): Bag {
 }
 
 function write(): void {
-  const text = JSON.stringify(resting(encPw));
-  if (localStorage.getItem(KEY) !== text) localStorage.setItem(KEY, text);
+  const fields = new Map<string, string>();
+  for (const [k, v] of Object.entries(resting(encPw))) {
+    const text = JSON.stringify(v);
+    if (text !== undefined) fields.set(k, text);
+  }
+  writeState(fields);
 }
-
-let warned = 0;
 
 /** Writes the state at once. False when there is no room for it, even without the caches. */
 export function saveNow(): boolean {
@@ -95,10 +99,7 @@ export function saveNow(): boolean {
       failure = e;
     }
   }
-  if (Date.now() - warned > 600_000) {
-    warned = Date.now();
-    tell("quota", failure instanceof Error ? failure.name : "");
-  }
+  tellFull(failure);
   return false;
 }
 

@@ -1,11 +1,11 @@
 import { unpackState } from "../lib/packkeys";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { Profile } from "../types/state";
+import { readCopy, readEntry } from "./copy";
+import { KEY } from "./db";
 import { DEF_OPT, type OptionKey, type Options, ROWS, SECRET_OPTS, type State } from "./options";
 import { decPw, isWrapped, openSource } from "./secrets";
 
-/** Name of the stored entry and of the list database. */
-export const KEY = "brontv";
 /** Where an entry that could not be read is kept for a rescue. */
 export const BROKEN = `${KEY}.broken`;
 
@@ -171,25 +171,30 @@ export function build(stored: unknown): State {
   return s;
 }
 
-function load(): State {
-  let text: string | null = null;
+function restore(text?: string | null): State | undefined {
   try {
-    text = localStorage.getItem(KEY);
     if (text) return build(JSON.parse(text));
   } catch {
-    // The next save replaces the entry: what it held stays within reach.
+    // The next save replaces it: what it held stays within reach.
     try {
-      if (text) localStorage.setItem(BROKEN, text);
+      localStorage.setItem(BROKEN, text!);
     } catch {}
   }
-  return build({});
+}
+
+async function load(): Promise<State> {
+  let state: State | undefined;
+  const copy = readCopy(() => !state);
+  // While the database looks for its own.
+  state = restore(readEntry());
+  return restore(await copy) ?? state ?? build({});
 }
 
 /**
  * All that this device remembers, the same object for the whole run: read it and change it in place, then call
  * `save`.
  */
-export const S: State = load();
+export const S: State = await load();
 
 /** The value of an option, of the kind that its row names: the default where nothing of use is stored. */
 export function opt<K extends OptionKey>(k: K): Options[K] {

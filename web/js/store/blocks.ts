@@ -1,0 +1,321 @@
+import { mix } from "../lib/hash";
+import { tidySoon } from "../lib/tidy";
+import { inTurns } from "../slices";
+import type { CatalogItem } from "../types/catalog";
+import { answer, lists, stop } from "./db";
+import { isLeaving, isOwner } from "./page";
+
+/*
+ * The catalogue rests in blocks of some thousand items, each of one source: in one piece, hundreds of thousands of
+ * items would stop the page for a second. Under "ch" stands which blocks there are; older versions kept the items
+ * themselves there.
+ */
+
+interface Block {
+  id: number;
+  s: string;
+  n: number;
+  /** What `sum` said of its items. */
+  sum: number;
+}
+type Run = [source: string, items: number];
+
+/** What rests of the catalogue. */
+interface Shelf {
+  /** Those of a source stand in its order. */
+  blocks: readonly Block[];
+  /** How many items of which source follow each other in the catalogue. */
+  runs: readonly Run[];
+}
+
+/** Items of a block. */
+const LEAST = 1000;
+const MOST = 2000;
+/** Blocks that are asked for while the page takes in another. */
+const AHEAD = 2;
+/** After so much writing the page goes on, ms. */
+const SLICE = 8;
+
+const keyOf = (id: IDBValidKey): IDBValidKey => ["ch", id];
+const after = (id: number): IDBKeyRange => IDBKeyRange.bound(keyOf(id), keyOf([]), true);
+const sourceOf = (c: CatalogItem): string => c.s || "a";
+
+// What the page knows
+
+const NONE: Shelf = { blocks: [], runs: [] };
+let shelf: Shelf | undefined;
+/** Sources that are in memory with all that rests of them. */
+let whole = new Set<string>();
+/** What was read last, until the page is seen to have taken it: some of the items, and their sources. */
+let offered: { some: Set<CatalogItem>; sources: Set<string> } | undefined;
+/** Items that stand for a source of which more rests. */
+const standIns = new WeakSet<CatalogItem>();
+
+/** These are no whole catalogue: what rests of their sources stays until they are loaded anew. */
+export function standIn(items: unknown): void {
+  if (Array.isArray(items)) for (const c of items) if (typeof c === "object" && c) standIns.add(c);
+}
+
+/** True for a source of which a part couldn't be read. */
+export const isPart = (source: string): boolean =>
+  !whole.has(source) && !!shelf?.blocks.some((b) => b.s === source);
+
+// Reading
+
+function offer(items: readonly CatalogItem[]): void {
+  offered = { some: new Set(items.filter((_, i) => i % 50 === 0)), sources: new Set(items.map(sourceOf)) };
+}
+
+/** Finds out what there is. It fails when that can't be read. */
+async function look(store: IDBObjectStore): Promise<Shelf | CatalogItem[] | undefined> {
+  const found = await answer<Shelf | CatalogItem[] | undefined>(store.get("ch"));
+  const blocks = found && "blocks" in found;
+  shelf = blocks ? found : NONE;
+  if (found && !blocks) offer(found);
+  return found;
+}
+
+/** The whole catalogue, or nothing when there is none. What can't be read of it is left out. */
+export async function readCatalogue(store: IDBObjectStore): Promise<CatalogItem[] | undefined> {
+  const found = await look(store);
+  if (!found || !("blocks" in found)) return found;
+  const items = await readBlocks(store, found);
+  offer(items);
+  return items;
+}
+
+async function readBlocks(store: IDBObjectStore, { blocks, runs }: Shelf): Promise<CatalogItem[]> {
+  const ask = async (block?: Block) => {
+    try {
+      return block && (await answer<CatalogItem[]>(store.get(keyOf(block.id))));
+    } catch {}
+  };
+  const coming = blocks.slice(0, AHEAD).map(ask);
+  const bySource = new Map<string, CatalogItem[]>(blocks.map(({ s }) => [s, []]));
+  const lost = new Set<string>();
+  for (const [i, { s }] of blocks.entries()) {
+    const items = await coming.shift();
+    coming.push(ask(blocks[i + AHEAD]));
+    if (!items) lost.add(s);
+    for (const c of items ?? []) bySource.get(s)!.push(c);
+    tidySoon();
+  }
+  for (const s of lost) standIn(bySource.get(s));
+  whole = new Set([...bySource.keys()].filter((s) => !lost.has(s)));
+  return inOrder(bySource, runs);
+}
+
+function inOrder(bySource: ReadonlyMap<string, CatalogItem[]>, runs: readonly Run[]): CatalogItem[] {
+  if (runs.length === 1) return bySource.get(runs[0]![0]) ?? [];
+  const all: CatalogItem[] = [];
+  const places = new Map<string, number>();
+  for (const [s, n] of runs) {
+    const from = places.get(s) ?? 0;
+    places.set(s, from + n);
+    const items = bySource.get(s) ?? [];
+    for (let i = from; i < from + n && i < items.length; i++) all.push(items[i]!);
+  }
+  return all;
+}
+
+// What has changed
+
+/** An item as it rests, without what every start works out anew. */
+function bare(c: CatalogItem): CatalogItem {
+  if (!c._dups && !c._alts && !c._m && !c._n) return c;
+  const { _dups, _alts, _m, _n, ...rest } = c;
+  return rest;
+}
+
+const PRIME = 0x01000193;
+const double = new Float64Array(1);
+const halves = new Int32Array(double.buffer);
+
+/** A number that changes with anything these items say: many parts of the program change them in place. */
+function sum(items: readonly CatalogItem[]): number {
+  let h = 0;
+  for (const c of items) {
+    const fields = c as unknown as Record<string, unknown>;
+    for (const k in fields) {
+      const v = fields[k];
+      if (v === undefined) continue;
+      h = mix(k, h);
+      if (typeof v === "string") h = mix(v, h);
+      else if (typeof v === "number") {
+        double[0] = v;
+        h = Math.imul(Math.imul(h ^ halves[0]!, PRIME) ^ halves[1]!, PRIME);
+      } else h = mix(JSON.stringify(v), h);
+    }
+  }
+  return h;
+}
+
+interface Cut {
+  parts: [source: string, items: CatalogItem[]][];
+  runs: Run[];
+  /** Sources that have stand-ins here. */
+  stoodFor: Set<string>;
+}
+
+function* cut(items: readonly CatalogItem[]): Generator<void, Cut> {
+  const parts: Cut["parts"] = [];
+  const runs: Run[] = [];
+  const stoodFor = new Set<string>();
+  const open = new Map<string, CatalogItem[]>();
+  let run: Run | undefined;
+  let n = 0;
+  for (const c of items) {
+    if (++n % 1000 === 0) yield;
+    const s = sourceOf(c);
+    if (run?.[0] !== s) runs.push((run = [s, 0]));
+    run[1]++;
+    let part = open.get(s);
+    if (!part) {
+      open.set(s, (part = []));
+      parts.push([s, part]);
+    }
+    part.push(c);
+    // The items themselves say where a block ends: one that comes or goes doesn't move the others.
+    if (part.length === MOST || (part.length >= LEAST && mix(c.id) % 500 === 0)) open.delete(s);
+    if (standIns.has(c)) stoodFor.add(s);
+  }
+  return { parts, runs, stoodFor };
+}
+
+/** What comes with the page's own catalogue, of which it may hold only a part. */
+export interface Own {
+  /** Ids of the sources that there are now. */
+  sources: ReadonlySet<string>;
+  /** Makes the quick list. */
+  quick: Generator<void, CatalogItem[]>;
+}
+
+interface Change {
+  next: Shelf;
+  fresh: readonly [Block, readonly CatalogItem[]][];
+  gone: ReadonlySet<number>;
+  /** Sources that will rest as they are in memory. */
+  whole: Set<string>;
+  quick?: CatalogItem[];
+}
+
+/**
+ * Works out what to write for a catalogue, stopping now and then. Of the page's own, a source that it holds only in
+ * part stays as it rests; nothing comes back when it holds no other.
+ */
+function* changeFor(items: readonly CatalogItem[], own?: Own): Generator<void, Change | undefined> {
+  const { blocks: before, runs: order } = shelf ?? NONE;
+  const { parts, runs, stoodFor } = yield* cut(items);
+  const here = new Set(parts.map(([s]) => s));
+  const resting = [...new Set(before.map((b) => b.s))];
+  const inPart = (s: string) => (here.has(s) ? stoodFor.has(s) : stoodFor.size > 0 || !whole.has(s));
+  const kept = new Set(resting.filter((s) => own?.sources.has(s) && inPart(s)));
+  if (offered && items.some((c) => offered!.some.has(c))) offered = undefined;
+  if (own && (offered || !shelf)) {
+    // What rests isn't in memory: it goes when its sources have all been loaded anew.
+    const anew = (s: string) => here.has(s) && !stoodFor.has(s);
+    const theirs = [...own.sources].filter((s) => !offered || offered.sources.has(s));
+    if (!(offered || isLeaving() ? theirs.every(anew) : theirs.some(anew))) return undefined;
+  }
+  if (own && stoodFor.size === here.size && (here.size || kept.size)) return undefined;
+
+  const blocks = before.filter((b) => kept.has(b.s));
+  const old = before.filter((b) => !kept.has(b.s));
+  const gone = new Set(old.map((b) => b.id));
+  const fresh: [Block, CatalogItem[]][] = [];
+  let id = lastId();
+  for (const [s, part] of parts) {
+    if (kept.has(s)) continue;
+    const like = old.filter((b) => b.s === s && b.n === part.length && gone.has(b.id));
+    const now = like.length ? sum(part.map(bare)) : 0;
+    const same = like.find((b) => b.sum === now);
+    const block = same ?? { id: ++id, s, n: part.length, sum: 0 };
+    if (same) gone.delete(same.id);
+    else fresh.push([block, part]);
+    blocks.push(block);
+    yield;
+  }
+  const stays = ([s]: Run) => kept.has(s);
+  return {
+    next: { blocks, runs: [...order.filter(stays), ...runs.filter((run) => !stays(run))] },
+    fresh,
+    gone,
+    whole: new Set([...here].filter((s) => !kept.has(s))),
+    quick: own && (yield* own.quick),
+  };
+}
+
+const lastId = (): number => (shelf ?? NONE).blocks.reduce((last, b) => Math.max(last, b.id), 0);
+
+export function finish<T>(task: Generator<void, T>): T {
+  let step = task.next();
+  while (!step.done) step = task.next();
+  return step.value;
+}
+
+// Writing
+
+/** Writes a change, with pauses for the user unless the page is closing. */
+async function put(store: IDBObjectStore, { next, fresh, gone, quick }: Change): Promise<void> {
+  // Nothing names those behind the last one: they are left from before an older version was at work.
+  store.delete(after(lastId()));
+  for (const id of gone) store.delete(keyOf(id));
+  let end = performance.now() + SLICE;
+  for (const [block, items] of fresh) {
+    const kept = items.map(bare);
+    block.sum = sum(kept);
+    const ask = store.put(kept, keyOf(block.id));
+    if (isLeaving() || performance.now() < end) continue;
+    await answer(ask);
+    end = performance.now() + SLICE;
+  }
+  store.put(next, "ch");
+  if (quick) store.put(quick, "chq");
+}
+
+/** Raised by every write: one that finds another number was overtaken. */
+let turn = 0;
+let writing: IDBTransaction | undefined;
+
+function overtake(): number {
+  if (writing) stop(writing);
+  return ++turn;
+}
+
+/**
+ * Writes a catalogue and what must agree with it, all or nothing. It takes the place of a write that is on its way.
+ */
+export async function writeCatalogue(
+  items: readonly CatalogItem[],
+  along: Record<string, unknown>,
+  own?: Own,
+): Promise<boolean> {
+  if (!isOwner()) return false;
+  const mine = overtake();
+  if (!shelf && !isLeaving()) await lists.read(look).catch(() => {});
+  const task = changeFor(items, own);
+  const change = isLeaving() ? finish(task) : await inTurns(task);
+  if (mine !== turn || !isOwner()) return false;
+
+  const before = shelf;
+  const done = await lists.write(async (store) => {
+    writing = store.transaction;
+    for (const [key, value] of Object.entries(along)) store.put(value, key);
+    if (!change) return;
+    await put(store, change);
+    // Not once the database has answered: the page may write again before that.
+    shelf = change.next;
+    whole = change.whole;
+  }, "strict");
+  if (!done && shelf === change?.next) shelf = before;
+  return done;
+}
+
+export async function deleteCatalogue(): Promise<void> {
+  overtake();
+  const gone = await lists.write((store) => {
+    store.delete("ch");
+    store.delete(after(0));
+  });
+  if (gone) shelf = NONE;
+}

@@ -1,0 +1,94 @@
+import { answer, base, KEY } from "./db";
+
+/*
+ * The state rests twice. What local storage is given reaches the disk when the browser sees fit, minutes later when
+ * it is long; what a database is given is there at once, but not every window has one. Every write has a number, one
+ * above the last, and a start takes the copy with the higher one.
+ */
+
+export const states = base(`${KEY}.state`);
+
+/** Number of the entry in local storage. That of the database stands under 0, beside the fields. */
+const NUMBER = `${KEY}.n`;
+/** Ends a numbered entry. Older versions write theirs without, and leave the number as it was. */
+const END = "\n";
+/** The start waits so long for the database, ms. */
+const PATIENCE = 3000;
+/** More writes than a database that wasn't read can be ahead. */
+const AHEAD = 1_000_000;
+
+let number = 0;
+
+/** What comes in time, or null. */
+const soon = <T>(what: Promise<T>): Promise<T | null> =>
+  Promise.race([what.catch(() => null), new Promise<null>((done) => setTimeout(done, PATIENCE, null))]);
+
+const join = (fields: Iterable<readonly [string, string]>): string =>
+  `{${Array.from(fields, ([k, text]) => `${JSON.stringify(k)}:${text}`).join(",")}}`;
+
+async function readFields(store: IDBObjectStore): Promise<string> {
+  const fields = IDBKeyRange.lowerBound("");
+  const [keys, texts] = await Promise.all([
+    answer(store.getAllKeys(fields)),
+    answer<string[]>(store.getAll(fields)),
+  ]);
+  return join(keys.map((k, i) => [String(k), texts[i]!]));
+}
+
+/** The state in local storage, or another entry of it. */
+export function readEntry(key = KEY): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** The state in the database, when it is newer than the entry in local storage, or when that is `lost`. */
+export async function readCopy(lost: () => boolean): Promise<string | undefined> {
+  if (typeof document === "undefined") return;
+  const [entry, numbered] = [readEntry(), readEntry(NUMBER)];
+  const ours = Number(numbered);
+  const theirs = await soon(states.read((store) => answer<number | undefined>(store.get(0))));
+  number = theirs === null ? ours + AHEAD : Math.max(ours, theirs ?? 0);
+  // Without an entry, everything was erased by an older version, or while the database was silent.
+  if (!theirs || (entry === null && numbered !== null)) return;
+  const behind = theirs > ours && (entry === null || entry.endsWith(END));
+  if (behind || lost()) return (await soon(states.read(readFields))) ?? undefined;
+}
+
+/** The texts that the database holds, once this page has written them all. */
+let held: ReadonlyMap<string, string> | undefined;
+
+async function writeCopy(fields: ReadonlyMap<string, string>): Promise<void> {
+  const [before, n] = [held, number];
+  held = fields;
+  const done = await states.write((store) => {
+    if (!before) store.clear();
+    for (const k of before?.keys() ?? []) if (!fields.has(k)) store.delete(k);
+    for (const [k, text] of fields) if (before?.get(k) !== text) store.put(text, k);
+    store.put(n, 0);
+  }, "strict");
+  if (!done) held = undefined;
+}
+
+/** Writes the state, given as the text of each field. It fails when local storage has no room for it. */
+export function writeState(fields: ReadonlyMap<string, string>): void {
+  const entry = join(fields) + END;
+  if (localStorage.getItem(KEY) === entry) return;
+  number++;
+  // A film that plays saves every few seconds: only the fields that changed are written.
+  void writeCopy(fields);
+  localStorage.setItem(KEY, entry);
+  localStorage.setItem(NUMBER, String(number));
+}
+
+/** Empties the page's own storage for good. `gone` tells whether the database's copy is away too. */
+export function forgetState(gone: boolean): void {
+  localStorage.clear();
+  sessionStorage.clear();
+  // A number without an entry: the copy doesn't count any more.
+  if (!gone) localStorage.setItem(NUMBER, "0");
+  // Much of the page notes something when it is closed.
+  Storage.prototype.setItem = () => {};
+}

@@ -1,0 +1,143 @@
+import { tell } from "../changes";
+
+/** Name of the stored state and of the database of the lists. */
+export const KEY = "brontv";
+
+/** A database that is silent for so long, ms, doesn't answer any more: one in many thousands never does. */
+const SILENT = 15_000;
+
+/** The answer of a request. It fails when the database does, or is silent. What else is being read goes on. */
+export function answer<T>(ask: IDBRequest<T>): Promise<T> {
+  return new Promise((done, fail) => {
+    const timer = setTimeout(fail, SILENT, new Error("silent"));
+    ask.onsuccess = () => {
+      clearTimeout(timer);
+      done(ask.result);
+    };
+    ask.onerror = (e) => {
+      clearTimeout(timer);
+      if (ask.transaction?.mode === "readonly") e.preventDefault();
+      fail(ask.error);
+    };
+  });
+}
+
+const WARN_AGAIN = 600_000;
+let warned = Number.NEGATIVE_INFINITY;
+
+/** Tells the user that there is no room left, and not too often. */
+export function tellFull(error: unknown): void {
+  if (performance.now() - warned < WARN_AGAIN) return;
+  warned = performance.now();
+  tell("quota", (error as Error | null)?.name ?? "");
+}
+
+/** Failures that say nothing of the storage: a write that was called off, and a value that can't be stored. */
+const OURS = ["AbortError", "DataCloneError"];
+
+/** Calls a transaction off, when it is not too late. */
+export function stop(tx: IDBTransaction): void {
+  try {
+    tx.abort();
+  } catch {}
+}
+
+/** What one transaction does. It may wait for the answers to its own requests, and for nothing else. */
+type Work<T> = (store: IDBObjectStore) => T | Promise<T>;
+
+/** A database with one store, of values under their keys. */
+export interface Base {
+  /** What `work` answers, or null without a database. It fails when `work` does. */
+  read<T>(work: Work<T>): Promise<T | null>;
+  get<T>(key: string): Promise<T | undefined | null>;
+  /** True once all that `work` asked for is done, false when none of it is. Only what is "strict" outlives a power cut. */
+  write(work: Work<unknown>, durability?: IDBTransactionDurability): Promise<boolean>;
+}
+
+/**
+ * Opens a database when it is first used, and again when the browser has closed it. The value of `first` is what the
+ * start waits for: it is asked for at once.
+ */
+export function base(name: string, first?: string): Base {
+  let opened: Promise<IDBDatabase | null> | undefined;
+  /** The open database, at hand without a wait: a page that closes has no time for one. */
+  let db: IDBDatabase | undefined;
+  const lost = () => {
+    opened = db = undefined;
+  };
+
+  function open(): Promise<IDBDatabase | null> {
+    opened ??= new Promise((done) => {
+      try {
+        const ask = indexedDB.open(name, 1);
+        ask.onupgradeneeded = () => ask.result.createObjectStore("k");
+        ask.onerror = () => done(null);
+        ask.onsuccess = () => {
+          db = ask.result;
+          // When the user clears the site's data, for instance.
+          db.onclose = lost;
+          db.onversionchange = () => {
+            db?.close();
+            lost();
+          };
+          done(db);
+        };
+        setTimeout(done, SILENT, null);
+      } catch {
+        done(null);
+      }
+    });
+    return opened;
+  }
+
+  async function read<T>(work: Work<T>): Promise<T | null> {
+    const at = db ?? (await open());
+    return at && work(at.transaction("k").objectStore("k"));
+  }
+  const get = <T>(key: string) => read((store) => answer<T | undefined>(store.get(key)));
+  /** That value, until it is taken or anything is written. */
+  let early = first && typeof document !== "undefined" ? get(first) : undefined;
+  early?.catch(() => {});
+
+  return {
+    read,
+    get<T>(key: string) {
+      const value = key === first && early;
+      early = undefined;
+      return value ? (value as Promise<T>) : get<T>(key);
+    },
+    async write(work, durability) {
+      early = undefined;
+      const at = db ?? (await open());
+      if (!at) return false;
+      let tx: IDBTransaction;
+      try {
+        tx = at.transaction("k", "readwrite", { durability });
+      } catch {
+        return false;
+      }
+      let failure: unknown;
+      const end = new Promise<boolean>((done) => {
+        tx.oncomplete = () => done(true);
+        tx.onabort = () => {
+          const error = tx.error ?? (failure as Error | undefined);
+          if (error && !OURS.includes(error.name)) tellFull(error);
+          done(false);
+        };
+      });
+      try {
+        const more = work(tx.objectStore("k"));
+        if (more instanceof Promise) await more;
+        // Now, and not when the page next breathes: it may be closing.
+        tx.commit();
+      } catch (e) {
+        failure = e;
+        stop(tx);
+      }
+      return end;
+    },
+  };
+}
+
+/** The database of the large lists. */
+export const lists = base(KEY, "chq");
