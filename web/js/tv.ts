@@ -231,7 +231,7 @@ function onPad(): void {
     shell.toast("Manette détectée", "ok");
   } else if (!opt("padHint")) {
     void setOpt("padHint", 1);
-    const how = "Réglages › Commandes › Manette pour l'activer";
+    const how = "Réglages › Apparence › Manette pour l'activer";
     shell.toast(`Manette ou volant détecté : il ne commande pas Vyn TV (${how}).`, "info", { ms: 7000 });
   }
 }

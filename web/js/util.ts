@@ -3,7 +3,7 @@ export { hash } from "./lib/hash";
 export { hydrate, ic } from "./util/icons";
 export { draw, esc, html, insert, type Markup, make, tieSpaces, update } from "./util/markup";
 export { qrCode } from "./util/qr";
-export { byText, count, dtFr, fmtBytes, fmtDur, fmtT, initials, lum, timeFr } from "./util/text";
+export { byText, count, dtFr, fmtBytes, fmtDur, fmtT, initials, lum, onColor, timeFr } from "./util/text";
 
 /** The first element that matches, or nothing. The page is searched unless a root is given. */
 export const $ = <E extends HTMLElement = HTMLElement>(

@@ -274,6 +274,25 @@ test("films by filter, genre and order", async () => {
   expect(S.sort).toBe("z");
 });
 
+test("a long list is there at once, and in the order that was chosen soon after; the title that has the selection keeps it", async () => {
+  S.ch = Array.from({ length: 4001 }, (_, i) => film(i, `Titre ${10_000 + ((i * 1999) % 4001)}`));
+  S.sort = "z";
+  reindex();
+  const films = open(new Vod("film"));
+  films.gr.i = 3;
+  expect([films.list.length, films.list[3]!.name]).toEqual([4001, "Titre 11996"]);
+  await vi.waitFor(() => expect(films.list[0]!.name).toBe("Titre 14000"));
+  expect(films.list.map((c) => c.name)).toEqual(
+    Array.from({ length: 4001 }, (_, i) => `Titre ${14_000 - i}`),
+  );
+  expect(selected(films, ".grid")).toBe("Titre 11996");
+
+  S.ch = S.ch.filter((c) => c.name !== "Titre 14000");
+  reindex();
+  films.refresh();
+  expect([films.list.length, films.list[0]!.name]).toEqual([4000, "Titre 13999"]);
+});
+
 test("posters passed on the way don't hold up those in view", async () => {
   await vi.waitFor(() => expect(isFast()).toBe(false));
   const logo = `${inject("provider").url}/image/1.png`;

@@ -10,4 +10,4 @@ export {
   type SourceForm,
   sourceForm,
 } from "./settings/sources";
-export { accounts, refreshSources, sourceMenu } from "./settings/srcmenu";
+export { accounts, mend, refreshSources, sourceMenu } from "./settings/srcmenu";

@@ -24,15 +24,15 @@ test("the chosen colours and the text that can be read on them", () => {
     "#ff8a3d",
     "#0b0f1a",
   ]);
-  expect(look({ tvAccent: "#ffc83d" }, "--aon")).toEqual(["#14100c"]);
+  expect(look({ tvAccent: "#ffc83d" }, "--aon")).toEqual(["#1a0f08"]);
   expect(look({ tvAccent: "#4d9bff" }, "--aon", "--asoft", "--a2", "--adk")).toEqual([
-    "#ffffff",
+    "#1a0f08",
     "rgba(77, 155, 255, .25)",
     "#8bbeff",
     "#366db3",
   ]);
   expect(look({ tvTheme: "oled" }, "--fx", "--fxt")).toEqual(["#f4f6fb", "#000000"]);
-  expect(look({ tvFocus: "accent" }, "--fx", "--fxt", "--adk")).toEqual(["#4d9bff", "#ffffff", "#ffffff"]);
+  expect(look({ tvFocus: "accent" }, "--fx", "--fxt", "--adk")).toEqual(["#4d9bff", "#1a0f08", "#1a0f08"]);
 });
 
 test("a size outside the table changes nothing; a large one tells the pages", () => {

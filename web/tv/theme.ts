@@ -1,7 +1,7 @@
 import { hear } from "../js/changes";
 import { ACCENTS, THEMES, themeOf } from "../js/lib/themes";
 import { opt } from "../js/store";
-import { lum } from "../js/util";
+import { onColor } from "../js/util";
 
 export { ACCENTS, THEMES };
 
@@ -64,7 +64,7 @@ export function applyTheme(): void {
   const chosen = opt("tvAccent");
   const accent = validHex(chosen) ? `#${chosen.replace("#", "").toLowerCase()}` : ACCENTS[0]![0];
   const a = rgb(accent);
-  const onAccent = lum(accent) > 0.45 ? "#14100c" : "#ffffff";
+  const onAccent = onColor(accent);
 
   const colors: Record<string, string> = {
     "--bg": theme.bg,

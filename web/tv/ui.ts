@@ -37,4 +37,5 @@ export {
 } from "./ui/nav";
 export { fitRow, Menu, type MenuOptions, type RowSpec, Rows, type RowsOptions } from "./ui/rows";
 export { type Destination, Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";
+export { working } from "./ui/working";
 export { Grid, type GridOptions, type ListOptions, VList } from "./ui/zones";

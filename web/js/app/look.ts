@@ -2,7 +2,7 @@ import { hear, tell } from "../changes";
 import { blend } from "../lib/color";
 import { THEMES } from "../lib/themes";
 import { opt, S } from "../store";
-import { lum } from "../util";
+import { lum, onColor } from "../util";
 import { BOOT } from "./boot";
 import { curUrl, V } from "./video";
 
@@ -55,11 +55,6 @@ const CLASSES: Record<string, (s: { light: boolean; lite: boolean; safe: boolean
   nogrp: () => S.w1 < 20,
   andnat: () => !!globalThis.android && opt("andEngine") !== "web",
 };
-
-/** Text on a colour: dark or white, whichever stands out more. */
-const onColor = (color: string): string =>
-  (lum(color) + 0.05) ** 2 > 1.05 * (lum(INK) + 0.05) ? INK : "#ffffff";
-const INK = "#1a0f08";
 
 /** Effects that are gone; a backup or another device may still bring their options. */
 const RETIRED = ["ambi", "halo"];

@@ -90,7 +90,7 @@ const ROWS = {
     play: "chaîne ou contenu introuvable chez le fournisseur",
     brief: "lien introuvable",
     help: "address",
-    advice: "Ce lien n'existe plus chez le fournisseur : actualisez la source (bouton Sources).",
+    advice: "Ce lien n'existe plus chez le fournisseur : actualisez la source dans Sources.",
   },
   crowded: {
     ...STATUS,

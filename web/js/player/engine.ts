@@ -92,6 +92,8 @@ export class Player {
   _began = 0;
   /** A moment, in the page's own time, at which the channel was live, and the element's time then. */
   _live: { at: number; time: number } | null = null;
+  /** When it last came back from a standby. */
+  _resumed = 0;
   _quality?: string | number;
   _wa?: modes.AudioChain;
   /** When its sound was last given to the host's engine, in the page's own time. */
@@ -176,9 +178,11 @@ export class Player {
     this._wa?.context.close().catch(() => {});
   }
 
-  /** After a standby: starts again without waiting for the watchdog. */
+  /** After a standby, of which the watchdog and the host tell, each in its time: starts again, once. */
   resume(reason = "veille"): void {
-    if (!this.item || this.state === "idle" || recovery.rests(this)) return;
+    const now = Date.now();
+    if (!this.item || this.state === "idle" || now - this._resumed < 15_000 || recovery.rests(this)) return;
+    this._resumed = now;
     log(`Reprise après ${reason} → reconnexion`);
     recovery.calm(this);
     this.altIdx = 0;
@@ -457,8 +461,8 @@ export class Player {
       res: v.videoWidth ? `${v.videoWidth}×${v.videoHeight}` : "–",
       dropped: frames?.droppedVideoFrames ?? 0,
       total: frames?.totalVideoFrames ?? 0,
-      buffer: v.buffered.length ? `${this.latency().toFixed(1)} s` : "–",
-      bw: bw ? `${(bw / 1e6).toFixed(1)} Mb/s` : "–",
+      buffer: v.buffered.length ? `${this.latency().toFixed(1).replace(".", ",")} s` : "–",
+      bw: bw ? `${(bw / 1e6).toFixed(1).replace(".", ",")} Mb/s` : "–",
       level: this.qualityLabel() || "–",
       fails: this.fails,
       state: this.state,

@@ -23,7 +23,9 @@ test("after a standby a film goes on, but a paused one stays paused", async ({ o
   setClock(() => now() + 120_000);
   await until(() => p.msg === "Reconnexion après veille…");
   await until(() => p.v.currentTime > 40);
-  expect(told("fail")).toEqual([]);
+  // The host tells of it too, later.
+  p.resume();
+  expect([p.jobs.has("restart"), told("fail")]).toEqual([false, []]);
 });
 
 test("a refusal is forgotten once the picture held for 15 s", async ({ on: { p, user, live } }) => {

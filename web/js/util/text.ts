@@ -57,6 +57,12 @@ export function initials(n: string): string {
   return first.join("").toUpperCase() || "?";
 }
 
+const INK = "#1a0f08";
+
+/** The colour of text on "#rrggbb": dark or white, whichever stands out more. */
+export const onColor = (color: string): string =>
+  (lum(color) + 0.05) ** 2 > 1.05 * (lum(INK) + 0.05) ? INK : "#ffffff";
+
 /** Relative luminance of "#rrggbb", 0 for any other text. */
 export function lum(hex: string): number {
   const m = /^#?([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(hex);

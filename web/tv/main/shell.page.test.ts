@@ -9,7 +9,7 @@ import { choose, depth, popLayer } from "../ui";
 import { installChanged } from "./changed";
 import { installEvents } from "./events";
 import { installKeys } from "./keys";
-import { current, getPage, go, installShell } from "./shell";
+import { current, getPage, go, installShell, redraw } from "./shell";
 import { setPlaying } from "./state";
 
 const item = (id: string, type: "live" | "film", s = "a"): CatalogItem => ({
@@ -152,6 +152,17 @@ test("the rail shows the screen it rests on, and Back leads home and then out", 
   press("down", "right");
   vi.advanceTimersByTime(300);
   expect([current()!.id, onRail()]).toEqual(["film", false]);
+});
+
+test("what was drawn without a catalogue is never seen with one", async () => {
+  const films = await getPage("film");
+  S.ch = [];
+  C.changed();
+  redraw(films);
+  S.ch = [item("f1", "film")];
+  C.changed();
+  go("film", false);
+  expect(films.el.textContent).toContain("Titre f1");
 });
 
 test("the focus finds another place when its list has become empty, also under a window", () => {

@@ -131,9 +131,7 @@ async function goLater(id: string, enter: boolean, page: Promise<Page>): Promise
 // Going from one to the other
 
 export function redraw(page: Page): void {
-  page.dirty = false;
-  page.drawn = true;
-  page.refresh();
+  page.renew();
 }
 
 export function go(name: string, enter = true): void {

@@ -6,7 +6,7 @@ import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
-import { html, make, sleep } from "../../js/util";
+import { sleep } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { calm } from "../calm";
 import { C } from "../ctx";
@@ -17,7 +17,7 @@ import { screens } from "../screens";
 import { connect, entryOf } from "../settings";
 import { applyTheme } from "../theme";
 import { tip } from "../tips";
-import { $, depth, toast, top, whenIdle } from "../ui";
+import { $, depth, toast, top, whenIdle, working } from "../ui";
 import { allowed, type ResumeNote } from "./events";
 import { firstGuide } from "./guide";
 import { current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
@@ -117,7 +117,7 @@ function notices(safe: boolean): void {
       setTimeout(
         toast,
         4000,
-        `Vyn TV ${VERSION} installée · nouveautés dans Réglages › À propos`,
+        `Vyn TV ${VERSION} installée · nouveautés dans Réglages › Application`,
         "ok",
         8000,
       );
@@ -134,7 +134,7 @@ function notices(safe: boolean): void {
     setTimeout(
       toast,
       15_000,
-      "Conseil : Réglages › Fréquence de l'écran › Automatique : les chaînes européennes (25/50 i/s) ne saccaderont plus",
+      "Conseil : Réglages › Lecture › Fréquence de l'écran › Automatique : les chaînes européennes (25/50 i/s) ne saccaderont plus",
       "info",
       12_000,
     );
@@ -150,17 +150,7 @@ function notices(safe: boolean): void {
 }
 
 /** Says that the catalogue is on its way, when it takes longer than a moment. */
-async function loading(work: () => Promise<unknown>): Promise<void> {
-  const pill = make(html`<div id="ldpill"><i class="spin sm"></i>Chargement de vos listes…</div>`);
-  const shown = setTimeout(() => document.body.append(pill), 300);
-  try {
-    await work();
-  } finally {
-    clearTimeout(shown);
-    pill.classList.add("out");
-    setTimeout(() => pill.remove(), 500);
-  }
-}
+const loading = (work: () => Promise<unknown>) => working("Chargement de vos listes…", work);
 
 /** The first screen stood on a short list: the whole one is read when the user rests, or as soon as it is asked. */
 async function wholeCatalogue(): Promise<void> {
@@ -223,6 +213,8 @@ export async function start(): Promise<void> {
   await init();
   add("bLists", performance.now() - from);
   if (!opt("inst") && !S.srcs.length && !opt("tvLast")) void setOpt("inst", Date.now());
+  // Whoever has a subscription is past the first steps, and may get tips.
+  if (S.srcs.length && !opt("wizardDone")) void setOpt("wizardDone", true);
   const asked = performance.now();
   if (opt("askProfile") && profiles().length > 1) {
     dropBoot();

@@ -1,11 +1,14 @@
 import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
 import { note, state } from "../../js/lib/perf";
+import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { posterUrl } from "../cards";
+import { C } from "../ctx";
 import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel } from "../data";
-import { toast, whenIdle } from "../ui";
-import { guarded } from "./state";
+import { mend } from "../settings";
+import { depth, toast, whenIdle } from "../ui";
+import { guarded, playing } from "./state";
 
 const HOUR = 3_600_000;
 const TYPES: readonly ItemType[] = ["live", "film", "serie"];
@@ -29,7 +32,11 @@ export async function autoSrc(age: number): Promise<void> {
         await refreshSource(src);
         done++;
       } catch (e) {
-        if (wanted()) toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
+        if (!wanted()) continue;
+        toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
+        // Only the user can give a lost password back.
+        if ((e as Refusal).why === "password" && depth() < 2 && !playing() && !C.settingsLocked?.())
+          mend(src, "password");
       }
     }
   } finally {
@@ -65,7 +72,7 @@ async function warm(): Promise<void> {
   ];
   const groups = TYPES.flatMap((type) => D.groups[type].map(({ items }) => ({ type, items })));
   const plan = planWarm({ first, groups, src: posterUrl, per: { film: 60, serie: 60, live: 80 }, cap: 6000 });
-  state("warm", { n: plan.length, at: warmAt, cats: groups.length });
+  state("warm", { n: plan.length, at: warmAt, groups: groups.length });
   warmer ??= createWarmer({
     send: (list) => globalThis.appx?.imgWarm?.(list) ?? 0,
     idle: () => whenIdle(4000),

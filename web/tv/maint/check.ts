@@ -88,9 +88,8 @@ function advice(): CheckLine[] {
     (zap?.med ?? 0) > 3000 &&
       "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 2 connexions",
     (stall?.n ?? 0) >= 5 &&
-      "Coupures fréquentes : Réglages › Lecture › Stabilité « Stable » (réserve plus grande), ou rapprochez la box du Wi-Fi / branchez un câble",
-    (frame?.med ?? 0) > 70 &&
-      "Interface qui saccade : Réglages › Apparence › Animations « Box légère automatique » ou « Allégées »",
+      "Coupures fréquentes : Réglages › Lecture › Mémoire tampon « Confortable », ou rapprochez la box du Wi-Fi / branchez un câble",
+    (frame?.med ?? 0) > 70 && "Interface qui saccade : Réglages › Apparence › Animations « Allégées »",
   ].filter((text) => text !== false);
   return (all.length ? all : ["Rien à signaler : tout est fluide"]).map((text) =>
     line(null, "Conseil", text),

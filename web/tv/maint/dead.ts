@@ -62,7 +62,7 @@ export async function deadScan(): Promise<void> {
   const choice = await choose<CatalogItem | "all" | "none">(`${dead.length} chaîne(s) ne répondent pas`, [
     {
       l: `Masquer les ${dead.length} chaînes`,
-      d: "Sur tous vos appareils · Réglages › Catégories › Éléments masqués pour les réafficher",
+      d: "Sur tous vos appareils · Réglages › Contenu › Éléments masqués pour les réafficher",
       v: "all",
       icon: "eyeoff",
     },

@@ -93,9 +93,9 @@ async function phoneAddress(): Promise<string | undefined> {
 export async function showReport(title: string, text: string): Promise<void> {
   globalThis.appx?.setReport?.(text.slice(0, 200_000));
   const address = await phoneAddress();
-  const way = address
-    ? html`<div class="diag-qr">${await qrCode(address)}<p>Scannez pour ouvrir ce rapport sur le téléphone (et le copier dans un message).</p></div>`
-    : html`<p class="diag-note">Activez Réglages › Téléphone › Télécommande pour l'ouvrir aussi sur le téléphone.</p>`;
+  const way =
+    address &&
+    html`<div class="diag-qr">${await qrCode(address)}<p>Scannez pour ouvrir ce rapport sur le téléphone (et le copier dans un message).</p></div>`;
   await info(title, html`${way}<pre class="diag-rep">${text}</pre>`);
 }
 

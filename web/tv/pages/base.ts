@@ -2,6 +2,7 @@ import "../../css/tv/pages.css";
 import { draw, html, type Markup } from "../../js/util";
 import { emptyIll } from "../cards";
 import { C } from "../ctx";
+import { D } from "../data";
 import { $, type Menu, Screen } from "../ui";
 
 /**
@@ -36,9 +37,10 @@ export class Page extends Screen {
     return [...new Set(names)].filter((name) => name && name !== "rail");
   }
 
-  private renew(): void {
+  /** Draws it anew. What it says of an empty catalogue must not be seen once there is one: that counts for nothing. */
+  renew(): void {
     this.dirty = false;
-    this.drawn = true;
+    this.drawn = D.all.length > 0;
     this.refresh();
   }
 
@@ -56,8 +58,7 @@ export class Page extends Screen {
     if (!this.dirty) return;
     // The selection is seen to move first.
     this.dirty = false;
-    this.drawn = true;
-    setTimeout(() => this.refresh());
+    setTimeout(() => this.renew());
   }
 
   /** To the rail, from there home, and from home out. */

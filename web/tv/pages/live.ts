@@ -1,5 +1,5 @@
 import { note } from "../../js/lib/perf";
-import { afterPicture } from "../../js/slices";
+import { afterPicture, atOnce } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, type Markup } from "../../js/util";
 import { catRow, changeLogo, changeRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
@@ -68,7 +68,7 @@ export class Live extends Columns {
 
   private readonly head: HTMLElement;
   private readonly inf: HTMLElement;
-  private readonly sorted = new SortedLists();
+  private readonly sorted = new SortedLists(() => this.inOrder());
   private carding?: ReturnType<typeof setTimeout>;
   private asking?: ReturnType<typeof setTimeout>;
   private frame = 0;
@@ -211,17 +211,26 @@ export class Live extends Columns {
   private sort({ id, items }: Category): CatalogItem[] {
     const by = order();
     if (by === "o" || id === "@rec" || items.length < 2) return items;
-    const sorted = () => {
+    function* work() {
+      if (by === "a" || by === "z") return yield* byName(items, nameOf, by === "z");
       if (by === "num") return [...items].sort((a, b) => (a._n || 1e9) - (b._n || 1e9));
-      if (by === "w") {
-        const watched = new Map(recentLive().map((c, i) => [c.id, i]));
-        const place = (c: CatalogItem) => watched.get(c.id) ?? watched.size;
-        return [...items].sort((a, b) => place(a) - place(b));
-      }
-      return by === "a" || by === "z" ? byName(items, nameOf, by === "z") : items;
-    };
+      const watched = new Map(recentLive().map((c, i) => [c.id, i]));
+      const place = (c: CatalogItem) => watched.get(c.id) ?? watched.size;
+      return [...items].sort((a, b) => place(a) - place(b));
+    }
     // These change without a new catalogue, and are short or cheap to sort.
-    return id === "@fav" || by === "w" ? sorted() : this.sorted.get(`${id} ${by}`, items, sorted);
+    if (id === "@fav" || by === "w") return atOnce(work());
+    return this.sorted.get(`${id} ${by}`, items, work) ?? items;
+  }
+
+  /** A long category that was shown in the provider's order has got the chosen one. */
+  private inOrder(): void {
+    const { i } = this.cats;
+    if (this.gi < 0) return;
+    this.cats.i = this.gi;
+    this.gi = -1;
+    this.pick(this.ch.i ? this.selected()?.id : undefined);
+    this.cats.i = i;
   }
 
   private async sortMenu(): Promise<void> {

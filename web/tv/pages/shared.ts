@@ -1,13 +1,14 @@
 import { midnight } from "../../js/lib/guidegrid";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { ofGenre } from "../../js/lib/vodgenre";
+import { atOnce, inTurns } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
-import { imgSrc, nameOf, opt, S, titleOf } from "../data";
-import type { RowSpec } from "../ui";
+import { imgSrc, nameOf, opt, S, shownItems, titleOf } from "../data";
+import { type RowSpec, working } from "../ui";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -56,29 +57,80 @@ export const LSORT_L: Record<string, string> = {
 
 export const SORT_C = { compare: byText };
 
-/** A copy in alphabetical order. Each name is worked out once. */
-export function byName(
+interface Named {
+  c: CatalogItem;
+  text: string;
+}
+const named = (a: Named, b: Named): number => SORT_C.compare(a.text, b.text);
+
+/** Items sorted, or merged, between two stops. */
+const RUN = 200;
+
+function* merge(a: Named[], b: Named[]): Generator<void, Named[]> {
+  const all: Named[] = [];
+  for (let i = 0, j = 0; i < a.length || j < b.length; ) {
+    if (all.length % RUN === RUN - 1) yield;
+    const first = j >= b.length || (i < a.length && named(a[i]!, b[j]!) <= 0);
+    all.push(first ? a[i++]! : b[j++]!);
+  }
+  return all;
+}
+
+/** A copy in alphabetical order. Each name is worked out once, and it stops now and then: long lists take a second. */
+export function* byName(
   items: readonly CatalogItem[],
   name: (c: CatalogItem) => string,
   reverse = false,
-): CatalogItem[] {
-  const rows = items.map((c) => ({ c, text: name(c) }));
-  rows.sort((a, b) => SORT_C.compare(a.text, b.text));
-  if (reverse) rows.reverse();
-  return rows.map(({ c }) => c);
+): Generator<void, CatalogItem[]> {
+  let runs: Named[][] = [];
+  for (let i = 0; i < items.length; i += RUN) {
+    const run = items.slice(i, i + RUN).map((c) => ({ c, text: name(c) }));
+    runs.push(run.sort(named));
+    yield;
+  }
+  while (runs.length > 1) {
+    const longer: Named[][] = [];
+    for (let i = 0; i < runs.length; i += 2) longer.push(yield* merge(runs[i]!, runs[i + 1] ?? []));
+    runs = longer;
+  }
+  const list = (runs[0] ?? []).map(({ c }) => c);
+  return reverse ? list.reverse() : list;
+}
+
+/** A longer list is sorted while the keys go on. */
+const LONG = 3000;
+
+interface Sorted {
+  from: CatalogItem[];
+  names: object;
+  list?: CatalogItem[];
 }
 
 /** Large categories stay sorted for as long as their items and names, the order and the filter are the same. */
 export class SortedLists {
-  private readonly kept = new Map<string, { from: CatalogItem[]; names: object; list: CatalogItem[] }>();
+  private readonly kept = new Map<string, Sorted>();
 
-  get(key: string, from: CatalogItem[], sort: () => CatalogItem[]): CatalogItem[] {
+  /** `ready` is told when a list is there that `get` didn't have yet. */
+  constructor(private readonly ready: () => void) {}
+
+  get(
+    key: string,
+    from: CatalogItem[],
+    sort: () => Generator<void, CatalogItem[]>,
+  ): CatalogItem[] | undefined {
     const known = this.kept.get(key);
     if (known?.from === from && known.names === S.ren) return known.list;
-    const list = sort();
+    const sorted: Sorted = { from, names: S.ren };
     if (this.kept.size > 30) this.kept.clear();
-    this.kept.set(key, { from, names: S.ren, list });
-    return list;
+    this.kept.set(key, sorted);
+    if (from.length <= LONG) return (sorted.list = atOnce(sort()));
+    // What was in order before the catalogue changed stays so meanwhile, as far as it may still be seen.
+    if (known?.list) sorted.list = shownItems(known.list.map((c) => c.id));
+    void working("Tri en cours…", async () => {
+      sorted.list = await inTurns(sort());
+      this.ready();
+    });
+    return sorted.list;
   }
 }
 

@@ -3,8 +3,9 @@ import { tell } from "../../js/changes";
 import { newGroupOf, providerNew } from "../../js/lib/pnew";
 import { filterVod, type VodFilter } from "../../js/lib/vod";
 import { genreOf } from "../../js/lib/vodgenre";
+import { atOnce } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
-import { count, draw, html, ic } from "../../js/util";
+import { count, draw, html, ic, onColor } from "../../js/util";
 import { catRow, posterCard, posterUrl } from "../cards";
 import { C } from "../ctx";
 import {
@@ -112,7 +113,10 @@ export class Vod extends Columns {
   private genre?: { key: string; label: string; items: CatalogItem[] };
   private fresh?: { at: number; entries: CategoryEntry[] };
   private computing = false;
-  private readonly sorted = new SortedLists();
+  private readonly sorted = new SortedLists(() => {
+    this.gi = -1;
+    this.pick(this.gr.i ? this.list[this.gr.i]?.id : undefined);
+  });
 
   constructor(type: "film" | "serie") {
     super(type, type === "film" ? "Films" : "Séries");
@@ -274,19 +278,20 @@ export class Vod extends Columns {
     );
   }
 
-  /** The titles of a category that pass the filter, in the chosen order. */
+  /** The titles of a category that pass the filter, in the chosen order as soon as there is time for it. */
   private titles({ id, items }: CategoryEntry): CatalogItem[] {
     const by = order();
     const asked = filter();
     const own = id === "@cont" || id === "@new";
-    const work = () => {
-      const list = filterVod(items, asked);
-      if (own || by === "o" || list.length < 2) return list;
-      return by === "n"
-        ? [...list].sort((a, b) => (b.added || 0) - (a.added || 0))
-        : byName(list, titleOf, by === "z");
-    };
-    return LIVELY.has(id) ? work() : this.sorted.get(JSON.stringify([id, by, asked]), items, work);
+    const filtered = () => filterVod(items, asked);
+    if (own || by === "o") return filtered();
+    function* work() {
+      const list = filtered();
+      if (by !== "n") return yield* byName(list, titleOf, by === "z");
+      return [...list].sort((a, b) => (b.added || 0) - (a.added || 0));
+    }
+    if (LIVELY.has(id)) return atOnce(work());
+    return this.sorted.get(JSON.stringify([id, by, asked]), items, work) ?? filtered();
   }
 
   private async sortMenu(): Promise<void> {
@@ -333,7 +338,7 @@ export class Vod extends Columns {
         <header>${ic("grid", 34)}<div><h2>Genres</h2></div></header>
         <div class="genres">${tiles.map(
           ([, picture, label, colour]) =>
-            html`<div class="it" style="--c:${colour}"><i>${picture}</i><span>${label}</span></div>`,
+            html`<div class="it" style="--c:${colour};--ct:${onColor(colour)}"><i>${picture}</i><span>${label}</span></div>`,
         )}</div>
       </div>`,
     );

@@ -4,6 +4,7 @@ import { hear } from "../../js/changes";
 import { $, $$, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { S } from "../data";
+import { autoSrc } from "../main/upkeep";
 import { Sources } from "../settings";
 import { Menu, setBase } from "../ui";
 
@@ -54,7 +55,8 @@ test("the first account: a pasted link fills the form, which keeps what was type
   press("ok");
   await vi.waitUntil(() => lines()[1] === "refused");
 
-  press("down", "ok");
+  expect($("#layers .in .f small")!.textContent).toBe("Mot de passe");
+  press("up", "ok");
   await type("Identifiant", "");
   await vi.waitUntil(() => lines()[1] === "OK pour saisir");
   expect(asks()).toBeUndefined();
@@ -87,4 +89,12 @@ test("an account is renamed, and removed: the welcome is back", async () => {
   await choose("Supprimer");
   await vi.waitUntil(() => !S.srcs.length && !$(".welcome")!.hidden);
   expect(S.ch).toEqual([]);
+});
+
+test("a password that this television can't read any more is asked for", async () => {
+  S.srcs = [{ id: "a", kind: "xt", name: "Salon", at: 0, h, u: "demo", p: "" }];
+  await autoSrc(0);
+  await vi.waitUntil(() => lines()[1] === "demo");
+  expect($("#layers .in .f small")!.textContent).toBe("Mot de passe");
+  expect($("#toast")!.textContent).toContain("« Salon » indisponible : cet appareil ne peut plus lire");
 });

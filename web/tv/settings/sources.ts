@@ -1,7 +1,8 @@
+import { type Help, helpFor, isAccount } from "../../js/lib/refusals";
 import { readServer } from "../../js/lib/sources";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
-import { count, draw, html } from "../../js/util";
+import { count, draw, html, type Markup } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
@@ -67,8 +68,18 @@ export function addFlow(kind: string): void {
   else if (Object.hasOwn(FORMS, kind)) sourceForm(kind as SourceKind);
 }
 
-/** The form of a source, one line a field. What was typed is still there after a failed connection. */
-export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
+/** Where the form opens after a refusal. */
+const PLACES: Record<Help, readonly Field["k"][]> = {
+  password: ["p", "mac"],
+  address: ["h", "url"],
+  retry: [],
+};
+
+/**
+ * The form of a source, one line a field. What was typed is still there after a failed connection, and what may `help`
+ * is selected.
+ */
+export function sourceForm(kind: SourceKind, prefill: SourceForm = {}, help?: Help): void {
   const { title, ok, fields } = FORMS[kind];
   const v: SourceForm = { ...prefill };
   const layer = new Layer(
@@ -137,7 +148,7 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
       return;
     }
     popLayer(layer);
-    if (!(await connect({ ...v, kind }))) sourceForm(kind, v);
+    await connect({ ...v, kind }, (e) => sourceForm(kind, v, helpFor(e)));
   }
 
   lines();
@@ -145,6 +156,10 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}): void {
     "form",
     new Menu(list, { ok: (i) => void (i < fields.length ? ask(i) : submit()) }),
   );
+  if (help) {
+    const wrong = fields.findIndex((f) => PLACES[help].includes(f.k));
+    menu.i = wrong < 0 ? fields.length : wrong;
+  }
   pushLayer(layer);
   layer.focus("form");
   if (!v[fields[0]!.k])
@@ -159,8 +174,16 @@ export function reason(e: unknown): string {
   return `${why.charAt(0).toUpperCase()}${why.slice(1)}.`;
 }
 
-/** Loads a source, new or edited. False once the user has read why it failed. */
-export async function connect(entry: SourceEntry): Promise<boolean> {
+/** What to look at again. An account that has ended has nothing wrong in its form. */
+function advice(kind: SourceKind, e: unknown): Markup | false {
+  const help = helpFor(e);
+  if (help === "retry" && isAccount(e)) return false;
+  if (help !== "password") return html`<p>Vérifiez l'adresse (avec le port, ex. ${SERVER}).</p>`;
+  return html`<p>Vérifiez ${kind === "stk" ? "l'adresse MAC" : "l'identifiant et le mot de passe"}.</p>`;
+}
+
+/** Loads a source, new or edited. `failed` is called once the user has read why it can't be. */
+export async function connect(entry: SourceEntry, failed?: (e: unknown) => void): Promise<void> {
   const wait = busy(FORMS[entry.kind].wait);
   try {
     const src = await addSource(entry, wait.set);
@@ -177,15 +200,10 @@ export async function connect(entry: SourceEntry): Promise<boolean> {
       if (C.wizard && !opt("wizardDone")) setTimeout(C.wizard, 600);
       else C.go(C.home());
     }
-    return true;
   } catch (e) {
     wait.done();
-    await info(
-      "Connexion impossible",
-      html`<p>${reason(e)}</p>
-        <p>Vérifiez l'adresse du serveur (avec le port, ex. ${SERVER}), l'identifiant et le mot de passe.</p>`,
-    );
-    return false;
+    await info("Connexion impossible", html`<p>${reason(e)}</p>${advice(entry.kind, e)}`);
+    failed?.(e);
   }
 }
 

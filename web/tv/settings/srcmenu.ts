@@ -1,5 +1,6 @@
 import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
+import { type Help, helpFor } from "../../js/lib/refusals";
 import type { Source } from "../../js/types/catalog";
 import { count, html } from "../../js/util";
 import { C } from "../ctx";
@@ -17,6 +18,10 @@ import {
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
 import { reason, sourceForm } from "./sources";
 
+/** The form of an account, at what a refusal was about. */
+export const mend = ({ id, h, u, p, name }: Source, help?: Help): void =>
+  sourceForm("xt", { id, h, u, p, name }, help);
+
 async function refresh(src: Source): Promise<void> {
   const wait = busy("Actualisation…");
   try {
@@ -26,6 +31,7 @@ async function refresh(src: Source): Promise<void> {
   } catch (e) {
     wait.done();
     await info("Actualisation impossible", html`<p>${reason(e)}</p>`);
+    if (src.kind === "xt" && helpFor(e) === "password") mend(src, "password");
   }
 }
 
@@ -68,7 +74,6 @@ async function remove(src: Source, label: string): Promise<void> {
 /** What can be done with one source. */
 export async function sourceMenu(src: Source): Promise<void> {
   const label = srcLabel(src);
-  const { id, h, u, p, name } = src;
   const items: ChoiceItem<() => unknown>[] = [
     { l: "Actualiser", icon: "refresh", v: () => refresh(src) },
     src.on === false
@@ -80,7 +85,7 @@ export async function sourceMenu(src: Source): Promise<void> {
     items.push({
       l: "Modifier les identifiants",
       icon: "user",
-      v: () => sourceForm("xt", { id, h, u, p, name }),
+      v: () => mend(src),
     });
   items.push({ l: "Supprimer", icon: "trash", danger: true, v: () => remove(src, label) });
   await (await choose(label, items))?.();

@@ -110,6 +110,12 @@ test("the page's own field masks secrets and keeps every key from the screens", 
   await press("{Escape}");
   expect(await left).toBeNull();
   expect($("dialog")).toBeNull();
+
+  const erased = input({ value: "Salon" });
+  await press("{End}{Backspace}");
+  expect($<HTMLInputElement>(".ask input")!.value).toBe("Salo");
+  await press("{ArrowDown}{Backspace}");
+  expect(await erased).toBeNull();
 });
 
 test("a device's field answers each prompt by its own id", async () => {

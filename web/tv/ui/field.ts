@@ -72,7 +72,9 @@ export function askText(
       e.stopImmediatePropagation();
       if (e.isComposing) return;
       if (!(pad?.el ?? dialog).contains(document.activeElement)) (pad ?? input).focus();
-      if (e.key === "Escape") {
+      // On its buttons the Back of a remote is no key that erases.
+      const leave = e.key === "Escape" || (e.key === "Backspace" && !pad && document.activeElement !== input);
+      if (leave) {
         e.preventDefault();
         end(null);
       } else if (pad) {
