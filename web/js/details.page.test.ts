@@ -144,6 +144,13 @@ test("what the provider doesn't tell comes from the outside, with the saga's oth
   await vi.waitFor(() => expect($$("#dsaga .hc").map((c) => c.title)).toEqual([SAGA.name]));
 });
 
+test("a provider's picture that is gone gives way to a public one", async () => {
+  const { imgSrc } = shell;
+  vi.spyOn(shell, "imgSrc").mockImplementation((url) => (url?.includes("/image/") ? "data:," : imgSrc(url)));
+  void Details.openDet(title("film", provider.samples.mp4 + 1, "La Montagne du trapéziste (1988)"));
+  await vi.waitFor(() => expect($<HTMLImageElement>("#dbd .big")?.src).toContain("/t/p/w1280/"));
+});
+
 test("an opinion is noted, and said again it is taken back", async () => {
   void Details.openDet(FILM);
   const marks = () => ["like", "dislike"].map((act) => $(`[data-do="${act}"]`, D())!.ariaPressed);

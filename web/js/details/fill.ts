@@ -72,8 +72,6 @@ async function setLogo({ D, tt, alive }: Opening, url: string): Promise<void> {
   name.firstElementChild!.append(img);
 }
 
-const backdrop = ({ D }: Opening, url: string): void => void setBackdrop(D, url && shell.imgSrc(url, 1280));
-
 // The cast
 
 /** An actor leads to his other films. */
@@ -143,8 +141,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   const director = told(info["director"]);
   const by = director && html`<small>Réalisation : ${director}</small>`;
   let names = castNames(told(info["cast"]) || told(info["actors"]));
-  const picture = backdropOf(info);
-  backdrop(o, picture);
+  const pictures = [setBackdrop(o.D, backdropOf(info))];
   drawFacts(o, facts);
   drawCast(o, names);
 
@@ -162,7 +159,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
     facts.genre ||= found.genres;
     facts.date ||= found.year;
     drawFacts(o, facts);
-    backdrop(o, found.backdrop);
+    pictures.push(setBackdrop(o.D, found.backdrop));
     void setLogo(o, found.logo);
     if (!names.length) drawCast(o, (names = castNames(found.cast)));
     if (!c.logo && found.poster && opt("posterTint")) void softBg(o.D, shell.imgSrc(found.poster, 220));
@@ -171,12 +168,13 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
     drawPlot(o, html`<p>${found.plot}${found.src && html` <small>— ${found.src}</small>`}</p>${by}`);
   else if (!plot) drawPlot(o, nothing(found?.why ?? ""));
 
-  const others = [saga(o, found?.coll), artwork(o, found, !!picture || !!found?.backdrop)];
+  const pictured = Promise.all(pictures).then((all) => all.includes(true));
+  const others = [saga(o, found?.coll), artwork(o, found, pictured)];
   void photos(o, names, found?.castP, Promise.all(others));
 }
 
 /** The official poster, and what else is missing, from public pages. */
-async function artwork(o: Opening, found: Synopsis | undefined, hasBackdrop: boolean): Promise<void> {
+async function artwork(o: Opening, found: Synopsis | undefined, pictured: Promise<boolean>): Promise<void> {
   const { c, serie } = o;
   const logo = !found?.logo && opt("titleLogo") && tmdbWebLogo(c.name, { serie });
   if (!c.logo) void setPoster(o, found?.poster ?? "");
@@ -184,7 +182,7 @@ async function artwork(o: Opening, found: Synopsis | undefined, hasBackdrop: boo
     const { bd, po } = await tmdbWebArt(c.name, { serie });
     if (!o.alive()) return;
     void setPoster(o, po);
-    if (!hasBackdrop) backdrop(o, bd);
+    void pictured.then((there) => !there && o.alive() && setBackdrop(o.D, bd));
   }
   void setLogo(o, (await logo) || "");
 }

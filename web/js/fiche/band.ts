@@ -1,5 +1,6 @@
 import { blend } from "../lib/color";
 import { $, html, ic, type Markup, posterColor } from "../util";
+import { shell } from "./shell";
 
 /* The picture behind a sheet, and the colours of the whole sheet. */
 
@@ -9,24 +10,29 @@ export const heroHtml = (): Markup =>
   <button type="button" id="dmu" class="tctl" hidden title="Couper / remettre le son" aria-label="Couper / remettre le son"></button>
   <button type="button" id="dst" class="tctl" hidden title="Arrêter la bande-annonce">${ic("x", 18)}<span>Arrêter</span></button>`;
 
-/** Shows a picture in the top of the sheet `D` once it is there. */
-export async function setBackdrop(D: HTMLElement, url: string): Promise<void> {
+/** The way to the picture behind a sheet. */
+export const backdropSrc = (url: string): string => shell.imgSrc(url, 1280);
+
+/** Shows a picture in the top of the sheet `D` once it is there. False when it can't be had. */
+export async function setBackdrop(D: HTMLElement, url: string): Promise<boolean> {
   const band = $("#dbd", D);
-  if (!band || !url || band.dataset["u"] === url) return;
+  if (!band || !url) return false;
+  if (band.dataset["u"] === url) return true;
   band.dataset["u"] = url;
   const img = Object.assign(new Image(), { className: "big", alt: "", referrerPolicy: "no-referrer" });
-  img.src = url;
+  img.src = backdropSrc(url);
   try {
     await img.decode();
   } catch {
-    return;
+    return false;
   }
-  if (!band.isConnected || band.dataset["u"] !== url) return;
+  if (!band.isConnected || band.dataset["u"] !== url) return false;
   const old = $(".big", band);
   if (old) old.replaceWith(img);
   else $(".dim", band)!.append(img);
   // A frame later, so that it fades in.
   requestAnimationFrame(() => D.classList.add("hasbd"));
+  return true;
 }
 
 /** A picture so small that the page, which makes it large again, shows its colours only. No filter costs less. */

@@ -10,6 +10,7 @@ import { opt, S, srcOf } from "../store";
 import { find, warmImages } from "../synopsis";
 import { seekTrailers } from "../trailers";
 import type { CatalogItem } from "../types/catalog";
+import { backdropSrc } from "./band";
 import { shell } from "./shell";
 
 /* What a sheet will show is on its way before it opens: from the moment the pointer rests on a poster. */
@@ -63,10 +64,10 @@ export async function ficheWarm(c?: CatalogItem): Promise<void> {
   if (!c || warmed.has(c.id) || shell.safe) return;
   if (warmed.size >= MOST) warmed.clear();
   warmed.add(c.id);
-  warmImages([backdropOf(await infoOf(c))], (url) => shell.imgSrc(url));
+  warmImages([backdropOf(await infoOf(c))], backdropSrc);
   if (!S.tmdb || opt("tmdbMode") === "off") return;
   const { yr, serie } = titleYear(c);
-  warmImages([(await find(c.name, { year: yr, serie })).backdrop]);
+  warmImages([(await find(c.name, { year: yr, serie })).backdrop], backdropSrc);
 }
 
 // Where the pointer or the focus rests

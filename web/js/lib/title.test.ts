@@ -25,7 +25,7 @@ test("a name without title keeps the raw one", () => {
 });
 
 test("a title for a sentence has no words of quality and language", () => {
-  expect(["Dune 4K HDR MULTI", "Vfx [VOSTFR] HD-1", "HD"].map(cleanTitle)).toEqual(["Dune", "Vfx []-1", ""]);
+  expect(["Dune 4K HDR MULTI", "Vfx [VOSTFR] HD-1", "HD"].map(cleanTitle)).toEqual(["Dune", "Vfx-1", ""]);
 });
 
 test.each([

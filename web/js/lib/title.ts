@@ -77,8 +77,9 @@ export function titleInfo(raw: Text): TitleInfo {
 
 const RELEASE = /\s*\b(?:4k|uhd|fhd|hd|sd|hevc|hdr|hdr10|multi|vostfr|vost|vff|vfq|vfi|vf|truefrench)\b/gi;
 
-/** A title without its words of quality and language. Nothing is left of "HD". */
-export const cleanTitle = (title: string): string => oneSpace(title.replace(RELEASE, ""));
+/** A title without its words of quality and language, and the brackets around them. Nothing is left of "HD". */
+export const cleanTitle = (title: string): string =>
+  oneSpace(title.replace(RELEASE, "").replace(/\s*(?:\[\s*\]|\(\s*\))/g, ""));
 
 /** The simplified title: two spellings of one title have the same. */
 export const titleKey = (text: Text): string =>

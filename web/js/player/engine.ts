@@ -64,10 +64,13 @@ export class Player {
   /** Attempts in the present series of failures, and where it stands. */
   fails = 0;
   recovery: recovery.Recovery = "calm";
-  /** Looks in a row at which others used up the subscription. */
+  /** Looks in a row at which others used up the subscription; -1 when this device does. */
   taken = 0;
-  /** Asks whether other devices use up the subscription of what plays. Only the shells know accounts. */
-  elsewhere?: (item: PlayItem) => Promise<boolean> | undefined;
+  /**
+   * Asks who uses up the subscription of what plays: true for other devices, false for this one, nothing when nobody
+   * does. Only the shells know accounts.
+   */
+  elsewhere?: (item: PlayItem) => Promise<boolean | undefined> | undefined;
   altIdx = 0;
   lastErr = "";
   lastCode = 0;

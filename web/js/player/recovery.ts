@@ -126,8 +126,11 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
       `Connexion refusée par le fournisseur (HTTP ${code}) : nouvel essai dans ${s} s, sans changer de chaîne`,
     );
     if (n === 2) p.emit("fail", { id: item.id, live: true, reason: "saturé", code, mode: p.mode, fmt: "" });
-    const text = `Le fournisseur refuse ce flux pour le moment – nouvel essai dans ${String(s).replace(".", ",")} s`;
-    p.setState("reconnecting", text);
+    const why =
+      p.taken < 0
+        ? "Vos enregistrements ou vos autres lectures occupent l'abonnement"
+        : "Le fournisseur refuse ce flux pour le moment";
+    p.setState("reconnecting", `${why} – nouvel essai dans ${String(s).replace(".", ",")} s`);
     p._reload(wait);
     void look(p, failure);
   },
@@ -174,11 +177,13 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
 /** How long a provider without a free connection is left alone. */
 const pause = (n: number) => (n === 1 ? 1500 : Math.min(5000 * (n - 1), 30_000));
 
-/** Meanwhile the account tells whether others use it up. */
+/** Meanwhile the account tells who uses it up. */
 async function look(p: Player, { item, n, code }: Failure): Promise<void> {
   if (n < 2 || causeOf(code) !== "crowded") return;
-  const taken = await p.elsewhere?.(item)?.catch(() => false);
-  if (p.item === item && p.fails >= n) p.taken = taken ? p.taken + 1 : 0;
+  const others = await p.elsewhere?.(item)?.catch(() => undefined);
+  if (p.item !== item || p.fails < n) return;
+  if (others) p.taken = Math.max(0, p.taken) + 1;
+  else p.taken = others === false ? -1 : 0;
 }
 
 /** Tells of a failure, and that something is done about it. */

@@ -36,7 +36,8 @@ describe.concurrent("a provider that refuses", () => {
   test("an account in use on another device is no broken channel", async ({ on }) => {
     const { p, user, url, live, picture, told } = on;
     S.srcs.push({ ...provider.account, id: user, kind: "xt", name: "", at: 1, h: url, u: user });
-    p.elsewhere = ({ id }) => usedElsewhere({ id, s: user, name: "", logo: "", group: "", tvg: "" }, 0);
+    let ours = 0;
+    p.elsewhere = ({ id }) => usedElsewhere({ id, s: user, name: "", logo: "", group: "", tvg: "" }, ours);
     p.load(item(live()));
     await picture();
     p.stop();
@@ -48,6 +49,12 @@ describe.concurrent("a provider that refuses", () => {
     p.load(item(live(samples.archive)));
     await until(() => p.state === "error");
     expect(p.msg).toBe("Flux indisponible : l'abonnement est utilisé sur un autre appareil");
+
+    // Nor is one that this device records.
+    ours = 1;
+    p.load(item(live(samples.archive)));
+    await until(() => p.fails > 2);
+    expect(p.msg).toContain("Vos enregistrements ou vos autres lectures occupent l'abonnement");
     expect(told("dead")).toEqual([]);
     other.abort();
     p.reconnect();

@@ -123,6 +123,10 @@ function planFor(c: CatalogItem, wish: Wish): RecordingSchedule {
 
 /** Plans a recording. False when the user rather doesn't, because it needs more connections than there are. */
 export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
+  // Pressed twice.
+  const same = (p: RecordingSchedule) =>
+    p.cid === c.id && p.s === wish.s && p.e === wish.e && p.rep === wish.rep;
+  if (S.sch.some(same)) return true;
   const count = 1 + S.sch.filter((p) => p.cid !== c.id && p.s < wish.e && p.e > wish.s).length;
   const most = shell.maxConn();
   if (most && count > most) {

@@ -59,15 +59,15 @@ export async function account(source: Source, how?: Asking): Promise<AccountAnsw
 }
 
 /**
- * Whether other devices use up what the subscription of a channel allows; `ours` are the connections of this one. No,
- * where nobody can tell.
+ * Who uses up what the subscription of a channel allows: true for other devices, false for this one, which has `ours`
+ * connections. Nothing when there is one left, or nobody can tell.
  */
-export async function usedElsewhere(c: CatalogItem | undefined, ours: number): Promise<boolean> {
+export async function usedElsewhere(c: CatalogItem | undefined, ours: number): Promise<boolean | undefined> {
   const source = c && srcOf(c);
-  if (source?.kind !== "xt") return false;
+  if (source?.kind !== "xt") return undefined;
   const { user_info: told } = await account(source, { ms: 5000 });
   const [active, allowed] = [Number(told?.["active_cons"]), Number(told?.["max_connections"])];
-  return allowed > 0 && active >= allowed && active > ours;
+  return allowed > 0 && active >= allowed ? active > ours : undefined;
 }
 
 async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {

@@ -583,8 +583,11 @@ declare global {
   var __vynHide: () => void;
   var __vynShow: () => void;
   var __vynHidden: boolean | undefined;
-  /** Whether other devices use up the subscription of a channel; `ours` are the player's own other connections. */
-  var __andElsewhere: ((id: string, ours: number) => Promise<boolean>) | undefined;
+  /**
+   * Who uses up the subscription of a channel: true for other devices, false for this one, nothing when nobody does.
+   * `ours` are the player's own other connections.
+   */
+  var __andElsewhere: ((id: string, ours: number) => Promise<boolean | undefined>) | undefined;
   var __andPlaying: boolean | undefined;
   var __relayId: string | null | undefined;
   var __vynPlState: { kbps?: number; at?: number } | undefined;

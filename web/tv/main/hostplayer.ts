@@ -24,6 +24,7 @@ import {
   toggleFav,
   zapFrom,
 } from "../data";
+import { REC } from "../rec";
 import { keyed, toast } from "../ui";
 import { following, redate } from "./play";
 import { current, selectLive } from "./shell";
@@ -188,7 +189,7 @@ export function installHostPlayer(): void {
     onEvent(event);
   };
   globalThis.__andInfo = banner;
-  globalThis.__andElsewhere = (id, ours) => usedElsewhere(D.byId.get(id), ours);
+  globalThis.__andElsewhere = (id, ours) => usedElsewhere(D.byId.get(id), ours + REC.on.size);
   globalThis.__andGuide = lines;
   globalThis.__andGuidePick = pick;
   globalThis.__andFav = (id) => {

@@ -68,7 +68,7 @@ test("a film's sheet tells what the provider does, and keeps the selection on wh
   film._alts = [{ ...film, id: "other", name: "FR - Autre 4K" }];
   details(film);
   expect(C.curDet).toBe(film);
-  await vi.waitUntil(() => /^Réalisation\s: \S/.test($(".who")!.textContent!));
+  await vi.waitUntil(() => /^Réalisation\s: \S/.test($(".dwho")!.textContent!));
   expect($(".chips")!.textContent).toMatch(/\d min/);
   press("right", "ok");
   expect([selected(), S.fav]).toEqual(["Favoris", [film.id]]);
@@ -120,14 +120,14 @@ test("what the provider doesn't tell comes from outside, each asked once, and no
   const film: CatalogItem = { ...D.film[2]!, id: "alone", vid: undefined, plot: "", logo: "" };
   details(film);
   const places = () =>
-    [".meta", ".plot", ".who", ".dt > .btns", ".dt .f"].map((s) =>
+    [".meta", ".plot", ".dwho", ".dt > .btns", ".dt .f"].map((s) =>
       JSON.stringify($(`.det ${s}`)!.getBoundingClientRect()),
     );
   await new Promise((done) => setTimeout(done, 400));
   const before = places();
   await vi.waitFor(() => {
     expect($(".plot:not(.wait)")!.textContent!.length).toBeGreaterThan(80);
-    expect($(".who img")).not.toBeNull();
+    expect($(".dwho img")).not.toBeNull();
   });
   expect(places()).toEqual(before);
   const asked = (await world.asked()).map((q) => q.address);

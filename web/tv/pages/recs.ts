@@ -1,6 +1,6 @@
 import "../../css/tv/recs.css";
 import { html, ic, make } from "../../js/util";
-import { REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
+import { coming, REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
 import { VList } from "../ui";
 import { Page } from "./base";
 
@@ -54,12 +54,13 @@ export class Recs extends Page {
       "Aucun enregistrement pour l'instant",
       html`Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC (rouge) de la télécommande.<br>Dans le guide TV : touche Menu sur une émission à venir pour la programmer.`,
     );
-    const { on, sched, free } = REC;
+    const { on, free } = REC;
+    const plans = coming().length;
     const room = `${(free / 1e9).toFixed(1).replace(".", ",")} Go (≈ ${Math.round(free / HOUR_OF_HD)} h de HD)`;
     this.sub(
       [
         on.size && `${on.size} en cours`,
-        sched.length && `${sched.length} programmé${sched.length > 1 ? "s" : ""}`,
+        plans && `${plans} programmé${plans > 1 ? "s" : ""}`,
         free >= 0 && `espace libre : ${room}`,
       ]
         .filter(Boolean)

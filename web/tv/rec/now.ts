@@ -40,6 +40,9 @@ const recorder = (): Rec => globalThis.rec!;
 
 export const isRecording = (id: ItemId): boolean => REC.on.has(id);
 
+/** What is planned and hasn't begun: the host keeps a schedule until its end. */
+export const coming = (): RecordingSchedule[] => REC.sched.filter((plan) => !plan.on);
+
 /** Margin before and after a programme, ms. */
 export const pad = (): number => opt("recPad") * MINUTE;
 

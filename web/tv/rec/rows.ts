@@ -10,7 +10,7 @@ import { hm } from "../cards";
 import { C } from "../ctx";
 import { D, nameOf, opt, setOpt, zapFrom } from "../data";
 import { choose, confirm, toast } from "../ui";
-import { baseName, REC, recRefresh, stopRec } from "./now";
+import { baseName, coming, REC, recRefresh, stopRec } from "./now";
 import { recPlan, unschedule } from "./plan";
 
 /** A line of the list of recordings. `id` stays the same while the list changes. */
@@ -152,7 +152,7 @@ export const recRows = (): RecRow[] => [
   },
   ...opt("recWarn").map(failure),
   ...[...REC.on.values()].map(running),
-  ...REC.sched.map(planned),
+  ...coming().map(planned),
   ...opt("recRules").map(ruled),
   ...REC.lib.filter((f) => !f.live).map(kept),
 ];

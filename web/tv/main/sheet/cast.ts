@@ -40,7 +40,7 @@ export async function showCast(
   director: string,
   actors: readonly string[] | Promise<readonly string[]>,
 ): Promise<void> {
-  const box = $(".who", sheet.el)!;
+  const box = $(".dwho", sheet.el)!;
   const show = (people: readonly Person[]) => draw(box, line(director, people));
   show([]);
   const names = await actors;

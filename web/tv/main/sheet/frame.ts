@@ -80,7 +80,7 @@ export abstract class Sheet extends Layer {
             <p class="kick">${[kind, yearOf(c), groupLabel(c.group)].filter(Boolean).join(" · ")}</p>
             <div class="meta">${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}<span class="chips"></span><i class="bar big" hidden><i></i></i></div>
             <p class="plot wait">Chargement du résumé…</p>
-            <div class="who"></div>
+            <div class="dwho"></div>
             <div class="btns"></div>
           </div>
         </div>
