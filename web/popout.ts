@@ -1,4 +1,5 @@
 import "./js/trust";
+import { answerFor } from "./js/detached";
 import { isOver, Player, type PlayerSignals } from "./js/player";
 import { S } from "./js/store";
 import type { PopoutItem } from "./js/types/playback";
@@ -116,15 +117,12 @@ function wake(): void {
   resting = setTimeout(() => document.body.classList.remove("on"), 2500);
 }
 
-const CLICKS: Record<string, () => unknown> = {
-  play: toggle,
-  full,
-  back,
-  close() {
-    stop();
-    window.close();
-  },
-};
+function close(): void {
+  stop();
+  window.close();
+}
+
+const CLICKS: Record<string, () => unknown> = { play: toggle, full, back, close };
 
 const KEYS: Record<string, () => void> = { " ": toggle, f: full, F: full };
 
@@ -160,6 +158,7 @@ try {
 } catch {}
 
 player.on("state", onState).on("time", onTime);
+answerFor(() => !v.paused, close);
 addEventListener("pagehide", stop);
 // Another title was sent to the window that is open already.
 addEventListener("hashchange", () => location.hash && start());

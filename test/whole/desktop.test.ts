@@ -49,7 +49,7 @@ test("the keyboard alone opens a channel, zaps, comes back and closes what is on
   await expect.poll(playing).toBe(first);
 
   await page.click("#bEdit");
-  await page.click("#bSort");
+  await page.click("#lSort");
   await page.keyboard.press("Escape");
   expect(await page.locator(".pop").count()).toBe(0);
   expect(await page.locator("body.edit").count()).toBe(1);

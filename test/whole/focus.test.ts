@@ -46,7 +46,7 @@ test("after a click the keys are the player's", async () => {
   // What is written in keeps it, and a menu has it while it is open.
   await page.click("#q");
   expect(await who()).toBe("q");
-  await page.click("#bSort");
+  await page.click("#lSort");
   expect(await page.evaluate(() => document.activeElement!.role)).toBe("menuitem");
   await page.getByRole("menuitem", { name: "A → Z" }).first().click();
   expect(await who()).toBe("body");

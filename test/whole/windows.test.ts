@@ -73,3 +73,14 @@ test("a detached film plays on while this window does something else, and comes 
   await page.waitForFunction(() => __vyn.player.state === "playing" && __vyn.player.time() >= 110);
   expect([popup.isClosed(), await page.evaluate(() => __vyn.player.item!.name)]).toEqual([true, name]);
 });
+
+test("the detached player counts as playing, and ends with everything else", async () => {
+  const opened = page.waitForEvent("popup");
+  await page.evaluate(() => __vyn.ctx.popOut!());
+  const popup = await opened;
+  await page.waitForFunction(() => !__vyn.player.item && __vyn.ctx.isPlaying());
+  const closed = popup.waitForEvent("close");
+  await page.evaluate(() => __vyn.ctx.stopAll());
+  await closed;
+  expect(await page.evaluate(() => __vyn.ctx.isPlaying())).toBe(false);
+});

@@ -8,9 +8,11 @@ import { player } from "./app/video";
 import { numKey, runCmd, zap } from "./app/zap";
 import { drawNow, tell } from "./changes";
 import { replay } from "./epgui";
+import { channelCard } from "./home/cards";
 import { today } from "./lib/kids";
 import { newPin } from "./lib/pin";
 import * as Locks from "./locks";
+import { Player } from "./player";
 import { DEF_OPT, S, type State, setOpt } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
@@ -57,6 +59,7 @@ const host = {} as {
   go(what: string): void;
   notify(tag: string): void;
   command(what: string): void;
+  back(id: string): void;
 };
 
 const row = (id: string): void => {
@@ -126,6 +129,13 @@ const WAYS: Record<string, (t: Titles) => unknown> = {
   "another device": ({ live }) => host.open({ url: live.url!, live: true, name: live.name }),
   "another device with a server of its own": ({ film }) =>
     host.open({ url: "https://tv.other/9.mkv", name: film.name }),
+  "a card of the home": ({ live }) => channelCard(live).press(document.body),
+  "the palette": ({ live }) => {
+    ctx.openPalette!(live.name);
+    setTimeout(() => $(".pr:has(em)")?.click(), 500);
+  },
+  "several pictures at once": ({ live }) => ctx.addToMultiview!(live),
+  "the detached player": ({ live }) => host.back(live.id),
   "the launcher": ({ live }) => {
     void setOpt("lastId", live.id);
     host.go("resume");
@@ -160,6 +170,7 @@ beforeAll(async () => {
   globalThis.appx = {
     onGo: (f) => (host.go = f),
     onNotify: (f) => (host.notify = f),
+    onPopBack: (f) => (host.back = f),
     remote: { onOpen: (f) => (host.open = f), onCmd: (f) => (host.command = f) },
   };
   ctx = await desktop();
@@ -168,7 +179,7 @@ beforeAll(async () => {
     toFake: ["Date", "setInterval", "clearInterval", "setTimeout", "clearTimeout"],
   });
   Locks.start();
-  vi.spyOn(player, "load").mockImplementation((what) => {
+  vi.spyOn(Player.prototype, "load").mockImplementation((what) => {
     player.item = what;
   });
 });

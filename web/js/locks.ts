@@ -28,18 +28,10 @@ interface Cover {
   buttons: { label: string; cls?: string; when?: unknown; run(): unknown }[];
 }
 
-function stopAll(): void {
-  shell.haltTrailer?.();
-  shell.closeMulti?.();
-  shell.stopAll();
-  if (globalThis.__andPlaying) globalThis.android?.stop();
-  if (document.pictureInPictureElement) void document.exitPictureInPicture().catch(() => {});
-}
-
 /** Covers the page. Only `lift` takes it away: whatever else closes it, a key or a gesture, brings it back. */
 function cover(id: Id, { icon, title, text, buttons }: Cover): void {
   if ($(`#${id}`)) return;
-  stopAll();
+  shell.stopAll();
   closePop();
   for (const open of $$<HTMLDialogElement>("dialog[open]:not(.cover)")) open.close();
   const shown = buttons.filter((b) => !("when" in b) || b.when);

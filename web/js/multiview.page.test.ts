@@ -1,7 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { click, desktop, item, reset, texts } from "../../test/desktop";
 import { provide } from "./app/ctx";
-import { player } from "./app/video";
+import { isPlaying, player } from "./app/video";
 import { addChannel, close, count, isOpen } from "./multiview";
 import { Player } from "./player";
 import { S, setOpt } from "./store";
@@ -49,6 +50,7 @@ beforeEach(() => {
 test("a fifth channel takes the place of the first, and one of them is always heard", async () => {
   await add(un, deux, trois);
   expect([names(), heard()]).toEqual([["Un", "Deux", "Trois"], ["Un"]]);
+  expect(isPlaying()).toBe(true);
   $$(".mv-pic")[1]!.focus();
   act("Trois", "drop");
   expect(heard()).toEqual(["Deux"]);
@@ -60,6 +62,14 @@ test("a fifth channel takes the place of the first, and one of them is always he
   expect(texts("#toasts .warn")).toEqual(["Cette chaîne est déjà dans la multi-vue"]);
   for (const name of ["Trois", "Quatre", "Cinq"]) act(name, "drop");
   expect([isOpen(), $("#mv")!.hidden]).toEqual([false, true]);
+});
+
+test("the arrows choose the channel to add, and not a picture behind", async () => {
+  await add(un);
+  click("#mvAdd");
+  await vi.waitFor(() => expect($(".pr")).not.toBeNull());
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  await vi.waitFor(() => expect(names()).toEqual(["Un", "Deux"]));
 });
 
 test("the player makes room, and takes back the channel that is wanted alone", async () => {

@@ -146,7 +146,7 @@ function drop(cell: Cell): void {
 function show(c: CatalogItem): void {
   if (cells.some((cell) => cell.c.id === c.id)) return alreadyThere();
   countConnections(cells.length + Number(!!shell.player.item) + 1);
-  shell.runCmd("stop");
+  shell.stopPlayer();
   if (cells.length === MAX) remove(cells[0]!);
   tab = shell.tab;
   cells.push(open(c));

@@ -5,7 +5,7 @@ import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { setOpt } from "./store";
 import { ask, pop } from "./ui";
-import { $ } from "./util";
+import { $, html, make } from "./util";
 
 const channels = Array.from({ length: 40 }, (_, i) => item(`c${i}`, `Chaîne ${i}`));
 const load = vi.spyOn(player, "load").mockImplementation(() => {});
@@ -52,6 +52,25 @@ test("arrows lead to what lies on that side, and down a list that is longer than
   expect(focused()).toBe("q");
   await press("{ArrowDown}");
   expect(focused()).not.toBe("q");
+});
+
+test("up and down lead through the rows of a page that is longer than the window", async () => {
+  const cards = (row: number) =>
+    [0, 1].map((i) => html`<button style="flex:none;width:900px">${row}.${i}</button>`);
+  const page = make(
+    html`<div style="position:fixed;inset:60px 0 0;overflow:auto">${[0, 1, 2].map(
+      (row) => html`<div style="display:flex;height:600px;overflow-x:auto">${cards(row)}</div>`,
+    )}</div>`,
+  );
+  document.body.append(page);
+  $("button", page)!.focus();
+  const way = [];
+  for (const key of ["Down", "Right", "Down", "Up", "Up"]) {
+    await press(`{Arrow${key}}`);
+    way.push(focused());
+  }
+  page.remove();
+  expect(way).toEqual(["1.0", "1.1", "2.0", "1.1", "0.0"]);
 });
 
 test("the focus stays in what lies on top, and the player has the arrows while it is all there is", async () => {
@@ -104,7 +123,7 @@ test("a gamepad moves, presses buttons and rows, and goes back", async () => {
   expect(focused()).toBe("c0");
   await pad(0);
   await vi.waitFor(() => expect(load.mock.calls).toMatchObject([[{ id: "c0" }, {}]]));
-  $("#bSort")!.focus();
+  $("#bMorePc")!.focus();
   await pad(0);
   expect($(".pop")).not.toBeNull();
   await pad(1);

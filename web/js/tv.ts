@@ -41,20 +41,20 @@ const root = (): HTMLElement =>
 
 const sees = (el: Element): boolean => getComputedStyle(el).visibility === "visible";
 
-const scrolls = (el: Element): boolean =>
-  (el.scrollHeight > el.clientHeight + 1 || el.scrollWidth > el.clientWidth + 1) &&
+const scrolls = (el: Element, dy: number): boolean =>
+  (dy ? el.scrollHeight > el.clientHeight + 1 : el.scrollWidth > el.clientWidth + 1) &&
   /auto|scroll/.test(getComputedStyle(el).overflow);
 
-/** The part around an element that can be scrolled: what is out of sight in it can be gone to as well. */
-function scroller(el: Element | null): Element | null {
+/** The part around an element that can be scrolled this way: what is out of sight in it can be gone to as well. */
+function scroller(el: Element | null, dy: number): Element | null {
   let at = el?.parentElement ?? null;
-  while (at && !scrolls(at)) at = at.parentElement;
+  while (at && !scrolls(at, dy)) at = at.parentElement;
   return at;
 }
 
 /** Shows more of what has nothing to go to, such as a long text. False at its end. */
 function scroll(from: Element, dy: number): boolean {
-  const at = scroller(from);
+  const at = scroller(from, dy);
   if (!at || !dy) return false;
   const left = dy > 0 ? at.scrollHeight - at.clientHeight - at.scrollTop : at.scrollTop;
   if (left > 1) at.scrollBy({ top: (dy * at.clientHeight) / 3, behavior: "smooth" });
@@ -74,8 +74,7 @@ const centre = (el: HTMLElement, r = el.getBoundingClientRect()): Spot => ({
 });
 
 /** The controls that can be reached from `from`, in page order. The buttons of a row are reached from that row only. */
-function spots(within: HTMLElement, from: HTMLElement | null): Spot[] {
-  const near = scroller(from);
+function spots(within: HTMLElement, from: HTMLElement | null, near: Element | null): Spot[] {
   const row = from?.closest(".c");
   const found: Spot[] = [];
   for (const el of $$(CONTROLS, within)) {
@@ -110,7 +109,8 @@ function move([dx, dy]: readonly [number, number]): boolean {
   const active = document.activeElement as HTMLElement | null;
   const from =
     active && active !== document.body && active !== within && within.contains(active) ? active : null;
-  const all = spots(within, from);
+  const near = scroller(from, dy);
+  const all = spots(within, from, near);
   if (!from) {
     const shown = all.filter(({ el }) => sees(el));
     const first = shown.find(({ el }) => el.matches("#chs .c, #home .hc, .mv-cell.on > .mv-pic")) ?? shown[0];
@@ -125,7 +125,9 @@ function move([dx, dy]: readonly [number, number]): boolean {
   for (const { el, x, y } of all) {
     const along = (x - here.x) * dx + (y - here.y) * dy;
     const across = Math.abs(dx ? y - here.y : x - here.x);
-    if (el !== from && along >= 4 && apart(el)) ahead.push({ el, score: along + 2.2 * across });
+    // What was scrolled away comes before the bar that it went under.
+    const beyond = near && !near.contains(el) ? 1e5 : 0;
+    if (el !== from && along >= 4 && apart(el)) ahead.push({ el, score: along + 2.2 * across + beyond });
   }
   // Styles are asked for last: few have to be.
   const next = ahead.sort((a, b) => a.score - b.score).find(({ el }) => sees(el));
@@ -183,7 +185,8 @@ function onKey(e: KeyboardEvent): void {
   if (e.ctrlKey || e.altKey || e.metaKey || e.isComposing || e.defaultPrevented) return;
   if (!(e.target instanceof HTMLElement)) return;
   const on = opt("tvMode");
-  const way = (on || page.contains("mvon")) && Object.hasOwn(ARROWS, e.key) && ARROWS[e.key];
+  // Between pictures side by side arrows always move, but what lies over them has keys of its own.
+  const way = Object.hasOwn(ARROWS, e.key) && (on || root().id === "mv") && ARROWS[e.key];
   if ((way && onArrow(e, way)) || (on && e.key === "Escape" && onEscape())) {
     e.preventDefault();
     e.stopPropagation();

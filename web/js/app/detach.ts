@@ -1,4 +1,4 @@
-import { opt, setPos } from "../store";
+import { opt, S, setPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
 import { toast } from "../ui";
@@ -9,8 +9,8 @@ import { player } from "./video";
 
 /* What plays can have a window of its own, and come back from it. */
 
-/** What the other window has, as it was here. */
-let away: { c: CatalogItem; ep: EpisodeContext | null } | undefined;
+/** What the other window has, as it was here, and who watches it. */
+let away: { c: CatalogItem; ep: EpisodeContext | null; who: string } | undefined;
 
 /** Moves what plays to a window of its own. The picture here goes on until that one is open. */
 export async function popOut(): Promise<void> {
@@ -27,7 +27,7 @@ export async function popOut(): Promise<void> {
   } catch (e) {
     return toast(`Échec : ${(e as Error).message}`, "err");
   }
-  away = { c: cur, ep: epCtx };
+  away = { c: cur, ep: epCtx, who: S.prof };
   savePos(true);
   stopPlayer();
   toast("Lecture détachée sur l'autre écran", "ok");
@@ -40,7 +40,7 @@ function follow(): number | undefined {
   try {
     const { id, t, d } = JSON.parse(localStorage.getItem(PLACE) ?? "{}");
     const film = away?.c;
-    if (!film || film.id !== id) return;
+    if (!film || film.id !== id || away?.who !== S.prof) return;
     if (opt("rememberPos")) setPos(film.url ?? "", t, d);
     return t;
   } catch {

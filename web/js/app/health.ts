@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { isDetached } from "../detached";
 import { srcLabel } from "../lib/sources";
 import { log } from "../player";
 import { usedElsewhere } from "../sources";
@@ -99,7 +100,8 @@ export function maxConn(): number {
 }
 
 /** Connections to providers that this device holds besides that of its player. */
-const otherConns = (): number => (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + st.nCast;
+const otherConns = (): number =>
+  (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + Number(isDetached()) + st.nCast;
 
 /** All that it holds now. */
 export function activeConns(): number {

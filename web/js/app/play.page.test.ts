@@ -44,6 +44,7 @@ beforeAll(async () => {
   globalThis.android = {
     env: () => ({}),
     play: (r: PlayerRequest) => requests.push(r),
+    stop() {},
   } as unknown as typeof globalThis.android;
   await desktop();
   vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval", "setTimeout", "clearTimeout"] });

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { closeDetached } from "../detached";
 import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
@@ -246,7 +247,13 @@ export function stopPlayer(): void {
   refresh();
 }
 
+/** Ends every picture, wherever this device shows it. */
 export function stopAll(): void {
+  later.stopAuto?.();
+  later.closeMulti?.();
+  closeDetached();
+  if (globalThis.__andPlaying) globalThis.android?.stop();
+  if (document.pictureInPictureElement) void document.exitPictureInPicture().catch(() => {});
   closePl();
   stopPlayer();
 }

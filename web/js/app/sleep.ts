@@ -57,7 +57,7 @@ function fire(): void {
     return;
   }
   // First silence, then the user's volume for the next time.
-  if (player.item) stopAll();
+  stopAll();
   restore();
   toast("Minuteur de veille : lecture arrêtée");
 }

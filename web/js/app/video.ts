@@ -1,8 +1,10 @@
 import { hear } from "../changes";
+import { isDetached } from "../detached";
 import { Player } from "../player";
 import { opt, setOpt } from "../store";
 import { toast, warnBar } from "../ui";
 import { $, debounce } from "../util";
+import { later } from "./ctx";
 
 /* The page's player, and what anyone may do with it. */
 
@@ -12,8 +14,9 @@ export const player = new Player(V);
 
 export const curUrl = (): string | undefined => (player.item ? player.curUrl() : undefined);
 
-/** Something plays, in the page or in the host's own player. */
-export const isPlaying = (): boolean => !!globalThis.__andPlaying || (!!player.item && !V.paused);
+/** Something plays, wherever this device shows it. */
+export const isPlaying = (): boolean =>
+  !!globalThis.__andPlaying || (!!player.item && !V.paused) || !!later.cellCount?.() || isDetached();
 
 export function togglePlay(): void {
   if (!player.item) return;

@@ -170,6 +170,9 @@ function origin(D: HTMLElement): HTMLElement | undefined {
   return from.img;
 }
 
+/** When the open sheet came, on the clock of events. */
+let openedAt = 0;
+
 export async function openDet(c: CatalogItem): Promise<void> {
   const mine = ++turn;
   const next = another;
@@ -183,6 +186,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   if (!now) opener = document.activeElement;
   const o: Opening = { c, D, ...titleYear(c), alive: () => now === o };
   now = o;
+  openedAt = performance.now();
   info = {};
   other = next;
   Episodes.clear();
@@ -294,7 +298,9 @@ function onMouse(e: MouseEvent): void {
   if (!haltTrailer()) close();
 }
 
-function onClick({ target }: Event): void {
+function onClick({ target, detail, timeStamp }: MouseEvent): void {
+  // The second half of a double click on the poster.
+  if (detail > 1 && timeStamp - openedAt < 500) return;
   const el = (target as Element).closest<HTMLElement>("[data-do]");
   if (el && now) ACTS[el.dataset["do"]!]?.(now, el);
 }

@@ -1,4 +1,4 @@
-import type { DialogSlice, LaterSlice, MenuItem, ShellSlice } from "../types/ctx";
+import type { DialogSlice, LaterSlice, MenuItem, ShellSlice, SourceSlice } from "../types/ctx";
 
 /** Below this width the page is laid out for a phone held upright. */
 const NARROW = 700;
@@ -8,7 +8,8 @@ const MOVED = ["bFlt", "bSort", "bSrc", "bGrid", "bEpg", "bEdit", "bRec", "bPal"
 
 const byId = (id: string) => document.getElementById(id);
 
-const shell = () => (globalThis as { __vyn?: { ctx: DialogSlice & ShellSlice & LaterSlice } }).__vyn?.ctx;
+type Shell = DialogSlice & ShellSlice & LaterSlice & Partial<SourceSlice>;
+const shell = () => (globalThis as { __vyn?: { ctx: Shell } }).__vyn?.ctx;
 
 function moreMenu(this: HTMLElement): void {
   const ctx = shell();
@@ -17,14 +18,16 @@ function moreMenu(this: HTMLElement): void {
     const button = byId(id);
     return button && label ? [{ label, icon, fn: () => button.click() }] : [];
   };
-  const report = ctx.report;
+  const { report, account } = ctx;
   ctx.pop(
     [
       ...press("bGrid", "layout", "Programme TV (grille)"),
       ...press("bEpg", "cal", "Sources du guide"),
+      ...press("bSrc", "db", "Sources"),
       ...press("bRec", "rec", "Enregistrements"),
       ...press("bEdit", "edit", byId("bEdit")?.textContent?.trim()),
       ...press("bPal", "cmd", "Recherche globale et commandes"),
+      ...(account ? [{ label: "Mon abonnement", icon: "shield", fn: () => account() }] : []),
       ...(report ? [{ label: "Signaler un problème", icon: "warn", fn: () => report() }] : []),
     ],
     { anchor: this },

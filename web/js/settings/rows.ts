@@ -101,7 +101,10 @@ export const isAction = (row: Row | AnyValueRow): row is ActionRow => "run" in r
 /** The place of what a feature draws, as soon as there is that feature. */
 export const drawnBy = (name: keyof NonNullable<Shell["panels"]>): PanelRow => ({
   once: true,
-  panel: (at) => shell.panels![name]!(at),
+  panel(at) {
+    at.classList.add("set-pane");
+    shell.panels![name]!(at);
+  },
   when: () => shell.panels?.[name],
 });
 
