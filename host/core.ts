@@ -14,6 +14,7 @@ export interface Core extends Pick<Host, "emit" | "gone" | "quit" | "onClose"> {
   face: Face;
   home: Home;
   origin: string;
+  dist: string;
   outside?: Places;
   /** Lets the host read its own recordings as a page does. */
   cookie: string;

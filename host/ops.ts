@@ -11,6 +11,7 @@ export { room as power } from "./ops/power";
 export { room as recorder } from "./ops/recorder";
 export { room as relay } from "./ops/relay";
 export { room as reminders } from "./ops/reminders";
+export { room as remote } from "./ops/remote";
 export { room as secrets } from "./ops/secrets";
 export { room as shots } from "./ops/shots";
 export { room as sync } from "./ops/sync";

@@ -18,6 +18,8 @@ export interface Host {
   data: string;
   cache: string;
   apart?: boolean;
+  /** The folder of the built application. */
+  dist: string;
   /** The page's settings that the host owns, as last set. */
   config(): Readonly<Record<string, unknown>>;
   setConfig(map: Record<string, unknown>): Promise<void>;

@@ -73,6 +73,7 @@ export async function serve(o: Serving): Promise<Running> {
     face: o.face,
     home: o.home,
     origin,
+    dist: o.dist,
     outside: o.outside,
     cookie: may.cookie.split(";")[0] ?? "",
     gone: () => asking.getStore(),

@@ -37,11 +37,11 @@ const newestInput = () => Math.max(...INPUTS.map((p) => newest(join(ROOT, p))));
 export async function build({ log = console.info } = {}) {
   const at = newestInput();
   const { build: bundle } = await import("vite");
-  const { pages, classic, host } = await import("./bundles.mjs");
+  const { pages, classic, phone, host } = await import("./bundles.mjs");
   rmSync(STAMP, { force: true });
   const t0 = Date.now();
   await bundle(pages());
-  await Promise.all([...classic().map((c) => bundle(c)), bundle(host())]);
+  await Promise.all([...[...classic(), ...phone()].map((c) => bundle(c)), bundle(host())]);
   writeFileSync(STAMP, String(at));
   log(`Application construite en ${((Date.now() - t0) / 1000).toFixed(1)} s.`);
 }

@@ -71,6 +71,49 @@ export const classic = () =>
     .filter(([, entry]) => existsSync(at(entry)))
     .map(([name, entry]) => script(name, entry));
 
+/** One page with its style and script inside: a phone asks for nothing without the access code. */
+const inOneFile = (name, source, words) => ({
+  name: "vyn-one-file",
+  enforce: "post",
+  generateBundle(_, bundle) {
+    const parts = Object.values(bundle);
+    const style = parts.find((part) => part.fileName.endsWith(".css"));
+    const code = parts.find((part) => part.type === "chunk").code;
+    const page = readFileSync(at(source), "utf8")
+      .replace(/<!--(\w+)-->(.*?)<!--\/\1-->/gs, (_, face, text) => (face === words.face ? text : ""))
+      .replace(/%(\w+)%/g, (_, word) => words[word])
+      .replace("<!--style-->", () => `<style>${style.source}</style>`)
+      .replace("<!--script-->", () => `<script>${code.replaceAll("</script", "<\\/script")}</script>`);
+    for (const file of Object.keys(bundle)) delete bundle[file];
+    this.emitFile({ type: "asset", fileName: `${name}.html`, source: page });
+  },
+});
+
+/** The pages that the host gives to phones. */
+export const phone = () =>
+  [
+    ["remote", "remote", {}],
+    ["phone-add", "phone-add", { face: "pc", device: "PC", to: "au PC", the: "le PC" }],
+    ["setup", "phone-add", { face: "tv", device: "TV", to: "à la TV", the: "la TV" }],
+  ].map(([name, source, words]) => ({
+    ...common,
+    plugins: [icons(), inOneFile(name, `web/${source}.html`, words)],
+    // A phone has good fonts of its own, and those of the application weigh ten times the page.
+    resolve: { alias: [{ find: /^@fontsource.*/, replacement: at("web/css/nofont.css") }] },
+    build: {
+      outDir: at(`${DIST}/phone`),
+      emptyOutDir: false,
+      target: "chrome90",
+      cssTarget: "chrome90",
+      lib: {
+        entry: at(`web/${source}.ts`),
+        formats: ["iife"],
+        name: "vynPhone",
+        fileName: () => `${name}.js`,
+      },
+    },
+  }));
+
 /** The PC host, and what plays the provider and the outside world in its demo. For Node.js; packages stay outside. */
 export const host = () => ({
   ...common,

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { which } from "../../scripts/find.mjs";
+import { isStream } from "../../web/js/lib/streams";
 import { hasDesktop, launch } from "../desktop";
-import { type MakeRoom, str } from "../room";
+import type { MakeRoom } from "../room";
 
 /** Players by the names they have on each system, with the arguments that come before the address. */
 const PLAYERS: [string[], string[]][] = [
@@ -29,13 +30,9 @@ export function player(): [program: string, args: string[]] | undefined {
   }
 }
 
-/** It comes from a playlist: one of the schemes that players stream, and nothing that could be read as an option. */
-export const streamUrl = (v: unknown): v is string =>
-  str(v) && /^(https?|rtsp|rtmp|udp|rtp):\/\/[^\s\p{Cc}]+$/iu.test(v);
-
 export const room: MakeRoom = () => {
   const found = player();
   if (!found) return;
   const [program, args] = found;
-  return { ops: { ext: { args: [streamUrl], run: (url) => launch(program, [...args, url]) } } };
+  return { ops: { ext: { args: [isStream], run: (url) => launch(program, [...args, url]) } } };
 };

@@ -13,10 +13,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { startHost, type TestHost } from "../../test/host";
+import { isStream } from "../../web/js/lib/streams";
 import { put, sweep } from "../files";
 import { keepPort, portOf } from "../port";
 import { openConfig } from "./config";
-import { streamUrl } from "./ext";
+
 import { openStore } from "./images/store";
 import { openKey, unwrap, wrap } from "./secrets";
 
@@ -169,7 +170,7 @@ test("the picture store drops what wasn't seen for the longest time, also over a
 
 test("an external player gets streams only", () => {
   for (const url of ["http://a/b", "rtp://@239.0.0.1:1234", "RTSP://a/b?c=d"])
-    expect(streamUrl(url)).toBe(true);
+    expect(isStream(url)).toBe(true);
   for (const url of [
     "--input=x",
     " http://a",
@@ -179,5 +180,5 @@ test("an external player gets streams only", () => {
     "smb://a/b",
     "",
   ])
-    expect(streamUrl(url)).toBe(false);
+    expect(isStream(url)).toBe(false);
 });

@@ -3,6 +3,7 @@ import {
   type EVENT_MEMBERS,
   type EventName,
   HOST_MEMBERS,
+  type HostEvents,
   type NativeHost,
   type OpName,
   SYNC_MEMBERS,
@@ -38,6 +39,12 @@ const environment = () => ({
   actAt: Math.round(performance.timeOrigin),
   procAt: Math.round(performance.timeOrigin),
 });
+
+/** The keys that a phone has. What there is to know of an item stands in its menu. */
+const KEYS = new Map([
+  ...["up", "down", "left", "right", "ok", "menu"].map((key) => [`key:${key}`, key] as const),
+  ["key:info", "long"],
+]);
 
 const MODULE = "/tvplayer.js";
 let loading: Promise<unknown> | undefined;
@@ -139,17 +146,36 @@ if (offers("tx:probe"))
 
 onEvent((channel: EventName, data) => globalThis.__andEmit?.(channel, data as never));
 
+function press(key: string, repeat: number): void {
+  const on = globalThis.__vynTvPlayer;
+  if (on?.open()) on.key(key, repeat);
+  else globalThis.__tvKey?.(key, repeat);
+}
+
+function back(long: boolean): void {
+  const on = globalThis.__vynTvPlayer;
+  if (on?.open()) on.back(long);
+  else if (!long) globalThis.__andBack?.();
+}
+
+// A phone has the keys of the remote control, and orders for the player. What the page itself does, it hears too.
+onEvent((channel, data) => {
+  const on = globalThis.__vynTvPlayer;
+  if (channel === "remote:sub" && on?.open()) {
+    const { name, text } = data as HostEvents["remote:sub"];
+    on.subtitles(name, text);
+  }
+  if (channel !== "remote:cmd") return;
+  const asked = String(data);
+  const key = KEYS.get(asked);
+  if (asked === "key:back") back(false);
+  else if (key && !(on?.open() && asked === "key:info")) press(key, 0);
+  else on?.order(asked);
+});
+
 remoteControl(
-  (key, repeat) => {
-    const on = globalThis.__vynTvPlayer;
-    if (on?.open()) on.key(key, repeat);
-    else globalThis.__tvKey?.(key, repeat);
-  },
-  (long) => {
-    const on = globalThis.__vynTvPlayer;
-    if (on?.open()) on.back(long);
-    else if (!long) globalThis.__andBack?.();
-  },
+  press,
+  back,
   // A long press leaves the player, a short one may change the channel.
   () => !!globalThis.__vynTvPlayer?.open(),
 );

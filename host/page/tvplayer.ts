@@ -1,6 +1,8 @@
+import { order } from "./tv/orders";
 import { back, key } from "./tv/press";
 import { say } from "./tv/screen";
 import { preview, stop as stopPicture } from "./tv/stage";
+import { fromPhone } from "./tv/subs";
 import { close, play, title } from "./tv/title";
 
 /*
@@ -17,6 +19,8 @@ globalThis.__vynTvPlayer = {
   open: () => !!title,
   key,
   back,
+  order,
+  subtitles: fromPhone,
 };
 
 addEventListener("pagehide", stopPicture);

@@ -30,13 +30,15 @@ beforeAll(async () => {
 afterAll(async () => {
   await kill();
   running.close();
-  rmSync(dir, { recursive: true, force: true });
+  // Its other processes end a moment after it.
+  rmSync(dir, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
 /** The page, in a browser that has the same profile each time. */
 async function start(): Promise<Page> {
   const profile = `--user-data-dir=${join(dir, "profile")}`;
-  const args = ["--headless=new", "--no-sandbox", "--disable-gpu", "--no-first-run", profile];
+  const root = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const args = ["--headless=new", ...root, "--disable-gpu", "--no-first-run", profile];
   browser = spawn(program()!, [...args, "--remote-debugging-port=0"], {
     stdio: ["ignore", "ignore", "pipe"],
   });

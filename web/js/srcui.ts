@@ -4,11 +4,12 @@ import { isPlaylist } from "./lib/m3u";
 import { helpFor, isAccount } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
-import { boot, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
+import { qrCards } from "./qrcards";
+import { boot, mine, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
 import type { Source, SourceKind } from "./types/catalog";
 import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
-import { $, $$, draw, dtFr, html, ic, insert, type Markup, qrCode } from "./util";
+import { $, $$, draw, dtFr, html, ic, insert, type Markup } from "./util";
 
 /* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
 
@@ -378,15 +379,12 @@ async function startPhone(): Promise<void> {
     draw(box, html`<p>Impossible de préparer la page : ${error || "aucun réseau local"}</p>`);
     return;
   }
-  const codes = await Promise.all(urls.slice(0, 2).map(qrCode));
   draw(
     box,
-    html`${codes.map(
-      (code, i) => html`<figure>
-        ${code}
-        <figcaption><b>Scannez avec votre téléphone</b><span>Même Wi-Fi que ce PC · saisissez l'abonnement sur le téléphone, il arrive ici</span><code>${urls[i]}</code></figcaption>
-      </figure>`,
-    )}`,
+    await qrCards(
+      urls.slice(0, 2),
+      "Même Wi-Fi que ce PC · saisissez l'abonnement sur le téléphone, il arrive ici",
+    ),
   );
 }
 
@@ -504,5 +502,5 @@ export function init(ctx: Shell): void {
     const { id, txt } = (e as CustomEvent<{ id: string; txt: string }>).detail;
     if (pending?.id === id) say(`Chargement : ${txt}`, "busy");
   });
-  globalThis.appx?.onPhoneSrc?.((message) => void onPhone(message));
+  globalThis.appx?.onPhoneSrc?.((message) => mine() && void onPhone(message));
 }

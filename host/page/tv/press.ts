@@ -24,8 +24,8 @@ import {
   phaseOf,
   type Title,
   title,
+  toPrevious,
   zap,
-  zapTo,
 } from "./title";
 
 /*
@@ -153,10 +153,8 @@ export function key(name: string, repeat: number): void {
 export function back(long: boolean): void {
   const t = title;
   if (!t) return;
-  const { asked, item, at, before } = t;
   if (long) close();
   else if (side.list) side.close();
   else if (hasButtons()) hideBar();
-  else if (asked.backPrev && item.live && before >= 0 && before !== at) zapTo(t, before);
-  else close();
+  else if (!(t.asked.backPrev && toPrevious(t))) close();
 }

@@ -86,6 +86,13 @@ async function load(mark: string, text: () => Promise<string>): Promise<void> {
   }
 }
 
+/** A file that a phone sent for the title that plays. */
+export async function fromPhone(name: string, text: string): Promise<void> {
+  if (!player.item) return;
+  await load("phone", async () => text);
+  if (chosen === "phone") say(`Sous-titres chargés : ${name}`);
+}
+
 function fromFile({ i }: Track): void {
   void load(`file${i}`, async () => {
     const answer = await fetch(`/sub?u=${encodeURIComponent(player.curUrl())}&i=${i}`);

@@ -266,6 +266,14 @@ export function zap(t: Title, step: 1 | -1): void {
   else show("zapped");
 }
 
+/** Back to the channel before the last zap. False when there is none. */
+export function toPrevious(t: Title): boolean {
+  const { item, at, before } = t;
+  const there = item.live && before >= 0 && before !== at;
+  if (there) zapTo(t, before);
+  return there;
+}
+
 const channel = ({ asked }: Title, at: number): PlayItem =>
   inLanguage({ ...asked.list[at]!, live: true, type: "live" }, asked);
 

@@ -13,6 +13,10 @@ export interface TvPlayer {
   key(name: string, repeat: number): void;
   /** `long`: the button is held. */
   back(long: boolean): void;
+  /** What a phone asks for, besides keys. */
+  order(name: string): void;
+  /** Subtitles that a phone sends, by the name of their file. */
+  subtitles(name: string, text: string): void;
 }
 
 declare global {

@@ -11,6 +11,7 @@ import * as NextUp from "../nextup";
 import * as Palette from "../palette";
 import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
+import * as Remote from "../remote";
 import * as Report from "../report";
 import * as Settings from "../settings";
 import * as Shortcuts from "../shortcuts";
@@ -115,6 +116,7 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Tips,
   Titles,
   Voice,
+  Remote,
   Report,
   Diagnosis,
 ];

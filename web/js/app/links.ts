@@ -1,4 +1,5 @@
-import { opt, S } from "../store";
+import { sameStream } from "../lib/streams";
+import { mine, opt, S } from "../store";
 import { loadFile as loadSub } from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -26,6 +27,14 @@ const unlocked =
   (...args: A): void => {
     if (!lockShown()) f(...args);
   };
+
+/** All open tabs hear a phone: only the one that is in use obeys, or a channel would play twice. */
+const here = <A extends unknown[]>(f: (...args: A) => unknown) => {
+  const act = unlocked(f);
+  return (...args: A): void => {
+    if (mine()) act(...args);
+  };
+};
 
 // Media keys
 
@@ -89,15 +98,11 @@ function onNotify(tag: string): void {
 
 // Other devices
 
-/** A live stream is offered as a file or as a playlist. */
-const bare = (url: string): string => url.replace(/\.(ts|m3u8)(\?.*)?$/i, "");
-
 function onOpen(o: HostEvents["remote:open"]): void {
   const { url, live, name = "", from, pos = 0, logo = "" } = o ?? {};
   if (!url) return;
-  const stream = bare(url);
   const known = S.ch.find(
-    (c) => c.url === url || (!!live && isLive(c) && !!c.url && bare(liveUrls(c)[0]) === stream),
+    (c) => c.url === url || (!!live && isLive(c) && !!c.url && sameStream(liveUrls(c)[0], url)),
   );
   // What the catalogue doesn't hold may be anything: players get addresses of the web only.
   if (!known && !/^https?:\/\//i.test(url)) return;
@@ -155,11 +160,9 @@ export function init(): void {
   appx.onNotify?.(unlocked(onNotify));
   appx.onGo?.(unlocked(onGo));
   const { remote } = appx;
-  remote?.onCmd?.(unlocked(runCmd));
-  remote?.onOpen?.(unlocked(onOpen));
-  remote?.onSearch?.(unlocked(({ q }) => q && later.openPalette?.(q.slice(0, 80))));
+  remote?.onCmd?.(here(runCmd));
+  remote?.onOpen?.(here(onOpen));
+  remote?.onSearch?.(here(({ q }) => q && later.openPalette?.(q.slice(0, 80))));
   if (appx.onGo)
-    remote?.onSub?.(({ name, text }) => {
-      if (text) void loadSub({ name, text: async () => text });
-    });
+    remote?.onSub?.(here(({ name, text }) => text && void loadSub({ name, text: async () => text })));
 }

@@ -16,6 +16,7 @@ import * as Palette from "../palette";
 import { log } from "../player";
 import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
+import { qr } from "../remote";
 import { noteCut, report } from "../report";
 import { openSettings } from "../settings";
 import * as Shortcuts from "../shortcuts";
@@ -132,6 +133,7 @@ provide({
     health: Diagnosis.health,
     diag: Diagnosis.fillDiag,
     upd: Diagnosis.updatePane,
+    qr,
   },
 
   // What the user looks at

@@ -1,3 +1,4 @@
+import { isStream } from "../lib/streams";
 import { opt, S } from "../store";
 import { pop, toast } from "../ui";
 import { later } from "./ctx";
@@ -49,8 +50,6 @@ export async function setMini(on: boolean): Promise<void> {
 /** The address as other players understand it: a portal's reference stands for one that it gives on request. */
 export const resolved = async (url: string): Promise<string> => (await globalThis.__stkResolve?.(url)) ?? url;
 
-const STREAM = /^(https?|rtsp|rtmp|udp|rtp):\/\//i;
-
 /** Where no other player may go on: it would know nothing of a child's limits. */
 function staysHere(): boolean {
   if (later.kids?.()) toast("Indisponible sur un profil enfant", "warn");
@@ -66,7 +65,7 @@ export async function extOpen(url: string): Promise<void> {
   try {
     address = await resolved(url);
   } catch {}
-  if (!STREAM.test(address)) return toast("Cette adresse ne s'ouvre pas dans un autre lecteur", "warn");
+  if (!isStream(address)) return toast("Cette adresse ne s'ouvre pas dans un autre lecteur", "warn");
   if (await ext(address).catch(() => false)) {
     V.pause();
     toast("Ouverture dans le lecteur externe…");

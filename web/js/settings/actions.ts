@@ -161,6 +161,8 @@ export async function emptyImages(): Promise<void> {
 
 export async function newToken(): Promise<void> {
   await globalThis.appx!.remote!.newToken!();
+  // The way here changed with it.
+  tell("option", "remote");
   toast("Nouveau code créé", "ok");
 }
 

@@ -1,3 +1,4 @@
+import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, getPos, zapFrom } from "../data";
@@ -65,7 +66,7 @@ function writeNote(): void {
 /** What the shell does with events of the host. True: nobody else gets them. */
 const CHANNELS: Partial<Record<string, (data: unknown) => unknown>> = {
   "remote:src": (data) => {
-    void fromPhone(data as Parameters<typeof fromPhone>[0]);
+    if (mine()) void fromPhone(data as Parameters<typeof fromPhone>[0]);
     return true;
   },
   preview: (data) => {

@@ -35,6 +35,8 @@ declare module "../ctx" {
     watched?(p: Playing): void;
     /** Curfew, screen time and age, before anything plays: it runs `play` when they allow it. */
     gate?(play: () => void, c?: CatalogItem | null): void;
+    /** Plays what the catalogue doesn't hold, as another device sent it. */
+    playOther?(c: CatalogItem, pos: number, dur: number): void;
   }
 }
 
@@ -181,6 +183,16 @@ function playVod(c: CatalogItem, pos = 0): void {
   }));
 }
 
+function playOther(c: CatalogItem, pos: number, dur: number): void {
+  C.previewStop();
+  const { id, name, url = "", type = "live" } = c;
+  const live = type === "live";
+  start({ kind: live ? "live" : "film", c }, `Lecture : ${name}`, () => ({
+    item: { id, name, url, live, type, ...(!live && { dur }) },
+    pos: live ? 0 : pos,
+  }));
+}
+
 /** The places of the episode after this one: in its season, else the first of the next. */
 export function following(info: SeriesInfo, si: number, ei: number): [si: number, ei: number] | undefined {
   if (info.seasons[si]?.eps[ei + 1]) return [si, ei + 1];
@@ -276,6 +288,7 @@ export function installPlay(): void {
   C.playLive = gated(playLive);
   C.playReplay = gated(playReplay);
   C.playVod = gated(playVod);
+  C.playOther = gated(playOther);
   C.playEpisode = gated(playEpisode);
   C.resumeSeries = gated(resumeSeries);
   C.isPlaying = () => !!playing();

@@ -1,0 +1,23 @@
+import type { RemoteChannel } from "../types/remote";
+
+/**
+ * The channels that a phone shows: favourites first, or those that fit what was typed, by name, number or category.
+ * No more than `most`.
+ */
+export function phoneRows(list: readonly RemoteChannel[], typed: string, most = 200): RemoteChannel[] {
+  const q = typed.trim().toLowerCase();
+  const found: RemoteChannel[] = [];
+  const take = (fits: (c: RemoteChannel) => boolean) => {
+    for (const c of list) {
+      if (found.length >= most) return;
+      if (fits(c)) found.push(c);
+    }
+  };
+  if (q)
+    take(({ n, g, no }) => n.toLowerCase().includes(q) || String(no) === q || g.toLowerCase().includes(q));
+  else {
+    take(({ f }) => !!f);
+    take(({ f }) => !f);
+  }
+  return found;
+}

@@ -1,0 +1,121 @@
+import { hear } from "./changes";
+import { isSep } from "./lib/names";
+import type { Player } from "./player";
+import { qrCards } from "./qrcards";
+import { opt, S } from "./store";
+import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type { RemoteChannel, RemoteState } from "./types/remote";
+import { debounce, draw, html, sleep } from "./util";
+
+/* What phones see of this device while they drive it, and the QR codes that lead them here. */
+
+type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice & { readonly player: Player };
+
+let shell: Shell;
+
+const MOST = 8000;
+/** How often a phone learns how far a film is, ms. */
+const POSITION = 5000;
+
+function state(): RemoteState {
+  const { V, player, cur } = shell;
+  const item = player.item ?? (shell.isPlaying() ? cur : null);
+  const live = !!item && (player.item ? !!player.item.live : !!cur && shell.isLive(cur));
+  return {
+    title: item?.name ?? "",
+    sub: (live && cur && shell.nowOf(cur)?.t) || (item && cur?.group) || "",
+    live,
+    id: (item && cur?.id) || "",
+    playing: !!item && shell.isPlaying(),
+    muted: V.muted,
+    vol: Math.round(V.volume * 100),
+    t: Math.floor(player.time() || 0),
+    d: live ? 0 : Math.floor(player.duration() || 0),
+    state: player.state,
+  };
+}
+
+const isOn = (): boolean => opt("remote") && !!globalThis.appx?.remote;
+
+let waiting = false;
+
+/** Tells phones how playback stands: soon, and once for all that changes until then. */
+function push(): void {
+  if (waiting || !isOn()) return;
+  waiting = true;
+  setTimeout(() => {
+    waiting = false;
+    globalThis.appx?.remote?.state?.(JSON.stringify(state()));
+  }, 300);
+}
+
+function channels(): RemoteChannel[] {
+  const liked = new Set([...S.fav, ...S.lists.flatMap((list) => list.ids)]);
+  const found: RemoteChannel[] = [];
+  for (const c of shell.ensureIdx().live) {
+    if (found.length === MOST) break;
+    if (!isSep(c) && shell.visible(c))
+      found.push({
+        id: c.id,
+        n: shell.name(c),
+        g: c.group,
+        f: liked.has(c.id) ? 1 : 0,
+        no: shell.numOf(c) || 0,
+      });
+  }
+  return found;
+}
+
+const pushList = debounce(() => {
+  if (isOn()) globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
+}, 800);
+
+/** The way here for a phone, in the settings. */
+async function drawCodes(at: HTMLElement): Promise<void> {
+  const remote = globalThis.appx?.remote;
+  if (!remote?.info) return draw(at, html`<p class="note">Disponible dans l'application Windows.</p>`);
+  let told = await remote.info();
+  // The host opens and closes its door a moment after the switch.
+  for (let i = 0; i < 6 && opt("remote") !== told.on; i++) {
+    await sleep(300);
+    told = await remote.info();
+  }
+  const open = told.on && told.urls.length;
+  if (open) pushList();
+  draw(
+    at,
+    open
+      ? await qrCards(told.urls, "Même réseau Wi-Fi que ce PC")
+      : html`<p class="note">Activez la télécommande ci-dessus, puis revenez ici pour obtenir le QR code.</p>`,
+  );
+}
+
+const redraw = debounce((at: HTMLElement) => void drawCodes(at), 300);
+let codesAt: HTMLElement | undefined;
+
+/** Draws the QR codes into the settings. They follow the switch, the port and the code while they are seen. */
+export async function qr(at: HTMLElement): Promise<void> {
+  codesAt = at;
+  await drawCodes(at);
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+}
+
+export function start(): void {
+  if (!globalThis.appx?.remote) return;
+  shell.player.on("state", push);
+  for (const change of ["play", "pause", "volumechange", "seeked"]) shell.V.addEventListener(change, push);
+  hear(["playing", "minute"], push);
+  setInterval(() => shell.isPlaying() && push(), POSITION);
+  hear(["catalogue", "profile", "hide", "fav", "sources"], () => pushList());
+  hear("option", (k) => {
+    if (k !== "remote" && k !== "remotePort") return;
+    push();
+    pushList();
+    if (codesAt?.isConnected) redraw(codesAt);
+  });
+  push();
+  pushList();
+}

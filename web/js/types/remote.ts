@@ -1,0 +1,30 @@
+import type { ItemId } from "./catalog";
+
+/** What a phone shows of what plays. A television tells less of it. */
+export interface RemoteState {
+  /** Empty when nothing plays. */
+  title: string;
+  sub: string;
+  live: boolean;
+  id: ItemId;
+  playing: boolean;
+  muted?: boolean;
+  /** In percent. */
+  vol?: number;
+  /** Position and duration in whole seconds; 0 when unknown. */
+  t?: number;
+  d?: number;
+  state?: string;
+}
+
+/** A channel as phones get it. */
+export interface RemoteChannel {
+  id: ItemId;
+  n: string;
+  /** Its category. */
+  g: string;
+  /** A favourite. */
+  f: 0 | 1;
+  /** Its number; 0 without one. */
+  no: number;
+}

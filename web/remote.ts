@@ -1,0 +1,200 @@
+import "./css/remote.css";
+import "./js/old";
+import { blobText } from "./js/lib/decode";
+import { phoneRows } from "./js/lib/remotelist";
+import { get, post } from "./js/phone";
+import type { RemoteChannel, RemoteState } from "./js/types/remote";
+import { $, $$, draw, html, hydrate, ic } from "./js/util";
+
+/* The remote control on a phone. It asks the device how it does, and tells it what to do. */
+
+/** How often the device is asked, ms. */
+const STATE = 1500;
+const LIST = 10_000;
+/** What a command changed is there after so long, ms; a channel takes a little more. */
+const EFFECT = [250, 700];
+const MOST_SUBS = 2_000_000;
+
+const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
+const text = (id: string, value: string): void => {
+  const at = $(`#${id}`)!;
+  if (at.textContent !== value) at.textContent = value;
+};
+
+// What plays
+
+let now: Partial<RemoteState> = {};
+
+/** What there is to say of a player that shows nothing yet, or no more. */
+const STATES: Partial<Record<string, string>> = {
+  loading: "Chargement…",
+  buffering: "Chargement…",
+  reconnecting: "Reconnexion…",
+  error: "Lecture impossible",
+};
+
+function drawState(): void {
+  const { title, sub, state = "", live, t = 0, d = 0, playing, muted } = now;
+  text("title", title || "Aucune lecture");
+  text("sub", sub || STATES[state] || "");
+  $<HTMLProgressElement>("#at")!.value = live || !d ? 0 : Math.min(100, (t / d) * 100);
+  draw($("#pp")!, ic(playing ? "pause" : "play", 26));
+  draw($("#mute")!, muted ? html`${ic("vol")}Son` : html`${ic("mute")}Muet`);
+}
+
+function connected(on: boolean): void {
+  const dot = $("#dot")!;
+  dot.classList.toggle("on", on);
+  dot.ariaLabel = on ? "Connecté" : "Déconnecté";
+}
+
+async function askState(): Promise<void> {
+  try {
+    const next: RemoteState = await (await get("state")).json();
+    connected(true);
+    const other = next.id !== now.id;
+    now = next;
+    drawState();
+    if (other) drawList();
+    // The device gives its channels a moment after it was told that there are phones.
+    if (!channels.length) void askList();
+  } catch (e) {
+    connected(false);
+    const refused = (e as Error).message === "HTTP 403";
+    text("sub", refused ? "Code invalide – rescannez le QR" : "Connexion perdue…");
+  }
+}
+
+// Channels
+
+let channels: RemoteChannel[] = [];
+/** The list that the device gave last: it says which one it is before the phone reads it. */
+let version = "";
+
+function drawList(): void {
+  const rows = phoneRows(channels, field("filter").value);
+  draw(
+    $("#list")!,
+    rows.length
+      ? html`${rows.map(
+          ({ id, n, f, no }) =>
+            html`<button type="button" data-c="play:${id}" ${id === now.id && html`aria-current="true"`}><i>${no || ""}</i><span>${f ? "★ " : ""}${n}</span></button>`,
+        )}`
+      : html`<p>Aucune chaîne</p>`,
+  );
+}
+
+async function askList(): Promise<void> {
+  try {
+    const answer = await get("list");
+    const tag = answer.headers.get("etag") ?? "";
+    if (tag && tag === version) return;
+    const next: RemoteChannel[] = await answer.json();
+    version = tag;
+    // A list that moved under the finger would play another channel.
+    if (next.length === channels.length && channels.length) return;
+    channels = next;
+    drawList();
+  } catch {
+    // The state says what is wrong.
+  }
+}
+
+// Commands
+
+async function command(c: string): Promise<void> {
+  navigator.vibrate?.(15);
+  try {
+    await post("cmd", JSON.stringify({ c }));
+    for (const ms of EFFECT) setTimeout(askState, ms);
+  } catch {
+    // The next state tells the truth.
+  }
+}
+
+/** Held, a key is pressed again and again, as on any remote control. */
+const HELD = 450;
+const AGAIN = 160;
+let holding: ReturnType<typeof setTimeout> | undefined;
+let repeated = false;
+
+function hold(c: string): void {
+  repeated = false;
+  const again = () => {
+    repeated = true;
+    void command(c);
+    holding = setTimeout(again, AGAIN);
+  };
+  holding = setTimeout(again, HELD);
+}
+const letGo = (): void => clearTimeout(holding);
+
+const pressed = (e: Event) => (e.target as Element).closest<HTMLElement>("[data-c]");
+
+document.addEventListener("pointerdown", (e) => {
+  letGo();
+  const key = pressed(e);
+  if (key && "held" in key.dataset) hold(key.dataset["c"]!);
+  else repeated = false;
+});
+for (const end of ["pointerup", "pointercancel", "blur"]) addEventListener(end, letGo);
+document.addEventListener("contextmenu", (e) => pressed(e) && e.preventDefault());
+document.addEventListener("click", (e) => {
+  const key = pressed(e);
+  // The end of a long press is no press of its own.
+  if (key && !repeated) void command(key.dataset["c"]!);
+  repeated = false;
+});
+
+$("#find")!.addEventListener("submit", async (e) => {
+  e.preventDefault();
+  const q = field("q").value.trim();
+  if (!q) return;
+  try {
+    await post("search", JSON.stringify({ q }));
+    field("q").value = "";
+    field("q").blur();
+  } catch {
+    // What was typed stays, to be sent again.
+  }
+});
+
+async function sendSubs(file: File): Promise<void> {
+  const at = $("#said")!;
+  const say = (message: string, ok = false) => {
+    at.hidden = false;
+    at.textContent = message;
+    at.classList.toggle("ok", ok);
+  };
+  if (file.size > MOST_SUBS) return say("Fichier trop gros");
+  try {
+    await post("sub", JSON.stringify({ name: file.name, text: await blobText(file) }));
+    say(`Sous-titres envoyés ✓ (${file.name})`, true);
+  } catch (e) {
+    say(`Envoi impossible : ${(e as Error).message}`);
+  }
+}
+
+field("subs").addEventListener("change", () => {
+  const file = field("subs").files?.[0];
+  field("subs").value = "";
+  if (file) void sendSubs(file);
+});
+field("filter").addEventListener("input", drawList);
+
+// A phone that sleeps asks nothing, and asks at once when it wakes up.
+
+const whileSeen = (ask: () => unknown) => () => document.hidden || ask();
+const both = (): void => {
+  void askState();
+  void askList();
+};
+setInterval(whileSeen(askState), STATE);
+setInterval(whileSeen(askList), LIST);
+document.addEventListener("visibilitychange", whileSeen(both));
+addEventListener("online", both);
+
+hydrate();
+for (const key of $$("#keys .up .ic, #pad .up .ic")) key.setAttribute("transform", "rotate(180)");
+drawList();
+both();

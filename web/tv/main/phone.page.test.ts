@@ -1,0 +1,56 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { Android, Appx, HostEvents } from "../../js/types/host";
+import { C } from "../ctx";
+import { reindex, S } from "../data";
+import { installPhone } from "./phone";
+
+const item = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
+  id,
+  name: id,
+  url: `http://tv.test/${id}.ts`,
+  group: "TV",
+  logo: "",
+  tvg: "",
+  ...more,
+});
+
+let command: (c: string) => void;
+let open: (message: HostEvents["remote:open"]) => void;
+/** How each way to a picture was asked, and for what. */
+const played: unknown[] = [];
+
+beforeEach(() => {
+  played.length = 0;
+  S.srcs = [
+    { id: "a", kind: "m3u", name: "", at: 0, on: true },
+    { id: "b", kind: "m3u", name: "", at: 0, on: false },
+  ];
+  S.ch = [item("x1"), item("x2", { s: "b" }), item("v1", { type: "film", url: "http://tv.test/v1.mkv" })];
+  reindex();
+  globalThis.android = { play: vi.fn(), env: () => ({}) } as unknown as Android;
+  const remote: Appx["remote"] = { onCmd: (f) => void (command = f), onOpen: (f) => void (open = f) };
+  globalThis.appx = { remote };
+  Object.assign(C, {
+    playLive: (c: CatalogItem) => played.push(["live", c.id]),
+    playVod: (c: CatalogItem, pos: number) => played.push(["film", c.id, pos]),
+    playOther: (c: CatalogItem, pos: number) => played.push(["other", c.name, c.type, pos]),
+  });
+  installPhone();
+});
+
+test("a phone plays what the television shows, and nothing else", () => {
+  for (const id of ["x1", "x2", "v1", "no"]) command(`play:${id}`);
+  expect(played).toEqual([["live", "x1"]]);
+});
+
+test.each<[string, HostEvents["remote:open"], unknown]>([
+  ["a channel of its own", { url: "http://tv.test/x1.m3u8?t=1", name: "", live: true }, ["live", "x1"]],
+  ["its own film, at its place", { url: "http://tv.test/v1.mkv", name: "", pos: 754.6 }, ["film", "v1", 754]],
+  ["an unknown channel", { url: "http://a.test/1", name: "", live: true }, ["other", "Chaîne", "live", 0]],
+  ["an unknown film", { url: "http://a.test/1", name: "Nora", pos: -3 }, ["other", "Nora", "film", 0]],
+  ["a file", { url: "file:///etc/passwd", name: "" }, undefined],
+])("another device hands over %s", (_, message, how) => {
+  open(message);
+  expect(played[0]).toEqual(how);
+});

@@ -1,0 +1,116 @@
+import { hear } from "../../js/changes";
+import { tellPlayer } from "../../js/hostplayer";
+import { settingsOf } from "../../js/lib/backup";
+import { isSep } from "../../js/lib/names";
+import { isStream, sameStream } from "../../js/lib/streams";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { HostEvents } from "../../js/types/host";
+import type { RemoteChannel, RemoteState } from "../../js/types/remote";
+import { debounce } from "../../js/util";
+import { C } from "../ctx";
+import { D, isFav, liveUrls, nameOf, nowOf, opt, titleOf, zapFrom } from "../data";
+import { takeBackup } from "../maint";
+import { confirm, toast } from "../ui";
+import { allowed } from "./events";
+import { playing } from "./state";
+
+/* A phone drives this television: what it is shown, and what it may ask for. */
+
+const MOST = 8000;
+
+const playChannel = (c: CatalogItem): void => C.playLive(c, zapFrom(c, [c]));
+
+// What a phone is shown
+
+function state(): RemoteState {
+  const p = playing();
+  const channel = p && (p.c.type ?? "live") === "live";
+  return {
+    title: p ? (channel ? nameOf(p.c) : titleOf(p.c)) : "",
+    sub: (channel && nowOf(p.c)?.t) || "",
+    live: p?.kind === "live",
+    id: p?.c.id ?? "",
+    playing: !!p,
+  };
+}
+
+/** Only what the lock, the children's mode and the sources let through. */
+const channels = (): RemoteChannel[] =>
+  D.live
+    .filter((c) => !isSep(c))
+    .slice(0, MOST)
+    .map((c) => ({
+      id: c.id,
+      n: nameOf(c),
+      g: c.group,
+      f: isFav(c.id) ? 1 : 0,
+      no: c._n || 0,
+    }));
+
+const push = debounce(() => {
+  if (opt("remote")) globalThis.appx?.remote?.state?.(JSON.stringify(state()));
+}, 200);
+const pushList = debounce(() => {
+  if (opt("remote")) globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
+}, 800);
+
+// What a phone asks for
+
+function command(c: string): void {
+  const item = c.startsWith("play:") ? allowed(c.slice(5)) : undefined;
+  if (item && (item.type ?? "live") === "live") playChannel(item);
+}
+
+/** Another device hands over what it plays. */
+function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents["remote:open"]): void {
+  if (!isStream(url) || !globalThis.android) return;
+  toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok", 4000);
+  const at = Math.max(0, Math.floor(pos));
+  if (live) {
+    const c = D.live.find((c) => [liveUrls(c)[0], c.url].some((own) => own && sameStream(own, url)));
+    if (c) return playChannel(c);
+  } else {
+    const film = D.film.find((c) => c.url === url);
+    if (film) return C.playVod(film, at);
+  }
+  const other: CatalogItem = {
+    id: `h${Date.now()}`,
+    name: name || (live ? "Chaîne" : ""),
+    url,
+    type: live ? "live" : type === "serie" ? "serie" : "film",
+    group: "",
+    logo: "",
+    tvg: "",
+  };
+  C.playOther?.(other, at, dur);
+}
+
+async function takeFile(file: unknown): Promise<void> {
+  const settings = settingsOf(file);
+  if (!settings) return;
+  const text =
+    "Sources, favoris, listes, reprises et réglages de ce fichier remplacent ceux de cette TV. L'application redémarre.";
+  if (await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true))
+    takeBackup(settings, "Sauvegarde importée : redémarrage…");
+}
+
+export function installPhone(): void {
+  const { remote } = globalThis.appx ?? {};
+  if (!remote) return;
+  remote.onCmd?.(command);
+  remote.onSearch?.(({ q }) => {
+    if (!q) return;
+    C.search?.(q.slice(0, 80));
+    // The player covers what was found.
+    if (playing()) tellPlayer({ note: true, msg: "Recherche prête : Retour pour la voir" });
+  });
+  remote.onOpen?.((message) => message && goOn(message));
+  remote.onImport?.((file) => void takeFile(file));
+  hear(["playing", "minute", "guide"], () => push());
+  hear(["catalogue", "profile", "hide", "fav", "sources"], () => pushList());
+  hear("option", (k) => {
+    if (k !== "remote") return;
+    push();
+    pushList();
+  });
+}
