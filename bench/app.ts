@@ -63,6 +63,7 @@ export async function withApp(
     });
     const cdp = await page.context().newCDPSession(page);
     await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
+    await lookAway(page);
     await page.goto(running.host.origin);
     await run({
       page,
@@ -97,6 +98,22 @@ export async function withApp(
     await device.close();
     close();
   }
+}
+
+interface Session {
+  send(method: string, params?: object): Promise<unknown>;
+}
+
+/**
+ * Playwright has the browser keep a copy of every answer, decoded as text in one go when it is complete: the lists of a
+ * provider then stop the page for as long as the program's own work may take in all. Only its own session can refuse.
+ */
+async function lookAway(page: Page): Promise<void> {
+  const { toImpl } = (page as unknown as { _connection: { toImpl(page: Page): unknown } })._connection;
+  const inside = toImpl(page) as { delegate: { _mainFrameSession: { _client: Session } } };
+  const session = inside.delegate._mainFrameSession._client;
+  await session.send("Network.disable");
+  await session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1 });
 }
 
 async function scriptTime(cdp: CDPSession): Promise<number> {

@@ -1,3 +1,5 @@
+import { finish } from "./lib/steps";
+import { inTurns } from "./slices";
 import type { Change, Changes } from "./types/changes";
 
 /*
@@ -40,9 +42,13 @@ export interface View {
 }
 
 let draw: (all?: boolean) => void = () => {};
+let drawAll = async (): Promise<void> => {};
 
 /** Draws at once what waits, for those who measure or move what they just changed; `all` draws everything. */
 export const drawNow = (all?: boolean): void => draw(all);
+
+/** Draws everything, in short turns: for a first picture that takes long. */
+export const drawInTurns = (): Promise<void> => drawAll();
 
 /**
  * Draws views when something changed that concerns them: in their order, and each at most once a frame. What a
@@ -60,7 +66,7 @@ export function drawViews(
     for (const view of marked) old.add(view);
     frame ||= requestAnimationFrame(drawOld);
   };
-  function drawOld(): void {
+  function* drawing(): Generator<void, void> {
     cancelAnimationFrame(frame);
     frame = 0;
     for (const view of views) {
@@ -75,8 +81,10 @@ export function drawViews(
           throw e;
         });
       }
+      yield;
     }
   }
+  const drawOld = () => finish(drawing());
   hear([...new Set(views.flatMap((v) => v.on))], (_, what) => {
     const marked = views.filter((v) => v.on.includes(what));
     const first = ready?.(what);
@@ -87,6 +95,10 @@ export function drawViews(
   draw = (all) => {
     for (const view of all ? views : waiting) old.add(view);
     drawOld();
+  };
+  drawAll = () => {
+    for (const view of views) old.add(view);
+    return inTurns(drawing());
   };
   return draw;
 }

@@ -25,6 +25,7 @@ import {
   titleOf,
   toggleFav,
 } from "./data";
+import { indexAhead } from "./data/catalog";
 
 const DAY = 86_400_000;
 const H = "http://tv.test";
@@ -100,6 +101,23 @@ test("hiding leaves the other channels their numbers", () => {
   expect(hiddenItems()).toEqual([un]);
   setHiddenItems([un], false);
   expect(byNumber(1)).toBe(un);
+});
+
+test("what the user hides or locks while a new catalogue is indexed counts in both", async () => {
+  show(item("Un"), item("Deux", { group: "Sport" }));
+  const next = [...S.ch, item("Trois", { group: "Réservé" }), item("Quatre")];
+  const indexed = indexAhead(next);
+  setHidden("live", ["Sport"], true);
+  expect(names(D.all)).toEqual(["Un"]);
+  await indexed;
+  Object.assign(lockHook, { pin: () => true, active: () => true });
+  S.lock = ["Réservé"];
+  S.ch = next;
+  reindex();
+  expect([names(D.all), names(D.full)]).toEqual([
+    ["Un", "Quatre"],
+    ["Un", "Deux", "Quatre"],
+  ]);
 });
 
 test.each<[string, { pin?: boolean; active?: boolean; tvAdult?: boolean }, string[]]>([

@@ -3,11 +3,11 @@ import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
 import { portableKey } from "../lib/synckeys";
-import { breathe, nextTurn } from "../slices";
+import { inTurns, nextTurn } from "../slices";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
 import { later } from "./ctx";
-import { applyGren } from "./renames";
+import { renaming } from "./renames";
 import { isLive, st } from "./state";
 
 // The index
@@ -83,8 +83,11 @@ export function ensureIdx(): CatalogIndex {
  * costs its first reader nothing. Nothing comes back when another one took its place meanwhile.
  */
 export async function indexAhead(items: CatalogItem[]): Promise<CatalogIndex | undefined> {
-  applyGren(items);
-  await breathe();
+  let names: State["grenK"];
+  do {
+    names = S.grenK;
+    await inTurns(renaming(items));
+  } while (names !== S.grenK);
   const work = job(items);
   const mine = { from: madeOf(items), finish: work.finish };
   ahead = mine;
@@ -182,9 +185,12 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
     });
   }
   if (vod) {
+    const titles = [...i.film, ...i.serie];
     yield;
-    for (const versions of versionGroups([...i.film, ...i.serie], { lang: opt("audioLang"), maxRank }))
+    for (const versions of yield* versionGroups(titles, { lang: opt("audioLang"), maxRank })) {
+      if (++n % STEP === 0) yield;
       for (const c of versions) i.vdupOf.set(c, versions);
+    }
   }
   yield* number(i);
   return i;

@@ -29,7 +29,7 @@ export function install(): void {
 }
 
 /** Draws the page for the first time. From then on it follows the changes. */
-export const firstPicture = (): void => drawPage(screens(ctx));
+export const firstPicture = (): Promise<void> => drawPage(screens(ctx));
 
 /** Starts what could wait for the first picture. */
 export const begin = (): void => each(({ start }) => start?.(ctx));

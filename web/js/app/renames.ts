@@ -1,3 +1,4 @@
+import { finish } from "../lib/steps";
 import { S, saveCh } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { later } from "./ctx";
@@ -23,13 +24,18 @@ function follow(renamed: ReadonlyMap<string, string>): void {
 }
 
 /** Applies the names, to another list than the catalogue when one is given. Tells how many items changed. */
-export function applyGren(items: CatalogItem[] = S.ch): number {
+export const applyGren = (items: CatalogItem[] = S.ch): number => finish(renaming(items));
+
+/** The same for a list that is to become the catalogue. It stops now and then. */
+export function* renaming(items: CatalogItem[]): Generator<void, number> {
   const names = S.grenK ?? {};
   const renamed = new Map<string, string>();
   let n = 0;
   let from: string | undefined;
   let to = "";
+  let seen = 0;
   for (const c of items) {
+    if (++seen % 1000 === 0) yield;
     const own = c._og ?? c.group;
     if (own !== from) {
       from = own;

@@ -186,7 +186,7 @@ export async function startApp(): Promise<void> {
   const waited = performance.now() - asked;
 
   st.tab = firstTab();
-  firstPicture();
+  await firstPicture();
   const narrow = () => document.body.classList.contains("narrow");
   fitBar($("#top"), 5, narrow);
   initRows(document.body);

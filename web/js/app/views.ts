@@ -1,4 +1,4 @@
-import { drawViews, type View } from "../changes";
+import { drawInTurns, drawNow, drawViews, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
 import { gridShown, renderGrid } from "../grid";
 import { refreshBadge } from "../profiles";
@@ -76,18 +76,23 @@ const VIEWS: readonly View[] = [
 /** Up to so many items, one frame has time for everything. */
 const SHORT = 10_000;
 
+const isLong = (): boolean => S.ch.length > SHORT && isList();
+
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
   for (const make of [groups, list, warmRows, renderGroups]) {
     await breathe();
     make();
   }
-  await nextPicture();
 }
 
 /** Draws the page, with `more` views of features. From then on it follows the changes. */
-export function drawPage(more: readonly View[]): void {
+export async function drawPage(more: readonly View[]): Promise<void> {
   const ready = (what: Change) =>
-    what === "catalogue" && S.ch.length > SHORT && isList() ? makeReady() : undefined;
-  drawViews([...VIEWS, ...more], ready)(true);
+    what === "catalogue" && isLong() ? makeReady().then(nextPicture) : undefined;
+  drawViews([...VIEWS, ...more], ready);
+  if (!isLong()) return drawNow(true);
+  await makeReady();
+  await breathe();
+  await drawInTurns();
 }

@@ -1,5 +1,6 @@
 import type { CatalogItem } from "../types/catalog";
 import { liveKeyOf, qualityRank, type VersionPref, versionScore, vodKeyOf } from "./names";
+import { finish } from "./steps";
 
 /** A channel keeps no more others than this: nobody tries so many, and thousands may share one empty name. */
 const MAX_BACKUPS = 100;
@@ -20,9 +21,14 @@ export function versionOrder(maxRank = 4): (a: { name: string }, b: { name: stri
   return (a, b) => place(a.name) - place(b.name);
 }
 
-function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
+/** Items between two stops. */
+const STEP = 200;
+
+function* groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Generator<void, Map<K, T[]>> {
   const groups = new Map<K, T[]>();
+  let n = 0;
   for (const item of items) {
+    if (++n % STEP === 0) yield;
     const key = keyOf(item);
     const group = groups.get(key);
     if (group) group.push(item);
@@ -31,16 +37,23 @@ function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> 
   return groups;
 }
 
-/** Gives each channel its other versions in `_dups`; with `hide` only the best of each group stays in the list. */
-export function mergeLive(
+/**
+ * Gives each channel its other versions in `_dups`; with `hide` only the best of each group stays in the list. It stops
+ * now and then, and no channel is without its versions meanwhile.
+ */
+export function* mergeLiveSteps(
   live: CatalogItem[],
   hide = true,
   maxRank = 4,
-): { list: CatalogItem[]; hidden: CatalogItem[] } {
-  for (const item of live) if (item._dups) item._dups = undefined;
+): Generator<void, { list: CatalogItem[]; hidden: CatalogItem[] }> {
   const lesser = new Set<CatalogItem>();
-  for (const group of groupBy(live, liveKeyOf).values()) {
-    if (group.length < 2) continue;
+  let n = 0;
+  for (const group of (yield* groupBy(live, liveKeyOf)).values()) {
+    if (++n % STEP === 0) yield;
+    if (group.length < 2) {
+      if (group[0]!._dups) group[0]!._dups = undefined;
+      continue;
+    }
     group.sort(versionOrder(maxRank));
     const best = group.slice(0, MAX_BACKUPS + 1);
     for (const item of group) item._dups = best.filter((other) => other !== item).slice(0, MAX_BACKUPS);
@@ -50,12 +63,23 @@ export function mergeLive(
   return { list: live.filter((item) => !lesser.has(item)), hidden: live.filter((item) => lesser.has(item)) };
 }
 
-/** The films and series that exist in 2 versions or more, each group from the most suitable version down. */
-export function versionGroups(titles: readonly CatalogItem[], pref: VersionPref): CatalogItem[][] {
+/** The same without a stop. */
+export const mergeLive = (...of: Parameters<typeof mergeLiveSteps>) => finish(mergeLiveSteps(...of));
+
+/**
+ * The films and series that exist in 2 versions or more, each group from the most suitable version down. It stops now
+ * and then.
+ */
+export function* versionGroups(
+  titles: readonly CatalogItem[],
+  pref: VersionPref,
+): Generator<void, CatalogItem[][]> {
   const found: CatalogItem[][] = [];
-  for (const sameType of groupBy(titles, (item) => item.type).values()) {
-    for (const [key, group] of groupBy(sameType, vodKeyOf)) {
+  let n = 0;
+  for (const sameType of (yield* groupBy(titles, (item) => item.type)).values()) {
+    for (const [key, group] of yield* groupBy(sameType, vodKeyOf)) {
       if (!key || group.length < 2) continue;
+      if (++n % STEP === 0) yield;
       const scored = group.map((item) => ({ item, score: versionScore(item.name, item.group, pref) }));
       found.push(scored.sort((a, b) => b.score - a.score).map(({ item }) => item));
     }
@@ -63,15 +87,28 @@ export function versionGroups(titles: readonly CatalogItem[], pref: VersionPref)
   return found;
 }
 
-/** One entry for each film or series, at the place of its first version; the others stand in its `_alts`. */
-export function mergeVersions(titles: readonly CatalogItem[], pref: VersionPref): CatalogItem[] {
-  for (const item of titles) if (item._alts) item._alts = undefined;
+/**
+ * One entry for each film or series, at the place of its first version; the others stand in its `_alts`. It stops now
+ * and then, and no entry is without them meanwhile.
+ */
+export function* mergeVersionSteps(
+  titles: readonly CatalogItem[],
+  pref: VersionPref,
+): Generator<void, CatalogItem[]> {
   const groupOf = new Map<CatalogItem, CatalogItem[]>();
-  for (const group of versionGroups(titles, pref)) {
-    for (const item of group) groupOf.set(item, group);
-    group[0]!._alts = group.slice(1);
-  }
+  for (const group of yield* versionGroups(titles, pref)) for (const item of group) groupOf.set(item, group);
   const shown = new Set<CatalogItem>();
-  for (const item of titles) shown.add(groupOf.get(item)?.[0] ?? item);
+  let n = 0;
+  for (const item of titles) {
+    if (++n % STEP === 0) yield;
+    const group = groupOf.get(item);
+    const others = group?.[0] === item ? group.slice(1) : undefined;
+    if (others || item._alts) item._alts = others;
+    shown.add(group?.[0] ?? item);
+  }
   return [...shown];
 }
+
+/** The same without a stop. */
+export const mergeVersions = (...of: Parameters<typeof mergeVersionSteps>) =>
+  finish(mergeVersionSteps(...of));

@@ -25,6 +25,7 @@ import {
   storedGuide,
 } from "./epg";
 import { applyLogos, iconUrl } from "./epglogos";
+import { finish } from "./steps";
 
 const HOUR = 3_600_000;
 const NOW = 1_700_000_000_000;
@@ -91,10 +92,10 @@ it("asks for the programmes of the user's channels, by id and by name", () => {
     channel("3", "Film", "f", { type: "film" }),
   ];
   const links = { 2: "Arab.TV" };
-  const wanted = guideWant(channels, links);
+  const wanted = finish(guideWant(channels, links));
   expect(wanted).toEqual({ want: ["tf1.fr", "arab.tv"], wnames: ["tf1"] });
-  expect(guideWant(channels, links)).toBe(wanted);
-  expect(guideWant(channels, { ...links })).not.toBe(wanted);
+  expect(finish(guideWant(channels, links))).toBe(wanted);
+  expect(finish(guideWant(channels, { ...links }))).not.toBe(wanted);
   const replayed = channels.map((c) => ({ ...c, arch: 1 }));
   expect(archived(replayed.slice(0, 2), links)).toEqual({ ar: ["tf1.fr", "arab.tv"], arnames: ["tf1"] });
 });

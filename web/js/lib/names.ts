@@ -8,6 +8,7 @@ export {
   normName,
   otherScript,
   plain,
+  remember,
   type Text,
   tagOf,
   tvgKey,

@@ -1,10 +1,12 @@
 import { hear, tell } from "../../js/changes";
-import { mergeLive, mergeVersions, qualityCap } from "../../js/lib/dupes";
+import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
+import { nameKey } from "../../js/lib/epg";
 import { kidsContent } from "../../js/lib/kids";
-import { isAdultName, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../../js/lib/names";
+import { isAdultName, isSep, qualityRank } from "../../js/lib/names";
 import { itemKey as keyOf } from "../../js/lib/sources";
+import { atOnce, inTurns } from "../../js/slices";
 import { opt, S, saveCh, saveNow } from "../../js/store";
-import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
+import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
 import type { GuideMaps } from "../../js/types/guide";
 import type { PortableKey } from "../../js/types/sync";
 import { whenIdle } from "../ui";
@@ -123,9 +125,12 @@ document.addEventListener("visibilitychange", () => document.hidden && write());
 const SUSPECT = /adult|xxx|porn|[eé]roti|sex|18|playboy|hustler|brazzers|rated|nsfw/i;
 const isAdult = (text: string): boolean => SUSPECT.test(text) && isAdultName(text);
 
+const idsOn = (sources: readonly Source[]): string[] =>
+  sources.filter((s) => s.on !== false).map((s) => s.id);
+
 /** Whether an item may be seen on this television now. */
-function gate(): (c: CatalogItem) => boolean {
-  const on = new Set(S.srcs.filter((s) => s.on !== false).map((s) => s.id));
+function gate(sources: readonly Source[] = S.srcs): (c: CatalogItem) => boolean {
+  const on = new Set(idsOn(sources));
   const pin = lockHook.pin();
   const locked = pin && lockHook.active();
   const clean = pin ? locked && S.lockAuto !== false : !opt("tvAdult");
@@ -157,17 +162,6 @@ function orderGroups(groups: Category[]): Category[] {
   return groups.sort((a, b) => at(a) - at(b));
 }
 
-function categories(items: readonly CatalogItem[]): Category[] {
-  const groups = new Map<string, Category>();
-  for (const c of items) {
-    const name = groupOf(c);
-    const group = groups.get(name);
-    if (group) group.items.push(c);
-    else groups.set(name, { name, items: [c] });
-  }
-  return orderGroups([...groups.values()]);
-}
-
 /** Numbers come before anything is hidden: hiding a channel must not renumber the others. */
 function numbered(channels: CatalogItem[]): CatalogItem[] {
   const live = channels.filter((c) => !isSep(c));
@@ -175,15 +169,16 @@ function numbered(channels: CatalogItem[]): CatalogItem[] {
   return live;
 }
 
+const lowMem = (): boolean => !!globalThis.android?.env().lowMem;
+
 /** The channels to list, and the versions that stand behind them. */
-function bestLive(channels: CatalogItem[]): { list: CatalogItem[]; hidden: CatalogItem[] } {
+function* bestLive(channels: CatalogItem[]): Generator<void, { list: CatalogItem[]; hidden: CatalogItem[] }> {
   const merge = opt("merge");
   if (merge === "off") {
     for (const c of channels) if (c._dups) c._dups = undefined;
     return { list: channels, hidden: [] };
   }
-  const small = !!globalThis.android?.env().lowMem;
-  const found = mergeLive(channels, merge !== "show", qualityCap(opt("prefQuality"), small));
+  const found = yield* mergeLiveSteps(channels, merge !== "show", qualityCap(opt("prefQuality"), lowMem()));
   if (opt("sdHide")) {
     const better = (c: CatalogItem) => qualityRank(c.name) >= 2;
     found.list = found.list.filter((c) => !(c._dups && qualityRank(c.name) === 0 && c._dups.some(better)));
@@ -191,52 +186,156 @@ function bestLive(channels: CatalogItem[]): { list: CatalogItem[]; hidden: Catal
   return found;
 }
 
-function bestVod(titles: CatalogItem[]): CatalogItem[] {
+function* bestVod(titles: CatalogItem[]): Generator<void, CatalogItem[]> {
   if (opt("mergeVod"))
-    return mergeVersions(titles, { lang: opt("audioLang"), maxRank: qualityCap(opt("prefQuality")) });
+    return yield* mergeVersionSteps(titles, {
+      lang: opt("audioLang"),
+      maxRank: qualityCap(opt("prefQuality")),
+    });
   for (const c of titles) if (c._alts) c._alts = undefined;
   return titles;
 }
 
-/** Builds `D` from what there is now. */
-export function buildIndex(): void {
-  const visible = gate();
-  const byId: TvIndex["byId"] = new Map();
-  const byUrl: TvIndex["byUrl"] = new Map();
+/** Items between two stops. */
+const STEP = 200;
+
+/** What there is to list, before the user's categories: the part of the index that takes long. */
+interface Sifted {
+  full: CatalogItem[];
+  byId: TvIndex["byId"];
+  items: ByType<CatalogItem[]>;
+  /** Versions that stand behind channels. */
+  hidden: CatalogItem[];
+  groups: ByType<Category[]>;
+}
+
+function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generator<void, Sifted> {
+  const visible = gate(sources);
+  const keys = new Set(S.tvHidK);
+  const byId: Sifted["byId"] = new Map();
   const full: CatalogItem[] = [];
-  const found = byType((): CatalogItem[] => []);
-  for (const c of S.ch) {
+  const items = byType((): CatalogItem[] => []);
+  let n = 0;
+  for (const c of all) {
+    if (++n % STEP === 0) yield;
     byId.set(c.id, c);
     if (!visible(c)) continue;
     full.push(c);
-    found[typeOf(c)].push(c);
+    items[typeOf(c)].push(c);
+    if (keys.size) keyOf(c, sources);
   }
-  const keys = new Set(S.tvHidK);
-  if (keys.size) for (const c of full) itemKey(c);
+  items.live = numbered(items.live);
+  yield;
+  if (keys.size) for (const type of TYPES) items[type] = items[type].filter((c) => !keys.has(c._k!));
+  const { list, hidden } = yield* bestLive(items.live);
+  items.live = list;
+  // What is on now is asked by these: a screen finds them ready.
+  for (const c of list) {
+    if (++n % STEP === 0) yield;
+    nameKey(c.name);
+  }
+  items.film = yield* bestVod(items.film);
+  items.serie = yield* bestVod(items.serie);
 
-  const vis = new Set<ItemId>();
+  const groups = byType((): Category[] => []);
   for (const type of TYPES) {
-    let items = type === "live" ? numbered(found.live) : found[type];
-    if (keys.size) items = items.filter((c) => !keys.has(c._k!));
-    if (type === "live") {
-      const { list, hidden } = bestLive(items);
-      items = list;
-      for (const c of hidden) vis.add(c.id);
-    } else items = bestVod(items);
+    const named = new Map<string, Category>();
+    for (const c of items[type]) {
+      if (++n % STEP === 0) yield;
+      const name = groupOf(c);
+      const group = named.get(name);
+      if (group) group.items.push(c);
+      else named.set(name, { name, items: [c] });
+    }
+    groups[type] = [...named.values()];
+  }
+  return { full, byId, items, hidden, groups };
+}
 
-    const all = categories(items);
-    const hidden = new Set(hiddenGroups(type));
-    D.groupsAll[type] = all;
-    D.groups[type] = hidden.size ? all.filter((g) => !hidden.has(g.name)) : all;
-    D[type] = hidden.size ? items.filter((c) => !hidden.has(groupOf(c))) : items;
-    for (const c of D[type]) {
+type Lists = Pick<TvIndex, ItemType | "all" | "full" | "byId" | "byUrl" | "vis" | "groupsAll" | "groups">;
+
+/** The lists as the user arranged them. All are new: who kept one sees that something changed. */
+function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void, Lists> {
+  const vis = new Set<ItemId>(hidden.map((c) => c.id));
+  const byUrl: TvIndex["byUrl"] = new Map();
+  const shown = byType((): CatalogItem[] => []);
+  const groupsAll = byType((type) => orderGroups(groups[type].map((g) => ({ ...g, items: [...g.items] }))));
+  const groupsShown = { ...groupsAll };
+  let n = 0;
+  for (const type of TYPES) {
+    const closed = new Set(hiddenGroups(type));
+    if (closed.size) groupsShown[type] = groupsAll[type].filter((g) => !closed.has(g.name));
+    shown[type] = items[type].filter((c) => !closed.size || !closed.has(groupOf(c)));
+    for (const c of shown[type]) {
+      if (++n % STEP === 0) yield;
       vis.add(c.id);
       for (const other of c._alts ?? []) vis.add(other.id);
       if (type !== "film") continue;
-      for (const version of [c, ...(c._alts ?? [])]) if (version.url) byUrl.set(version.url, c);
+      if (c.url) byUrl.set(c.url, c);
+      for (const { url } of c._alts ?? []) if (url) byUrl.set(url, c);
     }
   }
-  Object.assign(D, { all: [...D.live, ...D.film, ...D.serie], full, byId, byUrl, vis });
+  const all = [...shown.live, ...shown.film, ...shown.serie];
+  return { ...shown, all, full: [...full], byId, byUrl, vis, groupsAll, groups: groupsShown };
+}
+
+/** An index, and all that it was made from. */
+interface Made {
+  of: readonly CatalogItem[];
+  n: number;
+  sieve: string;
+  order: string;
+  sifted: Sifted;
+  lists: Lists;
+}
+
+/** Everything but the items that decides what is sifted out. */
+const sieveOf = (sources: readonly Source[]): string =>
+  JSON.stringify([
+    idsOn(sources).sort(),
+    [lockHook.pin(), lockHook.active(), S.lockAuto, S.lock, opt("tvAdult"), opt("kidsMode"), S.tvHidK],
+    [opt("merge"), opt("mergeVod"), opt("sdHide"), opt("prefQuality"), opt("audioLang"), lowMem()],
+  ]);
+const orderNow = (): string => JSON.stringify([S.ord, S.tvHid]);
+
+const isSifted = (made: Made | undefined, of: readonly CatalogItem[], sieve: string): made is Made =>
+  made?.of === of && made.n === of.length && made.sieve === sieve;
+const isNow = (
+  made: Made | undefined,
+  of: readonly CatalogItem[],
+  sources: readonly Source[],
+): made is Made => isSifted(made, of, sieveOf(sources)) && made.order === orderNow();
+
+/** What `last` has sifted is only arranged anew, as far as it still holds. */
+function* build(of: readonly CatalogItem[], sources: readonly Source[], last?: Made): Generator<void, Made> {
+  const sieve = sieveOf(sources);
+  const order = orderNow();
+  const n = of.length;
+  const sifted = isSifted(last, of, sieve) ? last.sifted : yield* sift(of, sources);
+  return { of, n, sieve, order, sifted, lists: yield* arrange(sifted) };
+}
+
+let inPlace: Made | undefined;
+/** The index of a catalogue that is about to be put in place. */
+let ahead: Made | undefined;
+
+/**
+ * Indexes, in short turns, a catalogue that is about to become `S.ch`, with `coming` among the sources. What the user
+ * changes meanwhile counts. Put in place right after, it costs `buildIndex` nothing.
+ */
+export async function indexAhead(of: readonly CatalogItem[], coming?: Source): Promise<void> {
+  const sources = () => (coming ? [...S.srcs.filter((s) => s.id !== coming.id), coming] : S.srcs);
+  let made: Made | undefined;
+  do made = await inTurns(build(of, sources(), made));
+  while (!isNow(made, of, sources()));
+  ahead = made;
+}
+
+/** Brings `D` up to date at once. Only what no index holds yet takes long: other items, other sources, another lock. */
+export function buildIndex(): void {
+  inPlace = isNow(ahead, S.ch, S.srcs) ? ahead : atOnce(build(S.ch, S.srcs, inPlace));
+  if (ahead?.of === S.ch) ahead = undefined;
+  Object.assign(D, inPlace.lists);
 }
 
 // First of all who hear it, because this module loads before them: they find what is new.
@@ -244,17 +343,6 @@ hear(["catalogue", "profile"], buildIndex);
 
 /** Says that the catalogue, the sources, or what is hidden or locked has changed. `D` holds it at once. */
 export const reindex = (): void => tell("catalogue");
-
-/** Works out what the index will ask of new items. It stops now and then: names take long on a small box. */
-export function* indexAhead(items: readonly CatalogItem[]): Generator<void, void, void> {
-  const live = opt("merge") !== "off";
-  const vod = opt("mergeVod");
-  for (const [i, c] of items.entries()) {
-    if (i % 200 === 199) yield;
-    if (typeOf(c) !== "live") vod && vodKeyOf(c);
-    else if (!isSep(c) && live) liveKeyOf(c);
-  }
-}
 
 let numbers = { of: D.live, by: new Map<number, CatalogItem>() };
 

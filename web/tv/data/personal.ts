@@ -8,7 +8,7 @@ import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
-import { buildIndex, D, typeOf } from "./catalog";
+import { buildIndex, D, indexAhead, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
 import { get } from "./request";
 import { xtOf } from "./sources";
@@ -52,7 +52,9 @@ function startQuick(list: CatalogItem[]): void {
 
 /** The start tells the screens, when the user rests. */
 async function readWhole(): Promise<void> {
-  S.ch = (await stored("ch")) ?? S.ch;
+  const whole = (await stored("ch")) ?? S.ch;
+  await indexAhead(whole);
+  S.ch = whole;
   boot.partial = false;
   buildIndex();
 }
@@ -61,7 +63,11 @@ async function readWhole(): Promise<void> {
 export async function init(): Promise<void> {
   const quick = opt("tvStart") === "home" ? await stored("chq") : undefined;
   if (quick) startQuick(quick);
-  else S.ch = (await stored("ch")) ?? (await stored("chq")) ?? [];
+  else {
+    const list = (await stored("ch")) ?? (await stored("chq")) ?? [];
+    await indexAhead(list);
+    S.ch = list;
+  }
   buildIndex();
   D.ready = true;
   D.epgReady = takeGuide();

@@ -15,6 +15,7 @@ import {
   removeSource,
   S,
   seriesInfo,
+  setHiddenItems,
   toggleFav,
   vodInfo,
 } from "../data";
@@ -120,12 +121,13 @@ test("a busy server is asked once more, and a list that it refuses stays as it w
   expect(count("serie")).toBe(series);
 });
 
-test("a mistyped password changes nothing, and a removed account comes back with its favourites", async () => {
+test("a mistyped password changes nothing, and a removed account comes back with what was chosen in it", async () => {
   const entry = typed();
   await addSource({ ...typed(), name: "Autre" });
   const src = await addSource(entry);
-  const { id } = D.live.find((c) => c.s === src.id)!;
+  const [{ id }, hidden] = D.live.filter((c) => c.s === src.id) as [CatalogItem, CatalogItem];
   toggleFav(id);
+  setHiddenItems([hidden], true);
   await expect(addSource({ ...entry, id: src.id, p: "faux" })).rejects.toThrow("identifiants refusés");
   expect([src.p, D.vis.has(id)]).toEqual([p, true]);
 
@@ -133,8 +135,9 @@ test("a mistyped password changes nothing, and a removed account comes back with
   expect([of(src), D.vis.has(id), isFav(id)]).toEqual([[], false, true]);
   await expect(addSource({ ...entry, p: "faux" })).rejects.toThrow("identifiants refusés");
   expect((await addSource(entry)).id).toBe(src.id);
-  expect(D.vis.has(id)).toBe(true);
+  expect([D.vis.has(id), D.byId.has(hidden.id), D.vis.has(hidden.id)]).toEqual([true, true, false]);
   expect(S.srcGone).toEqual([]);
+  setHiddenItems([hidden], false);
 });
 
 test("a source that is removed or changed while it loads stays so", async () => {

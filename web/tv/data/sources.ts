@@ -13,7 +13,6 @@ import {
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
 import { livePair, xtInfo } from "../../js/lib/xtream";
-import { inTurns } from "../../js/slices";
 import { account, load, offerPortals, place, type Stage, stkReq } from "../../js/sources";
 import { boot, idbGet, opt, S, save, saveNow, srcOf } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
@@ -79,20 +78,29 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
     step: (stage) => step(STEPS[stage]),
     whole: wholeList,
   });
-  await place(src, items, {
-    whole: wholeList,
-    // The same device may have been tidied up with the other interface.
-    trash: (await idbGet<CatalogItem[]>("trash")) ?? [],
-    async ready(all) {
-      await inTurns(indexAhead(all));
-      return true;
-    },
-    accept,
-    put(all) {
-      S.ch = all;
-      catalogueChanged();
-    },
-  });
+  let placed = false;
+  try {
+    placed = await place(src, items, {
+      whole: wholeList,
+      // The same device may have been tidied up with the other interface.
+      trash: (await idbGet<CatalogItem[]>("trash")) ?? [],
+      async ready(all) {
+        await indexAhead(all, src);
+        return true;
+      },
+      accept,
+      put(all) {
+        S.ch = all;
+        catalogueChanged();
+      },
+    });
+  } finally {
+    if (!placed) {
+      // The versions of what stays were noted for a catalogue that never came.
+      await indexAhead(S.ch);
+      reindex();
+    }
+  }
 }
 
 function catalogueChanged(): void {

@@ -1,19 +1,10 @@
 import { tell } from "../../changes";
 import { inSteps, loadStored, readGuide, storeGuide } from "../../epg.client";
-import {
-  archived,
-  covers,
-  guideEnd,
-  guideNames,
-  guideWant,
-  keepPast,
-  listAt,
-  mergeGuides,
-} from "../../lib/epg";
+import { archived, covers, guideEnd, guideWant, keepPast, listAt, mergeGuides } from "../../lib/epg";
 import { applyLogos } from "../../lib/epglogos";
 import { isSep } from "../../lib/names";
 import { log } from "../../player";
-import { breathe, inSlices } from "../../slices";
+import { breathe, inSlices, inTurns } from "../../slices";
 import { boot, idbSetMany, S, save, saveCh, setOpt } from "../../store";
 import type { CatalogIndex, CatalogItem } from "../../types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../types/guide";
@@ -38,9 +29,7 @@ export async function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResul
   const off = keepPast(S.o);
   void setOpt("epgKept", off);
   const known = !boot.partial && S.ch.length > 0;
-  // Comparable names are dear, and remembered: the filter finds them ready.
-  if (known) await inSlices(S.ch, (c) => isLive(c) && guideNames(c.name));
-  const wanted = known ? guideWant(S.ch, S.epgMap) : { want: [], wnames: [] };
+  const wanted = known ? await inTurns(guideWant(S.ch, S.epgMap)) : { want: [], wnames: [] };
   if (known) void setOpt("epgWantN", wanted.want.length);
   return readGuide({ buf, now: Date.now(), off, ...archived(S.ch, S.epgMap), ...wanted }, stop.signal);
 }

@@ -1,6 +1,6 @@
 import type { CatalogItem, ItemId, Source } from "../../types/catalog";
 import type { GuideMaps } from "../../types/guide";
-import { normName, otherScript, tvgKey } from "../names";
+import { normName, otherScript, remember, tvgKey } from "../names";
 
 /** The guide addresses in what the user typed. */
 export const typedUrls = (text: string): string[] => [
@@ -37,8 +37,9 @@ const QUALITY = /\b(?:4k|uhd|fhd|hd|sd|hevc|h265|50fps|60fps|backup|bk|vip|raw|m
  * The name by which channel and guide find each other. Names in another script have none: what is left of them to
  * compare, often a mere number, fits any channel.
  */
-export const nameKey = (name: string): string =>
-  /[^\P{L}\p{Script=Latin}]/u.test(name) && otherScript(name) ? "" : normName(name);
+export const nameKey = remember(100_000, (name) =>
+  /[^\P{L}\p{Script=Latin}]/u.test(name) && otherScript(name) ? "" : normName(name),
+);
 
 /** The comparable names under which a guide may know the channel: with and without its quality words. */
 export const guideNames = (name: string): string[] =>
@@ -55,14 +56,16 @@ export interface Wanted {
 let last: { channels?: readonly CatalogItem[]; links?: Links; wanted: Wanted } | undefined;
 
 /**
- * What the parser is to keep for these channels and for the links made by hand. The answer is remembered as long
- * as both are the same objects.
+ * What the parser is to keep for these channels and for the links made by hand. It stops now and then: comparable
+ * names are dear. The answer is remembered as long as both are the same objects.
  */
-export function guideWant(channels: readonly CatalogItem[], links?: Links): Wanted {
+export function* guideWant(channels: readonly CatalogItem[], links?: Links): Generator<void, Wanted> {
   if (last?.channels === channels && last.links === links) return last.wanted;
   const ids = new Set<string>();
   const names = new Set<string>();
+  let n = 0;
   for (const c of channels) {
+    if (++n % 200 === 0) yield;
     if (c.type && c.type !== "live") continue;
     const id = tvgKey(c.tvg);
     if (id) ids.add(id);

@@ -1,16 +1,9 @@
 import { tell } from "../../../js/changes";
 import { inSteps, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
-import {
-  archived,
-  guideNames,
-  guideWant,
-  keepPast,
-  listAt,
-  mergeGuides,
-  epgUrls as urlsOf,
-} from "../../../js/lib/epg";
+import { archived, guideWant, keepPast, listAt, mergeGuides, epgUrls as urlsOf } from "../../../js/lib/epg";
 import { applyLogos } from "../../../js/lib/epglogos";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
+import { inTurns } from "../../../js/slices";
 import { S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
@@ -39,20 +32,11 @@ async function rest(): Promise<void> {
 
 // Reading
 
-/** Comparable names are dear, and remembered: the filter finds them ready. */
-function* compareNames(channels: readonly CatalogItem[]): Generator<void, void, void> {
-  for (const [i, c] of channels.entries()) {
-    guideNames(c.name);
-    if (i % 250 === 249) yield;
-  }
-}
-
 /** While the first screen stands on a short list, every channel of the guide is kept. */
 async function wanted() {
   if (D.quick || !D.live.length) return { want: [], wnames: [] };
-  await inSteps(compareNames(D.live), () => sleep(0));
   void setOpt("epgWantN", D.live.length);
-  return guideWant(D.live, S.epgMap);
+  return inTurns(guideWant(D.live, S.epgMap));
 }
 
 /** The result comes when the remote has rested: taking it costs a slow device a few pictures. */
