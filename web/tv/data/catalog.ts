@@ -33,6 +33,8 @@ export interface TvIndex extends ByType<CatalogItem[]> {
   byUrl: Map<string, CatalogItem>;
   /** Ids of `all` and of the versions behind them. */
   vis: Set<ItemId>;
+  /** What stands in the lists for such a version, by its id. */
+  front: Map<ItemId, CatalogItem>;
   groupsAll: ByType<Category[]>;
   /** Without the hidden categories. */
   groups: ByType<Category[]>;
@@ -67,6 +69,7 @@ export const D: TvIndex = {
   byId: new Map(),
   byUrl: new Map(),
   vis: new Set(),
+  front: new Map(),
   groupsAll: byType(() => []),
   groups: byType(() => []),
   E: {},
@@ -215,6 +218,7 @@ export function buildIndex(): void {
   if (keys.size) for (const c of full) itemKey(c);
 
   const vis = new Set<ItemId>();
+  const front: TvIndex["front"] = new Map();
   for (const type of TYPES) {
     let items = type === "live" ? numbered(found.live) : found[type];
     if (keys.size) items = items.filter((c) => !keys.has(c._k!));
@@ -222,6 +226,7 @@ export function buildIndex(): void {
       const { list, hidden } = bestLive(items);
       items = list;
       for (const c of hidden) vis.add(c.id);
+      if (hidden.length) for (const c of list) for (const other of c._dups ?? []) front.set(other.id, c);
     } else items = bestVod(items);
 
     const all = categories(items);
@@ -231,12 +236,15 @@ export function buildIndex(): void {
     D[type] = hidden.size ? items.filter((c) => !hidden.has(groupOf(c))) : items;
     for (const c of D[type]) {
       vis.add(c.id);
-      for (const other of c._alts ?? []) vis.add(other.id);
+      for (const other of c._alts ?? []) {
+        vis.add(other.id);
+        front.set(other.id, c);
+      }
       if (type !== "film") continue;
       for (const version of [c, ...(c._alts ?? [])]) if (version.url) byUrl.set(version.url, c);
     }
   }
-  Object.assign(D, { all: [...D.live, ...D.film, ...D.serie], full, byId, byUrl, vis });
+  Object.assign(D, { all: [...D.live, ...D.film, ...D.serie], full, byId, byUrl, vis, front });
 }
 
 // First of all who hear it, because this module loads before them: they find what is new.
