@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url";
 import type { CDPSession, Page } from "playwright-core";
 import type { Face } from "../host/room";
 import { startDevice } from "../test/program";
+import { viewer } from "../test/provider";
 import type { Account } from "../test/provider/types";
 import type { Places } from "../web/js/lib/reroute";
 import { KEY } from "../web/js/store";
@@ -32,7 +33,7 @@ async function startWorld(size: number): Promise<{ account: Account; outside: Pl
     JSON.stringify(pathToFileURL(resolve(process.env["VYN_DIST"] || "dist", `host/${name}.js`)).href);
   const script = `const { startProvider } = await import(${module("provider")});
     const { startOutside, placesAt } = await import(${module("outside")});
-    const { account } = await startProvider({ size: ${size}, ffmpeg: false });
+    const { account } = await startProvider({ size: ${size}, ffmpeg: false, today: true });
     console.info(JSON.stringify({ account, outside: placesAt(await startOutside()) }));`;
   const child = spawn(process.execPath, ["--input-type=module", "--eval", script], {
     stdio: ["ignore", "pipe", "inherit"],
@@ -54,6 +55,8 @@ export async function withApp(
   const { account, outside, close } = await startWorld(size);
   const device = await startDevice(face, account, outside, atHome);
   const { page, running } = device;
+  // Somebody has watched television here: the home has something to show.
+  if (face === "tv") running.past = viewer({ account, length: 600 });
   try {
     page.setDefaultTimeout(180_000);
     await page.addInitScript(watchTasks);

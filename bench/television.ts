@@ -1,6 +1,7 @@
 import { type App, stored, withApp } from "./app";
 import { type Bench, median, quantile } from "./table";
 
+const CARD = "#pg-home .rw .card";
 const ROW = ".vl .row";
 const HELD_MS = 2000;
 const REPEAT_MS = 33;
@@ -96,17 +97,41 @@ function age(): void {
   localStorage["brontv"] = JSON.stringify(state);
 }
 
+/** The keys of who looks for something on the home: along eight rows, and back up. */
+async function home(app: App, add: Parameters<Bench>[0]): Promise<void> {
+  const { page, script } = app;
+  const keys: number[] = [];
+  for (let i = 0; i < 150; i++) {
+    const key = i % 6 < 5 ? "ArrowRight" : i % 96 < 48 ? "ArrowDown" : "ArrowUp";
+    keys.push(await script(() => page.keyboard.press(key)));
+  }
+  add({
+    what: "… une flèche dans l'accueil, 99e centile",
+    value: quantile(keys, 0.99),
+    unit: "ms",
+    limit: 10,
+  });
+  for (const [name, key] of [
+    ["dans une rangée", "ArrowRight"],
+    ["d'une rangée à l'autre", "ArrowDown"],
+  ] as const) {
+    const { fps, longest } = await frames(app, key);
+    const note = `image la plus longue : ${Math.round(longest)} ms`;
+    add({ what: `… flèche tenue ${name}`, value: fps, unit: "fps", limit: 30, note });
+  }
+}
+
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>
   withApp("tv", 85_000, async (app) => {
     const { page, script } = app;
-    await page.waitForSelector(ROW);
+    await page.waitForSelector(CARD);
     await stored(page);
     await app.calm();
 
     await app.slow(6);
     await page.addInitScript(age);
-    const first = await app.restart(ROW);
+    const first = await app.restart(CARD);
     await app.longest();
     add({
       what: "TV, 85 000 éléments, 6 fois plus lente : premier écran",
@@ -125,7 +150,11 @@ const bench: Bench = (add) =>
       unit: "ms",
       limit: 100,
     });
+    await home(app, add);
 
+    await page.evaluate(() => globalThis.__vynGo("live"));
+    await page.waitForSelector(ROW);
+    await app.calm();
     await page.evaluate(countReads);
     /** Script for each of `n` arrows, until `settle` ms after it. */
     const arrows = async (n: number, settle?: number, key = "ArrowDown") => {
@@ -134,7 +163,12 @@ const bench: Bench = (add) =>
       return keys;
     };
     const keys = await arrows(300);
-    add({ what: "… une flèche : scripts, 99e centile", value: quantile(keys, 0.99), unit: "ms", limit: 10 });
+    add({
+      what: "… une flèche parmi les chaînes, 99e centile",
+      value: quantile(keys, 0.99),
+      unit: "ms",
+      limit: 10,
+    });
     const rested = median(await arrows(20, 700));
     add({ what: "… une flèche puis le repos, avec fiche et aperçu", value: rested, unit: "ms" });
     const reads = await page.evaluate(() => globalThis.layoutReads!);

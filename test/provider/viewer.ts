@@ -52,13 +52,19 @@ export function viewer(
       d: length,
       at: now - (n + 1) * 20 * HOUR,
     };
-  for (const [n, [i, episode, seen]] of SERIES.entries())
-    pos[`${h}/series/${u}/${p}/${episodeId(i, 1, episode)}.mkv`] = {
-      t: Math.round(length * seen),
-      d: length,
-      at: now - (n + 1) * 17 * HOUR,
-      m: { id: `s${FIRST.series + i}`, n: `${serie(i).title} S1E${episode}` },
-    };
+  /** The same as the television notes it: where each series is. */
+  const sp: Record<string, object> = {};
+  for (const [n, [i, episode, seen]] of SERIES.entries()) {
+    const id = episodeId(i, 1, episode);
+    const url = `${h}/series/${u}/${p}/${id}.mkv`;
+    const at = now - (n + 1) * 17 * HOUR;
+    const series = `s${FIRST.series + i}`;
+    const title = `${serie(i).title} S1E${episode}`;
+    pos[url] = { t: Math.round(length * seen), d: length, at, m: { id: series, n: title } };
+    sp[series] = { ep: { id: String(id), url, s: 1, n: episode, title: "" }, at };
+  }
+  const queue = films(TONIGHT);
+  const newEp = { [`s${FIRST.series + 231}`]: now - DAY };
 
   return {
     fav: [...LOVED.live.map(live), ...films(LOVED.films), ...series(LOVED.series)],
@@ -66,13 +72,19 @@ export function viewer(
     hist: CHANNELS.map((i, n) => ({ id: live(i), at: now - (n + 1) * 5 * HOUR })),
     tvh: CHANNELS.map(live),
     pos,
-    queue: films(TONIGHT),
-    newEp: { [`s${FIRST.series + 231}`]: now - DAY },
+    sp,
+    queue,
+    newEp,
     stats: {
       ch: {},
       day: Object.fromEntries([55, 0, 126, 48, 92, 0, 73].map((min, n) => [day(now - n * DAY), min * 60])),
     },
     profiles: [{ id: "p0", name: "Camille", color: "#ff8a3d", kids: false }],
-    o: { wizardDone: true, greetName: "Camille", lastId: live(1), lastAt: now - 5 * HOUR },
+    o: {
+      wizardDone: true,
+      greetName: "Camille",
+      ...{ lastId: live(1), lastAt: now - 5 * HOUR, tvLast: live(1) },
+      ...{ queue, newEp },
+    },
   };
 }

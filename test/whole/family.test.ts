@@ -4,6 +4,8 @@ import { type Program, press, startProgram } from "../program";
 /** A window that was closed fades away for a moment. */
 const SELECTED = ".page.vis .on .f b, .layer:not([inert]) .on .f b";
 
+const HOME = "#pg-home.vis .on .cr .f";
+
 let tv: Program;
 const keys = (...list: string[]) => press(tv.page, ...list);
 const shown = (selector: string) => tv.page.locator(selector).last().innerText();
@@ -11,7 +13,7 @@ const shown = (selector: string) => tv.page.locator(selector).last().innerText()
 beforeAll(async () => {
   tv = await startProgram("tv", { user: "demo-one-family" });
   await tv.page.goto(tv.running.host.origin);
-  await tv.page.locator(".chans .row").first().waitFor();
+  await tv.page.locator(HOME).waitFor();
 });
 afterAll(() => tv?.close());
 
@@ -66,16 +68,16 @@ test("a family: a code chosen with the arrows, a locked profile, and the questio
   await rail("Profils");
   await keys("ArrowLeft", "Enter");
   await code();
-  await page.waitForSelector("body[data-page=live]");
+  await page.locator(HOME).waitFor();
 
   await page.reload();
-  await page.locator(".who.in").waitFor();
-  expect(await shown(".who .f b")).toBe("Principal");
+  await page.locator(".pf-who.in").waitFor();
+  expect(await shown(".pf-who .f b")).toBe("Principal");
   await keys("Enter");
   await page.locator("dialog.code").waitFor();
   await keys("Escape", "ArrowRight", "Enter");
-  await page.locator(".chans .row").first().waitFor();
-  expect(await page.locator(".who").count()).toBe(0);
+  await page.locator(HOME).waitFor();
+  expect(await page.locator(".pf-who").count()).toBe(0);
   await rail("Profils");
   expect(await shown(".page.vis .pf.cur b")).toBe("Zoé");
 });

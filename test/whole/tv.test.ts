@@ -56,7 +56,8 @@ test("an account is typed, and a channel starts, changes and comes back to its r
     await press("Enter");
   }
   await press("Enter");
-  await page.waitForSelector("body[data-page=live]");
+  // The home begins with what there is to see.
+  await page.locator("#pg-home .on .cr .f").waitFor();
   await page.evaluate(() => {
     const page = globalThis as unknown as { ends: number };
     const answer = globalThis.__andPl!;
@@ -67,6 +68,7 @@ test("an account is typed, and a channel starts, changes and comes back to its r
     };
   });
 
+  await go("Direct");
   await press("ArrowLeft", "ArrowDown");
   await page.locator(".chans .chead", { hasText: "GÉNÉRALISTES" }).waitFor();
   await press("ArrowRight", "ArrowDown", "ArrowDown");
@@ -165,4 +167,26 @@ test("a channel is recorded while it is watched, on the one connection, and its 
   await moving("full");
   expect(await title()).toContain(channel);
   await press("Escape");
+});
+
+test("the home begins with what was begun, also after a new start", async () => {
+  const first = () => page.locator("#pg-home.vis .rw").first().locator(".po > .t").allInnerTexts();
+  const goOn = async () => {
+    await page.locator("#pg-home.vis .on .cr .f").waitFor();
+    expect(await shown("#pg-home .cr h3")).toBe("Continuer à regarder");
+    return first();
+  };
+  await press("Escape", "Escape", "Escape");
+  await page.locator("#rail .cur", { hasText: "Accueil" }).waitFor();
+  await press("Enter");
+  const begun = await goOn();
+  expect(begun).toHaveLength(2);
+  await press("Enter");
+  await moving("full");
+  expect(await title()).toContain("S1 E2");
+  await press("Escape");
+
+  await page.reload();
+  expect(await goOn()).toEqual(begun);
+  await expect.poll(() => shown(".home-about h1")).toBe(begun[0]);
 });

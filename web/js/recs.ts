@@ -9,6 +9,7 @@ export {
   homeRecs,
   NO_SURPRISE,
   nextSurprise,
+  stillGood,
   surprise,
   type WatchedEntry,
 } from "./recs/home";

@@ -147,7 +147,7 @@ export function posterCard(c: CatalogItem, { pr, rank, sub }: PosterOptions = {}
   const fresh = c.type === "serie" && Date.now() - (opt("newEp")[c.id] ?? 0) < FRESH;
   const title = titleOf(c);
   return html`<div class="card pc">
-    <div class="po ${filled(src)}"><span class="t">${title}</span>${src && picture(src)}${
+    <div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span class="t">${title}</span>${src && picture(src)}${
       marks.length > 0 && html`<span class="bds">${marks.map((b) => html`<em>${b}</em>`)}</span>`
     }${star(c, 22)}${fresh && html`<span class="nep">Nouvel épisode</span>`}${
       rank && html`<span class="rank">${rank}</span>`

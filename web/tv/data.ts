@@ -23,6 +23,7 @@ export * from "./data/epg";
 export { badges, catLabel, groupLabel, imgSrc, nameOf, titleOf, yearOf } from "./data/names";
 export {
   addHist,
+  begunAs,
   type ContinueEntry,
   continueList,
   favs,
@@ -39,6 +40,7 @@ export {
   shownItems,
   toggleFav,
   vodInfo,
+  watched,
 } from "./data/personal";
 export { replayUrl } from "./data/replay";
 export { type Found, search, warmSearch } from "./data/search";

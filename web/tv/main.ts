@@ -1,5 +1,6 @@
 import "../js/trust";
 import { C } from "./ctx";
+import { installHome } from "./home";
 import { installChanged } from "./main/changed";
 import { installEvents } from "./main/events";
 import { installGate } from "./main/gate";
@@ -39,6 +40,7 @@ installPlay();
 installHostPlayer();
 installMenus();
 installGuide();
+installHome();
 installRec();
 installReminders();
 installKeys();

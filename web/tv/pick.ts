@@ -1,5 +1,5 @@
-import { $, html, ic } from "../js/util";
-import { ask, Layer, Menu, pushLayer, VList } from "./ui";
+import { $, $$, html, ic } from "../js/util";
+import { ask, Layer, Menu, pushLayer, toast, VList } from "./ui";
 
 export interface PickOptions<T> {
   title: string;
@@ -10,7 +10,11 @@ export interface PickOptions<T> {
   sub?(item: T): string;
   /** Indices ticked at the start. */
   selected?: Iterable<number>;
+  /** The row that it opens on. */
+  at?: number;
   okLabel?: string;
+  /** Something must be ticked: this is said to who hasn't, and the button tells how much is. */
+  least?: string;
   /** What a ticked and an unticked row say. */
   on?: string;
   off?: string;
@@ -18,7 +22,7 @@ export interface PickOptions<T> {
 
 /** A list to tick. It answers the ticked indices, or nothing when cancelled. */
 export function pickMany<T>(o: PickOptions<T>): Promise<Set<number> | undefined> {
-  const { items, icon = "check", okLabel = "Valider", on = "Coché", off = "" } = o;
+  const { items, icon = "check", okLabel = "Valider", least, on = "Coché", off = "" } = o;
   const ticked = new Set(o.selected);
   const layer = new Layer(
     "dlg cm",
@@ -26,17 +30,18 @@ export function pickMany<T>(o: PickOptions<T>): Promise<Set<number> | undefined>
       <header>${ic(icon, 34)}<div><h2>${o.title}</h2></div></header>
       ${o.text && html`<p class="tx">${o.text}</p>`}
       <div class="btns cma">
-        <div class="btn it"></div><div class="btn pri it">${okLabel}</div><div class="btn it">Annuler</div>
+        <div class="btn it"></div><div class="btn pri it"></div><div class="btn it">Annuler</div>
       </div>
       <div class="cml"></div>
       <div class="cms"></div>
     </div>`,
   );
-  const all = $(".cma .it", layer.el)!;
+  const [all, ok] = $$(".cma .it", layer.el) as [HTMLElement, HTMLElement];
   const full = () => ticked.size > 0 && ticked.size === items.length;
 
   function status(): void {
     all.textContent = full() ? "Tout désélectionner" : "Tout sélectionner";
+    ok.textContent = least && ticked.size ? `${okLabel} (${ticked.size})` : okLabel;
     const many = ticked.size > 1 ? "s" : "";
     $(".cms", layer.el)!.textContent = `${ticked.size} sélectionné${many} sur ${items.length}`;
   }
@@ -70,14 +75,18 @@ export function pickMany<T>(o: PickOptions<T>): Promise<Set<number> | undefined>
         list.redraw();
         status();
       },
-      () => end(ticked),
+      () => {
+        if (!least || ticked.size) return end(ticked);
+        toast(least, "warn");
+        layer.focus("list");
+      },
       () => end(),
     ];
     layer.zone("bar", new Menu($(".cma", layer.el)!, { dir: "h", ok: (i) => actions[i]!() }));
     layer.links = { bar: { down: "list" }, list: { up: "bar" } };
 
     pushLayer(layer);
-    list.reset();
+    list.reset(o.at);
     status();
     layer.focus(items.length ? "list" : "bar");
   });

@@ -183,7 +183,7 @@ test.each<[from: Partial<Profile>, to: Partial<Profile>, kidsMode: boolean, labe
 test("at the start a locked profile isn't open to whoever finds it, and nothing plays before", async () => {
   family(person("p0", { lock: true }), person("p1", { kids: true }));
   const play = vi.fn();
-  const shown = (name: string) => vi.waitUntil(() => $(".who .on .f b")?.textContent === name);
+  const shown = (name: string) => vi.waitUntil(() => $(".pf-who .on .f b")?.textContent === name);
   const chosen = C.askProfile!();
   void C.gate!(play);
   await shown("p0");
@@ -194,7 +194,7 @@ test("at the start a locked profile isn't open to whoever finds it, and nothing 
   }
   // The keys for search and guide close all windows.
   popLayer();
-  await vi.waitUntil(() => !$(".who"));
+  await vi.waitUntil(() => !$(".pf-who"));
   await shown("p0");
   expect(play).not.toHaveBeenCalled();
   press("right", "ok");

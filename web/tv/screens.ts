@@ -1,4 +1,6 @@
 import type { Change } from "../js/types/changes";
+import { follow } from "./followed";
+import { Home } from "./home";
 import type { Page } from "./pages/base";
 import { Live } from "./pages/live";
 import { prepareLogos } from "./pages/logos";
@@ -55,6 +57,15 @@ const SCREENS: readonly ScreenRecord[] = [
     make: async () => new (await import("./pages/search")).Search(),
     old: [...ITEMS, "guide"],
     ahead: true,
+  },
+  {
+    id: "home",
+    label: "Accueil",
+    icon: "home",
+    make: () => new Home(),
+    old: [...ITEMS, "lists", "home", "guide", "sources"],
+    lively: true,
+    start: follow,
   },
   {
     id: "live",

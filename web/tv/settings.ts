@@ -1,6 +1,6 @@
 import "../css/tv/sources.css";
 
-export { Sources } from "./settings/page";
+export { Sources, welcome } from "./settings/page";
 export {
   addFlow,
   connect,

@@ -2,10 +2,10 @@ import "../home.css";
 import { drawNow, hear, tell } from "../changes";
 import { setSup } from "../details";
 import { same } from "../lib/bag";
-import type { RowId } from "../lib/homeplan";
+import { settle } from "../lib/settle";
 import { patch } from "../patch";
 import { avatarMenu } from "../profiles";
-import { likeOf, NO_SURPRISE, nextSurprise } from "../recs";
+import { NO_SURPRISE, nextSurprise, stillGood } from "../recs";
 import { boot, opt, S, setOpt } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
 import type { ItemId } from "../types/catalog";
@@ -22,7 +22,6 @@ import { isTitle } from "./offer";
 import { type Edit, type Editable, editable, pieces } from "./page";
 import { addressesOf } from "./resume";
 import { look, type Row, rows, type Sight } from "./rows";
-import { settle } from "./settle";
 import { shell } from "./shell";
 
 /* The home of the PC and phone face: what to watch now. */
@@ -66,13 +65,7 @@ function arrange(): void {
   hero = undefined;
 }
 
-/** Suggestions. Nobody misses better ones while he looks at these. */
-const CALM = new Set<RowId>(["because", "top10", "foryou", "newf", "news", "because2"]);
-const FULL = 8;
-const holds = ({ id, cards }: Row): boolean =>
-  CALM.has(id) &&
-  cards.length >= FULL &&
-  cards.every(({ c }) => sight.offer.find(c.id) === c && likeOf(c) >= 0);
+const holds = ({ id, cards }: Row): boolean => stillGood(id, cards, sight.offer);
 
 function render(): void {
   if (S.ch.length) {

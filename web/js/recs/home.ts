@@ -1,4 +1,5 @@
 import { DAY } from "../found";
+import type { RowId } from "../lib/homeplan";
 import { matchRecs, mergeRecs, type RecSource, type TitleSet, titleSet, versionKey } from "../lib/recmatch";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
@@ -74,6 +75,13 @@ export function homeRecs(list: readonly WatchedEntry[], offer: Offer): HomeRecs 
   }
   return { because, forYou: mergeRecs(sources, { ...options, seen: inSight }), known };
 }
+
+const SUGGESTED = new Set<RowId>(["because", "top10", "foryou", "newf", "news", "because2"]);
+const FULL = 8;
+
+/** Whether a row may go on showing what it shows: nobody misses better suggestions while he looks at these. */
+export const stillGood = (row: RowId, cards: readonly { c: CatalogItem }[], { find }: Offer): boolean =>
+  SUGGESTED.has(row) && cards.length >= FULL && cards.every(({ c }) => find(c.id) === c && likeOf(c) >= 0);
 
 /**
  * A title to surprise the user with: the better it stands among the suggestions, the likelier. `others` help out when

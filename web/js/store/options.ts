@@ -262,6 +262,8 @@ const MORE = {
   gProfEd: list<string>(),
   /** The photo of the Google account. */
   gPhoto: text("", home),
+  /** What the Google account calls its owner. */
+  gName: text("", home),
   /** The curfew holds for adults too. One of them put it aside at `cfSkip`. */
   curfewAll: flag(false, shared),
   cfSkip: tally(),
@@ -285,6 +287,8 @@ const MORE = {
   /** A trailer behind the selected film; muted channels in their cards. */
   tvHomeTrailer: flag(false),
   tvHomePv: flag(true),
+  /** What another device played last, offered until it was taken. */
+  lastFrom: record<{ id: ItemId; at: number; done?: boolean }>(home),
 
   // What features note for themselves
   /** Minutes watched and granted on children's profiles, and the ages that titles are made for. */

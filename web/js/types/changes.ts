@@ -38,6 +38,8 @@ export interface Changes {
   recording: undefined;
   /** What the recorder has: running, planned and kept recordings. */
   recorder: undefined;
+  /** The device found out that it is elsewhere. */
+  loc: undefined;
   /** A minute of the clock began. */
   minute: undefined;
   /** Who watches, or what the lock lets him see. */

@@ -35,6 +35,8 @@ export interface TvIndex extends ByType<CatalogItem[]> {
   byUrl: Map<string, CatalogItem>;
   /** Ids of `all` and of the versions behind them. */
   vis: Set<ItemId>;
+  /** What stands in the lists for such a version, by its id. */
+  front: Map<ItemId, CatalogItem>;
   groupsAll: ByType<Category[]>;
   /** Without the hidden categories. */
   groups: ByType<Category[]>;
@@ -69,6 +71,7 @@ export const D: TvIndex = {
   byId: new Map(),
   byUrl: new Map(),
   vis: new Set(),
+  front: new Map(),
   groupsAll: byType(() => []),
   groups: byType(() => []),
   E: {},
@@ -252,12 +255,16 @@ function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generat
   return { full, byId, items, hidden, groups };
 }
 
-type Lists = Pick<TvIndex, ItemType | "all" | "full" | "byId" | "byUrl" | "vis" | "groupsAll" | "groups">;
+type Lists = Pick<
+  TvIndex,
+  ItemType | "all" | "full" | "byId" | "byUrl" | "vis" | "front" | "groupsAll" | "groups"
+>;
 
 /** The lists as the user arranged them. All are new: who kept one sees that something changed. */
 function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void, Lists> {
   const vis = new Set<ItemId>(hidden.map((c) => c.id));
   const byUrl: TvIndex["byUrl"] = new Map();
+  const front: TvIndex["front"] = new Map();
   const shown = byType((): CatalogItem[] => []);
   const groupsAll = byType((type) => orderGroups(groups[type].map((g) => ({ ...g, items: [...g.items] }))));
   const groupsShown = { ...groupsAll };
@@ -269,14 +276,18 @@ function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void
     for (const c of shown[type]) {
       if (++n % STEP === 0) yield;
       vis.add(c.id);
-      for (const other of c._alts ?? []) vis.add(other.id);
+      if (type === "live" && hidden.length) for (const other of c._dups ?? []) front.set(other.id, c);
+      for (const other of c._alts ?? []) {
+        vis.add(other.id);
+        front.set(other.id, c);
+      }
       if (type !== "film") continue;
       if (c.url) byUrl.set(c.url, c);
       for (const { url } of c._alts ?? []) if (url) byUrl.set(url, c);
     }
   }
   const all = [...shown.live, ...shown.film, ...shown.serie];
-  return { ...shown, all, full: [...full], byId, byUrl, vis, groupsAll, groups: groupsShown };
+  return { ...shown, all, full: [...full], byId, byUrl, vis, front, groupsAll, groups: groupsShown };
 }
 
 /** An index, and all that it was made from. */

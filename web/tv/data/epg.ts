@@ -14,5 +14,6 @@ export {
   nowOf,
   off,
   pastOf,
+  rawEpg,
   shortOf,
 } from "./epg/look";

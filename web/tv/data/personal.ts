@@ -3,6 +3,7 @@ import { cachedInfo, sheetIn, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
 import { bareId, filmNumber } from "../../js/lib/resume";
 import { xtBase } from "../../js/lib/xtream";
+import type { WatchedEntry } from "../../js/recs";
 import { boot, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
@@ -220,8 +221,11 @@ function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
     : undefined;
 }
 
+const seriesOf = (id: ItemId): CatalogItem | undefined =>
+  D.byId.get(id) ?? byNumbers().series.get(bareId(id));
+
 function seriesEntry(id: ItemId, { ep, at }: SeriesProgress): ContinueEntry | undefined {
-  const c = D.byId.get(id) ?? byNumbers().series.get(bareId(id));
+  const c = seriesOf(id);
   const p = getPos(ep.url);
   return c && D.vis.has(c.id) && !over(p) ? { c, at, p, ep } : undefined;
 }
@@ -249,6 +253,37 @@ export function continueList(): ContinueEntry[] {
     if (found.size === 20) break;
   }
   return [...found.values()];
+}
+
+/**
+ * The films and series that the user watched or loves, the latest first, each once. A favourite that he hasn't watched
+ * counts as a month old.
+ */
+export function watched(): WatchedEntry[] {
+  const now = Date.now();
+  const found = new Map<CatalogItem, WatchedEntry>();
+  const add = (it: CatalogItem | undefined, at: number, p?: ResumePoint) => {
+    if (it && D.vis.has(it.id) && at > (found.get(it)?.at ?? 0)) found.set(it, { it, at, p });
+  };
+  for (const [url, p] of Object.entries(S.pos))
+    if (typeof p === "object" && p && !p.sid) add(filmOf(url, p), p.at || now, p);
+  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks)) add(seriesOf(id), mark?.at || now);
+  for (const id of S.fav) {
+    const c = D.byId.get(id);
+    if (c && typeOf(c) !== "live" && !found.has(c)) add(c, now - 30 * DAY);
+  }
+  return [...found.values()].sort((a, b) => b.at - a.at);
+}
+
+/** Under which addresses these films were begun, and under which ids these series: maybe those of an older account. */
+export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series: ItemId[] } {
+  const among = (c?: CatalogItem) => !!c && items.includes(c);
+  return {
+    urls: Object.entries(S.pos).flatMap(([url, p]) =>
+      typeof p === "object" && p && !p.sid && among(filmOf(url, p)) ? [url] : [],
+    ),
+    series: Object.keys(S.sp ?? {}).filter((id) => among(seriesOf(id))),
+  };
 }
 
 // What providers tell of a title

@@ -85,6 +85,7 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
   [10_000, "horloge", clock],
   [MINUTE, "temps d'écran", screenTime],
+  [2 * MINUTE, "sport", () => C.sportTick?.()],
   [6 * HOUR, "guide", checkGuide],
 ];
 

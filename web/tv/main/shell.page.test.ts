@@ -145,13 +145,13 @@ test("the rail shows the screen it rests on, and Back leads home and then out", 
   globalThis.__andEmit("app:pause", undefined);
   expect(JSON.parse(localStorage.getItem("vynResume")!)).toEqual({ p: "serie", at: Date.now() });
 
-  expect([globalThis.__andBack(), current()!.id, onRail()]).toEqual([true, "live", true]);
+  expect([globalThis.__andBack(), current()!.id, onRail()]).toEqual([true, "home", true]);
   expect(globalThis.__andBack()).toBe(false);
 
   // Quicker than the rail.
   press("down", "right");
   vi.advanceTimersByTime(300);
-  expect([current()!.id, onRail()]).toEqual(["film", false]);
+  expect([current()!.id, onRail()]).toEqual(["live", false]);
 });
 
 test("what was drawn without a catalogue is never seen with one", async () => {

@@ -173,6 +173,7 @@ function show(page: Page, enter: boolean): void {
   shown = page;
   if (left) {
     left.el.classList.remove("vis");
+    left.left?.();
     if (screenOf(left.id)?.lively) left.dirty = true;
     relLater(left);
   }

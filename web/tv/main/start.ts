@@ -160,8 +160,7 @@ async function wholeCatalogue(): Promise<void> {
     await sleep(300);
     await Promise.race([calm(2500), D.fullP]);
   }
-  void D.loadFull?.();
-  await D.fullP;
+  await loading(() => D.loadFull?.() ?? D.fullP);
   D.quick = false;
   if (current()?.id === "home") await whenIdle(600);
   // The index stands already: only the screens are behind.
@@ -247,7 +246,7 @@ export async function start(): Promise<void> {
   if (demo && !S.srcs.length) await connect(entryOf(demo)!);
 
   warmSoon(45_000);
-  if (D.quick) await guarded("listes", () => loading(wholeCatalogue));
+  if (D.quick) await guarded("listes", wholeCatalogue);
   warmSoon(45_000, true);
   later(20_000, "recherche", () => warmSearch(() => calm(1500)));
   later(6000, "écrans", prepareScreens);

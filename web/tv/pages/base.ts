@@ -26,6 +26,9 @@ export class Page extends Screen {
   /** Each minute, and when the user is back: programmes and progress have moved on. */
   tick?(): unknown;
 
+  /** Another screen takes its place. */
+  left?(): void;
+
   attach(rail: Menu): void {
     this.zone("rail", rail);
     this.links["rail"] = { right: () => this.entryZone() };

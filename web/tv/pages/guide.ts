@@ -6,7 +6,7 @@ import { C } from "../ctx";
 import { D, epgOf, favs, nowOf, recentLive } from "../data";
 import { isTop, Menu, type RowSpec, Rows, whenIdle } from "../ui";
 import { Page } from "./base";
-import { PAGES_SEARCH_PROG } from "./search";
+import { PAGES_SEARCH_PROG } from "./programme";
 import { progCard, wideButton } from "./shared";
 
 /** Channels that are looked at, and programmes of the evening that are shown. */

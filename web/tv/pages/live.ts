@@ -395,6 +395,8 @@ export class Live extends Columns {
 
   /** The live picture runs while a channel has the selection, and nothing stands over the screen. */
   private pv(): void {
+    // Drawn ahead, it leaves the one picture to the screen in front.
+    if (!this.el.classList.contains("vis")) return;
     const box = $(":scope > .pvw", this.inf);
     const c = this.selected();
     if (!box || !c || this.cur !== "chans" || !isTop(this)) return void this.pvStop();
@@ -411,7 +413,7 @@ export class Live extends Columns {
 
   pvState(state: string): void {
     const box = $(":scope > .pvw", this.inf);
-    if (!box) return;
+    if (!box || !isTop(this)) return;
     box.classList.remove("wait");
     box.classList.toggle("ok", state === "playing");
     box.classList.toggle("err", state === "error" || state === "uhd");

@@ -5,12 +5,11 @@ import { nextPicture } from "../../js/slices";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { draw, html, ic, make } from "../../js/util";
 import { C } from "../ctx";
-import { D, epgSearch, nameOf, opt, recent, search, setOpt } from "../data";
-import { recOk, recProgram, recRule } from "../rec";
-import { hasReminder, toggleReminder } from "../remind";
-import { type ChoiceItem, choose, input, lastKey, Menu, type RowSpec, Rows, toast } from "../ui";
+import { D, epgSearch, opt, recent, search, setOpt } from "../data";
+import { input, lastKey, Menu, type RowSpec, Rows } from "../ui";
 import { cleanSpoken, listen, voiceErr } from "../voice";
 import { Page } from "./base";
+import { PAGES_SEARCH_PROG } from "./programme";
 import { itemRow, progCard, titlesOf, wideButton } from "./shared";
 
 /** Hits of each kind. */
@@ -62,6 +61,8 @@ export class Search extends Page {
     const enter = () => key === lastKey() && this.focus("rows");
     // What was written is seen at once.
     await nextPicture();
+    // Right after the start most of the catalogue isn't there yet.
+    if (D.quick) await D.loadFull?.();
     const more = this.run();
     if (enter()) return;
     await more;
@@ -157,37 +158,3 @@ const programmes = (found: ChannelProgramme[]): RowSpec<ChannelProgramme> => ({
   ok: (x) => void PAGES_SEARCH_PROG(x),
   menu: (x) => void PAGES_SEARCH_PROG(x),
 });
-
-/** What can be done with a programme that was found in the guide. */
-export async function PAGES_SEARCH_PROG({ c, p }: ChannelProgramme): Promise<void> {
-  const reminded = hasReminder(c, p.s);
-  const watch: ChoiceItem<() => unknown> = {
-    l: "Regarder maintenant",
-    icon: "play",
-    v: () => C.playLive(c, [c]),
-  };
-  const remind: ChoiceItem<() => unknown> = {
-    l: "Me rappeler",
-    d: reminded ? "Rappel prévu · OK le supprime" : "Notification quelques minutes avant",
-    icon: "bell",
-    v: () => toggleReminder(c, p),
-  };
-  const record: ChoiceItem<() => unknown>[] = [
-    {
-      l: "Enregistrer cette diffusion",
-      icon: "rec",
-      v: async () => (await recProgram(c, p)) || toast("Programmation impossible", "err", 5000),
-    },
-    {
-      l: "Enregistrer toutes les diffusions",
-      d: "Les prochaines aussi, automatiquement",
-      icon: "refresh",
-      v: () => recRule(c, p),
-    },
-  ];
-  const act = await choose(`${p.t} · ${nameOf(c)}`, [
-    p.s <= Date.now() ? watch : remind,
-    ...(recOk() ? record : []),
-  ]);
-  await act?.();
-}

@@ -61,7 +61,7 @@ async function whoWatches(): Promise<Profile | undefined> {
   // A large family stands in two lines of the same length.
   const many = list.length > 6;
   const layer = new Layer(
-    `who ${many ? "many" : ""}`,
+    `pf-who ${many ? "many" : ""}`,
     html`<h1>Qui regarde ?</h1>
       <div class="pfs" style="--line:${many ? Math.ceil(list.length / 2) : list.length}">${list.map((p, i) => person(p, i))}</div>
       <p>← → pour choisir · OK pour entrer</p>`,

@@ -114,6 +114,17 @@ const rowOf = ({ icon, l, d, off }: Row): Markup =>
 const wayOf = ({ icon, name, text }: Way): Markup =>
   html`<div class="it">${ic(icon, 56)}<b>${name}</b><small>${text}</small></div>`;
 
+/** For a television without a subscription: the ways to add the first. */
+export function welcome(): Menu {
+  const el = make(html`<div class="welcome">
+    <img src="${new URL("../../icon.svg", import.meta.url).href}" alt="">
+    <h1>Bienvenue sur Vyn TV</h1>
+    <p>Ajoutez votre abonnement pour commencer. Vous pourrez en ajouter d'autres plus tard dans Sources.</p>
+    <div class="ways">${ways().map(wayOf)}</div>
+  </div>`);
+  return new Menu(el, { dir: "h", scroll: false, ok: (i) => addFlow(ways()[i]!.kind) });
+}
+
 /** The subscriptions of this television. One without any is welcomed with the ways to add the first. */
 export class Sources extends Page {
   private rows: Row[] = [];
@@ -122,27 +133,17 @@ export class Sources extends Page {
 
   constructor() {
     super("sources", "Sources");
-    this.el.append(
-      make(html`<div class="list srcs"></div>`),
-      make(html`<div class="welcome">
-        <img src="${new URL("../../icon.svg", import.meta.url).href}" alt="">
-        <h1>Bienvenue sur Vyn TV</h1>
-        <p>Ajoutez votre abonnement pour commencer. Vous pourrez en ajouter d'autres plus tard dans Sources.</p>
-        <div class="ways">${ways().map(wayOf)}</div>
-      </div>`),
-    );
+    this.el.append(make(html`<div class="list srcs"></div>`));
     this.list = this.zone("list", new Menu($(".srcs", this.el)!, { ok: (i) => this.rows[i]?.ok() }));
-    this.welcome = this.zone(
-      "wel",
-      new Menu($(".ways", this.el)!, { dir: "h", scroll: false, ok: (i) => addFlow(ways()[i]!.kind) }),
-    );
+    this.welcome = this.zone("wel", welcome());
+    this.el.append(this.welcome.el);
     this.links = { list: { left: "rail" }, wel: { left: "rail" } };
   }
 
   override refresh(): void {
     const first = !S.srcs.length;
     $(".ph", this.el)!.hidden = first;
-    $(".welcome", this.el)!.hidden = !first;
+    this.welcome.el.hidden = !first;
     this.list.el.hidden = first;
     // The selection follows its row when others come or go above it.
     const on = this.rows[this.list.i];

@@ -15,7 +15,9 @@ function sought(c: CatalogItem) {
   return { title: title || titleOf(c), variants, year: yearOf(c) || year, serie: c.type === "serie" };
 }
 
-const infoOf = async (c: CatalogItem) => (c.type === "serie" ? (await seriesInfo(c))?.info : vodInfo(c));
+/** What the provider tells of a title. */
+export const infoOf = async (c: CatalogItem) =>
+  c.type === "serie" ? (await seriesInfo(c))?.info : vodInfo(c);
 
 /** The trailers of a title, the best first. None isn't remembered: the next call looks again. It never rejects. */
 export function trailersOf(c: CatalogItem): Promise<TrailerList> {

@@ -1,7 +1,9 @@
 import { note } from "../../js/lib/perf";
-import { $$, draw, html, ic, type Markup } from "../../js/util";
+import { nextPicture, nextTurn } from "../../js/slices";
+import { $$, draw, html, ic, insert, type Markup, make, update } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
-import { isFast } from "./nav";
+import { holdImgs } from "./images";
+import { isFast, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -14,6 +16,8 @@ export interface RowSpec<T = unknown> {
   count?: number;
   items: readonly T[];
   card(item: T, i: number): Markup;
+  /** Names an item: the selection follows it to its new place. Without, the item itself is looked for. */
+  key?(item: T): unknown;
   ok?(item: T, i: number): void;
   menu?(item: T, i: number): void;
   /** Further classes of the row. */
@@ -29,75 +33,130 @@ export interface RowsOptions<R extends RowSpec = RowSpec> {
   topPad?: number;
 }
 
-interface Shape {
+/** A row as it stands in the page. Of its cards only those exist that were in reach so far. */
+interface Line<R extends RowSpec = RowSpec> {
+  row: R;
+  /** The selected card. */
+  i: number;
   section: HTMLElement;
   track: HTMLElement;
   cards: HTMLElement[];
+  looks: string[];
+  /** The row changed since its cards were drawn. */
+  old: boolean;
   /** From one card to the next; 0 while the row has not been laid out. */
   step: number;
   width: number;
   top: number;
-  marked?: Element;
-  shift?: number;
+  marked?: Element | undefined;
+  shift: number;
 }
 
 /** Between two cards, as in the style sheet. */
 const GAP = 24;
+/** Cards drawn after the selected one: more than fit beside it. */
+const AHEAD = 9;
+/** Rows out of view wait for this much time without a key, ms. */
+const REST = 160;
 
 /** Rows of cards above each other. Each keeps its own position. */
 export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions<R>> {
   readonly inner = document.createElement("div");
-  rs: R[] = [];
   /** The current row. */
   r = 0;
-  private at: number[] = [];
-  private kept = new Map<string, number>();
-  private shapes: Shape[] = [];
-  private last = 0;
+  private lines: Line<R>[] = [];
+  private last?: Line<R> | undefined;
+  private y = 0;
+  private filling = false;
 
   constructor(el: HTMLElement, o: RowsOptions<R> = {}) {
     super(el, o);
     el.classList.add("rows");
     this.inner.className = "rin";
     el.append(this.inner);
-    watchSize(el, () => el.clientWidth && this.draw(true));
+    const sized = () => el.clientWidth && this.draw(true);
+    watchSize(el, sized);
+    // Rows grow when their cards come.
+    watchSize(this.inner, sized);
   }
 
+  get rs(): R[] {
+    return this.lines.map(({ row }) => row);
+  }
   get i(): number {
-    return this.at[this.r] ?? 0;
+    return this.lines[this.r]?.i ?? 0;
   }
   set i(card: number) {
-    this.at[this.r] = card;
+    const line = this.lines[this.r];
+    if (line) line.i = card;
   }
   get n(): number {
-    return this.rs.reduce((sum, row) => sum + row.items.length, 0);
+    return this.lines.reduce((sum, { row }) => sum + row.items.length, 0);
   }
   item(i: number): unknown {
-    return this.rs[this.r]?.items[i];
+    return this.lines[this.r]?.row.items[i];
   }
   /** The selected item. */
   cur(): unknown {
     return this.item(this.i);
   }
+  /** The element of the selected card. */
+  get card(): HTMLElement | undefined {
+    return this.lines[this.r]?.cards[this.i];
+  }
 
+  /** Shows these rows. What looks as before stays as it is, and the selection stays on its row and card. */
   set(rows: readonly R[]): void {
-    const id = this.rs[this.r]?.id;
-    this.rs = rows.filter((row) => row.items.length);
-    this.at = this.rs.map((row) => Math.min(this.kept.get(row.id) ?? 0, row.items.length - 1));
-    const same = this.rs.findIndex((row) => row.id === id);
-    this.r = same < 0 ? Math.max(0, Math.min(this.r, this.rs.length - 1)) : same;
-    this.keep();
     note("rangées dessinées");
-    draw(this.inner, html`${this.rs.map(section)}`);
+    const before = new Map(this.lines.map((line) => [line.row.id, line]));
+    const id = this.lines[this.r]?.row.id;
+    this.lines = rows
+      .filter((row) => row.items.length)
+      .map((row) => renew(row, before.get(row.id), row.id === id));
+    const same = this.lines.findIndex(({ row }) => row.id === id);
+    this.r = same < 0 ? Math.max(0, Math.min(this.r, this.lines.length - 1)) : same;
+    this.place();
+    this.fillNear();
+    this.draw(true);
+    void this.fillAll();
+  }
+
+  /** Selects the first row, without telling `move`. */
+  first(): void {
+    this.r = 0;
+    this.fillNear();
     this.draw(true);
   }
 
-  private keep(): void {
-    this.kept = new Map(this.rs.map((row, k) => [row.id, this.at[k] ?? 0]));
+  /** Puts the rows in their order, and moves only those that stand elsewhere. */
+  private place(): void {
+    const { inner, lines } = this;
+    const wanted = new Set<Element>(lines.map(({ section }) => section));
+    for (const el of [...inner.children]) if (!wanted.has(el)) el.remove();
+    for (const [k, { section }] of lines.entries())
+      if (inner.children[k] !== section) inner.insertBefore(section, inner.children[k] ?? null);
+  }
+
+  /** The rows that are in view have their cards at once. */
+  private fillNear(): void {
+    for (const line of this.lines.slice(this.r, this.r + 2)) fill(this, line);
+  }
+  /** The others have them in turns, while no key comes. */
+  private async fillAll(): Promise<void> {
+    if (this.filling) return;
+    this.filling = true;
+    await nextPicture();
+    const next = () => this.lines.find((line) => line.old);
+    for (let line = next(); line; line = next()) {
+      fill(this, line);
+      await nextTurn();
+      await whenIdle(REST);
+    }
+    this.filling = false;
   }
 
   key(k: string): boolean {
-    const row = this.rs[this.r];
+    const row = this.lines[this.r]?.row;
     if (!row) return false;
     const { i, r } = this;
     if (k === "left") {
@@ -109,7 +168,7 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
       if (!r) return false;
       this.go(r - 1);
     } else if (k === "down") {
-      if (r < this.rs.length - 1) this.go(r + 1);
+      if (r < this.lines.length - 1) this.go(r + 1);
     } else if (k === "ok") {
       row.ok?.(this.cur(), i);
     } else {
@@ -122,80 +181,117 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   /** Moves to row `r`, at card `i` or where it was left. */
   go(r: number, i?: number): void {
     this.r = r;
-    if (i !== undefined) this.at[r] = i;
-    this.keep();
+    if (i !== undefined) this.i = i;
+    this.fillNear();
     this.draw();
-    const row = this.rs[r];
-    if (speaks()) announce(`${row?.title} : ${textOf(this.shapes[r]?.cards[this.i])}`);
+    if (speaks()) announce(`${this.lines[r]?.row.title} : ${textOf(this.card)}`);
     this.moved();
   }
   override moved(): void {
-    this.o.move?.(this.cur(), this.rs[this.r]);
+    this.o.move?.(this.cur(), this.lines[this.r]?.row);
   }
 
   private measure(): void {
-    this.shapes = $$(":scope > .rw", this.inner).map((section) => {
-      const cards = $$(".cardw", section);
-      const width = cards[0]?.offsetWidth ?? 0;
-      return {
-        section,
-        track: section.querySelector<HTMLElement>(".tr")!,
-        cards,
-        step: width && width + GAP,
-        width: section.clientWidth,
-        top: section.offsetTop,
-        marked: section.querySelector(".cardw > .f") ?? undefined,
-      };
-    });
+    for (const line of this.lines) {
+      const width = line.cards[0]?.offsetWidth ?? 0;
+      line.step = width && width + GAP;
+      line.width = line.section.clientWidth;
+      line.top = line.section.offsetTop;
+    }
   }
 
   draw(instant = false): void {
-    const { shapes } = this;
-    const stale = shapes.length !== this.rs.length || shapes.some((s) => s.cards.length && !s.step);
-    const anew = instant || stale;
-    if (anew) {
+    const { lines, inner } = this;
+    const line = lines[this.r];
+    if (instant || (line?.cards.length && !line.step)) {
       this.measure();
-      for (const k of this.rs.keys()) this.mark(k, instant);
+      for (const each of lines) mark(each, each === line, instant);
     } else {
-      if (this.last !== this.r) this.mark(this.last, false);
-      this.mark(this.r, false);
+      if (this.last && this.last !== line) mark(this.last, false, false);
+      if (line) mark(line, true, false);
     }
-    this.last = this.r;
-    this.inner.classList.toggle("nt", instant);
-    const y = (this.shapes[this.r]?.top ?? 0) - (this.o.topPad ?? 0);
-    this.inner.style.transform = `translate(0, ${-y}px)`;
-  }
-
-  /** The selection of one row, and its track under it: one card stays in sight before the selected one. */
-  private mark(k: number, instant: boolean): void {
-    const shape = this.shapes[k];
-    if (!shape) return;
-    const { section, track, cards, step, width } = shape;
-    const i = this.at[k] ?? 0;
-    section.classList.toggle("cr", k === this.r);
-    const card = cards[i]?.firstElementChild ?? undefined;
-    if (shape.marked !== card) {
-      shape.marked?.classList.remove("f");
-      card?.classList.add("f");
-      shape.marked = card;
-    }
-    if (!step) return;
-    const shift = Math.max(0, Math.min((i - 1) * step, cards.length * step - width + GAP));
-    if (shape.shift === shift) return;
-    shape.shift = shift;
-    track.classList.toggle("nt", instant);
-    track.style.transform = `translate(${-shift}px, 0)`;
+    this.last = line;
+    const y = (line?.top ?? 0) - (this.o.topPad ?? 0);
+    if (this.y === y) return;
+    this.y = y;
+    inner.classList.toggle("nt", instant);
+    inner.style.transform = `translate(0, ${-y}px)`;
   }
 }
 
-const section = (row: RowSpec, k: number): Markup => html`
-  <section class="rw ${row.cls} ${row.sec ? "rsx" : ""}" data-r="${k}">
-    ${row.sec && html`<div class="rsec">${row.secIc && ic(row.secIc, 30)}${row.sec}</div>`}
-    <h3>${row.title}${row.count ? html`<small>${row.count}</small>` : ""}</h3>
-    <div class="rt"><div class="tr">${row.items.map(
-      (item, i) => html`<div class="cardw" data-i="${i}">${row.card(item, i)}</div>`,
-    )}</div></div>
-  </section>`;
+/** A row in the place of the one before with its id. In one that the user hasn't been in, the first card stays selected. */
+function renew<R extends RowSpec>(row: R, before: Line<R> | undefined, current: boolean): Line<R> {
+  const line = before ?? empty(row);
+  const { section } = line;
+  section.className = `rw ${row.cls ?? ""} ${row.sec ? "rsx" : ""}`;
+  update(
+    section.firstElementChild!,
+    html`${row.sec && html`<div class="rsec">${row.secIc && ic(row.secIc, 30)}${row.sec}</div>`}
+      <h3>${row.title}${row.count ? html`<small>${row.count}</small>` : ""}</h3>`,
+  );
+  const { key = (item: unknown) => item, items } = row;
+  const selected = line.row.items[line.i];
+  const follows = selected !== undefined && (current || line.i > 0);
+  const at = !follows ? -1 : items.findIndex((item) => key(item) === key(selected));
+  line.i = at < 0 ? Math.min(line.i, items.length - 1) : at;
+  line.row = row;
+  line.old = true;
+  return line;
+}
+
+function empty<R extends RowSpec>(row: R): Line<R> {
+  const section = make(
+    html`<section><header></header><div class="rt"><div class="tr"></div></div></section>`,
+  );
+  const track = section.querySelector<HTMLElement>(".tr")!;
+  return {
+    ...{ row, section, track, cards: [], looks: [], old: true },
+    ...{ i: 0, step: 0, width: 0, top: 0, shift: 0 },
+  };
+}
+
+/** Brings the cards of a row up to date, and adds those that are in reach now. */
+function fill<R extends RowSpec>(owner: Rows<R>, line: Line<R>): void {
+  const { row, cards, looks, track } = line;
+  const { items } = row;
+  const end = Math.min(items.length, Math.max(line.i + 1 + AHEAD, cards.length));
+  if (!line.old && cards.length === end) return;
+  for (const card of cards.splice(end)) card.remove();
+  if (line.old)
+    for (const [i, card] of cards.entries()) {
+      const look = row.card(items[i], i);
+      if (looks[i] === String(look)) continue;
+      looks[i] = String(look);
+      draw(card, look);
+    }
+  line.old = false;
+  const fresh = items.slice(cards.length, end).map((item, k) => row.card(item, cards.length + k));
+  if (!fresh.length) return;
+  for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
+  const add = () =>
+    insert(track, "beforeend", html`${fresh.map((look) => html`<div class="cardw">${look}</div>`)}`);
+  if (isFast()) holdImgs(owner, add);
+  else add();
+  cards.push(...([...track.children].slice(cards.length) as HTMLElement[]));
+}
+
+/** The selection of one row, and its track under it: one card stays in sight before the selected one. */
+function mark(line: Line, current: boolean, instant: boolean): void {
+  const { i, section, track, cards, step, width, row } = line;
+  section.classList.toggle("cr", current);
+  const card = cards[i]?.firstElementChild ?? undefined;
+  if (line.marked !== card) {
+    line.marked?.classList.remove("f");
+    card?.classList.add("f");
+    line.marked = card;
+  }
+  if (!step) return;
+  const shift = Math.max(0, Math.min((i - 1) * step, row.items.length * step - width + GAP));
+  if (line.shift === shift) return;
+  line.shift = shift;
+  track.classList.toggle("nt", instant);
+  track.style.transform = `translate(${-shift}px, 0)`;
+}
 
 export interface MenuOptions extends ZoneOptions<HTMLElement> {
   /** Selector of the choices. */

@@ -192,6 +192,23 @@ test("rows keep their place and card through a refresh, and moves read no layout
   expect([rows.can(), rows.key("ok")]).toEqual([false, false]);
 });
 
+test("of a long row only the cards in reach exist, and those that stay the same stay", () => {
+  const rows = new Rows(box("height:600px;width:1000px"));
+  rows.set([row("a", 500), row("b", 500)]);
+  const cards = () => $$(".cr .card");
+  expect(cards().length).toBeLessThan(15);
+  for (let i = 0; i < 20; i++) rows.key("right");
+  expect([rows.cur(), $(".cr .f")!.textContent]).toEqual(["a20", "a20"]);
+  expect(cards().length).toBeLessThan(35);
+
+  const items = ["new", ...row("a", 500).items];
+  rows.set([{ ...row("a", 0), items }, row("b", 500)]);
+  expect([rows.cur(), rows.i, $(".cr .f")!.textContent]).toEqual(["a20", 21, "a20"]);
+  const drawn = cards();
+  rows.set([{ ...row("a", 0), title: "A", items }]);
+  expect(cards()).toEqual(drawn);
+});
+
 test("a menu knows its choices by attributes; a bar of two lines leads to the nearest button", () => {
   const bar = el(html`<div style="width:440px;display:flex;flex-wrap:wrap">
     ${Array.from({ length: 8 }, (_, i) => html`<b class="it" style="flex:none;width:100px;height:50px">${i}</b>`)}

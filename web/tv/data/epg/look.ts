@@ -55,7 +55,7 @@ const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.l
 const misled = (c: CatalogItem): boolean => isMisled(S.o, c.id, Date.now());
 
 /** The channel's programmes in guide time. Don't write to the list: it may be that of other channels too. */
-function rawEpg(c: CatalogItem): Programme[] {
+export function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
   if (misled(c)) {
     if (isOver(short, guideNow())) ensureShort(c, () => tell("epgsync"));

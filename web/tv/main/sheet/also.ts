@@ -3,15 +3,17 @@ import { sagaRelated } from "../../../js/lib/vod";
 import { likeOf } from "../../../js/recs";
 import { inTurns, nextTurn } from "../../../js/slices";
 import type { CatalogItem } from "../../../js/types/catalog";
-import { draw, html, sleep } from "../../../js/util";
+import { sleep } from "../../../js/util";
 import { posterCard } from "../../cards";
 import { C } from "../../ctx";
 import { D } from "../../data";
-import { $, $$, popLayer, type RowSpec, type Rows, whenIdle } from "../../ui";
+import { $, popLayer, type RowSpec, type Rows, whenIdle } from "../../ui";
 import type { Sheet } from "./frame";
 
 /** Names that are taken apart, or compared, before others may have a turn. */
 const PART = 64;
+/** Cards that are drawn before others may have a turn. */
+const AT_ONCE = 3;
 
 function keyOf(c: CatalogItem): string {
   const { title, year } = titleInfo(c.name);
@@ -73,24 +75,20 @@ export async function moreRow(sheet: Sheet, row: Rows<RowSpec<CatalogItem>>): Pr
   if (!el.isConnected) return;
   const { list, saga } = await inTurns(alsoList(c, D[c.type ?? "film"], likeOf));
   if (!el.isConnected || list.length < 3 || !fitMore(sheet, row)) return;
-  row.set([
-    {
-      id: "also",
-      title: saga.size ? "Dans la même saga · À voir aussi" : "À voir aussi",
-      items: list,
-      card: () => html`<div class="card pc"></div>`,
-      ok(x) {
-        C.details(x);
-        popLayer(sheet);
-      },
+  const title = saga.size ? "Dans la même saga · À voir aussi" : "À voir aussi";
+  const spec: Omit<RowSpec<CatalogItem>, "items"> = {
+    id: "also",
+    title,
+    card: (x) => posterCard(x, saga.has(x.id) ? { sub: "Saga" } : {}),
+    ok(x) {
+      C.details(x);
+      popLayer(sheet);
     },
-  ]);
+  };
   // All cards at once would stop a small box for longer than a picture lasts.
-  for (const [i, place] of $$(".cardw", row.el).entries()) {
-    if (i % 3 === 0) await nextTurn();
-    const x = list[i]!;
-    draw(place, posterCard(x, saga.has(x.id) ? { sub: "Saga" } : {}));
+  for (let n = AT_ONCE; n < list.length + AT_ONCE; n += AT_ONCE) {
+    row.set([{ ...spec, items: list.slice(0, n) }]);
+    await nextTurn();
   }
-  row.draw(true);
   row.el.classList.add("in");
 }

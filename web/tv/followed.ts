@@ -1,0 +1,71 @@
+import { checkEpisodes, newlyMarked } from "../js/lib/newepisodes";
+import type { CatalogItem } from "../js/types/catalog";
+import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../js/upcoming";
+import { sleep } from "../js/util";
+import { calm } from "./calm";
+import { D, nameOf, opt, S, seriesInfo, setOpt } from "./data";
+import { shown } from "./home/offer";
+import { toast } from "./ui";
+
+/* The series that the user follows: their new episodes, and those to come. */
+
+const SECOND = 1000;
+const HOUR = 3600 * SECOND;
+const MOST_ASKED = 25;
+const MOST_FOLLOWED = 60;
+/** So many are announced at a time. */
+const MOST_TOLD = 2;
+
+const isSeries = (c: CatalogItem): boolean => c.type === "serie";
+
+/** Series with new episodes, the latest first. */
+export const newEpisodes = (): CatalogItem[] => shown(newlyMarked(opt("newEp"))).filter(isSeries);
+
+/** The user has seen that there are new ones. */
+export function seenNew({ id }: CatalogItem): void {
+  const { [id]: mark, ...others } = opt("newEp");
+  if (mark) void setOpt("newEp", others);
+}
+
+/** Loved or begun. */
+const followed = (): CatalogItem[] =>
+  shown([...S.fav, ...Object.keys(S.sp ?? {})])
+    .filter(isSeries)
+    .slice(0, MOST_FOLLOWED);
+
+/** Their next episodes, the nearest first. */
+export const upcoming = (): UpcomingEpisode[] => upcomingList(followed());
+
+/** Has the provider count the episodes of favourite series, twice a day at most. */
+export async function lookForNew(): Promise<void> {
+  if (!opt("epAlerts") || Math.abs(Date.now() - opt("epAt")) < 12 * HOUR) return;
+  void setOpt("epAt", Date.now());
+  let told = 0;
+  const series = S.fav.flatMap((id) => D.byId.get(id) ?? []).filter(isSeries);
+  const counts = await checkEpisodes(series.slice(0, MOST_ASKED), {
+    counts: opt("eps"),
+    async count(c) {
+      const info = await seriesInfo(c, true);
+      return info?.seasons.reduce((n, { eps }) => n + eps.length, 0) ?? 0;
+    },
+    async pause() {
+      await sleep(2 * SECOND);
+      await calm(SECOND);
+    },
+    found(c) {
+      void setOpt("newEp", { ...opt("newEp"), [c.id]: Date.now() });
+      if (told++ < MOST_TOLD) toast(`Nouvel épisode : ${nameOf(c)}`, "info", 6000);
+    },
+  });
+  void setOpt("eps", counts);
+}
+
+const lookAhead = () => upcomingRefresh(followed());
+
+/** Follows them from now on. */
+export function follow(): void {
+  setTimeout(lookForNew, 90 * SECOND);
+  setInterval(lookForNew, HOUR);
+  setTimeout(lookAhead, 30 * SECOND);
+  setInterval(lookAhead, 6 * HOUR);
+}

@@ -1,0 +1,244 @@
+import "../css/tv/home.css";
+import { hear } from "../js/changes";
+import { isAccount } from "../js/lib/refusals";
+import { settle } from "../js/lib/settle";
+import { stillGood } from "../js/recs";
+import { workAfter } from "../js/slices";
+import type { CatalogItem } from "../js/types/catalog";
+import { html, make, sleep, update } from "../js/util";
+import { posterUrl } from "./cards";
+import { C } from "./ctx";
+import { D, S, srcLabel } from "./data";
+import { inQueue, nextOfEvening, queueToggle, watchEnded } from "./evening";
+import { customize } from "./home/choices";
+import { corner } from "./home/corner";
+import { Hero } from "./home/hero";
+import { genreTitles, isTitle } from "./home/offer";
+import { type HomeRow, look, rows, type Sight, type Spot } from "./home/rows";
+import { Strip } from "./home/strip";
+import { Page } from "./pages";
+import { kids } from "./profiles";
+import { welcome } from "./settings";
+import { sportTick } from "./sport";
+import { ficheWarm } from "./trailers";
+import { isTop, lastKey, type Menu, preImg, Rows, whenIdle } from "./ui";
+
+declare module "./ctx" {
+  interface TvCtx {
+    /** What who watches has watched this month, or last month; and in a year. */
+    monthShow?(previous?: boolean): Promise<void>;
+    recapShow?(year?: number): Promise<void>;
+  }
+}
+
+/** The hero follows the selection once no key came for so long, ms. */
+const SETTLED = 110;
+/** Without a key for so long nobody looks, and everything may find its own place. */
+const ALONE = 5 * 60_000;
+
+/** Sheets that are prepared while the user rests on the home. */
+const SHEETS = 6;
+
+/** The home of the television: the selected title or channel, large, over the rows to choose from. */
+export class Home extends Page {
+  private sight!: Sight;
+  private readonly hero = new Hero();
+  private readonly strip = new Strip(
+    () => this.sight,
+    (c) => this.hero.show({ c }, true, true),
+  );
+  private readonly rows: Rows<HomeRow>;
+  private readonly welcome: Menu;
+  private readonly corner = make(html`<header class="home-corner"></header>`);
+  private settling?: ReturnType<typeof setTimeout>;
+  private warming?: ReturnType<typeof setTimeout>;
+  /** Nobody has looked at the rows since they were arranged: something was watched, or another screen. */
+  private away: "" | "watching" | "elsewhere" = "elsewhere";
+  /** He went up to the actions although there were rows. */
+  private chosen = false;
+
+  constructor() {
+    super("home");
+    const el = document.createElement("div");
+    const row = html`<div>${Array.from({ length: 7 }, () => html`<i></i>`)}</div>`;
+    const coming = html`<div class="home-coming">${row}${row}</div>`;
+    this.rows = this.zone("rows", new Rows<HomeRow>(el, { move: () => this.moved() }));
+    this.welcome = this.zone("wel", welcome());
+    this.zone("cust", this.strip.menu);
+    this.el.append(this.hero.el, this.strip.el, this.corner, el, make(coming), this.welcome.el);
+    const up = () => {
+      this.strip.enter();
+      return "cust";
+    };
+    this.links = { rows: { left: "rail", up }, cust: { left: "rail", down: "rows" }, wel: { left: "rail" } };
+    hear("playing", () => {
+      this.away ||= "watching";
+      if (!C.isPlaying?.()) return;
+      this.strip.stop();
+      this.hero.rest();
+    });
+  }
+
+  override entryZone(): string[] {
+    return ["rows", "wel", "cust"];
+  }
+  /** Another screen is shown. */
+  override left(): void {
+    this.away = "elsewhere";
+  }
+
+  // Drawing
+
+  override refresh(): void {
+    update(this.corner, html`${corner()}`);
+    const first = !S.srcs.length;
+    this.welcome.el.hidden = !first;
+    for (const el of [this.hero.el, this.strip.el, this.rows.el]) el.hidden = first;
+    this.el.classList.toggle("home-kids", kids());
+    if (first) return this.state("");
+
+    this.sight = look();
+    const top = this.rows.rs[0]?.id;
+    const { away } = this;
+    this.rows.set(this.arranged(rows(this.sight)));
+    // Who comes from elsewhere begins with what is new at the top.
+    if (away === "elsewhere" && this.rows.rs[0]?.id !== top) this.rows.first();
+    this.strip.set(this.featured());
+    const some = this.rows.can();
+    this.state(some ? "" : this.nothing());
+    // At the start they may come after the selection.
+    if (some && this.cur === "cust" && !this.chosen && isTop(this)) this.focus("rows");
+    else if (this.cur !== "cust") this.show(true);
+    else if (isTop(this)) this.strip.turn();
+    this.warm();
+  }
+
+  /** The rows in their order; those that the user looks at stay where and as they are. */
+  private arranged(now: HomeRow[]): HomeRow[] {
+    const { rows, away } = this;
+    const alone = away || performance.now() - lastKey() > ALONE;
+    this.away = "";
+    const before = rows.rs;
+    const seen = alone ? [] : before.slice(rows.r, rows.r + 2).map(({ id }) => id);
+    const holds = ({ id, items }: HomeRow) => stillGood(id, items, this.sight.offer);
+    return settle(before, now, new Set(seen), holds);
+  }
+
+  /** What is worth seeing, for who has no row selected. */
+  private featured(): CatalogItem[] {
+    const { news, recs } = this.sight;
+    const all = [
+      ...news.top,
+      ...recs.forYou.slice(0, 4),
+      ...news.film.items.slice(0, 3),
+      ...news.serie.items.slice(0, 3),
+    ];
+    return [...new Set(all)].filter((c) => c.logo).slice(0, 8);
+  }
+
+  /** Says why there is nothing to select. */
+  private nothing(): "coming" | "none" {
+    const on = S.srcs.filter((src) => src.on !== false);
+    const down = on.find((src) => src.err && src.err.at > src.at);
+    if (!on.length) this.hero.note("Vos sources sont désactivées", "Activez-les dans Sources.");
+    else if (D.all.length)
+      this.hero.note(
+        "Votre accueil est vide",
+        "« Personnaliser » lui rend ses rangées. Elles se remplissent avec ce que vous regardez.",
+      );
+    else if (down) {
+      const { err } = down;
+      const why = isAccount(err) ? `refuse ce compte : ${err!.msg}` : "ne répond pas";
+      this.hero.note(`« ${srcLabel(down)} » ${why}`, "Rien n'est perdu : tout revient dès qu'il répond.");
+    } else {
+      this.hero.note("Chargement…", "Vos listes sont en cours de chargement.");
+      return "coming";
+    }
+    return "none";
+  }
+  private state(name: string): void {
+    this.el.classList.toggle("home-wait", name === "coming");
+  }
+
+  // The selection
+
+  private show(now = false): void {
+    const spot = this.rows.cur() as Spot | undefined;
+    if (!spot) return;
+    this.hero.show(spot, now);
+    if (this.cur === "rows" && isTop(this)) this.hero.play();
+  }
+
+  private moved(): void {
+    this.hero.rest();
+    clearTimeout(this.settling);
+    this.settling = setTimeout(() => {
+      this.show();
+      this.ahead();
+    }, SETTLED);
+  }
+
+  /** Fetches the pictures that the next steps lead to. */
+  private ahead(): void {
+    const { rs, r, i } = this.rows;
+    const next = [...(rs[r + 1]?.items.slice(0, 10) ?? []), ...(rs[r]?.items.slice(i + 4, i + 10) ?? [])];
+    for (const { c } of next) preImg(posterUrl(c));
+  }
+
+  override onFocus(name: string): void {
+    super.onFocus(name);
+    clearTimeout(this.settling);
+    this.hero.rest();
+    if (name !== "cust") {
+      this.strip.stop();
+      return this.show(true);
+    }
+    this.chosen = this.rows.can();
+    this.strip.turn();
+  }
+  override blurLayer(): void {
+    super.blurLayer();
+    clearTimeout(this.settling);
+    this.strip.stop();
+    this.hero.rest();
+  }
+  override focusLayer(): void {
+    super.focusLayer();
+    if (this.cur === "cust") this.strip.turn();
+    else this.show(true);
+  }
+
+  /** Prepares the sheets of the first titles, one by one, while the user rests. */
+  private warm(): void {
+    clearTimeout(this.warming);
+    const mine = setTimeout(async () => {
+      await whenIdle(4000);
+      const first = this.rows.rs.flatMap(({ items }) => items.slice(0, 4).map(({ c }) => c));
+      for (const c of [...new Set(first)].filter(isTitle).slice(0, SHEETS)) {
+        if (mine !== this.warming || !isTop(this)) return;
+        void ficheWarm(c);
+        await sleep(700);
+      }
+    }, 3000);
+    this.warming = mine;
+  }
+
+  override async tick(): Promise<void> {
+    // Not under the fingers of a user who steps through the rows.
+    await whenIdle(800);
+    if (isTop(this) && !C.isPlaying?.()) this.refresh();
+  }
+
+  customize = customize;
+}
+
+/** What the home brings to menus, screens and the player. */
+export function installHome(): void {
+  // What it suggests is worked out while the remote rests.
+  workAfter(() => whenIdle(1500));
+  Object.assign(C, {
+    ...{ inQueue, queueToggle, nextOfEvening, watchEnded, genreTitles, sportTick },
+    monthShow: async (previous?: boolean) => (await import("./recap")).monthShow(previous),
+    recapShow: async (year?: number) => (await import("./recap")).recapShow(year),
+  });
+}

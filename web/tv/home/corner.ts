@@ -1,0 +1,58 @@
+import { hear, tell } from "../../js/changes";
+import { same } from "../../js/lib/bag";
+import { greeting, whoIsGreeted } from "../../js/lib/greet";
+import { html, type Markup } from "../../js/util";
+import { forgetPlace, type WeatherView, weatherNow } from "../../js/weather";
+import { wxSvg } from "../../js/wxicon";
+import { opt, setOpt } from "../data";
+import { avHtml, cur, fetchGPhoto, profiles } from "../profiles";
+import { SEASON_EMOJI, season, validHex } from "../theme";
+
+/* Who is here, what day it is, and the weather. The clock beside it is the page's own. */
+
+const DATE = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
+
+let weather: WeatherView | null = null;
+
+/** The weather comes when it comes, and the corner is drawn with it. */
+async function askWeather(): Promise<void> {
+  const now = await weatherNow();
+  if (same(now, weather)) return;
+  weather = now;
+  tell("home");
+}
+
+hear("loc", () => {
+  forgetPlace();
+  tell("home");
+});
+
+let asked = false;
+
+/** What the account calls its owner, and his photo. */
+async function askAccount(): Promise<void> {
+  if (asked) return;
+  asked = true;
+  await fetchGPhoto();
+  const name = !opt("gName") && (await globalThis.gsync?.name?.().catch(() => ""));
+  if (name) void setOpt("gName", name);
+}
+
+const sky = ({ code, night, t, city, label }: WeatherView): Markup =>
+  html`<div class="home-sky" aria-label="${label}">${wxSvg(code, night, 46)}<span><b>${t}°</b><small>${city}</small></span></div>`;
+
+export function corner(): Markup | false {
+  if (!opt("tvCorner")) return false;
+  void askWeather();
+  void askAccount();
+  const now = new Date();
+  const me = cur();
+  const all = profiles();
+  const name = whoIsGreeted(all, me, opt("greetName"), opt("gName"));
+  const { title, emoji } = greeting(name, now);
+  const feast = opt("tvSeason") && season(now);
+  const color = validHex(me.color) ? me.color : "#ff8a3d";
+  return html`${weather && sky(weather)}
+    <p><b>${title} <i>${feast ? SEASON_EMOJI[feast] : emoji}</i></b><small>${DATE.format(now)}</small></p>
+    <div class="pf-av" style="--c:${color}">${avHtml(me, all.length > 1, ([...name][0] ?? "V").toUpperCase())}</div>`;
+}

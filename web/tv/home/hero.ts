@@ -1,0 +1,250 @@
+import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
+import { cleanTitle } from "../../js/lib/title";
+import { type About, cached, find, tmdbWebArt } from "../../js/synopsis";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import { $, fmtDur, html, type Markup, make, update } from "../../js/util";
+import { bar, hm, hueOf, logo, nowNext, pct, posterUrl, progImg } from "../cards";
+import { C } from "../ctx";
+import { ensureShort, groupLabel, nameOf, nowOf, opt, titleOf, yearOf } from "../data";
+import { ambiance, titleLogo } from "../pages";
+import { lite } from "../theme";
+import { backdropSrc, infoOf, keyed, logoOf } from "../trailers";
+import { isLive } from "./offer";
+import type { Spot } from "./rows";
+import { silentTrailer } from "./trailer";
+
+/** The selection rests for so long before its picture comes, and before its channel plays, ms. */
+const PICTURE = 600;
+const PREVIEW = 1000;
+
+const ENTRANCE = [{ opacity: 0, transform: "translateX(-14px)" }, {}];
+const still = matchMedia("(prefers-reduced-motion: reduce)");
+/** After so long one picture has faded into the next, ms. */
+const FADED = 700;
+
+/** A title of more letters is written smaller. */
+const LONG = 26;
+
+/** What the hero says, from its top to its foot. */
+interface Words {
+  kick: readonly (string | number | false | undefined)[];
+  title: string;
+  /** Where it goes on, or what is on. */
+  on?: Markup | false;
+  plot?: string;
+}
+
+const aboutOf = (c: CatalogItem): About => ({ year: yearOf(c), serie: c.type === "serie" });
+
+/** Plots that providers told since the start. */
+const plots = new Map<ItemId, string>();
+
+/** How far a title was watched, and where it goes on. */
+function progress({ begun, sub }: Spot): Markup | false {
+  const { ep, p } = begun ?? {};
+  const { t = 0, d = 0 } = p ?? {};
+  const name = ownTitle(ep?.title);
+  const episode = ep?.n !== undefined && `Saison ${ep.s} · Épisode ${ep.n}${name && ` – ${name}`}`;
+  const what = episode || sub;
+  const left = t > 0 && d > t && `${what ? "encore" : "Encore"} ${fmtDur(d - t)}`;
+  const text = [what, left].filter(Boolean).join(" · ");
+  return !!text && html`<b>${text}</b>${!!left && bar(Math.round((100 * t) / d), "big")}`;
+}
+
+function aboutTitle(spot: Spot, star: boolean): Words {
+  const { c } = spot;
+  const name = titleOf(c);
+  const kind = c.type === "serie" ? "Série" : "Film";
+  return {
+    kick: [star && "★ À la une", kind, yearOf(c), !star && groupLabel(c.group)],
+    title: cleanTitle(name) || name,
+    on: progress(spot),
+    plot: told(c.plot) || plots.get(c.id) || cached(c.name, aboutOf(c))?.plot,
+  };
+}
+
+const aboutChannel = (c: CatalogItem): Words => ({
+  kick: [`Chaîne ${c._n ?? ""}`, groupLabel(c.group)],
+  title: nameOf(c),
+  on: nowNext(c),
+});
+
+/** A programme that was chosen for itself: its channel is only where it is. */
+function aboutProgramme({ c, p }: Required<Pick<Spot, "c" | "p">>): Words {
+  const on = p.s <= Date.now();
+  return {
+    kick: [on ? "En ce moment" : "À venir", nameOf(c)],
+    title: p.t,
+    on: html`<b>${hm(p.s)} – ${hm(p.e)}</b>${on && bar(pct(p), "big")}`,
+    plot: p.d,
+  };
+}
+
+function wordsFor(spot: Spot, star: boolean): Words {
+  const { c, p } = spot;
+  if (p) return aboutProgramme({ c, p });
+  return isLive(c) ? aboutChannel(c) : aboutTitle(spot, star);
+}
+
+/** The selected title or channel, large: what it is, its picture behind, its trailer or the channel itself. */
+export class Hero {
+  readonly el = make(html`<section class="home-hero">
+    <div class="home-art"></div><div class="home-film"></div><div class="home-tv"></div>
+    <div class="home-about"><p class="kick"></p><h1></h1><div class="home-on"></div><p class="home-plot"></p></div>
+  </section>`);
+  private readonly art = $(".home-art", this.el)!;
+  private readonly tv = $(".home-tv", this.el)!;
+  private readonly about = $(".home-about", this.el)!;
+
+  private shown?: Spot | undefined;
+  /** It stands there by itself, and not because it is selected. */
+  private star = false;
+  private dressing?: ReturnType<typeof setTimeout> | undefined;
+  /** Ends what moves, or is about to. */
+  private end?: (() => void) | undefined;
+  /** Address of the picture behind, and how many were asked for: only the last one is wanted. */
+  private src = "";
+  private pictures = 0;
+
+  /** Shows a card. `now`: its pictures come at once. `star`: nobody selected it. */
+  show(spot: Spot, now = false, star = false): void {
+    const { c, p } = spot;
+    const other = this.shown?.c.id !== c.id || this.shown.p?.s !== p?.s;
+    const live = isLive(c);
+    this.shown = spot;
+    this.star = star;
+    this.say(other);
+    if (other) {
+      this.rest();
+      this.pictures++;
+      clearTimeout(this.dressing);
+      this.el.classList.toggle("live", live);
+      this.el.classList.toggle("chan", live && !p);
+      this.el.style.setProperty("--h", String(hueOf(titleOf(c))));
+      ambiance(this.el, c);
+    }
+    if (live) return this.scene(spot);
+    if (!other) return;
+    this.art.classList.add("dim");
+    this.dressing = setTimeout(() => void this.dress(c), now ? 0 : PICTURE);
+  }
+
+  /** Says why there is nothing to select. */
+  note(title: string, plot: string): void {
+    this.rest();
+    clearTimeout(this.dressing);
+    this.shown = undefined;
+    void this.picture();
+    this.el.classList.remove("live", "chan");
+    this.write({ kick: [], title, plot }, false);
+  }
+
+  /** The selection rests: the channel, or a trailer, may play after a while. */
+  play(): void {
+    const { c, p } = this.shown ?? {};
+    if (this.end || !c) return;
+    if (!isLive(c)) {
+      this.end = silentTrailer($(".home-film", this.el)!, c);
+    } else if (!p && opt("tvHomePv")) {
+      const timer = setTimeout(() => C.preview(c, this.tv, { mute: true }), PREVIEW);
+      this.end = () => {
+        clearTimeout(timer);
+        C.previewStop();
+      };
+    }
+  }
+
+  /** Nothing moves any more: the selection does, or something covers the home. */
+  rest(): void {
+    this.end?.();
+    this.end = undefined;
+  }
+
+  // Words
+
+  private say(other = false): void {
+    if (this.shown) this.write(wordsFor(this.shown, this.star), other);
+  }
+
+  /** What reads as before stays as it is, with the picture that may have taken the place of the title. */
+  private write({ kick, title, on, plot }: Words, other: boolean): void {
+    const [first, heading, middle, text] = this.about.children as unknown as HTMLElement[];
+    update(first!, html`${kick.filter(Boolean).join(" · ")}`);
+    // A new one for each: a written title that comes late finds its own gone.
+    if (other || heading!.dataset["t"] !== title)
+      heading!.replaceWith(
+        make(html`<h1 data-t="${title}" class="${title.length > LONG && "long"}"><span>${title}</span></h1>`),
+      );
+    update(middle!, html`${on}`);
+    update(text!, html`${plot}`);
+    if (other && !lite() && !still.matches)
+      this.about.animate(ENTRANCE, { duration: 260, easing: "ease-out" });
+  }
+
+  // Pictures
+
+  /** What a channel shows, as a picture: on its screen, and as light behind. */
+  private scene({ c, p }: Spot): void {
+    const scene = progImg(p ?? nowOf(c));
+    void this.picture(scene, "soft");
+    update(this.tv, html`${logo(c, "lg xl")}${scene && html`<img src="${scene}" alt="">`}`);
+    if (!p && !nowOf(c)) ensureShort(c, () => this.say());
+  }
+
+  /** Gives a title what others know of it: plot, written title and picture. Each has its place already. */
+  private async dress(c: CatalogItem): Promise<void> {
+    const here = () => this.shown?.c.id === c.id;
+    void logoOf(c).then((address) => here() && titleLogo($("h1", this.about), address, titleOf(c)));
+    const info = await infoOf(c).catch(() => null);
+    const plot = told(info?.["plot"]) || told(info?.["description"]);
+    if (plot) plots.set(c.id, plot);
+    if (!here()) return;
+    this.say();
+    await this.backdrop(c, info, here);
+    if (!here() || wordsFor({ c }, false).plot || !opt("autoSyn")) return;
+    await find(c.name, aboutOf(c));
+    if (here()) this.say();
+  }
+
+  /** The widest picture that anybody has, else the poster's colours. */
+  private async backdrop(c: CatalogItem, info: Awaited<ReturnType<typeof infoOf>>, here: () => boolean) {
+    const ways = [
+      () => backdropOf(info),
+      async () => (await keyed(c))?.backdrop,
+      async () => (await tmdbWebArt(c.name, aboutOf(c))).bd,
+    ];
+    for (const ask of ways) {
+      const address = await ask();
+      if (!here() || (address && (await this.picture(backdropSrc(address))))) return;
+    }
+    if (!(await this.picture(posterUrl(c), "soft")) && here()) await this.picture();
+  }
+
+  /** Puts a picture in the place of the one behind; none without an address. False when it can't be had. */
+  private async picture(src = "", cls = ""): Promise<boolean> {
+    const mine = ++this.pictures;
+    const img = Object.assign(new Image(), { alt: "", className: cls });
+    if (src && src !== this.src) {
+      img.src = src;
+      const there = await img.decode().then(
+        () => true,
+        () => false,
+      );
+      if (!there || mine !== this.pictures) return there;
+    }
+    this.art.classList.remove("dim");
+    if (src === this.src) return true;
+    this.src = src;
+    const before = [...this.art.children];
+    if (src) this.art.append(img);
+    // A frame later, so that they fade.
+    requestAnimationFrame(() => {
+      img.classList.add("in");
+      for (const old of before) old.classList.remove("in");
+    });
+    setTimeout(() => {
+      for (const old of before) old.remove();
+    }, FADED);
+    return true;
+  }
+}

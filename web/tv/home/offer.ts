@@ -1,0 +1,69 @@
+import { kidsContent } from "../../js/lib/kids";
+import { liveKeyOf, vodKeyOf } from "../../js/lib/names";
+import { type Offer, genreTitles as ofGenre } from "../../js/recs";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import { D } from "../data";
+import { kids } from "../profiles";
+
+/* What the home may show. */
+
+/** An item, or the version that stands in the lists for it. Nothing when it is gone, hidden or locked. */
+export const find = (id: ItemId): CatalogItem | undefined =>
+  D.vis.has(id) ? (D.front.get(id) ?? D.byId.get(id)) : undefined;
+
+/** The items of some ids, in the same order, each once. */
+export const shown = (ids: readonly ItemId[]): CatalogItem[] => [
+  ...new Set(ids.flatMap((id) => find(id) ?? [])),
+];
+
+/** The same for all versions of a channel or title: lists may show each, the home shows one. */
+export const versionsOf = (c: CatalogItem): string => (isLive(c) ? liveKeyOf(c) : vodKeyOf(c)) || c.id;
+
+/** The first items that pass a test, each in one version. */
+export function first(
+  items: Iterable<CatalogItem>,
+  most = Number.POSITIVE_INFINITY,
+  test: (c: CatalogItem) => unknown = () => true,
+): CatalogItem[] {
+  const found = new Map<string, CatalogItem>();
+  for (const c of items) {
+    if (!test(c)) continue;
+    const key = versionsOf(c);
+    if (!found.has(key)) found.set(key, c);
+    if (found.size === most) break;
+  }
+  return [...found.values()];
+}
+
+export const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
+export const isTitle = (c: CatalogItem): boolean => !isLive(c);
+
+/** What may be proposed to who watches: a child gets what is made for children. */
+export function offer(): Offer {
+  const child = kids();
+  return {
+    film: D.film,
+    serie: D.serie,
+    find(id) {
+      const c = find(id);
+      return c && (!child || kidsContent(c)) ? c : undefined;
+    },
+    rev: Number(child),
+    kids: child,
+  };
+}
+
+/** Titles of a genre among some items: those that are popular first. */
+export function genreTitles(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]> {
+  const among = new Set(items);
+  const { find, ...now } = offer();
+  return ofGenre(genre, {
+    ...now,
+    film: items.filter((c) => c.type === "film"),
+    serie: items.filter((c) => c.type === "serie"),
+    find(id) {
+      const c = find(id);
+      return c && among.has(c) ? c : undefined;
+    },
+  });
+}

@@ -1,0 +1,99 @@
+import type { CatalogItem } from "../../js/types/catalog";
+import { begunAs, type ContinueEntry, D, nameOf, S } from "../data";
+import { pickMany } from "../pick";
+import { forgetHist, forgetPos, forgetSeries } from "../sync";
+import { choose, toast } from "../ui";
+import { versionsOf } from "./offer";
+
+/* Taking things out of the home, on every device of the account. */
+
+/** What can be taken out: titles that were begun, and channels watched lately. */
+interface Kind<T> {
+  title: string;
+  /** What becomes of it. */
+  about: string;
+  nameOf(item: T): string;
+  sub?(item: T): string;
+  forget(items: readonly T[]): void;
+}
+
+/** Its season and number, when they are known. */
+export const episode = ({ ep }: ContinueEntry): string =>
+  ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
+
+export const BEGUN: Kind<ContinueEntry> = {
+  title: "Reprendre",
+  about: "La reprise est oubliée (aussi sur vos autres appareils)",
+  nameOf: ({ c }) => nameOf(c),
+  sub: episode,
+  forget(items) {
+    const { urls, series } = begunAs(items.map(({ c }) => c));
+    // The account is told once.
+    if (urls.length) forgetPos(urls, !series.length);
+    if (series.length) forgetSeries(series);
+  },
+};
+
+export const WATCHED: Kind<CatalogItem> = {
+  title: "Regardées récemment",
+  about: "La chaîne quitte les récentes (aussi sur vos autres appareils)",
+  nameOf,
+  forget(items) {
+    const keys = new Set(items.map(versionsOf));
+    forgetHist(
+      (S.tvh ?? []).filter((id) => {
+        const c = D.byId.get(id);
+        return c && keys.has(versionsOf(c));
+      }),
+    );
+  },
+};
+
+function remove<T>(kind: Kind<T>, items: readonly T[]): void {
+  kind.forget(items);
+  const [first] = items;
+  const what = items.length > 1 ? `${items.length} éléments retirés` : `« ${kind.nameOf(first!)} » retiré`;
+  toast(`${what} de l'accueil`, "ok");
+}
+
+async function removeSome<T>(kind: Kind<T>, all: readonly T[], first: T): Promise<void> {
+  const at = all.indexOf(first);
+  const ticked = await pickMany({
+    title: `Retirer de l'accueil – ${kind.title}`,
+    text: "OK sur un élément : le cocher ou le décocher. Les éléments retirés disparaissent aussi de vos autres appareils.",
+    icon: "trash",
+    items: all,
+    label: kind.nameOf,
+    sub: kind.sub,
+    selected: [at],
+    at,
+    okLabel: "Retirer",
+    least: "Cochez d'abord les éléments à retirer",
+    on: "À retirer",
+  });
+  if (ticked)
+    remove(
+      kind,
+      all.filter((_, i) => ticked.has(i)),
+    );
+}
+
+/** The menu of a card that can be taken out, alone or with others of its row. `more`: its own menu. */
+export async function removeMenu<T>(
+  kind: Kind<T>,
+  item: T,
+  all: readonly T[],
+  more: () => unknown,
+): Promise<void> {
+  const act = await choose<() => unknown>(kind.nameOf(item), [
+    { l: "Retirer de l'accueil", d: kind.about, icon: "x", v: () => remove(kind, [item]) },
+    {
+      l: "Retirer plusieurs…",
+      d: "Cocher les éléments à retirer, ou tout sélectionner",
+      icon: "check",
+      v: () => removeSome(kind, all, item),
+    },
+    { l: "Plus d'options…", icon: "more", v: more },
+  ]);
+  await act?.();
+}

@@ -1,0 +1,153 @@
+import type { CatalogItem } from "../../js/types/catalog";
+import { html, ic, make, update } from "../../js/util";
+import { C } from "../ctx";
+import { D, getPos, opt, setOpt, titleOf } from "../data";
+import { Menu } from "../ui";
+import { customize, leaveKids } from "./choices";
+import { surpriseMe, tonightsThree } from "./ideas";
+import { find, isLive } from "./offer";
+import type { Sight } from "./rows";
+
+/** Each title of the rotation stays for so long, ms. */
+const TURN = 7000;
+const HOURS = 12 * 3_600_000;
+
+const short = (c: CatalogItem, most: number): string => {
+  const name = [...titleOf(c)];
+  return `« ${name.length > most ? `${name.slice(0, most).join("").trim()}…` : name.join("")} »`;
+};
+
+/** What another device played last, while it is worth going on with here. */
+function elsewhere(): CatalogItem | undefined {
+  const { id, at, done } = opt("lastFrom") ?? { id: "", at: 0 };
+  return done || Date.now() - at > HOURS || id === opt("tvLast") ? undefined : find(id);
+}
+
+function takeOver(): void {
+  const c = elsewhere();
+  if (!c) return;
+  void setOpt("lastFrom", { ...opt("lastFrom")!, done: true });
+  if (isLive(c)) C.playLive(c, [c]);
+  else if (c.url) C.playVod(c, getPos(c.url)?.t ?? 0);
+  else C.resumeSeries?.(c);
+}
+
+const hasTitles = (): boolean => D.film.length + D.serie.length > 0;
+
+interface Action {
+  id: string;
+  icon: IconName;
+  /** Without a text it isn't offered. */
+  text(): string | false | undefined;
+  ok(): unknown;
+}
+
+/** The actions above the rows. While one of them is selected, the hero shows titles worth seeing, one after the other. */
+export class Strip {
+  readonly el = make(html`<div class="home-strip"></div>`);
+  readonly menu: Menu;
+  private shown: Action[] = [];
+  private titles: CatalogItem[] = [];
+  /** Place of the title that the hero shows; it goes on there the next time. */
+  private i = 0;
+  private turning?: ReturnType<typeof setInterval> | undefined;
+  private readonly actions: readonly Action[];
+
+  constructor(
+    look: () => Sight,
+    private readonly show: (c: CatalogItem) => void,
+  ) {
+    this.actions = [
+      { id: "kids", icon: "star", text: () => opt("kidsMode") && "Mode Enfants", ok: leaveKids },
+      {
+        id: "go-on",
+        icon: "play",
+        text: () => elsewhere() && `Reprendre ${short(elsewhere()!, 28)}`,
+        ok: takeOver,
+      },
+      {
+        id: "sources",
+        icon: "db",
+        text: () => !D.all.length && "Voir les sources",
+        ok: () => C.go("settings"),
+      },
+      {
+        id: "surprise",
+        icon: "sparkles",
+        text: () => hasTitles() && "Surprends-moi",
+        ok: () => surpriseMe(look),
+      },
+      {
+        id: "tonight",
+        icon: "moon",
+        text: () => D.all.length > 0 && "Ce soir ?",
+        ok: () => void tonightsThree(look),
+      },
+      {
+        id: "star",
+        icon: "film",
+        text: () => this.title && (this.turning ? `Voir ${short(this.title, 24)}` : "À la une"),
+        ok: () => this.title && C.details(this.title),
+      },
+      { id: "rows", icon: "sliders", text: () => "Personnaliser", ok: () => void customize() },
+    ];
+    this.menu = new Menu(this.el, { dir: "h", scroll: false, ok: (i) => this.shown[i]?.ok() });
+  }
+
+  private get title(): CatalogItem | undefined {
+    return this.titles[this.i % this.titles.length];
+  }
+
+  /** Shows what there is to do now. `titles` are those worth seeing. */
+  set(titles: readonly CatalogItem[]): void {
+    const at = this.title;
+    this.titles = opt("tvFeatured") ? [...titles] : [];
+    this.i = Math.max(
+      0,
+      this.titles.findIndex((c) => c.id === at?.id),
+    );
+    this.draw();
+  }
+
+  private draw(): void {
+    const id = this.shown[this.menu.i]?.id;
+    this.shown = this.actions.filter((action) => action.text());
+    const same = this.shown.findIndex((action) => action.id === id);
+    if (same >= 0) this.menu.i = same;
+    update(
+      this.el,
+      html`${this.shown.map(({ id, icon, text }) => html`<div class="btn it" data-do="${id}">${ic(icon, 28)}<span>${text()}</span></div>`)}${
+        !!this.turning &&
+        html`<p class="home-dots">${this.titles.map((_, i) => html`<i class="${i === this.i && "on"}"></i>`)}</p>`
+      }`,
+    );
+    this.menu.draw();
+  }
+
+  /** The selection came up from the rows: OK opens what the hero shows. */
+  enter(): void {
+    const star = this.shown.findIndex(({ id }) => id === "star");
+    if (star >= 0) this.menu.i = star;
+  }
+
+  /** Shows the titles one after the other. */
+  turn(): void {
+    if (this.turning || !this.titles.length) return;
+    const next = () => {
+      const { title } = this;
+      if (!title) return this.stop();
+      this.draw();
+      this.show(title);
+    };
+    this.turning = setInterval(() => {
+      this.i = (this.i + 1) % this.titles.length;
+      next();
+    }, TURN);
+    next();
+  }
+  stop(): void {
+    clearInterval(this.turning);
+    this.turning = undefined;
+    this.draw();
+  }
+}

@@ -1,0 +1,40 @@
+import type { ChannelProgramme } from "../../js/types/guide";
+import { C } from "../ctx";
+import { nameOf } from "../data";
+import { recOk, recProgram, recRule } from "../rec";
+import { hasReminder, toggleReminder } from "../remind";
+import { type ChoiceItem, choose, toast } from "../ui";
+
+/** What can be done with a programme that was found in the guide. */
+export async function PAGES_SEARCH_PROG({ c, p }: ChannelProgramme): Promise<void> {
+  const reminded = hasReminder(c, p.s);
+  const watch: ChoiceItem<() => unknown> = {
+    l: "Regarder maintenant",
+    icon: "play",
+    v: () => C.playLive(c, [c]),
+  };
+  const remind: ChoiceItem<() => unknown> = {
+    l: "Me rappeler",
+    d: reminded ? "Rappel prévu · OK le supprime" : "Notification quelques minutes avant",
+    icon: "bell",
+    v: () => toggleReminder(c, p),
+  };
+  const record: ChoiceItem<() => unknown>[] = [
+    {
+      l: "Enregistrer cette diffusion",
+      icon: "rec",
+      v: async () => (await recProgram(c, p)) || toast("Programmation impossible", "err", 5000),
+    },
+    {
+      l: "Enregistrer toutes les diffusions",
+      d: "Les prochaines aussi, automatiquement",
+      icon: "refresh",
+      v: () => recRule(c, p),
+    },
+  ];
+  const act = await choose(`${p.t} · ${nameOf(c)}`, [
+    p.s <= Date.now() ? watch : remind,
+    ...(recOk() ? record : []),
+  ]);
+  await act?.();
+}

@@ -1,0 +1,55 @@
+import { kidsContent } from "../js/lib/kids";
+import { inTurns } from "../js/slices";
+import { startingNow } from "../js/sport";
+import type { ChannelProgramme, Programme } from "../js/types/guide";
+import { atRest } from "./calm";
+import { hm } from "./cards";
+import { C } from "./ctx";
+import { D, nameOf, off, opt, rawEpg, zapFrom } from "./data";
+import { kids } from "./profiles";
+import { choose, depth } from "./ui";
+
+/* Matches of the user's teams, and programmes that he follows, are announced when they begin. */
+
+/** What was announced, by channel and start. */
+const told = new Set<string>();
+
+const names = (list: readonly string[]): string[] =>
+  list.map((name) => name.trim()).filter((name) => name.length > 2);
+const busy = (): boolean => depth() > 1 || atRest() || !!C.isPlaying?.();
+
+async function next(): Promise<ChannelProgramme | undefined> {
+  const wanted = names([...opt("sportTeams"), ...opt("progFav")]);
+  if (!wanted.length || busy()) return undefined;
+  const found = await inTurns(startingNow(D.live, rawEpg, wanted, Date.now() - off()));
+  return found.find(({ c, p }) => !told.has(`${c.id}|${p.s}`) && (!kids() || kidsContent(c)));
+}
+
+const isMatch = ({ t }: Programme): boolean =>
+  names(opt("sportTeams")).some((team) => t.toLowerCase().includes(team.toLowerCase()));
+
+/** Offers to watch what begins now. Each broadcast is offered once. */
+export async function sportTick(): Promise<void> {
+  const found = await next();
+  // Something may have been opened meanwhile. What begins now still does in two minutes.
+  if (!found || busy()) return;
+  const { c, p } = found;
+  told.add(`${c.id}|${p.s}`);
+  const start = p.s + off();
+  const match = isMatch(p);
+  const watch = await choose(
+    `${match ? "⚽" : "🔔"}  ${p.t}`,
+    [
+      {
+        l: `Regarder sur ${nameOf(c)}`,
+        d: `${start <= Date.now() ? "Commencé" : "Commence"} à ${hm(start)}`,
+        icon: "play",
+        v: true,
+      },
+      { l: "Plus tard", icon: "clock", v: false },
+    ],
+    undefined,
+    { text: match ? "Un match de vos équipes commence." : "Une émission que vous suivez commence." },
+  );
+  if (watch) C.playLive(c, zapFrom(c));
+}
