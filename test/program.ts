@@ -7,6 +7,7 @@ import type { Face } from "../host/room";
 import { type Running, serve } from "../host/server";
 import { chromium as program } from "../scripts/find.mjs";
 import type { Places } from "../web/js/lib/reroute";
+import { KEY } from "../web/js/store";
 import { type OutsideInfo, placesAt, startOutside } from "./outside";
 import { type Provider, startProvider } from "./provider";
 import type { Account, ProviderOptions } from "./provider/types";
@@ -37,6 +38,10 @@ export async function startDevice(face: Face, account?: Account, outside?: Place
   });
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(30_000);
+  // The first questions were answered, unless a test is about them.
+  await page.addInitScript((key) => {
+    if (location.protocol === "http:") localStorage[key] ??= JSON.stringify({ o: { wizardDone: true } });
+  }, KEY);
   return {
     running,
     browser,

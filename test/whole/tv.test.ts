@@ -154,6 +154,14 @@ test("a channel is recorded while it is watched, on the one connection, and its 
   await moving("full");
   const bytes = () => page.evaluate(async () => (await globalThis.rec!.list!())[0]?.bytes ?? 0);
   await expect.poll(bytes).toBeGreaterThan(1_000_000);
+
+  // Looking at other channels meanwhile would end it.
+  await press("Escape", "ArrowDown");
+  await page.locator(".pvw", { hasText: "Pas d'aperçu pendant l'enregistrement" }).waitFor();
+  const so = await bytes();
+  await expect.poll(bytes).toBeGreaterThan(so + 500_000);
+  await press("ArrowUp", "Enter");
+  await moving("full");
   await press("r");
   await said("Enregistrement terminé");
   await moving("full");

@@ -1,7 +1,7 @@
 export { posterColor } from "./lib/color";
 export { hash } from "./lib/hash";
 export { hydrate, ic } from "./util/icons";
-export { draw, esc, html, insert, type Markup, make, update } from "./util/markup";
+export { draw, esc, html, insert, type Markup, make, tieSpaces, update } from "./util/markup";
 export { byText, count, dtFr, fmtBytes, fmtDur, fmtT, initials, lum, timeFr } from "./util/text";
 
 /** The first element that matches, or nothing. The page is searched unless a root is given. */

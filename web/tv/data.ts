@@ -45,6 +45,7 @@ export { type Found, search, warmSearch } from "./data/search";
 export {
   accountCheck,
   addSource,
+  connLimit,
   getJsonQuick,
   liveUrls,
   newSourceId,

@@ -3,7 +3,7 @@ import type { Page } from "./pages/base";
 import { Live } from "./pages/live";
 import { prepareLogos } from "./pages/logos";
 import { recOk } from "./rec";
-import { Sources } from "./settings";
+import { Welcome } from "./settings";
 import type { TipId } from "./tips";
 
 /** A main screen, as the rail, the keys and the start-up know it. */
@@ -15,6 +15,8 @@ export interface ScreenRecord {
   make(): Page | Promise<Page>;
   /** What makes it old. The screen in front is then drawn again, any other when it is next shown. */
   old: readonly Change[];
+  /** False for one that the rail doesn't lead to. */
+  rail?: false;
   /** False where the device lacks what it needs. */
   when?(): boolean;
   /** A child needs the parental PIN, and no start goes back to it. */
@@ -45,7 +47,7 @@ const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenReco
 
 /**
  * The screens in the order of the rail, which is: search, home, live, film, serie, guide, fav, rec, account, profiles,
- * settings, sources. A new one is a row here, and brings its style sheet itself.
+ * settings. A new one is a row here, and brings its style sheet itself.
  */
 const SCREENS: readonly ScreenRecord[] = [
   {
@@ -101,12 +103,21 @@ const SCREENS: readonly ScreenRecord[] = [
     old: ["profile", "home"],
   },
   {
-    id: "sources",
-    label: "Sources",
-    icon: "db",
-    make: () => new Sources(),
-    old: ["catalogue", "sources"],
+    id: "settings",
+    label: "Réglages",
+    icon: "gear",
+    make: async () => new (await import("./settings/screen")).Settings(),
+    old: ["catalogue", "sources", "profile", "guide", "fav"],
+    ahead: true,
     pin: true,
+  },
+  {
+    id: "welcome",
+    label: "Bienvenue",
+    icon: "home",
+    make: () => new Welcome(),
+    old: [],
+    rail: false,
   },
 ];
 

@@ -1,6 +1,5 @@
 import "../css/tv/sources.css";
 
-export { Sources } from "./settings/page";
 export {
   addFlow,
   connect,
@@ -10,4 +9,4 @@ export {
   type SourceForm,
   sourceForm,
 } from "./settings/sources";
-export { accounts, refreshSources, sourceMenu } from "./settings/srcmenu";
+export { Welcome } from "./settings/welcome";

@@ -1,4 +1,5 @@
 import type { CatalogItem } from "./catalog";
+import type { ChannelCard, NextCard } from "./launcher";
 import type { ProbeInfo } from "./playback";
 import type {
   LibraryFile,
@@ -223,8 +224,8 @@ export interface HostOps {
   "voice:listen": () => { ok: boolean; text?: string; error?: string };
   "voice:stop": () => void;
   "key:menuVoice": (on: boolean) => void;
-  "wn:update": (list: unknown[]) => void;
-  "fr:update": (list: unknown[]) => void;
+  "wn:update": (list: NextCard[]) => void;
+  "fr:update": (list: ChannelCard[]) => void;
   "search:set": (json: string) => void;
   "widget:set": (title: string, sub: string) => void;
   "saver:set": (json: string) => void;

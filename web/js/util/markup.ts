@@ -39,6 +39,9 @@ const piece = (v: Piece): string => {
 const TIED =
   /(?<=«) | (?=[»:;!?%])|(?<=\d|^) (?=(?:ms|s|min|h|j|px|[KMGT]o|[kM]bit\/s|°C|€)(?![\p{L}\d'’]))/gu;
 
+/** The same for a text of ours that isn't written in a template. */
+export const tieSpaces = (text: string): string => text.replace(TIED, "\u00a0");
+
 /**
  * The literal parts of a template, with their spaces tied. What is written there is our own French; attributes and
  * all values stay as they are.
@@ -50,7 +53,7 @@ function tie(parts: TemplateStringsArray): readonly string[] {
     part.replace(/[<>"]|[^<>"]+/g, (text) => {
       if (text === '"') quoted = tag && !quoted;
       else if (text === "<" || text === ">") tag = quoted || text === "<";
-      else if (!tag) return text.replace(TIED, "\u00a0");
+      else if (!tag) return tieSpaces(text);
       return text;
     }),
   );

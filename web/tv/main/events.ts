@@ -1,3 +1,4 @@
+import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, getPos, zapFrom } from "../data";
@@ -12,13 +13,6 @@ declare module "../ctx" {
     /** The title whose sheet is open. */
     curDet?: CatalogItem | null;
   }
-}
-
-/** Where the user was, for a start soon after. */
-export interface ResumeNote {
-  p?: string;
-  d?: ItemId;
-  at: number;
 }
 
 /** A slow start can deliver the same request twice. */
@@ -56,7 +50,7 @@ function open(c: CatalogItem): void {
 function writeNote(): void {
   try {
     const note: ResumeNote = { p: current()?.id, d: C.curDet?.id, at: Date.now() };
-    localStorage.setItem("vynResume", JSON.stringify(note));
+    localStorage.setItem(NOTE_KEY, JSON.stringify(note));
   } catch {
     // The next start begins on the first screen.
   }

@@ -50,10 +50,8 @@ export const screenOf = (id: string): ScreenRecord | undefined => screens().find
 /** The screen that Back ends on. Without a subscription it is the one that welcomes. */
 export function home(): string {
   if (screenOf("home")) return "home";
-  return S.srcs.length ? "live" : "sources";
+  return S.srcs.length ? "live" : "welcome";
 }
-/** Where a page stands in for one that doesn't exist yet. */
-const known = (n: string): string => (screenOf(n) ? n : n === "settings" ? "sources" : home());
 
 function buildRail(): void {
   const el = $("#rail")!;
@@ -61,8 +59,8 @@ function buildRail(): void {
     el,
     html`<div class="brand"><img src="${new URL("../../icon.svg", import.meta.url).href}" alt=""><span>Vyn <em>TV</em></span></div>
       <div class="items">${screens().map(
-        ({ id, label, icon }) =>
-          html`<div class="it" data-s="${id}">${ic(icon, 34)}<span>${label}</span></div>`,
+        ({ id, label, icon, rail }) =>
+          rail !== false && html`<div class="it" data-s="${id}">${ic(icon, 34)}<span>${label}</span></div>`,
       )}</div>`,
   );
   rail = new Menu($(".items", el)!, {
@@ -137,13 +135,12 @@ export function redraw(page: Page): void {
 }
 
 export function go(name: string, enter = true): void {
-  const n = known(name);
+  const n = screenOf(name) ? name : home();
   const { pin, tip: hint } = screenOf(n)!;
   clearTimeout(moving);
   next = undefined;
   note("changement de page");
-  // Whoever has no subscription is welcomed there.
-  if (pin && n !== home() && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
+  if (pin && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
     if (enter)
       void C.askPin?.("Code PIN pour ouvrir les réglages").then((right) => {
         if (!right) return;

@@ -3,6 +3,7 @@ import { note, state } from "../../js/lib/perf";
 import { isDue } from "../../js/lib/sources";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { posterUrl } from "../cards";
+import { C } from "../ctx";
 import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel } from "../data";
 import { toast, whenIdle } from "../ui";
 import { guarded } from "./state";
@@ -35,7 +36,9 @@ export async function autoSrc(age: number): Promise<void> {
   } finally {
     busy = false;
   }
-  if (done) warmSoon(60_000, true);
+  if (!done) return;
+  warmSoon(60_000, true);
+  C.pushSaver?.();
 }
 
 let warmer: Warmer | undefined;

@@ -4,8 +4,9 @@ import { hear } from "../../js/changes";
 import { $, $$, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { S } from "../data";
-import { Sources } from "../settings";
+import { Welcome } from "../settings";
 import { Menu, setBase } from "../ui";
+import { Settings } from "./screen";
 
 const { h, p } = inject("provider").account;
 const asks = () => $("dialog.ask b")?.textContent;
@@ -22,7 +23,7 @@ async function type(label: string, text: string): Promise<void> {
   $<HTMLFormElement>("dialog.ask form")!.requestSubmit();
 }
 
-let page: Sources;
+let page: Settings;
 beforeAll(() => {
   draw(
     document.body,
@@ -30,14 +31,16 @@ beforeAll(() => {
       <div id="toast"></div>`,
   );
   Object.assign(S, { srcs: [], ch: [], o: { ...S.o, wizardDone: true } });
-  page = new Sources();
-  page.attach(new Menu($("#rail")!));
-  $("#view")!.append(page.el);
   Object.assign(C, { home: () => "live", go: vi.fn(), previewStop: vi.fn() });
+  const welcome = new Welcome();
+  page = new Settings();
+  for (const screen of [welcome, page]) {
+    screen.attach(new Menu($("#rail")!));
+    $("#view")!.append(screen.el);
+  }
   hear(["catalogue", "sources"], () => page.refresh());
-  page.dirty = true;
-  setBase(page);
-  page.enter();
+  setBase(welcome);
+  welcome.enter();
 });
 afterAll(() => Object.assign(S, { srcs: [], ch: [] }));
 
@@ -69,22 +72,23 @@ test("the first account: a pasted link fills the form, which keeps what was type
   expect(C.go).toHaveBeenCalledExactlyOnceWith("live");
 });
 
-test("an account is renamed, and removed: the welcome is back", async () => {
+test("an account is renamed, and removed: there are ways to add another", async () => {
   const choose = async (label: string) => {
     await vi.waitUntil(() => $$("#layers .in .it b").some((b) => b.textContent === label));
     while ($("#layers .in .it.f b")!.textContent !== label) press("down");
     press("ok");
   };
-  page.focus("list");
-  page.z["list"]!.i = 0;
+  setBase(page);
+  page.refresh();
+  page.focus("opts");
   press("ok");
   await choose("Renommer");
   await type("Nom de la source", " Salon <b> ");
-  await vi.waitUntil(() => $(".srcs .f b")!.textContent === "Salon <b>");
+  await vi.waitUntil(() => $(".set-rows .f b")!.textContent === "Salon <b>");
   press("ok");
   await choose("Supprimer");
   await says("Supprimer « Salon <b> » ?");
   await choose("Supprimer");
-  await vi.waitUntil(() => !S.srcs.length && !$(".welcome")!.hidden);
+  await vi.waitUntil(() => !S.srcs.length && $(".set-rows b")!.textContent === "Ajouter un compte Xtream");
   expect(S.ch).toEqual([]);
 });

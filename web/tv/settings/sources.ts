@@ -167,16 +167,22 @@ export async function connect(entry: SourceEntry): Promise<boolean> {
     wait.done();
     const n = { live: 0, film: 0, serie: 0 };
     for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
-    toast(
-      `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
-      "ok",
-      6000,
-    );
+    const told = () =>
+      toast(
+        `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
+        "ok",
+        6000,
+      );
     void C.loadGuide?.();
-    if (S.srcs.length === 1 && !entry.id) {
-      if (C.wizard && !opt("wizardDone")) setTimeout(C.wizard, 600);
-      else C.go(C.home());
-    }
+    const first = S.srcs.length === 1 && !entry.id;
+    if (first) C.go(C.home());
+    if (!first || opt("wizardDone") || !C.wizard) told();
+    else
+      setTimeout(() => {
+        // The questions are asked over what they are about.
+        C.wizard?.();
+        setTimeout(told);
+      }, 600);
     return true;
   } catch (e) {
     wait.done();
