@@ -1,8 +1,9 @@
 import { type App, stored, withApp } from "./app";
 import { type Bench, median, quantile } from "./table";
 
-const CARD = "#pg-home .rw .card";
-const ROW = ".vl .row";
+/** Of the screen itself, not of its last picture. */
+const CARD = "#view #pg-home .rw .card";
+const ROW = "#view .vl .row";
 const HELD_MS = 2000;
 const REPEAT_MS = 33;
 
@@ -121,6 +122,48 @@ async function home(app: App, add: Parameters<Bench>[0]): Promise<void> {
   }
 }
 
+/** From the key until the settings are shown, from another screen each time. */
+const openSettings = ({ page }: App): Promise<number[]> =>
+  page.evaluate(async () => {
+    const times: number[] = [];
+    const frame = () => new Promise(requestAnimationFrame);
+    for (let i = 0; i < 5; i++) {
+      const from = performance.now();
+      globalThis.__tvKey("blue", 0);
+      while (!document.querySelector("#pg-settings.vis .set-rows .it")) await frame();
+      await frame();
+      await new Promise((done) => setTimeout(done));
+      times.push(performance.now() - from);
+      globalThis.__vynGo("live");
+      await new Promise((done) => setTimeout(done, 500));
+    }
+    return times;
+  });
+
+/** From the confirmed word until its settings are shown. */
+async function findSettings({ page }: App, words: string[]): Promise<number[]> {
+  await page.evaluate(() => globalThis.__vynGo("settings"));
+  await page.waitForTimeout(500);
+  for (let i = 0; i < 12; i++) await page.keyboard.press("ArrowUp");
+  const times: number[] = [];
+  for (const word of words) {
+    await page.keyboard.press("Enter");
+    await page.locator("dialog.ask input").fill(word);
+    times.push(
+      await page.evaluate(async (word) => {
+        const from = performance.now();
+        document.querySelector<HTMLFormElement>("dialog.ask form")!.requestSubmit();
+        const said = () => document.querySelector(".set-rows .it b")!.textContent!;
+        while (!said().includes(word)) await new Promise(requestAnimationFrame);
+        return performance.now() - from;
+      }, word),
+    );
+    // Back to the row of the search.
+    await page.keyboard.press("ArrowUp");
+  }
+  return times;
+}
+
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>
   withApp("tv", 85_000, async (app) => {
@@ -129,12 +172,25 @@ const bench: Bench = (add) =>
     await stored(page);
     await app.calm();
 
+    // The device is used for something else, and its storage comes to rest.
+    await page.evaluate(() => dispatchEvent(new Event("vyn:hidden")));
+    await page.goto("about:blank");
+    await page.waitForTimeout(1000);
+
     await app.slow(6);
     await page.addInitScript(age);
     const first = await app.restart(CARD);
     await app.longest();
+    const picture = () => performance.getEntriesByName("first-contentful-paint")[0]!.startTime;
     add({
-      what: "TV, 85 000 éléments, 6 fois plus lente : premier écran",
+      what: "TV, 85 000 éléments, 6 fois plus lente : première image",
+      value: await page.evaluate(picture),
+      unit: "ms",
+      limit: 300,
+      note: (await page.evaluate(() => globalThis.__snapAt)) ? "" : "sans celle de la dernière fois",
+    });
+    add({
+      what: "… premier écran",
       value: first,
       unit: "ms",
       limit: 1500,
@@ -220,6 +276,11 @@ const bench: Bench = (add) =>
       limit: 10,
     });
     add({ what: "… ce qui la remplit : travail le plus long", value: median(pieces), unit: "ms" });
+
+    await page.waitForTimeout(3000);
+    add({ what: "… ouvrir les réglages", value: median(await openSettings(app)), unit: "ms", limit: 100 });
+    const found = await findSettings(app, ["son", "guide", "4k", "chaînes", "code"]);
+    add({ what: "… trouver des réglages, le mot confirmé", value: median(found), unit: "ms", limit: 50 });
   });
 
 export default bench;

@@ -8,6 +8,8 @@ import type { Face, PageStart } from "./room";
 const HOME: Record<Face, string> = { pc: "desktop.html", tv: "index.html" };
 /** Classic scripts that stand before a page's modules, because these use the host while they load. */
 const SCRIPTS: Record<Face, string[]> = { pc: ["pc"], tv: ["tv", "bridge"] };
+/** Those that a page asks for itself, further down. */
+const INSIDE = ["instant", "old-view"];
 
 /** Trailers play in frames of this site. */
 const FRAMES = "https://www.youtube-nocookie.com";
@@ -26,7 +28,7 @@ const POLICY = [
   "form-action 'self'",
   "frame-ancestors 'none'",
   "require-trusted-types-for 'script'",
-  "trusted-types vyn default",
+  "trusted-types vyn default snap",
 ].join("; ");
 
 /**
@@ -66,7 +68,7 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
     },
 
     async script(res: ServerResponse, name: string): Promise<void> {
-      const place = SCRIPTS[face].indexOf(name);
+      const place = [...SCRIPTS[face], ...INSIDE].indexOf(name);
       const code =
         place < 0
           ? undefined

@@ -57,16 +57,20 @@ const script = (name, entry) => ({
     outDir: at(`${DIST}/page`),
     emptyOutDir: false,
     target: "chrome90",
+    // The oldest web views don't know the short forms.
+    minify: name !== "old-view",
     lib: { entry: at(entry), formats: ["iife"], name: "vynPage", fileName: () => `${name}.js` },
   },
 });
 
-/** Classic scripts that run before a page's modules. */
+/** Classic scripts that run before a page's modules, or in their place. */
 export const classic = () =>
   [
     ["pc", "host/page/pc.ts"],
     ["tv", "host/page/tv.ts"],
     ["bridge", "web/android-bridge.ts"],
+    ["instant", "web/instant.ts"],
+    ["old-view", "web/old-view.ts"],
   ]
     .filter(([, entry]) => existsSync(at(entry)))
     .map(([name, entry]) => script(name, entry));

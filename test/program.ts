@@ -27,6 +27,8 @@ export interface Device {
 /** A PC that starts where it was left, which is among its channels, and whose first questions were answered. */
 const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1, wizardDone: true } });
 
+const ANSWERED = JSON.stringify({ o: { wizardDone: true } });
+
 /**
  * One face of the built program as on a new device, in a browser. It adds `account`, if any, by itself, and finds the
  * services of the outside world at `outside`. A PC shows its lists first, unless it is to begin at `home`. `more` are
@@ -56,12 +58,12 @@ export async function startDevice(
   });
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(30_000);
-  if (face === "pc" && !atHome)
+  if (!atHome)
     await page.addInitScript(
       ([key, state]) => {
         if (location.protocol === "http:" && !localStorage.getItem(key)) localStorage.setItem(key, state);
       },
-      [KEY, LISTS] as const,
+      [KEY, face === "pc" ? LISTS : ANSWERED] as const,
     );
   return {
     running,

@@ -81,8 +81,8 @@ const native: NativeHost = {
     ),
   playerStop: () => player((p) => p.stop()),
   exitApp: () => void run("app:quit", []),
-  // The first screen is drawn: a good moment to fetch the player before it is needed.
-  booted: () => void setTimeout(player, 1500, () => {}),
+  // The first screen is drawn, and not only its last picture: a good moment to fetch the player before it is needed.
+  booted: () => void (document.readyState !== "loading" && setTimeout(player, 1500, () => {})),
   playerState: (json) => player((p) => p.say(JSON.parse(json))),
   preview: (json) => player((p) => p.preview(JSON.parse(json))),
   previewHold: () => player((p) => p.previewHold()),

@@ -156,6 +156,14 @@ test("a channel is recorded while it is watched, on the one connection, and its 
   await moving("full");
   const bytes = () => page.evaluate(async () => (await globalThis.rec!.list!())[0]?.bytes ?? 0);
   await expect.poll(bytes).toBeGreaterThan(1_000_000);
+
+  // Looking at other channels meanwhile would end it.
+  await press("Escape", "ArrowDown");
+  await page.locator(".pvw", { hasText: "Pas d'aperçu pendant l'enregistrement" }).waitFor();
+  const so = await bytes();
+  await expect.poll(bytes).toBeGreaterThan(so + 500_000);
+  await press("ArrowUp", "Enter");
+  await moving("full");
   await press("r");
   await said("Enregistrement terminé");
   await moving("full");
@@ -170,10 +178,10 @@ test("a channel is recorded while it is watched, on the one connection, and its 
 });
 
 test("the home begins with what was begun, also after a new start", async () => {
-  const first = () => page.locator("#pg-home.vis .rw").first().locator(".po > .t").allInnerTexts();
+  const first = () => page.locator("#view #pg-home.vis .rw").first().locator(".po > .t").allInnerTexts();
   const goOn = async () => {
-    await page.locator("#pg-home.vis .on .cr .f").waitFor();
-    expect(await shown("#pg-home .cr h3")).toBe("Continuer à regarder");
+    await page.locator("#view #pg-home.vis .on .cr .f").waitFor();
+    expect(await shown("#view #pg-home .cr h3")).toBe("Continuer à regarder");
     return first();
   };
   await press("Escape", "Escape", "Escape");
@@ -188,5 +196,5 @@ test("the home begins with what was begun, also after a new start", async () => 
 
   await page.reload();
   expect(await goOn()).toEqual(begun);
-  await expect.poll(() => shown(".home-about h1")).toBe(begun[0]);
+  await expect.poll(() => shown("#view .home-about h1")).toBe(begun[0]);
 });

@@ -47,6 +47,7 @@ export { type Found, search, warmSearch } from "./data/search";
 export {
   accountCheck,
   addSource,
+  connLimit,
   getJsonQuick,
   liveUrls,
   newSourceId,

@@ -19,7 +19,7 @@ export {
   unlock,
   unlocked,
 } from "./profiles/lock";
-export { parentRows, type Row } from "./profiles/rows";
+export { kidsRows, kidsSwitch, parentRows } from "./profiles/rows";
 export { cur, curId, profiles } from "./profiles/who";
 
 declare module "./ctx" {

@@ -5,7 +5,6 @@ import type { Page } from "./pages/base";
 import { Live } from "./pages/live";
 import { prepareLogos } from "./pages/logos";
 import { recOk } from "./rec";
-import { Sources } from "./settings";
 import type { TipId } from "./tips";
 
 /** A main screen, as the rail, the keys and the start-up know it. */
@@ -47,7 +46,7 @@ const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenReco
 
 /**
  * The screens in the order of the rail, which is: search, home, live, film, serie, guide, fav, rec, account, profiles,
- * settings, sources. A new one is a row here, and brings its style sheet itself.
+ * settings. A new one is a row here, and brings its style sheet itself.
  */
 const SCREENS: readonly ScreenRecord[] = [
   {
@@ -112,11 +111,12 @@ const SCREENS: readonly ScreenRecord[] = [
     old: ["profile", "home"],
   },
   {
-    id: "sources",
-    label: "Sources",
-    icon: "db",
-    make: () => new Sources(),
-    old: ["catalogue", "sources"],
+    id: "settings",
+    label: "Réglages",
+    icon: "gear",
+    make: async () => new (await import("./settings/screen")).Settings(),
+    old: ["catalogue", "sources", "profile", "guide", "fav"],
+    ahead: true,
     pin: true,
   },
 ];

@@ -1,6 +1,5 @@
 import "../css/tv/sources.css";
 
-export { Sources, welcome } from "./settings/page";
 export {
   addFlow,
   connect,
@@ -10,4 +9,5 @@ export {
   type SourceForm,
   sourceForm,
 } from "./settings/sources";
-export { accounts, mend, refreshSources, sourceMenu } from "./settings/srcmenu";
+export { mend } from "./settings/srcmenu";
+export { welcome } from "./settings/welcome";

@@ -58,10 +58,13 @@ const mix = (a: Rgb, b: Rgb, t: number): string =>
     )
     .join("")}`;
 
+/** Colours that are only looked at, in place of the chosen ones. */
+export type Trial = Partial<Record<"tvTheme" | "tvAccent" | "tvFocus", string>>;
+
 /** Writes the chosen colours on the root and the chosen effects on the body, for the style sheet. */
-export function applyTheme(): void {
-  const theme = themeOf(opt("tvTheme")) ?? THEMES.nuit;
-  const chosen = opt("tvAccent");
+export function applyTheme(trial: Trial = {}): void {
+  const { tvTheme = opt("tvTheme"), tvAccent: chosen = opt("tvAccent"), tvFocus = opt("tvFocus") } = trial;
+  const theme = themeOf(tvTheme) ?? THEMES.nuit;
   const accent = validHex(chosen) ? `#${chosen.replace("#", "").toLowerCase()}` : ACCENTS[0]![0];
   const a = rgb(accent);
   const onAccent = onColor(accent);
@@ -80,7 +83,7 @@ export function applyTheme(): void {
     "--adk": mix(a, BLACK, 0.3),
     "--aon": onAccent,
     "--asoft": `rgba(${a.join(", ")}, .25)`,
-    ...(opt("tvFocus") === "accent"
+    ...(tvFocus === "accent"
       ? {
           "--fx": accent,
           "--fxt": onAccent,
@@ -126,6 +129,6 @@ export function applySize(): void {
 export function installTheme(): void {
   applyTheme();
   applySize();
-  hear("look", applyTheme);
+  hear("look", () => applyTheme());
   hear("option", (k) => k === "tvSize" && applySize());
 }

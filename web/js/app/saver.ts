@@ -1,6 +1,5 @@
-import { saverHtml, saverPaint } from "../lib/saverview";
+import { coverPage } from "../saverface";
 import { opt } from "../store";
-import type { Weather } from "../types/ctx";
 import { $ } from "../util";
 import { later } from "./ctx";
 import { isPlaying } from "./video";
@@ -20,9 +19,9 @@ const busy = (): boolean =>
   document.body.classList.contains("mvon") ||
   !!$("dialog[open], #alock, #curfew, #stime");
 
-let saver: HTMLElement | undefined;
+/** Takes it away, while it is shown. */
+let uncover: (() => void) | undefined;
 let idle: ReturnType<typeof setTimeout> | undefined;
-let painting: ReturnType<typeof setInterval> | undefined;
 
 function wait(): void {
   clearTimeout(idle);
@@ -31,29 +30,13 @@ function wait(): void {
 }
 
 function showSaver(): void {
-  if (saver || busy() || !saverDelay()) return;
-  const face = Object.assign(document.createElement("div"), { id: "saver", ariaHidden: "true" });
-  face.append(saverHtml());
-  saver = face;
-  document.body.append(face);
-  let weather: Weather | null = null;
-  let turn = 0;
-  const paint = () => saverPaint(face, weather, turn++ % 3 === 0);
-  paint();
-  painting = setInterval(paint, 20_000);
-  later
-    .weatherNow?.()
-    .then((w) => {
-      weather = w;
-      if (saver === face) saverPaint(face, w, false);
-    })
-    .catch(() => {});
+  if (uncover || busy() || !saverDelay()) return;
+  uncover = coverPage(later.weatherNow);
 }
 
 function wake(): void {
-  clearInterval(painting);
-  saver?.remove();
-  saver = undefined;
+  uncover?.();
+  uncover = undefined;
   wait();
 }
 

@@ -1,11 +1,11 @@
 import { tell } from "../changes";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { maybeBlocked } from "../lib/refusals";
-import { forget } from "../lib/sources";
+import { countItems, forget } from "../lib/sources";
 import { inSlices } from "../slices";
 import { place } from "../sources";
 import { boot, opt, S, save, saveCh, setOpt, whenFull } from "../store";
-import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
+import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { ensureIdx, indexAhead } from "./catalog";
 import { favAll } from "./favs";
@@ -77,17 +77,7 @@ export async function removeSource(source: Source): Promise<void> {
   save();
 }
 
-/** How many items of each type every source has. */
-export function srcCounts(): Map<string, Record<ItemType, number>> {
-  const counts = new Map<string, Record<ItemType, number>>();
-  for (const c of S.ch) {
-    const id = idOf(c);
-    let n = counts.get(id);
-    if (!n) counts.set(id, (n = { live: 0, film: 0, serie: 0 }));
-    n[c.type ?? "live"]++;
-  }
-  return counts;
-}
+export const srcCounts = (): ReturnType<typeof countItems> => countItems(S.ch);
 
 // The same account twice
 

@@ -10,15 +10,16 @@ export interface BootState {
   safe: boolean;
 }
 
-const KEY = "vynBoot";
-const WINDOW = 15 * 60_000;
+/** Where the times of launches wait that nothing has confirmed yet, and for how long one counts, ms. */
+export const BOOT_KEY = "vynBoot";
+export const BOOT_WINDOW = 15 * 60_000;
 
 /** A launch that lives this long counts as successful, ms. */
 export const BOOT_OK_AFTER = 60_000;
 
 function write(st: BootStorage, times: number[]): void {
   try {
-    st.setItem(KEY, JSON.stringify(times));
+    st.setItem(BOOT_KEY, JSON.stringify(times));
   } catch {
     // A full storage: this device never enters safe mode.
   }
@@ -26,7 +27,7 @@ function write(st: BootStorage, times: number[]): void {
 
 function read(st: BootStorage): number[] {
   try {
-    const times: unknown = JSON.parse(st.getItem(KEY) ?? "[]");
+    const times: unknown = JSON.parse(st.getItem(BOOT_KEY) ?? "[]");
     return Array.isArray(times) ? times : [];
   } catch {
     return [];
@@ -35,7 +36,7 @@ function read(st: BootStorage): number[] {
 
 /** Notes this launch as pending. Call it once, as early as the start-up can. */
 export function bootStart(st: BootStorage, now = Date.now()): BootState {
-  const pending = read(st).filter((t) => now - t < WINDOW);
+  const pending = read(st).filter((t) => now - t < BOOT_WINDOW);
   write(st, [...pending, now].slice(-10));
   return { fails: pending.length, safe: pending.length >= 3 };
 }

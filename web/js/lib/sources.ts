@@ -23,6 +23,18 @@ export const serverName = (address: string): string =>
     .replace(/^.*@/s, "")
     .replace(/[/?#].*$/s, "");
 
+/** How many items of each type every source has. */
+export function countItems(items: readonly CatalogItem[]): Map<string, Record<ItemType, number>> {
+  const counts = new Map<string, Record<ItemType, number>>();
+  for (const c of items) {
+    const id = c.s || "a";
+    let n = counts.get(id);
+    if (!n) counts.set(id, (n = { live: 0, film: 0, serie: 0 }));
+    n[c.type ?? "live"]++;
+  }
+  return counts;
+}
+
 /** False for a playlist that came from a file: there is nothing to load it from again. */
 export const canReload = ({ kind, url }: Source): boolean => kind !== "m3u" || !!url;
 

@@ -211,11 +211,15 @@ const MORE = {
 
   // Télévision
   tvStart: choice("home", ["home", "live", "last"]),
+  /** The launcher shows the favourite channels. */
+  tvFavRow: flag(true),
   tvSize: text("m"),
   tvTheme: text("nuit", look),
   tvAccent: text("#ff8a3d", look),
   tvFocus: choice("white", ["white", "accent"], look),
   tvAnim: choice("auto", ["auto", "lite"], look),
+  /** After five minutes without a key. */
+  tvSaver: choice("auto", ["auto", "off"]),
   tvContrast: flag(false, look),
   tvTitlesFocus: flag(true, look),
   tvFicheFull: flag(true, look),

@@ -1,5 +1,6 @@
 import type { CatalogItem } from "./catalog";
 import type { CrashRecord, DeviceCaps } from "./diagnosis";
+import type { ChannelCard, NextCard } from "./launcher";
 import type { MvItem, PopoutItem, ProbeInfo } from "./playback";
 import type {
   LibraryFile,
@@ -246,8 +247,8 @@ export interface HostOps {
   "voice:listen": () => { ok: boolean; text?: string; error?: string };
   "voice:stop": () => void;
   "key:menuVoice": (on: boolean) => void;
-  "wn:update": (list: unknown[]) => void;
-  "fr:update": (list: unknown[]) => void;
+  "wn:update": (list: NextCard[]) => void;
+  "fr:update": (list: ChannelCard[]) => void;
   "search:set": (json: string) => void;
   "widget:set": (title: string, sub: string) => void;
   "saver:set": (json: string) => void;

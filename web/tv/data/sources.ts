@@ -61,6 +61,10 @@ async function wholeList(): Promise<void> {
 
 offerPortals();
 
+/** Streams that may be open at a time: as the user says, else as these sources do; 0 when nobody knows. */
+export const connLimit = (of: readonly (Source | undefined)[] = S.srcs): number =>
+  opt("maxConn") || Math.max(0, ...of.map((src) => (src?.on === false ? 0 : (src?.info?.maxc ?? 0))));
+
 // The catalogue
 
 /**

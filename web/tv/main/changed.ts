@@ -7,13 +7,6 @@ import { top } from "../ui";
 import { current, PAGES, redraw } from "./shell";
 import { playing } from "./state";
 
-declare module "../ctx" {
-  interface TvCtx {
-    /** The launcher's "continue watching" row follows. */
-    watchNext?(): void;
-  }
-}
-
 /** Something has changed since the screen in front was drawn. */
 let news = false;
 let soon: ReturnType<typeof setTimeout> | undefined;
@@ -23,7 +16,6 @@ function update(): void {
   if (!news || playing()) return;
   news = false;
   note("listes mises à jour");
-  C.watchNext?.();
   const page = current();
   if (page?.dirty) renew(page);
   const layer = top();

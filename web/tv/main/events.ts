@@ -1,3 +1,4 @@
+import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
@@ -13,13 +14,6 @@ declare module "../ctx" {
     /** The title whose sheet is open. */
     curDet?: CatalogItem | null;
   }
-}
-
-/** Where the user was, for a start soon after. */
-export interface ResumeNote {
-  p?: string;
-  d?: ItemId;
-  at: number;
 }
 
 /** A slow start can deliver the same request twice. */
@@ -57,7 +51,7 @@ function open(c: CatalogItem): void {
 function writeNote(): void {
   try {
     const note: ResumeNote = { p: current()?.id, d: C.curDet?.id, at: Date.now() };
-    localStorage.setItem("vynResume", JSON.stringify(note));
+    localStorage.setItem(NOTE_KEY, JSON.stringify(note));
   } catch {
     // The next start begins on the first screen.
   }

@@ -1,7 +1,8 @@
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C, type TvCtx } from "../ctx";
-import { liveUrls, nameOf, opt } from "../data";
+import { connLimit, D, liveUrls, nameOf, opt, srcOf } from "../data";
+import { REC } from "../rec";
 import { depth, isFast, lastKey } from "../ui";
 
 /** Such streams block small boxes. */
@@ -56,6 +57,13 @@ export function forgetPreview(): void {
   C.pvState?.("");
 }
 
+/** Recordings hold every stream that the subscription allows: another one would end them. */
+function taken(c: CatalogItem): boolean {
+  const most = connLimit([srcOf(c)]);
+  const same = [...REC.on.keys()].filter((id) => (D.byId.get(id)?.s || "a") === (c.s || "a"));
+  return most > 0 && same.length >= most;
+}
+
 const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
   clearTimeout(starting);
   const now = performance.now();
@@ -70,6 +78,11 @@ const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
   if (!opt("tvPreview4k") && UHD.test(c.name)) {
     stop();
     C.pvState?.("uhd");
+    return;
+  }
+  if (taken(c)) {
+    stop();
+    C.pvState?.("busy");
     return;
   }
   const [main, alt] = liveUrls(c);

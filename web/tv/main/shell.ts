@@ -3,7 +3,7 @@ import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, timeFr } from "../../js/util";
 import { C } from "../ctx";
-import { D, opt, S } from "../data";
+import { D, opt } from "../data";
 import type { Page } from "../pages";
 import { type ScreenRecord, screens } from "../screens";
 import { lowMem } from "../theme";
@@ -47,13 +47,8 @@ export const current = (): Page | undefined => shown;
 /** What is known of a screen, when this device has it. */
 export const screenOf = (id: string): ScreenRecord | undefined => screens().find((s) => s.id === id);
 
-/** The screen that Back ends on. Without a subscription it is the one that welcomes. */
-export function home(): string {
-  if (screenOf("home")) return "home";
-  return S.srcs.length ? "live" : "sources";
-}
-/** Where a page stands in for one that doesn't exist yet. */
-const known = (n: string): string => (screenOf(n) ? n : n === "settings" ? "sources" : home());
+/** The screen that Back ends on. Without a subscription it welcomes. */
+export const home = (): string => "home";
 
 function buildRail(): void {
   const el = $("#rail")!;
@@ -135,13 +130,12 @@ export function redraw(page: Page): void {
 }
 
 export function go(name: string, enter = true): void {
-  const n = known(name);
+  const n = screenOf(name) ? name : home();
   const { pin, tip: hint } = screenOf(n)!;
   clearTimeout(moving);
   next = undefined;
   note("changement de page");
-  // Whoever has no subscription is welcomed there.
-  if (pin && n !== home() && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
+  if (pin && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
     if (enter)
       void C.askPin?.("Code PIN pour ouvrir les réglages").then((right) => {
         if (!right) return;

@@ -2,6 +2,7 @@ import { crashNotice } from "../../js/incidents";
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
 import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf";
+import { NOTE_KEY, RESUMES, type ResumeNote } from "../../js/lib/snapshot";
 import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { telemEv } from "../../js/tel";
@@ -18,9 +19,10 @@ import { connect, entryOf } from "../settings";
 import { applyTheme } from "../theme";
 import { tip } from "../tips";
 import { $, depth, toast, top, whenIdle, working } from "../ui";
-import { allowed, type ResumeNote } from "./events";
+import { allowed } from "./events";
 import { firstGuide } from "./guide";
 import { current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
+import { dropSnap, installSnap } from "./snap";
 import { guarded, playing } from "./state";
 import { autoSrc, refreshing, warmSoon } from "./upkeep";
 
@@ -35,7 +37,6 @@ declare module "../ctx" {
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-const NOTE_KEY = "vynResume";
 
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>
@@ -47,7 +48,7 @@ function resumeNote(): ResumeNote | undefined {
     const text = localStorage.getItem(NOTE_KEY);
     localStorage.removeItem(NOTE_KEY);
     const found: ResumeNote | null = JSON.parse(text ?? "null");
-    const fresh = !!found && Date.now() - found.at < 30 * MINUTE;
+    const fresh = !!found && Date.now() - found.at < RESUMES;
     const screen = fresh && screenOf(found.p ?? "");
     return screen && !screen.pin ? found : undefined;
   } catch {
@@ -230,6 +231,8 @@ export async function start(): Promise<void> {
   dropBoot();
   void guarded("panel", async () => (await import("../telemetry")).initTelem(playing));
   if (canUpdate()) void guarded("mises à jour", async () => (await import("../update")).startUpdates());
+  dropSnap();
+  installSnap();
   notices(boot.safe);
   add("bHome", performance.now() - chosen);
   add("start", performance.now() - (chosen - asked));

@@ -42,7 +42,9 @@ export async function autoSrc(age: number): Promise<void> {
   } finally {
     busy = false;
   }
-  if (done) warmSoon(60_000, true);
+  if (!done) return;
+  warmSoon(60_000, true);
+  C.pushSaver?.();
 }
 
 let warmer: Warmer | undefined;

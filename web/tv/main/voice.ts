@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { liveKeyOf, normName, vodKeyOf } from "../../js/lib/names";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -85,7 +86,7 @@ export function installVoice(): void {
   Object.assign(C, { voiceKey, voiceGo });
   globalThis.__voiceZap = (text, fromPlayer) =>
     void guarded("voix", () => voiceGo(String(text ?? ""), !!fromPlayer));
-  setTimeout(() => {
-    globalThis.appx?.menuVoice?.(opt("tvMenuVoice")).catch(() => {});
-  }, 500);
+  const tellKey = () => globalThis.appx?.menuVoice?.(opt("tvMenuVoice")).catch(() => {});
+  setTimeout(tellKey, 500);
+  hear("option", (k) => k === "tvMenuVoice" && void tellKey());
 }

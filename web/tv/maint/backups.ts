@@ -7,6 +7,7 @@ import { count, dtFr, saveText } from "../../js/util";
 import { calm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { askPin } from "../profiles";
+import type { Table } from "../setting";
 import { choose, confirm, toast } from "../ui";
 
 const HOUR = 3_600_000;
@@ -122,38 +123,22 @@ export function installBackups(): void {
   setInterval(daily, HOUR);
 }
 
-interface Row {
-  l: string;
-  d: string;
-  icon: string;
-  ok(): unknown;
-}
-
-/** What can be done with all that this television remembers, as rows of a list. */
-export function backupRows(): Row[] {
+/** What can be done with all that this television remembers. */
+export const backupRows = (): Table => {
   const last = opt("bkAt");
-  const rows: Row[] = [
+  if (!bkOk()) return [];
+  return [
     {
-      l: "Exporter en M3U",
-      d: "Favoris ou toutes les chaînes, dans Téléchargements/Vyn TV",
+      l: "Sauvegarder maintenant",
+      d: `Automatique chaque jour${last ? ` · dernière : ${dtFr(last)}` : ""}`,
       icon: "upload",
-      ok: exportM3U,
+      ok: () => backupNow(),
+    },
+    {
+      l: "Restaurer une sauvegarde",
+      d: "Réglages, sources, favoris et reprises",
+      icon: "download",
+      ok: restore,
     },
   ];
-  if (bkOk())
-    rows.unshift(
-      {
-        l: "Sauvegarder maintenant",
-        d: `Automatique chaque jour${last ? ` · dernière : ${dtFr(last)}` : ""}`,
-        icon: "download",
-        ok: () => backupNow(),
-      },
-      {
-        l: "Restaurer une sauvegarde",
-        d: "Réglages, sources, favoris et reprises",
-        icon: "rewind",
-        ok: restore,
-      },
-    );
-  return rows;
-}
+};

@@ -26,7 +26,7 @@ declare module "../ctx" {
   interface TvCtx {
     /** Shows a channel as selected on the live screen. */
     selectLive?(c: CatalogItem): void;
-    /** What the host tells of the preview: "playing" or "error"; "uhd" when it was not even tried. */
+    /** What the host tells of the preview: "playing" or "error"; "uhd" or "busy" when it was not even tried. */
     pvState?(state: string): void;
   }
 }
@@ -43,6 +43,13 @@ const ORDERS = [
   { v: "z", l: "Z → A", d: "Ordre alphabétique inversé", icon: "sort" },
   { v: "w", l: "Les plus regardées", d: "Vos chaînes habituelles en premier", icon: "clock" },
 ] as const;
+
+/** What stands in place of the live picture. */
+const NO_PREVIEW: Partial<Record<string, string>> = {
+  error: "Aperçu indisponible",
+  uhd: "Pas d'aperçu pour la 4K · OK pour regarder",
+  busy: "Pas d'aperçu pendant l'enregistrement",
+};
 
 const order = () => opt("liveSort");
 
@@ -416,13 +423,9 @@ export class Live extends Columns {
     if (!box || !isTop(this)) return;
     box.classList.remove("wait");
     box.classList.toggle("ok", state === "playing");
-    box.classList.toggle("err", state === "error" || state === "uhd");
-    $(":scope > span", box)!.textContent =
-      state === "error"
-        ? "Aperçu indisponible"
-        : state === "uhd"
-          ? "Pas d'aperçu pour la 4K · OK pour regarder"
-          : "";
+    const why = NO_PREVIEW[state];
+    box.classList.toggle("err", !!why);
+    $(":scope > span", box)!.textContent = why ?? "";
   }
 
   override onFocus(name: string): void {

@@ -1,23 +1,20 @@
-import { draw, html, ic, type Markup, make } from "../../js/util";
+import { draw, html, ic, make } from "../../js/util";
 import { C } from "../ctx";
+import { opt } from "../data";
 import {
   cur,
   kids,
+  kidsSwitch,
   manageProfiles,
   newProfile,
   parentRows,
   person,
   profiles,
-  type Row,
   switchTo,
 } from "../profiles";
+import { drawRows, type Row, rowsOf } from "../setting";
 import { $, Menu } from "../ui";
 import { Page } from "./base";
-
-const rowOf = ({ icon, l, d, on }: Row): Markup => html`<div class="it">
-  ${ic(icon, 34)}<span><b>${l}</b>${d && html`<small>${d}</small>`}</span>
-  ${on !== undefined && html`<i class="sw ${on && "on"}"></i>`}
-</div>`;
 
 /** Who watches, one press away from anybody else, and what parents decide. */
 export class Profiles extends Page {
@@ -38,7 +35,7 @@ export class Profiles extends Page {
     );
     this.list = this.zone(
       "list",
-      new Menu($(".pf-rows", this.el)!, { ok: (i) => this.run(() => this.rows[i]?.ok()) }),
+      new Menu($(".pf-rows", this.el)!, { ok: (i) => this.run(() => this.rows[i]?.ok?.()) }),
     );
     const down = () => {
       this.list.i = 0;
@@ -80,8 +77,9 @@ export class Profiles extends Page {
       html`${list.map((p, i) => person(p, i, p.id === now ? "Actuel" : undefined))}${!kids() && add}`,
     );
     this.people.list()[list.findIndex((p) => p.id === now)]?.classList.add("cur");
-    this.rows = parentRows();
-    draw(this.list.el, html`${this.rows.map(rowOf)}`);
+    // A child only finds the way out of its own mode.
+    this.rows = rowsOf([...parentRows(), (!kids() || opt("kidsMode")) && kidsSwitch()]) as Row[];
+    drawRows(this.list.el, this.rows);
     this.people.draw();
     this.list.draw();
     this.el.classList.toggle("alone", !this.rows.length);

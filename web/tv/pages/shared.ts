@@ -228,8 +228,8 @@ export function titleLogo(heading?: HTMLElement | null, address = "", alt = ""):
 
 /** Where to go from a category that has nothing to show. */
 export function elsewhere(): string {
-  if (!S.srcs.length) return "Ajoutez d'abord votre abonnement dans Sources.";
+  if (!S.srcs.length) return "Ajoutez d'abord votre abonnement dans Réglages › Sources.";
   if (S.srcs.every((src) => src.on === false))
-    return "Vos sources sont désactivées : activez-les dans Sources.";
+    return "Vos sources sont désactivées : activez-les dans Réglages › Sources.";
   return "Choisissez une autre catégorie à gauche.";
 }

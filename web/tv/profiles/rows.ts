@@ -1,88 +1,66 @@
 import { tell } from "../../js/changes";
+import { timeOfDay } from "../../js/lib/curfew";
 import { isAdultName } from "../../js/lib/names";
-import type { OptionKey, Options } from "../../js/store";
 import { byText } from "../../js/util";
 import { C } from "../ctx";
-import { groupLabel, opt, S, saveNow, setOpt } from "../data";
+import { D, groupLabel, opt, S, saveNow, setOpt } from "../data";
 import { pickMany } from "../pick";
-import { choose, input, toast } from "../ui";
+import { numbers, put, type Row, type Setting, type Table } from "../setting";
+import { input, toast } from "../ui";
 import { manageProfiles } from "./choose";
 import { askPin, forgotten, kids, pinSet, relock, removePin, setupPin, unlock, unlocked } from "./lock";
 
-/* What parents decide, as rows of a list. */
-
-export interface Row {
-  l: string;
-  d?: string;
-  icon: string;
-  /** Set for a switch. */
-  on?: boolean;
-  ok(): unknown;
-}
-
-type Flag = "askProfile" | "curfew" | "curfewAll";
-type Count = "unlockMin" | "kidsMin" | "kidsAge";
+/* What parents decide, as tables of settings. */
 
 const several = (n: number, what: string): string => `${n} ${what}${n > 1 ? "s" : ""}`;
 const soon = (): void => C.syncSoon?.(1500);
 
-/** Changes an option that the account's other devices share. */
-function put<K extends OptionKey>(k: K, v: Options[K]): void {
-  void setOpt(k, v);
-  soon();
-}
-
-const flag = (k: Flag, icon: string, l: string, d?: string): Row => ({
-  ...{ l, d, icon, on: opt(k) },
-  ok: () => put(k, !opt(k)),
-});
-
 const hours = (min: number): string =>
   min < 60 ? `${min} minutes` : `${String(min / 60).replace(".", ",")} h`;
 
-/** What can be chosen for a number, and how each is called. */
-const CHOICES: Record<Count, { of: readonly number[]; name(n: number): string; more?(n: number): string }> = {
-  unlockMin: { of: [10, 30, 60, 120, 240], name: (n) => `${n} minutes` },
-  kidsMin: {
-    of: [0, 30, 60, 90, 120, 180],
-    name: (n) => (n ? hours(n) : "Illimité"),
-    more: (n) =>
-      n ? "Au-delà, la lecture s'arrête jusqu'au lendemain (30 min de plus avec le code PIN)" : "",
-  },
-  kidsAge: {
-    of: [0, 6, 10, 12, 16],
-    name: (n) => (n === 6 ? "Tous publics / 6 ans" : n ? `${n} ans` : "Pas de limite"),
-    more: (n) => (n === 16 ? "D'après la classification TMDB (clé TMDB nécessaire)" : ""),
-  },
-};
-
-function number(k: Count, icon: string, l: string): Row {
-  const { of, name, more } = CHOICES[k];
-  const now = opt(k);
-  // Another face may offer other values.
-  const all = [...new Set([...of, now])].sort((a, b) => a - b);
-  return {
-    ...{ l, d: name(now), icon },
-    async ok() {
-      const n = await choose<number>(
-        l,
-        all.map((v) => ({ l: name(v), d: more?.(v), v })),
-        now,
-      );
-      if (n !== undefined) put(k, n);
-    },
-  };
-}
+/** How long a child may watch, and up to which age a title needs no code. */
+const dayLimits = () =>
+  numbers("kidsMin", [0, 30, 60, 90, 120, 180], (n) =>
+    n
+      ? {
+          l: hours(n),
+          d: "Au-delà, la lecture s'arrête jusqu'au lendemain (30 min de plus avec le code PIN)",
+          now: `${n} minutes`,
+        }
+      : { l: "Illimité" },
+  );
+const ages = () =>
+  numbers("kidsAge", [0, 6, 10, 12, 16], (n) => ({
+    l: n === 6 ? "Tous publics / 6 ans" : n ? `${n} ans` : "Pas de limite",
+    d: n === 16 ? "D'après la classification TMDB (clé TMDB nécessaire)" : "",
+    now: n ? `${n} ans` : "Pas de limite",
+  }));
 
 const time = (k: "curfewFrom" | "curfewTo", icon: string, l: string): Row => ({
-  ...{ l, d: opt(k), icon },
+  ...{ l, d: opt(k), icon, k },
   async ok() {
-    const text = (await input({ label: "Heure (HH:MM)", value: opt(k) }))?.trim();
-    if (!text) return;
-    if (/^\d{1,2}:\d\d$/.test(text)) put(k, text.padStart(5, "0"));
+    const typed = (await input({ label: "Heure (HH:MM)", value: opt(k) }))?.trim();
+    if (!typed) return;
+    const hour = timeOfDay(typed);
+    if (hour) put(k, hour);
     else toast("Format attendu : 21:00", "warn");
   },
 });
+
+/** The hours without television, and for whom, once there are any. */
+const bedtime = (all: string, from: string, to: string): Table =>
+  opt("curfew")
+    ? [
+        {
+          k: "curfewAll",
+          l: all,
+          d: "Aussi les profils adultes (le code PIN permet de continuer)",
+          icon: "users",
+        },
+        time("curfewFrom", "moon", from),
+        time("curfewTo", "clock", to),
+      ]
+    : [];
 
 /** What is locked has changed. */
 function locked(): void {
@@ -99,6 +77,7 @@ async function lockAuto(): Promise<void> {
 
 async function lockCategories(): Promise<void> {
   if (!(await askPin())) return;
+  if (D.quick) await D.loadFull?.();
   const names = [...new Set(S.ch.map((c) => c.group || "Sans catégorie"))]
     .filter((name) => !isAdultName(name))
     .sort(byText);
@@ -112,9 +91,10 @@ async function lockCategories(): Promise<void> {
     on: "Verrouillée",
   });
   if (!chosen) return;
-  S.lock = names.filter((_, i) => chosen.has(i));
+  // Those of sources that only another device has stay locked there.
+  S.lock = [...S.lock.filter((name) => !names.includes(name)), ...names.filter((_, i) => chosen.has(i))];
   locked();
-  toast(`${S.lock.length} catégorie(s) verrouillée(s)`, "ok");
+  toast(`${chosen.size} catégorie(s) verrouillée(s)`, "ok");
 }
 
 async function kidsMode(): Promise<void> {
@@ -124,12 +104,16 @@ async function kidsMode(): Promise<void> {
   toast(on ? "Mode Enfants désactivé" : "Mode Enfants activé : seul le contenu jeunesse est affiché", "ok");
 }
 
+/** Some call it so. */
+const PASSWORD = "mot de passe";
+
 /** Has the code changed, and tells the account. */
 const code = (change: () => Promise<boolean>) => async () => void ((await change()) && soon());
 
-const PROTECTED = (): Row[] => [
+const PROTECTED = (): Table => [
   {
     l: "Changer le code PIN",
+    words: PASSWORD,
     d: "Commun au PC, au téléphone et à la TV",
     icon: "lock",
     ok: code(setupPin),
@@ -155,56 +139,111 @@ const PROTECTED = (): Row[] => [
     icon: "layers",
     ok: lockCategories,
   },
-  number("unlockMin", "timer", "Durée du déverrouillage"),
-  { l: "Code PIN oublié ?", icon: "info", ok: forgotten },
+  {
+    k: "unlockMin",
+    l: "Durée du déverrouillage",
+    icon: "timer",
+    of: numbers("unlockMin", [10, 30, 60, 120, 240], (n) => ({ l: `${n} minutes`, now: `${n} min` })),
+  },
+  { l: "Code PIN oublié ?", icon: "info", words: PASSWORD, ok: forgotten },
 ];
 
 const UNPROTECTED: Row = {
   l: "Définir un code PIN",
+  words: PASSWORD,
   d: "Protège les catégories verrouillées, le contenu adulte et la sortie du profil enfant",
   icon: "lock",
   ok: code(setupPin),
 };
 
-const CURFEW = (): Row[] => [
-  flag(
-    "curfewAll",
-    "users",
-    "Couvre-feu pour tous les profils",
-    "Aussi les profils adultes (le code PIN permet de continuer)",
-  ),
-  time("curfewFrom", "moon", "Couvre-feu : début"),
-  time("curfewTo", "clock", "Couvre-feu : fin"),
+/** The switch of the children's mode. A child finds its way out there. */
+export const kidsSwitch = (): Setting => ({
+  k: "kidsMode",
+  l: "Mode Enfants",
+  icon: "star",
+  d: opt("kidsMode")
+    ? "Activé : seuls les dessins animés, films, séries et chaînes jeunesse sont affichés"
+    : `Accueil et listes réservés au contenu jeunesse${pinSet() ? " ; pour en sortir, votre code PIN est demandé" : ""}`,
+  on: opt("kidsMode"),
+  ok: kidsMode,
+});
+
+/** What holds for children, as a parent who looks for their mode finds it. */
+export const kidsRows = (): Table => [
+  kidsSwitch(),
+  !pinSet() && {
+    l: "Créer un code PIN",
+    words: PASSWORD,
+    d: "Recommandé : empêche les enfants de quitter le Mode Enfants",
+    icon: "lock",
+    ok: code(setupPin),
+  },
+  ...(opt("kidsMode")
+    ? [
+        {
+          l: "Limites (temps d'écran, coucher, âge)",
+          d: "Quittez le Mode Enfants pour les modifier",
+          icon: "clock",
+        },
+      ]
+    : LIMITS()),
 ];
 
-/** The rows that apply now. A child only finds the way out of its own mode. */
-export function parentRows(): Row[] {
-  const mode: Row = {
-    l: "Mode Enfants",
-    d: "Seuls les dessins animés, films, séries et chaînes jeunesse sont affichés",
-    icon: "star",
-    on: opt("kidsMode"),
-    ok: kidsMode,
-  };
-  if (kids()) return opt("kidsMode") ? [mode] : [];
-  return [
-    {
-      l: "Gérer les profils",
-      d: "Renommer, avatar, profil enfant, verrouiller, supprimer",
-      icon: "users",
-      ok: () => manageProfiles(),
-    },
-    flag("askProfile", "user", "Demander le profil au démarrage", "« Qui regarde ? » à chaque ouverture"),
-    ...(pinSet() ? PROTECTED() : [UNPROTECTED]),
-    mode,
-    flag(
-      "curfew",
-      "moon",
-      "Couvre-feu pour les profils Enfant",
-      "Pas de télévision pendant la plage horaire choisie",
-    ),
-    ...(opt("curfew") ? CURFEW() : []),
-    number("kidsMin", "timer", "Temps d'écran par jour (profils enfant)"),
-    number("kidsAge", "shield", "Âge maximal des films et séries (profils Enfant)"),
-  ];
-}
+const LIMITS = (): Table => [
+  {
+    k: "kidsMin",
+    l: "Temps d'écran par jour",
+    d: opt("kidsMin") ? `${opt("kidsMin")} minutes (30 min de plus avec le code PIN)` : "Illimité",
+    icon: "clock",
+    of: dayLimits(),
+  },
+  {
+    k: "curfew",
+    l: "Heure du coucher",
+    icon: "moon",
+    d: opt("curfew")
+      ? `Pas de télévision de ${opt("curfewFrom")} à ${opt("curfewTo")}`
+      : "Pas de télévision pendant la nuit",
+  },
+  ...bedtime("Heure du coucher pour tous les profils", "Coucher : à partir de", "Coucher : jusqu'à"),
+  { k: "kidsAge", l: "Âge maximal des films et séries", icon: "shield", of: ages() },
+];
+
+/** What parents decide. A child finds nothing there. */
+export const parentRows = (): Table =>
+  kids()
+    ? []
+    : [
+        {
+          l: "Gérer les profils",
+          d: "Renommer, avatar, profil enfant, verrouiller, supprimer",
+          icon: "users",
+          ok: () => manageProfiles(),
+        },
+        {
+          k: "askProfile",
+          l: "Demander le profil au démarrage",
+          d: "« Qui regarde ? » à chaque ouverture",
+          icon: "user",
+        },
+        ...(pinSet() ? PROTECTED() : [UNPROTECTED]),
+        {
+          k: "curfew",
+          l: "Couvre-feu pour les profils Enfant",
+          d: "Pas de télévision pendant la plage horaire choisie",
+          icon: "moon",
+        },
+        ...bedtime("Couvre-feu pour tous les profils", "Couvre-feu : début", "Couvre-feu : fin"),
+        {
+          k: "kidsMin",
+          l: "Temps d'écran par jour (profils enfant)",
+          icon: "clock",
+          of: dayLimits(),
+        },
+        {
+          k: "kidsAge",
+          l: "Âge maximal des films et séries (profils Enfant)",
+          icon: "shield",
+          of: ages(),
+        },
+      ];

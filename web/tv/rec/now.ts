@@ -4,7 +4,7 @@ import type { HostEvents, HostOps, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { D, liveUrls, nameOf, nowOf, opt, setOpt, srcOf, zapFrom } from "../data";
+import { connLimit, D, liveUrls, nameOf, nowOf, opt, setOpt, srcOf, zapFrom } from "../data";
 import { say } from "../say";
 import { choose, toast } from "../ui";
 
@@ -95,7 +95,7 @@ const sourceKey = (c: CatalogItem): string => c.s || "a";
 async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
   const watched = C.playingLive?.();
   if (watched?.id === c.id) return recorder().relay ? "share" : "free";
-  const most = srcOf(c)?.info?.maxc ?? 0;
+  const most = connLimit([srcOf(c)]);
   if (!watched || !most || most > 1 + REC.on.size) return "free";
   const known = opt("dualOk")[sourceKey(c)];
   if (known !== false) return known ? "free" : "try";

@@ -5,8 +5,10 @@ import { $, $$, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { S } from "../data";
 import { autoSrc } from "../main/upkeep";
-import { Sources } from "../settings";
+import { Page } from "../pages";
+import { welcome } from "../settings";
 import { Menu, setBase } from "../ui";
+import { Settings } from "./screen";
 
 const { h, p } = inject("provider").account;
 const asks = () => $("dialog.ask b")?.textContent;
@@ -23,7 +25,7 @@ async function type(label: string, text: string): Promise<void> {
   $<HTMLFormElement>("dialog.ask form")!.requestSubmit();
 }
 
-let page: Sources;
+let page: Settings;
 beforeAll(() => {
   draw(
     document.body,
@@ -31,14 +33,18 @@ beforeAll(() => {
       <div id="toast"></div>`,
   );
   Object.assign(S, { srcs: [], ch: [], o: { ...S.o, wizardDone: true } });
-  page = new Sources();
-  page.attach(new Menu($("#rail")!));
-  $("#view")!.append(page.el);
   Object.assign(C, { home: () => "live", go: vi.fn(), previewStop: vi.fn() });
+  const first = new Page("first");
+  first.zone("wel", welcome());
+  first.el.append(first.z["wel"]!.el);
+  page = new Settings();
+  for (const screen of [first, page]) {
+    screen.attach(new Menu($("#rail")!));
+    $("#view")!.append(screen.el);
+  }
   hear(["catalogue", "sources"], () => page.refresh());
-  page.dirty = true;
-  setBase(page);
-  page.enter();
+  setBase(first);
+  first.enter();
 });
 afterAll(() => Object.assign(S, { srcs: [], ch: [] }));
 
@@ -71,23 +77,24 @@ test("the first account: a pasted link fills the form, which keeps what was type
   expect(C.go).toHaveBeenCalledExactlyOnceWith("live");
 });
 
-test("an account is renamed, and removed: the welcome is back", async () => {
+test("an account is renamed, and removed: there are ways to add another", async () => {
   const choose = async (label: string) => {
     await vi.waitUntil(() => $$("#layers .in .it b").some((b) => b.textContent === label));
     while ($("#layers .in .it.f b")!.textContent !== label) press("down");
     press("ok");
   };
-  page.focus("list");
-  page.z["list"]!.i = 0;
+  setBase(page);
+  page.refresh();
+  page.focus("opts");
   press("ok");
   await choose("Renommer");
   await type("Nom de la source", " Salon <b> ");
-  await vi.waitUntil(() => $(".srcs .f b")!.textContent === "Salon <b>");
+  await vi.waitUntil(() => $(".set-rows .f b")!.textContent === "Salon <b>");
   press("ok");
   await choose("Supprimer");
   await says("Supprimer « Salon <b> » ?");
   await choose("Supprimer");
-  await vi.waitUntil(() => !S.srcs.length && !$(".welcome")!.hidden);
+  await vi.waitUntil(() => !S.srcs.length && $(".set-rows b")!.textContent === "Ajouter un compte Xtream");
   expect(S.ch).toEqual([]);
 });
 

@@ -190,16 +190,22 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     wait.done();
     const n = { live: 0, film: 0, serie: 0 };
     for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
-    toast(
-      `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
-      "ok",
-      6000,
-    );
+    const told = () =>
+      toast(
+        `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
+        "ok",
+        6000,
+      );
     void C.loadGuide?.();
-    if (S.srcs.length === 1 && !entry.id) {
-      if (C.wizard && !opt("wizardDone")) setTimeout(C.wizard, 600);
-      else C.go(C.home());
-    }
+    const first = S.srcs.length === 1 && !entry.id;
+    if (first) C.go(C.home());
+    if (!first || opt("wizardDone") || !C.wizard) told();
+    else
+      setTimeout(() => {
+        // The questions are asked over what they are about.
+        C.wizard?.();
+        setTimeout(told);
+      }, 600);
   } catch (e) {
     wait.done();
     await info("Connexion impossible", html`<p>${reason(e)}</p>${advice(entry.kind, e)}`);

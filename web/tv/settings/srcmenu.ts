@@ -1,8 +1,9 @@
 import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
 import { type Help, helpFor } from "../../js/lib/refusals";
-import type { Source } from "../../js/types/catalog";
-import { count, html } from "../../js/util";
+import { countItems } from "../../js/lib/sources";
+import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
+import { count, dtFr, html } from "../../js/util";
 import { C } from "../ctx";
 import {
   accountCheck,
@@ -15,8 +16,10 @@ import {
   srcLabel,
   toggleSource,
 } from "../data";
+import type { Row, Table } from "../setting";
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
-import { reason, sourceForm } from "./sources";
+import { addFlow, reason, sourceForm } from "./sources";
+import { ways } from "./ways";
 
 /** The form of an account, at what a refusal was about. */
 export const mend = ({ id, h, u, p, name }: Source, help?: Help): void =>
@@ -91,6 +94,14 @@ export async function sourceMenu(src: Source): Promise<void> {
   await (await choose(label, items))?.();
 }
 
+let counted: { of: object; by: ReturnType<typeof countItems> } | undefined;
+
+/** How many items a source has. They are counted once a catalogue. */
+function sizeOf({ id }: Source): Record<ItemType, number> {
+  if (counted?.of !== D.byId) counted = { of: D.byId, by: countItems(S.ch) };
+  return counted.by.get(id) ?? { live: 0, film: 0, serie: 0 };
+}
+
 const row = (title: string, { t, d, cls }: Cell) =>
   html`<p>${title} : <b class="${cls}">${t}</b> <span class="mu">${d}</span></p>`;
 
@@ -104,8 +115,7 @@ export async function accounts(): Promise<void> {
     "Mon abonnement",
     html`${on.map((src, i) => {
       const a = summary(src.info, Date.now(), checks[i]);
-      const has = { live: 0, film: 0, serie: 0 };
-      for (const c of S.ch) if ((c.s || "a") === src.id) has[c.type ?? "live"]++;
+      const has = sizeOf(src);
       return html`<div class="acct">
         <h3>${srcLabel(src)} · <span class="${a.state.cls}">${a.state.t}</span></h3>
         ${row("Expiration", a.exp)}${row("Connexions", a.conn)}${row("Serveur", a.srv)}
@@ -124,3 +134,46 @@ export async function refreshSources(): Promise<void> {
   else toast("Sources actualisées", "ok");
   void C.loadGuide?.();
 }
+
+const KINDS: Record<SourceKind, string> = { xt: "Xtream", m3u: "M3U", stk: "Portail MAG" };
+
+function sourceRow(src: Source): Row {
+  const { kind, info, at } = src;
+  const off = src.on === false;
+  const { live, film, serie } = sizeOf(src);
+  const facts = [
+    KINDS[kind],
+    `${count(live + film + serie)} éléments`,
+    info?.exp && `expire le ${new Date(info.exp).toLocaleDateString("fr-BE")}`,
+    off && html`<b>désactivée</b>`,
+    at && `mise à jour ${dtFr(at)}`,
+  ].filter(Boolean);
+  return {
+    l: srcLabel(src),
+    d: html`${facts.map((fact, i) => html`${i > 0 && " · "}${fact}`)}`,
+    icon: off ? "eyeoff" : "tv",
+    words: "abonnement : changer, renommer, désactiver, supprimer, mot de passe",
+    ok: () => sourceMenu(src),
+  };
+}
+
+/** The subscriptions, and the ways to add one. */
+export const sourceRows = (): Table => [
+  ...S.srcs.map(sourceRow),
+  S.srcs.length && {
+    l: "Mon abonnement",
+    d: "Expiration, connexions utilisées, serveur joignable",
+    icon: "shield",
+    ok: accounts,
+  },
+  ...ways().map(({ kind, l, d }) => ({
+    ...{ l, d, icon: kind === "phone" ? kind : "plus" },
+    ok: () => addFlow(kind),
+  })),
+  S.srcs.length && {
+    l: "Tout actualiser",
+    d: "Recharge chaînes, films et séries",
+    icon: "refresh",
+    ok: refreshSources,
+  },
+];

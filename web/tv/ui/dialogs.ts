@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import { $, html, ic, insert, type Markup } from "../../js/util";
 import { askText, type PromptRequest } from "./field";
-import { popLayer, pushLayer } from "./nav";
+import { popLayer, pushLayer, top } from "./nav";
 import { Menu } from "./rows";
 import { Layer } from "./screen";
 
@@ -25,6 +25,8 @@ export interface ChooseOptions {
   sub?: string;
   /** The choice selected at first, when it is not the one in force. */
   at?: number;
+  /** Told the place of each choice that the selection passes. */
+  move?: ((i: number) => void) | undefined;
 }
 
 /** Choices drawn at once; of a longer list the others follow in portions, while the dialog is in use. */
@@ -93,7 +95,10 @@ export function choose<V>(
   const list = $(".list", layer.el)!;
 
   return ask<V>(layer, (end) => {
-    const menu = layer.zone("list", new Menu(list, { ok: (i) => end(items[i]!.v) }));
+    const menu = layer.zone(
+      "list",
+      new Menu(list, { ok: (i) => end(items[i]!.v), move: (i) => o.move?.(i) }),
+    );
     let later: ReturnType<typeof setTimeout>;
     const more = () => {
       insert(list, "beforeend", html`${items.slice(shown, shown + PORTION).map(row)}`);
@@ -234,13 +239,17 @@ export function busy(text: string, stop?: () => void): BusyHandle {
 export type ToastKind = "" | "ok" | "warn" | "err" | "info";
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
-/** A short message without focus, in place of the one before. During a film evening only errors are shown. */
+/**
+ * A short message without focus, in place of the one before. It leaves the title of a dialog in sight. During a film
+ * evening only errors are shown.
+ */
 export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
   const el = document.getElementById("toast");
   if (!el || (globalThis.__vynCinema && kind !== "err")) return;
   clearTimeout(hiding);
   el.textContent = message;
-  el.className = `show ${kind}`.trim();
+  const low = top()?.el.classList.contains("dlg");
+  el.className = ["show", kind, low && "low"].filter(Boolean).join(" ");
   hiding = setTimeout(() => {
     el.className = "";
   }, ms);

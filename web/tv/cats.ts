@@ -1,0 +1,243 @@
+import { tell } from "../js/changes";
+import { normName } from "../js/lib/names";
+import type { CatalogItem, ItemType } from "../js/types/catalog";
+import { count } from "../js/util";
+import { C } from "./ctx";
+import {
+  type Category,
+  D,
+  groupLabel,
+  hiddenGroups,
+  hiddenItems,
+  moveGroup,
+  nameOf,
+  opt,
+  S,
+  saveNow,
+  setHidden,
+  setHiddenItems,
+  setOpt,
+} from "./data";
+import { tickList } from "./pick";
+import { type ChoiceItem, choose, input, toast } from "./ui";
+
+/* What the user no longer wants to see, on all his devices, and how he finds it again. */
+
+export const TYPES: Record<ItemType, string> = { live: "Direct", film: "Films", serie: "Séries" };
+const KINDS: Record<ItemType, string> = { live: "Chaîne", film: "Film", serie: "Série" };
+
+const s = (n: number): string => (n > 1 ? "s" : "");
+
+export const hiddenCount = (type: ItemType): number => hiddenGroups(type).length;
+
+// One category
+
+async function rename(name: string, label: string): Promise<void> {
+  const names = opt("gGrenK");
+  const own = (Object.hasOwn(names, name) && names[name]?.[0]) || label;
+  const typed = (await input({ label: `Nouveau nom de « ${label} »`, value: own }))?.trim();
+  if (typed === undefined) return;
+  void setOpt("gGrenK", { ...names, [name]: [typed.slice(0, 60), Date.now()] });
+  saveNow();
+  tell("catalogue");
+  C.syncSoon?.(1500);
+  toast(typed ? `Catégorie renommée « ${typed} » (sur tous vos appareils)` : "Nom d'origine rétabli", "ok");
+}
+
+/** Shows every hidden category again: of one type, or of all. */
+export function showAll(types: readonly ItemType[]): void {
+  for (const type of types) if (hiddenCount(type)) setHidden(type, hiddenGroups(type), false);
+  toast("Toutes les catégories sont de nouveau affichées", "ok");
+}
+
+/** What can be done with a category. The entries that a screen adds itself, whose ids begin with "@", have fewer. */
+export async function catMenu(type: ItemType, category?: { id: string; name: string }): Promise<void> {
+  const { id = "@", name: label = "Catégories" } = category ?? {};
+  const move = (to: Parameters<typeof moveGroup>[2]) => () => {
+    moveGroup(type, id, to);
+    toast(`« ${label} » déplacée (ordre commun à vos appareils)`, "ok");
+  };
+  const hide = () => {
+    setHidden(type, [id], true);
+    toast(`« ${label} » masquée · OK maintenu › Gérer les catégories pour la réafficher`, "ok", 5000);
+  };
+  const own: ChoiceItem<() => unknown>[] = [
+    {
+      l: "Masquer cette catégorie",
+      d: "Elle disparaît de toute l'application (réversible)",
+      icon: "eyeoff",
+      v: hide,
+    },
+    {
+      l: "Renommer…",
+      d: "Sur tous vos appareils (nom vide : nom d'origine)",
+      icon: "edit",
+      v: () => rename(id, label),
+    },
+    { l: "Monter", icon: "up", v: move(-1) },
+    { l: "Descendre", icon: "down", v: move(1) },
+    { l: "Mettre en premier", icon: "sort", v: move("first") },
+    { l: "Mettre en dernier", icon: "sort", v: move("last") },
+  ];
+  const hidden = hiddenCount(type);
+  const act = await choose(label, [
+    ...(id.startsWith("@") ? [] : own),
+    {
+      l: "Gérer les catégories…",
+      d: "Masquer ou réafficher plusieurs catégories d'un coup",
+      icon: "layers",
+      v: () => manageCats(type),
+    },
+    ...(hidden
+      ? [{ l: `Réafficher les catégories masquées (${hidden})`, icon: "eye", v: () => showAll([type]) }]
+      : []),
+  ]);
+  await act?.();
+}
+
+// Many categories
+
+/** Has the user hide and show categories of one type, many at once if he likes. */
+export async function manageCats(type: ItemType): Promise<void> {
+  if (D.quick) await D.loadFull?.();
+  const all = D.groupsAll[type];
+  const before = new Set(hiddenGroups(type));
+  const shown = new Set(all.filter((g) => !before.has(g.name)));
+  let q = "";
+  const found = (): readonly Category[] => {
+    const n = normName(q);
+    const text = q.toLowerCase();
+    return n
+      ? all.filter(({ name }) => normName(name).includes(n) || name.toLowerCase().includes(text))
+      : all;
+  };
+  const status = (rows: number): string => {
+    const hidden = all.length - shown.size;
+    const filter = q && ` · filtre « ${q} » : ${rows} catégorie${s(rows)}`;
+    return `${shown.size} affichée${s(shown.size)} · ${hidden} masquée${s(hidden)}${filter}`;
+  };
+
+  let rows = all.length;
+  await tickList(
+    shown,
+    {
+      title: `Catégories – ${TYPES[type]}`,
+      icon: "layers",
+      text: "OK sur une catégorie : l'afficher ou la masquer. Pour en traiter plusieurs d'un coup : « Filtrer » (ex. NETHERLANDS), puis « Tout masquer ».",
+      items: all,
+      label: (g) => groupLabel(g.name),
+      sub: (g) => `${count(g.items.length)} élément${s(g.items.length)}`,
+      on: "Affichée",
+      off: "Masquée",
+      status: () => status(rows),
+    },
+    (list, end) => {
+      /** Does the same to every category that the filter lets through. */
+      const each = (act: (g: Category) => unknown) => () => {
+        for (const g of list.shown) act(g);
+        list.redraw();
+      };
+      return [
+        {
+          l: () => (q ? `Filtre : ${q}` : "Filtrer"),
+          icon: "search",
+          async ok() {
+            const typed = await input({
+              label: "Filtrer les catégories (vide = toutes)",
+              type: "search",
+              value: q,
+            });
+            if (typed === null) return;
+            q = typed.trim();
+            list.shown = found();
+            rows = list.shown.length;
+            list.redraw(true);
+            list.enter();
+          },
+        },
+        { l: () => "Tout afficher", icon: "eye", ok: each((g) => shown.add(g)) },
+        { l: () => "Tout masquer", icon: "eyeoff", ok: each((g) => shown.delete(g)) },
+        { l: () => "Inverser", icon: "refresh", ok: each((g) => shown.delete(g) || shown.add(g)) },
+        { l: () => "Terminé", icon: "check", pri: true, ok: () => end() },
+      ];
+    },
+  );
+
+  const names = (now: boolean) =>
+    all.filter((g) => shown.has(g) === now && before.has(g.name) === now).map((g) => g.name);
+  const [hide, show] = [names(false), names(true)];
+  if (hide.length) setHidden(type, hide, true);
+  if (show.length) setHidden(type, show, false);
+  const n = hiddenCount(type);
+  if (hide.length + show.length) toast(`${TYPES[type]} : ${n} catégorie${s(n)} masquée${s(n)}`, "ok");
+}
+
+// Single items
+
+let counted = { full: D.full, keys: S.tvHidK, n: 0 };
+
+/** Hidden items that the enabled sources have. */
+export function hiddenItemCount(): number {
+  const { full } = D;
+  const { tvHidK: keys } = S;
+  if (counted.full !== full || counted.keys !== keys) counted = { full, keys, n: hiddenItems().length };
+  return counted.n;
+}
+
+export function hideItem(c: CatalogItem): void {
+  setHiddenItems([c], true);
+  toast(
+    `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Affichage › Éléments masqués pour le réafficher`,
+    "ok",
+    6000,
+  );
+}
+
+/** Lists what was hidden one by one, to be shown again. */
+export async function manageHiddenItems(): Promise<void> {
+  if (D.quick) await D.loadFull?.();
+  const items = hiddenItems();
+  const n = items.length;
+  if (!n) return toast("Aucun élément masqué", "info");
+  const ticked = new Set<CatalogItem>();
+  const chosen = await tickList<CatalogItem, CatalogItem[]>(
+    ticked,
+    {
+      title: "Éléments masqués",
+      icon: "eyeoff",
+      text: "Chaînes, films et séries masqués (sur cet appareil ou sur un autre de votre compte). OK : cocher ceux à réafficher.",
+      items,
+      label: nameOf,
+      sub: (c) => `${KINDS[c.type ?? "live"]} · ${groupLabel(c.group)}`,
+      on: "À réafficher",
+      off: "Masqué",
+      status: () => `${n} élément${s(n)} masqué${s(n)} · ${ticked.size} sélectionné${s(ticked.size)}`,
+    },
+    (list, end) => [
+      {
+        l: () => (ticked.size === n ? "Tout désélectionner" : "Tout sélectionner"),
+        icon: "check",
+        ok() {
+          if (ticked.size === n) ticked.clear();
+          else for (const c of items) ticked.add(c);
+          list.redraw();
+        },
+      },
+      {
+        l: () => (ticked.size ? `Réafficher (${ticked.size})` : "Réafficher"),
+        icon: "eye",
+        pri: true,
+        ok() {
+          if (ticked.size) return end([...ticked]);
+          toast("Cochez d'abord les éléments à réafficher", "warn");
+          list.enter();
+        },
+      },
+      { l: () => "Fermer", icon: "x", ok: () => end() },
+    ],
+  );
+  if (!chosen) return;
+  setHiddenItems(chosen, false);
+  const [one] = chosen;
+  toast(chosen.length > 1 ? `${chosen.length} éléments réaffichés` : `« ${nameOf(one)} » réaffiché(e)`, "ok");
+}

@@ -1,0 +1,173 @@
+import { hear } from "../../js/changes";
+import { yearIn } from "../../js/lib/names";
+import { note } from "../../js/lib/perf";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { ChannelCard, IndexedTitle, NextCard, SaverPoster } from "../../js/types/launcher";
+import { sleep, timeFr } from "../../js/util";
+import { calm } from "../calm";
+import { C } from "../ctx";
+import {
+  type ContinueEntry,
+  continueList,
+  D,
+  epgOf,
+  favs,
+  nameOf,
+  nowOf,
+  opt,
+  recent,
+  titleOf,
+} from "../data";
+import { whenIdle } from "../ui";
+import { guarded } from "./state";
+
+/* What the television shows of Vyn TV outside of it: rows of its home screen, its screensaver, its own search. */
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Gives the host posters for its screensaver, and titles for its search. */
+    pushSaver?(): void;
+  }
+}
+
+/** Sends a list only when it says something else than the last one. */
+function whenNew<T>(send: (list: T[]) => unknown, says: (x: T) => unknown): (list: T[]) => void {
+  let last: string | undefined;
+  return (list) => {
+    const now = JSON.stringify(list.map(says));
+    if (now !== last) send(list);
+    last = now;
+  };
+}
+
+const ms = (s = 0): number => Math.round(s * 1000);
+
+// Titles to go on with
+
+function nextCard({ c, p, ep }: ContinueEntry): NextCard {
+  const place = ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
+  return {
+    id: c.id,
+    title: titleOf(c),
+    ep: c.type === "serie",
+    sub: [place, place && ep?.title].filter(Boolean).join(" – "),
+    poster: c.logo,
+    pos: ms(p?.t),
+    dur: ms(p?.d),
+    at: p?.at ?? Date.now(),
+  };
+}
+
+const sendNext = whenNew<NextCard>(
+  (list) => globalThis.appx?.watchNext?.(list).catch(() => {}),
+  ({ id, sub, pos }) => [id, sub, Math.floor(pos / 60_000)],
+);
+
+// Favourite channels
+
+/** What a channel shows at nine this evening; empty once that is past. */
+function evening(c: CatalogItem, now = new Date()): string {
+  if (now.getHours() >= 22) return "";
+  const nine = new Date(now).setHours(21, 0, 0, 0);
+  const p = epgOf(c, 48).find(({ e }) => e > nine);
+  return p?.t ? `${timeFr(p.s).replace(":", "h")} · ${p.t}` : "";
+}
+
+const channelCard = (c: CatalogItem): ChannelCard => ({
+  ...{ id: c.id, name: nameOf(c), sub: nowOf(c)?.t ?? "", soir: evening(c), logo: c.logo },
+});
+
+const sendChannels = whenNew<ChannelCard>(
+  (list) => globalThis.appx?.favRow?.(list).catch(() => {}),
+  ({ id, name, sub, soir }) => [id, name, sub, soir],
+);
+
+function channels(): void {
+  if (!opt("tvFavRow")) return;
+  note("rangée Google TV");
+  const list = favs("live").slice(0, 20).map(channelCard);
+  // Lists are empty while they load.
+  if (list.length) sendChannels(list);
+}
+
+// Posters and titles
+
+const POSTERS = 120;
+const NEWEST = 60;
+const TITLES = 30_000;
+
+const hasPoster = ({ logo }: CatalogItem): boolean => /^https?:/.test(logo);
+
+/** What this household likes and watches, then what is new, then a bit of everything. */
+function posters(): SaverPoster[] {
+  const own = [...favs("film"), ...favs("serie"), ...continueList().map(({ c }) => c)];
+  const fresh = [...recent("film", NEWEST), ...recent("serie", NEWEST)]
+    .sort((a, b) => (b.added ?? 0) - (a.added ?? 0))
+    .slice(0, NEWEST);
+  const chosen = new Set([...own, ...fresh].filter(hasPoster));
+  for (const c of [...D.film, ...D.serie]) {
+    if (chosen.size >= POSTERS) break;
+    if (Math.random() < 0.15 && hasPoster(c)) chosen.add(c);
+  }
+  return [...chosen].slice(0, POSTERS).map((c) => ({
+    img: c.logo,
+    t: titleOf(c),
+    s: [c.type === "serie" ? "Série" : "Film", yearIn(c.name)].filter(Boolean).join(" · "),
+  }));
+}
+
+const indexed = (c: CatalogItem): IndexedTitle => {
+  const y = yearIn(c.name);
+  return {
+    id: c.id,
+    t: titleOf(c),
+    k: c.type as IndexedTitle["k"],
+    ...(y && { y }),
+    ...(hasPoster(c) && { img: c.logo }),
+  };
+};
+
+/** Every title as JSON, worked out while the remote rests. */
+async function titles(): Promise<string> {
+  const all = [...D.film, ...D.serie].slice(0, TITLES);
+  const parts: string[] = [];
+  while (parts.length < all.length) {
+    await whenIdle(1500);
+    await sleep(16);
+    note("index de recherche");
+    const end = performance.now() + 12;
+    while (parts.length < all.length && performance.now() < end)
+      parts.push(JSON.stringify(indexed(all[parts.length]!)));
+  }
+  await whenIdle(2000);
+  return `[${parts.join()}]`;
+}
+
+async function push(): Promise<void> {
+  const { appx } = globalThis;
+  if (D.quick) await D.fullP;
+  await whenIdle(4000);
+  note("économiseur d'écran");
+  await appx?.saverSet?.(JSON.stringify(posters()));
+  if (appx?.searchSet) await appx.searchSet(await titles());
+}
+
+export function installFeeds(): void {
+  const { appx } = globalThis;
+  if (appx?.favRow) hear("minute", () => void guarded("rangée Google TV", channels));
+  if (appx?.watchNext) {
+    let soon: ReturnType<typeof setTimeout> | undefined;
+    const follow = () => {
+      clearTimeout(soon);
+      soon = setTimeout(guarded, 8000, "reprises", () => sendNext(continueList().slice(0, 15).map(nextCard)));
+    };
+    hear(["history", "catalogue", "profile"], follow);
+    follow();
+  }
+  if (!appx?.saverSet) return;
+  C.pushSaver = () => void guarded("économiseur d'écran", push);
+  setTimeout(async () => {
+    await calm(4000);
+    C.pushSaver?.();
+  }, 90_000);
+}

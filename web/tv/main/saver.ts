@@ -1,0 +1,50 @@
+import { coverPage } from "../../js/saverface";
+import { weatherNow } from "../../js/weather";
+import { C } from "../ctx";
+import { opt } from "../data";
+import { onAnyKey } from "../ui";
+import { playing } from "./state";
+
+/* A dark face with the time, once nobody has touched anything for a while: bright pictures burn into some screens. */
+
+const REST = 5 * 60_000;
+
+/** Takes it away, while it is shown. */
+let uncover: (() => void) | undefined;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+function cover(): void {
+  if (uncover || playing() || opt("tvSaver") === "off") return;
+  document.body.classList.add("rest");
+  uncover = coverPage(weatherNow);
+}
+
+/** Somebody is there. True when he finds the page again by it. */
+function wake(): boolean {
+  clearTimeout(resting);
+  resting = setTimeout(cover, REST);
+  if (!uncover) return false;
+  uncover();
+  uncover = undefined;
+  document.body.classList.remove("rest");
+  return true;
+}
+
+/** Before the shell: the key that wakes the page does nothing else. */
+export function installSaver(): void {
+  C.wake = wake;
+  onAnyKey(wake);
+  addEventListener(
+    "keydown",
+    (e) => {
+      if (!wake()) return;
+      e.preventDefault();
+      e.stopImmediatePropagation();
+    },
+    true,
+  );
+  addEventListener("pointerdown", wake, true);
+  // Keys of the player don't come here.
+  setInterval(() => playing() && wake(), 30_000);
+  wake();
+}

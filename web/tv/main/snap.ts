@@ -1,0 +1,99 @@
+import { hear } from "../../js/changes";
+import { add, note } from "../../js/lib/perf";
+import { SNAP_KEY, type Snapshot } from "../../js/lib/snapshot";
+import { $$, sleep } from "../../js/util";
+import { D, opt } from "../data";
+import { profiles, unlocked } from "../profiles";
+import { sizeFactor } from "../theme";
+import { $, depth, onAnyKey, whenIdle } from "../ui";
+import { current, home } from "./shell";
+import { playing } from "./state";
+
+/* The first screen as it was last seen, for the next start: see `lib/snapshot`. */
+
+const MOST = 1_500_000;
+const MINUTE = 60_000;
+
+/** What moves by itself or tells the time, and would be wrong by then. */
+const LIVELY = ".hcorner, iframe, video, .dtv, .pvw > :not(.lg), .spin";
+
+/** What the body's classes say of this moment only. */
+const PASSING = new Set(["railon", "fast", "hid"]);
+
+/** Another screen opens the next start, or somebody is asked for first. */
+const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") && profiles().length > 1);
+
+/** The markup of a part of the page, as it looks when nothing is selected and nothing has moved. */
+function still(part: Element): string {
+  const copy = part.cloneNode(true) as HTMLElement;
+  for (const el of $$(LIVELY, copy)) el.remove();
+  for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
+  for (const el of $$(".rin, .tr", copy)) el.style.transform = "";
+  if (copy.classList.contains("page")) copy.classList.add("vis");
+  return copy.outerHTML;
+}
+
+/** Keeps the first screen for the next start, while the user rests on it. What a code protects is never kept. */
+export function saveSnap(): void {
+  note("capture de l'accueil");
+  if (useless()) return localStorage.removeItem(SNAP_KEY);
+  const page = current();
+  const rail = $("#rail");
+  if (page?.id !== home() || !rail || depth() > 1 || playing() || unlocked() || $("#saver")) return;
+  const html = still(rail) + still(page.el);
+  if (html.length > MOST) return;
+  const cls = [...document.body.classList].filter((c) => !PASSING.has(c)).join(" ");
+  const css = document.documentElement.style.cssText;
+  const snap: Snapshot = { v: 1, at: Date.now(), css, cls, z: sizeFactor(), p: page.id, html };
+  try {
+    localStorage.setItem(SNAP_KEY, JSON.stringify(snap));
+  } catch {
+    // The storage is full: the next start does without.
+  }
+}
+
+async function after(ms: number, rest: number): Promise<void> {
+  await sleep(ms);
+  await whenIdle(rest);
+  saveSnap();
+}
+
+export function installSnap(): void {
+  void after(8000, 3000);
+  setInterval(after, 10 * MINUTE, 0, 5000);
+  hear("hidden", saveSnap);
+  // Neither other colours, nor what may no longer be seen.
+  const forget = () => {
+    localStorage.removeItem(SNAP_KEY);
+    void after(0, 8000);
+  };
+  hear(["look", "profile", "hide"], forget);
+  hear("option", (k) => (k === "kidsMode" || k === "tvAdult") && forget());
+}
+
+/** What the screen in front still lacks: programmes, and pictures. */
+async function complete(): Promise<void> {
+  await D.epgReady;
+  // The screen follows the guide soon after.
+  await sleep(120);
+  const missing = $$<HTMLImageElement>(".page.vis img[src]", $("#view")!).filter((img) => {
+    if (img.complete) return false;
+    const { top, left } = img.getBoundingClientRect();
+    return top < innerHeight && left < innerWidth;
+  });
+  await Promise.all(missing.map((img) => img.decode().catch(() => {})));
+}
+
+/** The picture of the last time gives way to the screen itself: once that is as complete, or at the first key. */
+export function dropSnap(): void {
+  const snap = $("#snap");
+  if (!snap) return;
+  const drop = () => {
+    if (snap.classList.contains("out")) return;
+    snap.classList.add("out");
+    add("snapReal", performance.now() - (globalThis.__snapAt ?? 0));
+    setTimeout(() => snap.remove(), 450);
+  };
+  onAnyKey(drop);
+  void Promise.race([complete(), sleep(2500)]).then(drop);
+}

@@ -1,0 +1,171 @@
+import { tell } from "../../js/changes";
+import { type Options, setOpts } from "../../js/store";
+import type { SeriesMarks } from "../../js/types/series";
+import { html } from "../../js/util";
+import { C } from "../ctx";
+import { opt, S, saveNow, setOpt } from "../data";
+import { put } from "../setting";
+import { syncForgetAll } from "../sync";
+import { type ChoiceItem, choose, confirm, type InputOptions, info, input, toast } from "../ui";
+
+/* What OK does where there is more to it than another value. */
+
+/** What the user typed, without the spaces around it; nothing when he left. */
+async function typed(o: InputOptions): Promise<string | undefined> {
+  return (await input(o))?.trim();
+}
+
+/** Asks before something goes for good. */
+const sure = (what: string, yes: string) => confirm(what, "", yes, "Annuler", true);
+
+// Playing
+
+export async function followTeams(): Promise<void> {
+  const text = await typed({
+    label: "Vos équipes, séparées par des virgules",
+    value: opt("sportTeams").join(", "),
+    hint: "Ex. : Anderlecht, PSG, Belgique",
+  });
+  if (text === undefined) return;
+  const teams = text
+    .split(",")
+    .map((team) => team.trim())
+    .filter((team) => team.length > 2)
+    .slice(0, 12);
+  put("sportTeams", teams);
+  toast(
+    teams.length ? "Vous serez prévenu quand un de leurs matchs commence" : "Alertes sport désactivées",
+    "ok",
+  );
+}
+
+/** The posters on the system's own screensaver, which is chosen in its settings. */
+export async function systemSaver(): Promise<void> {
+  C.pushSaver?.();
+  await info(
+    "Économiseur d'écran",
+    html`<p>Dans les réglages d'Android qui vont s'ouvrir, choisissez <b>« Vyn TV – affiches »</b> comme économiseur d'écran.</p>
+      <p class="mu">Quand la TV reste inactive, vos affiches de films et de séries défilent en fondu, avec l'heure.</p>`,
+    "Ouvrir les réglages",
+  );
+  await globalThis.appx?.saverSettings?.().catch(() => {});
+}
+
+// Guide
+
+/** `eu` with the passwords in it out of sight. */
+export const guideLinks = (): string => S.eu.replace(/(password=)[^&\s]*/gi, "$1***");
+
+export async function moreGuides(): Promise<void> {
+  const label = "Liens des guides XMLTV, séparés par un espace (vide pour aucun)";
+  const links = await typed({ label, type: "url", value: S.eu });
+  if (links === undefined) return;
+  S.eu = links;
+  saveNow();
+  if (links) void C.loadGuide?.(true);
+}
+
+// What was kept
+
+export async function clearFavourites(): Promise<void> {
+  if (!(await sure("Vider les favoris ?", "Vider"))) return;
+  const now = Date.now();
+  void setOpt("gFavDel", { ...opt("gFavDel"), ...Object.fromEntries(S.fav.map((id) => [id, now])) });
+  S.fav = [];
+  saveNow();
+  tell("fav");
+  C.syncSoon?.(2000);
+}
+
+export async function clearHistory(): Promise<void> {
+  if (!(await sure("Effacer l'historique et les reprises ?", "Effacer"))) return;
+  S.sp = {} satisfies SeriesMarks;
+  void setOpt("tvhAt", Date.now());
+  syncForgetAll();
+  saveNow();
+  C.syncNow?.();
+}
+
+// Keys to other services
+
+/** The user's own key to a service. It is never shown in a row. */
+async function key(name: string, now: string, keep: (key: string) => void, gone: string): Promise<void> {
+  const text = await typed({ label: `Clé API ${name} (vide pour aucune)`, type: "password", value: now });
+  if (text === undefined) return;
+  keep(text);
+  saveNow();
+  C.syncSoon?.(1500);
+  toast(text ? `Clé ${name} enregistrée (aussi sur vos autres appareils)` : gone, "ok");
+}
+
+export const subtitleKey = (): Promise<void> =>
+  key("OpenSubtitles", opt("osKey"), (v) => void setOpt("osKey", v), "Clé retirée");
+
+export const tmdbKey = (): Promise<void> => key("TMDB", S.tmdb, (v) => void (S.tmdb = v), "Clé TMDB retirée");
+
+// Network
+
+/** Says whether the host took what it has to do with. */
+async function tellHost(values: Partial<Options>, done: string): Promise<void> {
+  const why = await setOpts(values);
+  if (why) toast(`Échec : ${why}`, "err", 6000);
+  else toast(done, "ok");
+}
+
+export const UAS = [
+  { v: "chrome", l: "Navigateur (par défaut)" },
+  { v: "vlc", l: "VLC" },
+  { v: "kodi", l: "Kodi" },
+  { v: "smarters", l: "IPTV Smarters" },
+  { v: "okhttp", l: "Application Android (okhttp)" },
+  { v: "custom", l: "Personnalisé…" },
+] as const satisfies readonly ChoiceItem<Options["ua"]>[];
+
+export const PROXIES = [
+  { v: "system", l: "Celui du système" },
+  { v: "direct", l: "Aucun (connexion directe)" },
+  { v: "custom", l: "Proxy personnalisé…" },
+] as const satisfies readonly ChoiceItem<Options["proxyMode"]>[];
+
+export const nameIn = (table: readonly ChoiceItem[], v: unknown): string =>
+  (table.find((c) => c.v === v) ?? table[0]!).l;
+
+/** As whom this television asks providers. */
+export async function userAgent(): Promise<void> {
+  const ua = await choose<Options["ua"]>("User-Agent", UAS, opt("ua"));
+  if (!ua) return;
+  const more: Partial<Options> = {};
+  if (ua === "custom") {
+    const text = await typed({ label: "User-Agent personnalisé", value: opt("uaCustom") });
+    if (text === undefined) return;
+    Object.assign(more, { uaCustom: text });
+  }
+  await tellHost({ ...more, ua }, "Appliqué aux prochaines connexions");
+}
+
+export async function proxy(): Promise<void> {
+  const proxyMode = await choose<Options["proxyMode"]>("Proxy", PROXIES, opt("proxyMode"));
+  if (!proxyMode) return;
+  const more: Partial<Options> = {};
+  if (proxyMode === "custom") {
+    const text = await typed({
+      label: "Adresse du proxy (http://hôte:port ou socks5://hôte:port)",
+      type: "url",
+      value: opt("proxyHost"),
+    });
+    if (!text) return;
+    Object.assign(more, { proxyHost: text });
+  }
+  await tellHost({ ...more, proxyMode }, "Proxy appliqué");
+}
+
+// Application
+
+export async function clearImages(): Promise<void> {
+  try {
+    await globalThis.appx!.imgClear!();
+    toast("Cache des images vidé", "ok");
+  } catch (e) {
+    toast(`Échec : ${(e as Error).message}`, "err", 6000);
+  }
+}

@@ -1,0 +1,172 @@
+import "../../css/tv/settings.css";
+import { hear } from "../../js/changes";
+import { findRows, searchable } from "../../js/lib/findrows";
+import { setOpts } from "../../js/store";
+import { html, make } from "../../js/util";
+import { opt, saveNow } from "../data";
+import { Page } from "../pages";
+import { drawRows, type Heading, type Row, rowsOf } from "../setting";
+import { $, $$, confirm, ic, input, Menu, toast } from "../ui";
+import { RECO } from "./playing";
+import { SECTIONS, type Section } from "./table";
+import { SYNONYMS } from "./words";
+
+const FIND = { id: "find", l: "Rechercher un réglage", icon: "search", color: "#8f98ad" };
+
+/** An option that was changed from what most people do best with. */
+const isOwn = ({ k }: Row): boolean => !!k && k in RECO && opt(k) !== RECO[k as keyof typeof RECO];
+
+const isRow = (row: Row | Heading): row is Row => !("h" in row);
+
+/** A text without the marks in it. */
+const plain = (text: Row["d"]): string => String(text ?? "").replace(/<[^>]*>/g, "");
+
+/** Sections on the left, and the rows of the selected one beside them. */
+export class Settings extends Page {
+  /** The section shown, and what is looked for. */
+  private sec = SECTIONS[0]!.id;
+  private q = "";
+  /** Sections of which the user wants to see everything. */
+  private readonly all = new Set<string>();
+  private rows: Row[] = [];
+  private readonly tiles: (typeof FIND | Section)[];
+  private readonly secs: Menu;
+  private readonly opts: Menu;
+
+  constructor() {
+    super("settings", "Réglages");
+    this.tiles = [FIND, ...SECTIONS.filter((section) => rowsOf(section.rows()).length)];
+    this.el.append(
+      make(html`<div class="cols set">
+        <div class="list set-secs">${this.tiles.map(
+          ({ l, icon, color }) =>
+            html`<div class="it" style="--c:${color}"><i>${ic(icon, 28)}</i><b>${l}</b></div>`,
+        )}</div>
+        <div class="list set-rows"></div>
+      </div>`),
+    );
+    this.secs = this.zone(
+      "secs",
+      new Menu($(".set-secs", this.el)!, {
+        move: (i) => this.show(this.tiles[i]!.id),
+        ok: (i) => (this.tiles[i] === FIND && !this.q ? void this.ask() : void this.focus("opts")),
+      }),
+    );
+    this.opts = this.zone("opts", new Menu($(".set-rows", this.el)!, { ok: (i) => void this.run(i) }));
+    this.links = { secs: { left: "rail", right: "opts" }, opts: { left: "secs" } };
+    this.secs.i = this.tiles.findIndex(({ id }) => id === this.sec);
+    // The player changes some, and so may other devices.
+    hear("option", () => (this.dirty = true));
+  }
+
+  override entryZone(): string[] {
+    return ["secs"];
+  }
+
+  override refresh(): void {
+    this.show(this.sec, true);
+  }
+
+  /** Shows a section; with `keep` on the row that was selected, wherever it stands now. */
+  show(id: string, keep = false): void {
+    const on = this.rows[this.opts.i];
+    // Before anything changes: afterwards it would have the page laid out at once.
+    if (!keep) this.opts.el.scrollTop = 0;
+    this.sec = id;
+    const rows = id === FIND.id ? this.found() : this.rowsOf(id);
+    this.rows = rows.filter(isRow);
+    drawRows(this.opts.el, rows, (row) => isOwn(row) && "mod");
+    const same = keep ? this.rows.findIndex(({ k, l }) => (k ? k === on?.k : l === on?.l)) : 0;
+    if (same >= 0) this.opts.i = same;
+    this.opts.draw();
+    for (const [i, el] of $$(".it", this.secs.el).entries())
+      el.classList.toggle("cur", this.tiles[i]!.id === id);
+  }
+
+  /** What most people need, and what was changed; all the rest is a row further. */
+  private rowsOf(id: string): (Row | Heading)[] {
+    const every = rowsOf(SECTIONS.find((section) => section.id === id)!.rows());
+    const few = every.filter((row) => !isRow(row) || !row.adv || isOwn(row));
+    // One more row takes no more room than the way to it.
+    const open = this.all.has(id) || !few.some(isRow) || few.length === every.length - 1;
+    const shown = open ? every : few;
+    const rows = shown.filter((row, i) => isRow(row) || (shown[i + 1] && isRow(shown[i + 1]!)));
+    const more = every.length - shown.length;
+    if (id === "play" && this.changed())
+      rows.unshift({
+        l: "Réglages recommandés",
+        d: "Les réglages marqués d'un point diffèrent des valeurs conseillées : OK pour tout remettre",
+        icon: "refresh",
+        ok: () => this.recommended(),
+      });
+    if (more)
+      rows.push({
+        l: "Plus de réglages",
+        d: `${more} réglages avancés`,
+        icon: "sliders",
+        ok: () => void this.all.add(id),
+      });
+    return rows;
+  }
+
+  private changed(): boolean {
+    return Object.keys(RECO).some((k) => isOwn({ l: "", k: k as keyof typeof RECO }));
+  }
+  private async recommended(): Promise<void> {
+    const yes = await confirm(
+      "Réglages recommandés",
+      "La lecture et l'affichage reviennent aux valeurs conseillées. Sources, favoris et apparence ne changent pas.",
+      "Appliquer",
+    );
+    if (!yes) return;
+    void setOpts(RECO);
+    saveNow();
+    toast("Réglages recommandés appliqués", "ok");
+  }
+
+  /** What OK did shows at once. */
+  private async run(i: number): Promise<void> {
+    const row = this.rows[i];
+    if (!row?.ok) return;
+    await row.ok();
+    this.dirty = false;
+    this.refresh();
+  }
+
+  // Looking for a setting
+
+  private found(): Row[] {
+    const { q } = this;
+    const field: Row = {
+      l: q ? `Recherche : « ${q} »` : FIND.l,
+      d: q ? "OK pour changer de mot" : "Ex. « 4K », « son », « guide », « code », « mise à jour »",
+      icon: "search",
+      ok: () => this.ask(),
+    };
+    if (!q) return [field];
+    const all = SECTIONS.flatMap((section) =>
+      rowsOf(section.rows())
+        .filter(isRow)
+        .map((row) => ({ row, text: searchable(row.l, plain(row.d), row.words, section.l) })),
+    );
+    const found = findRows(all, q, SYNONYMS);
+    const names = found.map(({ row }) => ({ row, text: searchable(row.l) }));
+    // First those that are called so, then what most people need.
+    const ranked = [...findRows(names, q, {}), ...found.filter(({ row }) => !row.adv), ...found];
+    const hits = [...new Set(ranked.map(({ row }) => row))];
+    const none = { l: "Aucun réglage trouvé", d: "Essayez un autre mot", icon: "info" };
+    return [field, ...(hits.length ? hits : [none])];
+  }
+
+  private async ask(): Promise<void> {
+    const typed = await input({ label: FIND.l, value: this.q, type: "search" });
+    if (typed === null) return;
+    this.q = typed.trim();
+    this.show(FIND.id);
+    this.secs.i = 0;
+    this.secs.draw();
+    // On what was found.
+    if (this.rows[1]?.ok) this.opts.i = 1;
+    this.focus("opts");
+  }
+}

@@ -1,0 +1,245 @@
+import type { ItemType } from "../../js/types/catalog";
+import { count, dtFr } from "../../js/util";
+import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
+import { C } from "../ctx";
+import { connLimit, D, opt, S } from "../data";
+import { backupRows, exportM3U } from "../maint";
+import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
+import { numbers, type Table } from "../setting";
+import {
+  clearFavourites,
+  clearHistory,
+  clearImages,
+  guideLinks,
+  moreGuides,
+  nameIn,
+  PROXIES,
+  proxy,
+  subtitleKey,
+  tmdbKey,
+  UAS,
+  userAgent,
+} from "./actions";
+import { looks } from "./looks";
+import { playing } from "./playing";
+import { sourceRows } from "./srcmenu";
+
+export interface Section {
+  id: string;
+  l: string;
+  icon: IconName;
+  color: string;
+  rows(): Table;
+}
+
+const s = (n: number): string => (n > 1 ? "s" : "");
+
+// People
+
+function people(): Table {
+  const n = profiles().length;
+  return [
+    {
+      l: `Profil actuel : ${cur().name}`,
+      d: `${cur().kids ? "Profil enfant · " : ""}${n} profil${s(n)} · OK pour changer`,
+      icon: "user",
+      ok: () => pickProfile(),
+    },
+    !kids() && {
+      l: "Nouveau profil",
+      d: "Favoris, listes, reprises et récentes séparés (adulte ou enfant)",
+      icon: "plus",
+      ok: newProfile,
+    },
+    ...parentRows(),
+  ];
+}
+
+// Guide
+
+/** Minutes as hours, with their sign. */
+const shift = (minutes: number): string => {
+  const hours = Math.round(minutes / 6) / 10;
+  return `${hours > 0 ? "+" : ""}${hours} h`;
+};
+
+function checked(): string {
+  const check = opt("epgSync");
+  if (!check) return "Automatique après chaque mise à jour du guide · OK pour vérifier maintenant";
+  const { at, sure, off, bad } = check;
+  const found = !sure
+    ? "pas assez de programmes communs"
+    : off
+      ? `décalage corrigé : ${shift(off)}`
+      : "heures exactes";
+  return `Vérifié ${dtFr(at)} · ${found}${bad ? ` · ${bad} chaîne(s) recalée(s)` : ""}`;
+}
+
+function guide(): Table {
+  const auto = opt("epgAuto");
+  return [
+    {
+      l: "Mettre à jour le guide",
+      d: S.elast ? `Dernière mise à jour : ${dtFr(S.elast)}` : "Jamais chargé",
+      icon: "refresh",
+      ok: () => C.loadGuide?.(true),
+    },
+    {
+      l: "Guides XMLTV supplémentaires (plusieurs liens séparés par un espace)",
+      d: guideLinks() || "Aucun (le guide du compte Xtream est utilisé)",
+      icon: "link",
+      adv: true,
+      ok: moreGuides,
+    },
+    {
+      l: "Synchroniser le guide avec mon fournisseur",
+      d: checked(),
+      icon: "refresh",
+      ok: () => C.syncGuide?.(true),
+    },
+    {
+      k: "epgOffset",
+      l: "Décalage horaire du guide",
+      icon: "clock",
+      of: numbers("epgOffset", [0, -3, -2, -1, 1, 2, 3], (n) =>
+        n
+          ? { l: shift(n * 60), d: "Choisi à la main", now: `${shift(n * 60)} (choisi à la main)` }
+          : {
+              l: "Automatique (recommandé)",
+              d: "Vérifié avec le programme de votre fournisseur",
+              now: `Automatique${auto ? ` (${shift(auto)})` : ""}`,
+            },
+      ),
+    },
+  ];
+}
+
+// What is listed, and what is kept
+
+const EVERY = Object.keys(TYPES) as ItemType[];
+const THINGS: Record<ItemType, string> = { live: "chaînes", film: "films", serie: "séries" };
+
+function categories(type: ItemType): string {
+  const hidden = hiddenCount(type);
+  const all = D.groupsAll[type].length;
+  return hidden
+    ? `${hidden} masquée${s(hidden)} sur ${all} · OK pour gérer`
+    : `${all} catégorie${s(all)}, aucune masquée · OK pour en masquer`;
+}
+
+function content(): Table {
+  const hidden = hiddenItemCount();
+  return [
+    { k: "tvAdult", l: "Afficher les catégories adultes", icon: "lock", d: "Masquées par défaut" },
+    ...EVERY.map((type) => ({
+      l: `Catégories – ${TYPES[type]}`,
+      d: categories(type),
+      icon: "layers",
+      words: THINGS[type],
+      ok: () => manageCats(type),
+    })),
+    EVERY.some(hiddenCount) && {
+      l: "Réafficher toutes les catégories masquées",
+      icon: "eye",
+      ok: () => showAll(EVERY),
+    },
+    {
+      l: "Éléments masqués",
+      d: hidden
+        ? `${hidden} chaîne${s(hidden)}, film${s(hidden)} ou série${s(hidden)} masqué${s(hidden)} · OK pour réafficher`
+        : "Aucun · pour masquer : OK maintenu sur une chaîne, un film ou une série",
+      icon: "eyeoff",
+      ok: manageHiddenItems,
+    },
+    {
+      l: "Clé API OpenSubtitles (facultative)",
+      d: opt("osKey")
+        ? "Enregistrée · « Sous-titres en ligne » dans le lecteur"
+        : "Aucune · clé gratuite sur opensubtitles.com",
+      icon: "subs",
+      adv: true,
+      ok: subtitleKey,
+    },
+    {
+      l: "Clé API TMDB (facultative)",
+      d: S.tmdb
+        ? "Enregistrée · résumés et affiches de TMDB en priorité"
+        : "Aucune · les résumés viennent d'iTunes, Wikipédia et TVMaze",
+      icon: "film",
+      adv: true,
+      ok: tmdbKey,
+    },
+    {
+      l: "Vider les favoris",
+      d: `${count(S.fav.length)} favori${s(S.fav.length)}`,
+      icon: "trash",
+      ok: clearFavourites,
+    },
+    { l: "Effacer l'historique et les reprises", icon: "trash", ok: clearHistory },
+  ];
+}
+
+// Device
+
+function network(): Table {
+  const { appx } = globalThis;
+  const [ua, mode] = [opt("ua"), opt("proxyMode")];
+  const named = (text: string, own: string) => (text && own ? ` · ${own}` : "");
+  return [
+    appx?.cfgSet && {
+      l: "Identification auprès du fournisseur (User-Agent)",
+      d: `${nameIn(UAS, ua)}${named(ua === "custom" ? ua : "", opt("uaCustom"))} · à changer si le fournisseur refuse la connexion`,
+      icon: "vcard",
+      adv: true,
+      ok: userAgent,
+    },
+    appx?.cfgSet && {
+      l: "Proxy",
+      d: `${nameIn(PROXIES, mode)}${named(mode === "custom" ? mode : "", opt("proxyHost"))}`,
+      icon: "globe",
+      adv: true,
+      ok: proxy,
+    },
+    {
+      k: "maxConn",
+      l: "Connexions simultanées autorisées",
+      d: `${opt("maxConn") || `Automatique (${connLimit() || "inconnue"})`} · aperçu et enregistrements en tiennent compte`,
+      icon: "zap",
+      adv: true,
+      of: numbers("maxConn", [0, 1, 2, 3, 4, 5], (n) =>
+        n ? { l: `${n} connexion${s(n)}` } : { l: "Automatique", d: "Celle annoncée par votre fournisseur" },
+      ),
+    },
+    appx?.saveText && {
+      l: "Exporter en M3U",
+      d: "Favoris ou toutes les chaînes, dans Téléchargements/Vyn TV",
+      icon: "list",
+      adv: true,
+      ok: exportM3U,
+    },
+  ];
+}
+
+function application(): Table {
+  const { appx, android } = globalThis;
+  const { version, model } = android?.env() ?? {};
+  return [
+    { l: "Vyn TV", d: [version && `Version ${version}`, model].filter(Boolean).join(" · "), icon: "info" },
+    ...backupRows(),
+    appx?.imgClear && { l: "Vider le cache des images", icon: "trash", ok: clearImages },
+    { l: "Recharger l'interface", icon: "refresh", ok: () => location.reload() },
+  ];
+}
+
+/** The sections in their order. One without rows isn't shown. */
+export const SECTIONS: readonly Section[] = [
+  { id: "src", l: "Sources", icon: "db", color: "#4d9bff", rows: sourceRows },
+  { id: "kids", l: "Mode Enfants", icon: "star", color: "#ffc83d", rows: kidsRows },
+  { id: "par", l: "Profils et contrôle parental", icon: "shield", color: "#ff5d5d", rows: people },
+  { id: "look", l: "Apparence", icon: "palette", color: "#a77bff", rows: looks },
+  { id: "play", l: "Lecture", icon: "play", color: "#ff8a3d", rows: playing },
+  { id: "epg", l: "Guide TV", icon: "cal", color: "#22d3ee", rows: guide },
+  { id: "view", l: "Contenu", icon: "eye", color: "#ff5fa2", rows: content },
+  { id: "net", l: "Réseau", icon: "globe", color: "#4dd0e1", rows: network },
+  { id: "about", l: "Application", icon: "info", color: "#c0c6d4", rows: application },
+];

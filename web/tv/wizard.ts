@@ -1,0 +1,95 @@
+import { countriesOf, NAMES } from "../js/lib/countries";
+import type { ItemType } from "../js/types/catalog";
+import { count } from "../js/util";
+import { D, opt, saveNow, setHidden, setOpt } from "./data";
+import { tickList } from "./pick";
+import { applyTheme, THEMES } from "./theme";
+import { choose, toast } from "./ui";
+
+/* The first steps with a new subscription: few questions, each of which OK answers. */
+
+const TYPES: readonly ItemType[] = ["live", "film", "serie"];
+/** Fewer countries need no choice, and nobody reads through more. */
+const FEW = 3;
+const MOST = 20;
+/** What is proposed, where the provider has it. */
+const PROPOSED = ["FR", "BE"];
+
+/** Asks which countries to keep, and hides the categories of the others. It tells how many these are. */
+async function countries(): Promise<number> {
+  const all = countriesOf(
+    TYPES.flatMap((type) => D.groupsAll[type].map(({ name, items }) => ({ type, name, n: items.length }))),
+  ).slice(0, MOST);
+  if (all.length < FEW) return 0;
+  const kept = new Set(all.filter(({ tag }) => PROPOSED.includes(tag)));
+  const some = () => kept.size > 0 && kept.size < all.length;
+  const done = await tickList<(typeof all)[number], boolean>(
+    kept,
+    {
+      title: "Quels pays garder ?",
+      text: "Choisissez les pays qui vous intéressent : les catégories des autres pays seront masquées (Réglages › Catégories pour les réafficher).",
+      icon: "globe",
+      items: [...new Set([...kept, ...all])],
+      label: ({ tag }) => NAMES[tag] ?? tag,
+      sub: ({ n }) => `${count(n)} éléments`,
+      on: "Gardé",
+      status: () => (some() ? "Les autres catégories seront masquées (réversible)" : "Rien ne sera masqué"),
+      proposed: true,
+    },
+    (_, end) => [
+      { l: () => (some() ? "Terminé" : "Tout garder"), icon: "check", pri: true, ok: () => end(true) },
+    ],
+  );
+  if (!done || !some()) return 0;
+  const others = all.filter((country) => !kept.has(country)).flatMap(({ groups }) => groups);
+  for (const type of TYPES) {
+    const names = others.filter((group) => group.type === type).map(({ name }) => name);
+    if (names.length) setHidden(type, names, true);
+  }
+  return others.length;
+}
+
+const STYLES = [
+  { v: "nuit", l: "Nuit", d: "Bleu nuit, par défaut" },
+  { v: "oled", l: "Noir intégral", d: "Idéal pour les télévisions OLED" },
+  { v: "cinema", l: "Cinéma", d: "Noir et or" },
+  { v: "graphite", l: "Graphite", d: "Gris chaud, doux pour les yeux" },
+  { v: "minuit", l: "Minuit", d: "Bleu-vert profond" },
+].map((style) => ({ ...style, color: THEMES[style.v]!.p3 }));
+
+async function style(): Promise<void> {
+  const chosen = await choose("Votre style", STYLES, opt("tvTheme"), {
+    text: "Choisissez l'ambiance de Vyn TV (Réglages › Apparence pour la changer).",
+    move: (i) => applyTheme({ tvTheme: STYLES[i]!.v }),
+  });
+  if (chosen) void setOpt("tvTheme", chosen);
+  applyTheme();
+}
+
+async function start(): Promise<void> {
+  const chosen = await choose(
+    "Au démarrage",
+    [
+      { v: "home", l: "Ouvrir l'accueil", d: "Recommandé", icon: "home" },
+      { v: "live", l: "Ouvrir Direct", icon: "tv" },
+      { v: "last", l: "Reprendre la dernière chaîne", icon: "rewind" },
+    ] as const,
+    opt("tvStart"),
+    { text: "Ce que Vyn TV affiche quand vous l'ouvrez." },
+  );
+  if (chosen) void setOpt("tvStart", chosen);
+}
+
+/** Asks once on a device, after its first subscription. */
+export async function firstRun(): Promise<void> {
+  if (opt("wizardDone")) return;
+  // Whoever leaves in the middle isn't asked again.
+  void setOpt("wizardDone", true);
+  saveNow();
+  const hidden = await countries();
+  await style();
+  await start();
+  saveNow();
+  const more = hidden ? ` · ${hidden} catégories masquées (Réglages › Catégories pour les réafficher)` : "";
+  toast(`C'est prêt ! Bon visionnage${more}`, "ok", 6000);
+}
