@@ -7,7 +7,12 @@ import { icons } from "./scripts/icons.mjs";
 const common = () => ({ plugins: [icons()], define: { __VERSION__: '"1.0.0"' } });
 
 /** A busy machine is slow, not wrong. */
-const patient = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+const patient = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 20_000 } },
+  setupFiles: ["test/patient.ts"],
+};
 
 /*
  * `*.test.ts` runs in Node.js. `*.page.test.ts` runs in a real Chromium, with the sample provider on loopback.

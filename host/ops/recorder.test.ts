@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { createCipheriv } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -18,8 +18,8 @@ import { room as recorder } from "./recorder";
 import { room as tx } from "./tx";
 
 const run = promisify(execFile);
-vi.setConfig({ maxConcurrency: 12, testTimeout: 60_000 });
-const PATIENT = { timeout: 20_000 };
+vi.setConfig({ maxConcurrency: 12, testTimeout: 120_000 });
+const PATIENT = { timeout: 60_000 };
 
 let host: TestHost;
 let provider: Provider;
@@ -38,7 +38,8 @@ async function hear({ origin, token, cookie }: TestHost): Promise<[name: string,
 let told: [string, unknown][] = [];
 
 beforeAll(async () => {
-  provider = await startProvider({ connections: 1 });
+  // Enough to go on without a gap on a busy machine too.
+  provider = await startProvider({ connections: 1, past: 16 });
   host = await startHost({ rooms: { config, recorder, tx } });
   told = await hear(host);
 });
@@ -100,15 +101,17 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
   }
   try {
     const { file } = await start({ id: "disk", url: channel("disk"), name: "Disque", dir: disk, ms: 60_000 });
-    await grown("disk", 1_500_000);
-    await mount(`remount,size=${Math.ceil(statSync(file!).size / 4096) * 4096 + 8192}`);
+    await grown("disk", 1_000_000);
+    await mount("remount,size=32m");
+    const filling = join(disk, "filling");
+    expect(() => writeFileSync(filling, Buffer.alloc(32 << 20))).toThrow("ENOSPC");
     const full = { msg: "Disque plein : « Disque » attend que vous libériez de la place." };
     await vi.waitUntil(() => told.some(([, e]) => (e as typeof full)?.msg === full.msg), PATIENT);
     expect(await start({ id: "more", url: channel("more"), name: "x" })).toMatchObject({ reason: "disk" });
     const { bytes } = (await running("disk"))!;
     expect(await pictures(file!)).not.toEqual([]);
     await mount("remount,size=2g");
-    await grown("disk", bytes + 1_000_000);
+    await grown("disk", bytes + 500_000);
     await host.call("rec:stop", "disk");
     expect((await pictures(file!)).length).toBeGreaterThan(100);
   } finally {
@@ -118,7 +121,7 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
   }
 });
 
-describe.concurrent("recordings that have nothing to do with each other", { retry: 1 }, () => {
+describe.concurrent("recordings that have nothing to do with each other", () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
     const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });
     expect(ok).toBe(true);
@@ -134,13 +137,14 @@ describe.concurrent("recordings that have nothing to do with each other", { retr
     expect(await seamless(file!)).toBeGreaterThan(5);
   });
 
-  test("a provider that refuses at first is asked again until the time is over", async () => {
+  test("a provider that refuses at first is asked again", async () => {
     await Promise.all(
       ["ts", "m3u8"].map(async (ext) => {
         const id = `late-${ext}`;
         await provider.fail({ how: "refuse", status: 458, user: id, times: 2 });
-        const { file } = await start({ id, url: channel(id, ext), name: id, ms: 5000 });
-        expect((await ended(id)).bytes).toBeGreaterThan(0);
+        const { file } = await start({ id, url: channel(id, ext), name: id, ms: 60_000 });
+        await grown(id, 100_000);
+        await host.call("rec:stop", id);
         expect(await seamless(file!)).toBeGreaterThan(3);
         expect(await provider.open(id)).toBe(0);
       }),
@@ -149,34 +153,31 @@ describe.concurrent("recordings that have nothing to do with each other", { retr
 
   test("the second of two programmes in a row has its beginning too", async () => {
     const now = Date.now();
-    const common = { cid: "row", url: channel("row"), name: "La Une" };
-    await host.call("rec:schedAdd", { ...common, title: "Un", s: now - 1000, e: now + 5000 });
-    await host.call("rec:schedAdd", {
-      ...common,
-      title: "Deux",
-      s: now + 2000,
-      e: now + 8000,
-      ps: now + 90_000,
-    });
-    await vi.waitUntil(
-      () => told.filter(([, e]) => (e as { id?: string })?.id === "row").length === 2,
-      PATIENT,
-    );
-    const [first, second] = told.flatMap(([, e]) =>
-      (e as { id?: string })?.id === "row" ? [e as Begun] : [],
-    );
-    expect([first?.file, second?.file]).toEqual([
+    const common = { cid: "row", url: channel("row"), name: "La Une", e: now + 100_000 };
+    await host.call("rec:schedAdd", { ...common, title: "Un", s: now - 1000 });
+    await grown("row", 1_300_000);
+    await host.call("rec:schedAdd", { ...common, title: "Deux", s: Date.now(), ps: now + 90_000 });
+    await grown("row", 2_100_000);
+    await host.call("rec:stop", "row");
+    const first = await ended("row");
+    // More than what the first one leaves it.
+    await grown("row", first.bytes + 1_500_000);
+    const second = (await running("row"))!;
+    await host.call("rec:stop", "row");
+    expect([first.file, second.file]).toEqual([
       expect.stringContaining("La Une - Un"),
       expect.stringContaining("La Une - Deux"),
     ]);
-    const [one, two] = [await pictures(first!.file), await pictures(second!.file)];
-    expect(await seamless(second!.file)).toBeGreaterThan(3);
-    expect(two[0]).toBeLessThan(one.at(-1)! - 1);
+    const [one, two] = [await pictures(first.file), await pictures(second.file)];
+    const end = one.at(-1)!;
+    expect(two[0]).toBeLessThan(end - 1);
+    expect(two.at(-1)).toBeGreaterThan(end + 0.5);
   });
 
   test("a recording and a download go on when the program is back", async () => {
     const wanted = await original("back-2");
-    await provider.fail({ how: "half", user: "back-dl" });
+    await provider.fail({ how: "silence", user: "back-dl" });
+    await provider.fail({ how: "half", user: "back-dl", times: 1 });
     const first = await startHost({ rooms: { config, recorder } });
     const { file } = (await first.call("rec:start", {
       id: "b",
@@ -191,12 +192,22 @@ describe.concurrent("recordings that have nothing to do with each other", { retr
       vod: true,
     })) as Begun;
     await vi.waitUntil(() => statSync(file).size > 1_500_000 && statSync(dl.file).size, PATIENT);
+    const later = {
+      cid: "c",
+      url: channel("c"),
+      name: "c",
+      title: "",
+      s: Date.now() + 1e6,
+      e: Date.now() + 2e6,
+    };
+    await first.call("rec:schedAdd", later);
     first.close();
     await first.closed;
     await provider.heal("back-dl");
 
     const home = { data: first.data, cache: join(first.data, "cache"), apart: true };
     const again = await startHost({ home, rooms: { config, recorder } });
+    expect(await again.call("rec:sched")).toMatchObject([later]);
     const size = statSync(file).size;
     await vi.waitUntil(() => statSync(file).size > size + 1_000_000, PATIENT);
     await vi.waitUntil(async () => ((await again.call("rec:list")) as unknown[]).length === 1, PATIENT);

@@ -85,7 +85,8 @@ export const room: MakeRoom = async (host) => {
   const memory = openMemory(host);
   const portal = makePortal(host);
   const library = await openLibrary(host, (file) => [...running.values()].some((j) => j.tape.file === file));
-  const jobs = makeJobs({ host, library, memory, running, tell, resolve: portal.resolve });
+  const freed = () => schedules.tick();
+  const jobs = makeJobs({ host, library, memory, running, tell, resolve: portal.resolve, freed });
   const schedules = makeSchedules({
     memory,
     warn,
@@ -112,7 +113,7 @@ export const room: MakeRoom = async (host) => {
     clearInterval(clock);
     clearInterval(cleaning);
     closing.abort();
-    return jobs.close();
+    return jobs.close().then(memory.stored);
   });
 
   return {
@@ -189,7 +190,8 @@ export const room: MakeRoom = async (host) => {
           if (!film) return void res.writeHead(503).end();
           res.writeHead(200, { "content-type": "video/mp2t", "cache-control": "no-store" });
           res.flushHeaders();
-          for await (const part of film) if (!res.write(part)) await first(res, "drain", "close");
+          for await (const part of film)
+            if (!gone.signal.aborted && !res.write(part)) await first(res, "drain", "close");
           await sleep(FAREWELL, undefined, { signal: gone.signal }).catch(() => {});
           res.end();
         },

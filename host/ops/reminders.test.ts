@@ -14,6 +14,7 @@ test("the desktop shows the television's alarms that are due and not withdrawn",
   const { startHost } = await import("../../test/host");
   const { room } = await import("./reminders");
   const host = await startHost({ face: "tv", rooms: { room } });
+  vi.useFakeTimers({ toFake: ["Date"] });
   const alarm = (id: string, seconds: number) => ({
     ...{ id, at: Date.now() + seconds * 1000, tag: "" },
     ...{ title: "Rappel Vyn TV", body: `« ${id} <b>& co » à 20:00` },
@@ -23,13 +24,16 @@ test("the desktop shows the television's alarms that are due and not withdrawn",
     alarm("now", 0),
     alarm("done", 3),
     alarm("slept", -3600),
+    alarm("next", 5),
     alarm("later", 3600),
   ]);
   await host.call("rem:done", "done");
-  await vi.waitUntil(() => existsSync(shown), { timeout: 20_000 });
-  await new Promise((r) => setTimeout(r, 4500));
+  const line = (id: string) => `--app-name=Vyn TV|--|Rappel Vyn TV|« ${id} &lt;b&gt;&amp; co » à 20:00|`;
+  const read = () => existsSync(shown) && readFileSync(shown, "utf8");
+  await vi.waitUntil(() => read() === line("now"), { timeout: 20_000 });
+  vi.setSystemTime(Date.now() + 5000);
+  await vi.waitUntil(() => String(read()).includes("next"), { timeout: 20_000 });
+  await new Promise((r) => setTimeout(r, 200));
   host.end();
-  expect(readFileSync(shown, "utf8")).toBe(
-    "--app-name=Vyn TV|--|Rappel Vyn TV|« now &lt;b&gt;&amp; co » à 20:00|",
-  );
+  expect(read()).toBe(line("now") + line("next"));
 }, 30_000);

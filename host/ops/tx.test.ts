@@ -11,7 +11,7 @@ import { room as tx } from "./tx";
 const ffmpeg = which("ffmpeg") && which("ffprobe") ? (which("ffmpeg") as string) : "";
 vi.setConfig({ maxConcurrency: 12, testTimeout: 60_000 });
 /** For whatever must come, on any machine. */
-const PATIENT = { timeout: 20_000 };
+const PATIENT = { timeout: 40_000 };
 
 /** Runs a program on bytes. */
 const pipe = (program: string, args: string[], input?: Buffer) =>

@@ -174,6 +174,8 @@ export function media(ffmpeg: string | undefined, cache: string): Media {
           ...(subs.length ? ["-metadata:s:s:0", "language=fre", "-metadata:s:s:1", "language=fre"] : []),
           ...(subs.length ? ["-disposition:s:1", "forced", "-metadata:s:s:2", "language=eng"] : []),
           ...(kind === "mp4" ? ["-movflags", "+faststart"] : []),
+          // Test runs side by side may each make it, while others read it already.
+          "-bitexact",
           path(name),
         ],
       ];

@@ -36,7 +36,8 @@ function broadcast(call: Call, loop: Loop) {
   res.writeHead(200, { "content-type": "video/mp2t", "cache-control": "no-cache" });
   res.flushHeaders();
   const begun = Date.now();
-  let n = Math.floor((begun - call.house.start) / 1000 / loop.part) - 2;
+  const past = call.house.options.past ?? 4;
+  let n = Math.floor(((begun - call.house.start) / 1000 - past) / loop.part);
   let now = loop.render(n, flaws(call, 0));
   let at = 0;
   const fill = (bytes: number) => {

@@ -16,6 +16,8 @@ export interface ProviderOptions {
   control?: boolean;
   /** Streams that an account may have open at once (2). The word "one" in a user name makes it 1. */
   connections?: number;
+  /** Seconds of a channel's past that a viewer gets at once (4). */
+  past?: number;
   /** false: its own clips only, as on a machine without ffmpeg. */
   ffmpeg?: boolean;
   /** The newest titles were added just before the start, and not on a day that is always the same. */

@@ -118,7 +118,7 @@ test("pictures that never come hold nothing up, and those that come can be read"
     return [...pen.getImageData(0, 0, 1, 1).data];
   }, url);
   expect(colour[0]).toBeGreaterThan(0);
-}, 5000);
+}, 12_000);
 
 test("every tab hears the host through one stream, and comes back when the host was started again", async () => {
   const streams: string[] = [];
@@ -145,7 +145,7 @@ test("every tab hears the host through one stream, and comes back when the host 
   await running.closed;
   running = await start(port);
   for (const tab of tabs) {
-    await tab.waitForFunction(() => document.title === "PC");
+    await tab.waitForFunction(() => document.title === "PC" && document.readyState === "complete");
     expect(await tab.evaluate(() => appx?.cfgGet?.())).toEqual({});
   }
   await second.close();

@@ -14,7 +14,7 @@ declare const __vyn: {
 
 const USER = "demo-one-playback";
 /** Titles are converted while they play, on machines of any speed. */
-const PATIENT = { timeout: 15_000 };
+const PATIENT = { timeout: 40_000 };
 let program: Program;
 let provider: Provider;
 let page: Page;

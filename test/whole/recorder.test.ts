@@ -26,7 +26,7 @@ async function start(port: number): Promise<HostClient> {
   child = spawn(process.execPath, ["-e", code], { env: { ...process.env, VYN_HOME: dir } });
   let said = "";
   child.stdout?.on("data", (b) => (said += b));
-  await vi.waitUntil(() => said.includes("est prêt"), { timeout: 20_000 });
+  await vi.waitUntil(() => said.includes("est prêt"), { timeout: 40_000 });
   return client(`http://127.0.0.1:${port}`);
 }
 
@@ -56,7 +56,7 @@ test("a scheduled recording opens in any player after the program was killed, an
   const plan = { cid: "c", url, name: "La Une", title: "Film", s: now - 1000, e: now + 600_000 };
   expect(await host.call("rec:schedAdd", plan)).toMatchObject({ ok: true });
   const recording = async () => ((await host.call("rec:list")) as RunningRecording[])[0];
-  await vi.waitUntil(async () => ((await recording())?.bytes ?? 0) > 1_500_000, { timeout: 20_000 });
+  await vi.waitUntil(async () => ((await recording())?.bytes ?? 0) > 1_500_000, { timeout: 40_000 });
   const { file } = (await recording())!;
   child.kill("SIGKILL");
   await once(child, "exit");
@@ -73,7 +73,7 @@ test("a scheduled recording opens in any player after the program was killed, an
 
   host = await start(port);
   expect(await recording()).toMatchObject({ id: "c", file });
-  await vi.waitUntil(() => statSync(file).size > size + 500_000, { timeout: 20_000 });
+  await vi.waitUntil(() => statSync(file).size > size + 500_000, { timeout: 40_000 });
   await host.call("rec:stop", "c");
   // What the user stopped stays stopped, although its time isn't over.
   expect(await host.call("rec:sched")).toMatchObject([{ cid: "c", on: 1 }]);

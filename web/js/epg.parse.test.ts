@@ -189,5 +189,5 @@ describe("guides that are not as they should be", () => {
     for (let n = 0; n < 100; n++) reader.push(opened);
     reader.push(bytes(`</programme>${show("b", 0, "B")}`));
     expect(titles(reader.end().E["b"])).toEqual(["B"]);
-  }, 10_000);
+  });
 });

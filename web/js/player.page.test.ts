@@ -34,24 +34,37 @@ test.for(titles)(
   },
 );
 
-test("zapping never asks for a second connection", async ({ on: { p, user, live, film } }) => {
-  const all = [
+test("zapping never asks for a second connection", async ({ on: { p, user, live, film, picture } }) => {
+  // The page's own server answers when the end of the last connection has gone out: here, after a while.
+  const { fetch } = globalThis;
+  const free = [0];
+  vi.stubGlobal("fetch", async (...[to, how]: Parameters<typeof fetch>) => {
+    if (how?.method !== "HEAD") return fetch(to, how);
+    await sleep(100);
+    free.push(Date.now());
+    return new Response();
+  });
+  const titles = [
     live(),
     live(samples.archive, ".m3u8"),
     film(),
     live(samples.archive),
     film(samples.mkv, "mkv"),
   ];
-  for (const ms of [30, 120, 400])
-    for (const url of all) {
+  for (const [i, url] of titles.entries()) {
+    p.load(item(url));
+    const path = new URL(url).pathname;
+    const asked = async () => (await control.asked(user)).find((a) => a.path === path)?.at;
+    await until(asked);
+    expect(await asked(), path).toBeGreaterThanOrEqual(free[i]!);
+  }
+  // However fast it goes, the last title finds the connection free.
+  for (const ms of [30, 120])
+    for (const url of titles) {
       p.load(item(url));
       await sleep(ms);
     }
-  const asked = await control.asked(user);
-  expect(asked.length).toBeGreaterThan(3);
-  // A busy browser closes connections late, but it does.
-  const late = asked.flatMap((a) => asked.filter((b) => a.others && b.at < a.at).map((b) => b.end - a.at));
-  expect(Math.max(0, ...late)).toBeLessThan(1000);
+  await picture();
 });
 
 test("a channel in several qualities and languages", async ({ on: { p, url, user, picture, told } }) => {

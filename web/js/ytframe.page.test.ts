@@ -48,12 +48,14 @@ test.each([
   [100, true, "broken"],
 ])("error %d ends this load", async (error, unasked, why) => {
   await world.fail({ how: "player", error, unasked });
-  const { frame, told } = load();
   const late = vi.fn();
-  frame.later(400, late);
+  const hear = ({ data }: MessageEvent) => String(data).includes("onError") && frame.later(50, late);
+  addEventListener("message", hear);
+  const { frame, told } = load();
   await vi.waitFor(() => expect(told).toContain(why));
+  removeEventListener("message", hear);
   expect([frame.alive, document.querySelector("iframe")]).toEqual([false, null]);
-  await sleep(450);
+  await sleep(100);
   expect(late).not.toHaveBeenCalled();
 });
 

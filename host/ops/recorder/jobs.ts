@@ -66,6 +66,8 @@ export interface JobsOptions {
   tell<N extends EventName>(channel: N, data: HostEvents[N]): void;
   /** The address behind one that only a page can resolve. */
   resolve(url: string, signal: AbortSignal): Promise<string>;
+  /** A recording or download has ended: its channel is free for the next programme. */
+  freed(): void;
 }
 
 export type Running = JobsOptions["running"];
@@ -82,7 +84,7 @@ const refusal = async (e: unknown, dir: string): Promise<Started> =>
     : { ok: false, error: refused(e, dir) };
 
 /** Runs recordings and downloads until their end, whatever providers, disks and this program do meanwhile. */
-export function makeJobs({ host, library, memory, running, tell, resolve }: JobsOptions) {
+export function makeJobs({ host, library, memory, running, tell, resolve, freed }: JobsOptions) {
   const starting = new Set<string>();
   /** Recordings that have just ended, by their channel. */
   const past = new Map<string, { file: string; tape: Tape; at: number }>();
@@ -173,7 +175,9 @@ export function makeJobs({ host, library, memory, running, tell, resolve }: Jobs
       await source.end().catch(() => {});
       await tape.close().catch(() => {});
       const end: End = job.stop.signal.reason ?? "over";
-      if (end !== "closed") await finish(job, end, done);
+      if (end === "closed") return;
+      await finish(job, end, done);
+      freed();
     })().catch((e) => host.log(`Enregistrement : ${e.message}`));
     return job;
   }

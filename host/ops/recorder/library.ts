@@ -63,13 +63,13 @@ export async function openLibrary(host: Host, busy: (file: string) => boolean) {
     return typeof recDir === "string" && isAbsolute(recDir) ? recDir : usual;
   };
 
-  /** A new file that nobody else has. */
+  /** A new file that nobody else has. It is read again too, where a recording goes on. */
   async function create(title: string, ending: string, dir = folder()): Promise<[string, FileHandle]> {
     makeFolder(dir);
     for (let i = 1; ; i++) {
       const file = join(dir, `${title}${i > 1 ? ` (${i})` : ""}${ending}`);
       try {
-        return [file, await open(file, "wx")];
+        return [file, await open(file, "wx+")];
       } catch (e) {
         if ((e as NodeJS.ErrnoException).code !== "EEXIST") throw e;
       }

@@ -23,6 +23,8 @@ export interface Memory {
   begun: Begun[];
   plans: RecordingSchedule[];
   save(): void;
+  /** Settles when everything saved is on the disk. */
+  stored(): Promise<unknown>;
 }
 
 /** What the recorder must still know after a restart. The addresses in it hold passwords, so it rests wrapped. */
@@ -42,6 +44,7 @@ export function openMemory(host: Host): Memory {
         .then(() => put(file, wrap(key, JSON.stringify({ begun: memory.begun, plans: memory.plans }))))
         .catch((e) => host.log(`Enregistrements non mémorisés : ${e.message}`));
     },
+    stored: () => writing,
   };
   return memory;
 }

@@ -34,7 +34,7 @@ const plan = (
 
 beforeEach(() => {
   vi.useFakeTimers({ now: at("2026-03-27T19:00") });
-  memory = { begun: [], plans: [], save() {} };
+  memory = { begun: [], plans: [], save() {}, stored: async () => {} };
   [recording, started, warned] = [new Set(), [], []];
 });
 afterEach(() => void vi.useRealTimers());

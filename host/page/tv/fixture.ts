@@ -53,6 +53,6 @@ export function preview({ id, name, url }: PlayItem): void {
 export const kinds = (): string[] =>
   on.told.map((e) => e.t).filter((t) => !["stat", "q", "perf"].includes(t));
 /** What comes, comes on any machine. */
-export const soon = <T>(f: () => T) => vi.waitUntil(f, { timeout: 15_000, interval: 20 });
+export const soon = <T>(f: () => T) => vi.waitUntil(f, { timeout: 50_000, interval: 20 });
 export const until = (t: PlayerEvent["t"]) => soon(() => on.told.find((e) => e.t === t));
 export const video = (): HTMLVideoElement => document.querySelector(".tvp video:not(.spare)")!;

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { S } from "../../../web/js/store";
 import {
   account,
@@ -91,7 +91,7 @@ test("with connections to spare, the next channel is already there", async () =>
   await soon(asked);
   await soon(() => [...document.querySelectorAll("video")].every((v) => v.readyState > 2));
   tv.key("up", 0);
-  await vi.waitUntil(() => on.told.some((e) => e.t === "ok" && e.id === list[1]!.id), { timeout: 1000 });
+  await soon(() => on.told.some((e) => e.t === "ok" && e.id === list[1]!.id));
   expect(await asked()).toBe(1);
 });
 

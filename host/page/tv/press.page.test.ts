@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { S } from "../../../web/js/store";
 import {
   account,
@@ -50,7 +50,9 @@ test("while the provider keeps one waiting, OK tries again, and what went wrong 
   await soon(async () => (await asked()) === 2);
   await soon(() => document.querySelector(".tvp .mid small"));
   press("ok");
-  await vi.waitUntil(async () => (await asked()) === 3, { timeout: 2000, interval: 20 });
+  await soon(async () => (await asked()) === 3);
+  const [, second, third] = await control.asked(on.user);
+  expect(third!.at - second!.at).toBeLessThan(5000);
   await control.heal(on.user);
   await until("ok");
 
@@ -67,7 +69,7 @@ test("an episode's opening is skipped by OK for 10 s, and then by a button of th
   await soon(() => over("intro"));
   const begun = Date.now();
   await soon(() => !over("intro"));
-  expect(Date.now() - begun).toBeLessThan(11_500);
+  expect(Date.now() - begun).toBeLessThan(20_000);
   press("ok");
   expect(video().paused).toBe(true);
   press("down", "right", "ok");

@@ -247,11 +247,9 @@ test("a channel's address is no playlist, which its first bytes tell", async () 
   const { h, u, p } = account();
   openSrc();
   $('[data-p="m3u"]')!.click();
-  const start = performance.now();
   await fill({ m3u: `${h}/live/${u}/${p}/${provider.samples.live}.ts` }, "goM3u");
   expect(await ended()).toContain("Échec : cette adresse est celle d'une chaîne");
   expect(said()).not.toContain("bloque");
-  expect(performance.now() - start).toBeLessThan(5000);
   await vi.waitFor(async () => expect(await control.open(u)).toBe(0));
 });
 

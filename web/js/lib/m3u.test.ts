@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cost } from "../../../test/cost";
 import { hash } from "./hash";
 import { isPlaylist, notList, parseM3U } from "./m3u";
 
@@ -87,15 +88,14 @@ test("every id is the first free one of its entry, in a list long enough for has
     if (list[i]!.id !== id) other++;
   }
   expect([list.length, other]).toEqual([200_000, 0]);
-}, 30_000);
+});
 
 test("what would make a careless parser stop for minutes", () => {
   const wide = `#EXTINF:-1 ${'tvg-id="'.repeat(60_000)} ${"=".repeat(500_000)}\nu\n`;
   const same = "#EXTINF:-1,A\nu\n".repeat(60_000);
   const bare = `#EXTINF:-1 ${"a".repeat(20)}\nu\n`.repeat(60_000);
-  const start = performance.now();
-  expect(parseM3U(wide + same + bare)).toHaveLength(120_001);
-  expect(performance.now() - start).toBeLessThan(2000);
+  const spent = cost(() => expect(parseM3U(wide + same + bare)).toHaveLength(120_001));
+  expect(spent).toBeLessThan(2000);
 });
 
 const bytes = (text: string) => Uint8Array.from(text, (c) => c.charCodeAt(0));

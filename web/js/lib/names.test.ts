@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { cost } from "../../../test/cost";
 import type { CatalogItem } from "../types/catalog";
 import {
   cleanName,
@@ -278,11 +279,12 @@ test("hostile names cost no more than their length", () => {
   const pairs = [versionScore, qualBadges, typeOf] as ((a: string, b: string, c: object) => unknown)[];
   let slowest = 0;
   for (const name of names) {
-    const start = performance.now();
-    for (const f of work) f(name);
-    for (const f of pairs) f(name, name, {});
-    commonPrefix([name, `a${name}`, `b${name}`]);
-    slowest = Math.max(slowest, performance.now() - start);
+    const spent = cost(() => {
+      for (const f of work) f(name);
+      for (const f of pairs) f(name, name, {});
+      commonPrefix([name, `a${name}`, `b${name}`]);
+    });
+    slowest = Math.max(slowest, spent);
   }
   expect(slowest).toBeLessThan(500);
 });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { cost } from "../../../test/cost";
 import type { VideoHit, VideoSearch } from "../types/host";
 import {
   bestHit,
@@ -129,12 +130,20 @@ test("videos and the original title are read from TMDB's pages", () => {
     "The & Lighthouse",
     "The & Lighthouse",
   ]);
-  for (const piece of ["<", '"', " ", "titre d'origine", "<a data-site=", '<a data-site="YouTube" data-id="'])
+  for (const piece of [
+    "<",
+    '"',
+    " ",
+    "titre d'origine",
+    "<a data-site=",
+    '<a data-site="YouTube" data-id="',
+  ]) {
+    const page = piece.repeat((1 << 20) / piece.length);
     for (const read of [tmdbVideos, tmdbPlayTrailer, tmdbOrigTitle]) {
-      const start = performance.now();
-      read(piece.repeat((1 << 20) / piece.length));
-      expect(performance.now() - start, piece).toBeLessThan(400);
+      const spent = cost(() => read(page));
+      expect(spent, piece).toBeLessThan(400);
     }
+  }
 });
 
 // The whole search

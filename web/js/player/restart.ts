@@ -4,6 +4,9 @@ import { stopWorker } from "./streams";
 
 /* How a stream ends, and how a title goes on with a new one. */
 
+/** A refused connection costs more than this wait, which only a very busy device makes use of. */
+const PATIENCE = 1000;
+
 const quietly = (...steps: (() => unknown)[]) => {
   for (const step of steps)
     try {
@@ -39,7 +42,7 @@ export function teardown(p: Player): void {
   v.pause();
   v.removeAttribute("src");
   v.load();
-  if (streamed) over = Promise.race([letGo(performance.now() - p._began), sleep(250)]);
+  if (streamed) over = Promise.race([letGo(performance.now() - p._began), sleep(PATIENCE)]);
 }
 
 /**

@@ -1,9 +1,11 @@
 import type { ItemType } from "../../js/types/catalog";
+import { canUpdate } from "../../js/updates";
 import { count, dtFr } from "../../js/util";
+import { VERSION } from "../../js/version";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
 import { C } from "../ctx";
 import { connLimit, D, opt, S } from "../data";
-import { backupRows, exportM3U } from "../maint";
+import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
 import {
@@ -152,6 +154,12 @@ function content(): Table {
       ok: manageHiddenItems,
     },
     {
+      l: "Repérer les chaînes mortes",
+      d: "Teste vos favoris ou toutes les chaînes et masque celles qui ne répondent plus",
+      icon: "pulse",
+      ok: deadScan,
+    },
+    {
       l: "Clé API OpenSubtitles (facultative)",
       d: opt("osKey")
         ? "Enregistrée · « Sous-titres en ligne » dans le lecteur"
@@ -220,12 +228,72 @@ function network(): Table {
   ];
 }
 
+function updates(): Table {
+  const at = opt("updAt");
+  return [
+    {
+      l: "Rechercher une mise à jour",
+      d: `Dernière vérification : ${at ? dtFr(at) : "jamais"}`,
+      icon: "refresh",
+      ok: async () => void (await (await import("../update")).lookForUpdate()),
+    },
+    {
+      k: "updBeta",
+      l: "Canal bêta",
+      d: "Recevoir aussi les versions d'essai, avant tout le monde",
+      icon: "download",
+      adv: true,
+    },
+    {
+      l: "Mises à jour",
+      d: "Les installer, les annoncer, ou ne rien dire",
+      icon: "download",
+      ok: async () => (await import("../update")).pickMode(),
+    },
+  ];
+}
+
 function application(): Table {
+  const waiting = S.reports?.length ?? 0;
   const { appx, android } = globalThis;
   const { version, model } = android?.env() ?? {};
   return [
     { l: "Vyn TV", d: [version && `Version ${version}`, model].filter(Boolean).join(" · "), icon: "info" },
+    {
+      l: "Nouveautés de cette version",
+      d: `Ce qui a changé dans la ${VERSION}`,
+      icon: "sparkles",
+      ok: async () => (await import("../update")).whatsNew(),
+    },
+    {
+      l: "D'où vient le problème ?",
+      d: "Abonnement, réseau ou boîtier : la réponse en clair",
+      icon: "shield",
+      ok: whereFrom,
+    },
+    {
+      l: "Rapport de santé",
+      d: "Boîtier, réseau, sources, chaînes en panne, fluidité… avec des conseils",
+      icon: "pulse",
+      ok: selfTest,
+    },
+    {
+      l: `Rapports${waiting ? ` (${waiting})` : ""}`,
+      d: waiting
+        ? "Fermeture inattendue ou coupures répétées · OK pour voir, envoyer ou supprimer"
+        : "Aucun · rangés ici sans vous déranger, effacés seuls après 3 démarrages",
+      icon: waiting ? "warn" : "check",
+      ok: reportList,
+    },
+    {
+      k: "telemetry",
+      l: "Diagnostics envoyés à Vyn TV PANEL",
+      d: "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance (jamais vos identifiants)",
+      icon: "pulse",
+    },
+    { l: "Signaler un problème", d: "Rapport lisible par QR code", icon: "warn", ok: sessionReport },
     ...backupRows(),
+    ...(canUpdate() ? updates() : []),
     appx?.imgClear && { l: "Vider le cache des images", icon: "trash", ok: clearImages },
     { l: "Recharger l'interface", icon: "refresh", ok: () => location.reload() },
   ];

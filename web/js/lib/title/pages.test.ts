@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cost } from "../../../../test/cost";
 import {
   allocineHits,
   allocinePlot,
@@ -188,8 +189,7 @@ test.each(Object.entries(READERS))("%s takes no longer for a page made to be slo
     '<img src="/t/p/_face/',
   ]) {
     const page = piece.repeat((1 << 20) / piece.length);
-    const start = performance.now();
-    read(page);
-    expect(performance.now() - start, piece).toBeLessThan(400);
+    const spent = cost(() => read(page));
+    expect(spent, piece).toBeLessThan(400);
   }
 });
