@@ -96,7 +96,7 @@ atHome("a television does so too", async () => {
   const url = await page.locator(".phone p b").innerText();
   const setup = await phoneAt(url);
   await type(setup);
-  await page.waitForSelector("body[data-page=live]");
+  await page.waitForSelector("body[data-page=home]");
   const phone = await phoneAt(url.replace("/setup?", "/?"));
   const row = phone.locator("#list [data-c]").nth(2);
   const name = await row.locator("span").textContent();
