@@ -14,12 +14,13 @@ interface Policy {
   createHTML(s: string): string;
 }
 
-function show({ css, cls, z, html }: Snapshot): void {
+function show({ css, cls, data, z, html }: Snapshot): void {
   const { trustedTypes: factory } = globalThis as {
     trustedTypes?: { createPolicy(name: string, rules: Policy): Policy };
   };
   document.documentElement.style.cssText = css;
   document.body.className = cls;
+  Object.assign(document.body.dataset, data);
   globalThis.appx?.zoom?.(z);
   const el = document.createElement("div");
   el.id = "snap";

@@ -7,6 +7,7 @@ import { C } from "./ctx";
 import { D, reindex, S, setOpt } from "./data";
 import { lookForNew, newEpisodes } from "./followed";
 import { Home, installHome } from "./home";
+import { customize } from "./home/choices";
 import { installMenus } from "./main/menus";
 import { $, $$, back, depth, Menu, popLayer, setBase } from "./ui";
 
@@ -249,7 +250,7 @@ test("rows are hidden, shown and put in order by their user", async () => {
   S.fav = ["live1", "film1"];
   reindex();
   open();
-  void home.customize();
+  void customize();
   expect(choices().slice(0, 4)).toEqual([
     "Continuer à regarder",
     "Nouveaux épisodes de vos séries",

@@ -10,7 +10,6 @@ import { posterUrl } from "./cards";
 import { C } from "./ctx";
 import { D, S, srcLabel } from "./data";
 import { inQueue, nextOfEvening, queueToggle, watchEnded } from "./evening";
-import { customize } from "./home/choices";
 import { corner } from "./home/corner";
 import { Hero } from "./home/hero";
 import { genreTitles, isTitle } from "./home/offer";
@@ -228,8 +227,6 @@ export class Home extends Page {
     await whenIdle(800);
     if (isTop(this) && !C.isPlaying?.()) this.refresh();
   }
-
-  customize = customize;
 }
 
 /** What the home brings to menus, screens and the player. */

@@ -5,9 +5,10 @@ export interface Snapshot {
   v: 1;
   /** When it was taken. */
   at: number;
-  /** The colours on the page's root, the classes of its body, and the size of the interface. */
+  /** The colours on the page's root, the classes and attributes of its body, and the size of the interface. */
   css: string;
   cls: string;
+  data: DOMStringMap;
   z: number;
   /** The screen, and its markup with that of the rail before it. */
   p: string;

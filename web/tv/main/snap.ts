@@ -15,7 +15,7 @@ const MOST = 1_500_000;
 const MINUTE = 60_000;
 
 /** What moves by itself or tells the time, and would be wrong by then. */
-const LIVELY = ".hcorner, iframe, video, .dtv, .pvw > :not(.lg), .spin";
+const LIVELY = ".home-corner, .home-hero.live, iframe, video, .dtv, .pvw > :not(.lg), .spin";
 
 /** What the body's classes say of this moment only. */
 const PASSING = new Set(["railon", "fast", "hid"]);
@@ -44,7 +44,8 @@ export function saveSnap(): void {
   if (html.length > MOST) return;
   const cls = [...document.body.classList].filter((c) => !PASSING.has(c)).join(" ");
   const css = document.documentElement.style.cssText;
-  const snap: Snapshot = { v: 1, at: Date.now(), css, cls, z: sizeFactor(), p: page.id, html };
+  const data = { ...document.body.dataset };
+  const snap: Snapshot = { v: 1, at: Date.now(), css, cls, data, z: sizeFactor(), p: page.id, html };
   try {
     localStorage.setItem(SNAP_KEY, JSON.stringify(snap));
   } catch {

@@ -1,7 +1,7 @@
 import { setOpts } from "../../js/store";
 import { cityName, forgetPlace } from "../../js/weather";
-import { C } from "../ctx";
 import { opt, saveNow } from "../data";
+import { customize } from "../home/choices";
 import { put, type Table } from "../setting";
 import { ACCENTS, applyTheme, SIZES, THEMES, validHex } from "../theme";
 import { choose, input, toast } from "../ui";
@@ -72,7 +72,6 @@ async function weather(): Promise<void> {
 }
 
 export function looks(): Table {
-  const home = C.home() === "home";
   const accent = opt("tvAccent");
   const [, colour] = ACCENTS.find(([code]) => code === accent) ?? [];
   const city = opt("wxCity");
@@ -140,7 +139,7 @@ export function looks(): Table {
       icon: "eye",
       adv: true,
     },
-    home && {
+    {
       k: "tvSeason",
       l: "Thèmes de saison",
       d: "Petite décoration discrète à Noël, au Nouvel An et à Halloween",
@@ -162,7 +161,13 @@ export function looks(): Table {
     },
     { k: "tvClock", l: "Afficher l'heure", icon: "clock" },
     { h: "Accueil" },
-    home && { k: "tvCorner", l: "Coin d'accueil (photo, bonjour, date, heure, météo)", icon: "home" },
+    {
+      l: "Personnaliser l'accueil",
+      d: "Choisir les rangées affichées sur l'accueil",
+      icon: "sliders",
+      ok: customize,
+    },
+    { k: "tvCorner", l: "Coin d'accueil (photo, bonjour, date, heure, météo)", icon: "home" },
     {
       l: "Météo : ville",
       d: withoutWeather() ? "Désactivée" : city || "Automatique (position de la box)",

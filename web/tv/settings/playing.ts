@@ -45,7 +45,6 @@ const intro = (s: number): string =>
   s < 60 ? `Jusqu'à ${s} s` : `Jusqu'à ${Math.floor(s / 60)} min${s % 60 ? ` ${s % 60}` : ""}`;
 
 export function playing(): Table {
-  const home = C.home() === "home";
   const { appx, yt, android } = globalThis;
   /** Only a real box has a screen and decoders of its own to choose. */
   const box = android?.env().sdk;
@@ -77,7 +76,7 @@ export function playing(): Table {
       icon: "grid",
       adv: true,
     },
-    home && {
+    {
       k: "tvFeatured",
       l: "À la une sur l'accueil",
       d: "Sur la rangée du haut de l'accueil, le grand bandeau fait défiler les films et séries du moment",
@@ -119,14 +118,13 @@ export function playing(): Table {
       icon: "layers",
       adv: true,
     },
-    home &&
-      yt && {
-        k: "tvHomeTrailer",
-        l: "Bande-annonce en fond de l'accueil",
-        d: "Après 4 s sur un film, sa bande-annonce passe sans le son derrière (déconseillé sur les petites box)",
-        icon: "film",
-        adv: true,
-      },
+    yt && {
+      k: "tvHomeTrailer",
+      l: "Bande-annonce en fond de l'accueil",
+      d: "Après 4 s sur un film, sa bande-annonce passe sans le son derrière (déconseillé sur les petites box)",
+      icon: "film",
+      adv: true,
+    },
     {
       k: "tvProgImg",
       l: "Image du programme sur les cartes de chaînes",
@@ -134,7 +132,7 @@ export function playing(): Table {
       icon: "camera",
       adv: true,
     },
-    home && {
+    {
       k: "tvHomePv",
       l: "Aperçu dans « Vos chaînes » (accueil)",
       d: "Arrêté une seconde sur une chaîne : elle se lance en petit, sans le son",

@@ -21,6 +21,14 @@ const isRow = (row: Row | Heading): row is Row => !("h" in row);
 /** A text without the marks in it. */
 const plain = (text: Row["d"]): string => String(text ?? "").replace(/<[^>]*>/g, "");
 
+const folded = new Map<string, string>();
+/** A text in the form in which it is searched. Most rows say the same each time. */
+function fold(text: string): string {
+  let known = folded.get(text);
+  if (known === undefined) folded.set(text, (known = searchable(text)));
+  return known;
+}
+
 /** Sections on the left, and the rows of the selected one beside them. */
 export class Settings extends Page {
   /** The section shown, and what is looked for. */
@@ -70,8 +78,8 @@ export class Settings extends Page {
   /** Shows a section; with `keep` on the row that was selected, wherever it stands now. */
   show(id: string, keep = false): void {
     const on = this.rows[this.opts.i];
-    // Before anything changes: afterwards it would have the page laid out at once.
-    if (!keep) this.opts.el.scrollTop = 0;
+    // Only where it has moved: this has the page laid out at once.
+    if (!keep && this.opts.el.classList.contains("ft")) this.opts.el.scrollTop = 0;
     this.sec = id;
     const rows = id === FIND.id ? this.found() : this.rowsOf(id);
     this.rows = rows.filter(isRow);
@@ -147,10 +155,10 @@ export class Settings extends Page {
     const all = SECTIONS.flatMap((section) =>
       rowsOf(section.rows())
         .filter(isRow)
-        .map((row) => ({ row, text: searchable(row.l, plain(row.d), row.words, section.l) })),
+        .map((row) => ({ row, text: fold([row.l, plain(row.d), row.words, section.l].join(" ")) })),
     );
     const found = findRows(all, q, SYNONYMS);
-    const names = found.map(({ row }) => ({ row, text: searchable(row.l) }));
+    const names = found.map(({ row }) => ({ row, text: fold(row.l) }));
     // First those that are called so, then what most people need.
     const ranked = [...findRows(names, q, {}), ...found.filter(({ row }) => !row.adv), ...found];
     const hits = [...new Set(ranked.map(({ row }) => row))];

@@ -47,6 +47,18 @@ function people(): Table {
       icon: "user",
       ok: () => pickProfile(),
     },
+    {
+      l: "Mon mois",
+      d: "Ce que ce profil a regardé ce mois-ci (et le mois dernier)",
+      icon: "chart",
+      ok: () => C.monthShow?.(),
+    },
+    {
+      l: "Mon année sur Vyn TV",
+      d: "Heures regardées, chaînes, films et séries préférés de ce profil",
+      icon: "chart",
+      ok: () => C.recapShow?.(),
+    },
     !kids() && {
       l: "Nouveau profil",
       d: "Favoris, listes, reprises et récentes séparés (adulte ou enfant)",
