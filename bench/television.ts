@@ -140,29 +140,31 @@ const openSettings = ({ page }: App): Promise<number[]> =>
     return times;
   });
 
-/** From the confirmed word until its settings are shown. */
-async function findSettings({ page }: App, words: string[]): Promise<number[]> {
-  await page.evaluate(() => globalThis.__vynGo("settings"));
-  await page.waitForTimeout(500);
-  for (let i = 0; i < 12; i++) await page.keyboard.press("ArrowUp");
-  const times: number[] = [];
-  for (const word of words) {
-    await page.keyboard.press("Enter");
-    await page.locator("dialog.ask input").fill(word);
-    times.push(
-      await page.evaluate(async (word) => {
-        const from = performance.now();
-        document.querySelector<HTMLFormElement>("dialog.ask form")!.requestSubmit();
-        const said = () => document.querySelector(".set-rows .it b")!.textContent!;
-        while (!said().includes(word)) await new Promise(requestAnimationFrame);
-        return performance.now() - from;
-      }, word),
-    );
-    // Back to the row of the search.
-    await page.keyboard.press("ArrowUp");
-  }
-  return times;
-}
+/** From the confirmed word until its settings are shown. A device's own text field is no part of the page. */
+const findSettings = ({ page }: App, words: string[]): Promise<number[]> =>
+  page.evaluate(async (words) => {
+    const host = globalThis.VynAndroid!;
+    const press = (key: string) => globalThis.__tvKey(key, 0);
+    const rest = (ms = 0) => new Promise((done) => setTimeout(done, ms));
+    const times: number[] = [];
+    globalThis.__vynGo("settings");
+    for (let i = 0; i < 12; i++) press("up");
+    for (const word of words) {
+      const asked = new Promise<string>((done) => (host.prompt = done));
+      press("ok");
+      const id = await asked;
+      await rest(500);
+      const from = performance.now();
+      globalThis.__andPrompt(id, word);
+      while (!document.querySelector(".set-rows .it b")!.textContent!.includes(word)) await rest();
+      await new Promise(requestAnimationFrame);
+      await rest();
+      times.push(performance.now() - from);
+      // Back to the row of the search.
+      press("up");
+    }
+    return times;
+  }, words);
 
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>

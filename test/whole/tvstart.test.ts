@@ -80,6 +80,8 @@ test("the next start shows the last screen at once, and it stays what it is", as
   await page.evaluate(() => dispatchEvent(new Event("vyn:hidden")));
   await page.reload();
   await page.waitForFunction(() => globalThis.seenFirst && !document.querySelector("#snap"));
-  expect(await page.evaluate(() => globalThis.seenFirst)).toBe(before);
+  // As much of it as fits on the screen.
+  const seen = await page.evaluate(() => globalThis.seenFirst!);
+  expect([seen.includes(" | "), before.startsWith(seen)]).toEqual([true, true]);
   await expect.poll(screen).toBe(before);
 });

@@ -15,7 +15,9 @@ const MOST = 1_500_000;
 const MINUTE = 60_000;
 
 /** What moves by itself or tells the time, and would be wrong by then. */
-const LIVELY = ".home-corner, .home-hero.live, iframe, video, .dtv, .pvw > :not(.lg), .spin";
+const LIVELY = ".home-corner, .home-hero.live, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
+/** Rows and cards, of which there are many more than fit on the screen. */
+const MANY = ".row, .cell, .rw, .cardw";
 
 /** What the body's classes say of this moment only. */
 const PASSING = new Set(["railon", "fast", "hid"]);
@@ -23,9 +25,20 @@ const PASSING = new Set(["railon", "fast", "hid"]);
 /** Another screen opens the next start, or somebody is asked for first. */
 const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") && profiles().length > 1);
 
+/** Whether a row or card lies beyond the edges of the screen once nothing has moved. */
+function beyond(el: HTMLElement): boolean {
+  const view = $("#view")!;
+  // These have a place of their own, the others follow each other.
+  if (!el.matches(".row, .cell")) return el.offsetTop > view.clientHeight || el.offsetLeft > view.clientWidth;
+  const { top, bottom } = el.getBoundingClientRect();
+  return bottom < 0 || top > view.getBoundingClientRect().bottom;
+}
+
 /** The markup of a part of the page, as it looks when nothing is selected and nothing has moved. */
 function still(part: Element): string {
   const copy = part.cloneNode(true) as HTMLElement;
+  const many = $$(MANY, copy);
+  for (const [i, el] of $$(MANY, part).entries()) if (beyond(el)) many[i]!.remove();
   for (const el of $$(LIVELY, copy)) el.remove();
   for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
   for (const el of $$(".rin, .tr", copy)) el.style.transform = "";
