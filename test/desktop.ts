@@ -8,6 +8,7 @@ import { S, type State } from "../web/js/store";
 import type { CatalogItem } from "../web/js/types/catalog";
 import { closePop } from "../web/js/ui";
 import { $, $$ } from "../web/js/util";
+import { read } from "./read";
 
 /*
  * The PC face in a page test: its own page and its whole shell, without the start that reads lists and asks providers.
@@ -61,7 +62,7 @@ export const item = (id: string, name: string, more: Partial<CatalogItem> = {}):
   ...more,
 });
 
-export const texts = (selector: string): string[] => $$(selector).map((el) => el.textContent!.trim());
+export const texts = (selector: string): string[] => $$(selector).map((el) => read(el)!);
 
 /** Clicks an element, and draws what this changes. */
 export function click(at: string | Element): void {

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import { st } from "./app/state";
 import { drawNow } from "./changes";
 import { newPin } from "./lib/pin";
@@ -31,7 +32,7 @@ const family = (prof = "p0", more: Partial<State> = {}) =>
 const asks = () => $<HTMLDialogElement>("#dAsk")!.open;
 const question = async () => {
   await vi.waitFor(() => expect(asks()).toBe(true));
-  return $("#askM")!.textContent;
+  return read($("#askM"));
 };
 const cancel = () => $("#askC")!.click();
 const notices = () => texts("#toasts span");
@@ -169,7 +170,7 @@ test("profiles are made, edited and removed in their dialog", async () => {
   // No: an adult's profile, and the latest word on that.
   await question();
   cancel();
-  await vi.waitFor(() => expect($("#askT")!.textContent).toBe("Verrouiller ce profil ?"));
+  await vi.waitFor(() => expect(read($("#askT"))).toBe("Verrouiller ce profil ?"));
   await answer();
   await vi.waitFor(() => expect(made.lock).toBe(true));
   expect(made).toMatchObject({ name: "Mamie", av: "🚀", kids: false });

@@ -1,5 +1,5 @@
 import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
-import { $, $$, draw, html, ic, type Markup, make } from "./util";
+import { $, $$, draw, html, ic, type Markup, make, tieSaid } from "./util";
 
 /*
  * How the PC and phone face speaks to its user and asks back. A page behind an open dialog is inert, so menus
@@ -87,7 +87,7 @@ export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }:
   if (same && !action) return stay(same, text, ms ?? 3400);
 
   const el = make(
-    html`<div class="toast ${kind}" role="${kind === "err" ? "alert" : "status"}">${ic(ICONS[kind] ?? "info", 16)}<span>${text}</span>${
+    html`<div class="toast ${kind}" role="${kind === "err" ? "alert" : "status"}">${ic(ICONS[kind] ?? "info", 16)}<span>${tieSaid(text)}</span>${
       action && html`<button type="button" class="btn pri">${action.label}</button>`
     }</div>`,
   );
@@ -155,9 +155,9 @@ function prompt(o: AskOptions): Promise<string | true | null> {
   const cancel = $<HTMLButtonElement>("#askC")!;
   const typed = typeof o.value === "string";
 
-  title.textContent = o.title ?? "";
+  title.textContent = tieSaid(o.title ?? "");
   title.hidden = !o.title;
-  draw(message, html`${(o.html as Markup | undefined) || o.msg}`);
+  draw(message, html`${(o.html as Markup | undefined) || (o.msg && tieSaid(o.msg))}`);
   message.hidden = !o.html && !o.msg;
   input.hidden = !typed;
   input.value = o.value ?? "";

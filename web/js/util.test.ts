@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { esc, fmtBytes, fmtDur, fmtT, hash, html, ic, initials, lum } from "./util";
+import { esc, fmtBytes, fmtDur, fmtT, hash, html, ic, initials, lum, tieSaid } from "./util";
 
 test("stable ids keep their value", () => {
   expect([hash("abc"), hash("")]).toEqual(["7aigaz", "ztntfp"]);
@@ -29,5 +29,8 @@ test("no line ends inside a French sign or before a unit; attributes and values 
   );
   expect(made.replaceAll("\u00a0", "_")).toBe(
     `<p title="Tri : « a : b ! »">«_a : b !_»_: 12_min, <b>3</b>_s ou 5_% ? Oui_!</p>title="Oui !"`,
+  );
+  expect(tieSaid(`« ${name} » : 5 % lus. Retirer « c : d » ?`).replaceAll("\u00a0", "_")).toBe(
+    "«_a : b !_»_: 5_% lus. Retirer «_c : d_»_?",
   );
 });

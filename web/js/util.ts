@@ -1,7 +1,7 @@
 export { posterColor } from "./lib/color";
 export { hash } from "./lib/hash";
 export { hydrate, ic } from "./util/icons";
-export { draw, esc, html, insert, type Markup, make, tieSpaces, update } from "./util/markup";
+export { draw, esc, html, insert, type Markup, make, tieSaid, tieSpaces, update } from "./util/markup";
 export { qrCode } from "./util/qr";
 export { byText, count, dtFr, fmtBytes, fmtDur, fmtT, initials, lum, onColor, timeFr } from "./util/text";
 

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import { $, $$, draw, html } from "../js/util";
 import { catMenu, hiddenItemCount, hideItem, manageCats, manageHiddenItems } from "./cats";
@@ -12,7 +13,7 @@ const typed: string[] = [];
 const press = (...keys: string[]) => {
   for (const key of keys) globalThis.__tvKey(key, 0);
 };
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 const top = (selector: string) => $$(`.layer:last-child ${selector}`).map((el) => el.textContent!.trim());
 const item = (id: string, group: string, type?: "film"): CatalogItem => ({
   ...{ id, type, group, name: `Titre ${id}`, logo: "", tvg: "", url: `http://tv.test/${id}` },

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import type { CatalogItem } from "../js/types/catalog";
 import { $, $$, draw, html } from "../js/util";
@@ -23,7 +24,7 @@ const press = (...keys: string[]) => {
 };
 const marks = () => $$(".grid-ruler span").map((el) => el.textContent);
 const selected = () => [$(".grid-about h2")?.textContent, $(".sel b")?.textContent];
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ["Date"] });

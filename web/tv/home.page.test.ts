@@ -1,5 +1,6 @@
 import "../css/tv.css";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
+import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { draw, html } from "../js/util";
@@ -34,7 +35,7 @@ const cards = (title: string) => {
   return row && $$(".card", row).map((el) => $(".t, b", el)!.textContent);
 };
 const selected = () => $("#pg-home .rows .cr .f .t, #pg-home .rows .cr .f b")?.textContent;
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 const choices = () => $$(".layer:last-child .list b").map((el) => el.textContent!.trim());
 /** Keys of which each has its answer before the next. */
 const press = async (...keys: string[]) => {
@@ -332,7 +333,7 @@ test("a match of the user's teams is announced once, and not to who watches some
   expect(depth()).toBe(1);
   C.isPlaying = () => false;
   void C.sportTick!();
-  await vi.waitFor(() => expect($(".layer:last-child h2")!.textContent).toBe("⚽  Ligue 1 : PSG - OM"));
+  await vi.waitFor(() => expect(read($(".layer:last-child h2"))).toBe("⚽  Ligue 1 : PSG - OM"));
   key("ok");
   await vi.waitFor(() => expect(C.playLive).toHaveBeenCalledWith(S.ch[1], S.ch));
   void C.sportTick!();

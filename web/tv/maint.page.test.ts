@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
 import { $, $$, draw, html } from "../js/util";
@@ -15,7 +16,7 @@ const write = vi.fn(async (text: string) => {
   return { ok: true };
 });
 const save = vi.fn(async (_name: string, _text: string, _type?: string) => "Téléchargements");
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 
 async function choose(label: string): Promise<void> {
   const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);

@@ -1,5 +1,6 @@
 import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
+import { read } from "../../test/read";
 import { hear } from "../js/changes";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
@@ -254,7 +255,7 @@ test("films by filter, genre and order", async () => {
   films.refresh();
   expect(films.list[0]!.name).toBe("Alien (1979)");
   expect(await films.setGenre("western")).toBe(false);
-  expect($("#toast")!.textContent).toBe("Aucun titre trouvé pour « Western »");
+  expect(read($("#toast"))).toBe("Aucun titre trouvé pour « Western »");
   expect(await films.setGenre("horreur")).toBe(true);
   expect([selected(films, ".cats"), films.list.length, films.cur]).toEqual(["Genre : Horreur", 3, "grid"]);
   key("ok");

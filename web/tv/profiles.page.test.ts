@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { read } from "../../test/read";
 import { newPin } from "../js/lib/pin";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Profile } from "../js/types/state";
@@ -33,7 +34,7 @@ const asked: string[] = [];
 const press = (...keys: string[]) => {
   for (const key of keys) globalThis.__tvKey(key, 0);
 };
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 
 const person = (id: string, more: Partial<Profile> = {}): Profile => ({
   id,

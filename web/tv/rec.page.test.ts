@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, HostEvents, Rec } from "../js/types/host";
 import type { RecordingSchedule, RunningRecording } from "../js/types/recording";
@@ -51,7 +52,7 @@ const rec = {
   onWarn: (f: (typeof tell)["rec:warn"]) => void (tell["rec:warn"] = f),
 } satisfies Rec;
 
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 const press = (...keys: string[]) => {
   for (const k of keys) globalThis.__tvKey(k, 0);
 };

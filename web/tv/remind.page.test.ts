@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { read } from "../../test/read";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, NativeHost } from "../js/types/host";
 import { $, draw, html } from "../js/util";
@@ -16,8 +17,8 @@ const show = (t: string, minutes: number) => {
 const remSet = vi.fn<NonNullable<Appx["remSet"]>>();
 const notify = vi.fn<NonNullable<Appx["notify"]>>();
 const playerState = vi.fn();
-const said = () => $("#toast")!.textContent;
-const asked = () => $("#layers .dlg:not([inert]) .tx")?.textContent;
+const said = () => read($("#toast"));
+const asked = () => read($("#layers .dlg:not([inert]) .tx"));
 const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE);
 
 beforeAll(() => {

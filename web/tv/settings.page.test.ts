@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import type { OptionKey } from "../js/store";
 import { KEY } from "../js/store/db";
@@ -86,7 +87,7 @@ const press = (...keys: string[]) => {
 };
 const rows = () => $$(".set-rows .it");
 const label = (row?: Element | null) => $("b", row ?? undefined)?.textContent?.replaceAll("\u00a0", " ");
-const said = () => $("#toast")!.textContent;
+const said = () => read($("#toast"));
 
 /** Goes to a section, and shows everything in it. */
 async function open(id: string): Promise<void> {

@@ -42,6 +42,13 @@ const TIED =
 /** The same for a text of ours that isn't written in a template. */
 export const tieSpaces = (text: string): string => text.replace(TIED, "\u00a0");
 
+/** The same for what is said to the user: names from outside stand in it between quotes, and stay as they are. */
+export const tieSaid = (text: string): string =>
+  text
+    .split(/(?<=«) (.*?) (?=»)/u)
+    .map((part, i) => (i % 2 ? `\u00a0${part}\u00a0` : tieSpaces(part)))
+    .join("");
+
 /**
  * The literal parts of a template, with their spaces tied. What is written there is our own French; attributes and
  * all values stay as they are.

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
+import { read } from "../../../test/read";
 import { tell } from "../../js/changes";
 import type { CatalogItem } from "../../js/types/catalog";
 import { $, draw, html } from "../../js/util";
@@ -112,7 +113,7 @@ test("digits play the channel of that number, unless a window asks for them", ()
 
   press("d1", "d2", "d3", "d4", "d5");
   vi.advanceTimersByTime(1500);
-  expect($("#toast")!.textContent).toBe("Aucune chaîne n° 2345");
+  expect(read($("#toast"))).toBe("Aucune chaîne n° 2345");
 
   void choose("?", [{ l: "A", v: 1 }]);
   press("d3");

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
+import { read } from "../../../test/read";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import type { Android, HostEvents } from "../../js/types/host";
 import { $, draw, html } from "../../js/util";
@@ -45,7 +46,7 @@ const [hd, fhd, news, news2, film, film4k, comedy] = [
 ] as const;
 
 const stop = vi.fn();
-const message = () => $("#toast")!.textContent;
+const message = () => read($("#toast"));
 
 beforeAll(() => {
   draw(

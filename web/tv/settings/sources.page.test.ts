@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
 import "../../css/tv.css";
+import { read } from "../../../test/read";
 import { hear } from "../../js/changes";
 import { $, $$, draw, html } from "../../js/util";
 import { C } from "../ctx";
@@ -16,7 +17,7 @@ const lines = () => $$("#layers .in .form b").map((b) => b.textContent);
 const press = (...keys: string[]) => {
   for (const key of keys) globalThis.__tvKey(key, 0);
 };
-const says = (text: string) => vi.waitUntil(() => document.body.textContent!.includes(text), 10_000);
+const says = (text: string) => vi.waitUntil(() => read(document.body)!.includes(text), 10_000);
 
 /** Types into the field that asks for `label`. */
 async function type(label: string, text: string): Promise<void> {
@@ -67,7 +68,7 @@ test("the first account: a pasted link fills the form, which keeps what was type
   await vi.waitUntil(() => lines()[1] === "OK pour saisir");
   expect(asks()).toBeUndefined();
   press("down", "down", "down", "ok");
-  expect($("#toast")!.textContent).toBe("Renseignez : Identifiant");
+  expect(read($("#toast"))).toBe("Renseignez : Identifiant");
   press("ok");
   await type("Identifiant", "demo-tvform-s40");
   await vi.waitUntil(() => lines()[1] === "demo-tvform-s40");
@@ -103,5 +104,5 @@ test("a password that this television can't read any more is asked for", async (
   await autoSrc(0);
   await vi.waitUntil(() => lines()[1] === "demo");
   expect($("#layers .in .f small")!.textContent).toBe("Mot de passe");
-  expect($("#toast")!.textContent).toContain("« Salon » indisponible : cet appareil ne peut plus lire");
+  expect(read($("#toast"))).toContain("« Salon » indisponible : cet appareil ne peut plus lire");
 });

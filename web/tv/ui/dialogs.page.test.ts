@@ -1,6 +1,7 @@
 import "../../css/tv.css";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { read } from "../../../test/read";
 import { draw, html } from "../../js/util";
 import { pickMany } from "../pick";
 import {
@@ -153,7 +154,7 @@ test("waiting can be sent to the background, but not by the key that started it"
   expect(depth()).toBe(2);
   vi.advanceTimersByTime(1000);
   leave();
-  expect([depth(), $("#toast")!.textContent]).toEqual([1, "Chargement en arrière-plan…"]);
+  expect([depth(), read($("#toast"))]).toEqual([1, "Chargement en arrière-plan…"]);
   wait.done();
   expect(depth()).toBe(1);
 });
