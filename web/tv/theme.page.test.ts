@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { read } from "../../test/read";
 import { type Options, S, setOpt, setOpts } from "../js/store";
 import { draw, html } from "../js/util";
 import { installTheme, season } from "./theme";
@@ -60,7 +61,7 @@ test("each tip comes once, at a good moment, away from the others", () => {
     told.textContent = "";
     const planned = tip(id, () => playing);
     vi.advanceTimersByTime(1200);
-    return [planned, told.textContent];
+    return [planned, read(told)];
   };
   Object.assign(S.o, { wizardDone: false });
   expect(ask("live")).toEqual([false, ""]);

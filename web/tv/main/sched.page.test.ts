@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { read } from "../../../test/read";
 import { addStat } from "../../js/store";
 import { draw, html } from "../../js/util";
 import { S } from "../data";
@@ -14,7 +15,7 @@ test("a month that ended is summed up once, in the first days of the next", () =
     installTimers();
     vi.advanceTimersByTime(15_000);
     vi.clearAllTimers();
-    return document.body.textContent!.trim();
+    return read(document.body);
   };
   S.recap = {};
   for (const day of ["2026-12-05", "2026-12-06"]) {
