@@ -2,7 +2,7 @@ import { type Help, helpFor, isAccount } from "../../js/lib/refusals";
 import { readServer } from "../../js/lib/sources";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
-import { count, draw, html, type Markup } from "../../js/util";
+import { count, draw, html, type Markup, qrCode } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
@@ -236,7 +236,7 @@ export async function phoneSetup(): Promise<void> {
       <header><div><h2>Depuis votre téléphone</h2></div></header>
       <div class="txt phone">${
         url
-          ? html`<div class="qr"></div><ol>
+          ? html`<div class="qr">${await qrCode(url)}</div><ol>
               <li>Connectez le téléphone au même Wi-Fi que la TV.</li>
               <li>Scannez ce QR code avec l'appareil photo.</li>
               <li>Remplissez le formulaire, puis « Envoyer à la TV ».</li>
@@ -248,13 +248,6 @@ export async function phoneSetup(): Promise<void> {
       <div class="btns"><div class="btn pri it">Fermer</div></div>
     </div>`,
   );
-  if (url) {
-    const { renderSVG } = await import("uqr");
-    const img = new Image();
-    img.alt = "";
-    img.src = `data:image/svg+xml,${encodeURIComponent(renderSVG(url, { border: 2 }))}`;
-    $(".qr", layer.el)!.append(img);
-  }
   layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => popLayer(layer) }));
   layer.hidden = () => void (phone = undefined);
   phone = layer;

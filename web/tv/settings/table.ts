@@ -1,13 +1,14 @@
 import type { ItemType } from "../../js/types/catalog";
-import { canUpdate } from "../../js/updates";
+import { canUpdate, UPD } from "../../js/updates";
 import { count, dtFr } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
 import { C } from "../ctx";
-import { connLimit, D, opt, S } from "../data";
+import { connLimit, D, opt, S, setOpt } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
+import { lookForUpdate, pickMode, updateMode, whatsNew } from "../update";
 import {
   clearFavourites,
   clearHistory,
@@ -23,6 +24,7 @@ import {
   userAgent,
 } from "./actions";
 import { looks } from "./looks";
+import { phone } from "./phone";
 import { playing } from "./playing";
 import { sourceRows } from "./srcmenu";
 
@@ -166,12 +168,6 @@ function content(): Table {
       ok: manageHiddenItems,
     },
     {
-      l: "Repérer les chaînes mortes",
-      d: "Teste vos favoris ou toutes les chaînes et masque celles qui ne répondent plus",
-      icon: "pulse",
-      ok: deadScan,
-    },
-    {
       l: "Clé API OpenSubtitles (facultative)",
       d: opt("osKey")
         ? "Enregistrée · « Sous-titres en ligne » dans le lecteur"
@@ -223,7 +219,7 @@ function network(): Table {
     {
       k: "maxConn",
       l: "Connexions simultanées autorisées",
-      d: `${opt("maxConn") || `Automatique (${connLimit() || "inconnue"})`} · aperçu et enregistrements en tiennent compte`,
+      d: `${opt("maxConn") || `Automatique (${connLimit() || "inconnue"})`} · aperçu, multi-écran et enregistrements en tiennent compte`,
       icon: "zap",
       adv: true,
       of: numbers("maxConn", [0, 1, 2, 3, 4, 5], (n) =>
@@ -237,17 +233,31 @@ function network(): Table {
       adv: true,
       ok: exportM3U,
     },
+    {
+      l: "Repérer les chaînes mortes",
+      d: "Teste vos favoris ou toutes les chaînes et masque celles qui ne répondent plus",
+      icon: "pulse",
+      ok: deadScan,
+    },
+    {
+      l: "Rapport de santé",
+      d: "Boîtier, réseau, sources, chaînes en panne, fluidité… avec des conseils simples",
+      icon: "pulse",
+      ok: selfTest,
+    },
   ];
 }
 
 function updates(): Table {
-  const at = opt("updAt");
+  const [at, skipped] = [opt("updAt"), opt("updSkip")];
+  const { latest } = UPD.last ?? {};
+  const mode = updateMode();
   return [
     {
       l: "Rechercher une mise à jour",
-      d: `Dernière vérification : ${at ? dtFr(at) : "jamais"}`,
+      d: `Dernière vérification : ${at ? dtFr(at) : "jamais"}${latest ? ` · dernière version : ${latest}` : ""}`,
       icon: "refresh",
-      ok: async () => void (await (await import("../update")).lookForUpdate()),
+      ok: () => lookForUpdate(),
     },
     {
       k: "updBeta",
@@ -256,11 +266,11 @@ function updates(): Table {
       icon: "download",
       adv: true,
     },
-    {
-      l: "Mises à jour",
-      d: "Les installer, les annoncer, ou ne rien dire",
-      icon: "download",
-      ok: async () => (await import("../update")).pickMode(),
+    { l: `Mises à jour : ${mode.l}`, d: mode.d, icon: "download", ok: pickMode },
+    skipped && {
+      l: `Ne plus ignorer la version ${skipped}`,
+      icon: "eye",
+      ok: () => void setOpt("updSkip", ""),
     },
   ];
 }
@@ -275,7 +285,7 @@ function application(): Table {
       l: "Nouveautés de cette version",
       d: `Ce qui a changé dans la ${VERSION}`,
       icon: "sparkles",
-      ok: async () => (await import("../update")).whatsNew(),
+      ok: whatsNew,
     },
     {
       l: "D'où vient le problème ?",
@@ -321,5 +331,6 @@ export const SECTIONS: readonly Section[] = [
   { id: "epg", l: "Guide TV", icon: "cal", color: "#22d3ee", rows: guide },
   { id: "view", l: "Contenu", icon: "eye", color: "#ff5fa2", rows: content },
   { id: "net", l: "Réseau", icon: "globe", color: "#4dd0e1", rows: network },
+  { id: "phone", l: "Téléphone", icon: "phone", color: "#7cd67c", rows: phone },
   { id: "about", l: "Application", icon: "info", color: "#c0c6d4", rows: application },
 ];

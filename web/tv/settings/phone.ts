@@ -1,0 +1,55 @@
+import { html, qrCode } from "../../js/util";
+import { opt } from "../data";
+import type { Table } from "../setting";
+import { confirm, info, toast } from "../ui";
+import { phoneReady, phoneSetup } from "./sources";
+
+/* "Téléphone": the phone types, and is a remote. */
+
+const REMOTE = "Télécommande sur le téléphone";
+
+/** Where a phone of the same network finds the remote. */
+async function showCode(): Promise<void> {
+  const { urls = [] } = (await globalThis.appx?.remote?.info?.().catch(() => {})) ?? {};
+  const [url] = urls;
+  await info(
+    REMOTE,
+    url
+      ? html`<div class="phone"><div class="qr">${await qrCode(url)}</div>
+          <p>Scannez avec le téléphone (même Wi-Fi).</p><p><b>${url}</b></p></div>`
+      : html`<p>Réseau local introuvable.</p>`,
+  );
+}
+
+async function changeCode(): Promise<void> {
+  const text = "Les téléphones déjà connectés devront rescanner le QR code.";
+  if (!(await confirm("Changer le code d'accès ?", text, "Changer"))) return;
+  try {
+    await globalThis.appx!.remote!.newToken!();
+    toast("Nouveau code créé", "ok");
+  } catch (e) {
+    toast(`Échec : ${(e as Error).message}`, "err", 6000);
+  }
+}
+
+export function phone(): Table {
+  if (!phoneReady()) return [];
+  const on = opt("remote");
+  return [
+    { l: "Ajouter une source depuis le téléphone", d: "QR code", icon: "phone", ok: phoneSetup },
+    {
+      k: "remote",
+      l: REMOTE,
+      d: "Contrôlez la TV depuis le navigateur du téléphone (même Wi-Fi) et envoyez des sous-titres (.srt) au film en cours",
+      icon: "phone",
+    },
+    on && { l: "Afficher le QR code de la télécommande", icon: "grid", ok: showCode },
+    on &&
+      globalThis.appx?.remote?.newToken && {
+        l: "Changer le code d'accès",
+        d: "Les téléphones déjà connectés devront rescanner le QR code",
+        icon: "lock",
+        ok: changeCode,
+      },
+  ];
+}
