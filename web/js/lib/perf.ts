@@ -146,10 +146,11 @@ export function add(metric: string, ms: number): void {
   if (!Number.isFinite(ms) || ms < 0 || ms > 600_000) return;
   const { times } = journal();
   const list = times.get(metric) ?? [];
-  push(list, ms, 30);
+  const whole = Math.round(ms);
+  push(list, whole, 30);
   times.set(metric, list);
   saveLater();
-  console.info(`[perf] ${metric} ${ms}`);
+  console.info(`[perf] ${metric} ${whole}`);
 }
 
 /** Sets a note on the state, kept between starts. */
