@@ -8,6 +8,7 @@ import { connLimit, D, opt, S } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
+import { importList, traktOn } from "../trakt";
 import {
   clearFavourites,
   clearHistory,
@@ -19,6 +20,8 @@ import {
   proxy,
   subtitleKey,
   tmdbKey,
+  traktAccount,
+  traktApp,
   UAS,
   userAgent,
 } from "./actions";
@@ -170,6 +173,26 @@ function content(): Table {
       d: "Teste vos favoris ou toutes les chaînes et masque celles qui ne répondent plus",
       icon: "pulse",
       ok: deadScan,
+    },
+    {
+      l: "Trakt : application (Client ID et Secret)",
+      d: opt("traktId") ? "Renseignée" : "Gratuite : trakt.tv › Settings › Your API Apps",
+      icon: "user",
+      adv: true,
+      ok: traktApp,
+    },
+    {
+      l: "Compte Trakt",
+      d: traktOn() ? "Connecté · vos films et épisodes vus y sont ajoutés" : "Non connecté",
+      icon: "link",
+      ok: traktAccount,
+    },
+    traktOn() && {
+      l: "Importer ma liste « à voir » de Trakt",
+      d: "Dans « À voir plus tard » (aussi automatiquement)",
+      icon: "list",
+      adv: true,
+      ok: () => importList(true),
     },
     {
       l: "Clé API OpenSubtitles (facultative)",
