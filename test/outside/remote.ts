@@ -1,5 +1,5 @@
 import { type Places, reroute } from "../../web/js/lib/reroute";
-import type { HostResponse } from "../../web/js/types/host";
+import type { HostResponse, WebRequest } from "../../web/js/types/host";
 import { door } from "../provider/remote";
 import type { OutsideFailure, OutsideInfo, Question } from "./types";
 
@@ -11,6 +11,7 @@ export interface Visit {
   places: Places;
   /** Stands in for the host's own: `globalThis.appx = { webGet }`. */
   webGet(url: string): Promise<HostResponse>;
+  webReq(request: WebRequest): Promise<HostResponse>;
   /** Adds a failure; it holds until `heal`. */
   fail(failure: OutsideFailure): Promise<void>;
   heal(): Promise<void>;
@@ -22,13 +23,15 @@ export interface Visit {
 export function visit(info: OutsideInfo, who: string): Visit {
   const call = door(info.url);
   const places = placesAt(info, who);
+  async function read(url: string, how?: RequestInit): Promise<HostResponse> {
+    const answer = await fetch(reroute(url, places), how).catch(() => undefined);
+    if (!answer) return { ok: false, status: 0, body: "", error: "connexion coupée" };
+    return { ok: answer.ok, status: answer.status, body: await answer.text() };
+  }
   return {
     places,
-    async webGet(url) {
-      const answer = await fetch(reroute(url, places)).catch(() => undefined);
-      if (!answer) return { ok: false, status: 0, body: "", error: "connexion coupée" };
-      return { ok: answer.ok, status: answer.status, body: await answer.text() };
-    },
+    webGet: (url) => read(url),
+    webReq: ({ url, ...how }) => read(url, how),
     fail: (failure) => call("fail", [who, failure]),
     heal: () => call("heal", who),
     asked: () => call("asked", who),

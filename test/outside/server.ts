@@ -6,6 +6,7 @@ import { commons, itunes, tvmaze, wikipedia } from "./plots";
 import { type Call, json, page, type Reply, type Service } from "./service";
 import { api, pictures } from "./tmdb";
 import { site } from "./tmdbsite";
+import { trakt, traktSignIn } from "./trakt";
 import { google, mymemory } from "./translators";
 import type { OutsideFailure, OutsideInfo, OutsideOptions, Question, Trouble } from "./types";
 import { cities, forecast, geojs } from "./weather";
@@ -31,6 +32,8 @@ const SERVICES: Service[] = [
   forecast,
   cities,
   geojs,
+  trakt,
+  traktSignIn,
 ];
 
 const MAINTENANCE = page(
@@ -120,12 +123,14 @@ export async function startOutside(options: OutsideOptions = {}): Promise<Outsid
     if (trouble?.how === "slow") await new Promise((done) => setTimeout(done, trouble.ms));
 
     const knows = trouble?.how !== "unknown";
+    const body = await bodyOf(req);
+    if (body) question.body = body;
     const reply = replyOf(service, trouble, {
       host: url.hostname,
       path: url.pathname,
       query: url.searchParams,
       headers,
-      body: await bodyOf(req),
+      body,
       search: (...how) => (knows ? search(...how) : []),
       named: (...how) => (knows ? named(...how) : undefined),
       player: trouble?.how === "player" ? trouble : undefined,

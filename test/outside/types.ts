@@ -34,6 +34,8 @@ export interface Question {
   status: number;
   agent: string;
   language: string;
+  /** What it brought along. */
+  body?: string;
 }
 
 /** Where everything is. Plain data: page tests get it with `inject("outside")`. */

@@ -209,7 +209,8 @@ const said = () => texts("#toasts span").at(-1);
 
 /** Types into a field of the settings, and gives the code if he is asked for it. */
 async function type(k: Key, text: string): Promise<void> {
-  const el = control(k);
+  // Rows far down come a moment later.
+  const el = await vi.waitUntil(() => control(k));
   el.value = text;
   el.dispatchEvent(new Event("change", { bubbles: true }));
   await vi.waitFor(() => expect(asked() || control(k).value !== text || stored(k) === text).toBe(true));

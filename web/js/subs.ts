@@ -7,6 +7,7 @@ import { decPw, getTrk, opt, setTrk } from "./store";
 import type { DialogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
 import type { Cue, ProbeTrack } from "./types/playback";
 import { $ } from "./util";
+import { webReq } from "./webreq";
 
 /*
  * Subtitles of the page's player: tracks inside a film, files, those of the stream itself, and the online search.
@@ -297,23 +298,6 @@ function pickFile(): void {
   });
   input.onchange = () => input.files?.[0] && void loadFile(input.files[0]);
   input.click();
-}
-
-/** A request with headers that a page may not set, where the host can make it. */
-export async function webReq(
-  method: string,
-  url: string,
-  headers: Record<string, string> = {},
-  body?: string,
-): Promise<{ ok: boolean; status: number; body: string; error?: string }> {
-  const host = globalThis.appx?.webReq;
-  if (host) return host({ method, url, headers, body });
-  try {
-    const answer = await fetch(url, { method, headers, body });
-    return { ok: answer.ok, status: answer.status, body: await answer.text() };
-  } catch (e) {
-    return { ok: false, status: 0, body: "", error: (e as Error).message };
-  }
 }
 
 /** The user's key of the online search, in the clear. */

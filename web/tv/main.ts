@@ -7,6 +7,7 @@ import { installEvents } from "./main/events";
 import { installFeeds } from "./main/feeds";
 import { installGate } from "./main/gate";
 import { installGuide } from "./main/guide";
+import { installHandoff } from "./main/handoff";
 import { installHostPlayer } from "./main/hostplayer";
 import { installKeys } from "./main/keys";
 import { installMenus } from "./main/menus";
@@ -28,6 +29,7 @@ import { installRec } from "./rec";
 import { installReminders } from "./remind";
 import { addFlow } from "./settings";
 import { installTheme } from "./theme";
+import { installTrakt } from "./trakt";
 import { firstRun } from "./wizard";
 
 // The order matters: looks before anything is shown, the shell before what it carries.
@@ -53,8 +55,10 @@ installVoice();
 installSearch();
 installEvents();
 installPhone();
+installHandoff();
 installTimers();
 installUpkeep();
 installFeeds();
 installBackups();
+installTrakt();
 void start();

@@ -106,6 +106,19 @@ export function languages({ asked: request, item }: Title): void {
   void subs.look();
 }
 
+/** Where the title can go on. The page tells how that went. */
+export function devices(names: readonly string[]): void {
+  side.open({
+    title: "Continuer sur…",
+    count: names.length,
+    at: 0,
+    row: (i) => ({
+      line: html`<span><b>${names[i]}</b></span>`,
+      run: () => globalThis.__handoffSend?.(i, Math.floor(player.time())),
+    }),
+  });
+}
+
 const SOUNDS = [
   ["off", "Normal"],
   ["on", "Volume égalisé"],

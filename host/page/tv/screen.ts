@@ -51,6 +51,10 @@ function buttons(t: Title): osd.Button[] {
   };
   const looks = { icon: "sliders", label: "Son et image", run: () => lists.looks(asked) };
   const tongues = { icon: "subs", label: "Langues", run: () => lists.languages(t) };
+  const others = globalThis.__handoffTargets?.() ?? [];
+  const elsewhere = others.length
+    ? [{ icon: "cast", label: "Continuer sur…", run: () => lists.devices(others) }]
+    : [];
   const intro = afterIntro(t);
   if (!item.live)
     return [
@@ -61,6 +65,7 @@ function buttons(t: Title): osd.Button[] {
       ...(asked.hasNext ? [{ icon: "fwd", label: "Épisode suivant", run: () => next(t) }] : []),
       tongues,
       looks,
+      ...elsewhere,
     ];
   const recording = !!globalThis.__andRecOn?.(item.id);
   const rec = { icon: "rec", label: recording ? "Arrêter l'enregistrement" : "Enregistrer", on: recording };
@@ -73,6 +78,7 @@ function buttons(t: Title): osd.Button[] {
     ...(behind(t) ? [{ icon: "zap", label: "Direct", run: () => toLive(t) }] : []),
     ...(player.audioTracks().length || player.hls?.subtitleTracks.length ? [tongues] : []),
     looks,
+    ...elsewhere,
   ];
 }
 

@@ -2,6 +2,8 @@ import * as Account from "../account";
 import * as Backups from "../backups";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
+import * as Handoff from "../extras/handoff";
+import * as Trakt from "../extras/trakt";
 import * as Grid from "../grid";
 import * as Home from "../home";
 import * as Library from "../library";
@@ -117,6 +119,8 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Titles,
   Voice,
   Remote,
+  Handoff,
+  Trakt,
   Report,
   Diagnosis,
 ];

@@ -3,6 +3,8 @@ import { autoBackup } from "../backups";
 import { tell } from "../changes";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
+import { handoffMenu } from "../extras/handoff";
+import { traktConnect, traktImport, traktOff, traktOn } from "../extras/trakt";
 import * as Grid from "../grid";
 import * as Home from "../home";
 import { onCut } from "../lib/conncheck";
@@ -124,6 +126,9 @@ provide({
     return tel() ?? null;
   },
   ...(canUpdate() && { checkUpdate: () => void Diagnosis.checkUpdate() }),
+
+  Trakt: { traktOn, traktConnect, traktOff, traktImport },
+  handoffMenu,
 
   selfTest: Diagnosis.selfTest,
   checkFavs: Diagnosis.checkFavs,

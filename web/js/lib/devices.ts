@@ -43,6 +43,16 @@ export function targets(devs: Devices | null | undefined, myId: string): DeviceR
     .sort((a, b) => place(a) - place(b) || dateOf(b.at) - dateOf(a.at));
 }
 
+const KINDS: Record<string, string> = {
+  tv: " (TV)",
+  pc: " (PC)",
+  phone: " (téléphone)",
+} satisfies Record<DeviceKind, string>;
+
+/** What a menu calls a device. */
+export const labelOf = ({ name, kind }: DeviceRecord): string =>
+  name + (Object.hasOwn(KINDS, kind) ? KINDS[kind] : "");
+
 /** The address of an operation of a device's phone page; empty when `base` is none of its addresses. */
 export function endpoint(base: string, path: string, k: string): string {
   const host = /^http:\/\/[^/]+/.exec(base)?.[0];

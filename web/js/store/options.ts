@@ -1,10 +1,11 @@
+import type { TraktToken } from "../lib/trakt";
 import type { UpcomingCache } from "../lib/upcoming";
 import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
 import type { RecordingRule } from "../types/recording";
 import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
-import type { RelayedReport } from "../types/sync";
+import type { DeviceRecord, RelayedReport } from "../types/sync";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
 /* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
@@ -208,6 +209,11 @@ const MORE = {
   gSecret: text("", secret),
   traktId: text("", secret),
   traktSecret: text("", secret),
+  /** The sign-in at Trakt, its two texts wrapped. It never leaves this device. */
+  trakt: record<TraktToken>(),
+  /** When each address was added to the history there, and when its list was last read. */
+  traktSent: map<number>(),
+  traktImp: tally(),
 
   // Télévision
   tvStart: choice("home", ["home", "live", "last"]),
@@ -382,6 +388,8 @@ const MORE = {
   /** What the account's other devices know this one by, and how it is called there. */
   devId: text(),
   devName: text(),
+  /** The account's devices that can be reached at home. */
+  devs: map<DeviceRecord>(),
   /** Reports on their way to the account's other devices, and those of others that were removed here. */
   repOut: list<RelayedReport>(),
   repHide: list<string>(),

@@ -151,7 +151,7 @@ function playReplay(c: CatalogItem, p: Programme): void {
   C.previewStop();
   const [url, alt] = address;
   const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
-  start({ kind: "replay", c }, `Replay : ${p.t}`, () => ({
+  start({ kind: "replay", c, url }, `Replay : ${p.t}`, () => ({
     item: {
       id: `${c.id}@${p.s}`,
       name: `${nameOf(c)} – ${p.t} (${day} ${timeFr(p.s)})`,

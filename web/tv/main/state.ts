@@ -3,9 +3,13 @@ import { redact } from "../../js/lib/redact";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { SeriesInfo } from "../../js/types/series";
 
-/** What the host's player shows. An episode is told by its places in the series' information. */
+/**
+ * What the host's player shows. An episode is told by its places in the series' information, and what is seen again of
+ * a channel by its own address.
+ */
 export type Playing =
-  | { kind: "live" | "replay" | "film"; c: CatalogItem }
+  | { kind: "live" | "film"; c: CatalogItem }
+  | { kind: "replay"; c: CatalogItem; url: string }
   | { kind: "ep"; c: CatalogItem; info: SeriesInfo; si: number; ei: number };
 
 let now: Playing | null = null;

@@ -6,6 +6,7 @@ import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
 import { put } from "../setting";
 import { syncForgetAll } from "../sync";
+import { connect, disconnect, traktOn } from "../trakt";
 import { type ChoiceItem, choose, confirm, type InputOptions, info, input, toast } from "../ui";
 
 /* What OK does where there is more to it than another value. */
@@ -96,6 +97,22 @@ async function key(name: string, now: string, keep: (key: string) => void, gone:
   saveNow();
   C.syncSoon?.(1500);
   toast(text ? `Clé ${name} enregistrée (aussi sur vos autres appareils)` : gone, "ok");
+}
+
+/** The user's own application at Trakt. */
+export async function traktApp(): Promise<void> {
+  const id = await typed({ label: "Trakt : Client ID", value: opt("traktId") });
+  if (id === undefined) return;
+  const secret = { label: "Trakt : Client Secret", type: "password", value: opt("traktSecret") } as const;
+  const traktSecret = await typed(secret);
+  if (traktSecret === undefined) return;
+  void setOpts({ traktId: id, traktSecret });
+  saveNow();
+}
+
+export async function traktAccount(): Promise<void> {
+  if (!traktOn()) return connect();
+  if (await confirm("Trakt", "Déconnecter votre compte Trakt de cette TV ?", "Déconnecter")) disconnect();
 }
 
 export const subtitleKey = (): Promise<void> =>

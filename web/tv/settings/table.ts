@@ -8,6 +8,7 @@ import { connLimit, D, opt, S, setOpt } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
+import { importList, traktOn } from "../trakt";
 import { lookForUpdate, pickMode, updateMode, whatsNew } from "../update";
 import {
   clearFavourites,
@@ -20,6 +21,8 @@ import {
   proxy,
   subtitleKey,
   tmdbKey,
+  traktAccount,
+  traktApp,
   UAS,
   userAgent,
 } from "./actions";
@@ -166,6 +169,26 @@ function content(): Table {
         : "Aucun · pour masquer : OK maintenu sur une chaîne, un film ou une série",
       icon: "eyeoff",
       ok: manageHiddenItems,
+    },
+    {
+      l: "Trakt : application (Client ID et Secret)",
+      d: opt("traktId") ? "Renseignée" : "Gratuite : trakt.tv › Settings › Your API Apps",
+      icon: "user",
+      adv: true,
+      ok: traktApp,
+    },
+    {
+      l: "Compte Trakt",
+      d: traktOn() ? "Connecté · vos films et épisodes vus y sont ajoutés" : "Non connecté",
+      icon: "link",
+      ok: traktAccount,
+    },
+    traktOn() && {
+      l: "Importer ma liste « à voir » de Trakt",
+      d: "Dans « À voir plus tard » (aussi automatiquement)",
+      icon: "list",
+      adv: true,
+      ok: () => importList(true),
     },
     {
       l: "Clé API OpenSubtitles (facultative)",

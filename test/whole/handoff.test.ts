@@ -1,0 +1,91 @@
+import type { Page } from "playwright-core";
+import { afterEach, expect, test } from "vitest";
+import { addresses } from "../../host/ops/remote/door";
+import type { Player } from "../../web/js/player";
+import { KEY } from "../../web/js/store";
+import type { CatalogItem } from "../../web/js/types/catalog";
+import type { DeviceRecord } from "../../web/js/types/sync";
+import { type Device, press, startDevice } from "../program";
+import { type Provider, startProvider } from "../provider";
+
+/* Two devices of one home: a film that was begun at one of them goes on at the other. */
+
+declare const __vyn: {
+  player: Player;
+  S: { o: { devs?: Record<string, DeviceRecord> } };
+  ctx: { byId: Map<string, CatalogItem>; play(c: CatalogItem, o: { pos: number }): unknown };
+};
+
+const open: { close(): unknown }[] = [];
+afterEach(async () => {
+  for (const one of open.splice(0).reverse()) await one.close();
+});
+async function opened<T extends { close(): unknown }>(one: Promise<T>): Promise<T> {
+  open.push(await one);
+  return one;
+}
+
+/** What the account's other devices know of this one. */
+async function record({ page }: Device, name: string, kind: DeviceRecord["kind"]): Promise<DeviceRecord> {
+  await page.evaluate(() => globalThis.appx!.cfgSet!({ remote: true }));
+  const info = () => page.evaluate(() => globalThis.appx!.remote!.info!());
+  await expect.poll(async () => (await info()).on).toBe(true);
+  const { urls, token = "" } = await info();
+  return { id: name, name, kind, urls, k: token, at: Date.now() };
+}
+
+/** Where the television's film is, in seconds, as its bar tells it. */
+async function filmAt(tv: Page): Promise<number> {
+  const [minutes, seconds] = (await tv.locator(".tvp .line span").first().innerText()).split(":");
+  return Number(minutes) * 60 + Number(seconds);
+}
+
+/** Only this machine's own network leads from one to the other. */
+test.skipIf(!addresses().length)("a film goes on at the other device, and back", async () => {
+  const provider: Provider = await opened(startProvider({ size: 60 }));
+  const account = { ...provider.account, u: "demo-one-handoff" };
+  const { page: pc, ...desk } = await opened(startDevice("pc", account));
+  await pc.goto(desk.running.host.origin);
+  await pc.waitForSelector("#chs .c[data-id]");
+  const desktop = await record({ page: pc, ...desk }, "Bureau", "pc");
+
+  const { page: tv, ...box } = await opened(startDevice("tv", account));
+  await tv.addInitScript(
+    ([key, devs]) => {
+      const state = JSON.parse(localStorage.getItem(key) ?? "{}");
+      localStorage.setItem(key, JSON.stringify({ ...state, o: { ...state.o, devs } }));
+    },
+    [KEY, { pc: desktop }] as const,
+  );
+  await tv.goto(box.running.host.origin);
+  await tv.locator("#view #pg-home.vis .card").first().waitFor();
+  const salon = await record({ page: tv, ...box }, "Salon", "tv");
+
+  await pc.evaluate(
+    ([salon, vid]) => {
+      __vyn.S.o.devs = { tv: salon };
+      const film = [...__vyn.ctx.byId.values()].find((c) => c.type === "film" && Number(c.vid) === vid)!;
+      void __vyn.ctx.play(film, { pos: 20 });
+    },
+    [salon, provider.samples.mp4] as const,
+  );
+  await pc.waitForFunction(() => __vyn.player.state === "playing" && __vyn.player.time() > 20);
+  await pc.evaluate(() => document.querySelector<HTMLElement>("#cmo")!.click());
+  await pc.getByRole("menuitem", { name: "Continuer sur un autre appareil" }).click();
+  await pc.getByRole("menuitem", { name: "Salon (TV)" }).click();
+  await pc.getByText("Lecture envoyée sur « Salon »").waitFor();
+  await expect.poll(() => filmAt(tv)).toBeGreaterThan(20);
+  expect(await pc.evaluate(() => __vyn.player.item)).toBe(null);
+
+  await press(tv, "ArrowDown");
+  const button = tv.locator(".tvp .acts .f");
+  for (let i = 0; i < 9 && (await button.innerText()) !== "Continuer sur…"; i++)
+    await press(tv, "ArrowRight");
+  await press(tv, "Enter");
+  await tv.getByText("Bureau (PC)").waitFor();
+  const left = await filmAt(tv);
+  await press(tv, "Enter");
+  // On the page: its player has made room for the other one.
+  await tv.locator("#toast", { hasText: "Lecture envoyée sur « Bureau »" }).waitFor();
+  await pc.waitForFunction((t) => __vyn.player.state === "playing" && __vyn.player.time() > t, left);
+});

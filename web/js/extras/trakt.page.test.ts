@@ -1,0 +1,121 @@
+import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { click, desktop, item, reset, texts } from "../../../test/desktop";
+import { visit } from "../../../test/outside/remote";
+import { TRAKT_APP, WANTED } from "../../../test/outside/trakt";
+import type { Ctx } from "../app/ctx";
+import { decPw, opt, S, setOpts, setPos } from "../store";
+import { $ } from "../util";
+import { start } from "./trakt";
+
+const { webReq, fail, heal, asked } = visit(inject("outside"), "trakt-pc");
+const FILM = "http://tv.example/movie/u/p/1.mp4";
+const EPISODE = "http://tv.example/series/u/p/7.mp4";
+
+let ctx: Ctx;
+beforeAll(async () => {
+  globalThis.appx = {
+    webReq,
+    secEnc: (clear) => `v1:${btoa(clear)}`,
+    secDec: (kept) => atob(kept.slice(3)),
+  };
+  ctx = await desktop();
+  start();
+});
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], shouldAdvanceTime: true });
+  reset({
+    ch: [
+      item("f1", "FR - Le Phare des cigales (2004)", { type: "film", url: FILM }),
+      item("f2", "Un film d'ici", { type: "film", url: "http://tv.example/movie/u/p/2.mp4" }),
+      item("s1", "Les Marées", { type: "serie" }),
+    ],
+  });
+  void setOpts({ traktId: TRAKT_APP.id, traktSecret: TRAKT_APP.secret });
+  return async () => {
+    ctx.Trakt!.traktOff();
+    await heal();
+    vi.useRealTimers();
+  };
+});
+
+const status = () => $("#dTrakt [role=status]")?.textContent;
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+async function connect(): Promise<void> {
+  void ctx.Trakt!.traktConnect();
+  await vi.waitUntil(() => $("#dTrakt[open]"));
+}
+async function connected(): Promise<void> {
+  await connect();
+  await wait(5000);
+  await vi.waitUntil(ctx.Trakt!.traktOn);
+}
+
+const sent = async () =>
+  (await asked()).filter((q) => q.address.endsWith("/sync/history") && q.status === 201).map((q) => q.body);
+
+test("a typed code connects the account, and its list comes at once", async () => {
+  await fail({ how: "refuse", status: 400, at: "device/token", times: 1 });
+  await connect();
+  expect($("#dTrakt output")!.textContent).toBe("7KDP42QX");
+  await wait(5000);
+  expect(status()).toBe("En attente de validation…");
+  await wait(5000);
+  await vi.waitUntil(() => status() === "Connecté ✔");
+  const { at = "" } = opt("trakt") ?? {};
+  expect([at.startsWith("v1:"), decPw(at)]).toEqual([true, expect.stringMatching(/^acces-/)]);
+  await vi.waitUntil(() => texts(".toast").some((t) => t.startsWith("Trakt :")));
+  expect(texts(".toast").at(-1)).toBe(
+    `Trakt : 1 titre(s) ajouté(s) à « À voir plus tard » · ${WANTED.movies + WANTED.shows - 1} absent(s) de vos listes`,
+  );
+  expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids: ["f1"] })]);
+  await wait(1500);
+  await vi.waitUntil(() => !$("#dTrakt"));
+});
+
+test.each([
+  [418, "connexion refusée sur Trakt"],
+  [410, "code expiré : recommencez"],
+])("a code that ends with %i says why, and is asked for no more", async (code, why) => {
+  await fail({ how: "refuse", status: code, at: "device/token", times: 1 });
+  await connect();
+  await wait(5000);
+  await vi.waitUntil(() => status() === why);
+  await wait(20_000);
+  expect(ctx.Trakt!.traktOn()).toBe(false);
+  click("#dTrakt [data-close]");
+});
+
+test("what is seen to its end goes to Trakt once, also when the first sending fails", async () => {
+  await connected();
+  await fail({ how: "refuse", status: 503, at: "/sync/history", times: 1 });
+  const before = (await sent()).length;
+  setPos(FILM, 95, 100);
+  setPos(EPISODE, 95, 100, { id: "s1", n: "Les Marées S02 E03 · Le port" });
+  await wait(8000);
+  await vi.waitUntil(async () => (await asked()).some((q) => q.status === 503));
+  expect(opt("traktSent")).toEqual({});
+  setPos(FILM, 99, 100);
+  await wait(8000);
+  await vi.waitUntil(() => Object.keys(opt("traktSent")).length === 2);
+  setPos(FILM, 100, 100);
+  await wait(20_000);
+  const all = (await sent()).slice(before).map((body) => JSON.parse(body!));
+  expect(all).toMatchObject([
+    {
+      movies: [{ title: "Le Phare des cigales", year: 2004 }],
+      shows: [{ title: "Les Marées", seasons: [{ number: 2, episodes: [{ number: 3 }] }] }],
+    },
+  ]);
+});
+
+test("an import that fails says so only to who asked for it", async () => {
+  await connected();
+  await vi.waitUntil(() => opt("traktImp"));
+  await fail({ how: "refuse", status: 500, at: "/watchlist" });
+  $("#toasts")!.replaceChildren();
+  await ctx.Trakt!.traktImport(false);
+  expect(texts(".toast")).toEqual([]);
+  await ctx.Trakt!.traktImport(true);
+  expect(texts(".toast")).toEqual(["Trakt : erreur 500"]);
+});

@@ -1,0 +1,113 @@
+import "./trakt.css";
+import { openPage } from "../fiche";
+import { type DeviceCode, seenOf } from "../lib/trakt";
+import {
+  askCode,
+  codeTyped,
+  hasApp,
+  importList,
+  importOften,
+  sendSeen,
+  signOut,
+  traktOn,
+  whyNot,
+} from "../trakt";
+import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
+import { dlgHead, openDlg, toast } from "../ui";
+import { $, html, ic, insert, qrCode } from "../util";
+
+/* Trakt on a PC, a phone or a tablet: the settings lead here. */
+
+export { traktOn };
+
+type Shell = Pick<ShellSlice, "byId"> & Pick<CatalogSlice, "ensureIdx" | "visible"> & LaterSlice;
+
+let shell: Shell;
+
+/** Shows the code until the dialog is closed. */
+async function showCode({ user_code, verification_url }: DeviceCode): Promise<HTMLDialogElement> {
+  insert(
+    $("#dAsk")!,
+    "beforebegin",
+    html`<dialog id="dTrakt" aria-labelledby="traktT">
+      ${dlgHead("traktT", "Connecter Trakt")}
+      <div class="body">
+        ${await qrCode(verification_url)}
+        <ol>
+          <li>Ouvrez <b>${verification_url.replace(/^https?:\/\//, "")}</b> (ou scannez le code)</li>
+          <li>Tapez ce code :<output>${user_code}</output></li>
+        </ol>
+        <p role="status">En attente de validation…</p>
+      </div>
+      <footer><button type="button" class="btn pri" autofocus>${ic("ext", 16)}Ouvrir la page</button></footer>
+    </dialog>`,
+  );
+  const dialog = $<HTMLDialogElement>("#dTrakt")!;
+  $("footer button", dialog)!.onclick = () => openPage(verification_url);
+  dialog.addEventListener("close", () => dialog.remove());
+  return openDlg(dialog);
+}
+
+/** Signs in: the user types a code on Trakt's page, and this device hears of it. */
+export async function traktConnect(): Promise<void> {
+  if (!hasApp())
+    return toast(
+      "Collez d'abord l'identifiant et le secret de votre application Trakt (trakt.tv › Settings › Your API Apps)",
+      "warn",
+      { ms: 9000 },
+    );
+  let dialog: HTMLDialogElement;
+  let code: DeviceCode;
+  try {
+    code = await askCode();
+    dialog = await showCode(code);
+  } catch (e) {
+    return toast((e as Error).message, "err");
+  }
+  const say = (text: string) => {
+    $("[role=status]", dialog)!.textContent = text;
+  };
+  try {
+    if (!(await codeTyped(code, () => !dialog.open))) return;
+  } catch (e) {
+    return say((e as Error).message);
+  }
+  say("Connecté ✔");
+  toast("Trakt connecté : vos films et épisodes vus y seront ajoutés", "ok");
+  setTimeout(() => dialog.close(), 1200);
+  await traktImport(true);
+}
+
+export function traktOff(): void {
+  signOut();
+  toast("Trakt déconnecté", "ok");
+}
+
+/** Brings the user's list there into "watch later". By itself it speaks only when it found something. */
+export async function traktImport(byHand: boolean): Promise<void> {
+  if (!traktOn()) return void (byHand && toast("Connectez d'abord Trakt", "warn"));
+  try {
+    const { film, serie } = shell.ensureIdx();
+    const { added, missing } = await importList([...film, ...serie], shell.visible);
+    if (added) shell.Sync?.soon(2500);
+    if (!added && !byHand) return;
+    const rest = missing ? ` · ${missing} absent(s) de vos listes` : "";
+    toast(`Trakt : ${added} titre(s) ajouté(s) à « À voir plus tard »${rest}`, "ok");
+  } catch (e) {
+    if (byHand) toast(whyNot(e), "err");
+  }
+}
+
+export function init(ctx: Shell): void {
+  shell = ctx;
+}
+
+function traktInit(): void {
+  sendSeen(({ url, m }) => {
+    const film = shell.ensureIdx().film.find((c) => c.url === url);
+    return film ? seenOf(film) : seenOf(shell.byId.get(m?.id ?? ""), m?.n);
+  });
+  importOften(15_000, () => traktImport(false));
+}
+
+export { traktInit as start };

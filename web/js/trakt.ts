@@ -1,0 +1,164 @@
+import { hear, tell } from "./changes";
+import { matchCatalog } from "./lib/actor";
+import { keepNewest } from "./lib/cachegc";
+import { inLater, toggleLater } from "./lib/later";
+import { vodKeyOf } from "./lib/names";
+import {
+  addHistory,
+  type DeviceCode,
+  deviceCode,
+  pollToken,
+  type TraktConfig,
+  type TraktSeen,
+  type TraktToken,
+  watchlist,
+} from "./lib/trakt";
+import { inSlices } from "./slices";
+import { decPw, encPw, opt, S, saveNow, setOpt } from "./store";
+import type { CatalogItem } from "./types/catalog";
+import type { Watched } from "./types/changes";
+import { sleep } from "./util";
+import { webReq } from "./webreq";
+
+/* The user's Trakt account on this device: what he watches goes there, what he wants to watch comes from there. */
+
+const HOUR = 3_600_000;
+
+const clear = (kept: string): string => decPw(kept).trim();
+
+/** The application of the user's own. */
+const app = () => ({ id: clear(opt("traktId")), sec: clear(opt("traktSecret")) });
+
+/** Made anew for each request: only then is the sign-in in the clear. */
+function config(): TraktConfig {
+  const t = opt("trakt");
+  return { ...app(), t: t?.at ? { ...t, at: decPw(t.at), rt: decPw(t.rt) } : null };
+}
+
+function keep(t: TraktToken): void {
+  void setOpt("trakt", { ...t, at: encPw(t.at), rt: encPw(t.rt) });
+  saveNow();
+}
+
+/** A sign-in that was renewed while the user signed out stays out. */
+const renewed = (t: TraktToken): void => void (traktOn() && keep(t));
+
+/** What the user reads when something failed. */
+export const whyNot = (e: unknown): string => (e as Error).message.replace(/^(?!Trakt :)/, "Trakt : ");
+
+export const traktOn = (): boolean => !!opt("trakt")?.at;
+
+/** True when nothing is missing to sign in. */
+export function hasApp(): boolean {
+  const { id, sec } = app();
+  return !!id && !!sec;
+}
+
+export function signOut(): void {
+  queue = [];
+  queued.clear();
+  void setOpt("trakt", undefined);
+  saveNow();
+}
+
+/** Asks for a code that the user types on Trakt's page. */
+export const askCode = (): Promise<DeviceCode> => deviceCode(webReq, app().id);
+
+/** Settles once the user has typed the code: with true; with false when time ran out, or `over` says so. */
+export async function codeTyped(code: DeviceCode, over = (): boolean => false): Promise<boolean> {
+  const { device_code, expires_in = 600, interval = 5 } = code;
+  const end = Date.now() + expires_in * 1000;
+  while (Date.now() < end) {
+    await sleep(Math.max(5, interval) * 1000);
+    if (over()) break;
+    const { id, sec } = app();
+    const token = await pollToken(webReq, id, sec, device_code);
+    if (!token) continue;
+    keep(token);
+    return true;
+  }
+  return false;
+}
+
+// What was watched
+
+/** Titles seen one after the other leave together. */
+const SOON = 8000;
+const MOST_SENT = 800;
+
+interface Seen {
+  url: string;
+  about: TraktSeen;
+}
+let queue: Seen[] = [];
+/** The addresses of what waits or is on its way. */
+const queued = new Set<string>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** Sends what is seen to its end, each address once. `find` knows what Trakt is told of it. */
+export function sendSeen(find: (watched: Watched) => TraktSeen | null): void {
+  hear("watched", (watched) => {
+    const { url } = watched;
+    if (!url || !traktOn()) return;
+    const known = queued.has(url) || Object.hasOwn(opt("traktSent"), url);
+    const about = known ? null : find(watched);
+    if (about) {
+      queued.add(url);
+      queue.push({ url, about });
+    } else if (timer || !queue.length) return;
+    clearTimeout(timer);
+    timer = setTimeout(send, SOON);
+  });
+}
+
+/** What Trakt doesn't take is sent again, as long as something is watched. */
+async function send(): Promise<void> {
+  timer = undefined;
+  const batch = queue;
+  queue = [];
+  try {
+    const seen = batch.map(({ about }) => about);
+    await addHistory(webReq, config(), renewed, seen);
+  } catch {
+    // Whoever signed out meanwhile takes nothing along to another account.
+    queue = [...batch.filter(({ url }) => queued.has(url)), ...queue];
+    return;
+  }
+  const sent = { ...opt("traktSent") };
+  for (const { url } of batch) {
+    sent[url] = Date.now();
+    queued.delete(url);
+  }
+  const n = Object.keys(sent).length;
+  if (n > MOST_SENT) keepNewest(sent, n - 200, (at) => at);
+  void setOpt("traktSent", sent);
+}
+
+// What he wants to watch
+
+/**
+ * Adds what stands on the user's list at Trakt, and is among `items` and shown, to "watch later". Gives how many were
+ * added, and how many titles of the list aren't there.
+ */
+export async function importList(
+  items: readonly CatalogItem[],
+  shown?: (c: CatalogItem) => boolean,
+): Promise<{ added: number; missing: number }> {
+  const titles = await watchlist(webReq, config(), renewed);
+  // Working out what each title is compared by takes long, once.
+  await inSlices(items, vodKeyOf);
+  const found = matchCatalog(items, titles, shown);
+  const fresh = found.filter(({ id }) => !inLater(S, id));
+  for (const { id } of fresh) toggleLater(S, id);
+  void setOpt("traktImp", Date.now());
+  saveNow();
+  if (fresh.length) tell("fav");
+  return { added: fresh.length, missing: titles.length - found.length };
+}
+
+/** Has the list imported when that was last done six hours ago: `ms` from now, and as time goes on. */
+export function importOften(ms: number, run: () => unknown): void {
+  const ifDue = () => traktOn() && Math.abs(Date.now() - opt("traktImp")) > 6 * HOUR && run();
+  setTimeout(ifDue, ms);
+  setInterval(ifDue, HOUR);
+}
