@@ -5,7 +5,9 @@ import type { SeriesInfo } from "../../js/types/series";
 
 /** What the host's player shows. An episode is told by its places in the series' information. */
 export type Playing =
-  | { kind: "live" | "replay" | "film"; c: CatalogItem }
+  | { kind: "replay" | "film"; c: CatalogItem }
+  /** `all`: it plays beside these others. `from`: it was chosen among them, and Back returns there. */
+  | { kind: "live"; c: CatalogItem; all?: readonly CatalogItem[]; from?: readonly CatalogItem[] }
   | { kind: "ep"; c: CatalogItem; info: SeriesInfo; si: number; ei: number };
 
 let now: Playing | null = null;

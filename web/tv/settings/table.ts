@@ -223,7 +223,7 @@ function network(): Table {
     {
       k: "maxConn",
       l: "Connexions simultanées autorisées",
-      d: `${opt("maxConn") || `Automatique (${connLimit() || "inconnue"})`} · aperçu et enregistrements en tiennent compte`,
+      d: `${opt("maxConn") || `Automatique (${connLimit() || "inconnue"})`} · aperçu, multi-écran et enregistrements en tiennent compte`,
       icon: "zap",
       adv: true,
       of: numbers("maxConn", [0, 1, 2, 3, 4, 5], (n) =>
