@@ -1,5 +1,6 @@
 import { hash } from "../../web/js/lib/hash";
 import {
+  type Appx,
   type EVENT_MEMBERS,
   type EventName,
   HOST_MEMBERS,
@@ -32,10 +33,6 @@ const environment = () => ({
   model: "PC",
   version: start.version,
   webview: Number(/Chrome\/(\d+)/.exec(navigator.userAgent)?.[1] ?? 100),
-  vdec: ["avc1.640028", "hvc1.1.6.L120.B0", "vp09.00.40.08", "av01.0.08M.08"]
-    .filter((codec) => MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`))
-    .map((codec) => codec.split(".")[0])
-    .join(" "),
   actAt: Math.round(performance.timeOrigin),
   procAt: Math.round(performance.timeOrigin),
 });
@@ -105,6 +102,15 @@ async function openRecording(name: string): Promise<void> {
   };
   player((p) => p.play(request));
 }
+
+/** The multiview. It asks for the player's module, which may still be on its way. */
+const mvOpen: Appx["mvOpen"] = (items) =>
+  new Promise((answer, refuse) =>
+    player(
+      (p) => answer(p.many(items)),
+      () => refuse(new Error("lecteur absent")),
+    ),
+  );
 
 /** The bridge offers every member that some device has; what this host can't do must be absent, as in any page. */
 function withdraw(): void {
@@ -191,7 +197,7 @@ document.addEventListener(
   "readystatechange",
   () => {
     withdraw();
-    Object.assign(globalThis.appx!, voice);
+    Object.assign(globalThis.appx!, voice, { mvOpen });
     if (globalThis.rec) Object.assign(globalThis.rec, { open: openRecording });
     scalePage();
   },

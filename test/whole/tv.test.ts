@@ -177,6 +177,35 @@ test("a channel is recorded while it is watched, on the one connection, and its 
   await press("Escape");
 });
 
+test("a second channel beside the first is refused, is watched alone, and Back leads out step by step", async () => {
+  const add = async () => {
+    await press("F2");
+    await page.locator(".layer.in .it.f").waitFor();
+    const entries = await page.locator(".layer.in .it b").allInnerTexts();
+    await press(...Array<string>(entries.indexOf("Ajouter au multi-écran")).fill("ArrowDown"), "Enter");
+  };
+  const refused = page.locator(".mosaic > .on", { hasText: "la regarder seule" });
+  await go("Direct");
+  await add();
+  await press("ArrowDown");
+  const second = await row();
+  await add();
+  await page.locator(".layer.in h2", { hasText: "2 chaînes" }).waitFor();
+  await press("Enter");
+  await page.locator(".tvp .say.on", { hasText: "autorise 1 connexion" }).waitFor();
+  await press("ArrowRight");
+  await refused.waitFor();
+
+  await press("Enter");
+  await moving("full");
+  expect(await title()).toBe(second);
+  await press("Escape");
+  await page.locator(".mosaic > .on", { hasText: second }).waitFor();
+  await press("Escape");
+  await moving("preview");
+  expect(await row()).toBe(second);
+});
+
 test("the home begins with what was begun, also after a new start", async () => {
   const first = () => page.locator("#view #pg-home.vis .rw").first().locator(".po > .t").allInnerTexts();
   const goOn = async () => {

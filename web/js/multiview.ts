@@ -1,6 +1,6 @@
 import "./multiview.css";
 import { hear } from "./changes";
-import { playable } from "./lib/mvitems";
+import { MOST, playable, standing, tooMany } from "./lib/mvitems";
 import { isSep } from "./lib/names";
 import { leave } from "./page/focus";
 import { Player, type PlayerSignals } from "./player";
@@ -22,8 +22,6 @@ type Shell = DialogSlice &
 
 let shell: Shell;
 
-const MAX = 4;
-
 function alreadyThere(): void {
   shell.toast("Cette chaîne est déjà dans la multi-vue", "warn");
 }
@@ -31,9 +29,7 @@ function alreadyThere(): void {
 /** Tells the user when his subscription allows fewer channels than this. */
 function countConnections(used: number): void {
   const most = shell.maxConn();
-  if (!most || used <= most) return;
-  const text = `Votre abonnement autorise ${most} connexion(s) : certaines cases risquent de se couper`;
-  shell.toast(text, "warn", { ms: 6000 });
+  if (most && used > most) shell.toast(tooMany(most), "warn", { ms: 6000 });
 }
 
 // In the page
@@ -87,11 +83,11 @@ function draw(c: CatalogItem): HTMLElement {
   </article>`);
 }
 
-/** Says why there is no picture yet, or none at all. */
-function say(el: HTMLElement, { s, msg }: PlayerSignals["state"]): void {
-  el.classList.toggle("wait", s !== "playing" && s !== "error");
-  el.classList.toggle("failed", s === "error");
-  $(".mv-say > p", el)!.textContent = s === "error" || s === "reconnecting" ? msg : "";
+function say(el: HTMLElement, state: PlayerSignals["state"]): void {
+  const { wait, failed, text } = standing(state);
+  el.classList.toggle("wait", wait);
+  el.classList.toggle("failed", failed);
+  $(".mv-say > p", el)!.textContent = text;
 }
 
 function open(c: CatalogItem): Cell {
@@ -116,7 +112,7 @@ function arrange(): void {
   document.body.classList.toggle("mvon", n > 0);
   box().hidden = !n;
   box().dataset["n"] = String(n);
-  $("#mvAdd")!.hidden = n === MAX;
+  $("#mvAdd")!.hidden = n === MOST;
   globalThis.appx?.power?.(n > 0 && opt("keepAwake"))?.catch(() => {});
   if (n && (!heard || !cells.includes(heard))) audio(cells[0]!);
 }
@@ -147,7 +143,7 @@ function show(c: CatalogItem): void {
   if (cells.some((cell) => cell.c.id === c.id)) return alreadyThere();
   countConnections(cells.length + Number(!!shell.player.item) + 1);
   shell.stopPlayer();
-  if (cells.length === MAX) remove(cells[0]!);
+  if (cells.length === MOST) remove(cells[0]!);
   tab = shell.tab;
   cells.push(open(c));
   arrange();
@@ -167,7 +163,7 @@ function mvItem(c: CatalogItem): MvItem {
 
 async function showNative(c: CatalogItem): Promise<void> {
   if (chosen.some(({ id }) => id === c.id)) return alreadyThere();
-  chosen = [...chosen, c].slice(-MAX);
+  chosen = [...chosen, c].slice(-MOST);
   const n = chosen.length;
   if (n === 1) {
     const text = `« ${shell.name(c)} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir`;
@@ -249,7 +245,9 @@ export function init(ctx: Shell): void {
   for (const near of ["pointermove", "pointerdown"]) box().addEventListener(near, flash, { passive: true });
   // Another title plays, or the user went elsewhere.
   hear(["playing", "view"], () => isOpen() && (shell.player.item || shell.tab !== tab) && close());
-  globalThis.appx?.onMvClosed?.(({ full }) => {
-    if (!full) chosen = [];
+  globalThis.appx?.onMvClosed?.(({ full, id }) => {
+    const alone = full && chosen.find((c) => c.id === id);
+    if (alone) void shell.play(alone);
+    else if (!full) chosen = [];
   });
 }

@@ -1,4 +1,5 @@
 import { cancelCountdown, countdown } from "./countdown";
+import { inCredits } from "./lib/credits";
 import type { Player } from "./player";
 import { opt } from "./store";
 import type { EpisodeContext, PlaySlice, ShellSlice } from "./types/ctx";
@@ -39,12 +40,8 @@ export function afterEnd(): boolean {
   return true;
 }
 
-const CREDITS = 20;
-/** What is shorter has no credits. */
-const SHORT = 300;
-
 function credits(left: number, length: number): void {
-  if (length <= SHORT || left <= 2 || left > CREDITS || !opt("nextCountdown")) return;
+  if (!inCredits(left, length) || left <= 2 || !opt("nextCountdown")) return;
   const next = following();
   if (!next || next.url === announced || refused.has(next.url)) return;
   announced = next.url;

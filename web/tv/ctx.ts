@@ -19,8 +19,13 @@ export interface TvCtx {
   details(c: CatalogItem): void;
   clock(): void;
 
-  /* Playback. `list` is what the user zaps through; positions are in seconds. */
-  playLive(c: CatalogItem | null | undefined, list?: readonly CatalogItem[]): void;
+  /* Playback. `list` is what the user zaps through, `from` channels side by side to which Back returns; positions are
+   * in seconds. */
+  playLive(
+    c: CatalogItem | null | undefined,
+    list?: readonly CatalogItem[],
+    from?: readonly CatalogItem[],
+  ): void;
   playReplay(c: CatalogItem, p: Programme): void;
   playVod(c: CatalogItem, pos?: number): void;
   playEpisode(series: CatalogItem, info: SeriesInfo, si: number, ei: number, pos?: number): void;

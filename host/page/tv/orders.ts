@@ -1,12 +1,16 @@
+import { heard, quit } from "./mosaic";
 import { say } from "./osd";
 import { showBar } from "./screen";
 import { player } from "./stage";
-import { close, pauseOrPlay, type Title, title, toPrevious, zap } from "./title";
+import { pauseOrPlay, type Title, title, toPrevious, zap } from "./title";
 
 /* What a phone may ask of the player, besides the keys of a remote control. */
 
+/** Whatever is heard. */
+const video = (): HTMLVideoElement => (heard() ?? player).v;
+
 const turn = (by: number) => () => {
-  const { v } = player;
+  const v = video();
   v.volume = Math.max(0, Math.min(1, Math.round((v.volume + by) * 10) / 10));
   if (by > 0) v.muted = false;
   say(`Volume ${Math.round(v.volume * 100)} %`);
@@ -14,8 +18,9 @@ const turn = (by: number) => () => {
 const jump = (by: number) => () => player.seek(player.time() + by);
 
 function mute(): void {
-  player.v.muted = !player.v.muted;
-  say(player.v.muted ? "Son coupé" : "Son rétabli");
+  const v = video();
+  v.muted = !v.muted;
+  say(v.muted ? "Son coupé" : "Son rétabli");
 }
 
 function full(): void {
@@ -26,18 +31,22 @@ function full(): void {
   change.catch(() => {});
 }
 
-const ORDERS: Record<string, (t: Title) => void> = {
-  prev: toPrevious,
-  "zap+": (t) => t.item.live && zap(t, 1),
-  "zap-": (t) => t.item.live && zap(t, -1),
-  stop: close,
-  pp: pauseOrPlay,
-  "seek+": jump(10),
-  "seek-": jump(-10),
+/** Those that any picture understands. */
+const ALWAYS: Record<string, () => void> = {
+  stop: quit,
   fs: full,
   mute,
   "vol+": turn(0.1),
   "vol-": turn(-0.1),
+};
+
+const ORDERS: Record<string, (t: Title) => void> = {
+  prev: toPrevious,
+  "zap+": (t) => t.item.live && zap(t, 1),
+  "zap-": (t) => t.item.live && zap(t, -1),
+  pp: pauseOrPlay,
+  "seek+": jump(10),
+  "seek-": jump(-10),
   "key:info": () => showBar("shown"),
 };
 
@@ -46,13 +55,14 @@ let sleeping: ReturnType<typeof setTimeout> | undefined;
 function sleepIn(minutes: number): void {
   clearTimeout(sleeping);
   if (!(minutes > 0)) return say("Minuteur annulé");
-  sleeping = setTimeout(close, minutes * 60_000);
+  sleeping = setTimeout(quit, minutes * 60_000);
   say(`Arrêt dans ${minutes} min`);
 }
 
 export function order(name: string): void {
-  if (!title) return;
+  if (!title && !heard()) return;
   const minutes = /^sleep:(\d{1,3})$/.exec(name)?.[1];
   if (minutes) sleepIn(Number(minutes));
-  else if (Object.hasOwn(ORDERS, name)) ORDERS[name]!(title);
+  else if (Object.hasOwn(ALWAYS, name)) ALWAYS[name]!();
+  else if (title && Object.hasOwn(ORDERS, name)) ORDERS[name]!(title);
 }

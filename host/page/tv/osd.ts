@@ -1,4 +1,4 @@
-import type { PlayerInfo, PlayItem } from "../../../web/js/types/playback";
+import type { PlayerInfo, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { $, draw, fmtT, html, ic, initials, type Markup, timeFr } from "../../../web/js/util";
 import { Side } from "./side";
 import { player, root } from "./stage";
@@ -27,7 +27,8 @@ draw(
     <div class="line"><span></span><div class="prog"><i></i></div><span></span></div>
     <div class="acts"></div>
   </div>
-  <div class="intro">${ic("fwd", 30)}<b>Passer l'intro</b><kbd>OK</kbd></div>`,
+  <div class="intro">${ic("fwd", 30)}<b>Passer l'intro</b><kbd>OK</kbd></div>
+  <div class="follow"></div>`,
 );
 const part = (selector: string) => $(selector, ui)!;
 const [number, clock, said, middle, cover, id, line, buttons] = [
@@ -56,10 +57,13 @@ export const side = new Side(part("aside"));
 /** Where subtitles stand that the browser doesn't draw itself. */
 export const spoken = part(".subs");
 
+const picture = (url: string, width: number): string =>
+  /^https?:/i.test(url) ? `/img?u=${encodeURIComponent(url)}&w=${width}` : url;
+
 /** A logo as the page's lists have it: the page finds the tile that suits it, and shows the initials without one. */
 export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">): Markup =>
   html`<span class="lg ${url && "li"}">${initials(name)}${
-    url && html`<img src="${/^https?:/i.test(url) ? `/img?u=${encodeURIComponent(url)}&w=240` : url}" alt="">`
+    url && html`<img src="${picture(url, 240)}" alt="">`
   }</span>`;
 
 export const show = (name: "bar" | "btns" | "intro" | "pause", on: boolean): unknown =>
@@ -126,6 +130,23 @@ export function row(list: readonly Button[], focus: number): void {
         html`<span class="${i === focus && "f"} ${b.on && "on"}">${ic(b.icon, 34)}<b>${b.label}</b></span>`,
     )}`,
   );
+}
+
+const card = part(".follow") as HTMLElement;
+let following: PlayerRequest["next"];
+/** What begins in some seconds, unless the viewer minds. Without them it goes. */
+export function follow(seconds: number, next: PlayerRequest["next"]): void {
+  card.classList.toggle("on", seconds > 0);
+  if (!seconds || !next) return;
+  if (next !== following) {
+    following = next;
+    draw(
+      card,
+      html`${next.logo && html`<img src="${picture(next.logo, 400)}" alt="">`}
+      <div><small></small><b>${next.name}</b><p><kbd>OK</kbd> Lire maintenant <kbd>Retour</kbd> Annuler</p></div>`,
+    );
+  }
+  text($("small", card)!, `À suivre dans ${seconds} s`);
 }
 
 let about = "";

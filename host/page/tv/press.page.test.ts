@@ -80,3 +80,24 @@ test("an episode's opening is skipped by OK for 10 s, and then by a button of th
   press("ok");
   await soon(() => video().currentTime >= 60);
 });
+
+test("while the credits run, OK goes on with the next episode, and Back lets this one end", async () => {
+  const episode = film({ id: "s1:2", type: "serie" });
+  const announced = () => !!document.querySelector(".tvp .follow.on");
+  const asked = { pos: provider.length - 15, hasNext: true, next: { name: "S1 E3" } };
+  const ends = () => kinds().filter((t) => t !== "pos");
+  play(episode, asked);
+  await soon(announced);
+  press("ok");
+  expect([ends(), announced()]).toEqual([["ended"], false]);
+
+  on.told = [];
+  play(episode, asked);
+  await soon(announced);
+  tv.back(false);
+  expect([tv.open(), announced()]).toEqual([true, false]);
+  press("right");
+  await until("closed");
+  expect(ends()).toEqual(["closed"]);
+  expect(on.told.findLast((e) => e.t === "pos")).toMatchObject({ pos: expect.closeTo(provider.length, -1) });
+});

@@ -1,6 +1,7 @@
 import * as lists from "./lists";
 import { hush, position, say, side } from "./osd";
 import {
+  announces,
   channels,
   hasButtons,
   hideBar,
@@ -19,6 +20,7 @@ import {
   afterIntro,
   close,
   digit,
+  finish,
   type Phase,
   pauseOrPlay,
   phaseOf,
@@ -36,10 +38,18 @@ import {
 type Act = (t: Title, repeat: number) => unknown;
 type Keys = Record<string, Act>;
 /** What the keys meet: how the title does, or what lies over it. */
-type Scene = Phase | "intro" | "buttons" | "list";
+type Scene = Phase | "intro" | "credits" | "buttons" | "list";
 
 const sceneOf = (t: Title): Scene =>
-  side.list ? "list" : hasButtons() ? "buttons" : offersSkip() ? "intro" : phaseOf(t);
+  side.list
+    ? "list"
+    : hasButtons()
+      ? "buttons"
+      : announces()
+        ? "credits"
+        : offersSkip()
+          ? "intro"
+          : phaseOf(t);
 
 const retry: Act = () => player.reconnect();
 const programme: Act = ({ item }) => lists.programme(item);
@@ -61,6 +71,7 @@ const ANY: Partial<Record<Scene, Keys>> = {
   error: { ok: retry, play: retry },
   asks: { ok: pauseOrPlay },
   intro: { ok: (t) => player.seek(afterIntro(t)) },
+  credits: { ok: finish },
   list: {
     up: () => side.step(-1),
     down: () => side.step(1),
@@ -149,6 +160,12 @@ export function key(name: string, repeat: number): void {
   if (side.list) hideBar();
 }
 
+/** The episode goes on to its own end. */
+function refuse(t: Title): void {
+  t.refused = true;
+  hideBar();
+}
+
 /** `long`: held, which always leaves. */
 export function back(long: boolean): void {
   const t = title;
@@ -156,5 +173,6 @@ export function back(long: boolean): void {
   if (long) close();
   else if (side.list) side.close();
   else if (hasButtons()) hideBar();
-  else if (!(t.asked.backPrev && toPrevious(t))) close();
+  else if (announces()) refuse(t);
+  else if (!(t.asked.backPrev && toPrevious(t))) close(true);
 }

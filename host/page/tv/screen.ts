@@ -1,5 +1,6 @@
 import type { PlayerStateMsg } from "../../../web/js/types/playback";
 import * as lists from "./lists";
+import * as mosaic from "./mosaic";
 import * as osd from "./osd";
 import { on, player } from "./stage";
 import * as subs from "./subs";
@@ -15,6 +16,7 @@ import {
   type Title,
   title,
   toLive,
+  untilNext,
   zapTo,
 } from "./title";
 
@@ -159,6 +161,12 @@ export const offersSkip = (): boolean =>
   phaseOf(title) === "plays" &&
   afterIntro(title) > 0;
 
+/** Seconds until the announced episode; 0 when OK and Back have something else to do. */
+export const announces = (): number =>
+  title && bar !== "used" && phaseOf(title) === "plays" ? untilNext(title) : 0;
+
+const announce = () => osd.follow(announces(), title?.asked.next);
+
 const AGAIN = "OK : réessayer";
 
 /** What stands in the middle of the screen. */
@@ -177,6 +185,7 @@ function drawState(): void {
   const phase = t && phaseOf(t);
   osd.show("pause", phase === "paused");
   osd.show("intro", offersSkip());
+  announce();
   const [kind = "", message, hint] = (phase && MIDDLE[phase]?.(t)) ?? [];
   const name = t?.item.name ?? "";
   osd.centre(kind, { name: bar || message?.startsWith(name) ? "" : name, message, hint });
@@ -220,6 +229,7 @@ on("time", () => {
   if (!title || title.item.live) return;
   subs.tick();
   if (bar) osd.position();
+  announce();
 });
 on("tracks", () => {
   drawButtons();
@@ -232,5 +242,5 @@ on("warn", (message) => {
 /** A message of the page over the title. It may tell what a button has done, which then looks different. */
 export function say(message: PlayerStateMsg): void {
   drawButtons();
-  if (title) osd.say(message.msg, "long" in message && message.long ? 15_000 : 5000);
+  if (title || mosaic.isOpen()) osd.say(message.msg, "long" in message && message.long ? 15_000 : 5000);
 }

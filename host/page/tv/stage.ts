@@ -54,7 +54,8 @@ let spare: Player | undefined;
 
 /** The address that runs, whoever asked for it. */
 let running = "";
-let mode: "off" | "preview" | "held" | "full" = "off";
+/** "many": the pictures on the screen are others. */
+let mode: "off" | "preview" | "held" | "full" | "many" = "off";
 let expiring: ReturnType<typeof setTimeout> | undefined;
 /** Failures of the preview since its last picture. */
 let failures = 0;
@@ -139,6 +140,12 @@ export function stop(): void {
   spare?.stop();
 }
 
+/** Ends what runs, for pictures that take the whole screen. */
+export function makeRoom(): void {
+  stop();
+  show("many");
+}
+
 /** The title is left. A channel stays for a moment, for the preview that the page is about to show: unless it is late. */
 export function leave(): void {
   spare?.stop();
@@ -146,6 +153,7 @@ export function leave(): void {
   else stop();
 }
 
+const covered = () => full() || mode === "many";
 const tell = (state: "playing" | "error") => globalThis.__andEmit("preview", state);
 
 /** Puts the picture where the page measured. The two may count in different pixels. */
@@ -165,7 +173,7 @@ function place({ x, y, w, h, r }: PreviewRequest): void {
 
 export const preview = {
   start(request: PreviewRequest): void {
-    if (full()) return;
+    if (covered()) return;
     const { id, name, url, alt, vol } = request;
     failures = 0;
     show("preview");
@@ -180,7 +188,7 @@ export const preview = {
     if (mode === "preview") hold(15_000);
   },
   stop(): void {
-    if (!full()) stop();
+    if (!covered()) stop();
   },
 };
 

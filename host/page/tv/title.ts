@@ -1,3 +1,4 @@
+import { inCredits } from "../../../web/js/lib/credits";
 import { Jobs, pauseLive } from "../../../web/js/player";
 import { getTrk, opt } from "../../../web/js/store";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
@@ -43,6 +44,10 @@ export interface Title extends Start {
   cuts: number[];
   /** Seconds for which the end of an episode's opening was offered. */
   offered: number;
+  /** The viewer wants this episode's end, and nothing after it. */
+  refused: boolean;
+  /** The page was told that it is over, and decides what follows. */
+  over: boolean;
   /** Digits of a channel's number, as far as they are typed. */
   digits: string;
 }
@@ -111,6 +116,8 @@ export function play(asked: PlayerRequest): void {
     zapped: Number.NEGATIVE_INFINITY,
     cuts: [],
     offered: 0,
+    refused: false,
+    over: false,
     digits: "",
   };
   subs.reset();
@@ -119,16 +126,22 @@ export function play(asked: PlayerRequest): void {
   jobs.every(1000, "second", () => second(title!));
 }
 
-/** Ends the title. The page is told once, after everything else. */
-export function close(): void {
+/** Ends the title for something that takes its place. */
+export function drop(): void {
   if (!title) return;
   position(title);
   quality(title);
   title = undefined;
   jobs.stop();
   show("closed");
+}
+
+/** Ends the title. The page is told once, after everything else. `back`: the viewer took one step back. */
+export function close(back = false): void {
+  if (!title) return;
+  drop();
   leave();
-  tell({ t: "closed" });
+  tell({ t: "closed", back });
 }
 
 function begin(t: Title, pos = 0): void {
@@ -230,6 +243,24 @@ export function toLive(t: Title): void {
 export function next(t: Title): void {
   position(t);
   tell({ t: "next" });
+}
+
+/** The title was seen. What follows is the page's to say, unless the viewer has refused it. */
+export function finish(t: Title): void {
+  if (t.refused) return close();
+  if (t.over) return;
+  t.over = true;
+  tell({ t: "ended", url: t.item.url });
+  show("changed");
+}
+
+/** Seconds until the next episode begins by itself, while the credits lead to it; else 0. */
+export function untilNext({ asked, seen, refused, over }: Title): number {
+  const length = player.duration();
+  const left = length - player.time();
+  return asked.next && seen && !refused && !over && inCredits(left, length)
+    ? Math.max(1, Math.floor(left))
+    : 0;
 }
 
 /** Where an episode goes on after its opening, as long as that is ahead; else 0. */
@@ -338,7 +369,7 @@ on("dead", (id) => {
 });
 on("ended", () => {
   const t = mine();
-  if (t) tell({ t: "ended", url: t.item.url });
+  if (t) finish(t);
 });
 
 // A channel that waited in the background is late, but not by the viewer's wish.

@@ -1,5 +1,8 @@
 import type { MvItem } from "../types/playback";
 
+/** Channels side by side, on any device. */
+export const MOST = 4;
+
 /**
  * The channels as the host's multiview can play them: the references of a portal become addresses. What the portal
  * doesn't answer stays as it is, and its place dark.
@@ -13,3 +16,14 @@ export const playable = (
     items.map(async (item) => ({ ...item, url: await address(item.url), alt: await address(item.alt) })),
   );
 };
+
+/** For a subscription that allows fewer streams than there are pictures. */
+export const tooMany = (allowed: number): string =>
+  `Votre abonnement autorise ${allowed} connexion(s) : certaines cases risquent de se couper`;
+
+/** Which look a picture has, and why there is none yet, or none at all. */
+export const standing = ({ s, msg }: { s: string; msg: string }) => ({
+  wait: s !== "playing" && s !== "error",
+  failed: s === "error",
+  text: s === "error" || s === "reconnecting" ? msg : "",
+});

@@ -349,6 +349,8 @@ const MORE = {
   upc: map<UpcomingCache[string]>(home),
   /** The television's evening queue. */
   queue: list<ItemId>(home),
+  /** The channels of its multiview, in the order added. */
+  mvList: list<ItemId>(),
   /** Series with new episodes, and since when; how many each had, and when that was looked up. */
   newEp: map<number>(home),
   eps: map<number>(),

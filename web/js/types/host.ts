@@ -295,7 +295,8 @@ export interface HostEvents {
   "remote:src": PhoneSource;
   "phone:src": PhoneSource;
   "pop:back": string;
-  "mv:closed": { full: boolean };
+  /** `full`: for one of its channels, `id`, which the viewer wants alone. */
+  "mv:closed": { full: boolean; id?: string };
   "notify:click": string;
   "voice:state": { s: string; t?: string };
   "open:item": string;
@@ -523,7 +524,8 @@ export interface DeviceEnv {
   density?: number;
   webview?: number | string;
   version?: string;
-  vdec?: string;
+  /** How many videos the hardware decodes at once. */
+  vdec?: number;
   totalMB?: number;
   freeMB?: number;
   actAt?: number;

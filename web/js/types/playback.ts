@@ -87,6 +87,8 @@ export interface PlayerRequest {
   pos: number;
   list: ZapEntry[];
   hasNext?: boolean;
+  /** The episode that follows by itself, to be announced while the credits run. */
+  next?: Pick<PlayItem, "name" | "logo">;
   skip: number;
   audioLang: string;
   stability: string;
@@ -137,7 +139,8 @@ export type PlayerEvent =
   | { t: "num"; n: number | string }
   | { t: "next" }
   | { t: "ended"; url: string }
-  | { t: "closed" };
+  /** `back`: the viewer took one step back, and didn't leave everything. */
+  | { t: "closed"; back?: boolean };
 
 /** Answer of `__andInfo`: what the player's banner shows. */
 export interface PlayerInfo {

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
+import { addMinute } from "../../js/lib/kids";
 import { newPin } from "../../js/lib/pin";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, HostResponse } from "../../js/types/host";
@@ -9,6 +10,8 @@ import { opt, reindex, S } from "../data";
 import { kids } from "../profiles";
 import { popLayer, Screen, setBase } from "../ui";
 import { installGate, screenTime } from "./gate";
+import { installHostPlayer } from "./hostplayer";
+import { installPlay } from "./play";
 import { setPlaying } from "./state";
 
 const film: CatalogItem = {
@@ -130,6 +133,40 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   await choose("Papa");
   await asks;
   expect([play.mock.calls.length, kids()]).toEqual([2, false]);
+});
+
+test.each<[string, () => void, string[]]>([
+  ["a child's time", () => Object.assign(S.o, { kidsMin: 1, st: addMinute({}, "p0") }), []],
+  [
+    "the lock",
+    () => {
+      Object.assign(S.o, { gProf: "p1" });
+      S.lock = ["Drames"];
+    },
+    ["Code PIN pour déverrouiller"],
+  ],
+])("no episode leads past %s to the next one", async (_, close, questions) => {
+  const sent = vi.fn();
+  const eps = [1, 2].map((n) => ({ id: `${n}`, n, s: 1, title: "", url: `http://tv.test/e${n}` }));
+  Object.assign(globalThis.android!, { play: sent });
+  Object.assign(C, { changed() {}, previewStop() {} });
+  installPlay();
+  installHostPlayer();
+  const series: CatalogItem = { ...film, id: "s", type: "serie" };
+  S.ch = [series];
+  reindex();
+  C.playEpisode(series, { info: {}, seasons: [{ n: 1, eps }] }, 0, 0);
+  await vi.waitFor(() => expect(sent).toHaveBeenCalledOnce());
+
+  code = null;
+  close();
+  globalThis.__andPl!({ t: "ended", url: eps[0]!.url });
+  await vi.waitFor(() => expect(stop).toHaveBeenCalledOnce());
+  if (questions.length) await vi.waitFor(() => expect(asked).toEqual(questions));
+  else await choose("OK");
+  await new Promise((r) => setTimeout(r, 50));
+  expect(sent).toHaveBeenCalledOnce();
+  S.lock = [];
 });
 
 test("an adult who stays up gives the code once", async () => {

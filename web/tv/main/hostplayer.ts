@@ -72,7 +72,8 @@ async function explainCut(): Promise<void> {
   if (msg) tellPlayer({ note: true, msg });
 }
 
-function closed(): void {
+/** The player, or its several pictures, left the screen. */
+export function closed({ back = false } = {}): void {
   const p = playing();
   // The user was busy with the player's own keys, and goes on here.
   keyed();
@@ -86,8 +87,10 @@ function closed(): void {
     setTimeout(() => {
       if (!playing()) void D.loadFull?.();
     }, 1200);
+  if (back && p?.kind === "live" && p.from) C.playMany?.(p.from, true);
   // Before the screens are drawn again: the preview then picks up the stream that is still open.
-  if ((p?.kind === "live" || p?.kind === "replay") && current()?.id === "live") selectLive(p.c);
+  else if (((p?.kind === "live" && !p.all) || p?.kind === "replay") && current()?.id === "live")
+    selectLive(p.c);
   C.changed();
 }
 
@@ -112,7 +115,9 @@ const onEvent = onPlayer({
     const c = D.byId.get(id);
     if (!c || !mayShow(c)) return shut();
     if (C.barred?.()) return C.playLive(c, zapFrom(c));
-    setPlaying({ kind: "live", c });
+    const p = playing();
+    const was = p?.kind === "live" ? p : undefined;
+    setPlaying({ ...was, kind: "live", c });
     void setOpt("tvLast", id);
     addHist(c);
     C.watched?.({ kind: "live", c });

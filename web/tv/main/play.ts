@@ -6,7 +6,7 @@ import { robToday } from "../../js/lib/robday";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerRequest, PlayItem } from "../../js/types/playback";
-import type { SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
+import type { Episode, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import { timeFr } from "../../js/util";
 import { C } from "../ctx";
 import {
@@ -129,13 +129,17 @@ function start(
   }
 }
 
-export function playLive(c?: CatalogItem | null, list: readonly CatalogItem[] = []): void {
+export function playLive(
+  c?: CatalogItem | null,
+  list: readonly CatalogItem[] = [],
+  from?: readonly CatalogItem[],
+): void {
   if (!c) return;
   // The player takes over the stream of the preview.
   forgetPreview();
   void setOpt("tvLast", c.id);
   addHist(c);
-  start({ kind: "live", c }, `Lecture : ${nameOf(c)}`, () => ({
+  start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => ({
     item: liveItem(c),
     list: zapList(c, list).map(liveItem),
     zapPre: zapAhead(srcOf(c)),
@@ -209,6 +213,17 @@ export function redate(c: CatalogItem): void {
   if (mark) mark.at = Date.now();
 }
 
+function episodeName({ s, n, title }: Episode): string {
+  const own = ownTitle(title);
+  return `S${s} E${n}${own && ` · ${own}`}`;
+}
+
+/** What the player says of the next episode before it starts by itself; nothing when the user doesn't want to hear. */
+const announcement = (c: CatalogItem, next: Episode): PlayerRequest["next"] =>
+  opt("autoNext") && opt("nextCountdown")
+    ? { name: episodeName(next), logo: next.img || c.logo || "" }
+    : undefined;
+
 function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, pos = 0): void {
   const ep = info.seasons[si]?.eps[ei];
   if (!ep) return;
@@ -218,8 +233,8 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
   save();
   tell("history");
   const series = titleOf(c);
-  const own = ownTitle(title);
-  const name = `${series} – S${s} E${n}${own && ` · ${own}`}`;
+  const name = `${series} – ${episodeName(ep)}`;
+  const next = following(info, si, ei);
   start({ kind: "ep", c, info, si, ei }, `Lecture : ${name}`, () => ({
     item: {
       id: `${c.id}:${id}`,
@@ -232,7 +247,8 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
       osq: { query: query(series).query, season: s, episode: n },
     },
     pos: Math.max(0, Math.floor(pos)),
-    hasNext: !!following(info, si, ei),
+    hasNext: !!next,
+    next: next && announcement(c, info.seasons[next[0]]!.eps[next[1]]!),
   }));
 }
 
@@ -275,7 +291,7 @@ async function resumeSeries(c: CatalogItem, given?: SeriesInfo | null): Promise<
 }
 
 /** Ends trailers before anything plays, and puts the checks of the parents, where these exist, before it. */
-const gated =
+export const gated =
   <I extends CatalogItem | null | undefined, A extends unknown[]>(play: (c: I, ...rest: A) => unknown) =>
   (c: I, ...rest: A): void => {
     stopTrailers();
@@ -295,6 +311,6 @@ export function installPlay(): void {
   C.curId = () => playing()?.c.id ?? "";
   C.playingLive = () => {
     const p = playing();
-    return p?.kind === "live" ? p.c : null;
+    return p?.kind === "live" && !p.all ? p.c : null;
   };
 }

@@ -1,8 +1,8 @@
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C, type TvCtx } from "../ctx";
-import { connLimit, D, liveUrls, nameOf, opt, srcOf } from "../data";
-import { REC } from "../rec";
+import { connLimit, liveUrls, nameOf, opt, srcOf } from "../data";
+import { recordedWith } from "../rec";
 import { depth, isFast, lastKey } from "../ui";
 
 /** Such streams block small boxes. */
@@ -60,8 +60,7 @@ export function forgetPreview(): void {
 /** Recordings hold every stream that the subscription allows: another one would end them. */
 function taken(c: CatalogItem): boolean {
   const most = connLimit([srcOf(c)]);
-  const same = [...REC.on.keys()].filter((id) => (D.byId.get(id)?.s || "a") === (c.s || "a"));
-  return most > 0 && same.length >= most;
+  return most > 0 && recordedWith(c).length >= most;
 }
 
 const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {

@@ -5,15 +5,15 @@ import { draw, html } from "../../js/util";
 import { S } from "../data";
 import { installTimers } from "./sched";
 
-beforeEach(() => void vi.useFakeTimers());
+beforeEach(() => void vi.useFakeTimers({ toFake: ["Date", "setTimeout", "setInterval"] }));
 afterEach(() => void vi.useRealTimers());
 
-test("a month that ended is summed up once, in the first days of the next", () => {
-  const started = (day: string) => {
+test("a month that ended is summed up once, in the first days of the next", async () => {
+  const started = async (day: string) => {
     draw(document.body, html`<div id="toast"></div>`);
     vi.setSystemTime(new Date(`${day}T12:00`));
     installTimers();
-    vi.advanceTimersByTime(15_000);
+    await vi.advanceTimersByTimeAsync(15_000);
     vi.clearAllTimers();
     return read(document.body);
   };
@@ -22,10 +22,7 @@ test("a month that ended is summed up once, in the first days of the next", () =
     vi.setSystemTime(new Date(`${day}T20:00`));
     addStat("x1", "TV", "live", 3750);
   }
-  expect(["2027-01-06", "2027-01-03", "2027-01-04", "2027-02-01"].map(started)).toEqual([
-    "",
-    "Votre mois de décembre : 2 h 05 sur 2 jours",
-    "",
-    "",
-  ]);
+  const said: (string | undefined)[] = [];
+  for (const day of ["2027-01-06", "2027-01-03", "2027-01-04", "2027-02-01"]) said.push(await started(day));
+  expect(said).toEqual(["", "Votre mois de décembre : 2 h 05 sur 2 jours", "", ""]);
 });

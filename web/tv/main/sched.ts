@@ -89,10 +89,16 @@ const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [6 * HOUR, "guide", checkGuide],
 ];
 
+/** What is said once isn't said over a picture. */
+async function afterVideo(name: string, f: () => unknown): Promise<void> {
+  await calm(0);
+  await guarded(name, f);
+}
+
 export function installTimers(): void {
   for (const [ms, name, f] of TIMERS) setInterval(guarded, ms, name, f);
-  setTimeout(guarded, 9000, "astuce", voiceTip);
-  setTimeout(guarded, 15_000, "mois", monthTip);
+  setTimeout(afterVideo, 9000, "astuce", voiceTip);
+  setTimeout(afterVideo, 15_000, "mois", monthTip);
   setTimeout(guarded, MINUTE, "cache", clean);
 
   // Back from another application: the live picture and the programmes are old.

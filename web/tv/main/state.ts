@@ -8,8 +8,10 @@ import type { SeriesInfo } from "../../js/types/series";
  * a channel by its own address.
  */
 export type Playing =
-  | { kind: "live" | "film"; c: CatalogItem }
+  | { kind: "film"; c: CatalogItem }
   | { kind: "replay"; c: CatalogItem; url: string }
+  /** `all`: it plays beside these others. `from`: it was chosen among them, and Back returns there. */
+  | { kind: "live"; c: CatalogItem; all?: readonly CatalogItem[]; from?: readonly CatalogItem[] }
   | { kind: "ep"; c: CatalogItem; info: SeriesInfo; si: number; ei: number };
 
 let now: Playing | null = null;

@@ -54,7 +54,7 @@ function device(): string {
     `${w || "?"}×${h || "?"}`,
     lowMem && "mémoire faible",
     webview && `WebView ${webview}`,
-    vdec && `décodeur vidéo : ${vdec}`,
+    vdec && `décodeur vidéo : ${vdec} à la fois`,
   ];
   return parts.filter(Boolean).join(" · ");
 }

@@ -40,6 +40,11 @@ const recorder = (): Rec => globalThis.rec!;
 
 export const isRecording = (id: ItemId): boolean => REC.on.has(id);
 
+const sourceKey = (c?: CatalogItem): string => c?.s || "a";
+/** What is being recorded from the subscription of this channel. */
+export const recordedWith = (c: CatalogItem): ItemId[] =>
+  [...REC.on.keys()].filter((id) => sourceKey(D.byId.get(id)) === sourceKey(c));
+
 /** What is planned and hasn't begun: the host keeps a schedule until its end. */
 export const coming = (): RecordingSchedule[] => REC.sched.filter((plan) => !plan.on);
 
@@ -88,8 +93,6 @@ type Mode = "free" | "try" | "share" | "watch" | "bg";
 
 /** Channels whose second stream is being tried, until it is judged. What the user stops himself proves nothing. */
 const trials = new Map<ItemId, ReturnType<typeof setTimeout>>();
-
-const sourceKey = (c: CatalogItem): string => c.s || "a";
 
 /** How a recording gets its stream beside what is being watched; nothing when the user calls it off. */
 async function modeFor(c: CatalogItem): Promise<Mode | undefined> {

@@ -347,6 +347,13 @@ export function playing(): Table {
       of: numbers("skip", [5, 10, 15, 30, 60], (n) => ({ l: `${n} secondes` })),
     },
     { k: "autoNext", l: "Épisode suivant automatique", icon: "fwd" },
+    opt("autoNext") && {
+      k: "nextCountdown",
+      l: "Compte à rebours avant l'épisode suivant",
+      d: "Pendant le générique de fin : OK le lance tout de suite, Retour l'annule",
+      icon: "clock",
+      adv: true,
+    },
     yt && {
       k: "autoTrailer",
       l: "Bande-annonce en fond sur les fiches",

@@ -1,0 +1,119 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { read } from "../../test/read";
+import type { CatalogItem } from "../js/types/catalog";
+import type { Android, DeviceEnv } from "../js/types/host";
+import type { MvItem } from "../js/types/playback";
+import { $, $$, draw, html } from "../js/util";
+import { C } from "./ctx";
+import { opt, reindex, S, setOpt } from "./data";
+import { installHostPlayer } from "./main/hostplayer";
+import { installMany } from "./main/many";
+import { installPlay } from "./main/play";
+import { installPreview } from "./main/preview";
+import { installMulti, multiClear, multiCount, multiOpen, multiToggle } from "./multi";
+import { popLayer, Screen, setBase } from "./ui";
+
+const channel = (i: number, group = "TV"): CatalogItem => ({
+  id: `x${i}`,
+  name: `Chaîne ${i}`,
+  num: i,
+  url: `http://tv.test/${i}.ts`,
+  logo: "",
+  group,
+  tvg: "",
+});
+const channels = [1, 2, 3, 4].map((i) => channel(i));
+const [one, two, three, four] = channels as [CatalogItem, CatalogItem, CatalogItem, CatalogItem];
+
+let env: DeviceEnv;
+const play = vi.fn();
+const mvOpen = vi.fn(async (items: MvItem[]) => items.length);
+let tellClosed: (how: { full: boolean; id?: string }) => void;
+const notes: string[] = [];
+const said = () => read($("#toast"));
+const shown = () => mvOpen.mock.lastCall?.[0].map(({ name }) => name);
+
+/** Answers "Plus tard" or "Ouvrir" when it is asked. */
+async function add(c: CatalogItem, open = false): Promise<void> {
+  const added = multiToggle(c);
+  if ($$(".layer:not([inert]) .it").length) {
+    if (!open) globalThis.__tvKey("down", 0);
+    globalThis.__tvKey("ok", 0);
+  }
+  await added;
+}
+
+beforeEach(() => {
+  draw(document.body, html`<main id="view"></main><div id="layers"></div><div id="toast"></div>`);
+  setBase(new Screen($("#view")!));
+  popLayer();
+  vi.clearAllMocks();
+  notes.length = 0;
+  env = {};
+  globalThis.android = { play, stop: vi.fn(), env: () => env } as unknown as Android;
+  globalThis.VynAndroid = {
+    playerState: (json: string) => notes.push(JSON.parse(json).msg),
+  } as unknown as typeof globalThis.VynAndroid;
+  globalThis.appx = { mvOpen, onMvClosed: (f) => void (tellClosed = f) };
+  Object.assign(C, { changed: vi.fn() });
+  installPreview();
+  installPlay();
+  installHostPlayer();
+  installMany();
+  installMulti();
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
+  S.ch = channels;
+  S.lock = [];
+  void setOpt("mvList", []);
+  void setOpt("maxConn", 0);
+  reindex();
+});
+
+test.each<[string, DeviceEnv, string[]]>([
+  ["as many as there are", {}, ["x1", "x2", "x3"]],
+  ["two on a small box", { lowMem: true }, ["x2", "x3"]],
+  ["as many as it decodes", { vdec: 2 }, ["x2", "x3"]],
+  ["none where it decodes one only", { vdec: 1 }, []],
+])("a television keeps the last channels that it can show: %s", async (_, device, kept) => {
+  env = device;
+  for (const c of [one, two, three]) await add(c);
+  expect(opt("mvList")).toEqual(kept);
+  if (!kept.length) expect(said()).toContain("qu'une vidéo à la fois");
+});
+
+test("what the catalogue no longer has, or the lock hides, isn't counted or shown", async () => {
+  for (const c of [one, two, three]) await add(c);
+  S.ch = [one, two, { ...three, group: "Adultes XXX" }];
+  S.pin = "1234";
+  reindex();
+  expect(multiCount()).toBe(2);
+  await multiOpen();
+  await vi.waitFor(() => expect(shown()).toEqual(["1 · Chaîne 1", "2 · Chaîne 2"]));
+  tellClosed({ full: false });
+  S.ch = [one];
+  S.pin = "";
+  reindex();
+  await multiOpen();
+  expect([mvOpen.mock.calls.length, said()]).toEqual([1, expect.stringContaining("au moins 2 chaînes")]);
+  multiClear();
+  expect(opt("mvList")).toEqual([]);
+});
+
+test("one of them alone, and Back to all; a long Back leaves", async () => {
+  void setOpt("maxConn", 3);
+  for (const c of [one, two, three]) await add(c);
+  await add(four, true);
+  await vi.waitFor(() => expect(notes).toEqual([expect.stringContaining("autorise 3 connexion(s)")]));
+  expect([C.isPlaying!(), C.playingLive!()]).toEqual([true, null]);
+
+  tellClosed({ full: true, id: "x3" });
+  expect([play.mock.lastCall![0].item.id, C.playingLive!()]).toEqual(["x3", three]);
+  globalThis.__andPl!({ t: "zap", id: "x1" });
+  globalThis.__andPl!({ t: "closed", back: true });
+  await vi.waitFor(() => expect(mvOpen).toHaveBeenCalledTimes(2));
+  expect([shown()!.length, notes.length]).toEqual([4, 1]);
+
+  tellClosed({ full: true, id: "x3" });
+  globalThis.__andPl!({ t: "closed", back: false });
+  expect([C.isPlaying!(), mvOpen.mock.calls.length]).toEqual([false, 2]);
+});
