@@ -4,6 +4,7 @@ import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Home from "../home";
+import * as Language from "../i18n";
 import * as Library from "../library";
 import * as Locks from "../locks";
 import * as Multiview from "../multiview";
@@ -62,6 +63,7 @@ import * as Watch from "./watch";
  * one.
  */
 export const FEATURES: readonly Feature<Ctx>[] = [
+  Language,
   // Their keys come before those of all others.
   Shortcuts,
   Tv,

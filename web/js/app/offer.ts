@@ -5,6 +5,7 @@ import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
 import * as Home from "../home";
+import { apply } from "../i18n";
 import { onCut } from "../lib/conncheck";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
@@ -160,6 +161,7 @@ provide({
     return shownPart();
   },
   curList: () => st.curList,
+  translate: apply,
   render: () => tell("view"),
   applyAll: () => tell("look"),
   applyAspect: Video.applyAspect,
