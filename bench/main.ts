@@ -8,6 +8,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   guide: () => import("./guide"),
   catalogue: () => import("./catalogue"),
   columns: () => import("./columns"),
+  languages: () => import("./languages"),
   playback: () => import("./playback"),
   loading: () => import("./loading"),
   recording: () => import("./recording"),

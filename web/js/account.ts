@@ -1,3 +1,4 @@
+import { count } from "./lib/locale";
 import "./account.css";
 import { type Cell, type Check, summary } from "./lib/account";
 import { S, save } from "./store";
@@ -58,14 +59,12 @@ async function ask(source: Source): Promise<Check> {
 const cell = (label: string, { t, d, cls }: Partial<Cell>): Markup =>
   html`<div class="${cls}"><dt>${label}</dt><dd>${t}</dd>${d && html`<dd>${d}</dd>`}</div>`;
 
-const count = (n: number): string => n.toLocaleString("fr-BE");
-
 function card(source: Source, check: Check, n = { live: 0, film: 0, serie: 0 }): Markup {
   const about = summary(source.info, Date.now(), check);
   // A portal tells its state when its channels are loaded, and isn't asked in between.
   const server = source.kind === "stk" ? { t: "Portail MAG", d: "état du dernier chargement" } : about.srv;
   return html`<section class="acc">
-    <h3><span>${shell.srcLabel(source)}</span><span class="pill ${about.state.cls}">${about.state.t}</span></h3>
+    <h3><span translate="no">${shell.srcLabel(source)}</span><span class="pill ${about.state.cls}">${about.state.t}</span></h3>
     <dl>
       ${cell("Expiration", about.exp)}
       ${cell("Connexions", about.conn)}

@@ -1,3 +1,4 @@
+import { dates } from "./lib/locale";
 import "../css/guide.css";
 import { followReminders } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
@@ -62,7 +63,7 @@ function plans(c: CatalogItem, p: Programme, now: number): Markup {
 function line(p: Programme, i: number, now: number, actions: Markup): Markup {
   const on = isOn(p, now);
   return html`<li data-i="${i}" class="${on && "on"} ${p.e <= now && "past"}" ${on && html`aria-current="time"`}>
-    <time>${timeFr(p.s)}–${timeFr(p.e)}</time><span>${p.t}</span>${actions}</li>`;
+    <time>${timeFr(p.s)}–${timeFr(p.e)}</time><span translate="no">${p.t}</span>${actions}</li>`;
 }
 
 /** Draws programmes, and how far the one on air has come. */
@@ -151,7 +152,7 @@ let day = 0;
 let rows: Programme[] = [];
 
 const midnight = (t: number): number => new Date(t).setHours(0, 0, 0, 0);
-const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric", month: "short" });
+const DAY = dates({ weekday: "short", day: "numeric", month: "short" });
 
 export const guideShown = (): boolean => !!dialog()?.open;
 
@@ -218,7 +219,7 @@ function heading(c: CatalogItem | null, on: Programme | null): Markup {
       html`<h2>Choisissez une chaîne</h2><p>Elle s'ouvre en plein écran ; son programme s'affiche ici ensuite.</p>`
     }`;
   const gap = coming.length > 0 && "Pas de programme en ce moment (trou dans le guide)";
-  return html`<h2>${shell.name(c)}</h2><p>${on ? `En ce moment : ${on.t}` : gap || shell.catLabel(c.group)}</p>`;
+  return html`<h2 translate="no">${shell.name(c)}</h2><p>${on ? `En ce moment : ${on.t}` : gap || shell.catLabel(c.group)}</p>`;
 }
 
 /** Draws the panel. */

@@ -30,7 +30,7 @@ function actions({ name }: LibraryFile): Markup {
 
 const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
   ${ic(file.live ? "rec" : "film", 18)}
-  <div><b>${file.name}</b><small></small></div>
+  <div><b translate="no">${file.name}</b><small></small></div>
   ${!file.live && actions(file)}
 </li>`;
 

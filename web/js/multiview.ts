@@ -75,8 +75,8 @@ function draw(c: CatalogItem): HTMLElement {
     <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${name}"></button>
     <div class="mv-say" role="status"><i class="spin"></i><p></p></div>
     <footer>
-      <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span class="ini">${initials(name)}</span></span>
-      <div><b>${name}</b><small>${shell.nowOf(c)?.t}</small></div>
+      <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
+      <div><b translate="no">${name}</b><small translate="no">${shell.nowOf(c)?.t}</small></div>
       <i class="mv-ear">${ic("vol", 19)}</i>
       ${button("solo", "full", "Plein cadre")}${button("drop", "x", "Retirer")}
     </footer>

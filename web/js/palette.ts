@@ -1,3 +1,4 @@
+import { dates } from "./lib/locale";
 import "./palette.css";
 import { hear } from "./changes";
 import { categoryName } from "./lib/catname";
@@ -44,22 +45,21 @@ const SECTIONS: Record<Result["of"], string> = {
 };
 
 const KINDS = { live: "Chaîne", film: "Film", serie: "Série" };
-let weekday: Intl.DateTimeFormat | undefined;
+const weekday = dates({ weekday: "short" });
 
 function when(s: number): string {
   if (s <= Date.now()) return "en ce moment";
-  weekday ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short" });
   return `${weekday.format(s)} ${timeFr(s)}`;
 }
 
 function content(r: Result): Markup {
   if (r.of === "command") return html`<i>${ic(r.command.icon, 18)}</i><b>${r.command.label}</b>`;
   if (r.of === "recent")
-    return html`<i>${ic("clock", 18)}</i><b>${r.text}</b><button type="button" tabindex="-1" title="Effacer cette recherche" aria-label="Effacer cette recherche">${ic("x", 15)}</button>`;
+    return html`<i>${ic("clock", 18)}</i><b translate="no">${r.text}</b><button type="button" tabindex="-1" title="Effacer cette recherche" aria-label="Effacer cette recherche">${ic("x", 15)}</button>`;
   const name = shell.name(r.c);
   if (r.of === "guide")
-    return html`<i>${ic("cal", 18)}</i><b>${r.p.t}</b><small>${name} · ${when(r.p.s)}</small>`;
-  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span class="ini">${initials(name)}</span></span><b>${name}</b><small>${categoryName(shell.catLabel(r.c.group)).name}</small><em>${KINDS[r.of]}</em>`;
+    return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small>${name} · ${when(r.p.s)}</small>`;
+  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${name}</b><small translate="no">${categoryName(shell.catLabel(r.c.group)).name}</small><em>${KINDS[r.of]}</em>`;
 }
 
 const nothing = (): Markup =>

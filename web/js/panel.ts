@@ -1,3 +1,4 @@
+import { decimal } from "./lib/locale";
 import { normName } from "./lib/names";
 import { summary } from "./lib/perf";
 import { serverName, srcLabel } from "./lib/sources";
@@ -53,10 +54,7 @@ export function startTelem({ harmless, ...hooks }: Hooks): TelemetryClient {
 /** What an Android device says of itself. */
 export function deviceOf(env: DeviceEnv, google: string, lists: number): DeviceTold {
   const { w, h, density = 1, ram, lowMem } = env;
-  const mem = [
-    ram && `${(ram / 1024).toFixed(1).replace(".", ",")} Go`,
-    lowMem && (ram ? "(faible)" : "faible"),
-  ];
+  const mem = [ram && `${decimal(ram / 1024)} Go`, lowMem && (ram ? "(faible)" : "faible")];
   return {
     brand: env.brand ?? "",
     model: env.model ?? "",

@@ -6,7 +6,7 @@ export const picture = (src: string): Markup =>
 
 /** A poster with what lies on it. Without a picture it shows the title. */
 export const poster = (src: string, title: string, ...more: (Markup | false | null)[]): Markup =>
-  html`<span class="po ${!src && "noimg"}">${src && picture(src)}<span class="ini">${title}</span>${more}</span>`;
+  html`<span class="po ${!src && "noimg"}">${src && picture(src)}<span translate="no" class="ini">${title}</span>${more}</span>`;
 
 /** A picture that is there, and can be shown at once. */
 export async function loaded(src: string): Promise<HTMLImageElement | undefined> {

@@ -42,7 +42,7 @@ const titles = (shell: Shell, heading: string, list: readonly RecapTitle[]): Mar
   list.length > 0 &&
   html`<section><h3>${heading}</h3><ul>${list.map(
     ({ c, s }) =>
-      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span class="ini">${initials(shell.name(c))}</span></span><b>${shell.name(c)}</b><span>${fmtH(s)}</span></li>`,
+      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span translate="no" class="ini">${initials(shell.name(c))}</span></span><b translate="no">${shell.name(c)}</b><span>${fmtH(s)}</span></li>`,
   )}</ul></section>`;
 
 function categories(shell: Shell, year: YearSummary): Markup | false {
@@ -52,7 +52,7 @@ function categories(shell: Shell, year: YearSummary): Markup | false {
     list.length > 0 &&
     html`<section><h3>Vos catégories</h3><ul>${list.map(
       ({ t, g, s }) =>
-        html`<li><b>${shell.catLabel(g)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
+        html`<li><b translate="no">${shell.catLabel(g)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
     )}</ul></section>`
   );
 }

@@ -1,5 +1,6 @@
 import { addReport } from "./incidents";
 import { cutWatch, summarize } from "./lib/cuts";
+import { locale } from "./lib/locale";
 import * as perf from "./lib/perf";
 import { redact } from "./lib/redact";
 import { getLog } from "./player";
@@ -51,8 +52,8 @@ function changedOptions(): string[] {
   });
 }
 
-const date = (at: number): string => new Date(at).toLocaleString("fr-BE");
-const time = (at: number): string => `[${new Date(at).toLocaleTimeString("fr-BE")}]`;
+const date = (at: number): string => new Date(at).toLocaleString(locale());
+const time = (at: number): string => `[${new Date(at).toLocaleTimeString(locale())}]`;
 const lastLines = (text: string, n: number): string[] => text.split("\n").filter(Boolean).slice(-n);
 
 /** The report. `doing` is what the user was about. */

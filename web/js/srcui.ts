@@ -1,3 +1,4 @@
+import { count, locale } from "./lib/locale";
 import "../css/sources.css";
 import { daysLeft } from "./lib/account";
 import { isPlaylist } from "./lib/m3u";
@@ -30,7 +31,6 @@ const el = (id: string) => $(`#${id}`)!;
 const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
 const typed = (id: string): string => field(id).value.trim();
 const dialog = () => $<HTMLDialogElement>("#dSrc")!;
-const count = (n: number): string => n.toLocaleString("fr-BE");
 const s = (n: number): string => (n > 1 ? "s" : "");
 
 // The form
@@ -249,7 +249,7 @@ function welcome(): Markup {
 function subscription({ info }: Source): string {
   if (!info) return "";
   const left = daysLeft(info.exp, Date.now());
-  const until = new Date(info.exp).toLocaleDateString("fr-BE");
+  const until = new Date(info.exp).toLocaleDateString(locale());
   return [
     !info.status || info.status === "Active" ? "Actif" : info.status,
     info.exp && (left > 0 ? `expire dans ${left} j (${until})` : "expiré"),
@@ -275,7 +275,7 @@ function line(source: Source, n = { live: 0, film: 0, serie: 0 }): Markup {
     html`<button type="button" data-act="${act}" title="${title}" aria-label="${title} ${label}">${ic(icon, 17)}</button>`;
   return html`<li data-id="${source.id}" class="${source.on === false && "off"}">
     <input type="checkbox" role="switch" title="Activer / désactiver" aria-label="Activer ${label}" ${source.on !== false && html`checked`}>
-    <h4><b>${label}</b><span>${KINDS[source.kind] ?? KINDS.m3u}</span></h4>
+    <h4><b translate="no">${label}</b><span>${KINDS[source.kind] ?? KINDS.m3u}</span></h4>
     <nav>
       ${canReload(source) && button("refresh", "refresh", "Actualiser")}
       ${button("edit", "edit", "Modifier")}

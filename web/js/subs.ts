@@ -1,5 +1,6 @@
 import { blobText } from "./lib/decode";
 import { langName, langOf } from "./lib/lang";
+import { decimal } from "./lib/locale";
 import { download, query, search } from "./lib/opensubs";
 import { parseSubs, TEXT_SUB } from "./lib/subs";
 import type { Player } from "./player";
@@ -350,7 +351,7 @@ async function online(anchor?: Element): Promise<void> {
 
 // The menu
 
-const seconds = (): string => offset.toFixed(1).replace("-", "−").replace(".", ",");
+const seconds = (): string => decimal(offset).replace("-", "−");
 
 function shift(by: number): void {
   offset = by ? Math.round((offset + by) * 10) / 10 : 0;

@@ -1,3 +1,4 @@
+import { locale } from "./lib/locale";
 import "./update.css";
 import { nextStep, type Step, saidOf } from "./lib/updates";
 import { updNotesHtml } from "./notes";
@@ -48,7 +49,7 @@ async function fetchAhead(r: UpdateCheck): Promise<void> {
 
 // Offering
 
-const day = (date: string | number): string => new Date(date).toLocaleDateString("fr-BE");
+const day = (date: string | number): string => new Date(date).toLocaleDateString(locale());
 
 const facts = ({ current = VERSION, date, size }: UpdateCheck): Markup =>
   html`Version installée : ${current}${date && html` · publiée le ${day(date)}`}${size && html` · ${fmtBytes(size)}`}`;
@@ -192,7 +193,7 @@ const MODES: readonly [mode: "auto" | "notify" | "manual", label: string, about:
 ];
 
 const when = (at: number): string =>
-  at ? new Date(at).toLocaleString("fr-BE", { dateStyle: "short", timeStyle: "short" }) : "jamais";
+  at ? new Date(at).toLocaleString(locale(), { dateStyle: "short", timeStyle: "short" }) : "jamais";
 
 /** The pane of the settings: how updates come, what was found, and the buttons. */
 export function updatePane(el: HTMLElement): void {

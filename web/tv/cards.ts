@@ -1,3 +1,4 @@
+import { decimal } from "../js/lib/locale";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { count, html, ic, initials, type Markup, timeFr } from "../js/util";
@@ -55,7 +56,7 @@ export const filled = (src: string): string => (src ? `li ${wasSeen(src) ? "ld" 
 export function logo(c: CatalogItem, cls = "lg"): Markup {
   const name = nameOf(c);
   const src = c.logo ? imgSrc(c.logo, LOGO_W) : "";
-  return html`<div class="${cls} ${filled(src)}" style="--h:${hueOf(name)}">${initials(name)}${src && picture(src)}</div>`;
+  return html`<div translate="no" class="${cls} ${filled(src)}" style="--h:${hueOf(name)}">${initials(name)}${src && picture(src)}</div>`;
 }
 
 /** Has a logo box show another item, without markup to parse and with as few changes as possible. */
@@ -115,7 +116,7 @@ export function liveCard(c: CatalogItem): Markup {
   return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">
     ${behind(image)}
     ${logo(c)}${star(c, 22)}${dead && html`<span class="badge">Indisponible</span>`}
-    <div class="cap"><b>${nameOf(c)}</b><small>${line}</small>${p && bar(pct(p))}${
+    <div class="cap"><b translate="no">${nameOf(c)}</b><small ${p && html`translate="no"`}>${line}</small>${p && bar(pct(p))}${
       p && after && html`<small>Ensuite ${next(after)}</small>`
     }</div>
   </div>`;
@@ -125,7 +126,7 @@ export function liveCard(c: CatalogItem): Markup {
 function rateOf(c: CatalogItem): string {
   const rate = Number(c.rating) || 0;
   if (rate <= 0 || !opt("posterMeta")) return "";
-  return (rate > 10 ? rate / 10 : rate).toFixed(1).replace(".", ",");
+  return decimal(rate > 10 ? rate / 10 : rate);
 }
 
 export interface PosterOptions {
@@ -147,8 +148,9 @@ export function posterCard(c: CatalogItem, { pr, rank, sub }: PosterOptions = {}
   const fresh = c.type === "serie" && Date.now() - (opt("newEp")[c.id] ?? 0) < FRESH;
   const title = titleOf(c);
   return html`<div class="card pc">
-    <div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span class="t">${title}</span>${src && picture(src)}${
-      marks.length > 0 && html`<span class="bds">${marks.map((b) => html`<em>${b}</em>`)}</span>`
+    <div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span translate="no" class="t">${title}</span>${src && picture(src)}${
+      marks.length > 0 &&
+      html`<span translate="no" class="bds">${marks.map((b) => html`<em>${b}</em>`)}</span>`
     }${star(c, 22)}${fresh && html`<span class="nep">Nouvel épisode</span>`}${
       rank && html`<span class="rank">${rank}</span>`
     }${
@@ -156,7 +158,7 @@ export function posterCard(c: CatalogItem, { pr, rank, sub }: PosterOptions = {}
         ? html`<span class="vu">${ic("check", 20)}Vu</span>`
         : watched > 0.01 && bar(Math.min(100, Math.round(watched * 100)))
     }</div>
-    <b class="${!sub && rate && "one"}">${title}</b>${
+    <b translate="no" class="${!sub && rate && "one"}">${title}</b>${
       sub ? html`<small>${sub}</small>` : rate && html`<small>★ ${rate}</small>`
     }
   </div>`;
@@ -167,7 +169,7 @@ export function menuHead(c: CatalogItem): { head: Markup; sub: string } {
   const rate = rateOf(c);
   const src = c.logo ? imgSrc(c.logo, 200) : "";
   return {
-    head: html`<div class="mpo ${filled(src)}">${initials(titleOf(c))}${
+    head: html`<div translate="no" class="mpo ${filled(src)}">${initials(titleOf(c))}${
       src && html`<img src="${src}" alt="" decoding="async">`
     }</div>`,
     sub: [
@@ -186,7 +188,8 @@ const recording = (c: CatalogItem): Markup | false | undefined =>
 /** What a channel shows, for a row or a tile. */
 function onAir(c: CatalogItem, withTime: boolean): Markup {
   const p = nowOf(c);
-  if (p) return html`<small>${withTime && html`<em>${hm(p.s)}</em> `}${p.t}</small>${bar(pct(p))}`;
+  if (p)
+    return html`<small translate="no">${withTime && html`<em>${hm(p.s)}</em> `}${p.t}</small>${bar(pct(p))}`;
   return html`<small class="gap">${offAir(c)}</small>`;
 }
 function offAir(c: CatalogItem): string {
@@ -199,7 +202,7 @@ export function chanRow(c: CatalogItem): Markup {
   const numbers = opt("showNum");
   return html`<div class="ch ${!numbers && "nn"} ${isDead(c.id) && "dead"}">
     ${numbers && html`<span class="num">${c._n}</span>`}${logo(c)}
-    <div class="tx"><b>${recording(c)}${nameOf(c)}</b>${onAir(c, true)}</div>${star(c, 24)}
+    <div class="tx"><b translate="no">${recording(c)}${nameOf(c)}</b>${onAir(c, true)}</div>${star(c, 24)}
   </div>`;
 }
 
@@ -228,7 +231,10 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   changeLogoSoon(box, c, name);
   setText(title, name);
   const p = nowOf(c);
-  if (!p !== !bar) line.className = p ? "" : "gap";
+  if (!p !== !bar) {
+    line.className = p ? "" : "gap";
+    line.translate = !p;
+  }
   if (!p) {
     bar?.remove();
     setText(line, offAir(c));
@@ -252,12 +258,12 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
 export function chanTile(c: CatalogItem): Markup {
   return html`<div class="ct ${isDead(c.id) && "dead"}">
     ${logo(c)}${star(c, 20)}${opt("showNum") && c._n && html`<span class="num">${c._n}</span>`}
-    <div class="tx"><b>${recording(c)}${nameOf(c)}</b>${onAir(c, false)}</div>
+    <div class="tx"><b translate="no">${recording(c)}${nameOf(c)}</b>${onAir(c, false)}</div>
   </div>`;
 }
 
 export const catRow = (label: string, n?: number, icon?: string): Markup =>
-  html`<div class="cat">${icon && ic(icon, 26)}<b>${label}</b>${
+  html`<div class="cat">${icon && ic(icon, 26)}<b ${!icon && html`translate="no"`}>${label}</b>${
     opt("catCount") && n !== undefined && html`<small>${count(n)}</small>`
   }</div>`;
 
@@ -269,10 +275,11 @@ export function nowNext(c: CatalogItem): Markup {
   const after = nextOf(c);
   return html`<div class="pn"><span>En ce moment</span>${
     p
-      ? html`<b>${p.t}</b><small>${span(p)}</small>${bar(pct(p), "big")}${p.d && html`<p>${p.d}</p>`}`
+      ? html`<b translate="no">${p.t}</b><small>${span(p)}</small>${bar(pct(p), "big")}${p.d && html`<p translate="no">${p.d}</p>`}`
       : html`<b class="gap">${after ? "Pas de programme pour l'instant" : "Programme non disponible"}</b>`
   }</div>${
-    after && html`<div class="pn nx"><span>Ensuite</span><b>${after.t}</b><small>${span(after)}</small></div>`
+    after &&
+    html`<div class="pn nx"><span>Ensuite</span><b translate="no">${after.t}</b><small>${span(after)}</small></div>`
   }`;
 }
 

@@ -1,3 +1,4 @@
+import { dates } from "../js/lib/locale";
 import "../css/tv/grid.css";
 import { hear } from "../js/changes";
 import { GENRES } from "../js/lib/genre";
@@ -28,13 +29,13 @@ const ALL = "*";
 
 const MARKS = Array.from({ length: SPAN / HALF_HOUR }, (_, i) => i * HALF_HOUR);
 
-let longDay: Intl.DateTimeFormat | undefined;
+const longDay = dates({ weekday: "long", day: "numeric", month: "long" });
+
 function dayName(t: number): string {
   const now = Date.now();
   const near = ["Hier", "Aujourd'hui", "Demain"].find(
     (_, i) => t >= midnight(now, i - 1) && t < midnight(now, i),
   );
-  longDay ??= new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
   return near ?? longDay.format(t);
 }
 

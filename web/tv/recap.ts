@@ -33,7 +33,7 @@ const shares = ({ share }: Pick<YearSummary, "share">): Markup =>
   )}</div>`;
 
 const titles = (list: readonly RecapTitle[]): Markup =>
-  html`<ol>${list.map(({ c, s }) => html`<li><b>${nameOf(c)}</b><small>${fmtH(s)}</small></li>`)}</ol>`;
+  html`<ol>${list.map(({ c, s }) => html`<li><b translate="no">${nameOf(c)}</b><small>${fmtH(s)}</small></li>`)}</ol>`;
 
 const columns = (of: MonthSummary | YearSummary): Markup =>
   html`<div class="recap-cols">${KINDS.filter(([, , list]) => of[list].length).map(

@@ -1,3 +1,4 @@
+import { locale } from "../js/lib/locale";
 import "../css/tv/diag.css";
 import type { UpdateMode } from "../js/lib/updates";
 import { MODES, nextStep, saidOf } from "../js/lib/updates";
@@ -23,7 +24,7 @@ export async function lookForUpdate(quiet = false): Promise<UpdateCheck | undefi
   return r;
 }
 
-const day = (date: string | number): string => new Date(date).toLocaleDateString("fr-BE");
+const day = (date: string | number): string => new Date(date).toLocaleDateString(locale());
 
 /** Told how far the download is, while the offer is open. */
 let onProgress: ((p: UpdateProgress) => void) | undefined;

@@ -94,7 +94,7 @@ export function banner(item: PlayItem, info: PlayerInfo | null): void {
     id,
     html`${live && logo(item)}
     <div>
-      <h2>${num && html`<span>${num}</span>`}${name}</h2>
+      <h2 translate="no">${num && html`<span>${num}</span>`}${name}</h2>
       ${info?.nt && html`<h3>${info.nt}</h3>`}
       ${info?.nd && html`<p>${info.nd}</p>`}
     </div>
@@ -179,6 +179,6 @@ export function radio(item?: PlayItem, info?: PlayerInfo | null): void {
   station = next;
   draw(
     cover,
-    html`${item && html`${logo(item)}<b>${item.name}</b>${info?.nt && html`<small>${info.nt}</small>`}`}`,
+    html`${item && html`${logo(item)}<b translate="no">${item.name}</b>${info?.nt && html`<small translate="no">${info.nt}</small>`}`}`,
   );
 }

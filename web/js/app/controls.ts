@@ -342,7 +342,7 @@ export function init(): void {
     "beforeend",
     html`<div id="oh">
         <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
-        <div><b id="ott"></b><span id="otp"></span></div>
+        <div><b translate="no" id="ott"></b><span id="otp"></span></div>
       </div>
       <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
         <div id="skw">

@@ -6,6 +6,7 @@ import * as Handoff from "../extras/handoff";
 import * as Trakt from "../extras/trakt";
 import * as Grid from "../grid";
 import * as Home from "../home";
+import * as Language from "../i18n";
 import * as Library from "../library";
 import * as Locks from "../locks";
 import * as Multiview from "../multiview";
@@ -64,6 +65,7 @@ import * as Watch from "./watch";
  * one.
  */
 export const FEATURES: readonly Feature<Ctx>[] = [
+  Language,
   // Their keys come before those of all others.
   Shortcuts,
   Tv,

@@ -1,4 +1,5 @@
 import { elapsed } from "../lib/itemrules";
+import { decimal } from "../lib/locale";
 import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -67,8 +68,7 @@ function posterMeta(c: CatalogItem): Markup | false {
   const rating = Number(c.rating) || 0;
   const seconds = seen(c)?.d ?? 0;
   const parts = [
-    rating > 0 &&
-      html`<span class="rt">★ ${(rating > 10 ? rating / 10 : rating).toFixed(1).replace(".", ",")}</span>`,
+    rating > 0 && html`<span class="rt">★ ${decimal(rating > 10 ? rating / 10 : rating)}</span>`,
     seconds > 600 && fmtDur(seconds),
   ].filter(Boolean);
   return parts.length > 0 && html`<small class="pm">${parts[0]}${parts[1] && html` · ${parts[1]}`}</small>`;
@@ -120,7 +120,7 @@ const SAMPLE: Programme = { s: 0, e: 1, t: "." };
 export function itemHTML(c: CatalogItem, d: Drawing): Markup {
   const { grid, probe } = d;
   if (!probe && separates(c))
-    return html`<div class="csep" role="heading" aria-level="3">${sepLabel(c.name) || "—"}</div>`;
+    return html`<div translate="no" class="csep" role="heading" aria-level="3">${sepLabel(c.name) || "—"}</div>`;
   const shown = name(c);
   const live = isLive(c);
   const group = live && !grid ? versions(c) : [];
@@ -152,12 +152,12 @@ function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
   const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
   const picture = [
     logoImg(c.logo),
-    html`<span class="ini">${shown}</span><span class="pl">${ICONS.play}</span>`,
+    html`<span translate="no" class="ini">${shown}</span><span class="pl">${ICONS.play}</span>`,
     !probe && newBadge(c),
-    badges.length > 0 && html`<span class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
+    badges.length > 0 && html`<span translate="no" class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
     watched(c),
   ];
-  return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div class="t"><b>${shown}</b>${posterMeta(c)}</div>`;
+  return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div translate="no" class="t"><b>${shown}</b>${posterMeta(c)}</div>`;
 }
 
 function row(
@@ -172,8 +172,8 @@ function row(
   const about = `${versions} versions de cette chaîne : bascule automatique si le flux coupe`;
   return html`${[
     live && !isRadio(c) && html`<i class="no">${numOf(c) || ""}</i>`,
-    html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${logoImg(c.logo)}<span class="ini">${initials(shown)}</span></div>`,
-    html`<div class="t"><b><span>${shown}</span>${chips(c)}</b><small>${subOf(c, now)}</small>${now && progress(now)}</div>`,
+    html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(shown)}</span></div>`,
+    html`<div class="t"><b translate="no"><span>${shown}</span>${chips(c)}</b><small ${now && html`translate="no"`}>${subOf(c, now)}</small>${now && progress(now)}</div>`,
     !probe && newBadge(c),
     hides && html`<span class="dn" title="${about}">×${versions}</span>`,
   ]}`;

@@ -104,9 +104,9 @@ function showCard(row: HTMLElement): void {
   const share = now && Math.max(0, Math.min(100, ((Date.now() - now.s) / (now.e - now.s)) * 100)).toFixed(1);
   draw(
     card,
-    html`<b>${name(c)}</b>${
+    html`<b translate="no">${name(c)}</b>${
       now &&
-      html`<div class="hn">${now.t}</div><div class="mu">${timeFr(now.s)} – ${timeFr(now.e)} · encore ${minutesLeft(now)} min</div><div class="hb"><i style="width:${share}%"></i></div>`
+      html`<div translate="no" class="hn">${now.t}</div><div class="mu">${timeFr(now.s)} – ${timeFr(now.e)} · encore ${minutesLeft(now)} min</div><div class="hb"><i style="width:${share}%"></i></div>`
     }${next && html`<div class="hx">${now ? "Ensuite" : "À suivre"} ${timeFr(next.s)} · ${next.t}</div>`}`,
   );
   const z = pageZoom();

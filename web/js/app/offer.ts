@@ -7,6 +7,7 @@ import { handoffMenu } from "../extras/handoff";
 import { traktConnect, traktImport, traktOff, traktOn } from "../extras/trakt";
 import * as Grid from "../grid";
 import * as Home from "../home";
+import { apply } from "../i18n";
 import { onCut } from "../lib/conncheck";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
@@ -165,6 +166,7 @@ provide({
     return shownPart();
   },
   curList: () => st.curList,
+  translate: apply,
   render: () => tell("view"),
   applyAll: () => tell("look"),
   applyAspect: Video.applyAspect,

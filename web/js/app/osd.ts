@@ -13,7 +13,7 @@ import { player, stage } from "./video";
 
 /** The logo of a channel, with its initials behind. */
 export const logo = (c: Pick<CatalogItem, "name" | "logo">, text: string, width?: number): Markup =>
-  html`<span class="slg">${logoImg(c.logo, width)}<b class="ini">${initials(text)}</b></span>`;
+  html`<span class="slg">${logoImg(c.logo, width)}<b translate="no" class="ini">${initials(text)}</b></span>`;
 
 // The controls
 
@@ -63,10 +63,10 @@ export function showBanner(c: CatalogItem): void {
     ban,
     html`${n ? html`<span class="n">${n}</span>` : null}${logo(c, name(c))}
       <div class="t">
-        <b>${name(c)}</b>
-        <span>${now?.t ?? (next ? "Pas de programme pour l'instant" : catLabel(c.group))}</span>
+        <b translate="no">${name(c)}</b>
+        <span ${(now || !next) && html`translate="no"`}>${now?.t ?? (next ? "Pas de programme pour l'instant" : catLabel(c.group))}</span>
         ${now && html`<div class="bar"><i style="width:${elapsed(now)}%"></i></div>`}
-        ${next && html`<small>${!now && "À suivre "}${timeFr(next.s)} · ${next.t}</small>`}
+        ${next && html`<small>${!now && "À suivre "}${timeFr(next.s)} · <span translate="no">${next.t}</span></small>`}
       </div>
       <div class="r"><time>${timeFr(Date.now())}</time><small class="q"></small></div>`,
   );

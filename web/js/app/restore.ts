@@ -101,7 +101,7 @@ const dialog = (): HTMLDialogElement => $<HTMLDialogElement>("#dMgr")!;
 const body = (): HTMLElement => $(".body", dialog())!;
 
 const rowHtml = (e: Entry, i: number): Markup =>
-  html`<div class="c mrow"><div><b>${e.name}</b><small>${e.about}</small></div><button type="button" class="btn" data-i="${i}">${
+  html`<div class="c mrow"><div><b translate="no">${e.name}</b><small>${e.about}</small></div><button type="button" class="btn" data-i="${i}">${
     PANES[open]!.button
   }</button></div>`;
 

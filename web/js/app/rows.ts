@@ -1,6 +1,7 @@
 import { tell } from "../changes";
 import { categoryName } from "../lib/catname";
 import { elapsed } from "../lib/itemrules";
+import { count } from "../lib/locale";
 import { setHeir } from "../page/focus";
 import { afterPicture } from "../slices";
 import { openSrc } from "../srcui";
@@ -60,7 +61,7 @@ function filterChips(): Markup {
 
 function found(text: string, n: number): string {
   const [one, several] = listing()!.noun;
-  return text && `« ${text} » : ${n.toLocaleString("fr-BE")} ${n > 1 ? several : one}`;
+  return text && `« ${text} » : ${count(n)} ${n > 1 ? several : one}`;
 }
 
 /**
@@ -321,7 +322,10 @@ function onAir(row: HTMLElement, c: CatalogItem): void {
   const now = nowOf(c);
   const line = $("small", row)!;
   const text = subOf(c, now);
-  if (line.textContent !== text) line.textContent = text;
+  if (line.textContent !== text) {
+    line.translate = !now;
+    line.textContent = text;
+  }
   const called = spoken(name(c), now);
   if (row.ariaLabel !== called) row.ariaLabel = called;
   const bar = $(".bar", row);

@@ -1,6 +1,7 @@
 import { hear, tell } from "../changes";
 import { openGuide } from "../epgui";
 import { searchGuide } from "../lib/epg";
+import { dates } from "../lib/locale";
 import { S } from "../store";
 import type { ChannelProgramme } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
@@ -34,7 +35,7 @@ function search(): void {
 }
 
 const DAY = 86_400_000;
-const WEEKDAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long" });
+const WEEKDAY = dates({ weekday: "long" });
 
 function when(t: number): string {
   const day = Math.floor((t - new Date().setHours(0, 0, 0, 0)) / DAY);
@@ -96,8 +97,8 @@ function programme({ c, p }: ChannelProgramme, i: number, off: number): Markup {
   const bell = !on && later.toggleReminder;
   const set = !!bell && !!later.hasRem?.(c, p.s - off);
   return html`<button type="button" class="hc" data-i="${i}" title="${p.t}">
-    <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span class="ini">${initials(name(c))}</span></span>
-    <span class="t"><b>${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · ${name(c)}</small></span>
+    <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(name(c))}</span></span>
+    <span class="t"><b translate="no">${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · ${name(c)}</small></span>
     ${bell && html`<i class="${set && "on"}" title="Me rappeler">${ic("bell", 15)}</i>`}
   </button>`;
 }

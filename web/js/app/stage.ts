@@ -48,7 +48,7 @@ export function drawIdle(): void {
         channels.length > 0 &&
         html`<div class="rec">${channels.map(
           (c) =>
-            html`<button type="button" data-id="${c.id}" title="${name(c)}">${logo(c, name(c))}<span>${name(c)}</span></button>`,
+            html`<button translate="no" type="button" data-id="${c.id}" title="${name(c)}">${logo(c, name(c))}<span>${name(c)}</span></button>`,
         )}</div>`
       }`,
   );
@@ -62,7 +62,7 @@ function drawCover(): void {
   if (item?.radio)
     draw(
       cover,
-      html`${logo({ name: item.name, logo: item.logo ?? "" }, item.name, 320)}<b>${item.name}</b><i class="eq"><u></u><u></u><u></u><u></u><u></u></i>`,
+      html`${logo({ name: item.name, logo: item.logo ?? "" }, item.name, 320)}<b translate="no">${item.name}</b><i class="eq"><u></u><u></u><u></u><u></u><u></u></i>`,
     );
 }
 
@@ -96,9 +96,9 @@ function overlay(content: Markup | null, kind = ""): void {
 
 function zapCard(c: CatalogItem): Markup {
   const now = nowOf(c);
-  return html`<div class="zc">${logo(c, name(c), 320)}<b>${name(c)}</b>${
+  return html`<div class="zc">${logo(c, name(c), 320)}<b translate="no">${name(c)}</b>${
     now &&
-    html`<span>${now.t}</span><small>${timeFr(now.s)} – ${timeFr(now.e)}</small><div class="bar"><i style="width:${elapsed(now)}%"></i></div>`
+    html`<span translate="no">${now.t}</span><small>${timeFr(now.s)} – ${timeFr(now.e)}</small><div class="bar"><i style="width:${elapsed(now)}%"></i></div>`
   }${SPINNER}</div>`;
 }
 
@@ -106,7 +106,7 @@ function zapCard(c: CatalogItem): Markup {
 const waiting = (text = ""): Markup =>
   player.live || stage.classList.contains("pic")
     ? html`${SPINNER}${text && html`<p>${text}</p>`}`
-    : html`<div class="zc"><b>${player.item?.name}</b>${text && html`<small>${player.lastErr || text}</small>`}${SPINNER}</div>`;
+    : html`<div class="zc"><b translate="no">${player.item?.name}</b>${text && html`<small>${player.lastErr || text}</small>`}${SPINNER}</div>`;
 
 function errorCard(message: string): Markup {
   const live = player.live;
@@ -117,7 +117,7 @@ function errorCard(message: string): Markup {
     <p>${playAdvice(message, { live, online: navigator.onLine })}</p>
     <footer>
       <button type="button" class="btn pri" data-do="retry">${ic("refresh", 16)}Réessayer</button>
-      ${back && html`<button type="button" class="btn" data-do="prev">${ic("back", 16)}<span>${name(back)}</span></button>`}
+      ${back && html`<button type="button" class="btn" data-do="prev">${ic("back", 16)}<span translate="no">${name(back)}</span></button>`}
       ${globalThis.ext && html`<button type="button" class="btn" data-do="ext">${ic("ext", 16)}Ouvrir dans VLC</button>`}
     </footer>
   </div>`;

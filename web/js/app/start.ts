@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { ready } from "../i18n";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
@@ -187,6 +188,8 @@ export async function startApp(): Promise<void> {
 
   st.tab = firstTab();
   await firstPicture();
+  // Without its dictionary the page goes on in French.
+  await ready().catch(() => {});
   const narrow = () => document.body.classList.contains("narrow");
   fitBar($("#top"), 5, narrow);
   initRows(document.body);

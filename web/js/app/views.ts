@@ -1,4 +1,4 @@
-import { drawInTurns, drawNow, drawViews, type View } from "../changes";
+import { drawInTurns, drawNow, drawViews, hear, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
 import { gridShown, renderGrid } from "../grid";
 import { refreshBadge } from "../profiles";
@@ -91,6 +91,7 @@ export async function drawPage(more: readonly View[]): Promise<void> {
   const ready = (what: Change) =>
     what === "catalogue" && isLong() ? makeReady().then(nextPicture) : undefined;
   drawViews([...VIEWS, ...more], ready);
+  hear("language", () => drawNow(true));
   if (!isLong()) return drawNow(true);
   await makeReady();
   await breathe();

@@ -87,9 +87,9 @@ function card({ c, tt }: Opening, e: Episode): Markup {
       <span class="im ${!own && "bare"}" data-n="${e.n}">${(own || c.logo) && picture(own || c.logo)}${ic("play", 20)}${
         share(left) > 0 && html`<span class="pb"><i style="width:${share(left)}%"></i></span>`
       }</span>
-      <b>${title}</b><small>${about}</small>
+      <b translate="no">${title}</b><small>${about}</small>
     </button>
-    ${e.plot && html`<p>${e.plot}</p>`}
+    ${e.plot && html`<p translate="no">${e.plot}</p>`}
     ${
       shell.canDl?.() &&
       html`<button type="button" class="ib" data-do="save" data-i="${i}" title="Télécharger (hors connexion)" aria-label="Télécharger ${title}">${ic("download", 17)}</button>`

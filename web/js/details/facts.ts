@@ -1,4 +1,5 @@
 import { told } from "../lib/fiche";
+import { dates, decimal } from "../lib/locale";
 import { langBadge, qualBadges, tagOf } from "../lib/names";
 import type { Row } from "../lib/told";
 import type { CatalogItem } from "../types/catalog";
@@ -8,13 +9,13 @@ import { fmtDur, fmtT } from "../util";
 
 /* What a sheet says, from what the provider and the outside sources tell. */
 
-const MONTHS = "janv.,févr.,mars,avr.,mai,juin,juil.,août,sept.,oct.,nov.,déc.".split(",");
+const DAY = dates({ day: "numeric", month: "short", year: "numeric" });
 
 /** "2026-09-03" as people write it; any other text as it is. */
 export function niceDay(text: string): string {
-  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text) ?? [];
-  const name = MONTHS[Number(month) - 1];
-  return name ? `${Number(day)} ${name} ${year}` : text;
+  const day = /^\d{4}-\d\d-\d\d/.exec(text);
+  const noon = new Date(`${day}T12:00`);
+  return day && Number.isFinite(noon.getTime()) ? DAY.format(noon) : text;
 }
 
 /** A duration, from seconds when they are known, else from "01:59:05" or "45:10". */
@@ -32,7 +33,7 @@ export const ratingIn = (v: unknown): string => told(v).replace(UNRATED, "");
 export function stars(rating: string): string {
   const n = Number(rating.replace(",", "."));
   if (!(n > 0)) return rating;
-  return `★ ${(n > 10 ? n / 10 : n).toFixed(1).replace(".", ",")}`;
+  return `★ ${decimal(n > 10 ? n / 10 : n)}`;
 }
 
 /** What stands under a title. What isn't known is empty. */

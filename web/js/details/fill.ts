@@ -21,7 +21,7 @@ import { collectionIn } from "./works";
 // Facts
 
 export function drawFacts({ c, D }: Opening, { date, genre, rating, dur }: Facts): void {
-  const fact = (text: string, cls = "") => text && html`<span class="${cls}">${text}</span>`;
+  const fact = (text: string, cls = "") => text && html`<span translate="no" class="${cls}">${text}</span>`;
   draw(
     $("#dfacts", D)!,
     html`${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}${[fact(niceDay(date)), fact(genre, "gen"), fact(rating && stars(rating)), fact(dur)]}`,
@@ -76,7 +76,8 @@ async function setLogo({ D, tt, alive }: Opening, url: string): Promise<void> {
 
 /** An actor leads to his other films. */
 export function drawCast({ D }: Opening, names: readonly string[]): void {
-  const person = (name: string) => html`<span class="ph">${initials(name)}</span><b>${name}</b>`;
+  const person = (name: string) =>
+    html`<span translate="no" class="ph">${initials(name)}</span><b translate="no">${name}</b>`;
   draw(
     $("#dcast", D)!,
     html`${
@@ -116,7 +117,7 @@ const posterCard = (c: CatalogItem): Markup => {
   return html`<button type="button" class="hc" data-do="open" data-id="${c.id}" title="${name}">${poster(
     shell.imgSrc(c.logo, 220),
     name,
-  )}<b>${name}</b></button>`;
+  )}<b translate="no">${name}</b></button>`;
 };
 
 async function saga(o: Opening, coll: Synopsis["coll"]): Promise<void> {
@@ -127,7 +128,7 @@ async function saga(o: Opening, coll: Synopsis["coll"]): Promise<void> {
   if (!films.length || !o.alive()) return;
   draw(
     $("#dsaga", o.D)!,
-    html`<h2>${known?.name || "Dans la même saga"}</h2><div><div class="hscroll">${films.slice(0, 20).map(posterCard)}</div></div>`,
+    html`<h2 ${known?.name && html`translate="no"`}>${known?.name || "Dans la même saga"}</h2><div><div class="hscroll">${films.slice(0, 20).map(posterCard)}</div></div>`,
   );
 }
 
@@ -149,7 +150,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   if (!o.alive()) return;
   const always = !!S.tmdb && opt("tmdbMode") === "always";
   const asks = opt("autoSyn") && (!plot || (!!S.tmdb && opt("tmdbMode") !== "off"));
-  if (plot) drawPlot(o, html`<p>${plot}</p>${by}`);
+  if (plot) drawPlot(o, html`<p translate="no">${plot}</p>${by}`);
   else if (asks) drawPlot(o, html`<p class="wait">Recherche du résumé…</p>`);
 
   const found = asks ? await find(c.name, { serie, fresh }) : undefined;
@@ -165,7 +166,10 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
     if (!c.logo && found.poster && opt("posterTint")) void softBg(o.D, shell.imgSrc(found.poster, 220));
   }
   if (found?.plot && (always || !plot))
-    drawPlot(o, html`<p>${found.plot}${found.src && html` <small>— ${found.src}</small>`}</p>${by}`);
+    drawPlot(
+      o,
+      html`<p translate="no">${found.plot}${found.src && html` <small>— ${found.src}</small>`}</p>${by}`,
+    );
   else if (!plot) drawPlot(o, nothing(found?.why ?? ""));
 
   const pictured = Promise.all(pictures).then((all) => all.includes(true));

@@ -138,9 +138,9 @@ function drawSheet({ c, D, tt }: Opening): void {
       <div id="dpo" class="po ${!c.logo && "noimg"}">${
         c.logo &&
         html`<img src="${shell.imgSrc(c.logo, 500)}" alt="" decoding="async" referrerpolicy="no-referrer">`
-      }<span class="ini">${tt}</span></div>
+      }<span translate="no" class="ini">${tt}</span></div>
       <div class="dtx">
-        <h1 id="dname" class="${tt.length > 44 && "long"}">${tt}</h1>
+        <h1 translate="no" id="dname" class="${tt.length > 44 && "long"}">${tt}</h1>
         <p id="dfacts"></p>
         <div id="drow">${buttons(c)}</div>
         <div id="dplot"></div>
@@ -195,7 +195,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   drawSheet(o);
   drawFacts(o, factsIn(c, o.yr, {}));
   const plot = c.plot && !isEnglish(c.plot) ? c.plot : "";
-  drawPlot(o, plot ? html`<p>${plot}</p>` : html`<p class="wait">Chargement du résumé…</p>`);
+  drawPlot(o, plot ? html`<p translate="no">${plot}</p>` : html`<p class="wait">Chargement du résumé…</p>`);
   page.add("det");
   D.scrollTop = 0;
   ($(".pri", D) ?? D).focus({ preventScroll: true });

@@ -1,5 +1,6 @@
 import { allSilent, canTest, findDead } from "../alive";
 import { capsLines, checkText } from "../lib/capslines";
+import { locale } from "../lib/locale";
 import { opt, S } from "../store";
 import * as Synopsis from "../synopsis";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -130,7 +131,7 @@ function google(): CheckLine | undefined {
   if (!Cloud.user())
     return line(null, "Compte Google", "non connecté (facultatif : synchronise vos appareils)");
   const at = Cloud.lastSync?.();
-  const time = at && new Date(at).toLocaleTimeString("fr-BE", { hour: "2-digit", minute: "2-digit" });
+  const time = at && new Date(at).toLocaleTimeString(locale(), { hour: "2-digit", minute: "2-digit" });
   const state = `connecté · ${Cloud.email?.() ?? ""}${time ? ` · dernière synchro ${time}` : ""}`;
   return line(!error, "Compte Google", error ? `erreur : ${error}` : state);
 }
@@ -204,7 +205,7 @@ function finish(list: HTMLElement, lines: readonly CheckLine[]): void {
   list.append(end);
   end.scrollIntoView({ block: "nearest" });
   $("button", end)!.onclick = async () => {
-    const title = `Vyn TV ${VERSION} – vérification du ${new Date().toLocaleString("fr-BE")}`;
+    const title = `Vyn TV ${VERSION} – vérification du ${new Date().toLocaleString(locale())}`;
     try {
       await navigator.clipboard.writeText([title, ...checkText(lines)].join("\n"));
       toast("Rapport copié", "ok");
@@ -267,7 +268,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
       body,
       html`<div class="diag-end" role="status">${head}</div><ul class="diag-rows">${silent.map(
         (c) =>
-          html`<li data-id="${c.id}"><div><b>${shell.name(c)}</b><span>${shell.catLabel(c.group)}</span></div>${
+          html`<li data-id="${c.id}"><div><b translate="no">${shell.name(c)}</b><span translate="no">${shell.catLabel(c.group)}</span></div>${
             done && html`<button type="button" class="btn" data-do="one">Masquer</button>`
           }</li>`,
       )}</ul>`,

@@ -1,3 +1,4 @@
+import { locale } from "../lib/locale";
 import { fmt, LABELS, stats } from "../lib/perf";
 import { LOG } from "../lib/trailer";
 import { getLog } from "../player";
@@ -65,7 +66,7 @@ export async function fillDiag(root: ParentNode = document): Promise<void> {
   if (journal) {
     const lines = getLog()
       .slice(-80)
-      .map(({ t, m }) => `[${new Date(t).toLocaleTimeString("fr-BE")}] ${m}`);
+      .map(({ t, m }) => `[${new Date(t).toLocaleTimeString(locale())}] ${m}`);
     const text = lines.join("\n") || "Aucun évènement.";
     if (journal.textContent !== text) {
       journal.textContent = text;

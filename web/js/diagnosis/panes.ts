@@ -89,7 +89,7 @@ export function health(el: HTMLElement): void {
   const aside = (id: string) => !!S.bad && Object.hasOwn(S.bad, id);
   const unstable = sum.chans.slice(0, 8).map(({ id, n, r }) => {
     const c = shell.byId.get(id);
-    return html`<li><div><b>${c ? shell.name(c) : id}</b><span>${n} coupure${n > 1 && "s"}${reasonOf(r)}</span></div>${button(
+    return html`<li><div><b translate="no">${c ? shell.name(c) : id}</b><span>${n} coupure${n > 1 && "s"}${reasonOf(r)}</span></div>${button(
       "aside",
       aside(id) ? "Remettre" : "Mettre de côté",
       undefined,

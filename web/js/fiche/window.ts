@@ -84,7 +84,7 @@ function play(list: readonly TrailerEntry[], i = 0): void {
   const trailer = list[i];
   if (!trailer) return elsewhere(list[0]!);
   show(
-    html`<div id="trV"></div><p><b>${trailer.title}</b> – ${versionOf(trailer)}</p>`,
+    html`<div id="trV"></div><p><b translate="no">${trailer.title}</b> – ${versionOf(trailer)}</p>`,
     button("trF", "Plein écran", "full"),
   );
   const at = $("#trV")!;

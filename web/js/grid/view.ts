@@ -1,3 +1,4 @@
+import { dates } from "../lib/locale";
 import "./grid.css";
 import { shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";
@@ -6,7 +7,6 @@ import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
 import { elapsed } from "../lib/itemrules";
 import { isSep } from "../lib/names";
 import { covers, type Range, rangeFor } from "../lib/vwin";
-import { opt } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { CatalogSlice, DialogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Programme } from "../types/guide";
@@ -111,7 +111,10 @@ function fillGroups(): void {
     ...groups.map((g) => [g, shell.catLabel(g)]),
   ];
   const select = el<HTMLSelectElement>("gGrp");
-  update(select, html`${entries.map(([value, label]) => html`<option value="${value}">${label}</option>`)}`);
+  update(
+    select,
+    html`${entries.map(([value, label]) => html`<option value="${value}" ${value && !value.startsWith("__") && html`translate="no"`}>${label}</option>`)}`,
+  );
   select.value = choice.grp;
   // The category may be gone since.
   if (select.selectedIndex < 0) select.value = choice.grp = "";
@@ -125,7 +128,7 @@ function cell(p: Programme, i: number, now: number): Markup {
   const on = isOn(p, now);
   const text =
     width >= TITLE &&
-    html`<span><b>${p.t}</b>${width >= LINES && html`<small>${cellText(p, hours, now)}</small>`}</span>`;
+    html`<span><b translate="no">${p.t}</b>${width >= LINES && html`<small>${cellText(p, hours, now)}</small>`}</span>`;
   return html`<button type="button" tabindex="-1" data-i="${i}" data-g="${genreIn(p)}" class="${on && "on"} ${
     p.e <= now && "past"
   }" style="left:${left}px;width:${width}px" title="${p.t} · ${hours}">${text}${
@@ -148,7 +151,7 @@ function row(i: number): Markup {
   const { c } = rows[i]!;
   const name = shell.name(c);
   return html`<div class="grid-row" data-r="${i}" style="top:${i * ROW}px">
-    <button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span class="ini">${initials(name)}</span></span><b>${favs.has(c.id) && "★ "}${name}</b></button>
+    <button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${favs.has(c.id) && "★ "}${name}</b></button>
     <div>${cells(rows[i]!)}</div>
   </div>`;
 }
@@ -220,13 +223,9 @@ function sync(): void {
 
 // The whole
 
-const LOCALES = { fr: "fr-BE", en: "en-GB", nl: "nl-BE" };
+const DAY = dates({ weekday: "long", day: "numeric", month: "long" });
 
-function dayLabel(): string {
-  if (!choice.day) return "Aujourd'hui";
-  const day = { weekday: "long", day: "numeric", month: "long" } as const;
-  return new Date(span.from).toLocaleDateString(LOCALES[opt("lang")], day);
-}
+const dayLabel = (): string => (choice.day ? DAY.format(span.from) : "Aujourd'hui");
 
 function ruler(): Markup {
   const marks: Markup[] = [];

@@ -63,7 +63,7 @@ export function titleCard(c: CatalogItem, { sub, p, rank, plain }: About = {}): 
       shell.imgSrc(c.logo, WIDTH),
       name,
       ...on,
-    )}${place}<b>${name}</b><small>${sub || yr}</small></button>`,
+    )}${place}<b translate="no">${name}</b><small>${sub || yr}</small></button>`,
     press: () => openTitle(c, p),
   };
 }
@@ -71,7 +71,7 @@ export function titleCard(c: CatalogItem, { sub, p, rank, plain }: About = {}): 
 // Channels
 
 const logo = (c: CatalogItem): Markup =>
-  html`<span class="lg ${!c.logo && "noimg"}">${c.logo && picture(shell.imgSrc(c.logo, WIDTH))}<span class="ini">${initials(shell.name(c))}</span></span>`;
+  html`<span class="lg ${!c.logo && "noimg"}">${c.logo && picture(shell.imgSrc(c.logo, WIDTH))}<span translate="no" class="ini">${initials(shell.name(c))}</span></span>`;
 
 /** A tile with what is on, and a text. What changes with the clock is drawn apart: pictures stay. */
 function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, press: Card["press"]): Card {
@@ -104,8 +104,9 @@ function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, pr
 export function channelCard(c: CatalogItem): Card {
   const now = shell.nowOf(c);
   const next = now && shell.nextOf(c);
-  const text = html`<b>${shell.name(c)}</b><small>${now ? now.t : shell.catLabel(c.group)}</small>${
-    next && html`<small class="next">Ensuite ${timeFr(next.s)} · ${next.t}</small>`
+  const text = html`<b translate="no">${shell.name(c)}</b><small translate="no">${now ? now.t : shell.catLabel(c.group)}</small>${
+    next &&
+    html`<small class="next">Ensuite ${timeFr(next.s)} · <span translate="no">${next.t}</span></small>`
   }`;
   return tile(c.id, c, now, text, () => void shell.play(c));
 }
@@ -117,7 +118,7 @@ export function eventCard(
   press: Card["press"],
 ): Card {
   const on = p.s <= Date.now();
-  const text = html`<b title="${p.t}">${p.t}</b><small>${when(on)} · ${shell.name(c)}</small>`;
+  const text = html`<b translate="no" title="${p.t}">${p.t}</b><small>${when(on)} · <span translate="no">${shell.name(c)}</span></small>`;
   return tile(`${c.id}@${p.s}`, c, p, text, press);
 }
 

@@ -2,7 +2,7 @@ import { tell } from "../changes";
 import { same } from "../lib/bag";
 import { greeting, whoIsGreeted } from "../lib/greet";
 import { today } from "../lib/kids";
-import { DAYS, MONTHS } from "../lib/recap";
+import { longDay } from "../lib/locale";
 import { avTxt } from "../profiles";
 import { curProfile, opt, S } from "../store";
 import { fmtDur, html, type Markup } from "../util";
@@ -11,12 +11,6 @@ import { wxSvg } from "../wxicon";
 import { shell } from "./shell";
 
 /* Who is here, what day it is, and the weather. */
-
-/** "jeudi 24 décembre". The locale formatter takes long to make, and each start counts. */
-function dateOf(d: Date): string {
-  const day = d.getDate();
-  return `${DAYS[d.getDay()]} ${day === 1 ? "1er" : day} ${MONTHS[d.getMonth()]}`;
-}
 
 /** A week with less says nothing, s. */
 const LEAST = 600;
@@ -55,7 +49,7 @@ async function askWeather(): Promise<void> {
 }
 
 function sky({ code, night, t, city, label }: WeatherView): Markup {
-  return html`<div class="home-sky" title="${label}">${wxSvg(code, night, 30)}<b>${t}°</b>${city && html`<small>${city}</small>`}</div>`;
+  return html`<div class="home-sky" title="${label}">${wxSvg(code, night, 30)}<b>${t}°</b>${city && html`<small translate="no">${city}</small>`}</div>`;
 }
 
 /** `over`: it lies on the hero's picture. */
@@ -72,7 +66,7 @@ export function corner(over: boolean): Markup | false {
   const color = /^#[\da-f]{6}$/i.test(me.color) && html`style="--c:${me.color}"`;
   return html`<header class="home-corner ${over && "over"}">
     <button type="button" class="home-face" data-do="avatar" ${color} title="Changer mon avatar" aria-label="Changer mon avatar">${face}</button>
-    <div><h1>${title} <i>${emoji}</i></h1><p>${dateOf(now)}${watched && html` <button type="button" data-do="recap" title="Mon année">· ${watched}</button>`}</p></div>
+    <div><h1>${title} <i>${emoji}</i></h1><p>${longDay(now)}${watched && html` <button type="button" data-do="recap" title="Mon année">· ${watched}</button>`}</p></div>
     ${weather && sky(weather)}
   </header>`;
 }

@@ -50,7 +50,7 @@ function announce(c: CatalogItem, more: number): void {
     action: { label: "Voir", fn: () => shell.openDet?.(c) },
   });
   if (!globalThis.android) return;
-  const text = more > 1 ? `${more} nouvels épisodes disponibles` : "1 nouvel épisode disponible";
+  const text = more > 1 ? `${more} nouveaux épisodes disponibles` : "1 nouvel épisode disponible";
   globalThis.appx?.notify?.({ title: "Nouvel épisode", body: `${name} : ${text}`, tag: `ep:${c.id}` });
 }
 

@@ -52,8 +52,8 @@ export function heroPiece({ c, label, p, sub }: Hero): Piece {
     parts: [
       { key: "art", look: html`<div class="home-art"></div>` },
       { key: "label", look: html`<small>${label}</small>` },
-      { key: "title", look: html`<h2 class="${tt.length > 34 && "long"}">${tt}</h2>` },
-      { key: "about", look: html`<p>${sub || plotOf(c)}</p>` },
+      { key: "title", look: html`<h2 translate="no" class="${tt.length > 34 && "long"}">${tt}</h2>` },
+      { key: "about", look: html`<p ${!sub && html`translate="no"`}>${sub || plotOf(c)}</p>` },
       {
         key: "bar",
         look: html`<span class="bar" ${!film && html`hidden`}><i style="width:${film ? share(p) : 0}%"></i></span>`,

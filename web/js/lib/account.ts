@@ -1,4 +1,5 @@
 import type { AccountInfo } from "../types/catalog";
+import { locale } from "./locale";
 
 const DAY = 86_400_000;
 
@@ -26,7 +27,7 @@ function state(info?: AccountInfo | null): Cell {
 function expiry(info: AccountInfo | null | undefined, now: number): Cell {
   if (!info?.exp) return cell(info ? "Illimité" : "–");
   const days = daysLeft(info.exp, now);
-  const date = new Date(info.exp).toLocaleDateString("fr-BE", {
+  const date = new Date(info.exp).toLocaleDateString(locale(), {
     day: "numeric",
     month: "long",
     year: "numeric",

@@ -1,3 +1,4 @@
+import { count } from "./locale";
 import { causeOf, sentence } from "./refusals";
 
 const HOUR = 3_600_000;
@@ -67,5 +68,5 @@ export function summary({
   if (!kept) return { kind: "err", text: errs[0] ? `Guide indisponible : ${errs[0]}` : "Guide indisponible" };
   const s = errs.length > 1 ? "s" : "";
   const lost = errs.length ? ` · ${errs.length} lien${s} sur ${total} indisponible${s}` : "";
-  return { kind: "ok", text: `Guide mis à jour (${kept.toLocaleString("fr-BE")} programmes)${lost}` };
+  return { kind: "ok", text: `Guide mis à jour (${count(kept)} programmes)${lost}` };
 }

@@ -1,5 +1,6 @@
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { Recap, RecapMonth, RecapYear } from "../types/state";
+import { month, weekday } from "./locale";
 
 export type ItemLookup = (id: ItemId) => CatalogItem | null | undefined;
 
@@ -38,21 +39,6 @@ export interface MonthSummary extends Titles {
   share: Share;
 }
 
-export const DAYS = ["dimanche", "lundi", "mardi", "mercredi", "jeudi", "vendredi", "samedi"];
-export const MONTHS = [
-  "janvier",
-  "février",
-  "mars",
-  "avril",
-  "mai",
-  "juin",
-  "juillet",
-  "août",
-  "septembre",
-  "octobre",
-  "novembre",
-  "décembre",
-];
 /** Times of day, by the hour at which each ends. */
 const WHEN: [number, string][] = [
   [6, "la nuit"],
@@ -172,9 +158,9 @@ export function summary(
     secs: y.s,
     days: Math.round(y.s / 8640) / 10,
     months: y.m.map((s) => Math.round(s / 3600)),
-    day: DAYS[peak(y.wd)]!,
+    day: weekday(peak(y.wd)),
     when: WHEN.find(([end]) => hour < end)![1],
-    month: MONTHS[peak(y.m)]!,
+    month: month(peak(y.m)),
     ...titles(y.it, item, 5),
     groups: most(y.g)
       .slice(0, 5)
@@ -197,11 +183,11 @@ export function monthSummary(
   const first = new Date(date.getFullYear(), date.getMonth() - (previous ? 1 : 0), 1);
   const m = yearOf(recap, prof, first.getFullYear())?.mm[first.getMonth()];
   if (!m || m.s < 300) return null;
-  const month = MONTHS[first.getMonth()]!;
+  const name = month(first.getMonth());
   const mins = Math.round(m.s / 60);
   return {
-    label: `${month} ${first.getFullYear()}`,
-    month,
+    label: `${name} ${first.getFullYear()}`,
+    month: name,
     hours: Math.floor(mins / 60),
     mins: mins % 60,
     secs: m.s,

@@ -1,4 +1,5 @@
 import type { CrashRecord, IncidentReport } from "../types/diagnosis";
+import { locale } from "./locale";
 
 /*
  * Reports of what went wrong. Nobody is disturbed by them: they wait in the settings to be read, sent or deleted, and
@@ -46,7 +47,7 @@ export function fromCrash(
 ): Pick<IncidentReport, "kind" | "title" | "text"> | null {
   if (!crash?.at) return null;
   const { at, thread, msg } = crash;
-  const when = new Date(at).toLocaleString("fr-BE");
+  const when = new Date(at).toLocaleString(locale());
   const text = `Vyn TV ${version} – fermeture inattendue le ${when} (${thread || "?"})\n${msg || ""}`;
   return { kind: "crash", title: "Fermeture inattendue", text };
 }

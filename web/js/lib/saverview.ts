@@ -1,4 +1,5 @@
 import type { Weather } from "../types/ctx";
+import { dates } from "./locale";
 
 const node = (name: string, cls: string, ...inside: (Node | string)[]): HTMLElement => {
   const el = document.createElement(name);
@@ -25,8 +26,8 @@ export function saverHtml(): DocumentFragment {
   return face;
 }
 
-const TIME = new Intl.DateTimeFormat("fr-BE", { hour: "2-digit", minute: "2-digit" });
-const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
+const TIME = dates({ hour: "2-digit", minute: "2-digit" });
+const DAY = dates({ weekday: "long", day: "numeric", month: "long" });
 
 /** A whole number from -most to most. */
 const about = (most: number) => Math.round((Math.random() * 2 - 1) * most);

@@ -1,5 +1,6 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { keepNewest } from "./cachegc";
+import { dates } from "./locale";
 import type { TitleInfo } from "./title";
 import { isRow, type Row, rowsOf, told } from "./told";
 
@@ -104,7 +105,7 @@ export function upcoming(
   return [...found.values()].sort((a, b) => (a.next.d < b.next.d ? -1 : a.next.d > b.next.d ? 1 : 0));
 }
 
-let dayName: Intl.DateTimeFormat | undefined;
+const dayName = dates({ weekday: "short", day: "numeric", month: "short" });
 
 /** A day as people say it: "aujourd'hui", "demain", "jeu. 24 déc.". */
 export function dayLabel(day: string, today = new Date()): string {
@@ -113,6 +114,5 @@ export function dayLabel(day: string, today = new Date()): string {
   const days = Math.floor((noon.getTime() - midnight.getTime()) / (24 * HOUR));
   if (days < 1) return "aujourd'hui";
   if (days === 1) return "demain";
-  dayName ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric", month: "short" });
   return dayName.format(noon);
 }

@@ -1,6 +1,7 @@
 import type HlsPlayer from "hls.js";
 import type { Level } from "hls.js";
 import type Mpegts from "mpegts.js";
+import { decimal } from "../lib/locale";
 import { opt } from "../store";
 import type { ItemId } from "../types/catalog";
 import type { PlayItem, ProbeInfo, Reason } from "../types/playback";
@@ -464,8 +465,8 @@ export class Player {
       res: v.videoWidth ? `${v.videoWidth}×${v.videoHeight}` : "–",
       dropped: frames?.droppedVideoFrames ?? 0,
       total: frames?.totalVideoFrames ?? 0,
-      buffer: v.buffered.length ? `${this.latency().toFixed(1).replace(".", ",")} s` : "–",
-      bw: bw ? `${(bw / 1e6).toFixed(1).replace(".", ",")} Mb/s` : "–",
+      buffer: v.buffered.length ? `${decimal(this.latency())} s` : "–",
+      bw: bw ? `${decimal(bw / 1e6)} Mb/s` : "–",
       level: this.qualityLabel() || "–",
       fails: this.fails,
       state: this.state,

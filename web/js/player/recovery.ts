@@ -1,3 +1,4 @@
+import { locale } from "../lib/locale";
 import { causeOf, sentence } from "../lib/refusals";
 import { opt } from "../store";
 import type { PlaybackFailure, Reason } from "../types/playback";
@@ -130,7 +131,7 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
       p.taken < 0
         ? "Vos enregistrements ou vos autres lectures occupent l'abonnement"
         : "Le fournisseur refuse ce flux pour le moment";
-    p.setState("reconnecting", `${why} – nouvel essai dans ${String(s).replace(".", ",")} s`);
+    p.setState("reconnecting", `${why} – nouvel essai dans ${s.toLocaleString(locale())} s`);
     p._reload(wait);
     void look(p, failure);
   },

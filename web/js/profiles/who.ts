@@ -135,7 +135,7 @@ function tile(p: Profile): Markup {
       html`<button type="button" data-del title="Supprimer" aria-label="Supprimer ${p.name}">${ic("trash", 16)}</button>`,
   ];
   return html`<li data-id="${p.id}" class="${here && "on"}">
-    <button type="button" class="go" ${here && html`aria-current="true"`}>${avatar(p)}${!choosing && p.lock && html`<span class="lk" title="Verrouillé">${ic("lock", 15)}</span>`}<b>${p.name}</b>${!choosing && about}</button>
+    <button type="button" class="go" ${here && html`aria-current="true"`}>${avatar(p)}${!choosing && p.lock && html`<span class="lk" title="Verrouillé">${ic("lock", 15)}</span>`}<b translate="no">${p.name}</b>${!choosing && about}</button>
     ${!choosing && html`<span class="tools">${tools}</span>`}
   </li>`;
 }

@@ -29,7 +29,7 @@ interface Entry {
 
 const entry = ({ id, icon, title, note, act, button }: Entry): Markup => html`<li data-id="${id}">
   ${ic(icon, 18)}
-  <div><b>${title}</b><small>${note}</small></div>
+  <div><b translate="no">${title}</b><small>${note}</small></div>
   <button type="button" class="btn" data-act="${act}">${button}</button>
 </li>`;
 
@@ -176,7 +176,7 @@ function fill(c: CatalogItem | undefined, { s, e, title = "" }: Asked): void {
   const offered = channels(c);
   update(
     el("rCh"),
-    html`${!c && html`<option value="">aucune</option>`}${offered.map((x) => html`<option value="${x.id}">${shell.name(x)}</option>`)}`,
+    html`${!c && html`<option value="">aucune</option>`}${offered.map((x) => html`<option translate="no" value="${x.id}">${shell.name(x)}</option>`)}`,
   );
   el<HTMLSelectElement>("rCh").value = c?.id ?? "";
   el("rHint").hidden = !!c;

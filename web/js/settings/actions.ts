@@ -2,6 +2,7 @@ import { tell } from "../changes";
 import { bare } from "../lib/bag";
 import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
+import { locale } from "../lib/locale";
 import { askPin, setupPin } from "../profiles";
 import { askFolder } from "../recui";
 import {
@@ -87,7 +88,7 @@ export const loadNewLink = (links: string): unknown => typedUrls(links).length &
 
 export const guideAge = (): string =>
   S.elast
-    ? `Dernière mise à jour : ${new Date(S.elast).toLocaleString("fr-BE", { dateStyle: "short", timeStyle: "short" })}`
+    ? `Dernière mise à jour : ${new Date(S.elast).toLocaleString(locale(), { dateStyle: "short", timeStyle: "short" })}`
     : "Jamais chargé";
 
 const hours = (minutes: number): string => {

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { dates } from "../lib/locale";
 import { ACCENTS, THEMES } from "../lib/themes";
 import { getLog, type PlayerLogEntry } from "../player";
 import * as Profiles from "../profiles";
@@ -123,7 +124,7 @@ export const help = (at: HTMLElement): void =>
   );
 
 const LAST = 80;
-const clock = new Intl.DateTimeFormat("fr-BE", { timeStyle: "medium" });
+const clock = dates({ timeStyle: "medium" });
 const lines = (entries: readonly PlayerLogEntry[]): string =>
   entries.map(({ t, m }) => `[${clock.format(t)}] ${m}`).join("\n");
 

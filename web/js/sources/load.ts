@@ -1,3 +1,4 @@
+import { count } from "../lib/locale";
 import { notList } from "../lib/m3u";
 import { Refusal, sentence } from "../lib/refusals";
 import { keepGroups } from "../lib/sources";
@@ -112,7 +113,7 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
     try {
       const n = await ask(`${base}&action=${action}`, read, { voice, tries, ms });
       sizes.set(name, n);
-      mark(name, n < 0 ? "✓" : `✓ ${n.toLocaleString("fr-BE")}`);
+      mark(name, n < 0 ? "✓" : `✓ ${count(n)}`);
     } catch (e) {
       failed(e as Refusal);
       mark(name, "✗");

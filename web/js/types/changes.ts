@@ -50,6 +50,8 @@ export interface Changes {
   view: undefined;
   /** Categories or items were ticked in the edit mode, or no longer are. */
   ticks: undefined;
+  /** The interface speaks another language: texts with dates or numbers in them are old. */
+  language: undefined;
   /** An option, by its name. */
   option: string;
   /** Options of the kind that their row names: colours and sizes, or what a running stream was opened with. */

@@ -1,3 +1,5 @@
+import { dates, decimal } from "../lib/locale";
+
 const two = (n: number): string => String(n).padStart(2, "0");
 
 /** A duration in seconds as "h:mm:ss" or "m:ss". */
@@ -15,7 +17,7 @@ export function fmtDur(seconds: number): string {
 }
 
 export function fmtBytes(b: number): string {
-  if (b > 1073741824) return `${(b / 1073741824).toFixed(2).replace(".", ",")} Go`;
+  if (b > 1073741824) return `${decimal(b / 1073741824, 2)} Go`;
   if (b > 1048576) return `${(b / 1048576).toFixed(0)} Mo`;
   return `${Math.round(b / 1024)} Ko`;
 }
@@ -26,9 +28,6 @@ export function timeFr(t: number): string {
   return `${two(d.getHours())}:${two(d.getMinutes())}`;
 }
 
-/** A whole number as people read it: "51 000". The locale formatter takes long to make, and each start counts. */
-export const count = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, "\u202f");
-
 let order: Intl.Collator | undefined;
 
 /** Alphabetical order; "Canal 9" comes before "Canal 10". */
@@ -37,16 +36,10 @@ export function byText(a: string, b: string): number {
   return order.compare(a, b);
 }
 
-let dayTime: Intl.DateTimeFormat | undefined;
+const dayTime = dates({ day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" });
 
-/** Day, month and time. The formatter takes long to make, so not at every start. */
+/** Day, month and time. */
 export function dtFr(t: number): string {
-  dayTime ??= new Intl.DateTimeFormat("fr-BE", {
-    day: "2-digit",
-    month: "2-digit",
-    hour: "2-digit",
-    minute: "2-digit",
-  });
   return dayTime.format(t);
 }
 

@@ -29,6 +29,7 @@ const CELL = make(html`<div><b></b><small></small><i class="bar"><i></i></i></di
 /** Shows a slot in a cell, which is changed as little as possible. */
 function fillCell(cell: HTMLElement, c: CatalogItem, { p }: Slot, now: number): void {
   const [title, line, bar] = cell.children as unknown as HTMLElement[];
+  title!.translate = !p;
   if (!p) {
     cell.className = "grid-none";
     setText(title!, "Programme non disponible");
@@ -61,7 +62,7 @@ export class Lanes extends VList<CatalogItem> {
       ...o,
       rowH: 108,
       render: (_, c) =>
-        html`<div class="grid-chan">${logo(c)}<b>${nameIn(c)}</b></div><div class="grid-lane"></div>`,
+        html`<div class="grid-chan">${logo(c)}<b translate="no">${nameIn(c)}</b></div><div class="grid-lane"></div>`,
       reuse(row, c) {
         const [box, name] = row.firstElementChild!.children as unknown as HTMLElement[];
         changeLogoSoon(box!, c);

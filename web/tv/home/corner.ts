@@ -1,6 +1,7 @@
 import { hear, tell } from "../../js/changes";
 import { same } from "../../js/lib/bag";
 import { greeting, whoIsGreeted } from "../../js/lib/greet";
+import { dates } from "../../js/lib/locale";
 import { html, type Markup } from "../../js/util";
 import { forgetPlace, type WeatherView, weatherNow } from "../../js/weather";
 import { wxSvg } from "../../js/wxicon";
@@ -10,7 +11,7 @@ import { SEASON_EMOJI, season, validHex } from "../theme";
 
 /* Who is here, what day it is, and the weather. The clock beside it is the page's own. */
 
-const DATE = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
+const DATE = dates({ weekday: "long", day: "numeric", month: "long" });
 
 let weather: WeatherView | null = null;
 
@@ -39,7 +40,7 @@ async function askAccount(): Promise<void> {
 }
 
 const sky = ({ code, night, t, city, label }: WeatherView): Markup =>
-  html`<div class="home-sky" aria-label="${label}">${wxSvg(code, night, 46)}<span><b>${t}°</b><small>${city}</small></span></div>`;
+  html`<div class="home-sky" aria-label="${label}">${wxSvg(code, night, 46)}<span><b>${t}°</b><small translate="no">${city}</small></span></div>`;
 
 export function corner(): Markup | false {
   if (!opt("tvCorner")) return false;

@@ -90,7 +90,7 @@ function wordsFor(spot: Spot, star: boolean): Words {
 export class Hero {
   readonly el = make(html`<section class="home-hero">
     <div class="home-art"></div><div class="home-film"></div><div class="home-tv"></div>
-    <div class="home-about"><p class="kick"></p><h1></h1><div class="home-on"></div><p class="home-plot"></p></div>
+    <div class="home-about"><p class="kick"></p><h1></h1><div class="home-on"></div><p translate="no" class="home-plot"></p></div>
   </section>`);
   private readonly art = $(".home-art", this.el)!;
   private readonly tv = $(".home-tv", this.el)!;
@@ -173,7 +173,9 @@ export class Hero {
     // A new one for each: a written title that comes late finds its own gone.
     if (other || heading!.dataset["t"] !== title)
       heading!.replaceWith(
-        make(html`<h1 data-t="${title}" class="${title.length > LONG && "long"}"><span>${title}</span></h1>`),
+        make(
+          html`<h1 translate="no" data-t="${title}" class="${title.length > LONG && "long"}"><span>${title}</span></h1>`,
+        ),
       );
     update(middle!, html`${on}`);
     update(text!, html`${plot}`);

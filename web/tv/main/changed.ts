@@ -60,4 +60,5 @@ export function installChanged(): void {
   Object.assign(C, { changed, changedSoon });
   for (const { id, old } of screens()) hear(old, () => age([PAGES[id]]));
   hear([...new Set(screens().flatMap((s) => s.old)), "playing"], updateSoon);
+  hear("language", changedSoon);
 }

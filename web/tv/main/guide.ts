@@ -1,3 +1,4 @@
+import { count, locale } from "../../js/lib/locale";
 import "../../css/tv/guide.css";
 import { covers, guideEnd } from "../../js/lib/epg";
 import { shouldAuto } from "../../js/lib/epgpolicy";
@@ -55,7 +56,7 @@ async function loadGuide(manual = false): Promise<void> {
   follow(run);
   if (!manual) return;
   const { kept, errs } = run;
-  if (kept) toast(`Guide mis à jour (${kept.toLocaleString("fr-BE")} programmes)`, "ok");
+  if (kept) toast(`Guide mis à jour (${count(kept)} programmes)`, "ok");
   else toast(errs[0] ? `Guide indisponible : ${errs[0]}` : "Guide indisponible", "warn", 6000);
 }
 
@@ -139,7 +140,7 @@ export async function firstGuide(): Promise<void> {
 
 // Programmes of one channel
 
-const dayOf = (p: Programme): string => new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
+const dayOf = (p: Programme): string => new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
 const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
 
 function row(c: CatalogItem, p: Programme): Markup {
@@ -164,7 +165,7 @@ function guide(c: CatalogItem): void {
   const layer = new Layer(
     "dlg progs",
     html`<div class="box wide ${list.length && "tall"}">
-      <header><h2>${nameOf(c)}${past.length > 0 && html` <small>· ↑ émissions passées à revoir</small>`}</h2></header>
+      <header><h2><span translate="no">${nameOf(c)}</span>${past.length > 0 && html` <small>· ↑ émissions passées à revoir</small>`}</h2></header>
       ${
         list.length
           ? html`<div class="cml"></div>`

@@ -1,4 +1,5 @@
 import { bannerOf, onPlayer, span, tellPlayer } from "../../js/hostplayer";
+import { locale } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { usedElsewhere } from "../../js/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -165,7 +166,7 @@ function lines(id: ItemId): string[] {
   const now = Date.now();
   return list.map((p) => {
     const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
-    const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
+    const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
     return `${mark}${day} ${span(p)}   ${p.t}`;
   });
 }

@@ -1,6 +1,7 @@
 import { tell } from "../../js/changes";
 import { playerOptions, zapAhead } from "../../js/hostplayer";
 import { ownTitle } from "../../js/lib/fiche";
+import { locale } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -154,7 +155,7 @@ function playReplay(c: CatalogItem, p: Programme): void {
   }
   C.previewStop();
   const [url, alt] = address;
-  const day = new Date(p.s).toLocaleDateString("fr-BE", { weekday: "short" });
+  const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
   start({ kind: "replay", c, url }, `Replay : ${p.t}`, () => ({
     item: {
       id: `${c.id}@${p.s}`,

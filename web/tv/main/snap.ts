@@ -81,7 +81,7 @@ export function installSnap(): void {
     localStorage.removeItem(SNAP_KEY);
     void after(0, 8000);
   };
-  hear(["look", "profile", "hide"], forget);
+  hear(["look", "profile", "hide", "language"], forget);
   hear("option", (k) => (k === "kidsMode" || k === "tvAdult") && forget());
 }
 

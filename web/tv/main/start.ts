@@ -1,3 +1,4 @@
+import { addLoader, ready, init as speakOwn } from "../../js/i18n";
 import { crashNotice } from "../../js/incidents";
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
@@ -34,6 +35,8 @@ declare module "../ctx" {
     wizard?(): void;
   }
 }
+
+addLoader(() => import("../i18n.tv"));
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -212,6 +215,9 @@ export async function start(): Promise<void> {
 
   await init();
   add("bLists", performance.now() - from);
+  speakOwn();
+  // Without its dictionaries the television goes on in French.
+  await ready().catch(() => {});
   if (!opt("inst") && !S.srcs.length && !opt("tvLast")) void setOpt("inst", Date.now());
   // Whoever has a subscription is past the first steps, and may get tips.
   if (S.srcs.length && !opt("wizardDone")) void setOpt("wizardDone", true);

@@ -1,5 +1,6 @@
 import { dropReport } from "../../js/incidents";
 import { checkText } from "../../js/lib/capslines";
+import { locale } from "../../js/lib/locale";
 import { report as timings } from "../../js/lib/perf";
 import { redact } from "../../js/lib/redact";
 import { serverName } from "../../js/lib/sources";
@@ -32,7 +33,7 @@ const KEYS = [
   "lang",
 ] as const;
 
-const now = (): string => new Date().toLocaleString("fr-BE");
+const now = (): string => new Date().toLocaleString(locale());
 
 async function journal(lines: number): Promise<string[]> {
   const text = await globalThis.appx?.logRead?.().catch(() => "");

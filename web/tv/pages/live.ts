@@ -272,7 +272,7 @@ export class Live extends Columns {
     const onAir = g.onAir.n ? ` · ${g.onAir.n} avec programme` : "";
     draw(
       this.head,
-      html`${ic(g.icon ?? "tv", 30)}<b>${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
+      html`${ic(g.icon ?? "tv", 30)}<b translate="no">${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
     );
   }
 
@@ -340,7 +340,7 @@ export class Live extends Columns {
     const box = $(":scope > .pvw", this.inf);
     const later = this.later(c);
     const body = html`${nowNext(c)}${later}`;
-    const title = html`<span class="kick"></span><h2></h2>`;
+    const title = html`<span class="kick"></span><h2 translate="no"></h2>`;
     const big = () => logo(c, "lg xl");
     if (!opt("tvPreview")) {
       this.inf.classList.remove("pv");
@@ -386,7 +386,7 @@ export class Live extends Columns {
       rest.length > 0 &&
       html`<div class="later"><span>Plus tard</span>${rest
         .slice(0, 4)
-        .map((p) => html`<div><em>${hm(p.s)}</em>${p.t}</div>`)}</div>`
+        .map((p) => html`<div translate="no"><em>${hm(p.s)}</em>${p.t}</div>`)}</div>`
     );
   }
 

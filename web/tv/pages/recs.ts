@@ -1,3 +1,4 @@
+import { decimal } from "../../js/lib/locale";
 import "../../css/tv/recs.css";
 import { html, ic, make } from "../../js/util";
 import { coming, REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
@@ -56,7 +57,7 @@ export class Recs extends Page {
     );
     const { on, free } = REC;
     const plans = coming().length;
-    const room = `${(free / 1e9).toFixed(1).replace(".", ",")} Go (≈ ${Math.round(free / HOUR_OF_HD)} h de HD)`;
+    const room = `${decimal(free / 1e9)} Go (≈ ${Math.round(free / HOUR_OF_HD)} h de HD)`;
     this.sub(
       [
         on.size && `${on.size} en cours`,

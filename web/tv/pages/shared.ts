@@ -1,4 +1,5 @@
 import { midnight } from "../../js/lib/guidegrid";
+import { dates } from "../../js/lib/locale";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { ofGenre } from "../../js/lib/vodgenre";
 import { atOnce, inTurns } from "../../js/slices";
@@ -140,14 +141,13 @@ export function becT(c: CatalogItem): string {
   return cleanTitle(titleInfo(title).title) || title;
 }
 
-let dayName: Intl.DateTimeFormat | undefined;
+const dayName = dates({ weekday: "short", day: "numeric" });
 
 /** When a programme is on: "21:05", or with its day when that isn't today. */
 function when({ s }: Programme): string {
   const now = Date.now();
   if (s <= now) return "en ce moment";
   if (s < midnight(now, 1)) return hm(s);
-  dayName ??= new Intl.DateTimeFormat("fr-BE", { weekday: "short", day: "numeric" });
   return `${dayName.format(s)} · ${hm(s)}`;
 }
 
@@ -155,7 +155,7 @@ function when({ s }: Programme): string {
 export function progCard({ c, p }: ChannelProgramme): Markup {
   const image = progImg(p);
   return html`<div class="card lc ${image && "hasp"}">${behind(image)}${logo(c)}
-    <div class="cap"><b>${p.t}</b><small>${nameOf(c)}</small><small>${when(p)}</small>${
+    <div class="cap"><b translate="no">${p.t}</b><small translate="no">${nameOf(c)}</small><small>${when(p)}</small>${
       p.s <= Date.now() && bar(pct(p))
     }</div></div>`;
 }

@@ -48,7 +48,7 @@ export function person(
 ): Markup {
   const color = validHex(p.color) ? p.color : "#ff8a3d";
   return html`<div class="it pf" style="--c:${color};--i:${i}">
-    <div class="pf-av">${avHtml(p, profiles().length > 1)}</div><b>${p.name}</b><small>${note}</small>
+    <div class="pf-av">${avHtml(p, profiles().length > 1)}</div><b translate="no">${p.name}</b><small>${note}</small>
   </div>`;
 }
 

@@ -1,5 +1,6 @@
 import { tell } from "../../js/changes";
 import { timeOfDay } from "../../js/lib/curfew";
+import { locale } from "../../js/lib/locale";
 import { isAdultName } from "../../js/lib/names";
 import { byText } from "../../js/util";
 import { C } from "../ctx";
@@ -16,7 +17,7 @@ const several = (n: number, what: string): string => `${n} ${what}${n > 1 ? "s" 
 const soon = (): void => C.syncSoon?.(1500);
 
 const hours = (min: number): string =>
-  min < 60 ? `${min} minutes` : `${String(min / 60).replace(".", ",")} h`;
+  min < 60 ? `${min} minutes` : `${(min / 60).toLocaleString(locale())} h`;
 
 /** How long a child may watch, and up to which age a title needs no code. */
 const dayLimits = () =>

@@ -1,4 +1,5 @@
 import { midnight } from "../../js/lib/guidegrid";
+import { locale } from "../../js/lib/locale";
 import { airings, callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -17,7 +18,7 @@ const AHEAD = 80;
 /** A programme that begins so close to the chosen time is probably the one that is meant. */
 const NEAR = 16 * MINUTE;
 
-const weekday = (t: number): string => new Date(t).toLocaleDateString("fr-BE", { weekday: "long" });
+const weekday = (t: number): string => new Date(t).toLocaleDateString(locale(), { weekday: "long" });
 const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
 
 const scheduleOf = (cid: ItemId, s: number): RecordingSchedule | undefined =>
@@ -151,7 +152,7 @@ async function chooseStart(c: CatalogItem): Promise<number | undefined> {
   const now = Date.now();
   const dayName = (i: number) =>
     ["Aujourd'hui", "Demain"][i] ??
-    new Date(midnight(now, i)).toLocaleDateString("fr-BE", {
+    new Date(midnight(now, i)).toLocaleDateString(locale(), {
       weekday: "long",
       day: "numeric",
       month: "long",

@@ -1,3 +1,4 @@
+import { decimal, locale } from "../../js/lib/locale";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type {
   LibraryFile,
@@ -29,12 +30,10 @@ const channel = (id: ItemId): CatalogItem | undefined => D.byId.get(id);
 
 /** Sizes as the makers of disks count them. */
 const size = (bytes: number): string =>
-  bytes >= 1e9
-    ? `${(bytes / 1e9).toFixed(1).replace(".", ",")} Go`
-    : `${Math.max(1, Math.round(bytes / 1e6))} Mo`;
+  bytes >= 1e9 ? `${decimal(bytes / 1e9)} Go` : `${Math.max(1, Math.round(bytes / 1e6))} Mo`;
 
 const day = (t: number, weekday?: "long"): string =>
-  new Date(t).toLocaleDateString("fr-BE", { weekday, day: "numeric", month: "short" });
+  new Date(t).toLocaleDateString(locale(), { weekday, day: "numeric", month: "short" });
 
 /** Something that went wrong, until it was read. */
 function failure(warning: { at: number; msg: string }): RecRow {

@@ -78,6 +78,16 @@ export function looks(): Table {
   return [
     { h: "Interface" },
     {
+      k: "lang",
+      l: "Langue de l'interface",
+      icon: "globe",
+      of: [
+        { v: "fr", l: "Français" },
+        { v: "en", l: "English" },
+        { v: "nl", l: "Nederlands" },
+      ],
+    },
+    {
       k: "tvSize",
       l: "Taille de l'interface",
       icon: "monitor",

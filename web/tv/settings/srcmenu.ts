@@ -1,5 +1,6 @@
 import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
+import { locale } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
 import { countItems } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
@@ -144,7 +145,7 @@ function sourceRow(src: Source): Row {
   const facts = [
     KINDS[kind],
     `${count(live + film + serie)} éléments`,
-    info?.exp && `expire le ${new Date(info.exp).toLocaleDateString("fr-BE")}`,
+    info?.exp && `expire le ${new Date(info.exp).toLocaleDateString(locale())}`,
     off && html`<b>désactivée</b>`,
     at && `mise à jour ${dtFr(at)}`,
   ].filter(Boolean);

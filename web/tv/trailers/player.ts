@@ -49,7 +49,7 @@ class TrailerPlayer extends Layer {
       "trl",
       html`<div class="fr"></div><div class="spin"></div>
         <div class="ov">
-          <p class="kick">Bande-annonce</p><h2>${name}</h2><p class="sub"></p>
+          <p class="kick">Bande-annonce</p><h2 translate="no">${name}</h2><p class="sub"></p>
           <div class="pos"><i class="bar big"><i></i></i><span></span></div>
           <p class="help">${ic("play", 24)}OK : pause · ← → : reculer / avancer · ↑ ↓ : autre bande-annonce · Retour : revenir à la fiche</p>
         </div>

@@ -30,6 +30,8 @@ export function announce(text: string | (() => string)): void {
   if (!region) {
     region = document.createElement("div");
     region.className = "sr";
+    // It repeats what the page says.
+    region.translate = false;
     region.setAttribute("aria-live", "polite");
     region.setAttribute("role", "status");
   }

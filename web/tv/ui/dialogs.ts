@@ -87,7 +87,7 @@ export function choose<V>(
   const layer = new Layer(
     "dlg",
     html`<div class="box ${o.wide && "wide"} ${o.head && "hd"}">
-      <header>${o.head}<div><h2>${tieSaid(title)}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
+      <header>${o.head}<div><h2 ${o.head && html`translate="no"`}>${tieSaid(title)}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
       ${o.text && html`<p class="tx">${tieSaid(o.text)}</p>`}
       <div class="list">${items.slice(0, shown).map(row)}</div>
     </div>`,

@@ -1,4 +1,5 @@
 import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
+import { locale } from "../../lib/locale";
 import { opt, S, save } from "../../store";
 import { dlgHead, openDlg } from "../../ui";
 import { $, $$, count, html, ic, insert } from "../../util";
@@ -36,7 +37,7 @@ function status(): string {
   });
   return [
     S.elast
-      ? `Dernière mise à jour : ${new Date(S.elast).toLocaleString("fr-BE", { dateStyle: "short", timeStyle: "short" })}`
+      ? `Dernière mise à jour : ${new Date(S.elast).toLocaleString(locale(), { dateStyle: "short", timeStyle: "short" })}`
       : "Guide jamais chargé.",
     bad.length && ` · ${bad.length > 1 ? "Liens" : "Lien"} en panne au dernier essai : ${bad.join(", ")}`,
     ...served,

@@ -1,3 +1,4 @@
+import { decimal } from "../../lib/locale";
 import { opt, setOpt, setTrk } from "../../store";
 import type { MenuItem } from "../../types/ctx";
 import { toast } from "../../ui";
@@ -60,7 +61,7 @@ function levels(): MenuItem[] {
     i,
     height: l.height || 0,
     bitrate: l.bitrate || 0,
-    label: [l.height && `${l.height}p`, l.bitrate && `${(l.bitrate / 1e6).toFixed(1).replace(".", ",")} Mb/s`]
+    label: [l.height && `${l.height}p`, l.bitrate && `${decimal(l.bitrate / 1e6)} Mb/s`]
       .filter(Boolean)
       .join(" · "),
   }));

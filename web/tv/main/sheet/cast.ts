@@ -17,7 +17,7 @@ const MOST = 4;
 const PAUSES = [900, 2000, 4000];
 
 const face = ({ name, photo }: Person): Markup => html`<span class="act" style="--h:${hueOf(name)}">
-  <i>${initials(name)}${photo && html`<img src="${imgSrc(photo, 120)}" alt="" decoding="async">`}</i>${name}</span>`;
+  <i translate="no">${initials(name)}${photo && html`<img src="${imgSrc(photo, 120)}" alt="" decoding="async">`}</i><span translate="no">${name}</span></span>`;
 
 const line = (director: string, actors: readonly Person[]): Markup =>
   html`${director && html`<span>Réalisation : ${director}</span>`}${actors.slice(0, MOST).map(face)}`;

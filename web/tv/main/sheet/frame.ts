@@ -1,6 +1,7 @@
 import { castNames } from "../../../js/lib/actor";
 import { backdropOf, ficheBadges, told, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
+import { decimal } from "../../../js/lib/locale";
 import { cleanTitle } from "../../../js/lib/title";
 import { likeOf } from "../../../js/recs";
 import { afterPicture } from "../../../js/slices";
@@ -45,7 +46,7 @@ function factsOf(c: CatalogItem, info: Info, chips: string[], found?: Synopsis):
   const rate = Number(told(info["rating"])) || found?.rating || 0;
   const facts = [year, ...genres.slice(0, 3), ...chips].filter(Boolean);
   return html`${facts.map((f) => html`<b>${f}</b>`)}${
-    rate > 0 && html`<b class="rate">★ ${rate.toFixed(1).replace(".", ",")}</b>`
+    rate > 0 && html`<b class="rate">★ ${decimal(rate)}</b>`
   }`;
 }
 
@@ -71,12 +72,12 @@ export abstract class Sheet extends Layer {
       `det ${cls}`,
       html`<div class="bd">${small && html`<img src="${small}" alt="">`}</div>
         <div class="dc">
-          <div class="dpo ${small && "li"}"><span>${initials(name)}</span>${
+          <div class="dpo ${small && "li"}"><span translate="no">${initials(name)}</span>${
             small &&
             html`<img src="${small}" alt=""><img src="${imgSrc(c.logo, 600)}" alt="" decoding="async">`
           }</div>
           <div class="dt">
-            <h1 class="${title.length > 44 && "long"}"><span>${title}</span></h1>
+            <h1 translate="no" class="${title.length > 44 && "long"}"><span>${title}</span></h1>
             <p class="kick">${[kind, yearOf(c), groupLabel(c.group)].filter(Boolean).join(" · ")}</p>
             <div class="meta">${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}<span class="chips"></span><i class="bar big" hidden><i></i></i></div>
             <p class="plot wait">Chargement du résumé…</p>
@@ -233,6 +234,7 @@ export abstract class Sheet extends Layer {
   /** `note`: the text stands in for a plot. */
   protected plot(text: string, note = false): void {
     const el = $(".plot", this.el)!;
+    el.translate = note;
     el.textContent = text;
     el.classList.toggle("wait", note);
   }

@@ -20,7 +20,7 @@ function episodeRow(e: Episode, series: string): Markup {
     <div class="still ${filled(still)}">${e.n}${still && picture(still)}${
       share > 0.01 && !seen && html`<i class="bar"><i style="width:${Math.round(share * 100)}%"></i></i>`
     }</div>
-    <div class="tx"><b>${epTitle(e, series)}</b><small>${about}</small></div>
+    <div class="tx"><b translate="no">${epTitle(e, series)}</b><small>${about}</small></div>
     ${seen && ic("check", 32)}
   </div>`;
 }

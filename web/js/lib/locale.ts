@@ -1,0 +1,72 @@
+/* How the interface's language writes dates and numbers. The translation engine says which language that is. */
+
+export type Language = "fr" | "en" | "nl";
+
+interface Habits {
+  locale: string;
+  point: string;
+  thousands: string;
+  days: readonly string[];
+  months: readonly string[];
+}
+
+const HABITS: Record<Language, Habits> = {
+  fr: {
+    locale: "fr-BE",
+    point: ",",
+    thousands: "\u202f",
+    days: "dimanche lundi mardi mercredi jeudi vendredi samedi".split(" "),
+    months: "janvier février mars avril mai juin juillet août septembre octobre novembre décembre".split(" "),
+  },
+  en: {
+    locale: "en-GB",
+    point: ".",
+    thousands: ",",
+    days: "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" "),
+    months: "January February March April May June July August September October November December".split(
+      " ",
+    ),
+  },
+  nl: {
+    locale: "nl-BE",
+    point: ",",
+    thousands: ".",
+    days: "zondag maandag dinsdag woensdag donderdag vrijdag zaterdag".split(" "),
+    months: "januari februari maart april mei juni juli augustus september oktober november december".split(
+      " ",
+    ),
+  },
+};
+
+let habits = HABITS.fr;
+
+export function speak(language: Language): void {
+  habits = HABITS[language];
+}
+
+export const locale = (): string => habits.locale;
+
+/** Names of the days from Sunday on, and of the months. They come without a formatter: each start counts. */
+export const weekday = (i: number): string => habits.days[i]!;
+export const month = (i: number): string => habits.months[i]!;
+
+/** "jeudi 24 décembre" */
+export function longDay(d: Date): string {
+  const day = d.getDate();
+  const first = day === 1 && habits === HABITS.fr;
+  return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
+}
+
+/** Writes dates as `options` say. The formatter takes long to make: that waits until one is needed. */
+export function dates(options: Intl.DateTimeFormatOptions): { format(t: number | Date): string } {
+  const made: Record<string, Intl.DateTimeFormat> = {};
+  return {
+    format: (t) => (made[habits.locale] ??= new Intl.DateTimeFormat(habits.locale, options)).format(t),
+  };
+}
+
+/** A number with so many decimals: "7,5". */
+export const decimal = (n: number, digits = 1): string => n.toFixed(digits).replace(".", habits.point);
+
+/** A whole number as people read it: "51 000". Without a formatter too. */
+export const count = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, habits.thousands);
