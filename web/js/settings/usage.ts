@@ -26,7 +26,7 @@ interface Line {
 }
 
 const list = (title: string, lines: readonly Line[]): Markup =>
-  html`<h4>${title}</h4><ul>${lines.map(({ name, about, s }) => html`<li><span>${name}</span><small>${about}</small><b>${spent(s)}</b></li>`)}</ul>`;
+  html`<h4>${title}</h4><ul>${lines.map(({ name, about, s }) => html`<li><span translate="no">${name}</span><small>${about}</small><b>${spent(s)}</b></li>`)}</ul>`;
 
 export function usage(at: HTMLElement): void {
   const { ch, day } = S.stats;
