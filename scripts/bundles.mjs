@@ -18,6 +18,37 @@ const common = {
   define: { __VERSION__: JSON.stringify(version) },
 };
 
+/**
+ * Names the file of a module that some page needs at once, after all the pages that do: a start waits for each file, and
+ * a module for every face and screen would make sixty. Screens that come later have files of their own.
+ */
+function startFiles(entries) {
+  let users;
+  return (id, graph) => {
+    if (!users) {
+      users = new Map();
+      for (const [name, entry] of Object.entries(entries)) {
+        const needed = new Set([entry]);
+        for (const module of needed) {
+          users.set(module, [...(users.get(module) ?? []), name]);
+          for (const next of graph.getModuleInfo(module)?.importedIds ?? []) needed.add(next);
+        }
+      }
+    }
+    return users.get(id)?.join("-") ?? null;
+  };
+}
+
+const PAGES = Object.fromEntries(
+  [
+    ["index", "web/index.html"],
+    ["desktop", "web/desktop.html"],
+    ["popout", "web/popout.html"],
+    // Built with the pages, because it shares their state.
+    ["tvplayer", "host/page/tvplayer.ts"],
+  ].map(([name, p]) => [name, at(p)]),
+);
+
 /** The pages and the modules that they share, hashed. */
 export const pages = () => ({
   ...common,
@@ -32,20 +63,11 @@ export const pages = () => ({
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
     rollupOptions: {
-      input: Object.fromEntries(
-        [
-          ["index", "web/index.html"],
-          ["desktop", "web/desktop.html"],
-          ["popout", "web/popout.html"],
-          // Built with the pages, because it shares their state.
-          ["tvplayer", "host/page/tvplayer.ts"],
-        ]
-          .map(([name, p]) => [name, at(p)])
-          .filter(([, p]) => existsSync(p)),
-      ),
+      input: PAGES,
       // A PC's television asks for its player by name.
       output: {
         entryFileNames: ({ name }) => (name === "tvplayer" ? "[name].js" : "assets/[name]-[hash].js"),
+        codeSplitting: { groups: [{ debugName: "start", name: startFiles(PAGES), includeDependenciesRecursively: false }] },
       },
     },
   },
