@@ -15,7 +15,8 @@ const MOST = 1_500_000;
 const MINUTE = 60_000;
 
 /** What moves by itself or tells the time, and would be wrong by then. */
-const LIVELY = ".home-corner, .home-hero.live, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
+const LIVELY =
+  ".home-corner, .home-hero.live, canvas, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
 /** Rows and cards, of which there are many more than fit on the screen. */
 const MANY = ".row, .cell, .rw, .cardw";
 
