@@ -31,6 +31,7 @@ test("a text is translated whole, by the pattern that says most, or part by part
     // What fills a gap may be a name.
     ["« Films » commence demain", "demain: “Films”"],
     ["Échec : délai dépassé", "Failed: timed out"],
+    ["Échec : délai dépassé.", "Failed: timed out."],
     ["Échec : ???", "Failed: ???"],
     ["Films · 12 films  ·  Drame", "Movies · 12 movies  ·  Drame"],
     ["Films\n\nÉchec : x", "Movies\n\nFailed: x"],

@@ -76,9 +76,16 @@ export function translator(dict: Dictionary, patterns: readonly Pattern[]): Tran
       if (!gaps) continue;
       return pattern[to].replace(/\{(=?)(\d)\}/g, (_, ours, i) => {
         const gap = gaps[i - 1] ?? "";
-        return (ours && translate(gap, to)) || gap;
+        return (ours && within(gap, to)) || gap;
       });
     }
+  };
+  /** A reason may end the sentence around it. */
+  const within: Translate = (gap, to) => {
+    const said = translate(gap, to);
+    if (said || !gap.endsWith(".")) return said;
+    const whole = translate(gap.slice(0, -1), to);
+    return whole && `${whole}.`;
   };
   const translate: Translate = (text, to) => {
     const known = dict[text]?.[to];
