@@ -57,6 +57,11 @@ function inLanguage(text: string): string {
   return said;
 }
 
+/** Texts as they are written and as they are shown: people look for what they read. */
+export const asRead = (...texts: readonly (string | undefined)[]): string[] => [
+  ...new Set(texts.flatMap((text) => (text ? [text, inLanguage(text)] : []))),
+];
+
 interface Kept {
   french: string;
   shown: string;

@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
+import { ready, set } from "../js/i18n";
 import type { OptionKey } from "../js/store";
 import { KEY } from "../js/store/db";
 import { MAIN_KEYS, ROWS } from "../js/store/options";
@@ -238,6 +239,14 @@ test("a word that nothing goes by says so, and none at all shows the field alone
   typed.push(" ");
   press("ok");
   await vi.waitUntil(() => rows().length === 1);
+});
+
+test("in another language a setting is found by the words that are shown", async () => {
+  set("nl");
+  await ready();
+  const found = await find("ondertitels grootte");
+  set("fr");
+  expect(found[0]).toMatch(/^(Taille des sous-titres|Grootte)/);
 });
 
 // More than another value

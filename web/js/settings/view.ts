@@ -1,4 +1,5 @@
 import "./settings.css";
+import { asRead } from "../i18n";
 import { findRows, searchable } from "../lib/findrows";
 import { askPin } from "../profiles";
 import { nextPicture } from "../slices";
@@ -46,9 +47,9 @@ interface Searched {
 let index: Searched[] | undefined;
 
 function textOf(row: Row, { h }: Group): string {
-  if (isPanel(row)) return searchable(h, row.words);
+  if (isPanel(row)) return searchable(...asRead(h), row.words);
   const about = row as AnyValueRow;
-  return searchable(about.label, descOf(about), h, ...(about.of ?? []).map(([, label]) => label));
+  return searchable(...asRead(about.label, descOf(about), h, ...(about.of ?? []).map(([, label]) => label)));
 }
 
 function found(): Section[] {

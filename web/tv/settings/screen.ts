@@ -1,5 +1,6 @@
 import "../../css/tv/settings.css";
 import { hear } from "../../js/changes";
+import { asRead } from "../../js/i18n";
 import { findRows, searchable } from "../../js/lib/findrows";
 import { setOpts } from "../../js/store";
 import { html, make } from "../../js/util";
@@ -155,10 +156,13 @@ export class Settings extends Page {
     const all = SECTIONS.flatMap((section) =>
       rowsOf(section.rows())
         .filter(isRow)
-        .map((row) => ({ row, text: fold([row.l, plain(row.d), row.words, section.l].join(" ")) })),
+        .map((row) => ({
+          row,
+          text: fold([...asRead(row.l, plain(row.d), section.l), row.words].join(" ")),
+        })),
     );
     const found = findRows(all, q, SYNONYMS);
-    const names = found.map(({ row }) => ({ row, text: fold(row.l) }));
+    const names = found.map(({ row }) => ({ row, text: fold(asRead(row.l).join(" ")) }));
     // First those that are called so, then what most people need.
     const ranked = [...findRows(names, q, {}), ...found.filter(({ row }) => !row.adv), ...found];
     const hits = [...new Set(ranked.map(({ row }) => row))];
