@@ -187,7 +187,7 @@ export function hiddenItemCount(): number {
 export function hideItem(c: CatalogItem): void {
   setHiddenItems([c], true);
   toast(
-    `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Affichage › Éléments masqués pour le réafficher`,
+    `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Contenu › Éléments masqués pour le réafficher`,
     "ok",
     6000,
   );

@@ -27,7 +27,7 @@ async function countries(): Promise<number> {
     kept,
     {
       title: "Quels pays garder ?",
-      text: "Choisissez les pays qui vous intéressent : les catégories des autres pays seront masquées (Réglages › Catégories pour les réafficher).",
+      text: "Choisissez les pays qui vous intéressent : les catégories des autres pays seront masquées (Réglages › Contenu pour les réafficher).",
       icon: "globe",
       items: [...new Set([...kept, ...all])],
       label: ({ tag }) => NAMES[tag] ?? tag,
@@ -90,6 +90,6 @@ export async function firstRun(): Promise<void> {
   await style();
   await start();
   saveNow();
-  const more = hidden ? ` · ${hidden} catégories masquées (Réglages › Catégories pour les réafficher)` : "";
+  const more = hidden ? ` · ${hidden} catégories masquées (Réglages › Contenu pour les réafficher)` : "";
   toast(`C'est prêt ! Bon visionnage${more}`, "ok", 6000);
 }

@@ -80,7 +80,7 @@ export default [
   ["{1} : {#2} catégories masquées", "{=1}: {2} categories hidden", "{=1}: {2} categorieën verborgen"],
   ["{1} : {#2} catégorie masquée", "{=1}: {2} category hidden", "{=1}: {2} categorie verborgen"],
   [
-    "Réglages › Affichage › Éléments masqués pour le réafficher",
+    "Réglages › Contenu › Éléments masqués pour le réafficher",
     "Settings › Content › Hidden items to show it again",
     "Instellingen › Inhoud › Verborgen items om het weer te tonen",
   ],
@@ -402,7 +402,7 @@ export default [
   ],
   ["Espace pour les enregistrements", "Space for recordings", "Ruimte voor opnames"],
   [
-    "{1} chaîne(s) en panne repérée(s) : Réglages › Application › « Repérer les chaînes mortes » pour les masquer",
+    "{1} chaîne(s) en panne repérée(s) : Réglages › Réseau › « Repérer les chaînes mortes » pour les masquer",
     "Dead channels found: {1}. Settings › Network › “Find dead channels” hides them",
     "Dode zenders gevonden: {1}. Verberg ze met Instellingen › Netwerk › „Dode zenders opsporen”",
   ],

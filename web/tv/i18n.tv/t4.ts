@@ -550,7 +550,7 @@ export default [
 
   // First steps
   [
-    "Choisissez les pays qui vous intéressent : les catégories des autres pays seront masquées (Réglages › Catégories pour les réafficher).",
+    "Choisissez les pays qui vous intéressent : les catégories des autres pays seront masquées (Réglages › Contenu pour les réafficher).",
     "Choose the countries you care about: the categories of other countries will be hidden (Settings › Content to show them again).",
     "Kies de landen die u interesseren: de categorieën van andere landen worden verborgen (Instellingen › Inhoud om ze weer te tonen).",
   ],
@@ -579,7 +579,7 @@ export default [
     "Wat Vyn TV toont als u de app opent.",
   ],
   [
-    "{1} catégories masquées (Réglages › Catégories pour les réafficher)",
+    "{1} catégories masquées (Réglages › Contenu pour les réafficher)",
     "{1} categories hidden (Settings › Content to show them again)",
     "{1} categorieën verborgen (Instellingen › Inhoud om ze weer te tonen)",
   ],

@@ -84,7 +84,7 @@ function advice(): CheckLine[] {
   const dead = Object.values(opt("dead")).filter(({ n }) => n >= 2).length;
   const all = [
     dead > 0 &&
-      `${dead} chaîne(s) en panne repérée(s) : Réglages › Application › « Repérer les chaînes mortes » pour les masquer`,
+      `${dead} chaîne(s) en panne repérée(s) : Réglages › Réseau › « Repérer les chaînes mortes » pour les masquer`,
     (zap?.med ?? 0) > 3000 &&
       "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 2 connexions",
     (stall?.n ?? 0) >= 5 &&
