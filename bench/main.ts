@@ -16,6 +16,7 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   desktophome: () => import("./desktophome"),
   television: () => import("./television"),
   home: () => import("./home"),
+  sync: () => import("./sync"),
 };
 
 const wanted = process.argv.slice(2);

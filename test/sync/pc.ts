@@ -1,10 +1,12 @@
 import { docText, lacks, readDoc } from "../../web/js/lib/syncdoc";
 import { after, clock, isHidden } from "../../web/js/lib/synchide";
 import {
+  held,
   type LastChannel,
   localizeDoc,
   type PcRecords,
   type PcView,
+  part,
   stamp,
   take,
   written,
@@ -12,6 +14,7 @@ import {
 } from "../../web/js/sync/records";
 import type { CatalogItem, ItemType } from "../../web/js/types/catalog";
 import type { ResumePoint } from "../../web/js/types/playback";
+import type { Profiles } from "../../web/js/types/sync";
 import type { Face } from "./device";
 import { Shelf } from "./device";
 import type { Dice, Provider } from "./world";
@@ -154,6 +157,7 @@ export class Pc implements Face {
         S.hist = S.hist.filter((h) => !held.includes(h));
         if (held.length && dice.chance(0.4)) {
           S.histDel[c.id] = S.histDel[key] = at;
+          if (held.some((h) => h.id === this.last.lastId)) this.last.lastId = S.hist[0]?.id ?? null;
           return [`${p} hist ${key}`, ""];
         }
         S.hist = [{ id: c.id, at }, ...S.hist];
@@ -246,8 +250,8 @@ export class Pc implements Face {
     this.seen = accepted?.at ?? this.seen;
     const now = clock(time, this.seen);
     this.stamp(now);
-    const read = accepted && localizeDoc(accepted, this.view().idx);
-    if (read) {
+    for (const id in accepted?.data) {
+      const read = localizeDoc(part(accepted!, id), this.view().idx);
       const taken = take(
         this.S,
         this.last,
@@ -262,7 +266,11 @@ export class Pc implements Face {
       // What came back may have a name, and be in lists.
       this.stamp(now);
     }
-    const mine = written(this.S, this.last, this.view(), accepted, read, now);
+    let mine: Profiles = accepted ?? { profiles: [], data: {} };
+    for (const id of held(this.S)) {
+      const file = accepted && localizeDoc(part(accepted, id), this.view().idx);
+      mine = written(this.S, this.last, this.view(), mine, file, now, id);
+    }
     if (accepted && !lacks(accepted, mine)) return;
     return docText({ v: 1, at: now, app: "vyn-tv", ...mine }, now);
   }

@@ -30,7 +30,8 @@ test("after a click the keys are the player's", async () => {
   await expect.poll(paused).toBe(false);
   await row(3).hover();
   await row(3).locator(".star").click();
-  expect([await who(), await favourites()]).toEqual(["body", 1]);
+  await expect.poll(favourites).toBe(1);
+  expect(await who()).toBe("body");
   await press(page, "+", " ");
   await expect.poll(paused).toBe(true);
   expect(await favourites()).toBe(1);

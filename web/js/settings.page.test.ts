@@ -123,10 +123,14 @@ async function turn(k: Key, to?: string): Promise<void> {
   });
 }
 
+/** Where a key is kept that is none of its own. */
+const home = (k: Key): string => (k.startsWith("sy.") ? "syncNo" : k);
+
 /** The value that the next start finds. */
 function atNextStart(k: Key): unknown {
   saveNow();
   const state = build(JSON.parse(localStorage.getItem(KEY)!)) as State & Record<string, unknown>;
+  if (home(k) !== k) return !state.o.syncNo?.[k.slice(3)];
   const kept = (MAIN_KEYS as string[]).includes(k) ? config[k] : undefined;
   return kept ?? (state.o as Record<string, unknown>)[k] ?? state[k];
 }
@@ -140,7 +144,7 @@ const sources = import.meta.glob<string>(
   },
 );
 const isRead = (k: Key): boolean => {
-  const here = new RegExp(`opt\\("${k}"\\)|\\bS\\.${k}\\b|\\bo\\.${k}\\b`);
+  const here = new RegExp(`opt\\("${home(k)}"\\)|\\bS\\.${k}\\b|\\bo\\.${k}\\b`);
   const host = new RegExp(`\\b${k}\\b`);
   return Object.entries(sources).some(([file, text]) => (file.includes("/host/") ? host : here).test(text));
 };

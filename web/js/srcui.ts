@@ -137,8 +137,7 @@ function rename(source: Source): void {
 // Adding and changing
 
 function newSource(kind: SourceKind, fields: Fields): Source {
-  const free = S.srcs.some((source) => source.id === "a") ? newSrcId() : "a";
-  const id = removedTwin(S.srcGone, S.srcs, { kind, ...fields })?.id ?? free;
+  const id = removedTwin(S.srcGone, S.srcs, { kind, ...fields })?.id ?? newSrcId();
   return { id, kind, name: "", at: 0, on: true };
 }
 

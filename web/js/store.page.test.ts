@@ -170,6 +170,8 @@ test("a password survives a start without its keystore, and never rests in clear
   ];
   tab.store.setOpt("osKey", "secret3");
   tab.store.S.tmdb = "secret4";
+  const shared = { set: { osKey: ["secret3", 5] }, tmdb: ["secret4", 5] } as const;
+  tab.store.setOpt("shared", shared as object);
   tab.store.saveNow();
   expect(localStorage.getItem(ENTRY)).not.toContain("secret");
 
@@ -187,6 +189,12 @@ test("a password survives a start without its keystore, and never rests in clear
     "secret3",
     "secret4",
   ]);
+  // What can't be read would go to the other devices as it is.
+  expect(late.opt("shared")).toEqual({ set: {}, tmdb: null });
+  void again.setOpt("shared", shared as object);
+  again.saveNow();
+  const last = await restart(window[0] as unknown as Tab, host);
+  expect(last.opt("shared")).toEqual(shared);
 });
 
 test("a backup leaves the sign-ins out, and has passwords in clear only when asked to", async () => {

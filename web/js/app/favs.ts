@@ -1,5 +1,5 @@
 import { tell } from "../changes";
-import { S, save } from "../store";
+import { gestureAt, S, save } from "../store";
 import type { FavList, ItemId } from "../types/catalog";
 import type { MenuPlace } from "../types/ctx";
 import { ask, pop, toast } from "../ui";
@@ -42,12 +42,13 @@ export function setInList(id: ItemId, list: string, on: boolean): void {
   }
   S.fav = change(S.fav);
   // The account keeps the later of the two gestures.
+  const at = gestureAt(S.favAt?.[id], S.favDel?.[id]);
   S.favAt ??= {};
   S.favDel ??= {};
   if (on) {
-    S.favAt[id] = Date.now();
+    S.favAt[id] = at;
     delete S.favDel[id];
-  } else S.favDel[id] = Date.now();
+  } else S.favDel[id] = at;
 }
 
 /** After a change of an item's lists: saves it, and says so. */

@@ -20,7 +20,7 @@ import * as Settings from "../settings";
 import * as Shortcuts from "../shortcuts";
 import * as Sources from "../srcui";
 import * as Subtitles from "../subs";
-import * as Forget from "../sync/forget";
+import * as Sync from "../sync";
 import * as Tv from "../tv";
 import type { Feature } from "../types/feature";
 import * as Wizard from "../wizard";
@@ -83,7 +83,7 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Lock,
   Locks,
   Backups,
-  Forget,
+  Sync,
   Wizard,
   Loaders,
   Refresh,

@@ -41,7 +41,7 @@ import {
   srcOf,
   switchProfile,
 } from "../store";
-import { forgetHist, forgetPos } from "../sync/forget";
+import { forgetHist, forgetPos, Sync } from "../sync";
 import { tel } from "../tel";
 import { dialogs } from "../ui";
 import { canUpdate } from "../updates";
@@ -108,6 +108,7 @@ provide({
   autoBackup: () => void autoBackup(),
   forgetPos,
   forgetHist,
+  Sync,
 
   // Who watches, and what he may see
   enter,

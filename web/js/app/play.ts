@@ -7,7 +7,7 @@ import { resumable } from "../lib/resume";
 import { robToday } from "../lib/robday";
 import { livePair, xtBase } from "../lib/xtream";
 import { leave } from "../page/focus";
-import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos } from "../store";
+import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, watchedAt } from "../store";
 import * as Subs from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
@@ -115,11 +115,12 @@ export function setCurrent(c: CatalogItem): void {
 
 function remember(c: CatalogItem): void {
   if (!st.byId.has(c.id)) return;
+  const at = watchedAt();
   if (isLive(c)) {
-    void setOpts({ lastId: c.id, lastAt: Date.now() });
+    void setOpts({ lastId: c.id, lastAt: at });
     later.Sync?.soon(6000);
   }
-  addHist(c);
+  addHist(c, at);
 }
 
 /** Another title plays now, or none. */

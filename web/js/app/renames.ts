@@ -1,5 +1,5 @@
 import { finish } from "../lib/steps";
-import { S, saveCh } from "../store";
+import { gestureAt, S, saveCh } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { later } from "./ctx";
 import { chChanged, st } from "./state";
@@ -66,7 +66,7 @@ export function renameGroup(group: string, name: string): void {
   for (const c of S.ch) {
     if (c.group !== group) continue;
     const own = c._og ?? c.group;
-    names[own] = [own === name ? "" : name, Date.now()];
+    names[own] = [own === name ? "" : name, gestureAt(S.grenK?.[own]?.[1])];
   }
   S.grenK = names;
   applyGren();

@@ -9,8 +9,8 @@ import { removeSource } from "./sources";
 /** What the account's other devices change among the sources of this one. */
 export const sharedHooks: SharedHooks = {
   async addSrc(fields, secret) {
-    const id = S.srcs.some((s) => s.id === "a") ? newSrcId() : "a";
-    const source: Source = { name: "", ...fields, ...(secret && { p: secret }), id, at: 0, on: true };
+    const more = { ...(secret && { p: secret }), id: newSrcId(), at: 0, on: true };
+    const source: Source = { name: "", ...fields, ...more };
     S.srcs.push(source);
     save();
     try {

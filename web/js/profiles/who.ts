@@ -1,6 +1,6 @@
 import { hear, tell } from "../changes";
-import { kidsDate, newProfile } from "../lib/profile";
-import { curProfile, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
+import { newProfile } from "../lib/profile";
+import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { LaterSlice, PlaySlice } from "../types/ctx";
 import type { Profile } from "../types/state";
 import { ask, dlgHead, openDlg, toast } from "../ui";
@@ -57,7 +57,7 @@ export async function addProfile(): Promise<Profile | null> {
   if (!name) return null;
   const about = "Un profil enfant masque les catégories verrouillées et ne peut pas les déverrouiller.";
   const kids = !!S.pin && (await yes("Profil enfant ?", about, "Oui, enfant"));
-  const p = newProfile(name, kids, S.profiles.length);
+  const p = newProfile(name, kids, S.profiles.length, gestureAt());
   S.profiles = [...S.profiles, p];
   S.pd[p.id] = { fav: [], lists: [], pos: {}, hist: [], hg: [], lastId: null };
   changed();
@@ -96,7 +96,7 @@ async function edit(p: Profile): Promise<void> {
   await avatarMenu(p, anchor ? { anchor } : undefined);
   if (S.pin && p.id !== "p0") {
     const kids = await yes("Profil enfant ?", `Définir « ${p.name} » comme profil enfant ?`, "Oui");
-    if (kids !== !!p.kids) Object.assign(p, { kids, kidsAt: kidsDate(p) });
+    if (kids !== !!p.kids) Object.assign(p, { kids, kidsAt: gestureAt(p.kidsAt) });
   }
   p.lock =
     !!S.pin &&

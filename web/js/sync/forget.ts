@@ -1,6 +1,6 @@
 import { tell } from "../changes";
 import { bare } from "../lib/bag";
-import { opt, posChanged, S, save, setOpt } from "../store";
+import { gestureAt, opt, posChanged, S, save, setOpt, watchedAt } from "../store";
 import type { ItemId } from "../types/catalog";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
 
@@ -24,11 +24,11 @@ function changed(): void {
 
 /** Films and episodes are no longer begun, by their addresses. */
 export function forgetPos(urls: readonly string[]): void {
-  const now = Date.now();
   S.posDel = bare(S.posDel);
   for (const url of urls) {
+    const p = S.pos[url];
+    S.posDel[url] = gestureAt(typeof p === "object" && p.at, S.posDel[url]);
     delete S.pos[url];
-    S.posDel[url] = now;
   }
   posChanged();
   changed();
@@ -37,7 +37,7 @@ export function forgetPos(urls: readonly string[]): void {
 /** Items leave what was watched lately. */
 export function forgetHist(ids: readonly ItemId[]): void {
   const gone = new Set(ids);
-  const now = Date.now();
+  const now = watchedAt();
   S.hist = S.hist.filter((h) => !gone.has(h.id));
   S.histDel = bare(S.histDel);
   for (const id of ids) {

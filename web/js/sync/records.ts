@@ -1,4 +1,4 @@
-import { bare, same, sameSet } from "../lib/bag";
+import { alike, bare, same, sameSet } from "../lib/bag";
 import {
   applyLists,
   applyRen,
@@ -6,6 +6,7 @@ import {
   flagLists,
   flagRen,
   gKey,
+  type HideMarks,
   hiddenKeys,
   isHidden,
   legacyHg,
@@ -138,11 +139,18 @@ function whenNew(memo: Memo, r: object, on: () => readonly unknown[], work: () =
 /**
  * Dates what was done on this device since the last time. To be called after a gesture, after the catalogue changed and
  * before waiting for the account, so that everything has its own date and not that of the answer; and again right
- * before `take`.
+ * before `take`. The first time there is much to do: profile by profile then.
  */
-export function stamp(S: PcRecords, last: LastChannel, view: PcView, now = Date.now()): LastChannel {
+export function stamp(
+  S: PcRecords,
+  last: LastChannel,
+  view: PcView,
+  now = Date.now(),
+  only?: string,
+): LastChannel {
   const { idx, rev } = view;
   for (const [id, r] of records(S)) {
+    if (only && id !== only) continue;
     whenNew(
       idsOf,
       r,
@@ -163,7 +171,7 @@ export function stamp(S: PcRecords, last: LastChannel, view: PcView, now = Date.
   S.renAt = flagRen(reconcileRen(S.ren, idx, S.renAt, now), idx);
   const agreed = bare(S.profK);
   for (const p of S.profiles) agreed[p.id] ??= entryText(p);
-  S.profK = agreed;
+  if (!alike(agreed, S.profK)) S.profK = agreed;
   const present = { ...last, lastId: last.lastId && presentId(last.lastId, idx) };
   remember(S, present, view);
   return present;
@@ -181,13 +189,55 @@ function remember(S: PcRecords, last: LastChannel, { idx }: PcView): void {
     for (const h of r.hist ?? []) add(h.id);
     for (const url in r.pos) add(point(r.pos[url]!)?.m?.id);
   }
-  S.ks = keysOf(cited, idx);
+  const ks = keysOf(cited, idx);
+  if (!alike(ks, S.ks)) S.ks = ks;
 }
 
-/** This device alone, as the account would hold it. */
-export function local(S: PcRecords, last: LastChannel, view: PcView): Profiles {
+/** What stands in the records, by the change to tell when it is different. Nobody sees the last two. */
+export type Standing = Record<
+  "profile" | "catalogue" | "fav" | "history" | "parked" | "marks",
+  readonly unknown[]
+>;
+
+/** Large maps stand for themselves, since they are replaced and never changed; the others are compared as text. */
+export function standing(S: PcRecords, last: LastChannel): Standing {
+  const text = JSON.stringify;
+  const marks: unknown[] = [S.renAt];
+  const parked: unknown[] = [];
+  for (const [id, r] of records(S)) {
+    marks.push(id, r.hidAt, r.shwAt, r.lm, r.li, text([r.favAt, r.favDel, r.posDel, r.histDel]));
+    if (r !== S) parked.push(r.hidK, text([id, r.fav, r.lists, r.pos, r.hist, r.hg, r.lastId, r.lastAt]));
+  }
+  return {
+    profile: [text(S.profiles.map(entryOf))],
+    catalogue: [S.hidK, text([S.hg, S.ren]), S.grenK],
+    fav: [text([S.fav, S.lists])],
+    history: [text([S.pos, S.hist, last])],
+    parked,
+    marks,
+  };
+}
+
+/** What differs between two moments. */
+export const differing = (a: Standing | undefined, b: Standing): (keyof Standing)[] =>
+  (Object.keys(b) as (keyof Standing)[]).filter((k) => !a || b[k].some((v, i) => v !== a[k][i]));
+
+/** The marks that a stamping may change, each another object when it did. */
+export const allMarks = (S: PcRecords): unknown[] => [
+  S.renAt,
+  S.ks,
+  S.profK,
+  ...[...records(S)].flatMap(([, r]) => [r.hidAt, r.shwAt, r.lm, r.li]),
+];
+
+/** The profiles that have records here, the active one last. */
+export const held = (S: PcRecords): string[] => Array.from(records(S), ([id]) => id);
+
+/** This device alone, as the account would hold it, with the records of all profiles or of those in `only`. */
+export function local(S: PcRecords, last: LastChannel, view: PcView, only?: readonly string[]): Profiles {
   const data = bare<ProfileData>();
   for (const [id, r] of records(S)) {
+    if (only && !only.includes(id)) continue;
     const { lastId, lastAt } = id === S.prof ? last : r;
     const hist = (r.hist ?? []).flatMap((h): HistoryEntry[] => {
       const item = view.item(h.id);
@@ -243,6 +293,12 @@ export function localizeDoc<D extends Partial<SyncDoc>>(doc: D, idx: KeyIndex): 
   return { ...doc, data };
 }
 
+/** A file with one profile's records only, to go through one after the other. */
+export const part = <D extends Profiles>(file: D, id: string): D => ({
+  ...file,
+  data: file.data[id] ? { [id]: file.data[id] } : {},
+});
+
 export interface Taking {
   refused?: Refused;
   histMax: number;
@@ -258,7 +314,10 @@ export interface Taken {
   restore: string[];
 }
 
-/** Changes the records to what they and the account's file (in the ids used here) say together. */
+/**
+ * Changes the records to what they and the account's file (in the ids used here) say together. A file with some of its
+ * profiles' records changes only these.
+ */
 export function take(
   S: PcRecords,
   last: LastChannel,
@@ -268,7 +327,7 @@ export function take(
   now = Date.now(),
 ): Taken {
   const { idx } = view;
-  const mine = local(S, last, view);
+  const mine = local(S, last, view, Object.keys(file.data));
   const news = Object.entries(file.data).filter(([id, d]) => adds(d, mine.data[id] ?? {}));
   const merged = mergeAll(mine, { profiles: file.profiles, data: Object.fromEntries(news) }, now);
   if (!refused.ren) {
@@ -278,6 +337,8 @@ export function take(
     if (!same(grenK, S.grenK ?? {})) {
       S.grenK = grenK;
       applyGren();
+      // Two categories may have one name now: what was hidden of them is known by its marks alone.
+      for (const [, r] of records(S)) if (r.hidAt) takeHidden(S, r, r, view);
     }
   }
   takeProfiles(S, merged.profiles, file.profiles);
@@ -325,7 +386,7 @@ export function wrote(S: PcRecords, profiles: readonly Profile[]): void {
   S.profK = agreed;
 }
 
-function takeHidden(S: PcRecords, r: ParkedProfile, d: ProfileData, view: PcView): void {
+function takeHidden(S: PcRecords, r: ParkedProfile, d: Partial<HideMarks>, view: PcView): void {
   const { hidAt = {}, shwAt = {} } = d;
   const groups = new Set<string>();
   const items: string[] = [];
@@ -358,16 +419,20 @@ function takeHist(
   return last.lastId && forgotten(last.lastId, last.lastAt) ? { ...last, lastId: null } : last;
 }
 
-/** What the device writes after that. `read` is the file as it was read, `file` the same in the ids used here. */
+/**
+ * What the device writes after that. `read` is the file as it was read, `file` the same in the ids used here. When one
+ * profile is named, the others stay as they were read.
+ */
 export function written(
   S: PcRecords,
   last: LastChannel,
   view: PcView,
-  read?: SyncDoc | null,
+  read?: Profiles | null,
   file?: Profiles | null,
   now = Date.now(),
+  only?: string,
 ): Profiles {
-  const mine = local(S, last, view);
+  const mine = local(S, last, view, only ? [only] : undefined);
   const data = bare(read?.data);
   for (const [id, d] of Object.entries(mine.data)) {
     const theirs = file?.data[id];

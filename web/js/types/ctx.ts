@@ -3,6 +3,7 @@ import type { Programme } from "./guide";
 import type { HostResponse } from "./host";
 import type { PlayItem, ResumePoint, TrackChoice } from "./playback";
 import type { Profile, StateOf } from "./state";
+import type { SyncEngine } from "./sync";
 import type { Telemetry } from "./telemetry";
 
 /*
@@ -348,8 +349,7 @@ export interface LaterSlice {
   autoBackup?(): void;
   /** The first steps after the first source. */
   runWizard?(): void;
-  /** `restart`: by the shared folder, which was chosen or is to be read at once. */
-  Sync?: { soon(ms?: number): void; restart?(): unknown };
+  Sync?: SyncEngine;
   Trakt?: {
     traktOn(): boolean;
     traktConnect(): unknown;

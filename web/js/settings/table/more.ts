@@ -50,7 +50,7 @@ const account: Section = {
           btn: "Choisir…",
           run: Actions.chooseSyncFolder,
           info: Actions.syncFolder,
-          desc: "Un dossier partagé entre vos PC, par exemple sur un disque en ligne : favoris, listes et reprises s'y rejoignent. Les mots de passe et les sources n'y sont jamais copiés.",
+          desc: "Un dossier partagé entre vos PC, par exemple sur un disque en ligne : favoris, listes et reprises s'y rejoignent. Ne le partagez avec personne d'autre : les adresses des films commencés contiennent vos identifiants.",
           when: () => pc() && shell.Sync?.restart,
         },
         {

@@ -1,0 +1,135 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { desktop, item, reset, texts } from "../../test/desktop";
+import type { Ctx } from "./app/ctx";
+import { readDoc } from "./lib/syncdoc";
+import { S } from "./store";
+import { touch } from "./sync/engine";
+import { read } from "./sync/read";
+import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
+import { sleep } from "./util";
+
+let ctx: Ctx;
+beforeAll(async () => {
+  ctx = await desktop();
+});
+
+/** A place in memory, with what was written there. */
+class Place implements SyncTransport {
+  text = "";
+  writes = 0;
+  refuses = false;
+  constructor(readonly id: SyncTransport["id"]) {}
+  read = async () => this.text;
+  write = async (text: string) => {
+    if (this.refuses) return false;
+    this.text = text;
+    this.writes++;
+    return true;
+  };
+  get doc(): SyncDoc {
+    return JSON.parse(this.text);
+  }
+  /** What another device writes. */
+  change(d: ProfileData, more: Partial<SyncDoc> = {}): void {
+    const { doc } = this;
+    Object.assign(doc.data["p0"]!, d);
+    this.text = JSON.stringify({ ...doc, ...more });
+  }
+}
+
+const sync = (place: Place) => ctx.Sync!.syncWith(place, true);
+const one = item("x1", "Une", { url: "http://tv/1" });
+const two = item("x2", "Deux", { url: "http://tv/2" });
+
+let account: Place;
+beforeEach(() => {
+  account = new Place("gdrive");
+  reset({ ch: [one, two] });
+});
+
+test("nothing new is written once; a refused document is told of, and written the next time", async () => {
+  expect(await sync(account)).toEqual({ ok: true, changed: false });
+  await sync(account);
+  expect(account.writes).toBe(1);
+
+  S.hidK = ["U|http://tv/1"];
+  account.refuses = true;
+  await expect(sync(account)).rejects.toThrow("écriture refusée");
+  account.refuses = false;
+  await sync(account);
+  expect(Object.keys(account.doc.data["p0"]!.hidAt!)).toEqual(["C|U|http://tv/1"]);
+});
+
+test("what this device refused comes once it is wanted", async () => {
+  await sync(account);
+  S.o = { ...S.o, syncNo: { pos: true } };
+  account.change({ pos: { "http://film": { t: 60, d: 90, at: Date.now() } } });
+  expect((await sync(account)).changed).toBe(false);
+  expect(S.pos).toEqual({});
+  S.o = { ...S.o, syncNo: {} };
+  expect((await sync(account)).changed).toBe(true);
+  expect(ctx.getPos("http://film")?.t).toBe(60);
+});
+
+test("who takes everything from the account gives it nothing as new, and no folder meanwhile", async () => {
+  S.hidK = ["U|http://tv/1"];
+  S.lists = [{ id: "l1", name: "Sport", ids: ["x1"] }];
+  await sync(account);
+  account.change({ lm: { l1: { n: "Films", at: Date.now(), del: 0 } }, hidAt: {}, shwAt: {}, hg: [] });
+  Object.assign(S, {
+    hidK: ["U|http://tv/1", "U|http://tv/2"],
+    lists: [{ id: "l1", name: "Foot", ids: [] }],
+  });
+  ctx.Sync!.forgetLocalMarks();
+
+  const folder = new Place("folder");
+  expect([await sync(folder), folder.writes]).toEqual([{ ok: false, changed: false }, 0]);
+  expect(await sync(account)).toEqual({ ok: true, changed: true });
+  expect([S.hidK, S.lists]).toEqual([[], [{ id: "l1", name: "Films", ids: ["x1"] }]]);
+  expect((await sync(folder)).ok).toBe(true);
+});
+
+test("a device without sources gets those of the account, and writes nothing", async () => {
+  const link = { kind: "m3u" as const, url: `${location.origin}/none.m3u`, name: "Salon" };
+  S.srcs = [{ ...link, id: "a", at: 0, on: true }];
+  S.o = { ...S.o, skip: 30 };
+  await sync(account);
+  reset({ ch: [] });
+  expect((await sync(account)).ok).toBe(false);
+  expect((await ctx.Sync!.firstRun(account)).ok).toBe(true);
+  expect([S.srcs.map((s) => s.name), account.writes]).toEqual([["Salon"], 1]);
+});
+
+test("a channel watched elsewhere is offered here, and one that was shown again leaves the trash", async () => {
+  S.o = { ...S.o, syncMsgs: true };
+  await ctx.delChs(["x2"]);
+  await sync(account);
+  const key = Object.keys(account.doc.data["p0"]!.hidAt!)[0]!;
+  const at = Date.now() + 5;
+  account.change({ last: { id: "z", k: "U|http://tv/1", at }, shwAt: { [key]: at }, hidAt: {} });
+  await sync(account);
+  await vi.waitFor(() => expect(texts(".toast").join()).toContain("Regardée sur un autre appareil : Une"));
+  expect([S.ch.map((c) => c.id), ctx.trashCount()]).toEqual([["x1", "x2"], 0]);
+});
+
+test("a run by the clock waits until the keys have rested", async () => {
+  touch();
+  const timed = ctx.Sync!.syncWith(account);
+  await sleep(1000);
+  expect(account.writes).toBe(0);
+  expect((await timed).ok).toBe(true);
+});
+
+test("a long document is read away from the page, and says the same", async () => {
+  S.hidK = Array.from({ length: 2000 }, (_, i) => `L|tv.example|${i}`);
+  await sync(account);
+  const text = account.text.replace(/"at":/, `"note":"${" ".repeat(30_000)}",$&`);
+  const { doc, accepted } = await read(text);
+  expect([doc, accepted]).toEqual([readDoc(text).doc, doc]);
+  expect(Object.keys(accepted!.data["p0"]!.hidAt!)).toHaveLength(2000);
+});
+
+test("a window that another one replaced no longer talks to anybody", async () => {
+  dispatchEvent(new Event("vyn:retired"));
+  expect([await sync(account), account.writes]).toEqual([{ ok: false, changed: false }, 0]);
+});

@@ -1,0 +1,379 @@
+import { hear, tell } from "../changes";
+import { alike } from "../lib/bag";
+import { cacheApply, cacheLocal, cacheMerge } from "../lib/sharecache";
+import { keepSnap } from "../lib/snaps";
+import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
+import { lacksShared } from "../lib/syncshared";
+import { breathe, inTurns } from "../slices";
+import {
+  boot,
+  gestureAt,
+  idbGet,
+  idbSetMany,
+  mine,
+  opt,
+  posChanged,
+  S,
+  save,
+  saveNow,
+  setOpt,
+  setOpts,
+} from "../store";
+import type { CatalogSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { HistoryEntry } from "../types/playback";
+import type { Profiles, SyncDoc, SyncEngine, SyncOutcome, SyncTransport } from "../types/sync";
+import { toast } from "../ui";
+import { sleep } from "../util";
+import * as Account from "./account";
+import { devices, reports } from "./device";
+import { read } from "./read";
+import * as Records from "./records";
+import { binned, isReady, ready, stand, view } from "./shelf";
+
+/*
+ * One run: the document is read, this device takes what is new in it, and writes it again when it lacks something that
+ * was done here. Between two waits everything is done in one go, so that no gesture falls in between.
+ */
+
+export type Shell = ShellSlice & CatalogSlice & Pick<PlaySlice, "play"> & Account.Shell;
+
+const NOTHING: SyncOutcome = { ok: false, changed: false };
+const APP = "vyn-tv";
+
+let shell: Shell;
+let retired = false;
+
+export function begin(ctx: Shell): void {
+  shell = ctx;
+  stand(ctx);
+  // Another window of this device has taken over: what stands here is old.
+  hear("retired", () => {
+    retired = true;
+  });
+}
+
+export const hasAccount = (): boolean => !!shell.Cloud?.user();
+
+const isAlive = (): boolean => !retired && mine() && !boot.partial;
+
+// This device's records
+
+const last = (): Records.LastChannel => ({ lastId: opt("lastId"), lastAt: opt("lastAt") });
+
+function setLast(next: Records.LastChannel): void {
+  if (!alike(next, last())) void setOpts(next);
+}
+
+const standing = (): Records.Standing => Records.standing(S, last());
+
+let stamped: Moment | undefined;
+
+/** Dates what was done here since the last time, by all profiles or by one. */
+function stamp(only?: string): void {
+  // Everything here is about to be replaced by what the account holds.
+  if (opt("syncPull") || isNow(stamped)) return;
+  const before = Records.allMarks(S);
+  setLast(Records.stamp(S, last(), view(), gestureAt(), only));
+  if (Records.allMarks(S).some((mark, i) => mark !== before[i])) save();
+  if (!only) stamped = moment();
+}
+
+/** The same, and the page has its turn between two profiles: each may have tens of thousands of marks. */
+async function stampAll(): Promise<void> {
+  await ready();
+  for (const id of isNow(stamped) ? [] : Records.held(S)) {
+    await breathe();
+    await ready();
+    if (isAlive()) stamp(id);
+  }
+  if (isAlive()) stamp();
+}
+
+/** The same as soon as the catalogue was gone through. */
+export async function stampSoon(): Promise<void> {
+  if (!isAlive() || !S.ch.length) return;
+  if (!isReady()) await rested();
+  await stampAll();
+}
+
+/** For who leaves: at the next start it would have another date. */
+export function stampNow(): void {
+  if (isAlive() && isReady() && S.ch.length) stamp();
+}
+
+/** Another device watched this channel last. */
+function offerResume({ id, at, n }: HistoryEntry): void {
+  const c = shell.byId.get(id);
+  if (!opt("syncMsgs") || !c || c.id === shell.cur?.id || Date.now() - at > RECENT) return;
+  const action = { label: "Reprendre", fn: () => void shell.play(c) };
+  toast(`Regardée sur un autre appareil : ${shell.name(c) || n}`, "ok", { ms: 15_000, action });
+}
+const RECENT = 12 * 3_600_000;
+
+/** Brings this device to what the document, in the ids used here, and its own records say together. */
+export function applyMerged(file: Profiles): void {
+  const how = {
+    refused: opt("syncNo"),
+    histMax: opt("histMax"),
+    applyGren: () => void shell.applyGren(),
+  };
+  const taken = Records.take(S, last(), file, view(), how, gestureAt());
+  posChanged();
+  setLast(taken.last);
+  const back = taken.restore.length ? binned(taken.restore) : [];
+  if (back.length) {
+    const { hidK } = S;
+    shell.restoreIds(back.map((c) => c.id));
+    // What was hidden by itself stays so.
+    S.hidK = hidK;
+  }
+  save();
+  if (taken.elsewhere) offerResume(taken.elsewhere);
+}
+
+let telling = false;
+/** Whether the change that is being told came from other devices. */
+export const isTelling = (): boolean => telling;
+
+/** Tells what differs from `before`. True when anything but dates does. */
+function tellNews(before: Records.Standing): boolean {
+  const news = Records.differing(before, standing());
+  telling = true;
+  for (const what of news) if (what !== "parked" && what !== "marks") tell(what);
+  if (news.includes("fav")) tell("lists");
+  telling = false;
+  return news.some((what) => what !== "marks");
+}
+
+// The document
+
+/** What is known of a place since the last run there. */
+interface Known extends ReadDoc {
+  text: string;
+  /** How this device stood when the document lacked nothing. */
+  agreed?: Moment;
+}
+const places = new Map<string, Known>();
+
+/** All that a comparison of this device with a document depends on. */
+interface Moment {
+  as: Records.Standing;
+  by: readonly unknown[];
+}
+const rules = () => [view().rev, opt("syncNo"), opt("histMax")];
+const moment = (): Moment => ({ as: standing(), by: rules() });
+const isNow = (then?: Moment): boolean =>
+  !!then && rules().every((rule, i) => rule === then.by[i]) && !Records.differing(then.as, standing()).length;
+
+/** The next runs compare everything anew. */
+export const forgetPlaces = (): void => places.clear();
+
+const SLOW = 120_000;
+
+/** A drive that is gone may never answer, and no other run would begin. */
+const inTime = <T>(answer: Promise<T>): Promise<T> =>
+  Promise.race([
+    answer,
+    sleep(SLOW).then(() => {
+      throw new Error("pas de réponse");
+    }),
+  ]);
+
+async function readAt(place: SyncTransport): Promise<Known> {
+  const text = (await inTime(place.read())) || "";
+  const known = places.get(place.id);
+  if (known?.text === text) return known;
+  const next = { text, ...(await read(text)) };
+  places.set(place.id, next);
+  return next;
+}
+
+let copied = "";
+
+function keepCopies(place: SyncTransport, { text, accepted }: Known): void {
+  if (!accepted) return;
+  place.weekly?.(text);
+  const day = new Date().toISOString().slice(0, 10);
+  // Looking for today's copy reads them all.
+  if (place.id !== "gdrive" || copied === day) return;
+  copied = day;
+  void keepSnap(idbGet, (k, v) => idbSetMany({ [k]: v }), text).catch(() => {});
+}
+
+export const localizeDoc: SyncEngine["localizeDoc"] = (doc) => Records.localizeDoc(doc, view().idx);
+
+export const snapshot = (): Profiles => Records.local(S, last(), view());
+
+/** Goes through profiles, and lets the page have its turn between two of them. */
+async function inTurn(ids: readonly string[], act: (id: string) => void): Promise<void> {
+  for (const id of ids) {
+    await breathe();
+    await ready();
+    if (!isAlive()) return;
+    stamp();
+    act(id);
+  }
+}
+
+/** What this device would write of the profiles; nothing when the document has it all. */
+async function lacking({ accepted }: Known, now: number): Promise<Profiles | undefined> {
+  let out: Profiles = accepted ?? { profiles: [], data: {} };
+  await inTurn(Records.held(S), (id) => {
+    const file = accepted && localizeDoc(Records.part(accepted, id));
+    out = Records.written(S, last(), view(), out, file, now, id);
+  });
+  if (!accepted || lacks(accepted, out)) return out;
+}
+
+async function exchange(place: SyncTransport): Promise<SyncOutcome> {
+  const account = place.id === "gdrive" ? Account.account(shell) : undefined;
+  const pulls = () => !!opt("syncPull");
+  // Before the answer comes: everything has its own date.
+  await stampAll();
+  if (account && !pulls()) await account.stamp(view().idx);
+
+  const known = await readAt(place);
+  const { doc, accepted } = known;
+  keepCopies(place, known);
+  await ready();
+  const pull = pulls();
+  // What the account is to decide would reach the folder as new.
+  if (!isAlive() || !S.ch.length || (pull && !account)) return NOTHING;
+  if (accepted && accepted.at !== opt("syncAt")) void setOpt("syncAt", accepted.at);
+  stamp();
+  const before = standing();
+  // Quiet is what nothing happened to, here or there, since both said the same.
+  if (accepted && (pull || !isNow(known.agreed)))
+    await inTurn(Object.keys(accepted.data), (id) => applyMerged(localizeDoc(Records.part(accepted, id))));
+  let changed = tellNews(before);
+
+  let { shared, devs, seen } = doc;
+  let news = !accepted;
+  if (account) {
+    await breathe();
+    await ready();
+    const marks = pull ? {} : { ...opt("shared") };
+    const run = await account.apply(marks, shared, view().idx);
+    if (pull) void setOpt("syncPull", 0);
+    if (run.reload) Account.reloaded(shell);
+    if (run.changed) tell("catalogue");
+    changed ||= run.changed;
+    news ||= lacksShared(shared, run.merged, gestureAt());
+    shared = run.merged;
+    const all = await devices(doc, gestureAt());
+    ({ devs, seen } = all);
+    news ||= all.news;
+  }
+
+  await breathe();
+  await ready();
+  if (!isAlive() || !S.ch.length) return NOTHING;
+  stamp();
+  const now = gestureAt();
+  const cache = cacheMerge(doc.cache, cacheLocal(S, now), now);
+  if (cacheApply(S, cache)) save();
+  news ||= !alike(cache, cacheMerge(doc.cache, null, now));
+  const reps = reports(doc, now);
+  // What is done from here on is for the next run.
+  const agreed = moment();
+  const own = accepted && isNow(known.agreed) ? undefined : await lacking(known, now);
+  if (!own) known.agreed = agreed;
+  if (!own && !news) return { ok: true, changed };
+
+  const { profiles, data } = own ?? accepted!;
+  const next: SyncDoc = {
+    ...{ v: 1, at: now, app: APP, profiles, data },
+    ...(shared && { shared }),
+    ...(devs && { devs }),
+    ...(seen && { seen }),
+    cache,
+    ...(reps.length && { reps }),
+  };
+  // Packing changes the records that it is given.
+  const copy = Object.fromEntries(Object.entries(data).map(([id, d]) => [id, { ...d }]));
+  const text = await inTurns(writing({ ...next, data: copy }, now));
+  await breathe();
+  // After a new start, what is told now would get another date.
+  saveNow();
+  if (!(await inTime(place.write(text)))) throw new Error("écriture refusée");
+  Records.wrote(S, profiles);
+  save();
+  places.set(place.id, { text, doc: next, accepted: next, agreed });
+  return { ok: true, changed };
+}
+
+// Runs
+
+const running = new Map<string, Promise<SyncOutcome>>();
+
+/** Half a run is worse than none: one at a time for each place. */
+function alone(id: string, work: () => Promise<SyncOutcome>): Promise<SyncOutcome> {
+  const run = work().finally(() => running.delete(id));
+  running.set(id, run);
+  return run;
+}
+
+const REST = 1500;
+const PATIENCE = 30_000;
+let touched = -REST;
+
+/** Notes that somebody uses the page. */
+export const touch = (): void => void (touched = performance.now());
+
+async function rested(): Promise<void> {
+  const end = performance.now() + PATIENCE;
+  for (;;) {
+    const now = performance.now();
+    const left = touched + REST - now;
+    if (left <= 0 || now > end || document.hidden) return;
+    await sleep(left);
+  }
+}
+
+export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) => {
+  const current = running.get(place.id);
+  // Whoever asks waits no longer than he must.
+  if (manual) touched = -REST;
+  if (current) {
+    const outcome = await current;
+    // It began before everything was to come from the account.
+    return opt("syncPull") && place.id === "gdrive" ? syncWith(place, manual) : outcome;
+  }
+  if (!isAlive() || !S.ch.length) return NOTHING;
+  return alone(place.id, async () => {
+    if (!manual) await rested();
+    return exchange(place);
+  });
+};
+
+export const firstRun: SyncEngine["firstRun"] = (place) =>
+  running.get(place.id) ??
+  (isAlive()
+    ? alone(place.id, async () => {
+        const account = Account.account(shell);
+        await ready();
+        const marks = await account.stamp(view().idx);
+        const { doc } = await readAt(place);
+        if (!isAlive()) return NOTHING;
+        const run = await account.apply(marks, doc.shared, view().idx);
+        if (run.reload) Account.reloaded(shell);
+        if (run.changed) tell("catalogue");
+        return { ok: !!doc.v, changed: run.changed };
+      })
+    : Promise.resolve(NOTHING));
+
+export const whenFree: SyncEngine["whenFree"] = async (id) => {
+  await Promise.race([running.get(id)?.catch(() => {}), sleep(PATIENCE)]);
+};
+
+export function forgetLocalMarks(): void {
+  const none = { hidAt: undefined, shwAt: undefined, lm: undefined, li: undefined };
+  for (const r of [S, ...Object.values(S.pd)]) Object.assign(r, none);
+  S.renAt = {};
+  void setOpts({ shared: {}, syncPull: 1 });
+  forgetPlaces();
+}
+
+export const keepLocalMarks = (): void => {
+  if (opt("syncPull")) void setOpt("syncPull", 0);
+};

@@ -1,0 +1,88 @@
+import { hear } from "../changes";
+import { opt } from "../store";
+import type { SyncEngine, SyncTransport } from "../types/sync";
+import { toast } from "../ui";
+import { debounce } from "../util";
+import {
+  forgetPlaces,
+  hasAccount,
+  isTelling,
+  stampNow,
+  stampSoon,
+  syncWith,
+  touch,
+  whenFree,
+} from "./engine";
+
+/* When this device talks to the others: by the clock, after a gesture, and as the user comes and goes. */
+
+const MINUTE = 60_000;
+
+/** The shared folder as the user chose it, for one run: another one has another document. */
+function folder(): SyncTransport | undefined {
+  const dir = opt("syncDir").trim();
+  const { appx } = globalThis;
+  if (!dir || dir === "gdrive" || !appx?.syncRead || !appx.syncWrite) return;
+  return {
+    id: "folder",
+    read: () => appx.syncRead!(dir),
+    write: (text) => appx.syncWrite!(dir, text),
+  };
+}
+
+export const run: SyncEngine["run"] = async (manual = false) => {
+  const place = folder();
+  if (!place) return;
+  try {
+    const { ok } = await syncWith(place, manual);
+    if (manual && ok) toast("Synchronisation terminée", "ok");
+  } catch (e) {
+    if (manual) toast(`Synchronisation impossible : ${(e as Error).message}`, "err");
+  }
+};
+
+export async function restart(): Promise<void> {
+  // It may be with the folder that was chosen before.
+  await whenFree("folder");
+  forgetPlaces();
+  await run(true);
+}
+
+const listeners = new Set<() => unknown>();
+export const onLocalChange: SyncEngine["onLocalChange"] = (f) => void listeners.add(f);
+
+let pending: ReturnType<typeof setTimeout> | undefined;
+// Who shares nothing needs no dates, and no index of his catalogue.
+const date = debounce(() => void ((folder() || hasAccount()) && stampSoon()), 500);
+
+export function soon(ms = 4000): void {
+  date();
+  clearTimeout(pending);
+  pending = setTimeout(() => {
+    void run();
+    for (const f of listeners)
+      try {
+        void Promise.resolve(f()).catch(() => {});
+      } catch {}
+  }, ms);
+}
+
+export function start(): void {
+  const timers = [setInterval(run, MINUTE), setTimeout(run, 6000)];
+  for (const e of ["keydown", "pointerdown", "wheel", "touchmove"])
+    addEventListener(e, touch, { capture: true, passive: true });
+  hear("catalogue", () => isTelling() || date());
+  hear("fav", () => isTelling() || soon(2500));
+  // What it didn't want before may be there already.
+  hear("option", (k) => k === "syncNo" && soon(1000));
+  addEventListener("pagehide", stampNow);
+  document.addEventListener("visibilitychange", () => {
+    if (!document.hidden) return void setTimeout(run, 1500);
+    stampNow();
+    void run();
+  });
+  hear("retired", () => {
+    for (const timer of [...timers, pending]) clearTimeout(timer);
+    listeners.clear();
+  });
+}
