@@ -1,6 +1,7 @@
 import * as Account from "../account";
 import { autoBackup } from "../backups";
 import { tell } from "../changes";
+import * as Cloud from "../cloud";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Grid from "../grid";
@@ -127,7 +128,9 @@ provide({
 
   selfTest: Diagnosis.selfTest,
   checkFavs: Diagnosis.checkFavs,
+  Cloud,
   panels: {
+    cloud: Cloud.settings,
     verdict: Diagnosis.verdict,
     reports: Diagnosis.reports,
     health: Diagnosis.health,

@@ -3,6 +3,7 @@ import type { Programme } from "./guide";
 import type { HostResponse } from "./host";
 import type { PlayItem, ResumePoint, TrackChoice } from "./playback";
 import type { Profile, StateOf } from "./state";
+import type { SyncEngine } from "./sync";
 import type { Telemetry } from "./telemetry";
 
 /*
@@ -348,8 +349,7 @@ export interface LaterSlice {
   autoBackup?(): void;
   /** The first steps after the first source. */
   runWizard?(): void;
-  /** `restart`: by the shared folder, which was chosen or is to be read at once. */
-  Sync?: { soon(ms?: number): void; restart?(): unknown };
+  Sync?: SyncEngine;
   Trakt?: {
     traktOn(): boolean;
     traktConnect(): unknown;
@@ -357,23 +357,28 @@ export interface LaterSlice {
     traktImport(byHand: boolean): unknown;
   };
   Cloud?: {
+    /** False when nobody can sign in on this device. */
     configured(): boolean;
     user(): unknown;
+    /** Signs in, and synchronises. False when that didn't happen: the user knows why. */
     login(): Promise<boolean>;
+    /** One exchange with the account, or the end of the one in progress. True when both agree. */
+    run(manual?: boolean): Promise<boolean>;
     /** The account's e-mail; empty when nobody is signed in. */
-    email?(): string;
-    /** What went wrong at the last exchange with the account, and when that was. */
-    lastError?(): string;
-    lastSync?(): number;
-    /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
-    photo?(): string;
-    fetchPhoto?(): Promise<unknown>;
-    /** What the account adds to the menu of the profile. */
-    menuItems?(): MenuItem[];
+    email(): string;
     /** What the account calls its owner. */
-    name?(): string;
+    displayName(): string;
+    /** What went wrong at the last exchange with the account, and when one last worked. */
+    lastError(): string;
+    lastSync(): number;
+    /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
+    photo(): string;
+    fetchPhoto(): Promise<string>;
+    /** What the account adds to the menu of the profile, and to its button. */
+    menuItems(): MenuItem[];
+    refreshUI(): void;
     /** It must be connected anew: nothing is synchronised until then. */
-    expired?(): boolean;
+    expired(): boolean;
   };
   /** Absent while telemetry is off. */
   readonly tel?: Telemetry | null;
