@@ -53,7 +53,7 @@ const beside = (file: string) => import(/* @vite-ignore */ new URL(file, import.
 async function startOutside() {
   const outside = (await beside("./outside.js")) as typeof import("../test/outside");
   const services = await outside.startOutside();
-  return { places: outside.placesAt(services), close: services.close };
+  return { places: outside.placesAt(services), entered: outside.ENTERED, close: services.close };
 }
 
 /**
@@ -86,12 +86,12 @@ async function take(origin: string, face: Face, start: () => Promise<Running>): 
   }
 }
 
-async function startDemo(running: Running, port: number): Promise<void> {
+async function startDemo(running: Running, port: number, entered: object): Promise<void> {
   const { startProvider, viewer } = (await beside("./provider.js")) as typeof import("../test/provider");
   const provider = await startProvider({ port, today: true });
   running.host.onClose(() => void provider.close());
   running.demo = { kind: "xt", name: "Démonstration", ...provider.account };
-  running.past = viewer(provider);
+  running.past = viewer(provider, entered);
 }
 
 /** `start`, `tv` or `demo`, with their options: serves the face until the process is ended. */
@@ -127,8 +127,8 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
   if (outside) running.host.onClose(() => void outside.close());
   const end = () => running.close();
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, end);
-  if (demo)
-    await startDemo(running, port + DEMO).catch((e) =>
+  if (outside)
+    await startDemo(running, port + DEMO, outside.entered).catch((e) =>
       fail(`Le fournisseur d'exemple ne démarre pas : ${e.message}`),
     );
 

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { bodyOf, control, listen, permit, type Served } from "../provider/base";
 import { allocine } from "./allocine";
+import { drive } from "./drive";
 import { bing, duckduckgo } from "./engines";
+import { photos, signIn, tokens } from "./google";
 import { commons, itunes, tvmaze, wikipedia } from "./plots";
 import { type Call, json, page, type Reply, type Service } from "./service";
 import { api, pictures } from "./tmdb";
@@ -27,6 +29,10 @@ const SERVICES: Service[] = [
   mymemory,
   bing,
   duckduckgo,
+  signIn,
+  tokens,
+  drive,
+  photos,
   youtube,
   thumbnails,
   forecast,
@@ -58,8 +64,8 @@ function usual({ routes, refusal }: Service, call: Call): Reply {
 function replyOf(service: Service, trouble: Trouble | undefined, call: Call): Reply {
   switch (trouble?.how) {
     case "refuse": {
-      const { status, retry } = trouble;
-      const reply = service.refusal?.(status) ?? page(`<h1>${status}</h1>`, status);
+      const { status, retry, reason } = trouble;
+      const reply = service.refusal?.(status, reason) ?? page(`<h1>${status}</h1>`, status);
       return retry ? { ...reply, headers: { "retry-after": String(retry) } } : reply;
     }
     case "page":
@@ -126,6 +132,8 @@ export async function startOutside(options: OutsideOptions = {}): Promise<Outsid
     const body = await bodyOf(req);
     if (body) question.body = body;
     const reply = replyOf(service, trouble, {
+      who: one,
+      method: req.method ?? "GET",
       host: url.hostname,
       path: url.pathname,
       query: url.searchParams,

@@ -34,9 +34,10 @@ const day = (t: number): string => {
   return [d.getFullYear(), d.getMonth() + 1, d.getDate()].map((n) => String(n).padStart(2, "0")).join("-");
 };
 
-/** The state that such a device would have stored, but for its subscription. */
+/** The state that such a device would have stored, but for its subscription. `entered` are more options. */
 export function viewer(
   { account, length }: Pick<ProviderInfo, "account" | "length">,
+  entered: object = {},
   now = Date.now(),
 ): object {
   const { h, u, p } = account;
@@ -85,6 +86,7 @@ export function viewer(
       greetName: "Camille",
       ...{ lastId: live(1), lastAt: now - 5 * HOUR, tvLast: live(1) },
       ...{ queue, newEp },
+      ...entered,
     },
   };
 }

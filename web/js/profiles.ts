@@ -3,7 +3,7 @@ import { tell } from "./changes";
 import * as Avatar from "./profiles/avatar";
 import * as Who from "./profiles/who";
 import { curProfile, S } from "./store";
-import { $, draw, ic } from "./util";
+import { $, draw, ic, update } from "./util";
 
 /* Who watches on a PC or phone: profiles, their avatars, and the parental code. */
 
@@ -18,7 +18,8 @@ export function refreshBadge(): void {
   const p = curProfile();
   const who = $("#bProf")!;
   who.title = who.ariaLabel = `Profil : ${p.name}`;
-  draw(who, Avatar.avatar(p));
+  update(who, Avatar.avatar(p));
+  shell.Cloud?.refreshUI();
 
   const locked = !!shell.lockActive?.();
   const lock = $("#bLock")!;

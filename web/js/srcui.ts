@@ -1,5 +1,6 @@
 import { count, locale } from "./lib/locale";
 import "../css/sources.css";
+import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";
 import { isPlaylist } from "./lib/m3u";
 import { helpFor, isAccount } from "./lib/refusals";
@@ -239,8 +240,8 @@ function welcome(): Markup {
   <p>Entrez ci-dessous les informations reçues de votre fournisseur (compte Xtream, lien M3U ou portail MAG). Vyn TV ne fournit aucune chaîne : il lit votre abonnement.</p>
   ${
     cloud?.configured() &&
-    !cloud.user() &&
-    html`<p class="cloud"><span>Déjà configuré sur un autre appareil ?</span><button type="button" id="welG" class="btn">Tout récupérer avec Google</button></p>`
+    (!cloud.user() || cloud.expired()) &&
+    html`<p class="cloud"><span>Déjà configuré sur un autre appareil ?</span>${gButton("welG", cloud.user() ? "Se reconnecter avec Google" : "Tout récupérer avec Google")}</p>`
   }`;
 }
 
@@ -314,13 +315,22 @@ async function remove(source: Source): Promise<void> {
   srcForm();
 }
 
+/** Brings what the user has on his other devices; then the welcome is over. */
+async function fromAccount(): Promise<void> {
+  if (!(await shell.Cloud?.login())) return;
+  renderSrcs();
+  say("Récupération de vos sources…", "busy");
+  await shell.Cloud!.run();
+  renderSrcs();
+  const error = shell.Cloud!.lastError();
+  const none = !S.srcs.length && "Ce compte n'a pas encore de source : ajoutez la vôtre ici.";
+  say(error || none || "", error ? "err" : "ok");
+  if (S.ch.length) dialog().close();
+}
+
 async function onListClick(e: Event): Promise<void> {
   const button = (e.target as Element).closest<HTMLButtonElement>("button");
-  if (button?.id === "welG") {
-    await shell.Cloud?.login().catch(() => false);
-    setTimeout(renderSrcs, 1500);
-    return;
-  }
+  if (button?.id === "welG") return fromAccount();
   const id = button?.closest<HTMLElement>("[data-id]")?.dataset["id"];
   const source = S.srcs.find((x) => x.id === id);
   if (!button || !source) return;
@@ -391,6 +401,7 @@ async function onPhone(message: PhoneSource): Promise<void> {
   if (message.kind === "gclient") {
     void setOpts({ gClient: message.id, gSecret: message.secret });
     shell.toast("Identifiant Google reçu du téléphone", "ok");
+    if (dialog().open) renderSrcs();
     return;
   }
   if (message.kind === "text") return;

@@ -1,5 +1,6 @@
 import * as Account from "../account";
 import * as Backups from "../backups";
+import * as Cloud from "../cloud";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import * as Handoff from "../extras/handoff";
@@ -80,6 +81,7 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Sources,
   Account,
   Profiles,
+  Cloud,
   Lock,
   Locks,
   Backups,

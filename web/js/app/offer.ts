@@ -1,6 +1,7 @@
 import * as Account from "../account";
 import { autoBackup } from "../backups";
 import { tell } from "../changes";
+import * as Cloud from "../cloud";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import { handoffMenu } from "../extras/handoff";
@@ -134,7 +135,9 @@ provide({
 
   selfTest: Diagnosis.selfTest,
   checkFavs: Diagnosis.checkFavs,
+  Cloud,
   panels: {
+    cloud: Cloud.settings,
     verdict: Diagnosis.verdict,
     reports: Diagnosis.reports,
     health: Diagnosis.health,

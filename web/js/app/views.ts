@@ -37,7 +37,7 @@ const VIEWS: readonly View[] = [
   { on: ["look"], draw: styleSubs },
 
   { on: ["view", "catalogue", "profile", "sources"], draw: renderTop },
-  { on: ["profile", "option"], draw: refreshBadge },
+  { on: ["profile", "option", "account"], draw: refreshBadge },
   { on: ["view", "catalogue", "profile"], shown: isList, draw: renderGroups },
   { on: ["ticks"], shown: isList, draw: markTicks },
   { on: LIST, shown: isList, draw: renderChs },

@@ -59,7 +59,7 @@ export function corner(over: boolean): Markup | false {
   askPhoto();
   const now = new Date();
   const me = curProfile();
-  const name = whoIsGreeted(S.profiles, me, opt("greetName"), shell.Cloud?.name?.());
+  const name = whoIsGreeted(S.profiles, me, opt("greetName"), shell.Cloud?.displayName());
   const { title, emoji } = greeting(name, now);
   const watched = week(now);
   const face = avTxt({ ...me, name: name || "V" });

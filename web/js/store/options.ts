@@ -284,6 +284,11 @@ const MORE = {
   gPhoto: text("", home),
   /** What the Google account calls its owner. */
   gName: text("", home),
+  gEmail: text(),
+  /** Nobody is to be invited to sign in; until when he isn't asked to sign in again; the account's last weekly copy. */
+  gNever: flag(false),
+  gReAt: tally(),
+  gbkAt: tally(),
   /** The curfew holds for adults too. One of them put it aside at `cfSkip`. */
   curfewAll: flag(false, shared),
   cfSkip: tally(),

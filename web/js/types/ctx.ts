@@ -357,23 +357,28 @@ export interface LaterSlice {
     traktImport(byHand: boolean): unknown;
   };
   Cloud?: {
+    /** False when nobody can sign in on this device. */
     configured(): boolean;
     user(): unknown;
+    /** Signs in, and synchronises. False when that didn't happen: the user knows why. */
     login(): Promise<boolean>;
+    /** One exchange with the account, or the end of the one in progress. True when both agree. */
+    run(manual?: boolean): Promise<boolean>;
     /** The account's e-mail; empty when nobody is signed in. */
-    email?(): string;
-    /** What went wrong at the last exchange with the account, and when that was. */
-    lastError?(): string;
-    lastSync?(): number;
-    /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
-    photo?(): string;
-    fetchPhoto?(): Promise<unknown>;
-    /** What the account adds to the menu of the profile. */
-    menuItems?(): MenuItem[];
+    email(): string;
     /** What the account calls its owner. */
-    name?(): string;
+    displayName(): string;
+    /** What went wrong at the last exchange with the account, and when one last worked. */
+    lastError(): string;
+    lastSync(): number;
+    /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
+    photo(): string;
+    fetchPhoto(): Promise<string>;
+    /** What the account adds to the menu of the profile, and to its button. */
+    menuItems(): MenuItem[];
+    refreshUI(): void;
     /** It must be connected anew: nothing is synchronised until then. */
-    expired?(): boolean;
+    expired(): boolean;
   };
   /** Absent while telemetry is off. */
   readonly tel?: Telemetry | null;

@@ -208,7 +208,15 @@ export interface HostOps {
   "g:boxlist": () => Record<string, unknown>[];
   "gd:connect": () => HostResult & { email?: string };
   "gd:off": () => void;
-  "gd:status": () => { signedIn: boolean; email?: string; name?: string };
+  /** `configured` false: nobody can sign in on this device. `need`: Google wants a new authorization. */
+  "gd:status": () => {
+    signedIn: boolean;
+    email?: string;
+    name?: string;
+    photo?: string;
+    configured?: boolean;
+    need?: boolean;
+  };
   "gd:name": () => string;
   "gd:photo": () => string;
 
@@ -279,7 +287,7 @@ export interface HostEvents {
   /** The host needs the address behind a portal's reference. `__stkAsk` answers with "stk:done". */
   "stk:ask": { id: string; ref: string };
   "g:auth": { ok: boolean };
-  "g:connected": undefined;
+  "g:connected": { ok: boolean; email?: string };
   "remote:cmd": string;
   "remote:sub": { name: string; text: string };
   "remote:open": Partial<CatalogItem> & {

@@ -93,6 +93,19 @@ export interface RecapYear {
 /** By profile, then by year. */
 export type Recap = Record<string, Record<string, RecapYear>>;
 
+/** The Google account that is signed in on a PC. */
+export interface CloudAccount {
+  email: string;
+  /** The refresh token, wrapped. */
+  rt: string;
+  name?: string;
+  photo?: string;
+  /** The user didn't allow the folder in which the account's document lies. */
+  noDrive: boolean;
+  /** What the sign-in asked for: 2 since it asks for name and photo. */
+  sv?: number;
+}
+
 /** Fields that features add when they first need them; a feature declares its own by merging into this. */
 export interface FeatureState {
   /** Names of items, by portable key. */
@@ -122,7 +135,7 @@ export interface FeatureState {
   tvPd?: Record<string, unknown>;
   recap?: Recap;
   queue?: ItemId[];
-  cloud?: unknown;
+  cloud?: CloudAccount | null;
   /** Incidents of this device, the newest first, and those that the account's other devices sent. */
   reports?: IncidentReport[];
   repIn?: RelayedReport[];

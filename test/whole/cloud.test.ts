@@ -1,0 +1,135 @@
+import { existsSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, test as every, expect } from "vitest";
+import type { Ctx } from "../../web/js/app/ctx";
+import { KEY } from "../../web/js/store";
+import { placesAt } from "../outside";
+import { CLIENT } from "../outside/google";
+import { type Visit, visit } from "../outside/remote";
+import { type Device, type Program, startDevice, startProgram } from "../program";
+
+/* Two PCs of one person. On the second there is nothing yet but the client with which he signs in. */
+
+// Until the engine is in the same tree.
+const test = every.runIf(existsSync("web/js/sync.ts"));
+
+declare global {
+  var __vyn: { ctx: Ctx };
+}
+
+let study: Program;
+let salon: Device;
+let world: Visit;
+
+const ENTERED = {
+  gClient: CLIENT.id,
+  gSecret: CLIENT.secret,
+  gNever: true,
+  wizardDone: true,
+  startTab: "last",
+  v548: 1,
+};
+
+async function begin({ page, running }: Device): Promise<void> {
+  await page.addInitScript(
+    ([key, o]) => {
+      if (location.protocol !== "http:") return;
+      const state = JSON.parse(localStorage.getItem(key) ?? "{}");
+      if (!state.o?.gClient) localStorage.setItem(key, JSON.stringify({ ...state, o: { ...o, ...state.o } }));
+    },
+    [KEY, ENTERED] as const,
+  );
+  await page.goto(running.host.origin);
+}
+
+beforeAll(async () => {
+  study = await startProgram("pc", { user: "demo", size: 200, ffmpeg: false });
+  world = visit(study.outside, "-");
+  salon = await startDevice("pc", undefined, placesAt(study.outside));
+  await begin(study);
+  await study.page.waitForSelector("#chs .c[data-id]");
+  await begin(salon);
+});
+afterAll(async () => {
+  await salon?.close();
+  await study?.close();
+});
+
+const told = (page: Page, text: string) => page.locator("#toasts .toast", { hasText: text }).last().waitFor();
+
+/** Presses what leads to Google, and does there what people do. */
+async function signIn(page: Page, button: string, how?: { answer: "no" }): Promise<void> {
+  const [google] = await Promise.all([page.waitForEvent("popup"), page.click(button)]);
+  await google.click(`[value=${how?.answer ?? "yes"}]`);
+  await google.waitForURL("**/oauth?**");
+  await google.close();
+}
+
+const favourites = (page: Page) => page.evaluate(() => __vyn.ctx.S.fav.length);
+
+async function like(page: Page, n: number): Promise<void> {
+  await page.locator("#chs .c").nth(n).click({ button: "right" });
+  await page.locator(".pop").getByText("Ajouter aux favoris", { exact: true }).click();
+}
+
+/** Presses a button of the account in the settings, and waits for what the user is told. */
+async function account(page: Page, act: string, text: string): Promise<void> {
+  await page.evaluate(() => document.querySelector("#toasts")!.replaceChildren());
+  await page.click("#bSet");
+  await page.click("#setnav [data-s=account]");
+  await page.click(`.cloud-pane [data-do=${act}]`);
+  if (act === "versions") {
+    await page.locator(".pop").getByRole("menuitem").first().click();
+    await page.click("#askO");
+  }
+  await told(page, text);
+  await page.evaluate(() => document.querySelector<HTMLDialogElement>("#dSet")!.close());
+}
+
+test("who signs in on a new PC finds his sources and favourites there", async () => {
+  const [a, b] = [study.page, salon.page];
+  await like(a, 0);
+  await a.click("#bProf");
+  await signIn(a, ".pop >> text=Se connecter avec Google", { answer: "no" });
+  await told(a, "Connexion refusée.");
+  await a.click("#bProf");
+  await signIn(a, ".pop >> text=Se connecter avec Google");
+  await told(a, "Connecté : zoe@example.com");
+  await account(a, "sync", "ynchronisé");
+
+  await signIn(b, "#welG");
+  await b.locator("#chs .c[data-id]").first().waitFor();
+  await expect.poll(() => favourites(b)).toBe(1);
+  const kept = await b.evaluate((key) => JSON.parse(localStorage.getItem(key)!), KEY);
+  expect([kept.cloud.rt, kept.o.gSecret]).toEqual([
+    expect.stringMatching(/^v1:/),
+    expect.stringMatching(/^v1:/),
+  ]);
+});
+
+test("an earlier version of the account comes back on every device", async () => {
+  const [a, b] = [study.page, salon.page];
+  await account(a, "sync", "ynchronisé");
+  await like(a, 2);
+  await account(a, "sync", "ynchronisé");
+  await account(b, "sync", "ynchronisé");
+  expect([await favourites(a), await favourites(b)]).toEqual([2, 2]);
+  await account(b, "versions", "rétablie");
+  await account(a, "sync", "ynchronisé");
+  expect([await favourites(a), await favourites(b)]).toEqual([1, 1]);
+});
+
+test("a full Drive is named, a sign-out concerns one device, and a lost grant is told of", async () => {
+  const [a, b] = [study.page, salon.page];
+  await world.fail({ how: "refuse", status: 403, reason: "storageQuotaExceeded", at: "/upload/" });
+  await like(b, 3);
+  await account(b, "sync", "Votre Google Drive est plein");
+  await world.heal();
+  await account(a, "out", "Compte Google déconnecté");
+  await account(b, "sync", "ynchronisé");
+
+  await world.fail({ how: "refuse", status: 401, at: "googleapis.com/drive" });
+  await world.fail({ how: "refuse", status: 400, reason: "invalid_grant", at: "/token" });
+  await account(b, "sync", "Session Google expirée");
+  expect(await b.evaluate(() => __vyn.ctx.S.cloud)).toBe(null);
+});

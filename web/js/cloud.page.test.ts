@@ -1,0 +1,76 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { desktop, item, reset, texts } from "../../test/desktop";
+import { provide } from "./app/ctx";
+import { drawNow } from "./changes";
+import * as Cloud from "./cloud";
+import { since } from "./cloud/screens";
+import { opt } from "./store";
+import type { SyncEngine } from "./types/sync";
+import { $ } from "./util";
+
+/* A phone, whose native side knows the account, and how the page speaks of its exchanges. */
+
+const connect = vi.fn();
+const exchange = vi.fn<SyncEngine["syncWith"]>();
+const ring = () => $("#bProf")!.classList.value;
+const entries = () => Cloud.menuItems().flatMap((e) => ("label" in e ? e.label : []));
+
+beforeAll(async () => {
+  await desktop();
+  provide({ Sync: { syncWith: exchange, keepLocalMarks() {} } as unknown as SyncEngine });
+});
+beforeEach(async () => {
+  const status = { signedIn: true, email: "zoe@example.com" };
+  globalThis.android = { env: () => ({}) } as never;
+  globalThis.appx = { gdConnect: connect, gdStatus: async () => status, gdOff: async () => {} } as never;
+  reset({ ch: [item("x1", "Une")], srcs: [{ id: "a", kind: "m3u", name: "", at: 1 }] });
+  exchange.mockReset().mockResolvedValue({ ok: true, changed: false });
+  await Cloud.status();
+});
+afterEach(() => {
+  globalThis.android = globalThis.appx = undefined;
+});
+
+test.each([
+  [{ ok: false, error: "Connexion annulée" }, []],
+  [{ ok: false, error: "service absent" }, ["Connexion Google impossible : service absent"]],
+  [{ ok: true, email: "max@example.com" }, ["Connecté : max@example.com. Synchronisation…"]],
+])("a sign-in that ends with %o", async (answer, said) => {
+  connect.mockResolvedValue(answer);
+  expect(await Cloud.login()).toBe(answer.ok);
+  expect(texts("#toasts span")).toEqual(said);
+  expect(exchange).toHaveBeenCalledTimes(answer.ok ? 1 : 0);
+});
+
+test("a failure stays to be seen until an exchange really took place", async () => {
+  exchange.mockRejectedValueOnce(new Error("Réseau indisponible"));
+  expect(await Cloud.run()).toBe(false);
+  drawNow();
+  expect([ring(), entries().length]).toEqual(["warn", 4]);
+  expect($("#bProf")!.title).toContain("zoe@example.com · Réseau indisponible");
+
+  exchange.mockResolvedValueOnce({ ok: false, changed: false });
+  expect(await Cloud.run(true)).toBe(false);
+  expect([Cloud.lastError(), texts("#toasts span")]).toEqual(["Réseau indisponible", []]);
+
+  expect(await Cloud.run(true)).toBe(true);
+  drawNow();
+  expect([ring(), entries().length, texts("#toasts span")]).toEqual(["on", 3, ["Compte synchronisé"]]);
+});
+
+test("who signs out leaves nothing of himself", async () => {
+  await Cloud.logout();
+  drawNow();
+  expect([ring(), Cloud.email(), Cloud.photo(), opt("gEmail")]).toEqual(["", "", "", ""]);
+  expect(await Cloud.run()).toBe(false);
+  expect(exchange).not.toHaveBeenCalled();
+});
+
+test.each([
+  [89, "à l'instant"],
+  [90, "il y a 2 min"],
+  [59.6 * 60, "il y a 1 h"],
+  [36 * 3600, "il y a 2 j"],
+])("%s seconds ago", (seconds, text) => {
+  expect(since(0, seconds * 1000)).toBe(text);
+});

@@ -1,0 +1,158 @@
+import { tell } from "../changes";
+import { mine, S, setOpt } from "../store";
+import { askStatus, onDevice } from "./device";
+import { place, way } from "./drive";
+import { type Owner, shell } from "./shell";
+
+/* The Google account: who is signed in, what Google calls him, and one exchange with his document. */
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+/** The last exchange that worked, and what kept the last one from it. */
+let synced = 0;
+let error = "";
+
+export const configured = (): boolean => way().configured();
+export const user = () => way().person();
+export const email = (): string => user()?.email ?? "";
+export const displayName = (): string => user()?.name ?? "";
+/** The owner's photo as the page loads it; empty without one. */
+export const photo = (): string => shell.imgSrc(user()?.photo);
+export const lastSync = (): number => synced;
+export const lastError = (): string => error;
+/** He must sign in again: nothing is synchronised until then. */
+export const expired = (): boolean => way().expired();
+
+/** Who is signed in, after asking the device where it is the one that knows. */
+export async function status(): Promise<unknown> {
+  if (onDevice()) await askStatus();
+  return user();
+}
+
+// What Google tells of him
+
+function learn(owner: Owner): void {
+  const before = [displayName(), photo()];
+  way().learn(owner);
+  if (before[0] === displayName() && before[1] === photo()) return;
+  tell("home");
+  tell("account");
+}
+
+/** When each was asked for last. */
+const asked = { name: 0, photo: 0 };
+
+async function fetchName(): Promise<void> {
+  if (displayName() || Date.now() - asked.name < HOUR) return;
+  asked.name = Date.now();
+  learn(await way().ask("name"));
+}
+
+/** Asks for the photo anew, four times a day at most. Answers with the one that counts. */
+export async function fetchPhoto(): Promise<string> {
+  if (!user() || Date.now() - asked.photo < 6 * HOUR) return photo();
+  asked.photo = Date.now();
+  try {
+    learn(await way().ask("photo"));
+  } catch {
+    asked.photo = Date.now() - 6 * HOUR + 2 * MINUTE;
+  }
+  return photo();
+}
+
+// Synchronising
+
+/** Whether a new sign-in helps against this. */
+export const asksSignIn = (why: string): boolean => /reconnect|non connecté/i.test(why);
+
+/** One exchange with the account. True when this device and the account agree. */
+export async function run(manual = false): Promise<boolean> {
+  const engine = shell?.Sync;
+  const who = email();
+  if (!engine || !user()) {
+    if (manual) shell?.toast("Connectez-vous d'abord avec Google", "warn");
+    return false;
+  }
+  if (!mine()) return false;
+  const said = error;
+  try {
+    // A new device first gets its sources.
+    const first = !S.srcs.length;
+    const { ok, changed } = await (first ? engine.firstRun(place()) : engine.syncWith(place(), manual));
+    if (first && S.srcs.length) {
+      // The first questions were answered on another device: what is chosen now would change it there.
+      if (changed) void setOpt("wizardDone", true);
+      return run(manual);
+    }
+    if (!ok) return false;
+    synced = Date.now();
+    error = "";
+    void fetchName().catch(() => {});
+    if (manual)
+      shell.toast(
+        changed
+          ? "Synchronisé : reprises, chaînes et favoris mis à jour depuis vos autres appareils"
+          : "Compte synchronisé",
+        "ok",
+      );
+    return true;
+  } catch (e) {
+    const { message } = e as Error;
+    // What ends because of a sign-out is no failure of who signed in since.
+    if (email() !== who) return false;
+    error = message;
+    if (onDevice() && asksSignIn(message)) await askStatus();
+    if (manual) shell.toast(`Synchronisation impossible : ${message}`, "err");
+    return false;
+  } finally {
+    if (error !== said) tell("home");
+    tell("account");
+  }
+}
+
+// Signing in and out
+
+/** After a sign-in, wherever it ended. */
+export function welcome(): void {
+  error = "";
+  asked.name = asked.photo = 0;
+  void setOpt("gNever", false);
+  tell("account");
+  tell("home");
+  shell.toast(`Connecté : ${email() || "compte Google"}. Synchronisation…`, "ok");
+  void run();
+}
+
+/** Leads to where the user's own client is entered. */
+export function enterClient(): void {
+  void setOpt("setAdv", true);
+  shell.openSettings?.("account");
+}
+
+/** True when somebody signed in. What kept him from it is told here. */
+export async function login(): Promise<boolean> {
+  if (!configured()) {
+    const action = { label: "Le saisir", fn: enterClient };
+    shell.toast("Identifiant client Google manquant (Réglages › Compte, avancé).", "warn", { action });
+    return false;
+  }
+  try {
+    if (!(await way().connect())) return false;
+  } catch (e) {
+    shell.toast((e as Error).message, "err", { ms: 9000 });
+    return false;
+  }
+  welcome();
+  return true;
+}
+
+export async function logout(): Promise<void> {
+  await way().disconnect();
+  shell.Sync?.keepLocalMarks();
+  synced = 0;
+  error = "";
+  tell("account");
+  tell("home");
+  shell.toast("Compte Google déconnecté. Vos données restent sur cet appareil.", "ok");
+}

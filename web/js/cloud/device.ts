@@ -1,0 +1,102 @@
+import { tell } from "../changes";
+import { squarePhoto } from "../lib/google";
+import { opt, setOpts } from "../store";
+import type { HostOps } from "../types/host";
+import type { Copy, Way } from "./shell";
+
+/* The account of a phone or tablet: the device knows it, and its native side signs in and reaches the folder. */
+
+type Status = ReturnType<HostOps["gd:status"]>;
+
+/** What the device told last. */
+let status: Status | undefined;
+
+export const needsGrant = (): boolean => !!status?.need;
+
+/** Whether the native side knows the account. */
+export const onDevice = (): boolean => !!globalThis.android && !!globalThis.appx?.gdConnect;
+
+function note(told: Status): void {
+  status = told;
+  const { email, name } = told;
+  const news = {
+    ...(email && email !== opt("gEmail") && { gEmail: email }),
+    ...(name && name !== opt("gName") && { gName: name }),
+  };
+  if (Object.keys(news).length) void setOpts(news);
+  tell("account");
+}
+
+/** Asks the device anew. When it doesn't answer, what it told before holds. */
+export async function askStatus(): Promise<void> {
+  const told = await globalThis.appx!.gdStatus?.().catch(() => undefined);
+  if (told) note(told);
+}
+
+/** The native side restarts the application during some sign-ins: `f` is called when one ends so. */
+export function onSignedIn(f: () => void): void {
+  let told = false;
+  globalThis.appx?.onGdConnected?.(({ ok, email }) => {
+    if (!ok || told) return;
+    told = true;
+    note({ ...status, signedIn: true, email, need: false });
+    f();
+  });
+}
+
+export const device: Way = {
+  configured: () => status?.configured !== false,
+  person: () =>
+    status?.signedIn
+      ? {
+          email: status.email || opt("gEmail"),
+          name: status.name || opt("gName"),
+          photo: squarePhoto(status.photo) || opt("gPhoto"),
+          noDrive: false,
+        }
+      : null,
+  expired: needsGrant,
+  async connect() {
+    const { ok, email, error } = await globalThis.appx!.gdConnect!().catch((e: Error) => ({
+      ok: false,
+      email: "",
+      error: e.message,
+    }));
+    if (ok) note({ ...status, signedIn: true, email, need: false });
+    else if (!/annul/i.test(error ?? ""))
+      throw new Error(`Connexion Google impossible${error ? ` : ${error}` : ""}`);
+    return ok;
+  },
+  async disconnect() {
+    await globalThis.appx!.gdOff?.().catch(() => {});
+    status = { ...status, signedIn: false, email: "", name: "", photo: "" };
+    void setOpts({ gEmail: "", gName: "", gPhoto: "" });
+  },
+  async ask(what) {
+    const { gdName, gdPhoto } = globalThis.appx!;
+    const told = await (what === "photo" ? gdPhoto : gdName)?.();
+    return { [what]: what === "photo" ? squarePhoto(told) : (told ?? "") };
+  },
+  learn({ name, photo }) {
+    if (!status?.signedIn) return;
+    if (name) status.name = name;
+    if (photo !== undefined) status.photo = photo;
+    void setOpts({ ...(name && { gName: name }), ...(photo !== undefined && { gPhoto: photo }) });
+  },
+  document: {
+    read: async () => globalThis.appx!.syncRead!("gdrive"),
+    write: async (text) => globalThis.appx!.syncWrite!("gdrive", text),
+  },
+  copies() {
+    const { gsync } = globalThis;
+    if (!gsync?.bkPut) return;
+    return {
+      keep: (text) => gsync.bkPut!(text),
+      async list() {
+        const found: unknown = await gsync.bkList?.();
+        return Array.isArray(found) ? (found as Copy[]) : [];
+      },
+      text: async (id) => (await gsync.bkGet?.(id)) ?? null,
+    };
+  },
+};

@@ -1,0 +1,35 @@
+import { opt, setOpt } from "../store";
+import type { SyncTransport } from "../types/sync";
+import { browser } from "./browser";
+import { device, onDevice } from "./device";
+import type { Way } from "./shell";
+
+/* Where the account's document lies, and the copy of it that one device or another keeps there each week. */
+
+const DAY = 86_400_000;
+
+/** How this device reaches the account. */
+export const way = (): Way => (onDevice() ? device : browser);
+
+/** Keeps the document as it was read, when the last copy is a week old. One that fails is tried again a day later. */
+async function weekly(text: string): Promise<void> {
+  const copies = way().copies();
+  if (!copies || !text || Date.now() - opt("gbkAt") < 7 * DAY) return;
+  void setOpt("gbkAt", Date.now());
+  try {
+    await copies.keep(text);
+  } catch {
+    void setOpt("gbkAt", Date.now() - 6 * DAY);
+  }
+}
+
+/** The document of the account as it is signed in now: whoever signs in later has another. */
+export function place(): SyncTransport {
+  const { document } = way();
+  return {
+    id: "gdrive",
+    read: () => document.read(),
+    write: (text) => document.write(text),
+    weekly,
+  };
+}

@@ -1,0 +1,50 @@
+import type { Person } from "../lib/google";
+import type { Player } from "../player";
+import type { DialogSlice, LaterSlice, ShellSlice } from "../types/ctx";
+import type { SyncTransport } from "../types/sync";
+
+export type Shell = DialogSlice & Pick<ShellSlice, "imgSrc"> & LaterSlice & { readonly player: Player };
+
+export let shell: Shell;
+
+export function use(ctx: Shell): void {
+  shell = ctx;
+}
+
+/** An earlier version of the account's document. */
+export interface Copy {
+  id: string;
+  createdTime: string;
+}
+
+/** Versions that lie beside the document, one a week. */
+export interface Copies {
+  keep(text: string): Promise<unknown>;
+  /** The newest first. */
+  list(): Promise<Copy[]>;
+  text(id: string): Promise<string | null>;
+}
+
+/** What Google tells of the account's owner. */
+export type Owner = Partial<Pick<Person, "name" | "photo">>;
+
+/** How a device reaches the account. */
+export interface Way {
+  /** False when nobody can sign in here. */
+  configured(): boolean;
+  /** Who is signed in. */
+  person(): Person | null;
+  /** What keeps the account from working although somebody is signed in: he must sign in again. */
+  expired(): boolean;
+  /** False when the user thought better of it. Rejects with a sentence for him. */
+  connect(): Promise<boolean>;
+  disconnect(): Promise<void>;
+  /** Asks Google for the owner's name, or his photo. What else comes along is welcome. */
+  ask(what: keyof Owner): Promise<Owner>;
+  /** Keeps what was learned; an empty photo says that there is none. */
+  learn(owner: Owner): void;
+  /** Where the account's document lies. */
+  readonly document: Pick<SyncTransport, "read" | "write">;
+  /** Nothing where nobody keeps them. */
+  copies(): Copies | undefined;
+}

@@ -1,0 +1,76 @@
+import { redate } from "../lib/redate";
+import { listSnaps, snapText } from "../lib/snaps";
+import { docText, readDoc } from "../lib/syncdoc";
+import { idbGet } from "../store";
+import type { MenuItem } from "../types/ctx";
+import { run } from "./account";
+import { place, way } from "./drive";
+import { shell } from "./shell";
+
+/* Earlier versions of the account's document: one for each of the last days on this device, one a week on Drive. */
+
+interface Version {
+  at: number;
+  text(): Promise<string | null>;
+}
+
+const DATE = { weekday: "long", day: "numeric", month: "long" } as const;
+const date = (at: number): string => new Date(at).toLocaleDateString("fr-BE", DATE);
+const time = (at: number): string =>
+  new Date(at).toLocaleTimeString("fr-BE", { hour: "2-digit", minute: "2-digit" });
+
+/** No document is shorter. */
+const SHORT = 20;
+
+/** Makes an earlier version the account's present one, for all its devices. */
+async function restore({ at, text }: Version): Promise<void> {
+  const sure = await shell.ask({
+    title: "Revenir à une version précédente",
+    msg: `Favoris, listes, reprises, sources et réglages du compte reviennent à leur état du ${new Date(at).toLocaleString("fr-BE")}, sur tous vos appareils.`,
+    ok: "Revenir à cette version",
+    danger: true,
+  });
+  if (!sure) return;
+  try {
+    const old = await text();
+    if (!old || old.length < SHORT) throw new Error("copie vide");
+    const copy = readDoc(old).accepted;
+    if (!copy) throw new Error("copie illisible");
+    // A run under way would write its own document over this one.
+    await shell.Sync?.whenFree("gdrive");
+    const there = place();
+    const present = readDoc(await there.read()).accepted;
+    if (!(await there.write(docText(redate(copy, present))))) throw new Error("écriture refusée");
+    shell.Sync?.forgetLocalMarks();
+    if (await run(true)) shell.toast(`Version du ${date(at)} rétablie`, "ok");
+  } catch (e) {
+    shell.toast(`Impossible : ${(e as Error).message}`, "err");
+  }
+}
+
+const entry = (version: Version, label: string, icon: string): MenuItem => ({
+  label,
+  icon,
+  fn: () => void restore(version),
+});
+
+export async function versions(anchor: Element): Promise<void> {
+  const copies = way().copies();
+  const [daily, weekly] = await Promise.all([
+    listSnaps(idbGet).catch(() => []),
+    copies?.list().catch(() => []) ?? [],
+  ]);
+  const items: MenuItem[] = [
+    ...(daily.length ? [{ hdr: "Copies du jour (cet appareil)" }] : []),
+    ...daily.map(({ i, at }) =>
+      entry({ at, text: () => snapText(idbGet, i) }, `${date(at)} · ${time(at)}`, "clock"),
+    ),
+    ...(weekly.length ? [{ hdr: "Copies de la semaine (Google Drive)" }] : []),
+    ...weekly.map(({ id, createdTime }) => {
+      const at = Date.parse(createdTime);
+      return entry({ at, text: () => copies!.text(id) }, date(at), "upload");
+    }),
+  ];
+  if (items.length) return shell.pop(items, { anchor });
+  shell.toast("Aucune version précédente pour l'instant (une copie est gardée chaque jour)", "info");
+}
