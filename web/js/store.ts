@@ -17,12 +17,14 @@ export {
   addHist,
   addStat,
   curProfile,
+  gestureAt,
   getPos,
   getTrk,
   posChanged,
   setPos,
   setTrk,
   switchProfile,
+  watchedAt,
 } from "./store/records";
-export { decPw } from "./store/secrets";
+export { decPw, isLocked } from "./store/secrets";
 export { migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";

@@ -23,10 +23,11 @@ import { installTitles } from "./main/titles";
 import { installUpkeep } from "./main/upkeep";
 import { installVoice } from "./main/voice";
 import { explainCut, installBackups } from "./maint";
-import { installProfiles } from "./profiles";
+import { installProfiles, onSwitch } from "./profiles";
 import { installRec } from "./rec";
 import { installReminders } from "./remind";
 import { addFlow } from "./settings";
+import { installSync, resetSent } from "./sync";
 import { installTheme } from "./theme";
 import { firstRun } from "./wizard";
 
@@ -57,4 +58,9 @@ installTimers();
 installUpkeep();
 installFeeds();
 installBackups();
+installSync();
+onSwitch(() => {
+  resetSent();
+  void C.syncNow?.();
+});
 void start();

@@ -68,6 +68,16 @@ export async function send(
   return false;
 }
 
+/** A device as its phone server tells it; nothing while nobody can reach it. */
+export function recordOf(
+  me: Pick<DeviceRecord, "id" | "name" | "kind">,
+  info?: { on: boolean; urls: readonly string[]; token?: string } | null,
+): Omit<DeviceRecord, "at"> | null {
+  if (!info?.on || !info.urls.length) return null;
+  const code = /[?&]k=([\da-f]+)/i.exec(info.urls[0]!)?.[1];
+  return { ...me, urls: info.urls.slice(0, 3), k: code ?? info.token ?? "" };
+}
+
 /** This device's record to publish: the last one for a day while nothing changes, so that quiet runs write nothing. */
 export function stampMine(
   prev: DeviceRecord | null | undefined,

@@ -2,6 +2,7 @@ import type { Profile } from "../types/state";
 import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
 import { type Bag, bare, isBag } from "./bag";
 import { packDoc, unpackDoc } from "./packkeys";
+import { finish } from "./steps";
 import { isPast } from "./synchide";
 import { adds, entryText } from "./syncmerge";
 
@@ -65,15 +66,28 @@ export function readDoc(text: string | null | undefined): ReadDoc {
 }
 
 /** The document's text. Throws when there is too much to write. `doc` is changed. */
-export function docText(doc: SyncDoc, now = Date.now()): string {
-  const write = () => JSON.stringify(packDoc(doc));
-  let text = write();
+export const docText = (doc: SyncDoc, now = Date.now()): string => finish(writing(doc, now));
+
+/** The same, with a stop after each profile. */
+export function* writing(doc: SyncDoc, now = Date.now()): Generator<void, string> {
+  let text = yield* draft(doc);
   if (text.length > LONG) {
     compactDoc(doc, now);
-    text = write();
+    text = yield* draft(doc);
   }
   if (text.length > TOO_LONG) throw new Error(`données trop volumineuses (${bigParts(doc)})`);
   return text;
+}
+
+function* draft(doc: SyncDoc): Generator<void, string> {
+  const pair = (k: string, text: string) => `${JSON.stringify(k)}:${text}`;
+  const data: string[] = [];
+  for (const [id, d] of Object.entries(doc.data)) {
+    data.push(pair(id, JSON.stringify(packDoc(d))));
+    yield;
+  }
+  const fields = Object.entries(doc).filter(([, v]) => v !== undefined);
+  return `{${fields.map(([k, v]) => pair(k, k === "data" ? `{${data.join()}}` : JSON.stringify(v))).join()}}`;
 }
 
 /** Takes removals of more than half a year out of a document, and what only old versions read. */

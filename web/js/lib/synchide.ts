@@ -127,14 +127,20 @@ export function mergeMarks(a: Partial<HideMarks>, b: Partial<HideMarks>, now = D
   return { hidAt, shwAt: without(shwAt, (key, at) => isPast(at, now) && !(key in hidAt)) };
 }
 
-/** Names of the hidden categories, for devices that read nothing else. */
+const legacy = new WeakMap<DatedMarks, { shwAt: DatedMarks | undefined; names: string[] }>();
+
+/** Names of the hidden categories, for devices that read nothing else. The maps are taken for unchanging. */
 export function legacyHg(hidAt?: DatedMarks, shwAt?: DatedMarks): string[] {
+  const known = hidAt && legacy.get(hidAt);
+  if (known && known.shwAt === shwAt) return known.names;
   const names = new Set<string>();
   for (const key in hidAt) {
     const g = key.startsWith("G|") && isHidden(key, hidAt, shwAt) && parseG(key);
     if (g) names.add(g.name);
   }
-  return [...names];
+  const list = [...names];
+  if (hidAt) legacy.set(hidAt, { shwAt, names: list });
+  return list;
 }
 
 /** Hidden categories as "type|name". Older versions kept the name alone: it then counts for the types that have it. */
@@ -168,18 +174,18 @@ export function reconcileRen(
   renK?: RenameMarks,
   now = Date.now(),
 ): RenameMarks {
-  const out = bare(renK);
+  const news = bare<RenameMarks[string]>();
   const seen = new Set<PortableKey>();
   for (const [id, name] of Object.entries(ren)) {
     const key = idx.k(id);
     // Two items with one key would take turns for ever.
     if (!key || seen.has(key)) continue;
     seen.add(key);
-    if (out[key]?.[0] !== name) out[key] = [name, after(now, out[key]?.[1])];
+    if (renK?.[key]?.[0] !== name) news[key] = [name, after(now, renK?.[key]?.[1])];
   }
-  for (const [key, [name, at]] of Object.entries(out))
-    if (name && !seen.has(key) && idx.id(key)) out[key] = ["", after(now, at)];
-  return out;
+  for (const [key, [name, at]] of Object.entries(renK ?? {}))
+    if (name && !seen.has(key) && idx.id(key)) news[key] = ["", after(now, at)];
+  return overlay(renK, news, (mark) => mark);
 }
 
 export function applyRen(

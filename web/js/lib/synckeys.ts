@@ -2,6 +2,7 @@ import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import type { DatedMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
 import { bare } from "./bag";
+import { finish } from "./steps";
 
 /*
  * The id of an item depends on the order in which a device's sources were added. Between devices an item is named
@@ -53,14 +54,19 @@ export interface KeyIndex {
   readonly size: number;
 }
 
-export function keyIndex(
-  items: readonly CatalogItem[],
-  srcOf: (c: CatalogItem) => Pick<Source, "kind" | "h"> | null | undefined,
-): KeyIndex {
+type SourceOf = (c: CatalogItem) => Pick<Source, "kind" | "h"> | null | undefined;
+
+export const keyIndex = (items: readonly CatalogItem[], srcOf: SourceOf): KeyIndex =>
+  finish(indexing(items, srcOf));
+
+/** The same for whoever has other things to do: it stops now and then. */
+export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Generator<void, KeyIndex> {
   const keys = new Map<ItemId, PortableKey>();
   const ids = new Map<PortableKey, ItemId>();
   let size = 0;
+  let n = 0;
   for (const c of items) {
+    if (++n % 1000 === 0) yield;
     const key = (c._k ??= portableKey(c, srcOf(c)));
     if (key && !keys.get(c.id)) size++;
     keys.set(c.id, key);

@@ -155,10 +155,13 @@ function more<T>(
 
 /** Whether a record knows of a gesture that another doesn't. The order of things is none. */
 export function adds(mine: ProfileData, theirs: ProfileData): boolean {
+  if (mine === theirs) return false;
   const none = {};
   const dates = (f: "favAt" | "favDel" | "hidAt" | "shwAt" | "posDel" | "histDel") => {
-    const held = theirs[f] ?? none;
-    return newest(held, mine[f]) !== held;
+    const held: DatedMarks = theirs[f] ?? none;
+    if (mine[f] !== held)
+      for (const key in mine[f]) if (dateOf(mine[f][key]) > dateOf(held[key])) return true;
+    return false;
   };
   const mark = <M extends readonly [string | number, number, ...unknown[]]>(m: M) => m;
   const watched = ({ id, k, at }: HistoryEntry) => [k || id, at] as const;

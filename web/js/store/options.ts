@@ -4,7 +4,7 @@ import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
 import type { RecordingRule } from "../types/recording";
 import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
-import type { RelayedReport } from "../types/sync";
+import type { DeviceRecord, RelayedReport, SeenEntry, SharedData } from "../types/sync";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
 /* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
@@ -258,6 +258,16 @@ const MORE = {
   setAdv: flag(false),
   /** What the account must not change on this device: "fav", "pos", "hist" or "ren". */
   syncNo: map<true>(),
+  /** Subscriptions and settings follow on the account's devices; so does the look on those of one kind. */
+  syncSrcs: flag(true),
+  syncSet: flag(true),
+  syncLook: flag(false),
+  /** When the last document that was read was written. */
+  syncAt: tally(),
+  /** The next run takes everything from the account. */
+  syncPull: mark(),
+  /** What this device last told and heard of what belongs to the account as a whole. */
+  shared: record<Partial<SharedData>>(),
 
   // Profils de la télévision
   /** The account's profiles, the one that is followed here, and those changed here since the account had them. */
@@ -320,9 +330,15 @@ const MORE = {
   monthTip: text(),
   /** When this television was first seen without sources. */
   inst: tally(),
+  /** When the account was last given a copy of its document, and a backup of this television. */
+  gbkAt: tally(),
+  gboxAt: tally(),
+  /** Another television's backup was offered. */
+  boxAsked: mark(),
   /** The web view that the user was told to update. */
   wvWarn: tally(),
   gGrenK: map<[name: string, at: number]>(),
+  gRenK: map<[name: string, at: number, away?: 1]>(),
   gFavAt: map<number>() as Row<Readonly<DatedMarks>>,
   gFavDel: map<number>() as Row<Readonly<DatedMarks>>,
   gPosDel: map<number>() as Row<Readonly<DatedMarks>>,
@@ -382,6 +398,10 @@ const MORE = {
   /** What the account's other devices know this one by, and how it is called there. */
   devId: text(),
   devName: text(),
+  /** This device as it was published last, those that can be reached, and those that took part lately. */
+  devMe: record<DeviceRecord>(),
+  devs: map<DeviceRecord>(),
+  seen: map<SeenEntry>(),
   /** Reports on their way to the account's other devices, and those of others that were removed here. */
   repOut: list<RelayedReport>(),
   repHide: list<string>(),

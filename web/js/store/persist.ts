@@ -13,7 +13,7 @@ import {
   SECRET_OPTS,
 } from "./options";
 import { isLeaving, mine, onLeave } from "./page";
-import { restingPw, wrap } from "./secrets";
+import { restingPw, sharedSecrets, wrap } from "./secrets";
 import { BROKEN, DONE_ONCE, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
@@ -61,8 +61,9 @@ export function resting(secret: (clear: string) => string): Bag {
   const { ch, ...out } = packState(S, PACKERS) as unknown as Bag;
   out.pd = Object.fromEntries(Object.entries(S.pd).map(([id, d]) => [id, packState(d, PACKERS)]));
   out.srcs = S.srcs.map((s) => ({ ...s, p: restingPw(s, secret) }));
-  const o: Bag = { ...S.o };
+  const o: Bag = { ...(out.o as Bag) };
   for (const k of SECRET_OPTS) if (typeof o[k] === "string") o[k] = secret(o[k]);
+  if (S.o.shared) o["shared"] = sharedSecrets(S.o.shared, secret);
   out.o = o;
   out.tmdb = secret(S.tmdb);
   return out;
@@ -147,7 +148,17 @@ export const setOpt = <K extends OptionKey>(k: K, v: Options[K]): Promise<string
   setOpts({ [k]: v } as Partial<Options>);
 
 /** What was done once and must not be done again, and what the user couldn't set himself. */
-const LASTING = new Set([...DONE_ONCE, "m551", "m531", "m644", "seenVer", "shared", "updRepo"]);
+const LASTING = new Set([
+  ...DONE_ONCE,
+  "m551",
+  "m531",
+  "m644",
+  "seenVer",
+  "shared",
+  "syncAt",
+  "devId",
+  "updRepo",
+]);
 
 /** Puts every option back to its default, as on a device whose first steps are behind. */
 export function resetOptions(): Promise<string> {

@@ -148,3 +148,22 @@ test("the quick list holds what a home screen shows, and the first channels", ()
   expect(quick.map((c) => c.id)).toEqual(ids);
   expect(quick.some((c) => "_dups" in c)).toBe(false);
 });
+
+test("a gesture is later than all that is known of the thing, and a clock that is years behind doesn't count", () => {
+  const { S, gestureAt, setPos, getPos } = store;
+  expect([gestureAt(), gestureAt(5, undefined, 2_000_000)]).toEqual([1_000_000, 2_000_001]);
+  S.posDel = { film: 3_000_000 };
+  setPos("film", 60, 90);
+  expect(getPos("film")?.at).toBe(3_000_001);
+  const lately = Date.UTC(2026, 0);
+  S.o = { ...S.o, syncAt: lately };
+  expect(gestureAt()).toBe(lately);
+});
+
+test("a new source never takes the id of one that records still cite", () => {
+  const { S, newSrcId } = store;
+  expect(newSrcId()).toBe("a");
+  S.ks = { x1: "L|tv.example|1", "b1:x1": "L|two.example|1" };
+  S.srcGone = [{ ...account("b", "", ""), h: "", u: "", url: "" }];
+  expect(newSrcId()).toBe("b2");
+});

@@ -1,10 +1,17 @@
 import { tell } from "../changes";
 import { addRecap } from "../lib/recap";
+import { after, clock } from "../lib/synchide";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
 import type { ResumePoint, TrackChoice } from "../types/playback";
 import type { ParkedProfile, Profile } from "../types/state";
 import { save, saveNow, setOpts } from "./persist";
 import { opt, S } from "./state";
+
+/**
+ * The date of a gesture made now: later than all `known` dates of the same thing, and by the account's time when this
+ * device's own is far behind it.
+ */
+export const gestureAt = (...known: unknown[]): number => after(clock(Date.now(), opt("syncAt")), ...known);
 
 /** Keys of a map beyond its `keep` greatest by `rank`. */
 function surplus<T>(map: Record<string, T>, keep: number, rank: (v: T) => number): string[] {
@@ -89,7 +96,8 @@ export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"]):
   if (!url) return;
   const before = Object.hasOwn(S.pos, url) ? point(S.pos[url]!) : null;
   const title = m ?? before?.m;
-  const p: ResumePoint = { t: Math.floor(t) || 0, d: Math.floor(d) || 0, at: Date.now() };
+  const at = gestureAt(before?.at, S.posDel?.[url]);
+  const p: ResumePoint = { t: Math.floor(t) || 0, d: Math.floor(d) || 0, at };
   if (title) p.m = title;
   S.pos[url] = p;
   if (Object.keys(S.pos).length > 400)
@@ -101,10 +109,14 @@ export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"]):
 
 /* History, tracks, statistics */
 
+/** The date of what is watched now: the latest of the history. */
+export const watchedAt = (): number =>
+  gestureAt(opt("lastAt"), ...S.hist.map((h) => h.at), ...Object.values(S.histDel ?? {}));
+
 /** Puts an item first in the history. */
-export function addHist(c: Pick<CatalogItem, "id">): void {
+export function addHist(c: Pick<CatalogItem, "id">, at = watchedAt()): void {
   if (!opt("histOn") || !c?.id) return;
-  S.hist = [{ id: c.id, at: Date.now() }, ...S.hist.filter((h) => h.id !== c.id)].slice(0, opt("histMax"));
+  S.hist = [{ id: c.id, at }, ...S.hist.filter((h) => h.id !== c.id)].slice(0, opt("histMax"));
   save();
   tell("history");
 }

@@ -1,4 +1,7 @@
+import { bare } from "../lib/bag";
 import type { Source } from "../types/catalog";
+import type { DatedValue, SharedData } from "../types/sync";
+import { SECRET_OPTS } from "./options";
 
 /** Wrapped form of each secret seen in this run: the host is asked once for each. */
 const wrapped = new Map<string, string>();
@@ -48,9 +51,35 @@ export function openSource(s: Source): void {
   s.p = clear;
 }
 
+/** Whether a source has a password that this start couldn't unwrap. */
+export const isLocked = (s: Source): boolean => !s.p && !!(s as Kept)[LOCKED];
+
 /** What to store as a source's password: `form` makes it of the clear one. */
 export function restingPw(s: Source, form: (clear: string) => string): string | undefined {
   if (!s.p) return (s as Kept)[LOCKED] ?? s.p;
   delete (s as Kept)[LOCKED];
   return form(s.p);
+}
+
+/**
+ * The marks of what the account shares hold some keys a second time: the same marks with these in another form. One
+ * that has none is left out, or it would reach the other devices wrapped.
+ */
+export function sharedSecrets(
+  marks: Partial<SharedData>,
+  form: (key: string) => string,
+): Partial<SharedData> {
+  const changed = <T>(mark: DatedValue<T>): DatedValue<T> | null => {
+    const [v, at] = mark;
+    if (!v || typeof v !== "string") return mark;
+    const other = form(v);
+    return other ? [other as T, at] : null;
+  };
+  const set = bare(marks.set);
+  for (const k of SECRET_OPTS) {
+    const mark = set[k] && changed(set[k]);
+    if (mark) set[k] = mark;
+    else delete set[k];
+  }
+  return { ...marks, ...(marks.set && { set }), ...(marks.tmdb && { tmdb: changed(marks.tmdb) }) };
 }

@@ -4,7 +4,7 @@ import type { Profile } from "../types/state";
 import { readCopy, readEntry } from "./copy";
 import { KEY } from "./db";
 import { DEF_OPT, type OptionKey, type Options, ROWS, SECRET_OPTS, type State } from "./options";
-import { decPw, isWrapped, openSource } from "./secrets";
+import { decPw, isWrapped, openSource, sharedSecrets } from "./secrets";
 
 /** Where an entry that could not be read is kept for a rescue. */
 export const BROKEN = `${KEY}.broken`;
@@ -134,6 +134,7 @@ export function migrate<T extends object>(state: T): T {
   }
   const o = s.o as unknown as Bag | undefined;
   for (const k of SECRET_OPTS) if (isWrapped(o?.[k])) o![k] = decPw(o![k] as string) || o![k];
+  if (isBag(o?.["shared"])) o["shared"] = sharedSecrets(o["shared"], decPw);
   if (isWrapped(s.tmdb)) s.tmdb = decPw(s.tmdb) || s.tmdb;
   for (const k of OUTSIDE) if (isBag(s[k])) Object.setPrototypeOf(s[k], null);
   return state;
@@ -207,9 +208,14 @@ export const srcById = (id: string): Source | undefined => S.srcs.find((s) => s.
 /** The source that an item came from. */
 export const srcOf = (c: Pick<CatalogItem, "s">): Source | undefined => srcById(c.s || "a");
 
-/** The first free id for a source beside "a": "b", "b1", "b2"… */
+/**
+ * An id for a new source: "a", "b", "b1", "b2"… None that a removed source had: what the records still cite of it
+ * would become the new one's.
+ */
 export function newSrcId(): string {
-  const taken = new Set(S.srcs.map((s) => s.id));
+  const taken = new Set([...S.srcs, ...(S.srcGone ?? [])].map((s) => s.id));
+  for (const id in S.ks) taken.add(/^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a");
+  if (!taken.has("a")) return "a";
   let id = "b";
   for (let n = 1; taken.has(id); n++) id = `b${n}`;
   return id;

@@ -145,3 +145,60 @@ export interface SyncDoc extends Profiles {
   cache?: SharedCache;
   reps?: RelayedReport[];
 }
+
+// The engine of the PC and phone face, `ctx.Sync`
+
+/** A place where the document lies. */
+export interface SyncTransport {
+  /** Only "gdrive" carries what belongs to the account as a whole, and tells of its devices. */
+  readonly id: "folder" | "gdrive";
+  /** The document's text, empty or null when there is none yet. Rejects on any other trouble. */
+  read(): Promise<string | null>;
+  /** False, or a rejection, when the text was not stored. */
+  write(text: string): Promise<boolean>;
+  /** Is given every sound document, as it was read. Nobody waits for it. */
+  weekly?(text: string): unknown;
+}
+
+export interface SyncOutcome {
+  /** False when nothing was compared: there is no catalogue yet, or this window was replaced by another. */
+  ok: boolean;
+  /** Something here is different. */
+  changed: boolean;
+}
+
+export interface SyncEngine {
+  /**
+   * One run. While one is in progress at the same place, its outcome is answered. Rejects with a reason for the user.
+   * Whoever runs by the clock passes nothing for `manual`: the run then waits until the keys have rested.
+   */
+  syncWith(place: SyncTransport, manual?: boolean): Promise<SyncOutcome>;
+  /**
+   * For a device without any source, in place of `syncWith`: brings the account's sources, settings and PIN, and
+   * writes nothing. It lasts until the sources are loaded, which takes minutes.
+   */
+  firstRun(place: SyncTransport): Promise<SyncOutcome>;
+  /** Settles when no run is in progress at the place, or after half a minute: whoever replaces the document waits. */
+  whenFree(id: SyncTransport["id"]): Promise<void>;
+  /** One run with the shared folder, if there is one. */
+  run(manual?: boolean): Promise<void>;
+  /** The same at the user's wish, whatever was written last. */
+  restart(): Promise<void>;
+  /** Something was done here that other devices should know soon: starts runs after `ms`, unless it is called again. */
+  soon(ms?: number): void;
+  /** `f` is called each time that `soon` starts runs: the account starts its own. */
+  onLocalChange(f: () => unknown): void;
+  /** The next run with the account takes everything from it, and gives nothing of this device's as new. */
+  forgetLocalMarks(): void;
+  /** Withdraws that, for who signs out. */
+  keepLocalMarks(): void;
+  /** What the account's other devices know this one by. */
+  devId(): string;
+  /** This device alone, as the account would hold it. */
+  snapshot(): Profiles;
+  /** A document with its items under their ids here. */
+  localizeDoc<D extends Partial<SyncDoc>>(doc: D): D;
+  /** Brings this device to what a document, in the ids used here, and its own records say together. */
+  applyMerged(file: Profiles): void;
+  compactDoc<D extends Partial<SyncDoc>>(doc: D, now?: number): D;
+}
