@@ -1,6 +1,5 @@
-import { existsSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, test as every, expect } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Ctx } from "../../web/js/app/ctx";
 import { KEY } from "../../web/js/store";
 import { placesAt } from "../outside";
@@ -9,9 +8,6 @@ import { type Visit, visit } from "../outside/remote";
 import { type Device, type Program, startDevice, startProgram } from "../program";
 
 /* Two PCs of one person. On the second there is nothing yet but the client with which he signs in. */
-
-// Until the engine is in the same tree.
-const test = every.runIf(existsSync("web/js/sync.ts"));
 
 declare global {
   var __vyn: { ctx: Ctx };

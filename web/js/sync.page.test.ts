@@ -4,7 +4,7 @@ import type { Ctx } from "./app/ctx";
 import { readDoc } from "./lib/syncdoc";
 import { S } from "./store";
 import { touch } from "./sync/engine";
-import { read } from "./sync/read";
+import { readAway } from "./syncdoc.client";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
 import { sleep } from "./util";
 
@@ -124,7 +124,7 @@ test("a long document is read away from the page, and says the same", async () =
   S.hidK = Array.from({ length: 2000 }, (_, i) => `L|tv.example|${i}`);
   await sync(account);
   const text = account.text.replace(/"at":/, `"note":"${" ".repeat(30_000)}",$&`);
-  const { doc, accepted } = await read(text);
+  const { doc, accepted } = await readAway(text);
   expect([doc, accepted]).toEqual([readDoc(text).doc, doc]);
   expect(Object.keys(accepted!.data["p0"]!.hidAt!)).toHaveLength(2000);
 });

@@ -1,5 +1,6 @@
 import { tell } from "../js/changes";
 import { normName } from "../js/lib/names";
+import { gestureAt } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
 import { count } from "../js/util";
 import { C } from "./ctx";
@@ -37,7 +38,7 @@ async function rename(name: string, label: string): Promise<void> {
   const own = (Object.hasOwn(names, name) && names[name]?.[0]) || label;
   const typed = (await input({ label: `Nouveau nom de « ${label} »`, value: own }))?.trim();
   if (typed === undefined) return;
-  void setOpt("gGrenK", { ...names, [name]: [typed.slice(0, 60), Date.now()] });
+  void setOpt("gGrenK", { ...names, [name]: [typed.slice(0, 60), gestureAt(names[name]?.[1])] });
   saveNow();
   tell("catalogue");
   C.syncSoon?.(1500);

@@ -7,6 +7,7 @@ export {
   byNumber,
   type Category,
   D,
+  groupOf,
   hiddenGroups,
   hiddenItems,
   itemKey,
@@ -41,12 +42,15 @@ export {
   toggleFav,
   vodInfo,
   watched,
+  watchedAt,
 } from "./data/personal";
 export { replayUrl } from "./data/replay";
 export { type Found, search, warmSearch } from "./data/search";
 export {
   accountCheck,
   addSource,
+  bringSource,
+  changeSource,
   connLimit,
   getJsonQuick,
   liveUrls,

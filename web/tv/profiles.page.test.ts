@@ -268,7 +268,7 @@ test("profiles are made, changed and removed, and the account hears of it", asyn
   S.o = { ...S.o, gProfEd: [] };
   await change("Passer en profil adulte");
   const grown = profiles()[1]!;
-  expect([grown.kids, grown.kidsAt! > lea.kidsAt!, opt("gProfEd")]).toEqual([false, true, [lea.id]]);
+  expect([grown.kids, grown.kidsAt! > lea.kidsAt!, opt("gProfEd")]).toEqual([false, true, []]);
   expect(S.profiles[1]).toEqual({
     id: lea.id,
     name: "Léa",

@@ -1,1 +1,16 @@
+/*
+ * The account's other devices: what is done here reaches them, and what is done there comes here. On a host without an
+ * account only the forgetting works.
+ */
+export {
+  boxCopies,
+  boxRestore,
+  driveCopies,
+  newBoxOffer,
+  restoreSnapshot,
+  snapshots,
+} from "./sync/copies";
+export { devId } from "./sync/document";
 export { forgetHist, forgetPos, forgetSeries, syncForgetAll } from "./sync/forget";
+export { forgetLocalMarks, installSync, resetSent, syncNow, syncSoon } from "./sync/run";
+export { type AccountStatus, SY, signedIn, syncOk, syncStatus } from "./sync/status";

@@ -42,7 +42,8 @@ test("dates come back as numbers, packed once only", () => {
 });
 
 test("the state is packed as a copy and unpacked in place", () => {
-  const s = { hidK: keys(300), hidAt: marks(keys(300), 5), shwAt: {}, fav: ["x1"] };
+  const tv = { tvHidK: keys(300), o: { gHidAt: marks(keys(300), 6), skip: 10 } };
+  const s = { hidK: keys(300), hidAt: marks(keys(300), 5), shwAt: {}, fav: ["x1"], ...tv, tvPd: { p1: tv } };
   const before = structuredClone(s);
   const packed = packState(s);
   expect(s).toEqual(before);

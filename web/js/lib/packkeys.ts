@@ -104,23 +104,34 @@ export interface Packers {
   map(v: unknown): unknown;
 }
 
+/** Where a state has hidden keys, and dates of them. The television has the dates among its options. */
+const KEYS = ["hidK", "tvHidK"] as const;
+const DATES = ["hidAt", "shwAt", "gHidAt", "gShwAt"] as const;
+
+/** Gives the hidden keys of the state, or of a parked profile, another form, in place. */
+function convert(bag: Bag, { list, map }: Packers): void {
+  for (const k of KEYS) if (bag[k]) bag[k] = list(bag[k]);
+  for (const k of DATES) if (bag[k]) bag[k] = map(bag[k]);
+}
+
 /** A copy of the state, or of a parked profile, with its hidden keys compact. */
 export function packState<T>(o: T, pack: Packers = { list: packList, map: packMap }): T {
   if (!isBag(o)) return o;
   const copy: Bag = { ...o };
-  if (copy.hidK) copy.hidK = pack.list(copy.hidK);
-  if (copy.hidAt) copy.hidAt = pack.map(copy.hidAt);
-  if (copy.shwAt) copy.shwAt = pack.map(copy.shwAt);
+  convert(copy, pack);
+  if (isBag(copy.o)) copy.o = packState(copy.o, pack);
+  // The television's parked profiles.
+  if (isBag(copy.tvPd)) copy.tvPd = bare(copy.tvPd);
+  for (const id in copy.tvPd as Bag) (copy.tvPd as Bag)[id] = packState((copy.tvPd as Bag)[id], pack);
   return copy as T;
 }
 
 /** Gives the hidden keys of the state, or of a parked profile, back their plain form, in place. */
 export function unpackState<T>(o: T): T {
   if (!isBag(o)) return o;
-  const bag: Bag = o;
-  if (bag.hidK) bag.hidK = unpackList(bag.hidK);
-  if (bag.hidAt) bag.hidAt = unpackMap(bag.hidAt);
-  if (bag.shwAt) bag.shwAt = unpackMap(bag.shwAt);
+  convert(o, { list: unpackList, map: unpackMap });
+  unpackState(o["o"]);
+  if (isBag(o["tvPd"])) for (const d of Object.values(o["tvPd"])) unpackState(d);
   return o;
 }
 

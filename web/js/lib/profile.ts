@@ -12,10 +12,6 @@ export const newProfile = (name: string, kids: boolean, others: number, now = Da
   kidsAt: now,
 });
 
-/** The date of a new `kids`: the later one holds on every device, whatever their clocks say. */
-export const kidsDate = ({ kidsAt = 0 }: Pick<Profile, "kidsAt">, now = Date.now()): number =>
-  Math.max(now, kidsAt + 1);
-
 /** An avatar that is a picture of the user's own. Nothing else that a profile holds may become an address. */
 export const isPicture = (av?: string): av is string =>
   /^data:image\/(?:jpeg|png|webp);base64,/.test(av ?? "");

@@ -288,7 +288,6 @@ const MORE = {
   /** Nobody is to be invited to sign in; until when he isn't asked to sign in again; the account's last weekly copy. */
   gNever: flag(false),
   gReAt: tally(),
-  gbkAt: tally(),
   /** The curfew holds for adults too. One of them put it aside at `cfSkip`. */
   curfewAll: flag(false, shared),
   cfSkip: tally(),
@@ -341,9 +340,15 @@ const MORE = {
   monthTip: text(),
   /** When this television was first seen without sources. */
   inst: tally(),
+  /** When the account was last given a copy of its document, and a backup of this television. */
+  gbkAt: tally(),
+  gboxAt: tally(),
+  /** Another television's backup was offered. */
+  boxAsked: mark(),
   /** The web view that the user was told to update. */
   wvWarn: tally(),
   gGrenK: map<[name: string, at: number]>(),
+  gRenK: map<[name: string, at: number, away?: 1]>(),
   gFavAt: map<number>() as Row<Readonly<DatedMarks>>,
   gFavDel: map<number>() as Row<Readonly<DatedMarks>>,
   gPosDel: map<number>() as Row<Readonly<DatedMarks>>,

@@ -61,7 +61,7 @@ export function resting(secret: (clear: string) => string): Bag {
   const { ch, ...out } = packState(S, PACKERS) as unknown as Bag;
   out.pd = Object.fromEntries(Object.entries(S.pd).map(([id, d]) => [id, packState(d, PACKERS)]));
   out.srcs = S.srcs.map((s) => ({ ...s, p: restingPw(s, secret) }));
-  const o: Bag = { ...S.o };
+  const o: Bag = { ...(out.o as Bag) };
   for (const k of SECRET_OPTS) if (typeof o[k] === "string") o[k] = secret(o[k]);
   if (S.o.shared) o["shared"] = sharedSecrets(S.o.shared, secret);
   out.o = o;

@@ -19,6 +19,7 @@ import {
   setOpt,
   setOpts,
 } from "../store";
+import { readAway } from "../syncdoc.client";
 import type { CatalogSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { HistoryEntry } from "../types/playback";
 import type { Profiles, SyncDoc, SyncEngine, SyncOutcome, SyncTransport } from "../types/sync";
@@ -26,7 +27,6 @@ import { toast } from "../ui";
 import { sleep } from "../util";
 import * as Account from "./account";
 import { devices, reports } from "./device";
-import { read } from "./read";
 import * as Records from "./records";
 import { binned, isReady, ready, stand, view } from "./shelf";
 
@@ -183,7 +183,7 @@ async function readAt(place: SyncTransport): Promise<Known> {
   const text = (await inTime(place.read())) || "";
   const known = places.get(place.id);
   if (known?.text === text) return known;
-  const next = { text, ...(await read(text)) };
+  const next = { text, ...(await readAway(text)) };
   places.set(place.id, next);
   return next;
 }

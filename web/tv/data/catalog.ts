@@ -99,7 +99,7 @@ function prepare(): void {
 prepare();
 
 export const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
-const groupOf = (c: CatalogItem): string => c.group || NO_GROUP;
+export const groupOf = (c: CatalogItem): string => c.group || NO_GROUP;
 
 /** The parental lock, once there is one: whether something is protected, and whether the lock is closed now. */
 export const lockHook = { active: () => false, pin: () => false };

@@ -4,12 +4,12 @@ import { readSeasons } from "../../js/lib/episodes";
 import { bareId, filmNumber } from "../../js/lib/resume";
 import { xtBase } from "../../js/lib/xtream";
 import type { WatchedEntry } from "../../js/recs";
-import { boot, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
+import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
-import { buildIndex, D, indexAhead, typeOf } from "./catalog";
+import { buildIndex, D, indexAhead, itemKey, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
 import { get } from "./request";
 import { xtOf } from "./sources";
@@ -78,14 +78,28 @@ export async function init(): Promise<void> {
 
 export const isFav = (id: ItemId): boolean => S.fav.includes(id);
 
+/** What names an item on every device, also one that the catalogue has lost. */
+const keyOf = (id: ItemId): string | undefined => {
+  const c = D.byId.get(id);
+  return c ? itemKey(c) : S.ks?.[id];
+};
+
+/** The dates in these marks of an item, under every id that it had. */
+function datesOf(id: ItemId, ...marks: Readonly<DatedMarks>[]): number[] {
+  const key = keyOf(id);
+  const same = (other: ItemId) => other === id || (!!key && keyOf(other) === key);
+  return marks.flatMap((of) => Object.entries(of).flatMap(([other, at]) => (same(other) ? [at] : [])));
+}
+
 /** True when the item is a favourite now. */
 export function toggleFav(id: ItemId): boolean {
   const added = !isFav(id);
+  const at = gestureAt(...datesOf(id, opt("gFavAt"), opt("gFavDel")));
   const others = S.fav.filter((f) => f !== id);
   S.fav = added ? [id, ...others] : others;
   const { [id]: _, ...removals } = opt("gFavDel");
-  if (added) void setOpt("gFavAt", { ...opt("gFavAt"), [id]: Date.now() });
-  void setOpt("gFavDel", added ? removals : { ...removals, [id]: Date.now() });
+  if (added) void setOpt("gFavAt", { ...opt("gFavAt"), [id]: at });
+  void setOpt("gFavDel", added ? removals : { ...removals, [id]: at });
   tell("fav");
   return added;
 }
@@ -97,8 +111,12 @@ export const shownItems = (ids: readonly ItemId[] = []): CatalogItem[] =>
 export const favs = (type: ItemType = "live"): CatalogItem[] =>
   shownItems(S.fav).filter((c) => typeOf(c) === type);
 
+/** The date of what is watched or forgotten now: the latest of the recent channels. */
+export const watchedAt = (): number =>
+  gestureAt(opt("tvhAt"), ...Object.values(opt("tvhT")), ...Object.values(opt("gHistDel")));
+
 export function addHist({ id }: CatalogItem): void {
-  const now = Date.now();
+  const now = watchedAt();
   S.tvh = [id, ...(S.tvh ?? []).filter((other) => other !== id)].slice(0, 30);
   const times: Readonly<DatedMarks> = { ...opt("tvhT"), [id]: now };
   const tvhT = Object.fromEntries(S.tvh.flatMap((h) => (times[h] ? [[h, times[h]]] : [])));
@@ -166,7 +184,8 @@ export function setPos(url: string, t: number, d = 0, extra?: Pick<ResumePoint, 
   if (!url) return;
   const before = Object.hasOwn(S.pos, url) ? S.pos[url] : undefined;
   const length = Math.round(d) || (typeof before === "object" && before?.d) || 0;
-  const p: ResumePoint = { t: Math.round(t) || 0, d: length, at: Date.now(), ...extra };
+  const at = gestureAt(typeof before === "object" && before?.at, opt("gPosDel")[url]);
+  const p: ResumePoint = { t: Math.round(t) || 0, d: length, at, ...extra };
   S.pos[url] = p;
   trim(S.pos, 400, (v) => (typeof v === "object" && v?.at) || 0);
   posChanged();

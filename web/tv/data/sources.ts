@@ -1,3 +1,4 @@
+import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
 import { sigOf } from "../../js/lib/infocache";
 import { type Cause, Refusal } from "../../js/lib/refusals";
@@ -16,6 +17,7 @@ import { livePair, xtInfo } from "../../js/lib/xtream";
 import { account, load, offerPortals, place, type Stage, stkReq } from "../../js/sources";
 import { boot, idbGet, opt, S, save, saveNow, srcOf } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
+import type { SourceFields } from "../../js/types/sync";
 import { D, indexAhead, reindex, saveLists } from "./catalog";
 import { tvLogos } from "./epg";
 import { get } from "./request";
@@ -161,9 +163,10 @@ export async function removeSource(src: Source): Promise<void> {
 const coming = new Set<Source>();
 const known = (): Source[] => [...S.srcs, ...coming];
 
-/** The first free letter. */
+/** The first free letter. That of a removed source isn't: what the records still cite would become the new one's. */
 export function newSourceId(): string {
-  const taken = new Set(known().map((s) => s.id));
+  const taken = new Set([...known(), ...(S.srcGone ?? [])].map((s) => s.id));
+  for (const id in S.ks) taken.add(/^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a");
   const letter = [..."abcdefghijklmnopqrstuvwxyz"].find((l) => !taken.has(l));
   return letter ?? `s${Date.now().toString(36)}`;
 }
@@ -235,6 +238,35 @@ export async function addSource(entry: SourceEntry, step: Step = () => {}): Prom
     coming.delete(src);
   }
   return stored;
+}
+
+/** Adds a subscription of the account. It stays when its lists can't be had now: the message says why. */
+export async function bringSource(fields: SourceFields, secret: string): Promise<string> {
+  const twin = fields.kind !== "stk" && removedTwin(S.srcGone, known(), fields);
+  const src: Source = {
+    ...fields,
+    ...(secret && { p: secret }),
+    ...{ id: twin ? twin.id : newSourceId(), at: 0, on: true },
+  };
+  S.srcs = [...S.srcs, src];
+  S.srcGone = S.srcGone?.filter((gone) => gone.id !== src.id);
+  saveNow();
+  return loaded(src);
+}
+
+/** Gives a source what the account says of it now. */
+export async function changeSource(src: Source, fields: SourceFields, secret: string): Promise<string> {
+  Object.assign(src, fields, secret && { p: secret });
+  saveNow();
+  return loaded(src);
+}
+
+async function loaded(src: Source): Promise<string> {
+  tell("sources");
+  return refreshSource(src).then(
+    () => "",
+    (e: Error) => e.message,
+  );
 }
 
 // Asking

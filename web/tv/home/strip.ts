@@ -20,7 +20,8 @@ const short = (c: CatalogItem, most: number): string => {
 /** What another device played last, while it is worth going on with here. */
 function elsewhere(): CatalogItem | undefined {
   const { id, at, done } = opt("lastFrom") ?? { id: "", at: 0 };
-  return done || Date.now() - at > HOURS || id === opt("tvLast") ? undefined : find(id);
+  const since = (opt("tvhT")[id] ?? 0) > at;
+  return done || since || Date.now() - at > HOURS ? undefined : find(id);
 }
 
 function takeOver(): void {

@@ -10,6 +10,7 @@ import { dtFr, html, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
+import { devId, syncStatus } from "../sync";
 import { busy, choose, info, toast } from "../ui";
 import { healthLines } from "./check";
 
@@ -102,10 +103,9 @@ export async function showReport(title: string, text: string): Promise<void> {
 
 /** Hands a report to the account's other devices. False while nobody is signed in. */
 async function relay(text: string): Promise<boolean> {
-  const account = await globalThis.gsync?.status?.().catch(() => undefined);
-  if (!account?.signedIn) return false;
+  if (!(await syncStatus())?.signedIn) return false;
   const at = Date.now();
-  const about = { id: `r${at.toString(36)}`, at, dev: opt("devId"), devName: opt("devName") || "TV" };
+  const about = { id: `r${at.toString(36)}`, at, dev: devId(), devName: opt("devName") || "TV" };
   // No more of it travels.
   const report = { ...about, title: "Rapport de la TV", text: text.slice(0, 16_000) };
   void setOpt("repOut", [...opt("repOut"), report].slice(-3));

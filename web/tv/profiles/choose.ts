@@ -1,4 +1,5 @@
 import { newProfile as made } from "../../js/lib/profile";
+import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";
 import {
@@ -138,7 +139,7 @@ export async function newProfile(): Promise<boolean> {
       7000,
     );
   const list = profiles();
-  const p = made(name, child, list.length);
+  const p = made(name, child, list.length, gestureAt());
   setProfiles([...list, p], p.id);
   if (await confirm(`Passer sur « ${name} » maintenant ?`, "", "Oui", "Non")) await switchTo(p.id);
   return true;

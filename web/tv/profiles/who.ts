@@ -1,9 +1,16 @@
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
-import { kidsDate } from "../../js/lib/profile";
-import { posChanged, setOpts } from "../../js/store";
+import { gestureAt, posChanged, setOpts } from "../../js/store";
 import type { Profile } from "../../js/types/state";
+import { C } from "../ctx";
 import { opt, S, saveNow } from "../data";
+
+declare module "../ctx" {
+  interface TvCtx {
+    /** Gives what was done on this television the date of now: nobody does it later for a profile that is left. */
+    dateGestures?(): void;
+  }
+}
 
 /*
  * Who can watch, and who does. The records of the profile that is followed stand in the state itself; those of the
@@ -36,13 +43,15 @@ export function setProfiles(list: readonly Profile[], edited?: string): void {
   const gProfEd = edited ? [...new Set([...opt("gProfEd"), edited])] : opt("gProfEd");
   void setOpts({ gProfiles: [...list], gProfEd });
   saveNow();
+  C.syncSoon?.(3000);
 }
 
 /** Changes one profile. Whether it is a child's is dated: the latest word on that holds on every device. */
 export function changeProfile(p: Profile, change: Partial<Profile>): void {
-  const dated = "kids" in change && { kidsAt: kidsDate(p) };
+  const dated = "kids" in change && { kidsAt: gestureAt(p.kidsAt) };
   const next = profiles().map((other) => (other.id === p.id ? { ...other, ...change, ...dated } : other));
-  setProfiles(next, p.id);
+  // That one word says nothing of the rest, which may be newer elsewhere.
+  setProfiles(next, Object.keys(change).some((k) => k !== "kids") ? p.id : undefined);
   if (dated) tell("profile");
 }
 
@@ -55,6 +64,7 @@ const records = () => ({
   tvh: [],
   tvHid: { live: [], film: [], serie: [] },
   tvHidK: [],
+  ks: bare<string>(),
 });
 /** The same among the options: mostly when things were done, for the account's other devices. */
 const marks = () => ({
@@ -79,10 +89,13 @@ const laid = <T extends object>(form: T, from: object): T =>
 
 /** Parks the records of the profile that is followed, and puts those of another in their place. */
 export function follow(id: string): void {
+  C.dateGestures?.();
   const { [id]: next, ...others } = bare(S.tvPd) as Record<string, Bag | undefined>;
   const left = { ...laid(records(), S), o: laid(marks(), S.o) };
   S.tvPd = { ...others, [curId()]: left };
   Object.assign(S, laid(records(), next ?? {}));
+  // Names belong to the device: their keys stay.
+  S.ks = { ...left.ks, ...S.ks };
   posChanged();
   void setOpts({ ...laid(marks(), Object(next?.["o"])), gProf: id, tvLast: S.tvh?.[0] ?? "" });
   saveNow();

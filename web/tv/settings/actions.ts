@@ -1,5 +1,5 @@
 import { tell } from "../../js/changes";
-import { type Options, setOpts } from "../../js/store";
+import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { html } from "../../js/util";
 import { C } from "../ctx";
@@ -70,8 +70,9 @@ export async function moreGuides(): Promise<void> {
 
 export async function clearFavourites(): Promise<void> {
   if (!(await sure("Vider les favoris ?", "Vider"))) return;
-  const now = Date.now();
-  void setOpt("gFavDel", { ...opt("gFavDel"), ...Object.fromEntries(S.fav.map((id) => [id, now])) });
+  const [added, removed] = [opt("gFavAt"), opt("gFavDel")];
+  const now = gestureAt(...S.fav.flatMap((id) => [added[id], removed[id]]));
+  void setOpt("gFavDel", { ...removed, ...Object.fromEntries(S.fav.map((id) => [id, now])) });
   S.fav = [];
   saveNow();
   tell("fav");

@@ -1,19 +1,15 @@
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
-import { posChanged, setOpt, setOpts } from "../../js/store";
+import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";
 import type { SeriesMarks } from "../../js/types/series";
 import { C } from "../ctx";
-import { D, itemKey, opt, S } from "../data";
+import { D, itemKey, opt, S, watchedAt } from "../data";
 
 /*
  * What the user takes out of his history is dated, with an account or without: at the first meeting the other devices
  * forget the same.
  */
-
-/** The marks with these keys dated now. */
-const dated = (marks: Readonly<Record<string, number>>, keys: readonly string[]): Record<string, number> =>
-  Object.assign(bare(marks), Object.fromEntries(keys.map((k) => [k, Date.now()])));
 
 function done(push: boolean): void {
   tell("history");
@@ -23,14 +19,16 @@ function done(push: boolean): void {
 /** Forgets where these addresses were left. */
 export function forgetPos(urls: readonly string[], push = true): void {
   const series = (S.sp ?? {}) as SeriesMarks;
+  const gPosDel = bare(opt("gPosDel"));
   for (const url of urls) {
-    const p = Object.hasOwn(S.pos, url) ? S.pos[url] : undefined;
-    const sid = typeof p === "object" ? p.sid : undefined;
-    if (sid && series[sid]?.ep?.url === url) delete series[sid];
+    const held = Object.hasOwn(S.pos, url) ? S.pos[url] : undefined;
+    const p = typeof held === "object" ? held : undefined;
+    gPosDel[url] = gestureAt(p?.at, gPosDel[url]);
+    if (p?.sid && series[p.sid]?.ep?.url === url) delete series[p.sid];
     delete S.pos[url];
   }
   posChanged();
-  void setOpt("gPosDel", dated(opt("gPosDel"), urls));
+  void setOpt("gPosDel", gPosDel);
   done(push);
 }
 
@@ -52,15 +50,19 @@ export function forgetSeries(ids: readonly ItemId[], push = true): void {
 
 /** Forgets that these channels were watched. */
 export function forgetHist(ids: readonly ItemId[], push = true): void {
-  const keys = ids.flatMap((id) => {
+  const gHistDel = bare(opt("gHistDel"));
+  const now = watchedAt();
+  for (const id of ids) {
     const c = D.byId.get(id);
-    return c ? [id, itemKey(c)] : [id];
-  });
+    const key = c ? itemKey(c) : S.ks?.[id];
+    gHistDel[id] = now;
+    if (key) gHistDel[key] = now;
+  }
   S.tvh = (S.tvh ?? []).filter((id) => !ids.includes(id));
   const tvhT = { ...opt("tvhT") };
   for (const id of ids) delete tvhT[id];
   const tvLast = ids.includes(opt("tvLast")) ? (S.tvh[0] ?? "") : opt("tvLast");
-  void setOpts({ tvhT, tvLast, gHistDel: dated(opt("gHistDel"), keys) });
+  void setOpts({ tvhT, tvLast, gHistDel });
   done(push);
 }
 

@@ -153,7 +153,7 @@ export function take(
   next.ren = applyRen(st.ren, idx, next.renK);
   next.renK = flagRen(next.renK, idx);
   next.li = flagLists(next.li, idx);
-  if (applied.lastFrom) next.tvLast = applied.lastFrom.id;
+  if (applied.lastFrom && idx.has(applied.lastFrom.id)) next.tvLast = applied.lastFrom.id;
   return { ...applied, st: remember(current(next, idx), idx) };
 }
 

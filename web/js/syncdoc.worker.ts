@@ -1,6 +1,6 @@
-import "../old";
-import { readDoc } from "../lib/syncdoc";
-import type { Parcel } from "./read";
+import "./old";
+import { readDoc } from "./lib/syncdoc";
+import type { Parcel } from "./syncdoc.client";
 
 const send = (parcel: Parcel): void => self.postMessage(parcel);
 

@@ -1,6 +1,6 @@
-import { isBag } from "../lib/bag";
-import { type ReadDoc, readDoc } from "../lib/syncdoc";
-import type { ProfileData, SyncDoc } from "../types/sync";
+import { isBag } from "./lib/bag";
+import { type ReadDoc, readDoc } from "./lib/syncdoc";
+import type { ProfileData, SyncDoc } from "./types/sync";
 
 /** Shorter documents are read sooner than a worker starts. */
 const SHORT = 30_000;
@@ -9,11 +9,11 @@ const SHORT = 30_000;
 export type Parcel = { doc: Partial<SyncDoc>; accepted: boolean } | { id: string; d: ProfileData } | null;
 
 /** A document, parsed and unpacked away from the page. */
-export async function read(text: string): Promise<ReadDoc> {
+export async function readAway(text: string): Promise<ReadDoc> {
   if (text.length < SHORT) return readDoc(text);
   let worker: Worker | undefined;
   try {
-    worker = new Worker(new URL("./read.worker.ts", import.meta.url), { type: "module" });
+    worker = new Worker(new URL("./syncdoc.worker.ts", import.meta.url), { type: "module" });
     return await from(worker, text);
   } catch {
     return readDoc(text);

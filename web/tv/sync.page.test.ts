@@ -1,0 +1,322 @@
+import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import "../css/tv.css";
+import { Account } from "../../test/gsync";
+import { read } from "../../test/read";
+import { hear } from "../js/changes";
+import { readDoc } from "../js/lib/syncdoc";
+import { idbDel, posChanged, type State, setOpts } from "../js/store";
+import type { CatalogItem, Source } from "../js/types/catalog";
+import type { ProfileData } from "../js/types/sync";
+import { $, draw, html } from "../js/util";
+import { C } from "./ctx";
+import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } from "./data";
+import { installProfiles, onSwitch, switchTo } from "./profiles";
+import {
+  forgetLocalMarks,
+  installSync,
+  resetSent,
+  restoreSnapshot,
+  SY,
+  snapshots,
+  syncNow,
+  syncStatus,
+} from "./sync";
+import { depth, popLayer, Screen, setBase } from "./ui";
+
+const FILM = "http://tv.test/movie/ann/secret/7.mkv";
+const account: Source = { id: "a", kind: "xt", name: "", h: "http://tv.test", u: "ann", p: "secret", at: 0 };
+
+/** The provider's catalogue, under the ids that its source has on a television. */
+const catalogue = (s: string): CatalogItem[] => {
+  const item = (id: string, more: Partial<CatalogItem>): CatalogItem => ({
+    ...{ id: s === "a" ? id : `${s}:${id}`, name: id, group: "Infos", logo: "", tvg: "" },
+    ...(s !== "a" && { s }),
+    ...more,
+  });
+  return [
+    item("x1", { x: 1, url: "http://tv.test/live/ann/secret/1.ts" }),
+    item("x2", { x: 2, url: "http://tv.test/live/ann/secret/2.ts", group: "Sport" }),
+    item("x3", { x: 3, url: "http://tv.test/live/ann/secret/3.ts" }),
+    item("v7", { vid: 7, type: "film", group: "Films", url: FILM }),
+  ];
+};
+
+let google = new Account();
+const host = () => google.host;
+
+/** What each television of the house remembers. The page is one of them at a time. */
+const homes = new Map<string, State>();
+let here = "";
+
+/** Goes to a television; a new one has the provider as its source `s`. */
+function at(name: string, s = "a"): void {
+  if (here) homes.set(here, { ...S });
+  here = name;
+  for (const k of Object.keys(S)) Reflect.deleteProperty(S, k);
+  const fresh = {
+    ...{ srcs: [{ ...account, id: s }], ch: catalogue(s), fav: [], lists: [], pos: {}, sp: {}, ren: {} },
+    ...{
+      tvh: [],
+      tvHid: { live: [], film: [], serie: [] },
+      tvHidK: [],
+      hist: [],
+      rem: [],
+      ord: [],
+      lock: [],
+    },
+    ...{ pin: "", lockAuto: true, tmdb: "", pd: {}, stats: { ch: {}, day: {} }, trk: {} },
+    profiles: [{ id: "p0", name: "Principal", color: "#ff8a3d", kids: false }],
+    o: { merge: "off", mergeVod: false, syncSrcs: false, devName: name, boxAsked: 1, gboxAt: Date.now() },
+  };
+  Object.assign(S, homes.get(name) ?? fresh);
+  posChanged();
+  reindex();
+  resetSent();
+}
+
+/** What the account holds of a profile. */
+const told = (id = "p0"): ProfileData => readDoc(google.text).accepted!.data[id]!;
+const said = () => read($("#toast"));
+
+beforeAll(() => {
+  // The account of each test answers for itself.
+  globalThis.gsync = Object.fromEntries(
+    Object.keys(google.host).map((k) => [
+      k,
+      (...args: unknown[]) => (host() as Record<string, (...a: unknown[]) => unknown>)[k]!(...args),
+    ]),
+  );
+  installProfiles();
+  installSync();
+  onSwitch(() => void C.syncNow?.());
+});
+beforeEach(async () => {
+  draw(document.body, html`<main id="view"></main><div id="layers"></div><div id="toast"></div>`);
+  setBase(new Screen($("#view")!));
+  while (depth() > 1) popLayer();
+  google = new Account();
+  homes.clear();
+  here = "";
+  await idbDel("gsnaps");
+  await syncStatus();
+  at("salon");
+});
+afterEach(() => vi.waitUntil(() => !SY.busy));
+
+test("what is done on one television is there on the other, under its own ids", async () => {
+  toggleFav("x1");
+  setPos(FILM, 600, 6000);
+  setHidden("live", ["Sport"], true);
+  S.lists = [{ id: "l1", name: "Soir", ids: ["x3"] }];
+  S.ren = { x3: "Trois" };
+  expect(await syncNow()).toBe(true);
+
+  at("chambre", "b");
+  toggleFav("b:x3");
+  expect(await syncNow()).toBe(true);
+  expect([...S.fav].sort()).toEqual(["b:x1", "b:x3"]);
+  expect([getPos(FILM)?.t, S.tvHid?.live, S.ren]).toEqual([600, ["Sport"], { "b:x3": "Trois" }]);
+  expect(S.lists).toEqual([{ id: "l1", name: "Soir", ids: ["b:x3"] }]);
+  expect(D.live.map((c) => c.id)).toEqual(["b:x1", "b:x3"]);
+  toggleFav("b:x1");
+  await syncNow();
+
+  at("salon");
+  await syncNow();
+  expect(S.fav).toEqual(["x3"]);
+
+  // Nobody has anything new to say.
+  const { reads, writes } = google;
+  for (let i = 0; i < 3; i++) await syncNow();
+  expect([google.reads - reads, google.writes - writes]).toEqual([3, 0]);
+});
+
+test("what is done while a source of the account is being loaded stays, also when the profile changes", async () => {
+  const { h, p } = inject("provider").account;
+  const family = ["p0", "p1"].map((id) => ({ id, name: id, color: "#3da9ff", kids: false }));
+  const far: Source = { id: "a", kind: "xt", name: "Loin", h, u: "demo-tvwait-s30", p, at: 0 };
+  Object.assign(S, { srcs: [far], ch: [] });
+  void setOpts({ syncSrcs: true, gProfiles: family });
+  toggleFav("x9");
+  await syncNow();
+
+  at("chambre");
+  void setOpts({ syncSrcs: true });
+  let switched: Promise<boolean> | undefined;
+  const stop = hear("sources", () => {
+    stop();
+    toggleFav("x1");
+    setPos(FILM, 600, 6000);
+    void setOpts({ gProfiles: family });
+    switched = switchTo("p1");
+    void switched.then(() => toggleFav("x2"));
+  });
+  expect(await syncNow()).toBe(true);
+  expect(await switched).toBe(true);
+  expect(S.srcs.map(({ id, u, p: word }) => [id, u, word])).toEqual([
+    ["a", "ann", "secret"],
+    ["b", far.u, p],
+  ]);
+  expect(D.live.length).toBeGreaterThan(3);
+  // Of the other profile nothing is here, and what was done in it is told all the same.
+  expect([S.fav, getPos(FILM), told("p1").fav]).toEqual([["x2"], null, ["x2"]]);
+  expect(Object.keys(told().favAt!)).toContain("x1");
+  expect(told().pos![FILM]?.t).toBe(600);
+  await switchTo("p0");
+  expect([S.fav.includes("x1"), getPos(FILM)?.t]).toEqual([true, 600]);
+});
+
+test("what the account refuses is told the next time, and only who asked hears of it", async () => {
+  await syncNow();
+  toggleFav("x1");
+  google.refuses = 4;
+  expect([await syncNow(), said(), SY.err]).toEqual([false, "", ""]);
+  expect(await syncNow(true)).toBe(false);
+  expect(said()).toBe("Synchronisation impossible : écriture refusée");
+  // The file may have been gone: the second try makes a new one.
+  google.refuses = 1;
+  expect([await syncNow(), told().fav]).toEqual([true, ["x1"]]);
+
+  google.down = "session expirée";
+  google.signedIn = false;
+  expect(await syncNow(true)).toBe(false);
+  expect([said(), SY.status?.signedIn]).toEqual(["Synchronisation impossible : session expirée", false]);
+  expect([await syncNow(true), said()]).toEqual([false, "Connectez d'abord votre compte Google"]);
+});
+
+test("a version of before comes back on every television, and stays", async () => {
+  toggleFav("x1");
+  await syncNow();
+  at("chambre", "b");
+  // The first document that a television reads on a day is kept.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  await syncNow();
+  await vi.waitUntil(async () => (await snapshots()).length === 1);
+  toggleFav("b:x1");
+  toggleFav("b:x2");
+  setHidden("live", ["Infos"], true);
+  await syncNow();
+  at("salon");
+  await syncNow();
+  expect([S.fav, S.tvHid?.live]).toEqual([["x2"], ["Infos"]]);
+
+  expect(await restoreSnapshot(0)).toBe(true);
+  expect(said()).toContain("Synchronisé");
+  for (const [name, fav] of [
+    ["chambre", "b:x1"],
+    ["salon", "x1"],
+    ["chambre", "b:x1"],
+  ] as const) {
+    at(name);
+    await syncNow();
+    expect([name, S.fav, S.tvHid?.live]).toEqual([name, [fav], []]);
+  }
+  google.refuses = 1;
+  expect(await restoreSnapshot(0)).toBe(false);
+  expect(await restoreSnapshot("d:unknown")).toBe(false);
+  vi.useRealTimers();
+});
+
+test("taking everything from the account brings its lists and hidden things, and gives none of ours", async () => {
+  // An empty account has nothing to give.
+  S.lists = [{ id: "l1", name: "Soir", ids: ["x1"] }];
+  setHidden("live", ["Sport"], true);
+  forgetLocalMarks();
+  await syncNow();
+  expect([S.lists.length, S.tvHid?.live, Object.keys(told().lm!)]).toEqual([1, ["Sport"], ["l1"]]);
+
+  at("chambre", "b");
+  S.lists = [{ id: "l2", name: "Matin", ids: ["b:x3"] }];
+  setHidden("live", ["Infos"], true);
+  forgetLocalMarks();
+  google.down = "hors connexion";
+  await syncNow();
+  google.down = "";
+  await syncNow();
+  expect(S.lists).toEqual([{ id: "l1", name: "Soir", ids: ["b:x1"] }]);
+  expect([S.tvHid?.live, Object.keys(told().lm!), told().hg]).toEqual([["Sport"], ["l1"], ["Sport"]]);
+});
+
+test("what was watched elsewhere is offered, and reports and the phone's way to a device reach the others", async () => {
+  const url = "http://192.0.2.7:47832/?k=a1b2";
+  globalThis.appx = { remote: { info: async () => ({ on: true, urls: [url], token: "" }) } };
+  addHist(S.ch[1]!);
+  const report = { id: "r1", at: Date.now(), dev: "d", devName: "salon", title: "Rapport", text: "…" };
+  void setOpts({ repOut: [report] });
+  google.refuses = 2;
+  await syncNow();
+  expect(opt("repOut")).toEqual([report]);
+  await syncNow();
+  const { devs, reps } = readDoc(google.text).doc;
+  expect([devs![opt("devId")], reps, opt("repOut")]).toMatchObject([
+    { name: "salon", kind: "tv", urls: [url], k: "a1b2" },
+    [report],
+    [],
+  ]);
+
+  at("chambre", "b");
+  globalThis.appx = undefined;
+  await syncNow();
+  const offer = opt("lastFrom")!;
+  expect([offer.id, S.tvh, opt("tvLast")]).toEqual(["b:x2", ["b:x2"], "b:x2"]);
+  void setOpts({ lastFrom: { ...offer, done: true } });
+  await syncNow();
+  expect(opt("lastFrom")).toEqual({ ...offer, done: true });
+});
+
+/** Time passes when the test says so. */
+const passingTime = () =>
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "clearTimeout", "setInterval", "Date", "performance"],
+    shouldAdvanceTime: true,
+  });
+
+test("gestures are told by themselves, several in one run, once the remote rests", async () => {
+  passingTime();
+  toggleFav("x1");
+  await vi.advanceTimersByTimeAsync(3000);
+  toggleFav("x2");
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(google.reads).toBe(0);
+  await vi.advanceTimersByTimeAsync(4000);
+  await vi.waitUntil(() => google.writes === 1);
+  expect(told().fav).toEqual(["x2", "x1"]);
+  vi.useRealTimers();
+});
+
+test("a new television is offered to become what the old one was, once", async () => {
+  passingTime();
+  const answer = async (key: "down" | "ok") => {
+    await vi.waitUntil(async () => {
+      await vi.advanceTimersByTimeAsync(1000);
+      return depth() > 1;
+    });
+    const title = $(".layer h2")!.textContent;
+    if (key === "down") globalThis.__tvKey("down", 0);
+    globalThis.__tvKey("ok", 0);
+    return title;
+  };
+  toggleFav("x1");
+  void setOpts({ tvTheme: "ocean", devId: "old", boxAsked: 0, gboxAt: 0 });
+  await syncNow();
+  await vi.advanceTimersByTimeAsync(5000);
+  await vi.waitUntil(() => google.boxes.length === 1);
+  // An old television is asked nothing, and what leaves it can't be read by everybody.
+  expect([opt("boxAsked"), depth(), google.boxes[0]!.text.slice(0, 3)]).toEqual([1, 1, "g1:"]);
+
+  for (const key of ["down", "ok"] as const) {
+    at(`neuf ${key}`, "b");
+    void setOpts({ inst: Date.now(), devId: key, boxAsked: 0, gboxAt: 0 });
+    await syncNow();
+    expect(await answer(key)).toBe("Reprendre les réglages d'une autre box ?");
+    await vi.waitUntil(() => depth() === 1);
+    // Its own backup would have been the newest.
+    expect(google.boxes).toHaveLength(1);
+  }
+  await vi.waitUntil(() => said()!.startsWith("Réglages repris"));
+  expect([S.fav, opt("tvTheme"), opt("devId"), opt("boxAsked")]).toEqual([["x1"], "ocean", "ok", 1]);
+  expect(S.srcs).toMatchObject([{ id: "a", p: "secret", at: 0 }]);
+  // The page would start anew.
+  vi.clearAllTimers();
+  vi.useRealTimers();
+});

@@ -1,0 +1,153 @@
+import { readBackup } from "../../js/lib/backup";
+import { redate } from "../../js/lib/redate";
+import { openPw, sealPw } from "../../js/lib/seal";
+import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
+import { docText, readDoc } from "../../js/lib/syncdoc";
+import { exportData, gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
+import { sleep } from "../../js/util";
+import { calm } from "../calm";
+import { opt, S, saveNow, setOpt } from "../data";
+import { confirm, depth, toast, whenIdle } from "../ui";
+import { forgetLocalMarks, onRead, syncNow, whenFree } from "./run";
+import { email } from "./status";
+
+/*
+ * Ways back: older versions of the account's document, and whole televisions, from which a new one takes over
+ * everything.
+ */
+
+const DAY = 86_400_000;
+const WEEK = 7 * DAY;
+
+/** Sends something once a week. What fails is tried again a day later. */
+async function weekly(k: "gbkAt" | "gboxAt", send: () => Promise<boolean>): Promise<void> {
+  if (Math.abs(Date.now() - opt(k)) <= WEEK) return;
+  const at = (time: number) => {
+    void setOpt(k, time);
+    saveNow();
+  };
+  at(Date.now());
+  try {
+    if ((await send()) !== false) return;
+  } catch {}
+  at(Date.now() - WEEK + DAY);
+}
+
+async function sendBox(): Promise<boolean> {
+  // A large state takes a moment to write.
+  await whenIdle(2000);
+  const sealed = await sealPw(exportData(true), email());
+  if (!sealed) throw new Error("not sealed");
+  return globalThis.gsync!.boxPut!(sealed);
+}
+
+/** No source and no channel were here less than three days ago. */
+const isNewBox = (): boolean => !!opt("inst") && Math.abs(Date.now() - opt("inst")) < 3 * DAY;
+
+let copied = "";
+
+/** The first document of a day. Looking for it reads those of all days. */
+function keepDaily(text: string): void {
+  const today = new Date().toISOString().slice(0, 10);
+  if (copied === today) return;
+  copied = today;
+  keepSnap(idbGet, (key, value) => idbSetMany({ [key]: value }), text).catch(() => {});
+}
+
+/** Keeps what the account's document says, by the day and by the week, and this television by the week. */
+function keepCopies(text: string, sound: boolean): void {
+  const { gsync } = globalThis;
+  if (sound) {
+    keepDaily(text);
+    if (gsync?.bkPut) void weekly("gbkAt", () => gsync.bkPut!(text));
+  }
+  const offer = !!gsync?.boxList && !opt("boxAsked");
+  // A new television would be offered its own backup, before that of the old one.
+  if (gsync?.boxPut && S.srcs.length && email() && !(offer && isNewBox())) void weekly("gboxAt", sendBox);
+  if (offer) setTimeout(() => void newBoxOffer().catch(() => {}), 4000);
+}
+onRead(keepCopies);
+
+// Versions of the account
+
+/** Those of the last days, which this television keeps. */
+export const snapshots = (): ReturnType<typeof listSnaps> => listSnaps(idbGet);
+
+async function listed<T>(list?: () => Promise<T[]>): Promise<T[]> {
+  const found = await list?.().catch(() => []);
+  return Array.isArray(found) ? found : [];
+}
+
+const copyText = async (id: string): Promise<string> =>
+  (await globalThis.gsync?.bkGet?.(id).catch(() => "")) || "";
+
+/** Those of the last weeks, which lie in the account's Drive. */
+export const driveCopies = () => listed(globalThis.gsync?.bkList);
+
+/**
+ * Makes a version the account's present one, on all devices: a daily one by its place, one of Drive by "d:" and its id.
+ * True once this television has followed.
+ */
+export async function restoreSnapshot(choice: number | string): Promise<boolean> {
+  const drive = String(choice).startsWith("d:");
+  const text = await (drive ? copyText(String(choice).slice(2)) : snapText(idbGet, Number(choice)));
+  const { get, put } = globalThis.gsync ?? {};
+  const copy = readDoc(text).accepted;
+  if (!copy || !get || !put) return false;
+  const written = await whenFree(async (isFree) => {
+    // A run in progress would write its own over it.
+    if (!isFree) return false;
+    try {
+      const present = readDoc(await get()).accepted;
+      return await put(docText(redate(copy, present, gestureAt())));
+    } catch {
+      return false;
+    }
+  });
+  if (!written) return false;
+  forgetLocalMarks();
+  return syncNow(true);
+}
+
+// Whole televisions
+
+/** The backups of the account's televisions, the newest first. */
+export const boxCopies = () => listed(globalThis.gsync?.boxList);
+
+/** Makes this television what a backup says. The page then starts anew. */
+export async function boxRestore(id: string): Promise<boolean> {
+  const text = await copyText(id);
+  const settings = readBackup(text.startsWith("g1:") ? await openPw(text, email()) : text);
+  if (!settings) return false;
+  return whenFree(async () => {
+    try {
+      importData(settings);
+    } catch {
+      return false;
+    }
+    // Their lists are still on the other television.
+    for (const src of S.srcs) src.at = 0;
+    void setOpts({ boxAsked: 1, gboxAt: Date.now() });
+    saveNow();
+    setTimeout(() => location.reload(), 1200);
+    return true;
+  });
+}
+
+const day = (at: string): string =>
+  new Date(at).toLocaleDateString("fr-BE", { weekday: "long", day: "numeric", month: "long" });
+
+/** Offers a new television, once, to become what another one was. */
+export async function newBoxOffer(): Promise<void> {
+  if (opt("boxAsked")) return;
+  void setOpt("boxAsked", 1);
+  saveNow();
+  const [newest] = isNewBox() ? await boxCopies() : [];
+  if (!newest) return;
+  while (depth() > 1) await sleep(1000);
+  await calm(500);
+  const text = `Une sauvegarde complète de votre box du ${day(String(newest.createdTime))} est sur votre Google Drive : thèmes, réglages TV, profils, listes et sources. Cette TV peut la reprendre telle quelle.`;
+  if (!(await confirm("Reprendre les réglages d'une autre box ?", text, "Reprendre", "Non merci"))) return;
+  const done = await boxRestore(String(newest.id));
+  toast(done ? "Réglages repris : redémarrage…" : "Impossible de lire cette sauvegarde", done ? "ok" : "err");
+}

@@ -1,0 +1,28 @@
+import type { Gsync } from "../../js/types/host";
+
+/** How the account stands, as its host says. */
+export type AccountStatus = Awaited<ReturnType<NonNullable<Gsync["status"]>>>;
+
+/** What the screens tell of the synchronisation. */
+export const SY: {
+  /** Nothing before the first answer of the host, and after a failed one. */
+  status: AccountStatus | undefined;
+  busy: boolean;
+  /** End of the last run that went through; 0 since the start of the page. */
+  last: number;
+  /** Why the last run failed. */
+  err: string;
+} = { status: undefined, busy: false, last: 0, err: "" };
+
+/** Whether this television can have an account. */
+export const syncOk = (): boolean => !!globalThis.gsync;
+
+export const signedIn = (): boolean => !!SY.status?.signedIn;
+export const email = (): string => SY.status?.email ?? "";
+
+/** Asks the host how the account stands. */
+export async function syncStatus(): Promise<AccountStatus | undefined> {
+  const asked = async () => globalThis.gsync?.status?.();
+  SY.status = (await asked().catch(() => undefined)) ?? undefined;
+  return SY.status;
+}
