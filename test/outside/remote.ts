@@ -16,6 +16,14 @@ export interface Visit {
   heal(): Promise<void>;
   /** The requests so far. */
   asked(): Promise<Question[]>;
+  /**
+   * Does on Google's page at `url` what somebody does there who signs in. Gives the address to which the page then
+   * sends him.
+   */
+  consent(
+    url: string,
+    how?: { who?: "zoe@example.com" | "max@example.com"; drive?: boolean; no?: true },
+  ): Promise<URL>;
 }
 
 /** The outside world as one test has it, from Node.js or from a page: others neither see nor disturb it. */
@@ -32,5 +40,12 @@ export function visit(info: OutsideInfo, who: string): Visit {
     fail: (failure) => call("fail", [who, failure]),
     heal: () => call("heal", who),
     asked: () => call("asked", who),
+    async consent(url, { who: email = "zoe@example.com", drive = true, no } = {}) {
+      const to = new URL(reroute(url, places).replace("/auth?", "/consent?"));
+      to.searchParams.set("who", email);
+      to.searchParams.set("answer", no ? "no" : "yes");
+      if (drive) to.searchParams.set("drive", "1");
+      return new URL((await fetch(to)).url);
+    },
   };
 }

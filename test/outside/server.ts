@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { bodyOf, control, listen, permit, type Served } from "../provider/base";
 import { allocine } from "./allocine";
+import { drive } from "./drive";
 import { bing, duckduckgo } from "./engines";
+import { photos, signIn, tokens } from "./google";
 import { commons, itunes, tvmaze, wikipedia } from "./plots";
 import { type Call, json, page, type Reply, type Service } from "./service";
 import { api, pictures } from "./tmdb";
@@ -31,6 +33,10 @@ const SERVICES: Service[] = [
   forecast,
   cities,
   geojs,
+  signIn,
+  tokens,
+  drive,
+  photos,
 ];
 
 const MAINTENANCE = page(
@@ -55,8 +61,8 @@ function usual({ routes, refusal }: Service, call: Call): Reply {
 function replyOf(service: Service, trouble: Trouble | undefined, call: Call): Reply {
   switch (trouble?.how) {
     case "refuse": {
-      const { status, retry } = trouble;
-      const reply = service.refusal?.(status) ?? page(`<h1>${status}</h1>`, status);
+      const { status, retry, reason } = trouble;
+      const reply = service.refusal?.(status, reason) ?? page(`<h1>${status}</h1>`, status);
       return retry ? { ...reply, headers: { "retry-after": String(retry) } } : reply;
     }
     case "page":
@@ -121,6 +127,8 @@ export async function startOutside(options: OutsideOptions = {}): Promise<Outsid
 
     const knows = trouble?.how !== "unknown";
     const reply = replyOf(service, trouble, {
+      who: one,
+      method: req.method ?? "GET",
       host: url.hostname,
       path: url.pathname,
       query: url.searchParams,

@@ -2,6 +2,9 @@ import type { Work } from "./works";
 
 /** One request to a service, with the host name that it was meant for. */
 export interface Call {
+  /** Who asks: see `keeper`. */
+  who: object;
+  method: string;
   host: string;
   path: string;
   query: URLSearchParams;
@@ -29,8 +32,17 @@ export interface Service {
   hosts: readonly string[];
   /** Paths, and what answers them. Whatever fits none is answered with 404. */
   routes: readonly (readonly [path: RegExp, answer: Answer])[];
-  /** How this service words a refusal. */
-  refusal?(status: number): Reply;
+  /** How this service words a refusal, for the reason that a test names where a status has several. */
+  refusal?(status: number, reason?: string): Reply;
+}
+
+/** What a service remembers between requests: each who asks has his own. */
+export function keeper<T>(make: () => T): (call: Pick<Call, "who">) => T {
+  const kept = new WeakMap<object, T>();
+  return ({ who }) => {
+    if (!kept.has(who)) kept.set(who, make());
+    return kept.get(who)!;
+  };
 }
 
 export const json = (body: unknown, status = 200): Reply => ({

@@ -1,7 +1,7 @@
 /** What may go wrong at a service. */
 export type Trouble =
   /** Refused with this status, in the service's own words. `retry`: seconds, in `Retry-After`. */
-  | { how: "refuse"; status: number; retry?: number }
+  | { how: "refuse"; status: number; retry?: number; reason?: string }
   /** The connection is taken and nothing ever comes. */
   | { how: "silence" }
   /** The connection is closed without an answer. */

@@ -44,7 +44,7 @@ export function permit(req: IncomingMessage, res: ServerResponse): void {
 
 export async function bodyOf(req: IncomingMessage): Promise<string> {
   let body = "";
-  for await (const b of req) body += b;
+  for await (const part of req.setEncoding("utf8")) body += part;
   return body;
 }
 

@@ -31,6 +31,7 @@ export {
   init,
   isDead,
   isFav,
+  lastWatched,
   noteHealth,
   progress,
   recent,

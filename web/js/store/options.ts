@@ -4,7 +4,7 @@ import type { ItemId } from "../types/catalog";
 import type { GuideCheck } from "../types/guide";
 import type { RecordingRule } from "../types/recording";
 import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
-import type { RelayedReport } from "../types/sync";
+import type { DeviceRecord, RelayedReport, SeenEntry, SharedData } from "../types/sync";
 import { choice, flag, list, map, mark, number, type Row, record, tally, text } from "./kinds";
 
 /* Every option, each in one row. Whoever adds one adds it here, and its row in the settings of each face. */
@@ -258,16 +258,33 @@ const MORE = {
   setAdv: flag(false),
   /** What the account must not change on this device: "fav", "pos", "hist" or "ren". */
   syncNo: map<true>(),
+  /** Subscriptions and settings follow on the account's devices; so does the look on those of one kind. */
+  syncSrcs: flag(true),
+  syncSet: flag(true),
+  syncLook: flag(false),
+  /** When the last document that was read was written. */
+  syncAt: tally(),
+  /** The next run takes everything from the account. */
+  syncPull: mark(),
+  /** What this device last told and heard of what belongs to the account as a whole. */
+  shared: record<Partial<SharedData>>(),
 
   // Profils de la télévision
   /** The account's profiles, the one that is followed here, and those changed here since the account had them. */
   gProfiles: list<Profile>(home),
   gProf: text(),
   gProfEd: list<string>(),
+  /** The user was asked whom to follow. */
+  gProfAsked: flag(false),
   /** The photo of the Google account. */
   gPhoto: text("", home),
   /** What the Google account calls its owner. */
   gName: text("", home),
+  gEmail: text(),
+  /** Nobody is to be invited to sign in; until when he isn't asked to sign in again; the account's last weekly copy. */
+  gNever: flag(false),
+  gReAt: tally(),
+  gbkAt: tally(),
   /** The curfew holds for adults too. One of them put it aside at `cfSkip`. */
   curfewAll: flag(false, shared),
   cfSkip: tally(),
@@ -382,6 +399,10 @@ const MORE = {
   /** What the account's other devices know this one by, and how it is called there. */
   devId: text(),
   devName: text(),
+  /** This device as it was published last, those that can be reached, and those that took part lately. */
+  devMe: record<DeviceRecord>(),
+  devs: map<DeviceRecord>(),
+  seen: map<SeenEntry>(),
   /** Reports on their way to the account's other devices, and those of others that were removed here. */
   repOut: list<RelayedReport>(),
   repHide: list<string>(),
@@ -399,6 +420,7 @@ const MORE = {
   tmdbFix601: mark(),
   afrTip: mark(),
   tip526: mark(),
+  remoteAuto: mark(),
 } satisfies Record<string, Row<unknown>>;
 
 /** Older versions kept "off" as false. */

@@ -44,6 +44,8 @@ export interface Changes {
   minute: undefined;
   /** Who watches, or what the lock lets him see. */
   profile: undefined;
+  /** The account that keeps the devices alike: who is signed in, or how the last exchange with it went. */
+  account: undefined;
   /** Incident reports came or went. */
   reports: undefined;
   /** The tab, category, search or mode that the user looks at. */
