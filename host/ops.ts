@@ -3,6 +3,7 @@ export { room as backups } from "./ops/backups";
 export { room as config } from "./ops/config";
 export { room as crash } from "./ops/crash";
 export { room as ext } from "./ops/ext";
+export { room as google } from "./ops/google";
 export { room as images } from "./ops/images";
 export { room as journal } from "./ops/journal";
 export { room as nettest } from "./ops/nettest";

@@ -73,6 +73,8 @@ export interface Route {
 /** One area of the host. What it doesn't offer is absent in the page, and its feature hides. */
 export interface Room {
   ops?: Ops;
+  /** Whether a page that starts now finds the operations. Always, without it. */
+  when?(): boolean;
   routes?: Route[];
 }
 

@@ -47,6 +47,8 @@ export interface Running {
 interface AnyOp {
   args: ((v: unknown) => boolean)[];
   run(...args: unknown[]): unknown;
+  /** As its room has it. */
+  when?(): boolean;
 }
 
 /** Serves one face on loopback: its pages, the host's operations, and the events that the host pushes. */
@@ -91,7 +93,8 @@ export async function serve(o: Serving): Promise<Running> {
   for (const [name, make] of Object.entries(o.rooms ?? rooms)) {
     try {
       const room = await make(host);
-      for (const [op, it] of Object.entries(room?.ops ?? {})) ops.set(op, it as AnyOp);
+      for (const [op, it] of Object.entries(room?.ops ?? {}))
+        ops.set(op, { ...(it as AnyOp), when: room?.when });
       routes.push(...(room?.routes ?? []));
     } catch (e) {
       // The others still serve; what this one offers is absent.
@@ -109,7 +112,7 @@ export async function serve(o: Serving): Promise<Running> {
     face: o.face,
     version: host.version,
     token,
-    ops: [...ops.keys()] as OpName[],
+    ops: [...ops.keys()].filter((name) => ops.get(name)?.when?.() !== false) as OpName[],
     demo: running.demo,
     past: running.past,
     outside: o.outside,

@@ -122,33 +122,39 @@ export const room: MakeRoom = async (host) => {
     code: of,
     answer: () => onePage(join(host.dist, "phone", `${name}.html`)),
   });
-  /** A message that becomes an event, once `read` knows it for one. */
+  /** A message that becomes an event, once `read` knows it for one, unless somebody else is to `take` it. */
   const message = <N extends EventName>(
     channel: N,
     read: (sent: Record<string, unknown>) => HostEvents[N] | undefined,
     most = 65_536,
     of = driving,
+    take = async (data: HostEvents[N]) => host.emit(channel, data),
   ): Way => ({
     code: of,
     most,
-    answer(_, body) {
+    async answer(_, body) {
       let sent: unknown;
       try {
         sent = JSON.parse(body.toString());
       } catch {}
       const data = map(sent) ? read(sent) : undefined;
       if (data === undefined) return unread;
-      return host.emit(channel, data) ? done : unheard;
+      return (await take(data)) ? done : unheard;
     },
   });
 
   const readSource = (sent: Record<string, unknown>) => {
     const source = sourceOf(sent);
-    // A television has no account yet: saying that it took one would be wrong.
-    if (!pc && source?.kind === "gclient") return;
     came ||= !!source;
     return source;
   };
+  /** A television's host signs in by itself, and so keeps the client for it: the page learns that it can. */
+  async function takeSource(source: PhoneSource): Promise<boolean> {
+    if (pc || source.kind !== "gclient") return host.emit(pc ? "phone:src" : "remote:src", source);
+    await host.setConfig({ gClient: source.id, gSecret: wrap(key, source.secret) });
+    host.emit("g:client", undefined);
+    return true;
+  }
 
   const door = {
     "GET /": page("remote"),
@@ -157,7 +163,7 @@ export const room: MakeRoom = async (host) => {
     "POST /api/cmd": message("remote:cmd", ({ c }) => (str(c) ? c : undefined)),
     "POST /api/search": message("remote:search", ({ q }) => (str(q) ? { q } : undefined)),
     [pc ? "GET /add" : "GET /setup"]: page(pc ? "phone-add" : "setup", typing),
-    "POST /api/src": message(pc ? "phone:src" : "remote:src", readSource, 65_536, typing),
+    "POST /api/src": message("phone:src", readSource, 65_536, typing, takeSource),
     "POST /api/open": message("remote:open", titleOf),
     ...(!pc && {
       "POST /api/import": message("remote:import", (file) => (settingsOf(file) ? file : undefined), BACKUP),

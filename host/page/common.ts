@@ -182,6 +182,10 @@ addEventListener("message", ({ data, origin, source }) => {
     emit("pop:back", data.popBack);
 });
 
+/** Opens an address in another tab of this browser. */
+export const openTab = (url: string): void =>
+  void window.open(reroute(url, start.outside), "_blank", "noopener");
+
 /** What only a page can do, or knows. */
 const local: Local = {
   "app:info": async () => ({
@@ -224,7 +228,7 @@ const local: Local = {
   "file:save": download,
   ...("Notification" in window && { notify }),
   ...(!hosted.has("open:url") && {
-    "open:url": (url: string) => void window.open(reroute(url, start.outside), "_blank", "noopener"),
+    "open:url": openTab,
   }),
 };
 

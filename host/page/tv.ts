@@ -11,7 +11,7 @@ import {
 } from "../../web/js/types/host";
 import type { PlayerRequest } from "../../web/js/types/playback";
 import { askText } from "../../web/tv/ui/field";
-import { emit, offers, onEvent, run, runNow, start } from "./common";
+import { emit, offers, onEvent, openTab, run, runNow, start } from "./common";
 import { remoteControl } from "./tv/keys";
 import type { TvPlayer } from "./tv/types";
 import { voice } from "./tv/voice";
@@ -177,6 +177,18 @@ onEvent((channel, data) => {
   if (asked === "key:back") back(false);
   else if (key && !(on?.open() && asked === "key:info")) press(key, 0);
   else on?.order(asked);
+});
+
+/** Loads the page again, once nobody watches a film. */
+function startAnew(): void {
+  if (globalThis.__vynTvPlayer?.open()) setTimeout(startAnew, 5000);
+  else location.reload();
+}
+
+onEvent((channel, data) => {
+  if (channel === "g:visit") openTab(data as HostEvents["g:visit"]);
+  // What the host offers is known from the first moment of a page.
+  if (channel === "g:client") startAnew();
 });
 
 remoteControl(

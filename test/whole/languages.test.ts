@@ -49,7 +49,7 @@ const waits = waiting();
 
 /** Addresses, dates, and what providers call categories and genres in the middle of a line. */
 const ELSE =
-  /^(\S+:)?\/|^(FR|EN|VOSTFR) \| |^drame$|^ex\. |\d+ (janv|févr|mars|avr|mai|juin|juil|août|sept|oct|nov|déc)/;
+  /^(\S+:)?\/|^[\w.-]+\.com$|^(FR|EN|VOSTFR) \| |^drame$|^ex\. |\d+ (janv|févr|mars|avr|mai|juin|juil|août|sept|oct|nov|déc)/;
 
 /** Looks at one place after the other; what is found there and is in no dictionary, by place. */
 function walk() {

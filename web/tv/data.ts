@@ -32,6 +32,7 @@ export {
   init,
   isDead,
   isFav,
+  lastWatched,
   noteHealth,
   progress,
   recent,

@@ -4,7 +4,7 @@ import { pickProfile } from "./profiles/choose";
 import { askPin, kids, pinSet } from "./profiles/lock";
 import { profiles } from "./profiles/who";
 
-export { avHtml, fetchGPhoto, gPhoto, person, pickAvatar } from "./profiles/avatar";
+export { avatarName, avHtml, fetchGPhoto, gPhoto, person, pickAvatar } from "./profiles/avatar";
 export { manageProfiles, newProfile, onSwitch, pickProfile, switchTo } from "./profiles/choose";
 export {
   askPin,

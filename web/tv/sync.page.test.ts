@@ -291,7 +291,7 @@ test("a new television is offered to become what the old one was, once", async (
       await vi.advanceTimersByTimeAsync(1000);
       return depth() > 1;
     });
-    const title = $(".layer h2")!.textContent;
+    const title = read($(".layer h2"));
     if (key === "down") globalThis.__tvKey("down", 0);
     globalThis.__tvKey("ok", 0);
     return title;

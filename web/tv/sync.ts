@@ -14,3 +14,4 @@ export { devId } from "./sync/document";
 export { forgetHist, forgetPos, forgetSeries, syncForgetAll } from "./sync/forget";
 export { forgetLocalMarks, installSync, resetSent, syncNow, syncSoon } from "./sync/run";
 export { type AccountStatus, SY, signedIn, syncOk, syncStatus } from "./sync/status";
+export { forgetTitles } from "./sync/titles";

@@ -280,6 +280,8 @@ const MORE = {
   gProfiles: list<Profile>(home),
   gProf: text(),
   gProfEd: list<string>(),
+  /** The user was asked whom to follow. */
+  gProfAsked: flag(false),
   /** The photo of the Google account. */
   gPhoto: text("", home),
   /** What the Google account calls its owner. */
@@ -431,6 +433,7 @@ const MORE = {
   tmdbFix601: mark(),
   afrTip: mark(),
   tip526: mark(),
+  remoteAuto: mark(),
 } satisfies Record<string, Row<unknown>>;
 
 /** Older versions kept "off" as false. */

@@ -86,6 +86,24 @@ export interface CaptionTrack {
   asr: boolean;
 }
 
+/** How a television stands with its Google account. */
+export interface AccountStatus {
+  signedIn: boolean;
+  email?: string;
+  /** What the account calls its owner. */
+  name?: string;
+  /** Signing in can work here. */
+  configured?: boolean;
+  /** When the host last read or wrote the account's document. */
+  last?: number;
+}
+
+/** A copy that lies in the account's Drive. */
+export interface AccountCopy {
+  id: string;
+  createdTime: string;
+}
+
 /** Options that the host owns and applies; only keys that were set are answered. */
 export type HostConfig = Record<string, unknown>;
 
@@ -193,7 +211,7 @@ export interface HostOps {
   "rec:schedAdd": (o: RecordingPlan) => HostResult & { id?: string };
   "rec:schedDel": (id: string) => HostResult;
 
-  "g:status": () => { signedIn: boolean; email?: string; name?: string };
+  "g:status": () => AccountStatus;
   "g:start": () => HostResult & { email?: string };
   "g:signout": () => void;
   "g:cancel": () => void;
@@ -202,10 +220,11 @@ export interface HostOps {
   "g:get": () => string | null;
   "g:put": (text: string) => boolean;
   "g:bkput": (text: string) => boolean;
-  "g:bklist": () => Record<string, unknown>[];
+  "g:bklist": () => AccountCopy[];
   "g:bkget": (id: string) => string | null;
   "g:boxput": (text: string) => boolean;
-  "g:boxlist": () => Record<string, unknown>[];
+  /** The newest first. */
+  "g:boxlist": () => (AccountCopy & { size: number })[];
   "gd:connect": () => HostResult & { email?: string };
   "gd:off": () => void;
   /** `configured` false: nobody can sign in on this device. `need`: Google wants a new authorization. */
@@ -306,6 +325,10 @@ export interface HostEvents {
   /** `full`: for one of its channels, `id`, which the viewer wants alone. */
   "mv:closed": { full: boolean; id?: string };
   "notify:click": string;
+  /** The page is to open an address of Google: the host can't. */
+  "g:visit": string;
+  /** There is another Google client: what the host offers has changed. */
+  "g:client": undefined;
   "voice:state": { s: string; t?: string };
   "open:item": string;
   "open:info": string;

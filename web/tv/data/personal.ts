@@ -240,6 +240,9 @@ function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
     : undefined;
 }
 
+/** The series of an episode's point: other devices name it in their own way. */
+const seriesIn = (p: ResumePoint): ItemId | undefined => p.sid ?? p.m?.id;
+
 const seriesOf = (id: ItemId): CatalogItem | undefined =>
   D.byId.get(id) ?? byNumbers().series.get(bareId(id));
 
@@ -294,15 +297,34 @@ export function watched(): WatchedEntry[] {
   return [...found.values()].sort((a, b) => b.at - a.at);
 }
 
+/** What was watched lately for half a minute or more, and the recent channels: the latest first, each once. */
+export function lastWatched(most: number): { c: CatalogItem; at: number }[] {
+  const found = new Map<CatalogItem, number>();
+  const add = (c: CatalogItem | undefined, at: number) => {
+    if (c && D.vis.has(c.id) && at >= (found.get(c) ?? 0)) found.set(c, at);
+  };
+  for (const [url, p] of Object.entries(S.pos)) {
+    if (typeof p !== "object" || !p?.at || !(p.t >= 30)) continue;
+    const series = seriesIn(p);
+    add(series ? seriesOf(series) : filmOf(url, p), p.at);
+  }
+  for (const c of recentLive()) add(c, opt("tvhT")[c.id] ?? 0);
+  const list = [...found].map(([c, at]) => ({ c, at }));
+  return list.sort((a, b) => b.at - a.at).slice(0, most);
+}
+
 /** Under which addresses these films were begun, and under which ids these series: maybe those of an older account. */
 export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series: ItemId[] } {
   const among = (c?: CatalogItem) => !!c && items.includes(c);
-  return {
-    urls: Object.entries(S.pos).flatMap(([url, p]) =>
-      typeof p === "object" && p && !p.sid && among(filmOf(url, p)) ? [url] : [],
-    ),
-    series: Object.keys(S.sp ?? {}).filter((id) => among(seriesOf(id))),
-  };
+  const urls: string[] = [];
+  const series = new Set(Object.keys(S.sp ?? {}));
+  for (const [url, p] of Object.entries(S.pos)) {
+    if (typeof p !== "object" || !p) continue;
+    const id = seriesIn(p);
+    if (id) series.add(id);
+    else if (among(filmOf(url, p))) urls.push(url);
+  }
+  return { urls, series: [...series].filter((id) => among(seriesOf(id))) };
 }
 
 // What providers tell of a title

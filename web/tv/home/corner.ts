@@ -5,8 +5,8 @@ import { dates } from "../../js/lib/locale";
 import { html, type Markup } from "../../js/util";
 import { forgetPlace, type WeatherView, weatherNow } from "../../js/weather";
 import { wxSvg } from "../../js/wxicon";
-import { opt, setOpt } from "../data";
-import { avHtml, cur, fetchGPhoto, profiles } from "../profiles";
+import { opt } from "../data";
+import { avHtml, cur, profiles } from "../profiles";
 import { SEASON_EMOJI, season, validHex } from "../theme";
 
 /* Who is here, what day it is, and the weather. The clock beside it is the page's own. */
@@ -28,24 +28,12 @@ hear("loc", () => {
   tell("home");
 });
 
-let asked = false;
-
-/** What the account calls its owner, and his photo. */
-async function askAccount(): Promise<void> {
-  if (asked) return;
-  asked = true;
-  await fetchGPhoto();
-  const name = !opt("gName") && (await globalThis.gsync?.name?.().catch(() => ""));
-  if (name) void setOpt("gName", name);
-}
-
 const sky = ({ code, night, t, city, label }: WeatherView): Markup =>
   html`<div class="home-sky" aria-label="${label}">${wxSvg(code, night, 46)}<span><b>${t}°</b><small translate="no">${city}</small></span></div>`;
 
 export function corner(): Markup | false {
   if (!opt("tvCorner")) return false;
   void askWeather();
-  void askAccount();
   const now = new Date();
   const me = cur();
   const all = profiles();

@@ -1,7 +1,7 @@
 import type { CatalogItem } from "../../js/types/catalog";
-import { begunAs, type ContinueEntry, D, nameOf, S } from "../data";
+import { type ContinueEntry, D, nameOf, S } from "../data";
 import { pickMany } from "../pick";
-import { forgetHist, forgetPos, forgetSeries } from "../sync";
+import { forgetHist, forgetTitles } from "../sync";
 import { choose, toast } from "../ui";
 import { versionsOf } from "./offer";
 
@@ -26,12 +26,7 @@ export const BEGUN: Kind<ContinueEntry> = {
   about: "La reprise est oubliée (aussi sur vos autres appareils)",
   nameOf: ({ c }) => nameOf(c),
   sub: episode,
-  forget(items) {
-    const { urls, series } = begunAs(items.map(({ c }) => c));
-    // The account is told once.
-    if (urls.length) forgetPos(urls, !series.length);
-    if (series.length) forgetSeries(series);
-  },
+  forget: (items) => forgetTitles(items.map(({ c }) => c)),
 };
 
 export const WATCHED: Kind<CatalogItem> = {

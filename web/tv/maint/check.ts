@@ -5,6 +5,7 @@ import type { CheckLine } from "../../js/types/diagnosis";
 import { count, html, ic, type Markup } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { D, opt, S, srcLabel } from "../data";
+import { SY } from "../sync";
 import { busy, info } from "../ui";
 
 /* Everything that a television needs, checked in one go, with simple advice. */
@@ -66,6 +67,14 @@ function lists(): CheckLine[] {
   ];
 }
 
+/** The Google account, on a television that can have one. */
+function account(): CheckLine[] {
+  if (!globalThis.gsync) return [];
+  const { status, err } = SY;
+  const how = err ? `erreur : ${err}` : `connecté · ${status?.email ?? "compte Google"}`;
+  return [line(!err, "Compte Google", status?.signedIn ? how : "non connecté")];
+}
+
 const GB = 1e9;
 
 async function space(): Promise<CheckLine[]> {
@@ -105,7 +114,7 @@ export async function healthLines(stop?: AbortSignal): Promise<CheckLine[]> {
     const [ok, detail] = await srcCheck(src, false);
     lines.push(line(ok, `Source « ${srcLabel(src)} »`, detail));
   }
-  return [...lines, ...lists(), ...(await space()), ...advice()];
+  return [...lines, ...lists(), ...account(), ...(await space()), ...advice()];
 }
 
 const SIGNS = { true: ["check", "ok"], false: ["warn", "bad"], null: ["info", ""] } as const;

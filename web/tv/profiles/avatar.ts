@@ -3,7 +3,7 @@ import { AVATARS } from "../../js/lib/kids";
 import { isPicture } from "../../js/lib/profile";
 import type { Profile } from "../../js/types/state";
 import { html, type Markup } from "../../js/util";
-import { opt, saveNow, setOpt } from "../data";
+import { imgSrc, opt, saveNow, setOpt } from "../data";
 import { validHex } from "../theme";
 import { type ChoiceItem, choose, toast } from "../ui";
 import { changeProfile, cur, profiles } from "./who";
@@ -11,12 +11,13 @@ import { changeProfile, cur, profiles } from "./who";
 /** Stands for the photo of the Google account. */
 const PHOTO = "@g";
 
-export const gPhoto = (): string => opt("gPhoto");
+/** The way to the photo of the account; empty without one. */
+export const gPhoto = (): string => imgSrc(opt("gPhoto"), 300);
 
 /** Asks the account for its photo. Without an answer the one that is known stays. */
 export async function fetchGPhoto(): Promise<string> {
   const photo = await globalThis.gsync?.photo?.().catch(() => "");
-  if (photo && photo !== gPhoto()) {
+  if (photo && photo !== opt("gPhoto")) {
     void setOpt("gPhoto", photo);
     saveNow();
   }
@@ -34,10 +35,11 @@ const isEmoji = (av?: string): av is string => !!av && av !== PHOTO && !isPictur
 
 /** What stands in the circle of a profile. Who is alone has the account's photo, unless he chose otherwise. */
 export function avHtml({ av, name }: Profile, several: boolean, initials = letters(name)): Markup {
+  if (isPicture(av)) return html`<img src="${av}" alt="">`;
+  if (isEmoji(av)) return html`<i>${av}</i>`;
   const photo = av === PHOTO || (!av && !several) ? gPhoto() : "";
-  const picture = isPicture(av) ? av : photo;
-  if (picture) return html`<img src="${picture}" alt="" referrerpolicy="no-referrer">`;
-  return isEmoji(av) ? html`<i>${av}</i>` : html`<span>${initials}</span>`;
+  // The letters show until the photo is there, and without a network.
+  return html`<span>${initials}</span>${photo && html`<img src="${photo}" alt="" referrerpolicy="no-referrer">`}`;
 }
 
 /** A profile as one chooses it: its circle, its name, and what is special about it. */

@@ -2,6 +2,7 @@ import type { ItemType } from "../../js/types/catalog";
 import { canUpdate, UPD } from "../../js/updates";
 import { count, dtFr } from "../../js/util";
 import { VERSION } from "../../js/version";
+import { accountRows, signedIn } from "../account";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
 import { C } from "../ctx";
 import { connLimit, D, opt, S, setOpt } from "../data";
@@ -336,7 +337,14 @@ function application(): Table {
       d: "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance (jamais vos identifiants)",
       icon: "pulse",
     },
-    { l: "Signaler un problème", d: "Rapport lisible par QR code", icon: "warn", ok: sessionReport },
+    {
+      l: "Signaler un problème",
+      d: signedIn()
+        ? "Rapport envoyé tout seul sur votre PC et votre téléphone (compte Google) · aussi lisible par QR code"
+        : "Rapport lisible par QR code",
+      icon: "warn",
+      ok: sessionReport,
+    },
     ...backupRows(),
     ...(canUpdate() ? updates() : []),
     appx?.imgClear && { l: "Vider le cache des images", icon: "trash", ok: clearImages },
@@ -348,6 +356,7 @@ function application(): Table {
 export const SECTIONS: readonly Section[] = [
   { id: "src", l: "Sources", icon: "db", color: "#4d9bff", rows: sourceRows },
   { id: "kids", l: "Mode Enfants", icon: "star", color: "#ffc83d", rows: kidsRows },
+  { id: "acct", l: "Compte Google", icon: "user", color: "#3ecf8e", rows: accountRows },
   { id: "par", l: "Profils et contrôle parental", icon: "shield", color: "#ff5d5d", rows: people },
   { id: "look", l: "Apparence", icon: "palette", color: "#a77bff", rows: looks },
   { id: "play", l: "Lecture", icon: "play", color: "#ff8a3d", rows: playing },

@@ -1,0 +1,62 @@
+import type { CatalogItem } from "../../js/types/catalog";
+import { C } from "../ctx";
+import { lastWatched, titleOf } from "../data";
+import { forgetHist, forgetTitles } from "../sync";
+import { choose, toast } from "../ui";
+
+/* What was watched lately, to find it again or to have it forgotten. */
+
+const MOST = 40;
+const KINDS = {
+  live: { l: "Chaîne", icon: "tv" },
+  film: { l: "Film", icon: "film" },
+  serie: { l: "Série", icon: "series" },
+};
+
+const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
+
+const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
+
+function open(c: CatalogItem): void {
+  if (isLive(c)) C.playLive(c, [c]);
+  else C.details(c);
+}
+
+/** Takes it out of what was watched, on every device. */
+function forget(c: CatalogItem): void {
+  if (isLive(c)) forgetHist([c.id]);
+  else forgetTitles([c]);
+}
+
+/** The history, until the user leaves it or opens something. */
+export async function history(): Promise<void> {
+  for (let at = 0; ; ) {
+    const list = lastWatched(MOST);
+    if (!list.length) return toast("Rien dans l'historique pour l'instant", "info");
+    const c = await choose(
+      "Mon historique",
+      list.map(({ c, at }) => {
+        const { l, icon } = KINDS[c.type ?? "live"];
+        return { l: titleOf(c), d: at ? `${l} · ${DAY.format(at)}` : l, icon, v: c };
+      }),
+      undefined,
+      { wide: true, at: Math.min(at, list.length - 1) },
+    );
+    if (!c) return;
+    at = list.findIndex((entry) => entry.c === c);
+    const act = await choose(titleOf(c), [
+      { l: isLive(c) ? "Regarder" : "Voir la fiche", icon: "play", v: "go" },
+      {
+        l: "Retirer de l'historique",
+        d: "Et de « Continuer à regarder »",
+        icon: "trash",
+        danger: true,
+        v: "del",
+      },
+    ]);
+    if (act === "go") return open(c);
+    if (!act) return;
+    forget(c);
+    toast("Retiré de l'historique", "ok", 2000);
+  }
+}
