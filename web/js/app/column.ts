@@ -1,7 +1,7 @@
 import { drawNow } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, breathe } from "../slices";
-import { S } from "../store";
+import { afterPicture, nextPicture } from "../slices";
+import { boot, S } from "../store";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup } from "./catalog";
 import { catLabel, groups, hidSet, moveGroup } from "./categories";
@@ -103,8 +103,8 @@ function categoryRows(filter: string): Row[] {
 
 /** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
 const FIRST = 50;
-/** Rows of that rest that are drawn at once. */
-const BLOCK = 250;
+/** Rows of that rest that one picture takes: more would hold it up. */
+const BLOCK = 100;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
@@ -128,7 +128,7 @@ function drawFirst(rows: Row[]): void {
   afterPicture(async () => {
     for (let i = FIRST; i < rows.length && mine === filling; i += BLOCK) {
       insert(gl(), "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
-      await breathe();
+      await nextPicture();
     }
     if (mine === filling) markTicks();
   });
@@ -136,7 +136,8 @@ function drawFirst(rows: Row[]): void {
 
 /** Draws the column anew, when it shows something else than before. */
 export function renderGroups(): void {
-  if (dragging) return;
+  // The short list of a start names but a few categories.
+  if (dragging || boot.partial) return;
   const other = tickedIn !== st.tab;
   if (other) st.selG.clear();
   tickedIn = st.tab;

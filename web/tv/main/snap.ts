@@ -29,8 +29,11 @@ const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") &
 /** Whether a row or card lies beyond the edges of the screen once nothing has moved. */
 function beyond(el: HTMLElement): boolean {
   const view = $("#view")!;
-  // These have a place of their own, the others follow each other.
-  if (!el.matches(".row, .cell")) return el.offsetTop > view.clientHeight || el.offsetLeft > view.clientWidth;
+  // These have a place of their own, the others follow each other below what stands above them.
+  if (!el.matches(".row, .cell")) {
+    const { offsetTop: y = 0, offsetLeft: x = 0 } = el.closest<HTMLElement>(".rows") ?? {};
+    return y + el.offsetTop > view.clientHeight || x + el.offsetLeft > view.clientWidth;
+  }
   const { top, bottom } = el.getBoundingClientRect();
   return bottom < 0 || top > view.getBoundingClientRect().bottom;
 }
