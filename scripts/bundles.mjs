@@ -18,6 +18,44 @@ const common = {
   define: { __VERSION__: JSON.stringify(version) },
 };
 
+/**
+ * Names the file of a module that some page needs at once, after all the pages that do, or may later: a start waits for
+ * each file, and there would be sixty. What no page needs at once has files of its own.
+ */
+function startFiles(entries) {
+  let users;
+  return (id, graph) => {
+    users ??= usersOf(entries, (module) => graph.getModuleInfo(module));
+    const names = users.get(id) ?? [];
+    return names.some((name) => !name.startsWith("_")) ? names.join("-") : null;
+  };
+}
+
+function usersOf(entries, info) {
+  const users = new Map();
+  for (const [name, entry] of Object.entries(entries)) {
+    const now = new Set([entry]);
+    for (const module of now) for (const next of info(module)?.importedIds ?? []) now.add(next);
+    const ever = new Set(now);
+    for (const module of ever) {
+      users.set(module, [...(users.get(module) ?? []), now.has(module) ? name : `_${name}`]);
+      const { importedIds = [], dynamicallyImportedIds = [] } = info(module) ?? {};
+      for (const next of [...importedIds, ...dynamicallyImportedIds]) ever.add(next);
+    }
+  }
+  return users;
+}
+
+const PAGES = Object.fromEntries(
+  [
+    ["index", "web/index.html"],
+    ["desktop", "web/desktop.html"],
+    ["popout", "web/popout.html"],
+    // Built with the pages, because it shares their state.
+    ["tvplayer", "host/page/tvplayer.ts"],
+  ].map(([name, p]) => [name, at(p)]),
+);
+
 /** The pages and the modules that they share, hashed. */
 export const pages = () => ({
   ...common,
@@ -32,20 +70,13 @@ export const pages = () => ({
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
     rollupOptions: {
-      input: Object.fromEntries(
-        [
-          ["index", "web/index.html"],
-          ["desktop", "web/desktop.html"],
-          ["popout", "web/popout.html"],
-          // Built with the pages, because it shares their state.
-          ["tvplayer", "host/page/tvplayer.ts"],
-        ]
-          .map(([name, p]) => [name, at(p)])
-          .filter(([, p]) => existsSync(p)),
-      ),
+      input: PAGES,
       // A PC's television asks for its player by name.
       output: {
         entryFileNames: ({ name }) => (name === "tvplayer" ? "[name].js" : "assets/[name]-[hash].js"),
+        codeSplitting: {
+          groups: [{ debugName: "start", name: startFiles(PAGES), includeDependenciesRecursively: false }],
+        },
       },
     },
   },

@@ -120,27 +120,55 @@ test("on half a screen the categories open over the list, and beside them is the
   await column.waitFor();
 });
 
-test("a catalogue that was lost comes back from its source", async () => {
-  const count = () =>
-    page.evaluate(() => (globalThis as unknown as { __vyn: { S: { ch: unknown[] } } }).__vyn.S.ch.length);
-  const all = await count();
-  const stored = (work: string) =>
-    page.evaluate(
-      (remove) =>
-        new Promise<boolean>((done) => {
-          indexedDB.open("brontv").onsuccess = (e) => {
-            const db = (e.target as IDBOpenDBRequest).result;
-            const tx = db.transaction("k", "readwrite");
-            const quick = tx.objectStore("k").count("chq");
-            if (remove) tx.objectStore("k").delete("ch");
-            tx.oncomplete = () => {
-              db.close();
-              done(quick.result === 1);
-            };
+const count = () =>
+  page.evaluate(() => (globalThis as unknown as { __vyn: { S: { ch: unknown[] } } }).__vyn.S.ch.length);
+const stored = (work: "look" | "remove") =>
+  page.evaluate(
+    (remove) =>
+      new Promise<boolean>((done) => {
+        indexedDB.open("brontv").onsuccess = (e) => {
+          const db = (e.target as IDBOpenDBRequest).result;
+          const tx = db.transaction("k", "readwrite");
+          const quick = tx.objectStore("k").count("chq");
+          if (remove) tx.objectStore("k").delete("ch");
+          tx.oncomplete = () => {
+            db.close();
+            done(quick.result === 1);
           };
-        }),
-      work === "remove",
-    );
+        };
+      }),
+    work === "remove",
+  );
+
+declare global {
+  /** The rows that were seen first, and how many items there were by then. */
+  var firstRows: { ids: string[]; of: number } | undefined;
+}
+
+test("a start begins with the top of the channels, which stays where it is when the rest comes", async () => {
+  const all = await count();
+  await expect.poll(() => stored("look")).toBe(true);
+  await page.addInitScript(() => {
+    const look = () => {
+      const rows = [...document.querySelectorAll<HTMLElement>("#chs .c[data-id]")].slice(0, 20);
+      const { __vyn } = globalThis as unknown as { __vyn: { S: { ch: unknown[] } } };
+      if (rows.length)
+        globalThis.firstRows = { ids: rows.map((el) => el.dataset["id"]!), of: __vyn.S.ch.length };
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  await page.reload();
+  await page.waitForSelector("#gl .gr");
+  const { ids, of } = (await page.evaluate(() => globalThis.firstRows))!;
+  expect(of).toBeLessThan(all);
+  expect(await count()).toBe(all);
+  const now = await page.$$eval("#chs .c[data-id]", (rows) => rows.map((el) => el.getAttribute("data-id")));
+  expect(now.slice(0, 20)).toEqual(ids);
+});
+
+test("a catalogue that was lost comes back from its source", async () => {
+  const all = await count();
   await expect.poll(() => stored("look")).toBe(true);
   await stored("remove");
   await page.reload();

@@ -26,7 +26,7 @@ test("a television that can't show the page says what to do", async () => {
   await page.route("**/", async (route) => {
     const answer = await route.fetch();
     const body = (await answer.text())
-      .replace(/<script type="module".*?<\/script>/, "")
+      .replace(/<script type="module".*?<\/script>/g, "")
       .replace("nomodule", "");
     await route.fulfill({ response: answer, body });
   });

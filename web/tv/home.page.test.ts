@@ -202,8 +202,11 @@ test("the hero follows once the selection rests, and its channel plays there", a
     expect(C.preview).toHaveBeenCalledExactlyOnceWith(S.ch[3], $(".home-tv"), { mute: true }),
   );
   vi.mocked(C.previewStop).mockClear();
+  // To end a stream takes longer than a key may: it is hidden at once.
   key("up");
-  expect(C.previewStop).toHaveBeenCalled();
+  expect(C.previewHold).toHaveBeenCalled();
+  expect(C.previewStop).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(C.previewStop).toHaveBeenCalled());
 });
 
 test("the actions show what is worth seeing, and OK opens what is shown", async () => {
@@ -216,20 +219,19 @@ test("the actions show what is worth seeing, and OK opens what is shown", async 
   open();
   await rested();
   key("up");
-  expect([home.cur, $(".home-strip .f")!.textContent, $(".home-about h1")!.textContent]).toEqual([
-    "cust",
-    "Voir « film 0 »",
-    "film 0",
-  ]);
+  await vi.waitFor(() => expect($(".home-strip .f")!.textContent).toBe("Voir « film 0 »"));
+  expect([home.cur, $(".home-about h1")!.textContent]).toEqual(["cust", "film 0"]);
   key("ok");
   expect(C.details).toHaveBeenCalledWith(S.ch[0]);
   key("down");
-  expect($$(".home-strip .it").map((el) => el.textContent)).toEqual([
-    "Surprends-moi",
-    "Ce soir ?",
-    "À la une",
-    "Personnaliser",
-  ]);
+  await vi.waitFor(() =>
+    expect($$(".home-strip .it").map((el) => el.textContent)).toEqual([
+      "Surprends-moi",
+      "Ce soir ?",
+      "À la une",
+      "Personnaliser",
+    ]),
+  );
 
   // A surprise offers another one, and never the same.
   key("up", "left", "left", "ok");

@@ -30,8 +30,8 @@ declare module "./ctx" {
   }
 }
 
-/** The hero follows the selection once no key came for so long, ms. */
-const SETTLED = 110;
+/** All but the rows themselves follows the selection once no key came for so long, ms. */
+const SETTLED = 180;
 /** Without a key for so long nobody looks, and everything may find its own place. */
 const ALONE = 5 * 60_000;
 
@@ -169,12 +169,25 @@ export class Home extends Page {
   }
 
   private moved(): void {
-    this.hero.rest();
-    clearTimeout(this.settling);
-    this.settling = setTimeout(() => {
+    this.follow(() => {
       this.show();
       this.ahead();
-    }, SETTLED);
+    });
+  }
+
+  /** The selection is elsewhere now. What goes with it waits for a moment without a key: the next one finds the way free. */
+  private follow(then: () => void): void {
+    this.hero.hold();
+    const settle = (ms: number) => {
+      clearTimeout(this.settling);
+      this.settling = setTimeout(() => {
+        const more = lastKey() + SETTLED - performance.now();
+        if (more > 0) return settle(more);
+        this.hero.rest();
+        then();
+      }, ms);
+    };
+    settle(SETTLED);
   }
 
   /** Fetches the pictures that the next steps lead to. */
@@ -186,14 +199,12 @@ export class Home extends Page {
 
   override onFocus(name: string): void {
     super.onFocus(name);
-    clearTimeout(this.settling);
-    this.hero.rest();
-    if (name !== "cust") {
+    if (name === "cust") this.chosen = this.rows.can();
+    this.follow(() => {
+      if (name === "cust") return this.strip.turn();
       this.strip.stop();
-      return this.show(true);
-    }
-    this.chosen = this.rows.can();
-    this.strip.turn();
+      this.show(true);
+    });
   }
   override blurLayer(): void {
     super.blurLayer();

@@ -1,7 +1,7 @@
 import { drawNow } from "../changes";
 import { categoryName } from "../lib/catname";
 import { afterPicture, breathe } from "../slices";
-import { S } from "../store";
+import { boot, S } from "../store";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup } from "./catalog";
 import { catLabel, groups, hidSet, moveGroup } from "./categories";
@@ -136,7 +136,8 @@ function drawFirst(rows: Row[]): void {
 
 /** Draws the column anew, when it shows something else than before. */
 export function renderGroups(): void {
-  if (dragging) return;
+  // The short list of a start names but a few categories.
+  if (dragging || boot.partial) return;
   const other = tickedIn !== st.tab;
   if (other) st.selG.clear();
   tickedIn = st.tab;

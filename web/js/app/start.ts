@@ -61,9 +61,11 @@ async function install([items, trash]: Stored): Promise<void> {
   tell("catalogue");
 }
 
-const isQuick = (): boolean =>
-  opt("homeTab") &&
-  (opt("startTab") === "home" || (!opt("startTab") && ["", "home"].includes(opt("lastTab"))));
+/** Whether the short list has all that the first picture shows: the home, or the top of the channels as they come. */
+function isQuick(): boolean {
+  const tab = firstTab();
+  return tab === "home" || (tab === "live" && S.sort === "o");
+}
 
 /**
  * Puts the first list in place: the quick one when it is read first. What comes back then goes on to the whole

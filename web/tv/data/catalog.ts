@@ -37,6 +37,8 @@ export interface TvIndex extends ByType<CatalogItem[]> {
   vis: Set<ItemId>;
   /** What stands in the lists for such a version, by its id. */
   front: Map<ItemId, CatalogItem>;
+  /** The first channels of each comparable name: what one has on is asked of the others. */
+  named: Map<string, CatalogItem[]>;
   groupsAll: ByType<Category[]>;
   /** Without the hidden categories. */
   groups: ByType<Category[]>;
@@ -72,6 +74,7 @@ export const D: TvIndex = {
   byUrl: new Map(),
   vis: new Set(),
   front: new Map(),
+  named: new Map(),
   groupsAll: byType(() => []),
   groups: byType(() => []),
   E: {},
@@ -232,11 +235,6 @@ function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generat
   if (keys.size) for (const type of TYPES) items[type] = items[type].filter((c) => !keys.has(c._k!));
   const { list, hidden } = yield* bestLive(items.live);
   items.live = list;
-  // What is on now is asked by these: a screen finds them ready.
-  for (const c of list) {
-    if (++n % STEP === 0) yield;
-    nameKey(c.name);
-  }
   items.film = yield* bestVod(items.film);
   items.serie = yield* bestVod(items.serie);
 
@@ -257,14 +255,25 @@ function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generat
 
 type Lists = Pick<
   TvIndex,
-  ItemType | "all" | "full" | "byId" | "byUrl" | "vis" | "front" | "groupsAll" | "groups"
+  ItemType | "all" | "full" | "byId" | "byUrl" | "vis" | "front" | "named" | "groupsAll" | "groups"
 >;
+
+/** More channels of one name than this are as good as none. */
+const NAMESAKES = 13;
+
+function addName(named: TvIndex["named"], c: CatalogItem): void {
+  const name = nameKey(c.name);
+  const same = name && named.get(name);
+  if (same) same.length < NAMESAKES && same.push(c);
+  else if (name) named.set(name, [c]);
+}
 
 /** The lists as the user arranged them. All are new: who kept one sees that something changed. */
 function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void, Lists> {
   const vis = new Set<ItemId>(hidden.map((c) => c.id));
   const byUrl: TvIndex["byUrl"] = new Map();
   const front: TvIndex["front"] = new Map();
+  const named: TvIndex["named"] = new Map();
   const shown = byType((): CatalogItem[] => []);
   const groupsAll = byType((type) => orderGroups(groups[type].map((g) => ({ ...g, items: [...g.items] }))));
   const groupsShown = { ...groupsAll };
@@ -276,6 +285,7 @@ function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void
     for (const c of shown[type]) {
       if (++n % STEP === 0) yield;
       vis.add(c.id);
+      if (type === "live") addName(named, c);
       if (type === "live" && hidden.length) for (const other of c._dups ?? []) front.set(other.id, c);
       for (const other of c._alts ?? []) {
         vis.add(other.id);
@@ -287,7 +297,7 @@ function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void
     }
   }
   const all = [...shown.live, ...shown.film, ...shown.serie];
-  return { ...shown, all, full: [...full], byId, byUrl, vis, front, groupsAll, groups: groupsShown };
+  return { ...shown, all, full: [...full], byId, byUrl, vis, front, named, groupsAll, groups: groupsShown };
 }
 
 /** An index, and all that it was made from. */

@@ -16,6 +16,8 @@ import { silentTrailer } from "./trailer";
 /** The selection rests for so long before its picture comes, and before its channel plays, ms. */
 const PICTURE = 600;
 const PREVIEW = 1000;
+/** The key that ends a preview is answered first, ms. */
+const ENDING = 120;
 
 const ENTRANCE = [{ opacity: 0, transform: "translateX(-14px)" }, {}];
 const still = matchMedia("(prefers-reduced-motion: reduce)");
@@ -32,6 +34,21 @@ interface Words {
   /** Where it goes on, or what is on. */
   on?: Markup | false;
   plot?: string;
+}
+
+/** Its colours alone. They are blurred once: a filter would be worked out again for each picture of what moves above. */
+function softened(img: HTMLImageElement): HTMLCanvasElement {
+  const [width, height] = [160, 90];
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const pen = canvas.getContext("2d")!;
+  const w = img.naturalWidth || width;
+  const h = img.naturalHeight || height;
+  // Larger than its place, so that no edge fades.
+  const scale = 1.2 * Math.max(width / w, height / h);
+  const [x, y] = [w * scale, h * scale];
+  pen.filter = "blur(5px) saturate(1.2)";
+  pen.drawImage(img, (width - x) / 2, (height - y) / 2, x, y);
+  return canvas;
 }
 
 const aboutOf = (c: CatalogItem): About => ({ year: yearOf(c), serie: c.type === "serie" });
@@ -100,8 +117,9 @@ export class Hero {
   /** It stands there by itself, and not because it is selected. */
   private star = false;
   private dressing?: ReturnType<typeof setTimeout> | undefined;
-  /** Ends what moves, or is about to. */
-  private end?: (() => void) | undefined;
+  /** Ends what moves, or is about to; a channel can be hidden first, and end later. */
+  private end?: ((later: boolean) => void) | undefined;
+  private ending?: ReturnType<typeof setTimeout> | undefined;
   /** Address of the picture behind, and how many were asked for: only the last one is wanted. */
   private src = "";
   private pictures = 0;
@@ -147,17 +165,26 @@ export class Hero {
       this.end = silentTrailer($(".home-film", this.el)!, c);
     } else if (!p && opt("tvHomePv")) {
       const timer = setTimeout(() => C.preview(c, this.tv, { mute: true }), PREVIEW);
-      this.end = () => {
+      this.end = (later) => {
         clearTimeout(timer);
-        C.previewStop();
+        if (later) C.previewHold?.();
+        else C.previewStop();
       };
     }
   }
 
-  /** Nothing moves any more: the selection does, or something covers the home. */
+  /** The selection moves. To end a stream takes longer than a key may: it is hidden now, and ends soon after. */
+  hold(): void {
+    if (!this.end || this.ending) return;
+    this.end(true);
+    this.ending = setTimeout(() => this.rest(), ENDING);
+  }
+
+  /** Nothing moves any more: another card is selected, or something covers the home. */
   rest(): void {
-    this.end?.();
-    this.end = undefined;
+    clearTimeout(this.ending);
+    this.end?.(false);
+    this.end = this.ending = undefined;
   }
 
   // Words
@@ -186,7 +213,7 @@ export class Hero {
   /** What a channel shows, as a picture: on its screen, and as light behind. */
   private scene({ c, p }: Spot): void {
     const scene = progImg(p ?? nowOf(c));
-    void this.picture(scene, "soft");
+    void this.picture(scene, true);
     update(this.tv, html`${logo(c, "lg xl")}${scene && html`<img src="${scene}" alt="">`}`);
     if (!p && !nowOf(c)) ensureShort(c, () => this.say());
   }
@@ -217,13 +244,16 @@ export class Hero {
       const address = await ask();
       if (!here() || (address && (await this.picture(backdropSrc(address))))) return;
     }
-    if (!(await this.picture(posterUrl(c), "soft")) && here()) await this.picture();
+    if (!(await this.picture(posterUrl(c), true)) && here()) await this.picture();
   }
 
-  /** Puts a picture in the place of the one behind; none without an address. False when it can't be had. */
-  private async picture(src = "", cls = ""): Promise<boolean> {
+  /**
+   * Puts a picture, or its colours alone, in the place of the one behind; none without an address. False when it can't
+   * be had.
+   */
+  private async picture(src = "", soft = false): Promise<boolean> {
     const mine = ++this.pictures;
-    const img = Object.assign(new Image(), { alt: "", className: cls });
+    const img = Object.assign(new Image(), { alt: "" });
     if (src && src !== this.src) {
       img.src = src;
       const there = await img.decode().then(
@@ -236,10 +266,11 @@ export class Hero {
     if (src === this.src) return true;
     this.src = src;
     const before = [...this.art.children];
-    if (src) this.art.append(img);
+    const next = src && soft ? softened(img) : img;
+    if (src) this.art.append(next);
     // A frame later, so that they fade.
     requestAnimationFrame(() => {
-      img.classList.add("in");
+      next.classList.add("in");
       for (const old of before) old.classList.remove("in");
     });
     setTimeout(() => {

@@ -15,7 +15,8 @@ const MOST = 1_500_000;
 const MINUTE = 60_000;
 
 /** What moves by itself or tells the time, and would be wrong by then. */
-const LIVELY = ".home-corner, .home-hero.live, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
+const LIVELY =
+  ".home-corner, .home-hero.live, canvas, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
 /** Rows and cards, of which there are many more than fit on the screen. */
 const MANY = ".row, .cell, .rw, .cardw";
 
@@ -28,8 +29,11 @@ const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") &
 /** Whether a row or card lies beyond the edges of the screen once nothing has moved. */
 function beyond(el: HTMLElement): boolean {
   const view = $("#view")!;
-  // These have a place of their own, the others follow each other.
-  if (!el.matches(".row, .cell")) return el.offsetTop > view.clientHeight || el.offsetLeft > view.clientWidth;
+  // These have a place of their own, the others follow each other below what stands above them.
+  if (!el.matches(".row, .cell")) {
+    const { offsetTop: y = 0, offsetLeft: x = 0 } = el.closest<HTMLElement>(".rows") ?? {};
+    return y + el.offsetTop > view.clientHeight || x + el.offsetLeft > view.clientWidth;
+  }
   const { top, bottom } = el.getBoundingClientRect();
   return bottom < 0 || top > view.getBoundingClientRect().bottom;
 }

@@ -56,7 +56,9 @@ interface Line<R extends RowSpec = RowSpec> {
 const GAP = 24;
 /** Cards drawn after the selected one: more than fit beside it. */
 const AHEAD = 9;
-/** Rows out of view wait for this much time without a key, ms. */
+/** Cards that a row has there once the user rests in it: the next arrows then find theirs. */
+const FAR = 2 * AHEAD;
+/** What is out of view waits for this much time without a key, ms. */
 const REST = 160;
 
 /** Rows of cards above each other. Each keeps its own position. */
@@ -118,7 +120,7 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     this.place();
     this.fillNear();
     this.draw(true);
-    void this.fillAll();
+    void nextPicture().then(() => this.fillAll());
   }
 
   /** Selects the first row, without telling `move`. */
@@ -139,18 +141,18 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
 
   /** The rows that are in view have their cards at once. */
   private fillNear(): void {
-    for (const line of this.lines.slice(this.r, this.r + 2)) fill(this, line);
+    for (const line of this.lines.slice(this.r, this.r + 2)) fill(line);
   }
-  /** The others have them in turns, while no key comes. */
+  /** The others have them in turns, while no key comes, and then the selected row some more. */
   private async fillAll(): Promise<void> {
     if (this.filling) return;
     this.filling = true;
-    await nextPicture();
-    const next = () => this.lines.find((line) => line.old);
-    for (let line = next(); line; line = next()) {
-      fill(this, line);
-      await nextTurn();
+    for (;;) {
       await whenIdle(REST);
+      const old = this.lines.find((line) => line.old);
+      const line = old ?? this.lines[this.r];
+      if (!line || !fill(line, old ? AHEAD : FAR)) break;
+      await nextTurn();
     }
     this.filling = false;
   }
@@ -184,7 +186,8 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     if (i !== undefined) this.i = i;
     this.fillNear();
     this.draw();
-    if (speaks()) announce(`${this.lines[r]?.row.title} : ${textOf(this.card)}`);
+    void this.fillAll();
+    if (speaks()) announce(() => `${this.lines[this.r]?.row.title} : ${textOf(this.card)}`);
     this.moved();
   }
   override moved(): void {
@@ -250,12 +253,12 @@ function empty<R extends RowSpec>(row: R): Line<R> {
   };
 }
 
-/** Brings the cards of a row up to date, and adds those that are in reach now. */
-function fill<R extends RowSpec>(owner: Rows<R>, line: Line<R>): void {
+/** Brings the cards of a row up to date, and adds those that are in reach now. False when there was nothing to do. */
+function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD): boolean {
   const { row, cards, looks, track } = line;
   const { items } = row;
-  const end = Math.min(items.length, Math.max(line.i + 1 + AHEAD, cards.length));
-  if (!line.old && cards.length === end) return;
+  const end = Math.min(items.length, Math.max(line.i + 1 + ahead, cards.length));
+  if (!line.old && cards.length === end) return false;
   for (const card of cards.splice(end)) card.remove();
   if (line.old)
     for (const [i, card] of cards.entries()) {
@@ -266,13 +269,14 @@ function fill<R extends RowSpec>(owner: Rows<R>, line: Line<R>): void {
     }
   line.old = false;
   const fresh = items.slice(cards.length, end).map((item, k) => row.card(item, cards.length + k));
-  if (!fresh.length) return;
+  if (!fresh.length) return true;
   for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
   const add = () =>
     insert(track, "beforeend", html`${fresh.map((look) => html`<div class="cardw">${look}</div>`)}`);
-  if (isFast()) holdImgs(owner, add);
+  if (isFast()) holdImgs({ el: track }, add);
   else add();
   cards.push(...([...track.children].slice(cards.length) as HTMLElement[]));
+  return true;
 }
 
 /** The selection of one row, and its track under it: one card stays in sight before the selected one. */

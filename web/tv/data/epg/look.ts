@@ -66,28 +66,9 @@ export function rawEpg(c: CatalogItem): Programme[] {
   return isOver(short, guideNow()) || nowNext(list, guideNow()).now ? list : short;
 }
 
-// Channels of the same name
-
-const NAMESAKES = 13;
-let named: { live?: readonly CatalogItem[]; by: Map<string, CatalogItem[]> } = { by: new Map() };
-
-function namesakes(c: CatalogItem): readonly CatalogItem[] {
-  if (named.live !== D.live) {
-    const by = new Map<string, CatalogItem[]>();
-    for (const v of D.live) {
-      const name = nameKey(v.name);
-      const same = name && by.get(name);
-      if (same) same.length < NAMESAKES && same.push(v);
-      else if (name) by.set(name, [v]);
-    }
-    named = { live: D.live, by };
-  }
-  return named.by.get(nameKey(c.name)) ?? [];
-}
-
 /** What another channel of the same name has on. */
 function nowFallback(c: CatalogItem, t: number): Programme | null {
-  for (const v of namesakes(c)) {
+  for (const v of D.named.get(nameKey(c.name)) ?? []) {
     const p = v.id !== c.id && nowNext(rawEpg(v), t).now;
     if (p) return p;
   }
