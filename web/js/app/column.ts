@@ -1,6 +1,6 @@
 import { drawNow } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, nextPicture } from "../slices";
+import { afterPicture, breathe } from "../slices";
 import { boot, S } from "../store";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup } from "./catalog";
@@ -48,7 +48,7 @@ function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   const ticks = own && st.edit;
   return html`<div class="gr ${cls}" data-g="${id}" ${ticks && html`data-move`}>
     <button type="button" class="g" tabindex="-1" ${title && html`title="${title}"`} ${ticks && html`role="checkbox" aria-checked="false" aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"`}>
-      ${ticks && html`<i class="tick">${ic("check", 12)}</i>`}${icon && ic(icon, 17)}<span ${(own || id.startsWith("F:")) && html`translate="no"`}>${label}</span>
+      ${ticks && html`<i class="tick">${ic("check", 12)}</i>`}${icon && ic(icon, 17)}<span>${label}</span>
       ${count !== undefined && html`<small>${number(count)}</small>`}
     </button>
     ${menu && st.edit && html`<button type="button" class="gm" tabindex="-1" title="Options" aria-label="Options">${ic("more", 16)}</button>`}
@@ -103,8 +103,8 @@ function categoryRows(filter: string): Row[] {
 
 /** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
 const FIRST = 50;
-/** Rows of that rest that one picture takes: more would hold it up. */
-const BLOCK = 100;
+/** Rows of that rest that are drawn at once. */
+const BLOCK = 250;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
@@ -128,7 +128,7 @@ function drawFirst(rows: Row[]): void {
   afterPicture(async () => {
     for (let i = FIRST; i < rows.length && mine === filling; i += BLOCK) {
       insert(gl(), "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
-      await nextPicture();
+      await breathe();
     }
     if (mine === filling) markTicks();
   });
