@@ -47,6 +47,13 @@ test("the keyboard alone opens a channel, zaps, comes back and closes what is on
   await expect.poll(playing).toBe(second);
   await page.keyboard.press("Backspace");
   await expect.poll(playing).toBe(first);
+  // Past the list, however long it is.
+  const part = () => page.evaluate(() => document.activeElement!.closest("main > *")?.id);
+  await rows.first().focus();
+  await page.keyboard.press("F6");
+  expect(await part()).toBe("view");
+  await page.keyboard.press("Shift+F6");
+  expect(await part()).toBe("lists");
 
   await page.click("#bEdit");
   await page.click("#lSort");

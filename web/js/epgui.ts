@@ -248,7 +248,7 @@ export function init(ctx: Shell): void {
   insert(
     $("#dAsk")!,
     "beforebegin",
-    html`<dialog id="dGd" aria-labelledby="gt">
+    html`<dialog id="dGd" class="tall" aria-labelledby="gt">
       ${dlgHead("gt")}
       <div id="gdays" role="group" aria-label="Jours"></div>
       <div class="body">

@@ -74,6 +74,8 @@ function render(): void {
     r.of !== results[i - 1]?.of && html`<h3 role="presentation">${SECTIONS[r.of]}</h3>`,
     html`<div class="pr" id="pr${i}" role="option" tabindex="-1" data-i="${i}">${content(r)}</div>`,
   ]);
+  // What can't be chosen is read out.
+  box().role = rows.length ? "listbox" : "status";
   draw(box(), rows.length ? html`${rows}` : nothing());
   // Only what was scrolled: to ask a new list costs a layout.
   if (scrolled) box().scrollTop = 0;
@@ -255,7 +257,7 @@ function onMenu(e: MouseEvent): void {
 
 const page = (): Markup => html`<dialog id="dPal" aria-label="Recherche globale et commandes">
   <header>${ic("search", 20)}<input id="palI" type="text" role="combobox" aria-expanded="true" aria-controls="palR" autocomplete="off" autocapitalize="off" spellcheck="false" enterkeyhint="go"><button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button></header>
-  <div id="palR" role="listbox" aria-label="Résultats"></div>
+  <div id="palR" aria-label="Résultats"></div>
 </dialog>`;
 
 export function init(ctx: Shell): void {

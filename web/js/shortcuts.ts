@@ -120,7 +120,7 @@ function onClick(e: Event): void {
 /** Shows the keys of the player, each with the way to change it. */
 export function openHelp(): void {
   if (!dialog()) {
-    const el = make(html`<dialog id="dKeys" aria-labelledby="keysT">
+    const el = make(html`<dialog id="dKeys" class="tall" aria-labelledby="keysT">
       ${dlgHead("keysT", "Raccourcis clavier")}
       <div class="body"></div>
     </dialog>`);

@@ -275,7 +275,7 @@ function line(source: Source, n = { live: 0, film: 0, serie: 0 }): Markup {
     html`<button type="button" data-act="${act}" title="${title}" aria-label="${title} ${label}">${ic(icon, 17)}</button>`;
   return html`<li data-id="${source.id}" class="${source.on === false && "off"}">
     <input type="checkbox" role="switch" title="Activer / désactiver" aria-label="Activer ${label}" ${source.on !== false && html`checked`}>
-    <h4><b translate="no">${label}</b><span>${KINDS[source.kind] ?? KINDS.m3u}</span></h4>
+    <h3><b translate="no">${label}</b><span>${KINDS[source.kind] ?? KINDS.m3u}</span></h3>
     <nav>
       ${canReload(source) && button("refresh", "refresh", "Actualiser")}
       ${button("edit", "edit", "Modifier")}
@@ -428,7 +428,7 @@ async function onPhone(message: PhoneSource): Promise<void> {
 const text = (id: string, label: string, ph: string, mode = "text") =>
   html`<label><span>${label}</span><input id="${id}" class="field" type="text" inputmode="${mode}" placeholder="${ph}" autocomplete="off" autocapitalize="off" spellcheck="false"></label>`;
 
-const page = (phone: boolean): Markup => html`<dialog id="dSrc" aria-labelledby="srcT">
+const page = (phone: boolean): Markup => html`<dialog id="dSrc" class="tall" aria-labelledby="srcT">
   <header>
     <h2 id="srcT" tabindex="-1">Sources</h2>
     <button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button>
@@ -437,7 +437,7 @@ const page = (phone: boolean): Markup => html`<dialog id="dSrc" aria-labelledby=
     <div id="srcList"></div>
     <section id="srcForm" aria-labelledby="srcFT">
       <h3><span id="srcFT"></span><button type="button" id="srcCancel" class="btn gh">Annuler</button></h3>
-      <div id="srcSeg" role="group" aria-label="Type de source">
+      <div id="srcSeg" class="seg" role="group" aria-label="Type de source">
         <button type="button" data-p="xt">Xtream</button>
         <button type="button" data-p="m3u">Liste M3U</button>
         <button type="button" data-p="stk">Portail MAG</button>

@@ -1,4 +1,5 @@
 import { newTrack, type PadState, step } from "./lib/pad";
+import { still } from "./lib/still";
 import { opt, setOpt } from "./store";
 import type { DialogSlice, PlaySlice } from "./types/ctx";
 import { popOpen } from "./ui";
@@ -57,7 +58,7 @@ function scroll(from: Element, dy: number): boolean {
   const at = scroller(from, dy);
   if (!at || !dy) return false;
   const left = dy > 0 ? at.scrollHeight - at.clientHeight - at.scrollTop : at.scrollTop;
-  if (left > 1) at.scrollBy({ top: (dy * at.clientHeight) / 3, behavior: "smooth" });
+  if (left > 1) at.scrollBy({ top: (dy * at.clientHeight) / 3, behavior: still() ? "instant" : "smooth" });
   return left > 1;
 }
 

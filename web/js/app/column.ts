@@ -48,7 +48,7 @@ function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   const ticks = own && st.edit;
   return html`<div class="gr ${cls}" data-g="${id}" ${ticks && html`data-move`}>
     <button type="button" class="g" tabindex="-1" ${title && html`title="${title}"`} ${ticks && html`role="checkbox" aria-checked="false" aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"`}>
-      ${ticks && html`<i class="tick">${ic("check", 12)}</i>`}${icon && ic(icon, 17)}<span>${label}</span>
+      ${ticks && html`<i class="tick">${ic("check", 12)}</i>`}${icon && ic(icon, 17)}<span ${(own || id.startsWith("F:")) && html`translate="no"`}>${label}</span>
       ${count !== undefined && html`<small>${number(count)}</small>`}
     </button>
     ${menu && st.edit && html`<button type="button" class="gm" tabindex="-1" title="Options" aria-label="Options">${ic("more", 16)}</button>`}

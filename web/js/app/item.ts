@@ -120,7 +120,7 @@ const SAMPLE: Programme = { s: 0, e: 1, t: "." };
 export function itemHTML(c: CatalogItem, d: Drawing): Markup {
   const { grid, probe } = d;
   if (!probe && separates(c))
-    return html`<div translate="no" class="csep" role="heading" aria-level="3">${sepLabel(c.name) || "—"}</div>`;
+    return html`<div translate="no" class="csep" role="heading" aria-level="2">${sepLabel(c.name) || "—"}</div>`;
   const shown = name(c);
   const live = isLive(c);
   const group = live && !grid ? versions(c) : [];

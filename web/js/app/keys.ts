@@ -1,6 +1,6 @@
 import { openGuide } from "../epgui";
 import { type KeyAction, keyAction } from "../lib/keymap";
-import { ownFocus } from "../page/focus";
+import { nextPart, ownFocus } from "../page/focus";
 import { log } from "../player";
 import { opt } from "../store";
 import * as Subs from "../subs";
@@ -200,6 +200,9 @@ function onKeyDown(e: KeyboardEvent): void {
     // A search field would empty itself.
     if (isTyping(e.target) && !$("dialog[open]")) e.preventDefault();
     closeTop(e);
+  } else if (e.key === "F6" && !$("dialog[open]") && !page.contains("det")) {
+    e.preventDefault();
+    nextPart(e.shiftKey ? -1 : 1);
   } else if (!held && !isTyping(e.target) && !$("dialog[open]")) onPageKey(e);
 }
 

@@ -220,7 +220,7 @@ export function openMgr(): void {
 }
 
 export function init(): void {
-  const el = make<HTMLDialogElement>(html`<dialog id="dMgr" aria-labelledby="mgrT">
+  const el = make<HTMLDialogElement>(html`<dialog id="dMgr" class="tall" aria-labelledby="mgrT">
     ${dlgHead("mgrT", "Restaurer")}
     <div class="seg" role="tablist" aria-labelledby="mgrT"></div>
     <div class="body" role="tabpanel"></div>

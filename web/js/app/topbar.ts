@@ -54,6 +54,7 @@ export function renderTop(): void {
   classList.toggle("seeks", !!st.q);
   for (const el of $$(".screen")) el.hidden = el.id !== st.tab;
   drawTabs();
+  text("#here", tabsOffered().find((t) => t.id === st.tab)?.label ?? "");
 
   $("#bEdit")?.classList.toggle("on", st.edit);
   text("#bEditL", st.edit ? "Terminer" : "Éditer");

@@ -1,5 +1,6 @@
 import { TRAILER_DELAY } from "../lib/fiche";
 import * as perf from "../lib/perf";
+import { lessMotion } from "../lib/still";
 import type { TrailerList } from "../lib/trailer";
 import { ytWarm } from "../lib/ytwarm";
 import { opt } from "../store";
@@ -233,7 +234,15 @@ export function haltTrailer(): boolean {
 /** Starts the trailer behind the sheet `D`, where the user and the device allow it. */
 export function autoTrailer(D: HTMLElement, about: Behind): void {
   stopAuto();
-  if (!opt("autoTrailer") || shell.safe || globalThis.__lowBat || !globalThis.yt || shell.isPlaying()) return;
+  if (
+    !opt("autoTrailer") ||
+    lessMotion() ||
+    shell.safe ||
+    globalThis.__lowBat ||
+    !globalThis.yt ||
+    shell.isPlaying()
+  )
+    return;
   ytWarm();
   now = new Trailer(D, about);
   void now.start();

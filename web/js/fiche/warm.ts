@@ -1,5 +1,6 @@
 import { providerSheet } from "../infocache";
 import { backdropOf } from "../lib/fiche";
+import { lessMotion } from "../lib/still";
 import { titleInfo } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import type { TrailerList } from "../lib/trailer";
@@ -92,7 +93,7 @@ function onRest({ target }: Event): void {
       }, ms),
     );
   later(REST, ficheWarm);
-  if (!opt("autoTrailer") || !globalThis.yt || shell.safe) return;
+  if (!opt("autoTrailer") || lessMotion() || !globalThis.yt || shell.safe) return;
   // Who waits for TMDB's pages goes first.
   later(LONG_REST, (c) => {
     const { tt, yr, serie } = titleYear(c);

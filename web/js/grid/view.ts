@@ -6,6 +6,7 @@ import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
 import { elapsed } from "../lib/itemrules";
 import { isSep } from "../lib/names";
+import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { CatalogSlice, DialogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
@@ -289,8 +290,7 @@ function scroll(to: { left?: number; top?: number }, smooth = false): void {
     top: inside(to.top ?? top, HEAD + rows.length * ROW - height),
   };
   const sc = el("gSc");
-  if (smooth && !document.body.classList.contains("noanim"))
-    return sc.scrollTo({ ...goal, behavior: "smooth" });
+  if (smooth && !still()) return sc.scrollTo({ ...goal, behavior: "smooth" });
   // Drawn first: scrolling costs a layout, and one is enough.
   if (goal.left !== left || goal.top !== top) {
     ({ left, top } = goal);

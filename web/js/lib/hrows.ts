@@ -1,3 +1,5 @@
+import { still } from "./still";
+
 /** Between two cards, as in the style sheet. */
 const GAP = 14;
 
@@ -29,7 +31,7 @@ function arrow(row: HTMLElement, side: "l" | "r"): HTMLButtonElement {
   button.addEventListener("click", (e) => {
     e.stopPropagation();
     const page = row.clientWidth + GAP;
-    row.scrollBy({ left: side === "l" ? -page : page, behavior: "smooth" });
+    row.scrollBy({ left: side === "l" ? -page : page, behavior: still() ? "instant" : "smooth" });
   });
   return button;
 }

@@ -1,3 +1,5 @@
+import { still } from "./still";
+
 export interface Rect {
   left: number;
   top: number;
@@ -33,9 +35,7 @@ export function zoomOpen(
 ): void {
   try {
     const from = picture?.getBoundingClientRect();
-    const calm =
-      matchMedia("(prefers-reduced-motion: reduce)").matches || document.body.classList.contains("lite");
-    if (!picture?.animate || calm || !large(from) || from.bottom <= 0 || from.top >= innerHeight) return;
+    if (!picture?.animate || still() || !large(from) || from.bottom <= 0 || from.top >= innerHeight) return;
 
     running?.remove();
     const copy = new Image();

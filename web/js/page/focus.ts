@@ -153,6 +153,19 @@ function onMouse(e: MouseEvent): void {
   el.blur();
 }
 
+/** The parts of the page, as they stand beside each other. */
+const PARTS = "#top, #groups, #lists, #view, .screen";
+
+/** Leads to the next part of the page: past a list of thousands there is no other way by keyboard. */
+export function nextPart(step: 1 | -1): void {
+  const doors = $$(PARTS).flatMap(
+    (part) => $$(FOCUSABLE, part).find((el) => el.tabIndex >= 0 && able(el)) ?? [],
+  );
+  const here = focused()?.closest(PARTS);
+  const at = doors.findIndex((el) => el.closest(PARTS) === here);
+  doors.at((at + step) % doors.length)?.focus();
+}
+
 /** `home` names who has the focus when nobody else can. */
 export function ownFocus(whenNobody: typeof home): void {
   home = whenNobody;

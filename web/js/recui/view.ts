@@ -212,7 +212,7 @@ function build(): void {
   insert(
     $("#dAsk")!,
     "beforebegin",
-    html`<dialog id="dRc" aria-labelledby="rTitle">
+    html`<dialog id="dRc" class="tall" aria-labelledby="rTitle">
       ${dlgHead("rTitle", "Enregistrements")}
       <div class="body">
         <div id="rLists">

@@ -241,7 +241,7 @@ function build(): void {
   insert(
     $("#dAsk")!,
     "beforebegin",
-    html`<dialog id="dSet" aria-labelledby="setT">
+    html`<dialog id="dSet" class="tall" aria-labelledby="setT">
       <header>
         <h2 id="setT" tabindex="-1">Réglages</h2>
         <label>${ic("search", 17)}<input type="search" id="setq" placeholder="Ex. : « mon son est en retard »" aria-label="Chercher un réglage" autocomplete="off" spellcheck="false"></label>

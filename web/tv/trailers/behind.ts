@@ -1,5 +1,6 @@
 import { TRAILER_DELAY } from "../../js/lib/fiche";
 import { add, note } from "../../js/lib/perf";
+import { lessMotion } from "../../js/lib/still";
 import type { TrailerList } from "../../js/lib/trailer";
 import { ytWarm } from "../../js/lib/ytwarm";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -186,7 +187,9 @@ export class BgTrailer {
 
 /** The trailer of a sheet that was just opened; null where trailers don't play by themselves. */
 export const bgTrailer = (sheet: Layer, c: CatalogItem): BgTrailer | null =>
-  opt("autoTrailer") && globalThis.yt && !globalThis.__vynSafe ? new BgTrailer(sheet, c) : null;
+  opt("autoTrailer") && !lessMotion() && globalThis.yt && !globalThis.__vynSafe
+    ? new BgTrailer(sheet, c)
+    : null;
 
 /** Before anything plays: a television decodes one video at a time. */
 export function stopTrailers(): void {

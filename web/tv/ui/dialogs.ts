@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import { $, html, ic, insert, type Markup, tieSaid } from "../../js/util";
 import { askText, type PromptRequest } from "./field";
-import { popLayer, pushLayer, top } from "./nav";
+import { popLayer, pushLayer } from "./nav";
 import { Menu } from "./rows";
 import { Layer } from "./screen";
 
@@ -240,16 +240,14 @@ export type ToastKind = "" | "ok" | "warn" | "err" | "info";
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * A short message without focus, in place of the one before. It leaves the title of a dialog in sight. During a film
- * evening only errors are shown.
+ * A short message without focus, in place of the one before. During a film evening only errors are shown.
  */
 export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
   const el = document.getElementById("toast");
   if (!el || (globalThis.__vynCinema && kind !== "err")) return;
   clearTimeout(hiding);
   el.textContent = tieSaid(message);
-  const low = top()?.el.classList.contains("dlg");
-  el.className = ["show", kind, low && "low"].filter(Boolean).join(" ");
+  el.className = kind ? `show ${kind}` : "show";
   hiding = setTimeout(() => {
     el.className = "";
   }, ms);
