@@ -53,7 +53,9 @@ test.skipIf(!addresses().length)("a film goes on at the other device, and back",
   await tv.addInitScript(
     ([key, devs]) => {
       const state = JSON.parse(localStorage.getItem(key) ?? "{}");
-      localStorage.setItem(key, JSON.stringify({ ...state, o: { ...state.o, devs } }));
+      // A preview at home would take the account's only connection.
+      const o = { ...state.o, devs, tvHomePv: false };
+      localStorage.setItem(key, JSON.stringify({ ...state, o }));
     },
     [KEY, { pc: desktop }] as const,
   );
