@@ -27,9 +27,3 @@ export async function request(url: string, init?: RequestInit): Promise<Response
   if (cause) throw new Refusal(cause as Cause);
   return answer;
 }
-
-/** The provider's own address that answered, after redirects: relative addresses count from it. */
-export function finalUrl(answer: Response, asked: string): string {
-  if (!globalThis.__vynRelay) return answer.url || asked;
-  return answer.headers.get("x-final-url") || asked;
-}
