@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { remote } from "../../test/provider/remote";
 import type { Ctx } from "./app/ctx";
+import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
 import { opt, S, setOpts } from "./store";
 import type { NetTestResult } from "./types/host";
@@ -98,7 +99,20 @@ test("a report of another device that was removed here stays away", () => {
   S.reports = [{ id: "r2", at, boots: 0, kind: "crash", title: "Fermeture inattendue", text: "…" }];
   const pane = make(html`<div></div>`);
   reports(pane);
-  for (const id of ["r1", "r2"]) click(pane.querySelector(`[data-do="drop"][data-id="${id}"]`)!);
-  expect([S.repIn, S.reports, opt("repHide")]).toEqual([[], [], ["r1"]]);
+  // One that comes now is there, and what is being read stays open.
+  pane.querySelector("details")!.open = true;
+  S.repIn.push({ ...S.repIn[0]!, id: "r3" });
+  tell("reports");
+  const found = [...pane.querySelectorAll("li")].map((li) => [
+    li.dataset["id"],
+    !!li.querySelector("[open]"),
+  ]);
+  expect(found).toEqual([
+    ["r1", true],
+    ["r3", false],
+    ["r2", false],
+  ]);
+  for (const id of ["r1", "r3", "r2"]) click(pane.querySelector(`[data-do="drop"][data-id="${id}"]`)!);
+  expect([S.repIn, S.reports, opt("repHide")]).toEqual([[], [], ["r1", "r3"]]);
   expect(pane.textContent).toContain("Aucun rapport.");
 });

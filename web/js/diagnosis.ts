@@ -21,8 +21,8 @@ const tools = () => import("./diagnosis/tools");
 export const verdict = async (el: HTMLElement): Promise<void> => (await tools()).verdict(el);
 export const health = async (el: HTMLElement): Promise<void> => (await tools()).health(el);
 export const reports = async (el: HTMLElement): Promise<void> => (await tools()).reports(el);
-/** Fills `#diagBox`, `#logBox` and `#aboutV` where they are there. Call it again while they are looked at. */
-export const fillDiag = async (root?: ParentNode): Promise<void> => (await tools()).fillDiag(root);
+/** This one is called again and again while it is looked at. */
+export const information = async (el: HTMLElement): Promise<void> => (await tools()).information(el);
 
 /** "Vérifier mon installation" and "Repérer les chaînes mortes". */
 export const selfTest = async (): Promise<void> => (await tools()).selfTest();

@@ -162,6 +162,7 @@ test("every row does what it says at once, after a restart too, and can be put b
   expect(sections.length).toBeGreaterThan(12);
   for (const section of sections) {
     await open(section);
+    await vi.waitFor(() => expect($$("#setpane .set-cell:empty"), section).toEqual([]));
     for (const k of $$("#setpane [data-k]").map((el) => el.dataset["k"] as Key)) {
       Object.assign(S.o, FIRST[k]);
       show(S.ch, { tab: POSTERS.has(k) ? "film" : "live" });
@@ -204,6 +205,20 @@ test.each([
   await vi.waitFor(() => expect(texts("#setpane .set-row b")).toContain(label), { timeout: 2000 });
   // Nobody reads through them all.
   expect(texts("#setpane .set-row b").length).toBeLessThan(13);
+});
+
+test("after another language was chosen, a setting is found by its words", async () => {
+  await open("general");
+  const find = (typed: string) => {
+    const field = $<HTMLInputElement>("#setq")!;
+    field.value = typed;
+    field.dispatchEvent(new Event("input"));
+    return !!control("subSize");
+  };
+  expect([find("taille des sous-titres"), find("subtitle size")]).toEqual([true, false]);
+  void setOpt("lang", "en");
+  await vi.waitFor(() => expect(find("subtitle size")).toBe(true), { timeout: 3000 });
+  void setOpt("lang", "fr");
 });
 
 // What protects, and what can't be
@@ -307,6 +322,13 @@ test.each([
   await open("guide");
   run("Synchroniser le guide avec mon fournisseur");
   await vi.waitFor(() => expect(said()).toBe(text));
+});
+
+test("who has to help finds what runs here, and what the engine said", async () => {
+  globalThis.tx = { log: async () => ["GET http://tv/live/joe/s3cret/1.ts : 403"] };
+  await open("diag");
+  await vi.waitFor(() => expect(texts(".diag-facts dt")).toContain("Moteur audio – derniers messages"));
+  expect($(".diag-facts dd:last-child")!.textContent).toBe("GET http://tv/live/***/***/1.ts : 403");
 });
 
 test("what was watched is told by day, title and category", async () => {

@@ -60,6 +60,18 @@ test("nothing new is written once; a refused document is told of, and written th
   expect(Object.keys(account.doc.data["p0"]!.hidAt!)).toEqual(["C|U|http://tv/1"]);
 });
 
+test("a television's report arrives, is told of, and doesn't come back once it was removed", async () => {
+  await sync(account);
+  const report = { id: "r1", at: Date.now(), dev: "tv", devName: "Salon", title: "Rapport", text: "…" };
+  account.change({}, { reps: [report] });
+  await sync(account);
+  expect(S.repIn).toEqual([report]);
+  expect(texts("#toasts span")).toContain("Nouveau rapport reçu de Salon : Réglages › Diagnostic");
+  S.o = { ...S.o, repHide: ["r1"] };
+  await sync(account);
+  expect([S.repIn, account.doc.reps]).toEqual([[], [report]]);
+});
+
 test("what this device refused comes once it is wanted", async () => {
   await sync(account);
   S.o = { ...S.o, syncNo: { pos: true } };

@@ -278,6 +278,14 @@ test("what differs from the recommended is marked, and goes back in one press", 
   expect([opt("zapFast"), opt("tvAnim")]).toEqual(["off", "auto"]);
 });
 
+test("what changes elsewhere is seen without a key", async () => {
+  page.show("view");
+  page.focus("opts");
+  await setOpt("trakt", { at: "a", rt: "r", exp: 0 });
+  await vi.waitUntil(() => rowOf("Compte Trakt")!.textContent!.includes("· vos films et épisodes"));
+  await setOpt("trakt", undefined);
+});
+
 test("success is told only when the host accepted", async () => {
   await open("net");
   refusal = "disque plein";

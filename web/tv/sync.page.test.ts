@@ -10,6 +10,7 @@ import type { ProfileData } from "../js/types/sync";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } from "./data";
+import { sessionReport } from "./maint";
 import { installProfiles, onSwitch, switchTo } from "./profiles";
 import {
   forgetLocalMarks,
@@ -182,6 +183,16 @@ test("what the account refuses is told the next time, and only who asked hears o
   expect(await syncNow(true)).toBe(false);
   expect([said(), SY.status?.signedIn]).toEqual(["Synchronisation impossible : session expirée", false]);
   expect([await syncNow(true), said()]).toEqual([false, "Connectez d'abord votre compte Google"]);
+});
+
+test("a report of this television counts as sent once the account has it", async () => {
+  await syncNow();
+  google.refuses = 2;
+  void sessionReport();
+  await vi.waitUntil(() => said()?.startsWith("Le rapport arrivera"), { timeout: 10_000 });
+  expect(await syncNow()).toBe(true);
+  expect(readDoc(google.text).doc.reps).toMatchObject([{ title: "Rapport de la TV", devName: "salon" }]);
+  expect(opt("repOut")).toEqual([]);
 });
 
 test("a version of before comes back on every television, and stays", async () => {

@@ -141,7 +141,7 @@ provide({
     verdict: Diagnosis.verdict,
     reports: Diagnosis.reports,
     health: Diagnosis.health,
-    diag: Diagnosis.fillDiag,
+    diag: Diagnosis.information,
     upd: Diagnosis.updatePane,
     qr,
   },

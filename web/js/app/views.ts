@@ -65,7 +65,7 @@ const VIEWS: readonly View[] = [
   { on: ["guide", "sources"], shown: guideOpen, draw: epgStatus },
   { on: ["sources", "catalogue"], draw: renderDown },
   {
-    on: ["option", "look", "profile", "sources", "catalogue", "fav", "guide", "recorder"],
+    on: ["option", "look", "profile", "sources", "catalogue", "fav", "guide", "recorder", "reports"],
     shown: settingsShown,
     draw: renderSettings,
   },

@@ -1,15 +1,13 @@
-import { locale } from "../lib/locale";
 import { fmt, LABELS, stats } from "../lib/perf";
+import { redact } from "../lib/redact";
 import { LOG } from "../lib/trailer";
-import { getLog } from "../player";
 import type { AppInfo } from "../types/host";
-import { $, draw, fmtBytes, html, type Markup } from "../util";
-import { VERSION } from "../version";
+import { fmtBytes, html, type Markup, update } from "../util";
 import { shell } from "./shell";
 
 /* What this installation is and does, for whoever has to help. */
 
-/** The same for the whole run: the boxes are filled anew every few seconds. */
+/** The same for the whole run: the box is filled anew every few seconds. */
 let known: Promise<AppInfo | undefined> | undefined;
 const hostInfo = () => (known ??= globalThis.appx?.info?.().catch(() => undefined));
 
@@ -60,24 +58,24 @@ async function facts(info?: AppInfo): Promise<[name: string, value: unknown][]> 
 
 const row = ([name, value]: [string, unknown]): Markup => html`<dt>${name}</dt><dd>${String(value)}</dd>`;
 
-/** Fills those of the boxes that are there: the player's journal, the version line and the information. */
-export async function fillDiag(root: ParentNode = document): Promise<void> {
-  const journal = $("#logBox", root);
-  if (journal) {
-    const lines = getLog()
-      .slice(-80)
-      .map(({ t, m }) => `[${new Date(t).toLocaleTimeString(locale())}] ${m}`);
-    const text = lines.join("\n") || "Aucun évènement.";
-    if (journal.textContent !== text) {
-      journal.textContent = text;
-      journal.scrollTop = journal.scrollHeight;
-    }
-  }
-  const version = $("#aboutV", root);
-  const box = $("#diagBox", root);
-  if (!version && !box) return;
-  const info = await hostInfo();
-  if (version && info)
-    version.textContent = `Version ${VERSION}${info.node ? ` · Node.js ${info.node}` : ""}${info.portable ? " · portable" : ""}`;
-  if (box) draw(box, html`<dl class="diag-facts">${(await facts(info)).map(row)}</dl>`);
+/** What ffmpeg said last. */
+async function engine(): Promise<[name: string, value: string][]> {
+  const lines = (!globalThis.android && (await globalThis.tx?.log?.().catch(() => []))) || [];
+  return lines.length
+    ? [
+        [
+          "Moteur audio – derniers messages",
+          lines
+            .slice(-12)
+            .map((line) => redact(line))
+            .join("\n"),
+        ],
+      ]
+    : [];
+}
+
+/** Fills the box "Informations". Call it again while it is looked at: much of it changes. */
+export async function information(at: HTMLElement): Promise<void> {
+  const rows = [...(await facts(await hostInfo())), ...(await engine())];
+  update(at, html`<dl class="diag-facts">${rows.map(row)}</dl>`);
 }

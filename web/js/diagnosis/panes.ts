@@ -1,4 +1,4 @@
-import { tell } from "../changes";
+import { hear, tell } from "../changes";
 import { findFault } from "../fault";
 import { dropReport } from "../incidents";
 import { summarize } from "../lib/cuts";
@@ -9,7 +9,7 @@ import { opt, S, save, setOpt, setOpts } from "../store";
 import type { IncidentReport } from "../types/diagnosis";
 import type { NetTestResult } from "../types/host";
 import { toast } from "../ui";
-import { $, draw, dtFr, html, ic, type Markup } from "../util";
+import { $, $$, draw, dtFr, html, ic, type Markup } from "../util";
 import { checkRow } from "./row";
 import { failedLately, shell } from "./shell";
 
@@ -180,9 +180,9 @@ function forget({ id, kind }: Row): void {
   tell("reports");
 }
 
-const report = ({ id, at, kind, title, text, from }: Row): Markup =>
+const report = ({ id, at, kind, title, text, from }: Row, open: boolean): Markup =>
   html`<li data-id="${id}">${ic(kind === "crash" ? "warn" : "pulse", 18)}
-    <details>
+    <details ${open && html`open`}>
       <summary><b>${title}${from && ` · ${from}`}</b><span>${dtFr(at)}</span></summary>
       <pre tabindex="0">${text}</pre>
     </details>
@@ -190,14 +190,20 @@ const report = ({ id, at, kind, title, text, from }: Row): Markup =>
     <button type="button" class="diag-x" data-do="drop" data-id="${id}" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>
   </li>`;
 
+/** Where they are shown: another one may come meanwhile. */
+let list: HTMLElement | undefined;
+hear("reports", () => list && reports(list));
+
 export function reports(el: HTMLElement): void {
+  list = el;
   const rows = all();
+  const read = $$("details[open]", el).map((one) => one.parentElement!.dataset["id"]);
   const row = (id: string) => rows.find((r) => r.id === id)!;
   draw(
     el,
     rows.length
       ? html`<p class="diag-note">Rangés ici sans fenêtre au démarrage. Sans action de votre part, chacun disparaît après 3 démarrages (ou 7 jours).</p>
-        <ul class="diag-rows">${rows.map(report)}</ul>
+        <ul class="diag-rows">${rows.map((r) => report(r, read.includes(r.id)))}</ul>
         <div class="diag-acts">${button("clear", "Tout supprimer", "trash")}</div>`
       : html`<p class="diag-note">Aucun rapport. Si Vyn TV se ferme tout seul ou qu'une chaîne coupe sans arrêt, un rapport est rangé ici, sans vous déranger. Ceux que vous laissez de côté disparaissent seuls après 3 démarrages.</p>`,
   );
@@ -210,15 +216,8 @@ export function reports(el: HTMLElement): void {
         toast("Envoi impossible", "err");
       }
       forget(row(id));
-      reports(el);
     },
-    drop(id) {
-      forget(row(id));
-      reports(el);
-    },
-    clear() {
-      for (const r of rows) forget(r);
-      reports(el);
-    },
+    drop: (id) => forget(row(id)),
+    clear: () => rows.forEach(forget),
   });
 }

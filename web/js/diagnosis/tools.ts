@@ -3,5 +3,5 @@
 import "../diagnosis.css";
 
 export { checkFavs, selfTest } from "./checks";
-export { fillDiag } from "./info";
+export { information } from "./info";
 export { health, reports, verdict } from "./panes";

@@ -124,6 +124,7 @@ export default [
 
   // Information
   ["Node.js / Chrome", "Node.js / Chrome", "Node.js / Chrome"],
+  ["Node.js {1}", "Node.js {1}", "Node.js {1}"],
   ["Système", "System", "Systeem"],
   ["Chiffrement des mots de passe", "Password encryption", "Versleuteling van wachtwoorden"],
   ["Accélération GPU", "GPU acceleration", "GPU-versnelling"],
@@ -131,6 +132,7 @@ export default [
   ["Lecture en cours", "Now playing", "Speelt nu"],
   ["Stockage utilisé", "Storage used", "Gebruikte opslag"],
   ["Dossier de données", "Data folder", "Gegevensmap"],
+  ["Moteur audio – derniers messages", "Audio engine – latest messages", "Audio-engine – laatste berichten"],
   ["original : {1}", "original: {1}", "origineel: {1}"],
   ["TMDB {1}", "TMDB {1}", "TMDB {1}"],
   [

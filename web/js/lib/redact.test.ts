@@ -34,6 +34,10 @@ test.each([
     '{"username": "joe", "password": "s3\\"cret", "port": "80"}',
     '{"username": "***", "password": "***", "port": "80"}',
   ],
+  [
+    '{"access_token": "s3cret", "client_secret": "s3cret"}',
+    '{"access_token": "***", "client_secret": "***"}',
+  ],
   [JSON.stringify('{"u":"joe","p":"s3cret","id":"a"}'), JSON.stringify('{"u":"***","p":"***","id":"a"}')],
   ["Image 25 sur 60, aucune coupure", "Image 25 sur 60, aucune coupure"],
   [undefined, ""],

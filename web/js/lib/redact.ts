@@ -6,7 +6,7 @@ const AUTHORIZATION =
   /(authorization\\*["']?\s*[:=]\s*\\*["']?)(?:digest\s.*|(?:(?:basic|bearer|token)\s+)?[^\s"'\\]+)/gi;
 /** JSON, also within another text of JSON, where quotes are escaped. Accounts are stored with `u` and `p`. */
 const JSON_FIELD =
-  /((\\*")(?:password|passwd|pwd|pass|token|api_key|apikey|secret|username|user|login|mac|u|p)\2\s*:\s*\2).*?(?=\2\s*[,}\]]|$)/gim;
+  /((\\*")(?:password|passwd|pwd|pass|\w*token|api_key|apikey|\w*secret|username|user|login|mac|u|p)\2\s*:\s*\2).*?(?=\2\s*[,}\]]|$)/gim;
 
 /** Playlist links of many panels: http://host/<user>/<password>/<number>, with or without an extension. */
 const SHORT_LINK = /^(\w+:\/\/[^/?#]+\/)[^/?#]+\/[^/?#]+(\/\d+(?:\.\w+)?)(?![\w/%-]|\.\w)/;

@@ -4,6 +4,9 @@
  */
 
 const fr = [
+  "Compte Google : vos favoris, vos reprises, vos listes et vos réglages vous suivent sur la TV, le PC, le téléphone et la tablette. Un compte Trakt retient aussi ce que vous avez vu.",
+  "TV : Plusieurs chaînes à la fois : ajoutez-en jusqu'à quatre au multi-écran avec la touche Menu, et passez de l'une à l'autre avec les flèches.",
+  "Anglais et néerlandais : Vyn TV parle aussi ces deux langues, sur tous vos appareils. Choisissez la vôtre dans les réglages.",
   "Quand ça ne marche pas : Vyn TV dit en une phrase d'où vient le problème — votre abonnement, votre réseau, l'appareil ou la chaîne — et ce qui aide.",
   "Chaînes mortes : vos favoris ou toutes vos chaînes sont testés sans gêner votre abonnement, et celles qui ne répondent plus se masquent d'un geste.",
   "Mises à jour : une nouvelle version est proposée avec ce qu'elle apporte, et tout est sauvegardé avant chaque installation.",
@@ -22,6 +25,9 @@ const fr = [
 ];
 
 const en: typeof fr = [
+  "Google account: your favourites, resume points, lists and settings follow you on TV, PC, phone and tablet. A Trakt account also remembers what you have watched.",
+  "TV: Several channels at once: add up to four to the multiview with the Menu key, and go from one to the next with the arrows.",
+  "English and Dutch: Vyn TV speaks these two languages too, on all your devices. Choose yours in the settings.",
   "When something goes wrong: Vyn TV says in one sentence where the problem lies — your subscription, your network, the device or the channel — and what helps.",
   "Dead channels: your favourites or all your channels are tested without getting in the way of your subscription, and those that no longer answer are hidden in one go.",
   "Updates: a new version is offered with what it brings, and everything is backed up before every installation.",
@@ -40,6 +46,9 @@ const en: typeof fr = [
 ];
 
 const nl: typeof fr = [
+  "Google-account: uw favorieten, hervatpunten, lijsten en instellingen volgen u op tv, pc, telefoon en tablet. Een Trakt-account onthoudt ook wat u hebt bekeken.",
+  "TV: Meerdere zenders tegelijk: voeg er met de Menu-toets tot vier aan multiview toe, en ga met de pijltjes van de ene naar de andere.",
+  "Engels en Nederlands: Vyn TV spreekt ook deze twee talen, op al uw toestellen. Kies de uwe in de instellingen.",
   "Als er iets misgaat: Vyn TV zegt in één zin waar het probleem zit — uw abonnement, uw netwerk, het toestel of de zender — en wat helpt.",
   "Dode zenders: uw favorieten of al uw zenders worden getest zonder uw abonnement te hinderen, en wie niet meer antwoordt, verbergt u in één keer.",
   "Updates: een nieuwe versie wordt aangeboden met wat ze brengt, en voor elke installatie wordt alles bewaard.",

@@ -126,6 +126,8 @@ export async function testTmdb(): Promise<void> {
   }
 }
 
+export const traktState = (): string => (shell.Trakt?.traktOn() ? "Connecté ✔" : "Non connecté");
+
 export async function trakt(): Promise<void> {
   const { Trakt } = shell;
   if (!Trakt?.traktOn()) return void Trakt?.traktConnect();

@@ -6,6 +6,7 @@ import * as Profiles from "../profiles";
 import { S, save } from "../store";
 import { toast } from "../ui";
 import { $, count, html, ic, type Markup, tieSpaces, update } from "../util";
+import { program } from "./facts";
 import { shell } from "./shell";
 import { HELP, KEYS } from "./words";
 
@@ -151,7 +152,7 @@ export const about = (at: HTMLElement): void =>
     html`<div class="set-about">
       <img src="${$<HTMLImageElement>(".brand img")!.src}" width="64" height="64" alt="">
       <b>Vyn TV</b>
-      <small id="aboutV">Version ${shell.version}</small>
+      <small>Version ${[shell.version, ...program()].join(" · ")}</small>
       <p>Lecteur IPTV et VOD : chaînes en direct, films, séries, radio, guide des programmes, enregistrements, sous-titres, multi-vue et télécommande. Moteur audio intégré (ffmpeg) pour lire tous les codecs sans attente.</p>
     </div>`,
   );

@@ -98,9 +98,9 @@ export interface Section {
 export const isPanel = (row: Row): row is PanelRow => "panel" in row;
 export const isAction = (row: Row | AnyValueRow): row is ActionRow => "run" in row;
 
-/** The place of what a feature draws, as soon as there is that feature. */
-export const drawnBy = (name: keyof NonNullable<Shell["panels"]>): PanelRow => ({
-  once: true,
+/** The place of what a feature draws, as soon as there is that feature. It follows changes itself, unless `again`. */
+export const drawnBy = (name: keyof NonNullable<Shell["panels"]>, again = false): PanelRow => ({
+  ...(!again && { once: true }),
   panel(at) {
     at.classList.add("set-pane");
     shell.panels![name]!(at);

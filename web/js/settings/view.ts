@@ -1,5 +1,6 @@
 import "./settings.css";
-import { asRead } from "../i18n";
+import { hear } from "../changes";
+import { asRead, ready } from "../i18n";
 import { findRows, searchable } from "../lib/findrows";
 import { askPin } from "../profiles";
 import { nextPicture } from "../slices";
@@ -45,6 +46,11 @@ interface Searched {
   text: string;
 }
 let index: Searched[] | undefined;
+// Rows are found by the words that are shown.
+hear("language", async () => {
+  await ready().catch(() => {});
+  index = undefined;
+});
 
 function textOf(row: Row, { h }: Group): string {
   if (isPanel(row)) return searchable(...asRead(h), row.words);

@@ -88,6 +88,13 @@ const signedIn = (email = "Compte Google"): Table => [
     icon: "db",
   },
   {
+    k: "syncMsgs",
+    l: "Messages du compte Google",
+    d: "Désactivés par défaut : « regardée sur un autre appareil », « source ajoutée / retirée »",
+    icon: "bell",
+    adv: true,
+  },
+  {
     k: "syncSet",
     l: "Synchroniser mes réglages",
     d: "Langue audio, sauts, épisode suivant, guide…",
@@ -98,13 +105,6 @@ const signedIn = (email = "Compte Google"): Table => [
     l: "Même apparence sur toutes mes TV",
     d: "Thème, couleur, taille du texte et style de sélection",
     icon: "palette",
-  },
-  {
-    k: "syncMsgs",
-    l: "Messages du compte Google",
-    d: "Désactivés par défaut : « regardée sur un autre appareil », « source ajoutée / retirée »",
-    icon: "bell",
-    adv: true,
   },
   {
     l: "Tout récupérer depuis mon compte",

@@ -468,6 +468,11 @@ export default [
     "Report sent: find it on your PC and phone, in Settings › Diagnostics",
     "Rapport verzonden: u vindt het op uw pc en telefoon, in Instellingen › Diagnose",
   ],
+  [
+    "Le rapport arrivera sur votre PC et votre téléphone avec la prochaine synchronisation",
+    "Your PC and phone get the report with the next sync",
+    "Uw pc en telefoon krijgen het rapport bij de volgende synchronisatie",
+  ],
   ["Rapport de session", "Session report", "Sessierapport"],
   ["Voir et envoyer", "View and send", "Bekijken en verzenden"],
   [

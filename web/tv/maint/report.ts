@@ -5,6 +5,7 @@ import { report as timings } from "../../js/lib/perf";
 import { redact } from "../../js/lib/redact";
 import { serverName } from "../../js/lib/sources";
 import { LOG } from "../../js/lib/trailer";
+import { gestureAt } from "../../js/store";
 import type { Source } from "../../js/types/catalog";
 import { dtFr, html, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";
@@ -101,17 +102,30 @@ export async function showReport(title: string, text: string): Promise<void> {
   await info(title, html`${way}<pre class="diag-rep">${text}</pre>`);
 }
 
-/** Hands a report to the account's other devices. False while nobody is signed in. */
-async function relay(text: string): Promise<boolean> {
-  if (!(await syncStatus())?.signedIn) return false;
-  const at = Date.now();
+/** Hands a report to the account's other devices, and tells whether it has left. What a run can't bring, the next one does. */
+async function relay(text: string): Promise<void> {
+  if (!(await syncStatus())?.signedIn) return;
+  // By the account's time: the clock of a box may be years behind, and an old report isn't relayed.
+  const at = gestureAt();
   const about = { id: `r${at.toString(36)}`, at, dev: devId(), devName: opt("devName") || "TV" };
   // No more of it travels.
   const report = { ...about, title: "Rapport de la TV", text: text.slice(0, 16_000) };
   void setOpt("repOut", [...opt("repOut"), report].slice(-3));
   saveNow();
-  void C.syncNow?.();
-  return true;
+  await C.syncNow?.();
+  const waits = opt("repOut").some(({ id }) => id === report.id);
+  if (waits)
+    toast(
+      "Le rapport arrivera sur votre PC et votre téléphone avec la prochaine synchronisation",
+      "info",
+      8000,
+    );
+  else
+    toast(
+      "Rapport envoyé : il apparaît sur votre PC et votre téléphone, dans Réglages › Diagnostic",
+      "ok",
+      8000,
+    );
 }
 
 /** "Signaler un problème". */
@@ -119,12 +133,7 @@ export async function sessionReport(): Promise<void> {
   const wait = busy("Préparation du rapport…");
   const text = await reportText();
   wait.done();
-  if (await relay(text))
-    toast(
-      "Rapport envoyé : il apparaît sur votre PC et votre téléphone, dans Réglages › Diagnostic",
-      "ok",
-      8000,
-    );
+  void relay(text);
   await showReport("Rapport de session", text);
 }
 

@@ -4,10 +4,11 @@ import { asRead } from "../../js/i18n";
 import { findRows, searchable } from "../../js/lib/findrows";
 import { setOpts } from "../../js/store";
 import { html, make } from "../../js/util";
+import { C } from "../ctx";
 import { opt, saveNow } from "../data";
 import { Page } from "../pages";
 import { drawRows, type Heading, type Row, rowsOf } from "../setting";
-import { $, $$, confirm, ic, input, Menu, toast } from "../ui";
+import { $, $$, confirm, ic, input, isTop, Menu, toast } from "../ui";
 import { RECO } from "./playing";
 import { SECTIONS, type Section } from "./table";
 import { SYNONYMS } from "./words";
@@ -65,7 +66,10 @@ export class Settings extends Page {
     this.links = { secs: { left: "rail", right: "opts" }, opts: { left: "secs" } };
     this.secs.i = this.tiles.findIndex(({ id }) => id === this.sec);
     // The player changes some, and so may other devices.
-    hear("option", () => (this.dirty = true));
+    hear("option", () => {
+      this.dirty = true;
+      requestAnimationFrame(() => this.dirty && isTop(this) && !C.isPlaying?.() && this.renew());
+    });
   }
 
   override entryZone(): string[] {

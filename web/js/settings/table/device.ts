@@ -89,6 +89,7 @@ const content: Section = {
           label: "Compte Trakt",
           btn: "Connecter / déconnecter",
           run: Actions.trakt,
+          info: Actions.traktState,
           desc: "Vous entrez un code sur la page d'activation de Trakt.",
           when: () => shell.Trakt,
         },

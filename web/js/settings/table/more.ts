@@ -234,7 +234,7 @@ const diagnosis: Section = {
     },
     {
       h: "Informations",
-      rows: [drawnBy("diag")],
+      rows: [drawnBy("diag", true)],
     },
     { h: "Journal du lecteur", rows: [{ panel: log }] },
   ],
