@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
@@ -5,6 +6,7 @@ import { which } from "../scripts/find.mjs";
 import { openOutside } from "./desktop";
 import { home } from "./files";
 import { player } from "./ops/ext";
+import { openKey, wrap } from "./ops/secrets";
 import { keepPort, portOf } from "./port";
 import type { Face } from "./room";
 import { type Running, serve } from "./server";
@@ -86,10 +88,20 @@ async function take(origin: string, face: Face, start: () => Promise<Running>): 
   }
 }
 
-async function startDemo(running: Running, port: number, entered: object): Promise<void> {
+async function startDemo(
+  running: Running,
+  port: number,
+  entered: Record<"gClient" | "gSecret", string>,
+): Promise<void> {
+  const { host } = running;
+  // A television's host signs in by itself.
+  if (host.face === "tv") {
+    const gSecret = wrap(openKey(join(host.data, "key")), entered.gSecret);
+    await host.setConfig({ gClient: entered.gClient, gSecret });
+  }
   const { startProvider, viewer } = (await beside("./provider.js")) as typeof import("../test/provider");
   const provider = await startProvider({ port, today: true });
-  running.host.onClose(() => void provider.close());
+  host.onClose(() => void provider.close());
   running.demo = { kind: "xt", name: "Démonstration", ...provider.account };
   running.past = viewer(provider, entered);
 }

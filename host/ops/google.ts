@@ -26,6 +26,9 @@ import { openKey, unwrap, wrap } from "./secrets";
 
 /** How long somebody may take on Google's pages, ms. */
 const PATIENCE = 3 * 60_000;
+/** How long Google may be silent, ms, and how much of a document it takes in per ms over a slow line, characters. */
+const SILENCE = 15_000;
+const SLOWEST = 20;
 /** The longest answer: a document, with its pictures of people. */
 const MOST = 64 << 20;
 /** All that a television remembers, for a new one. Several may keep theirs here. */
@@ -63,7 +66,8 @@ export const room: MakeRoom = (host) => {
     return { id: str(gClient) ? gClient : "", secret: (str(gSecret) && unwrap(key, gSecret)) || "" };
   };
   const send: Send = async (url, how) => {
-    const answer = await host.ask(url, how);
+    const silence = SILENCE + (how.body?.length ?? 0) / SLOWEST;
+    const answer = await host.ask(url, { ...how, silence });
     return { status: answer.status, text: (await whole(unpacked(answer), MOST)).toString() };
   };
 

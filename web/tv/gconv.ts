@@ -224,9 +224,13 @@ function takeHidden(st: TvSyncState, d: ProfileData): boolean {
     if (g && type) groups[type].push(g.name);
     else if (key.startsWith("C|")) items.push(key.slice(2));
   }
-  const changed = TYPES.some((t) => !sameSet(groups[t], st.tvHid[t])) || !sameSet(items, st.tvHidK);
-  Object.assign(st, { tvHid: groups, tvHidK: items });
-  return changed;
+  // What is the same stays the same object: with tens of thousands, nobody wants to compare them again.
+  const changed = {
+    ...(TYPES.some((t) => !sameSet(groups[t], st.tvHid[t])) && { tvHid: groups }),
+    ...(!sameSet(items, st.tvHidK) && { tvHidK: items }),
+  };
+  Object.assign(st, changed);
+  return Object.keys(changed).length > 0;
 }
 
 /** The state with what the merged record says of the profile that the television follows. */

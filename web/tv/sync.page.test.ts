@@ -195,6 +195,18 @@ test("a report of this television counts as sent once the account has it", async
   expect(opt("repOut")).toEqual([]);
 });
 
+test("another account gets what all profiles of this television know", async () => {
+  const person = (id: string) => ({ id, name: id, color: "#3da9ff", kids: false });
+  void setOpts({ gProfiles: [person("p0"), person("p1")] });
+  toggleFav("x1");
+  await switchTo("p1");
+  await vi.waitUntil(() => !SY.busy);
+  google = new Account();
+  resetSent();
+  expect(await syncNow()).toBe(true);
+  expect(told("p0").fav).toEqual(["x1"]);
+});
+
 test("a version of before comes back on every television, and stays", async () => {
   toggleFav("x1");
   await syncNow();
@@ -226,6 +238,19 @@ test("a version of before comes back on every television, and stays", async () =
   expect(await restoreSnapshot(0)).toBe(false);
   expect(await restoreSnapshot("d:unknown")).toBe(false);
   vi.useRealTimers();
+});
+
+test("a house with several televisions has one copy a week", async () => {
+  toggleFav("x1");
+  await syncNow();
+  for (const name of ["chambre", "cuisine"]) {
+    at(name, "b");
+    await syncNow();
+    await vi.waitUntil(() => google.copies.length > 0);
+    // Where it isn't needed, nothing tells that it was thought of.
+    await new Promise((done) => setTimeout(done, 50));
+  }
+  expect(google.copies).toHaveLength(1);
 });
 
 test("taking everything from the account brings its lists and hidden things, and gives none of ours", async () => {

@@ -667,6 +667,11 @@ export default [
     "Al ingesteld op een ander toestel?",
   ],
   ["Tout récupérer avec Google", "Get it all with Google", "Alles ophalen met Google"],
+  [
+    "Google Drive est momentanément indisponible : nouvel essai automatique dans quelques minutes.",
+    "Google Drive is unavailable for the moment: it will be tried again in a few minutes.",
+    "Google Drive is even niet beschikbaar: over enkele minuten volgt een nieuwe poging.",
+  ],
 
   // The list of sources
   ["expire dans 1 j ({1})", "expires in 1 day ({1})", "verloopt over 1 dag ({1})"],

@@ -66,11 +66,15 @@ test("a document that somebody deleted is begun anew", async () => {
   expect(await requests("uploadType=multipart")).toBe(2);
 });
 
-test("an answer that can't be read is no empty folder", async () => {
+test("an answer that can't be read is no empty folder, and no document", async () => {
   const { drive } = await device();
   await world.fail({ how: "page", at: "/drive/v3/files" });
   await expect(drive.write("un")).rejects.toThrow("Réponse inattendue");
   expect(await requests("upload")).toBe(0);
+  await world.heal();
+  await drive.write("un");
+  await world.fail({ how: "page", at: "/drive/v3/files" });
+  await expect(drive.read()).rejects.toThrow("Réponse inattendue");
 });
 
 test("the four newest copies stay", async () => {
@@ -111,6 +115,7 @@ test.each([
   [403, "accessNotConfigured", "Activez « Google Drive API »"],
   [403, "domainPolicy", "Accès Google Drive refusé (The domain"],
   [401, "authError", "Connexion Google expirée"],
+  [500, "internalError", "momentanément indisponible"],
 ])("a refusal with %s %s says what it is", async (status, reason, sentence) => {
   const { drive } = await device();
   await world.fail({ how: "refuse", status, reason, at: "drive/v3" });

@@ -99,7 +99,12 @@ export function makeDrive(call: Call, api = API): Drive {
     known = { id: "", version: "", text: "" };
   };
 
-  const content = (id: string) => call(`${files}/${encodeURIComponent(id)}?alt=media`);
+  /** A page comes from a network or a service in trouble. Taken for a damaged document, it would be replaced. */
+  async function content(id: string): Promise<string> {
+    const text = await call(`${files}/${encodeURIComponent(id)}?alt=media`);
+    if (text.trimStart().startsWith("<")) throw new GoogleError(ODD);
+    return text;
+  }
 
   async function create(name: string, text: string): Promise<string> {
     const { id } = await json(`${upload}?uploadType=multipart&fields=id`, newFile(name, text));

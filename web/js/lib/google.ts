@@ -59,6 +59,10 @@ const MEANINGS: readonly [test: (said: string, status: number) => boolean, sente
     "Google Drive est momentanément saturé : nouvel essai automatique dans quelques minutes.",
   ],
   [(_, status) => status === 401, "Connexion Google expirée : cliquez sur « Se reconnecter »."],
+  [
+    (_, status) => status >= 500,
+    "Google Drive est momentanément indisponible : nouvel essai automatique dans quelques minutes.",
+  ],
 ];
 
 /** The sentence for a refusal: `body` is the JSON that came with it. */

@@ -37,8 +37,10 @@ export async function deriveKey(phrase: string, salt: BufferSource, iterations: 
 }
 
 export function toBase64(bytes: ArrayBuffer | Uint8Array): string {
+  const all = new Uint8Array(bytes);
   let text = "";
-  for (const b of new Uint8Array(bytes)) text += String.fromCharCode(b);
+  // In parts: a text made letter by letter stops the page, and a call takes only so many arguments.
+  for (let i = 0; i < all.length; i += 8192) text += String.fromCharCode(...all.subarray(i, i + 8192));
   return btoa(text);
 }
 

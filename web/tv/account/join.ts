@@ -58,6 +58,7 @@ async function join(email = "", patient = false): Promise<void> {
   resetSent();
   await syncStatus();
   tell("account");
+  openToOthers();
   void greetOwner();
   for (let left = 60; patient && SY.busy && left; left--) await sleep(500);
   await syncNow();
@@ -98,7 +99,8 @@ export async function signOut(): Promise<boolean> {
     return false;
   }
   SY.err = "";
-  void setOpts({ gName: "", gPhoto: "" });
+  // What was to come from this account isn't to come from the next one.
+  void setOpts({ gName: "", gPhoto: "", syncPull: 0 });
   saveNow();
   await syncStatus();
   tell("account");

@@ -41,8 +41,15 @@ async function sendBox(): Promise<boolean> {
   return globalThis.gsync!.boxPut!(sealed);
 }
 
+/** Another device has copied the document this week: the few copies that Drive keeps are to reach back for weeks. */
+const isCopied = async (): Promise<boolean> =>
+  Date.now() - Date.parse((await driveCopies())[0]?.createdTime ?? "") < WEEK - DAY;
+
 /** No source and no channel were here less than three days ago. */
 const isNewBox = (): boolean => !!opt("inst") && Math.abs(Date.now() - opt("inst")) < 3 * DAY;
+
+/** The viewer hasn't answered yet whether this television is to become another one. */
+let offering = false;
 
 let copied = "";
 
@@ -59,11 +66,12 @@ function keepCopies(text: string, sound: boolean): void {
   const { gsync } = globalThis;
   if (sound) {
     keepDaily(text);
-    if (gsync?.bkPut) void weekly("gbkAt", () => gsync.bkPut!(text));
+    if (gsync?.bkPut) void weekly("gbkAt", async () => (await isCopied()) || gsync.bkPut!(text));
   }
   const offer = !!gsync?.boxList && !opt("boxAsked");
   // A new television would be offered its own backup, before that of the old one.
-  if (gsync?.boxPut && S.srcs.length && email() && !(offer && isNewBox())) void weekly("gboxAt", sendBox);
+  if (gsync?.boxPut && S.srcs.length && email() && !offering && !(offer && isNewBox()))
+    void weekly("gboxAt", sendBox);
   if (offer) setTimeout(() => void newBoxOffer().catch(() => {}), 4000);
 }
 onRead(keepCopies);
@@ -140,6 +148,13 @@ const day = (at: string): string =>
 /** Offers a new television, once, to become what another one was. */
 export async function newBoxOffer(): Promise<void> {
   if (opt("boxAsked")) return;
+  offering = true;
+  await offerBox().finally(() => {
+    offering = false;
+  });
+}
+
+async function offerBox(): Promise<void> {
   void setOpt("boxAsked", 1);
   saveNow();
   const [newest] = isNewBox() ? await boxCopies() : [];

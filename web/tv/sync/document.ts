@@ -30,15 +30,25 @@ export async function reachable(): Promise<Reachable> {
 }
 
 /**
- * The document that says what the account and this television know together. `left` are the profiles that were followed
- * here since it had them: they have told the others nothing yet.
+ * The account's document with what the profiles `left` know: they were followed here since it had them, and have told
+ * the others nothing yet.
  */
+export function* withLeft(file: SyncDoc | null, left: readonly string[]): Generator<void, SyncDoc | null> {
+  let doc = file;
+  for (const id of left) {
+    const st = parkedRecords(id);
+    if (st) doc = written(st, doc, viewFor(st.ks), gestureAt());
+    yield;
+  }
+  return doc;
+}
+
+/** The document that says what the account (`file`, and `read` for what it holds besides) and this television know. */
 export function draft(
   read: Partial<SyncDoc>,
   file: SyncDoc | null,
   shared: SharedData,
   device: Reachable,
-  left: readonly string[],
 ): SyncDoc {
   const now = gestureAt();
   const me = { id: devId(), name: opt("devName") || "TV", kind: "tv" } as const;
@@ -50,13 +60,8 @@ export function draft(
   const cache = cacheMerge(read.cache, cacheLocal(S, now), now);
   if (cacheApply(S, cache)) save();
 
-  let before = file;
-  for (const id of left) {
-    const st = parkedRecords(id);
-    if (st) before = written(st, before, viewFor(st.ks), now);
-  }
   const st = records();
-  const doc = written(st, before, viewFor(st.ks), now);
+  const doc = written(st, file, viewFor(st.ks), now);
   const reps = mergeReps(read.reps, opt("repOut"), now);
   return { ...doc, shared, devs, seen, cache, ...(reps.length && { reps }) };
 }

@@ -1,4 +1,4 @@
-import { bare } from "../../js/lib/bag";
+import { bare, same } from "../../js/lib/bag";
 import {
   applyRen,
   dateOf,
@@ -84,17 +84,22 @@ function stampHidden(st: TvRecords, { rev, idx, hasCategory }: TvView, now: numb
   return marks;
 }
 
+/** What says the same stays the same object: by that it is known the next time. */
+const kept = <T>(next: T, before: T): T => (same(next, before) ? before : next);
+
 function stampLists(
   st: TvRecords,
   { rev, idx }: TvView,
   now: number,
 ): Pick<TvRecords, "lists" | "lm" | "li"> {
   if (!isNew(listsOf, st.li, [rev, st.lists, st.lm])) return st;
-  const lists = regainLists(st.lists, idx, st.li);
-  const marks = reconcileLists(lists, idx, st.lm, st.li, now);
-  const li = flagLists(marks.li, idx);
-  listsOf.set(li, [rev, lists, marks.lm]);
-  return { lists, lm: marks.lm, li };
+  const regained = regainLists(st.lists, idx, st.li);
+  const marks = reconcileLists(regained, idx, st.lm, st.li, now);
+  const lists = kept(regained, st.lists);
+  const lm = kept(marks.lm, st.lm);
+  const li = kept(flagLists(marks.li, idx), st.li);
+  listsOf.set(li, [rev, lists, lm]);
+  return { lists, lm, li };
 }
 
 /**

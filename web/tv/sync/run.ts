@@ -14,7 +14,7 @@ import { C } from "../ctx";
 import { D, nameOf, opt, S, saveNow, setOpt } from "../data";
 import { followed } from "../gconv";
 import { toast, whenIdle } from "../ui";
-import { draft, isNews, type Reachable, reachable } from "./document";
+import { draft, isNews, type Reachable, reachable, withLeft } from "./document";
 import { isSame, isTelling, keep, parkedIds, records } from "./own";
 import { stamp, take, wrote } from "./records";
 import { applyShared, stampShared } from "./shared";
@@ -65,10 +65,11 @@ function dateSoon(): void {
 /** Profiles that were left since the account had all of them. */
 const left = new Set<string>();
 
-/** The next run writes, whatever the account holds. */
+/** The next run writes, whatever the account holds. It may be another account, that knows of no profile here. */
 let fresh = true;
 export function resetSent(): void {
   fresh = true;
+  for (const id of parkedIds()) left.add(id);
 }
 
 /** All that this television could have to say, as objects and values. */
@@ -150,6 +151,8 @@ async function exchange(again = false): Promise<Outcome> {
   const device = await reachable();
   await calm();
   await readIndex();
+  dateGestures();
+  await breathe();
   // Sources were loaded for minutes: what was read is old, and others may have written. Or the viewer has just decided
   // to take everything from the account.
   const isOld = !again && performance.now() - from > OLD;
@@ -174,9 +177,11 @@ async function answer(
 ): Promise<boolean> {
   await calm();
   await readIndex();
-  dateGestures();
   const gone = [...left];
-  const doc = draft(held, file, shared, device, gone);
+  const known = await inTurns(withLeft(file, gone));
+  await readIndex();
+  dateGestures();
+  const doc = draft(held, known, shared, device);
   const here = glance();
   if (!fresh && !isNews(doc, held, file)) {
     told(doc, gone);
@@ -192,6 +197,7 @@ async function answer(
   if (!mine()) return false;
   // What has a date must keep it: it is stored before it is told.
   saveNow();
+  await breathe();
   const { put } = globalThis.gsync!;
   // The file may have been removed meanwhile: the second try makes it anew.
   if (!(await put!(next)) && !(await put!(next))) return false;
@@ -317,7 +323,7 @@ export function installSync(): void {
   for (const id of parkedIds()) left.add(id);
 
   hear("hide", () => isTelling || syncSoon(3000));
-  hear("fav", () => isTelling || syncSoon(5000));
+  hear(["fav", "lists", "catalogue"], () => isTelling || syncSoon(5000));
   hear(["fav", "lists", "hide", "catalogue"], () => isTelling || dateSoon());
   globalThis.gsync!.onAuth?.(async ({ ok }) => {
     if (!ok) return;
