@@ -1,5 +1,8 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { room as google } from "../../host/ops/google";
+import { openKey, wrap } from "../../host/ops/secrets";
+import { type MakeRoom, str } from "../../host/room";
 import type { Ctx } from "../../web/js/app/ctx";
 import { KEY } from "../../web/js/store";
 import { placesAt } from "../outside";
@@ -7,7 +10,10 @@ import { CLIENT } from "../outside/google";
 import { type Visit, visit } from "../outside/remote";
 import { type Device, type Program, startDevice, startProgram } from "../program";
 
-/* Two PCs of one person. On the second there is nothing yet but the client with which he signs in. */
+/*
+ * Two PCs and a phone of one person. On the second PC there is nothing yet but the client with which he signs in; the
+ * phone's own side does that for its page.
+ */
 
 declare global {
   var __vyn: { ctx: Ctx };
@@ -101,6 +107,47 @@ test("who signs in on a new PC finds his sources and favourites there", async ()
     expect.stringMatching(/^v1:/),
     expect.stringMatching(/^v1:/),
   ]);
+});
+
+/** A phone's own side: it reaches the account as that of a television does. */
+const native: MakeRoom = async (host) => {
+  const { ops } = (await google(Object.create(host, { face: { value: "tv" } })))!;
+  const { "g:start": connect, "g:status": status, "g:get": get, "g:put": put } = ops!;
+  return {
+    ops: {
+      "gd:connect": connect!,
+      "gd:status": status!,
+      "sync:read": { args: [str], run: (place) => (place === "gdrive" ? get!.run() : null) },
+      "sync:write": { args: [str, str], run: (place, text) => place === "gdrive" && put!.run(text) },
+    },
+  };
+};
+
+test("a phone whose own side holds the account agrees with the PCs", async () => {
+  const phone = await startDevice("pc", undefined, placesAt(study.outside), true, { sync: native });
+  try {
+    const { page, running } = phone;
+    const { host } = running;
+    await host.setConfig({ gClient: CLIENT.id, gSecret: wrap(openKey(`${host.data}/key`), CLIENT.secret) });
+    host.browse = async (url) => !!(await world.consent(url));
+    await page.setViewportSize({ width: 390, height: 844 });
+    await page.addInitScript(() =>
+      Object.assign(globalThis, { android: { env: () => ({ model: "Pixel" }) } }),
+    );
+    await page.goto(host.origin);
+    await page.click("#welG");
+    await expect.poll(() => favourites(page)).toBe(1);
+
+    const film = "http://films/phone.mkv";
+    await page.evaluate((url) => __vyn.ctx.setPos(url, 600, 6000), film);
+    const there = async () => {
+      for (const at of [page, study.page]) await at.evaluate(() => __vyn.ctx.Cloud!.run());
+      return study.page.evaluate((url) => __vyn.ctx.getPos(url)?.t, film);
+    };
+    await expect.poll(there).toBe(600);
+  } finally {
+    await phone.close();
+  }
 });
 
 test("an earlier version of the account comes back on every device", async () => {

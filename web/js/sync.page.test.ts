@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
 import { readDoc } from "./lib/syncdoc";
-import { S } from "./store";
+import { opt, S, setOpt } from "./store";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
@@ -110,6 +110,19 @@ test("a device without sources gets those of the account, and writes nothing", a
   expect((await sync(account)).ok).toBe(false);
   expect((await ctx.Sync!.firstRun(account)).ok).toBe(true);
   expect([S.srcs.map((s) => s.name), account.writes]).toEqual([["Salon"], 1]);
+});
+
+test("a setting has the date of its change, and not that of the next run", async () => {
+  S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };
+  await sync(account);
+  await setOpt("skip", 20);
+  ctx.Sync!.soon();
+  await vi.waitFor(() => expect(opt("shared")).toMatchObject({ set: { skip: [20, expect.any(Number)] } }));
+  const { shared } = account.doc;
+  account.change({}, { shared: { ...shared!, set: { ...shared!.set, skip: [30, Date.now() + 1] } } });
+  await sleep(10);
+  await sync(account);
+  expect(opt("skip")).toBe(30);
 });
 
 test("a channel watched elsewhere is offered here, and one that was shown again leaves the trash", async () => {

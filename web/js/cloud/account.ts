@@ -86,6 +86,8 @@ export async function run(manual = false): Promise<boolean> {
       return run(manual);
     }
     if (!ok) return false;
+    // What came from the account is news to a shared folder.
+    if (changed) void engine.run();
     synced = Date.now();
     error = "";
     void fetchName().catch(() => {});

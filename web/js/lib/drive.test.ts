@@ -56,6 +56,13 @@ test("two devices share one document, and download it only when it changed", asy
   expect(await other.drive.read()).toBe("");
 });
 
+test("two devices that begin the document at once go on with the same one", async () => {
+  const [a, b] = [(await device()).drive, (await device()).drive];
+  await Promise.all([a.write("un"), b.write("deux")]);
+  expect(await requests("uploadType=multipart")).toBe(2);
+  expect(await a.read()).toBe(await b.read());
+});
+
 test("a document that somebody deleted is begun anew", async () => {
   const { drive } = await device();
   await drive.write("un");

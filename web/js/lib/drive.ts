@@ -144,7 +144,9 @@ export function makeDrive(call: Call, api = API): Drive {
         forget();
       }
     }
-    known.id = await create(DOCUMENT, text);
+    await create(DOCUMENT, text);
+    // Another device may have begun one at the same moment: the next run finds out which of them counts.
+    forget();
     return true;
   }
 

@@ -145,6 +145,28 @@ test("each device has reminders and categories in its own terms", async () => {
   expect(pc.S).toMatchObject({ lock: ["shown", "c"], ord: ["shown", "b"], rem: [] });
 });
 
+test("the family's list holds the same items where the sources have another order", async () => {
+  const item = (id: string, x: number) => ({ id, name: "", logo: "", group: "", tvg: "", x });
+  const index = (...items: ReturnType<typeof item>[]) => keyIndex(items, () => ({ kind: "xt", h: "h" }));
+  const here = index(item("x1", 1), item("x2", 2));
+  const there = index(item("x1", 2), item("b:x1", 1));
+  const options = { famIds: [] };
+  const [a, b] = [device({ o: { famIds: ["x1"] } }, { options }), device({}, { options })];
+  const turn = async ({ engine }: typeof a, idx: typeof here, file?: SharedData) =>
+    (await engine.apply(await engine.stamp(idx), file, idx)).merged;
+
+  let file = await turn(b, index(), await turn(a, here));
+  // Its sources came after the list.
+  file = await turn(b, there, file);
+  expect(b.S.o["famIds"]).toEqual(["b:x1"]);
+  b.S.o = { ...b.S.o, famIds: ["x1", "b:x1"] };
+  file = await turn(b, there, file);
+  // While a source is away, its items stay in the list.
+  file = await turn(b, index(item("x1", 2)), file);
+  await turn(a, here, file);
+  expect(a.S.o["famIds"]).toEqual(["x2", "x1"]);
+});
+
 test("taking everything from the account replaces what is here, and adds nothing twice", async () => {
   const file = await device({ srcs: [{ ...xt("pw"), name: "Account" }], o: { skip: 30 } }).run();
   const { S, engine } = device({ srcs: [xt("old")], o: { skip: 20 } });

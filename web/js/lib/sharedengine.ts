@@ -1,11 +1,11 @@
-import type { Source } from "../types/catalog";
+import type { ItemId, Source } from "../types/catalog";
 import type { Reminder } from "../types/state";
-import type { DatedValue, Parental, SharedData, SourceFields, SourceMark } from "../types/sync";
+import type { DatedValue, Parental, PortableKey, SharedData, SourceFields, SourceMark } from "../types/sync";
 import { type Bag, bare, same } from "./bag";
 import { hash } from "./hash";
 import { maskUrl } from "./redact";
 import { dateOf } from "./synchide";
-import { hostOf, type KeyIndex } from "./synckeys";
+import { hostOf, type KeyIndex, keysOf, presentId, receivedIds, remembering, sentIds } from "./synckeys";
 import {
   alive,
   byKey,
@@ -72,8 +72,12 @@ export interface SharedHooks {
 /**
  * The marks of this device. `who` tells for which account its secrets were sealed, `met` that its settings were looked
  * at before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
+ * `ks` are the keys of the items in `FAMILY`: the catalogue may lose them.
  */
-type Marks = Partial<SharedData> & { who?: string; met?: 1 };
+type Marks = Partial<SharedData> & { who?: string; met?: 1; ks?: Record<ItemId, PortableKey> };
+
+/** The one setting that names items: a list that all profiles see. */
+const FAMILY = "famIds";
 
 export interface SharedRun {
   /** What to write into the document. */
@@ -145,7 +149,25 @@ export function makeShared(h: SharedHooks): SharedEngine {
     return { ...p, lock: own(p.lock, marks().par?.[0].lock) };
   };
 
+  const family = (): ItemId[] | undefined => S.o[FAMILY] as ItemId[] | undefined;
+  /** The settings as the account has them. */
+  const settings = (idx: KeyIndex): Bag => {
+    const ids = family();
+    return ids ? { ...S.o, [FAMILY]: sentIds(ids, remembering(idx, marks().ks)) } : S.o;
+  };
+
+  /** Brings the family's list to the present ids of its items, and remembers what they are. */
+  function settleFamily(idx: KeyIndex): void {
+    const ids = family();
+    if (!ids?.length) return;
+    const known = remembering(idx, marks().ks);
+    const now = [...new Set(ids.map((id) => presentId(id, known)))];
+    keep({ ...marks(), ks: keysOf(now, known) });
+    if (!same(now, ids)) h.setOpts({ [FAMILY]: now });
+  }
+
   function stampNow(idx: KeyIndex, now: number): Marks {
+    settleFamily(idx);
     const out: Marks = { ...marks() };
     if (h.srcsOn()) {
       const shut = locked();
@@ -161,7 +183,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
       if (out.met)
         for (const key of open)
           if (S.o[key] !== undefined && !same(S.o[key], h.options[key])) set[key] ??= [null, 0];
-      out.set = reconcileSet(S.o, set, open, now);
+      out.set = reconcileSet(settings(idx), set, open, now);
       out.met = 1;
     }
     out.ord = reconcileVal(own(S.ord, out.ord?.[0]), out.ord, now);
@@ -175,15 +197,17 @@ export function makeShared(h: SharedHooks): SharedEngine {
   }
 
   /** Everything that needs no waiting. */
-  function applyValues(m: SharedData, mine: Marks): boolean {
+  function applyValues(m: SharedData, mine: Marks, idx: KeyIndex): boolean {
     let changed = false;
     const take = (mark: DatedValue | null | undefined, held: DatedValue | null | undefined, here: unknown) =>
       !!mark && (wins(held, mark) || isWrapped(here)) && !same(mark[0], here) && (changed = true);
 
     const values: Bag = {};
+    const here = settings(idx);
     if (h.setsOn())
       for (const [key, mark] of Object.entries(m.set))
-        if (Object.hasOwn(h.options, key) && take(mark, mine.set?.[key], S.o[key])) values[key] = mark[0];
+        if (Object.hasOwn(h.options, key) && take(mark, mine.set?.[key], here[key])) values[key] = mark[0];
+    if (Array.isArray(values[FAMILY])) values[FAMILY] = receivedIds(values[FAMILY], idx);
     if (Object.keys(values).length) {
       h.setOpts(values);
       h.onSet?.();
@@ -305,7 +329,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const mine = pulling ? {} : conceding(stamped, remote ?? {});
       const m = mergeShared(mine, remote, now);
 
-      let changed = applyValues(m, mine);
+      let changed = applyValues(m, mine, idx);
+      settleFamily(idx);
       changed = applyReminders(m, idx, now) || changed;
 
       const shut = new Map(locked().flatMap((s) => [[keyOfLocked(s, m), s] as const]));
@@ -315,7 +340,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
       plan.add = plan.add.filter(({ k }) => !shut.has(k));
       const waits = new Set([...plan.remove, ...plan.update.map(({ s }) => s)].map(srcKey));
 
-      const next: Marks = { ...copy(m), who: marks().who, met: 1 };
+      const { who, ks } = marks();
+      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }), met: 1 };
       for (const [key, mark] of Object.entries(next.srcs!)) {
         const held = stamped.srcs?.[key];
         if (waits.has(key)) next.srcs![key] = held!;

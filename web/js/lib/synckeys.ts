@@ -106,6 +106,15 @@ export function keysOf(ids: Iterable<ItemId>, idx: KeyIndex): Record<ItemId, Por
 export const presentId = (id: ItemId, idx: KeyIndex, key: PortableKey = idx.k(id)): ItemId =>
   idx.has(id) ? id : idx.id(key) || id;
 
+/** Ids as other devices understand them. An item without a key keeps its own. */
+export const sentIds = (ids: readonly ItemId[], idx: KeyIndex): ItemId[] =>
+  ids.map((id) => (idx.k(id) ? away(idx.k(id)) : id));
+
+/** Such ids as they are here. The bare id of another device says nothing where a different item has it. */
+export const receivedIds = (ids: readonly ItemId[], idx: KeyIndex): ItemId[] => [
+  ...new Set(ids.filter((id) => awayKey(id) || !idx.k(id)).map((id) => presentId(id, idx))),
+];
+
 /** Names given to items, by their present ids. */
 export function presentNames(ren: Readonly<Record<ItemId, string>>, idx: KeyIndex): Record<ItemId, string> {
   const out = bare<string>();

@@ -89,11 +89,20 @@ async function stampAll(): Promise<void> {
   if (isAlive()) stamp();
 }
 
-/** The same as soon as the catalogue was gone through. */
+/** What belongs to the account as a whole is being dated: a run waits for that. */
+let dating: Promise<unknown> = Promise.resolve();
+
+/** The same as soon as the catalogue was gone through, with what belongs to the account as a whole. */
 export async function stampSoon(): Promise<void> {
   if (!isAlive() || !S.ch.length) return;
   if (!isReady()) await rested();
   await stampAll();
+  // A run has its own way with it.
+  if (!isAlive() || !hasAccount() || opt("syncPull") || running.has("gdrive")) return;
+  dating = dating
+    .then(ready)
+    .then(() => Account.account(shell).stamp(view().idx))
+    .catch(() => {});
 }
 
 /** For who leaves: at the next start it would have another date. */
@@ -230,6 +239,7 @@ async function exchange(place: SyncTransport): Promise<SyncOutcome> {
   const pulls = () => !!opt("syncPull");
   // Before the answer comes: everything has its own date.
   await stampAll();
+  await dating;
   if (account && !pulls()) await account.stamp(view().idx);
 
   const known = await readAt(place);
@@ -351,6 +361,7 @@ export const firstRun: SyncEngine["firstRun"] = (place) =>
   (isAlive()
     ? alone(place.id, async () => {
         const account = Account.account(shell);
+        await dating;
         await ready();
         const marks = await account.stamp(view().idx);
         const { doc } = await readAt(place);

@@ -1,5 +1,5 @@
 import { hear } from "../changes";
-import { opt } from "../store";
+import { opt, SHARED_OPTS } from "../store";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
 import { debounce } from "../util";
@@ -34,7 +34,9 @@ export const run: SyncEngine["run"] = async (manual = false) => {
   const place = folder();
   if (!place) return;
   try {
-    const { ok } = await syncWith(place, manual);
+    const { ok, changed } = await syncWith(place, manual);
+    // What came from the folder is news to the account.
+    if (changed) tellOthers();
     if (manual && ok) toast("Synchronisation terminée", "ok");
   } catch (e) {
     if (manual) toast(`Synchronisation impossible : ${(e as Error).message}`, "err");
@@ -51,6 +53,13 @@ export async function restart(): Promise<void> {
 const listeners = new Set<() => unknown>();
 export const onLocalChange: SyncEngine["onLocalChange"] = (f) => void listeners.add(f);
 
+function tellOthers(): void {
+  for (const f of listeners)
+    try {
+      void Promise.resolve(f()).catch(() => {});
+    } catch {}
+}
+
 let pending: ReturnType<typeof setTimeout> | undefined;
 // Who shares nothing needs no dates, and no index of his catalogue.
 const date = debounce(() => void ((folder() || hasAccount()) && stampSoon()), 500);
@@ -60,10 +69,7 @@ export function soon(ms = 4000): void {
   clearTimeout(pending);
   pending = setTimeout(() => {
     void run();
-    for (const f of listeners)
-      try {
-        void Promise.resolve(f()).catch(() => {});
-      } catch {}
+    tellOthers();
   }, ms);
 }
 
@@ -73,8 +79,13 @@ export function start(): void {
     addEventListener(e, touch, { capture: true, passive: true });
   hear("catalogue", () => isTelling() || date());
   hear("fav", () => isTelling() || soon(2500));
-  // What it didn't want before may be there already.
-  hear("option", (k) => k === "syncNo" && soon(1000));
+  // Those who change what belongs to the whole account don't know of it.
+  hear(["sources", "profile"], () => isTelling() || soon());
+  hear("option", (k) => {
+    if (SHARED_OPTS.some((shared) => shared === k)) soon();
+    // What it didn't want before may be there already.
+    if (k === "syncNo") soon(1000);
+  });
   addEventListener("pagehide", stampNow);
   document.addEventListener("visibilitychange", () => {
     if (!document.hidden) return void setTimeout(run, 1500);

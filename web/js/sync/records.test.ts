@@ -81,6 +81,16 @@ test("films stay in the history of the device, forgotten channels don't, and the
   expect([taken.last.lastId, taken.elsewhere?.id]).toEqual(["x2", "x2"]);
 });
 
+test("what a device hid before it shared anything stays hidden, unless it was shown again elsewhere", () => {
+  const S = pc({ hidK: ["L|h|1", "L|h|2"] });
+  stamp(S, none, view, NOW);
+  take(S, none, file({ shwAt: { "C|L|h|1": NOW - 9 } }), view, options, NOW);
+  expect([S.hidK, hidden(S)]).toEqual([["L|h|2"], ["C|L|h|2"]]);
+  S.hidK = ["L|h|1"];
+  stamp(S, none, view, NOW);
+  expect(hidden(S)).toEqual(["C|L|h|1"]);
+});
+
 test("a device keeps what it refuses, and the others' records all the same", () => {
   const S = pc({ fav: ["x1"], hist: [{ id: "x1", at: 9 }], ren: { x1: "Un" } });
   const remote = file({

@@ -101,6 +101,9 @@ function refresh(r: ParkedProfile, idx: KeyIndex): void {
   for (const [k, v] of Object.entries(d)) if (v !== undefined) Object.assign(r, { [k]: v });
 }
 
+/** The date of what was found on a device: older than any gesture. */
+const FOUND = 1;
+
 function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number): void {
   const hidden = new Set((r.hidK ?? []).map((key) => `C|${key}`));
   for (const key of r.hg ?? []) {
@@ -118,7 +121,9 @@ function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number):
       !g || marksOf(S, g.t, shownName(S, g.name), view).every((mark) => isHidden(mark, r.hidAt, r.shwAt))
     );
   };
-  Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, now));
+  // What was hidden before this device shared anything is nobody's gesture: it may have been shown elsewhere since.
+  const isFirst = !r.hidAt && !r.shwAt;
+  Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, isFirst ? FOUND : now));
 }
 
 function stampLists(r: ParkedProfile, idx: KeyIndex, now: number): void {
