@@ -1,3 +1,4 @@
+import { apply } from "./i18n";
 import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
 import { $, $$, draw, html, ic, type Markup, make, tieSaid } from "./util";
 
@@ -264,6 +265,8 @@ export const pop: DialogSlice["pop"] = (items, place) => {
   menu = el;
   (topDialog() ?? document.fullscreenElement ?? document.body).append(el);
   float(el);
+  // In another language it may be wider.
+  apply(el);
   const [x, y] = menuPlace(el, place);
   el.style.left = `${x}px`;
   el.style.top = `${y}px`;
