@@ -1,4 +1,3 @@
-import { writeFileSync } from "node:fs";
 import { runnerImport } from "vite";
 
 /*
@@ -6,7 +5,6 @@ import { runnerImport } from "vite";
  *
  *   node scripts/texts.mjs web/js/settings
  *   node scripts/texts.mjs check     what is wrong in the dictionaries, or in those named
- *   node scripts/texts.mjs left      notes what is missing now as known, for the tests
  */
 const { module } = await runnerImport("./test/translations.ts", { configFile: false, logLevel: "error" });
 const paths = process.argv.slice(2);
@@ -17,8 +15,6 @@ if (paths[0] === "check") {
   for (const line of module.faults().filter(here)) console.info(line);
   console.info("\nNobody says these in so many words; right for texts that are put together at run time:");
   for (const line of module.unsaid().filter(here)) console.info(line);
-} else if (paths[0] === "left") {
-  writeFileSync("test/untranslated.txt", missing.map(({ text }) => `${text}\n`).join(""));
 } else {
   let file = "";
   for (const { path, text, gaps } of missing) {

@@ -13,9 +13,9 @@ const PAGES = ["web/desktop.html"];
 /** Pages that stay French, words that are compared with texts from outside, and what only journals and reports say. */
 const APART = [
   /\.test\.ts$|\/fixture\.ts$|\/i18n|^host\/ops\/oauth/,
-  /^web\/(js|tv)\/(detached|tmdb|version|panel|telemetry|alpha\.worker|notes\/texts|types\/.*)\.ts$/,
-  /^web\/js\/(synopsis|lib\/(names|trailer|sport))\b/,
-  /^web\/js\/lib\/(catname|capslines|countries|findrows|keymap|kids|locale|perf|spoken|stalker|telem|title)\.ts$/,
+  /^web\/(js|tv)\/(detached|version|panel|telemetry|alpha\.worker|notes\/texts|types\/.*)\.ts$/,
+  /^web\/js\/synopsis\/(cast|sources)\.ts$/,
+  /^web\/js\/lib\/((names|trailer|sport)\b|(catname|countries|findrows|keymap|kids|locale|spoken|stalker|telem|title)\.ts)/,
 ];
 
 /** The files that may hold such texts. */
@@ -90,7 +90,7 @@ function add(texts: Texts, form: string): void {
       const gaps: string[] = [];
       // A gap that touches a word is a drawing, or an ending that isn't known here.
       const text = part
-        .replace(/⟦\d+⟧(?=\p{L})|(?<=[\p{L}.!?])⟦\d+⟧/gu, "")
+        .replace(/⟦\d+⟧(?=\p{L})|(?<=\p{L}{2}|[.!?])⟦\d+⟧/gu, "")
         .replace(GAPS, (all, i) => {
           const one = all.indexOf("⟧") === all.length - 1;
           return `{${one && NUMBER.test(codes[i]!) ? "#" : ""}${gaps.push(codes[i]!)}}`;
@@ -106,15 +106,20 @@ function add(texts: Texts, form: string): void {
 
 /** Calls that take selectors, keys and names, or lines for a journal. */
 const ASIDE =
-  /^(\$\$?|ic|log|note|mark|opt|setOpt|tell|hear|guarded|later|fetch|getText|getJson|telemEv|ev|flag|tip|add|has|get|set|test|match|matchAll|exec|includes|indexOf|startsWith|endsWith|replace|replaceAll|split|closest|matches|querySelector|querySelectorAll|getElementById|createElement|createElementNS|addEventListener|removeEventListener|dispatchEvent|getItem|setItem|removeItem|setProperty|removeProperty|getPropertyValue|getAttribute|removeAttribute|toggleAttribute|hasAttribute|toggle|contains|postMessage|getContext|info|warn|error|spawn|execFile|supports|setHeader|writeHead|searchable|RegExp|Worker|URL|Event|CustomEvent|DOMException|TypeError|TextDecoder)$/;
+  /^(\$\$?|ic|log|note|mark|opt|setOpt|tell|hear|guarded|later|fetch|getText|getJson|telemEv|ev|flag|tip|createElement|spawn|execFile|searchable|tick|_nativeFail|RegExp|Symbol|Worker|URL|Event|CustomEvent|DOMException|TypeError|TextDecoder)$/;
+/** Methods of the page and of the language that do. */
+const METHODS =
+  /^(add|has|get|set|test|match|matchAll|exec|includes|indexOf|startsWith|endsWith|replace|replaceAll|split|closest|matches|querySelector|querySelectorAll|getElementById|createElementNS|addEventListener|removeEventListener|dispatchEvent|getItem|setItem|removeItem|setProperty|removeProperty|getPropertyValue|getAttribute|removeAttribute|toggleAttribute|hasAttribute|toggle|contains|postMessage|getContext|info|warn|error|supports|setHeader|writeHead)$/;
 /** Members whose value is shown, however short it is. */
 const LABEL =
   /^(l|d|label|desc|h|hdr|msg|title|sub|ok|cancel|ph|btn|noun|none|txt|text|now|unit|several|one)$/;
+/** Names of what people search by, and of what a journal calls things. */
+const UNSEEN = /^(words|SYNONYMS|tag)$/;
 /** Functions whose texts go into reports and journals. */
-const REPORTS = /^(reportText|cutReport|sourceLine|changedOptions|installJournal)$/;
+const REPORTS = /^(reportText|cutReport|sourceLine|changedOptions|installJournal|jankReport)$/;
 /** Names that are the same everywhere, and words for programs. */
-export const KEY =
-  /^(Enter|Escape|Tab|Space|Backspace|Delete|Home|End|Insert|Arrow\w*|Page(Up|Down)|Key\w|Digit\d|Media\w+|Control|Shift|Alt|Meta|Basic|Bearer|Range|Host|Origin|Referer|Accept|Cookie|Location|Vyn|Vyn TV|Android|Windows|Linux|Chrome|Chromium|Mozilla|Unidentified|Sora|Manrope|Pictures|Videos|Trash|Dark|Dune|Active|OK|TV|VLC|MP4|Xtream|Trakt|Google Drive|QR code|Pg(Up|Dn)|Ctrl \+ ,|check|checked|transparent)$/;
+const KEY =
+  /^(Enter|Escape|Tab|Space|Backspace|Delete|Home|End|Insert|Arrow\w*|Page(Up|Down)|Key\w|Digit\d|Media\w+|Control|Shift|Alt|Meta|Basic|Bearer|Range|Host|Origin|Referer|Accept|Cookie|Location|Vyn|Vyn TV|Android|Windows|Linux|Chrome|Chromium|Mozilla|Unidentified|Sora|Manrope|Pictures|Videos|Trash|Dark|Dune|Active|OK|TV|VLC|MP4|Xtream|Trakt|Google Drive|QR code|Pg(Up|Dn)|Ctrl \+ ,|check|checked|transparent|Web|Allociné|HEVC|Content-Type: .*|openid .*|name contains .*|bande annonce( vf)?|handing over|cols live)$/;
 const FRENCH =
   /[àâçéèêëîïôûùœÀÂÇÉÈÊÎÔÛ«…]|(^|[\s'(])(de|du|des|le|la|les|un|une|en|au|aux|par|pour|sur|sans|avec|dans|pas|ou|et|est|sont|qui|que|ce|vos?|votre|plus|trop)[\s'),.]| [:;!?]( |$)/;
 
@@ -123,8 +128,10 @@ function forPeople(form: string, as: string): boolean {
   if (!letters.test(text) || KEY.test(text)) return false;
   if (/^(https?:|[\w.+-]+\/[\w.+*-]+$|[#@&[]|\.\w|--)|[{}\\]|\S=\S|;$|\bvar\(|::|<\//.test(text))
     return false;
+  if (/^(\d+|⟦\d+⟧) \p{Ll}{3,}$/u.test(form)) return true;
   if (FRENCH.test(text) || /^\p{Lu}[\p{Ll}'-]+$/u.test(text)) return true;
   if (/^\p{Lu}[\p{L}'-]*([ ,:!?.()]+[\p{L}\d'/+()-]+)+[ .!?:]*$/u.test(text)) return true;
+  if (/^\p{Ll}{4,}( [\p{Ll}\d'()-]+| \p{Lu}[\p{Lu}\d-]+)+$/u.test(text)) return true;
   return LABEL.test(as) && /^[\p{L}\d '/+-]+$/u.test(text);
 }
 
@@ -274,18 +281,26 @@ class Reader {
     if (type === "FunctionDeclaration" && REPORTS.test(String((node["id"] as Node)["name"]))) return;
     if (isTemplate(node)) return this.markup(node);
     switch (type) {
+      case "VariableDeclarator":
+        if (UNSEEN.test(String((node["id"] as Node)["name"]))) return;
+        return all(children(node));
       case "CallExpression":
       case "NewExpression": {
         const name = calleeOf(node);
+        const isMethod = (node["callee"] as Node).type === "MemberExpression";
         const given = node["arguments"] as Node[];
         this.walk(node["callee"] as Node);
-        const aside = name === "setAttribute" ? !SPOKEN.test(String(given[0]!["value"])) : ASIDE.test(name);
+        const aside =
+          name === "setAttribute"
+            ? !SPOKEN.test(String(given[0]!["value"]))
+            : ASIDE.test(name) || (isMethod && METHODS.test(name));
         return all(aside ? given.filter((n) => !/Literal$/.test(n.type)) : given);
       }
       case "Property":
       case "PropertyDefinition": {
-        const key = node["key"] as Node;
-        if (isNode(node["value"])) this.walk(node["value"], String(key["name"] ?? key["value"]));
+        const { name, value } = node["key"] as Node;
+        const key = String(name ?? value);
+        if (isNode(node["value"]) && !UNSEEN.test(key)) this.walk(node["value"], key);
         return;
       }
       case "MemberExpression":

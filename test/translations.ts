@@ -4,13 +4,14 @@ import { sources, textsOf } from "./texts";
 
 /* What the dictionaries still lack, and what is wrong in them. */
 
-const TV = /^(web\/tv|host\/page\/tv|web\/index)/;
+const TV = /^(web\/tv|host\/page\/tv|host\/ops\/google|web\/index)/;
 
-const same = (text: string): string => text.replace(GAP, "{}");
+/** A number that stands in a text may as well be filled in. */
+const same = (text: string): string => text.replace(GAP, "{}").replace(/^\d+(?= \p{Ll})/u, "{}");
 
 /** What a dictionary answers: exactly these texts. */
 const known = (dict: Dictionary, patterns: readonly Pattern[]): Set<string> =>
-  new Set([...Object.keys(dict), ...patterns.map(({ fixed }) => fixed.join("{}"))]);
+  new Set([...Object.keys(dict).map(same), ...patterns.map(({ fixed }) => fixed.join("{}"))]);
 
 const main = known(DICT, PAT);
 await import("../web/tv/i18n.tv");
@@ -42,12 +43,15 @@ export const blocks = import.meta.glob<readonly Entry[]>(
 
 const gapsOf = (text: string): string[] => [...new Set(text.match(/\d(?=\})/g))].sort();
 
+const asked = (text: string): string => (text.match(/=\d(?=\})/g) ?? []).sort().join();
+
 /** What is wrong with an entry; nothing when it is well made. */
 function fault([fr, en, nl]: Entry): string | undefined {
   if (!en || !nl) return "has no translation";
   if (gapsOf(fr).some((n, i) => Number(n) !== i + 1)) return "doesn't number its gaps from 1";
   for (const text of [en, nl]) {
     if (gapsOf(text).join() !== gapsOf(fr).join()) return "has other gaps in a translation";
+    if (asked(text) !== asked(en)) return "translates other gaps in one language than in the other";
     if (/[«»]| [:;?!](?!\S)/.test(text)) return "keeps French signs or the space before them";
   }
   if (/[\u00a0\u202f’]|\.\.\./.test(fr + en + nl))

@@ -1,20 +1,34 @@
-import { existsSync, readFileSync } from "node:fs";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
+import type { Face } from "../../host/room";
 import { DICT, PAT } from "../../web/js/i18n.dict";
-import { addBlock, type Entry, plain, translator } from "../../web/js/lib/translate";
+import { plain } from "../../web/js/lib/translate";
+import { KEY } from "../../web/js/store";
 import { type Program, press, startProgram } from "../program";
-import { KEY } from "../texts";
 
 await import("../../web/tv/i18n.tv");
 
-/* Both faces as a viewer walks through them: what each says is in the dictionaries, unless others wrote it. */
+/* Both faces as a viewer walks through them in another language: no French is left, unless others wrote it. */
+
+type Other = "en" | "nl";
 
 let program: Program;
 let page: Page;
 afterEach(() => program?.close());
 
-/** What the page says, but for names and texts from outside, which are marked. */
+// What is still French
+
+const words = (text: string): string[] => text.toLowerCase().match(/\p{L}{3,}/gu) ?? [];
+const ours = new Set([...Object.keys(DICT), ...PAT.flatMap(({ fixed }) => fixed)].flatMap(words));
+const wordsOf = (to: Other): Set<string> =>
+  new Set([...Object.values(DICT), ...PAT].flatMap((said) => words(said[to].replace(/\{=?\d\}/g, " "))));
+const others = { en: wordsOf("en"), nl: wordsOf("nl") };
+
+/** A word that French texts have, and no text of the other language. */
+const isFrench = (text: string, to: Other): boolean =>
+  words(text).some((word) => ours.has(word) && !others[to].has(word));
+
+/** What the page says, without the names and texts from outside that stand on it. */
 const said = (): Promise<string[]> =>
   page.evaluate(() => {
     const all = new Set<string>();
@@ -23,58 +37,70 @@ const said = (): Promise<string[]> =>
       if (node instanceof Element) {
         if (/^(script|style|textarea|svg|code|pre)$/i.test(node.nodeName)) return;
         if (node.getAttribute("translate") === "no") return;
-        // Rows and cards are called by what stands in them.
-        const named = node.matches("[data-id], [data-g], .g") || !!node.querySelector('[translate="no"]');
-        for (const name of named ? [] : ["title", "placeholder", "aria-label"])
-          all.add(node.getAttribute(name) ?? "");
+        for (const name of ["title", "placeholder", "aria-label"]) all.add(node.getAttribute(name) ?? "");
       }
       for (const child of node.childNodes) visit(child);
     };
     visit(document.body);
-    return [...all];
+    // Some come again in tooltips and in the middle of lines.
+    const names = [...document.querySelectorAll('[translate="no"], [translate="no"] *')]
+      .map((el) => el.textContent.trim())
+      .filter((name) => name.length > 3)
+      .sort((a, b) => b.length - a.length);
+    return [...all].map((text) => names.reduce((rest, name) => rest.replaceAll(name, " "), text));
   });
 
-const known = translator(DICT, PAT);
+/** Categories, genres and programmes of providers, folders, and the account of the tests. */
+const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Essai|Info Lumen/;
 
-/** Texts that still wait for their translation. */
-function waiting(): typeof known {
-  const [dict, patterns] = [Object.create(null), []];
-  const file = "test/untranslated.txt";
-  const texts = existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [];
-  const entries = texts.map((text): Entry => [text, "?", "?"]);
-  addBlock(dict, patterns, entries);
-  return translator(dict, patterns);
-}
-const waits = waiting();
-
-/** Addresses, dates, and what providers call categories and genres in the middle of a line. */
-const ELSE =
-  /^(\S+:)?\/|^[\w.-]+\.com$|^(FR|EN|VOSTFR) \| |^drame$|^ex\. |\d+ (janv|févr|mars|avr|mai|juin|juil|août|sept|oct|nov|déc)/;
-
-/** Looks at one place after the other; what is found there and is in no dictionary, by place. */
-function walk() {
+/** Looks at one place after the other, and lists what is still French there. */
+function walk(to: Other) {
   const seen = new Set<string>();
   const found: string[] = [];
   return {
     found,
     async look(place: string): Promise<void> {
-      await page.waitForTimeout(250);
+      await page.waitForTimeout(150);
       for (const text of (await said()).map(plain)) {
         if (seen.has(text)) continue;
         seen.add(text);
-        const ours = /\p{L}{3}/u.test(text) && !KEY.test(text) && !ELSE.test(text);
-        if (ours && !known(text, "en") && !waits(text, "en")) found.push(`${place}: ${text}`);
+        if (!ELSE.test(text) && isFrench(text, to)) found.push(`${place}: ${text}`);
       }
     },
   };
 }
 
-test("the PC face says nothing that has no translation, and comes back to the same French", async () => {
-  program = await startProgram("pc", { user: "demo", size: 400, ffmpeg: false });
+/** A face whose user has chosen a language before. */
+async function startIn(lang: string, face: Face, user: string): Promise<void> {
+  program = await startProgram(face, { user, size: 400, ffmpeg: false });
   ({ page } = program);
+  await page.addInitScript(
+    ([key, lang]) => {
+      const state = JSON.parse(localStorage.getItem(key) ?? '{"o":{}}');
+      state.o.lang ??= lang;
+      localStorage.setItem(key, JSON.stringify(state));
+    },
+    [KEY, lang] as const,
+  );
   await page.goto(program.running.host.origin);
+}
+
+/** Opens a screen of the television. */
+async function go(id: string): Promise<void> {
+  await page.evaluate((id) => (globalThis as unknown as { __vynGo(id: string): void }).__vynGo(id), id);
+  await page.locator(`#pg-${id}.vis`).waitFor();
+}
+
+/** What starts the application again, or sets it back to French. */
+const AGAIN = /^(Re(load|start|set)|(App|Interface) opnieuw|Instellingen herstellen)/;
+
+const LANGUAGES: readonly Other[] = ["en", "nl"];
+
+test.each(LANGUAGES)("the PC face is whole in %s", { timeout: 120_000 }, async (lang) => {
+  await startIn(lang, "pc", "demo");
   await page.waitForSelector("#chs .c[data-id]");
-  const { found, look } = walk();
+  await expect.poll(() => page.getAttribute("html", "lang")).toBe(lang);
+  const { found, look } = walk(lang);
   const open = async (selector: string, button: "left" | "right" = "left") => {
     await page.locator(selector).first().click({ button });
     await look(selector);
@@ -90,18 +116,72 @@ test("the PC face says nothing that has no translation, and comes back to the sa
   await open("#chs .c[data-id]", "right");
   await open("#gl .gr:nth-child(4) .g", "right");
   for (const id of ["lSort", "bProf", "bSrc", "bPal", "bGrid", "bEpg", "bRec"]) await open(`#${id}`);
-  await page.locator("#chs .c[data-id]").first().click();
-  await look("playing");
 
   await page.click("#bSet");
   await page.locator("#setAdv").check();
+  // Some of what opens takes the place of the settings.
+  const tap = (button: Locator) => button.evaluate((el) => (el as HTMLElement).click());
   const sections = page.locator("#setnav button");
   for (let i = (await sections.count()) - 1; i >= 0; i--) {
-    await sections.nth(i).click();
+    await tap(sections.nth(i));
     await look(`settings ${i}`);
+    for (const button of await page.locator("#setpane [data-run]").all()) {
+      const name = (await button.getAttribute("aria-label"))!;
+      if (AGAIN.test(name)) continue;
+      await tap(button);
+      await look(name);
+      for (let n = 0; n < 3 && (await page.locator("dialog[open]").count()) > 1; n++)
+        await press(page, "Escape");
+    }
   }
   expect(found).toEqual([]);
+});
 
+test.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, async (lang) => {
+  await startIn(lang, "tv", "demo-tv");
+  await page.locator("#pg-home .on .cr .f").waitFor();
+  const { found, look } = walk(lang);
+  const open = page.locator("#layers > :not([inert]), dialog[open]");
+  const close = async () => {
+    for (let i = 0; i < 5 && (await open.count()); i++) await press(page, "Escape");
+  };
+
+  await look("home");
+  for (const id of ["search", "live", "guide", "fav", "rec", "profiles", "serie", "film"]) {
+    await go(id);
+    await look(id);
+  }
+  await press(page, "ContextMenu");
+  await look("menu of a film");
+  await close();
+  await press(page, "Enter");
+  await look("details of a film");
+  await press(page, "Escape");
+
+  await go("settings");
+  const rows = page.locator(".set-rows .it");
+  const sections = await page.locator(".set-secs .it").count();
+  for (let section = 1; section < sections; section++) {
+    await press(page, "ArrowRight");
+    for (let i = await rows.count(); i > 0; i--) {
+      const row = page.locator(".set-rows .it.f");
+      // Switches have nothing to say.
+      if (!(await row.locator(".sw").count()) && !AGAIN.test(await row.innerText())) {
+        await press(page, "Enter");
+        await look(`settings ${section}, from below ${i}`);
+        await close();
+      }
+      await press(page, "ArrowDown");
+    }
+    await press(page, "ArrowLeft", "ArrowDown");
+  }
+  expect(found).toEqual([]);
+});
+
+test("the PC face changes its language at once, comes back to the same French, and starts without a dictionary", async () => {
+  await startIn("fr", "pc", "demo");
+  await page.waitForSelector("#chs .c[data-id]");
+  await page.click("#bSet");
   const tabs = () => page.locator("#tabs").innerText();
   const language = page.locator('[data-k="lang"]');
   const french = [await tabs(), await page.locator("#dSet").innerText()];
@@ -122,38 +202,14 @@ test("the PC face says nothing that has no translation, and comes back to the sa
   expect([await page.getAttribute("html", "lang"), await tabs()]).toEqual(["en", french[0]]);
 });
 
-test("the television says nothing that has no translation, and speaks English from the start", async () => {
-  program = await startProgram("tv", { user: "demo-tv", size: 400, ffmpeg: false });
-  ({ page } = program);
-  await page.goto(program.running.host.origin);
+test("the television changes its language by the remote, and speaks it from the next start", async () => {
+  await startIn("fr", "tv", "demo-tv");
   await page.locator("#pg-home .on .cr .f").waitFor();
-  const { found, look } = walk();
-  await look("home");
-  const go = async (id: string) => {
-    await page.evaluate((id) => (globalThis as unknown as { __vynGo(id: string): void }).__vynGo(id), id);
-    await page.locator(`#pg-${id}.vis`).waitFor();
-  };
-  for (const id of ["search", "live", "guide", "fav", "rec", "profiles", "serie", "film"]) {
-    await go(id);
-    await look(id);
-  }
-  await press(page, "ContextMenu");
-  await look("menu of a film");
-  await press(page, "Escape", "Enter");
-  await look("details of a film");
-  await press(page, "Escape");
   await go("settings");
-  for (let i = 0; i < 12; i++) {
-    await press(page, "ArrowDown");
-    await look(`settings ${i}`);
-  }
-  expect(found).toEqual([]);
-
   const selected = (list: string) => page.locator(`.${list} .it.f`).innerText();
-  // The walk has left it at its last section.
   await expect
     .poll(async () => {
-      await press(page, "ArrowUp");
+      await press(page, "ArrowDown");
       return selected("set-secs");
     })
     .toContain("Apparence");

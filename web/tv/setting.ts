@@ -11,6 +11,8 @@ import { type ChoiceItem, choose } from "./ui";
 /** A row as a list shows it. Without `ok` it only tells something. */
 export interface Row {
   l: string;
+  /** The label is a name, the same in every language. */
+  own?: true;
   d?: string | Markup;
   icon?: string;
   /** Set for a switch. */
@@ -29,7 +31,7 @@ export interface Row {
 /** One value of a setting. */
 export interface Choice<V> extends ChoiceItem<V> {
   /** What the row says while it holds, where its label would say too little. */
-  now?: string;
+  now?: string | Markup;
 }
 
 type Keys<T> = { [K in OptionKey]: Options[K] extends T ? K : never }[OptionKey];
@@ -104,10 +106,10 @@ const said = (text: string | Markup): string | Markup => (typeof text === "strin
 
 /** A row of a `list`. Whether its switch is on is no part of it: see `drawRows`. */
 const rowHtml = (
-  { icon, l, d, on, color, ok, k }: Row,
+  { icon, l, own, d, on, color, ok, k }: Row,
   cls = "",
 ): Markup => html`<div class="it ${cls} ${!ok && "ro"}" data-k="${k}">
-  ${icon && ic(icon, 34)}<span><b>${said(l)}</b>${
+  ${icon && ic(icon, 34)}<span><b ${own && html`translate="no"`}>${said(l)}</b>${
     d && html`<small>${color && html`<i class="dot" style="--c:${color}"></i>`}${said(d)}</small>`
   }</span>${on !== undefined && html`<i class="sw"></i>`}
 </div>`;

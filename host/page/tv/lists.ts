@@ -19,7 +19,7 @@ export function channels({ asked, at }: Title, zapTo: (i: number) => void): void
       const c = list[i]!;
       const now = globalThis.__andInfo?.(c.id)?.nt;
       return {
-        line: html`<em>${showNum && c.num}</em>${logo(c)}<span><b>${
+        line: html`<em>${showNum && c.num}</em>${logo(c)}<span translate="no"><b>${
           globalThis.__andRecOn?.(c.id) && html`<i class="recdot"></i>`
         }${c.name}</b>${now && html`<small>${now}</small>`}</span>`,
         run: () => i !== at && zapTo(i),
@@ -45,7 +45,7 @@ export function programme({ id, name }: PlayItem): void {
     row(i) {
       const [when, title = ""] = lines[i]!.split(/ {3}(.*)/s);
       return {
-        line: html`<span><small>${when}</small><b>${title}</b></span>`,
+        line: html`<span><small>${when}</small><b translate="no">${title}</b></span>`,
         run() {
           const answer = globalThis.__andGuidePick?.(id, i);
           say(answer || (/^[▶⟲]/.test(when!) ? "" : "Cette émission n'a pas encore commencé"));

@@ -95,10 +95,10 @@ export function banner(item: PlayItem, info: PlayerInfo | null): void {
     html`${live && logo(item)}
     <div>
       <h2 translate="no">${num && html`<span>${num}</span>`}${name}</h2>
-      ${info?.nt && html`<h3>${info.nt}</h3>`}
-      ${info?.nd && html`<p>${info.nd}</p>`}
+      ${info?.nt && html`<h3 translate="no">${info.nt}</h3>`}
+      ${info?.nd && html`<p translate="no">${info.nd}</p>`}
     </div>
-    ${info?.xt && html`<div class="next"><small>À suivre · ${info.xs}</small><b>${info.xt}</b></div>`}`,
+    ${info?.xt && html`<div class="next"><small>À suivre · ${info.xs}</small><b translate="no">${info.xt}</b></div>`}`,
   );
   line.hidden = live && !times;
   if (live) progress(info?.pct ?? 0, info?.ns ? timeFr(info.ns) : "", info?.ne ? timeFr(info.ne) : "");
@@ -143,7 +143,7 @@ export function follow(seconds: number, next: PlayerRequest["next"]): void {
     draw(
       card,
       html`${next.logo && html`<img src="${picture(next.logo, 400)}" alt="">`}
-      <div><small></small><b>${next.name}</b><p><kbd>OK</kbd> Lire maintenant <kbd>Retour</kbd> Annuler</p></div>`,
+      <div><small></small><b translate="no">${next.name}</b><p><kbd>OK</kbd> Lire maintenant <kbd>Retour</kbd> Annuler</p></div>`,
     );
   }
   text($("small", card)!, `À suivre dans ${seconds} s`);

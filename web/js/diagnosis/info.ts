@@ -18,8 +18,13 @@ function playing(): string {
   return mode ? `${mode} · ${state} · ${res} · reconnexions ${fails}` : "aucune";
 }
 
+type Fact = [name: string | Markup, value: string | Markup];
+
+/** What others wrote, or nobody reads but who helps. */
+const raw = (text: string): Markup => html`<span translate="no">${text}</span>`;
+
 /** Names and values, in order. Without a host it is a browser that speaks for itself. */
-async function facts(info?: AppInfo): Promise<[name: string, value: unknown][]> {
+async function facts(info?: AppInfo): Promise<Fact[]> {
   const chrome = /Chrome\/([\d.]+)/.exec(navigator.userAgent)?.[1];
   const usage = (await navigator.storage?.estimate?.().catch(() => undefined))?.usage;
   return [
@@ -43,35 +48,31 @@ async function facts(info?: AppInfo): Promise<[name: string, value: unknown][]> 
     ["Lecture en cours", playing()],
     ["Stockage utilisé", usage === undefined ? "–" : fmtBytes(usage)],
     ["Dossier de données", info?.data ?? "–"],
-    ...LOG.slice(0, 6).map(({ title, year, orig, tmdb, n, kept, why }): [string, string] => [
-      `Bande-annonce · ${title}${year ? ` (${year})` : ""}`,
-      `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus${why ? ` · ${why}` : ""}`,
-    ]),
-    ...Object.entries(stats()).map(([name, { n, med, last }]): [string, string] => [
-      `Chrono · ${LABELS[name] ?? name}`,
-      name === "stall"
-        ? `${n} sur les dernières lectures`
-        : `${fmt(med)} en moyenne · dernier ${fmt(last)} (${n} mesures)`,
-    ]),
+    ...LOG.slice(0, 6).map(
+      ({ title, year, orig, tmdb, n, kept, why }): Fact => [
+        html`Bande-annonce · ${raw(`${title}${year ? ` (${year})` : ""}`)}`,
+        `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus${why ? ` · ${why}` : ""}`,
+      ],
+    ),
+    ...Object.entries(stats()).map(
+      ([name, { n, med, last }]): Fact => [
+        `Chrono · ${LABELS[name] ?? name}`,
+        name === "stall"
+          ? `${n} sur les dernières lectures`
+          : `${fmt(med)} en moyenne · dernier ${fmt(last)} (${n} mesures)`,
+      ],
+    ),
   ];
 }
 
-const row = ([name, value]: [string, unknown]): Markup => html`<dt>${name}</dt><dd>${String(value)}</dd>`;
+const row = ([name, value]: Fact): Markup => html`<dt>${name}</dt><dd>${value}</dd>`;
 
 /** What ffmpeg said last. */
-async function engine(): Promise<[name: string, value: string][]> {
+async function engine(): Promise<Fact[]> {
   const lines = (!globalThis.android && (await globalThis.tx?.log?.().catch(() => []))) || [];
-  return lines.length
-    ? [
-        [
-          "Moteur audio – derniers messages",
-          lines
-            .slice(-12)
-            .map((line) => redact(line))
-            .join("\n"),
-        ],
-      ]
-    : [];
+  if (!lines.length) return [];
+  const last = lines.slice(-12).map((line) => redact(line));
+  return [["Moteur audio – derniers messages", raw(last.join("\n"))]];
 }
 
 /** Fills the box "Informations". Call it again while it is looked at: much of it changes. */

@@ -91,8 +91,10 @@ export async function traktImport(byHand: boolean): Promise<void> {
     const { added, missing } = await importList([...film, ...serie], shell.visible);
     if (added) shell.Sync?.soon(2500);
     if (!added && !byHand) return;
-    const rest = missing ? ` · ${missing} absent(s) de vos listes` : "";
-    toast(`Trakt : ${added} titre(s) ajouté(s) à « À voir plus tard »${rest}`, "ok");
+    toast(
+      `Trakt : ${added} titre(s) ajouté(s) à « À voir plus tard »${missing ? ` · ${missing} absent(s) de vos listes` : ""}`,
+      "ok",
+    );
   } catch (e) {
     if (byHand) toast(whyNot(e), "err");
   }

@@ -33,7 +33,7 @@ export default [
   ["{1} : {2}", "{=1}: {=2}", "{=1}: {=2}"],
   ["Actualiser {1}", "Refresh {1}", "{1} vernieuwen"],
   ["★ Favoris", "★ Favourites", "★ Favorieten"],
-  ["Profil : {1}", "Profile: {1}", "Profiel: {1}"],
+  ["Profil : {1}", "Profile: {=1}", "Profiel: {=1}"],
   ["Zoom {#1} %", "Zoom {1}%", "Zoom {1}%"],
   ["VF", "Dubbed", "Nagesynchroniseerd"],
   ["VOSTFR", "Subtitled", "Ondertiteld"],
@@ -81,7 +81,8 @@ export default [
   ["Largeur des catégories", "Width of the categories", "Breedte van de categorieën"],
   ["Largeur de la liste", "Width of the list", "Breedte van de lijst"],
   ["Liste", "List", "Lijst"],
-  ["Lecture", "Playback", "Afspelen"],
+  ["Lecture", "Play", "Afspelen"],
+  ["Lecture\u2060", "Playback", "Afspelen"],
   ["Édition", "Editing", "Bewerken"],
 
   // Categories and lists

@@ -581,9 +581,9 @@ export default [
     "De namen die u op uw andere toestellen gaf.",
   ],
   [
-    "Un dossier partagé entre vos PC, par exemple sur un disque en ligne : favoris, listes et reprises s'y rejoignent. Les mots de passe et les sources n'y sont jamais copiés.",
-    "A folder that your PCs share, on an online drive for example: favourites, lists and resume points meet there. Passwords and sources are never copied to it.",
-    "Een map die uw pc's delen, bijvoorbeeld op een onlineschijf: favorieten, lijsten en kijkposities komen er samen. Wachtwoorden en bronnen worden er nooit naartoe gekopieerd.",
+    "Un dossier partagé entre vos PC, par exemple sur un disque en ligne : favoris, listes et reprises s'y rejoignent. Ne le partagez avec personne d'autre : les adresses des films commencés contiennent vos identifiants.",
+    "A folder that your PCs share, on an online drive for instance: favourites, lists and resume points meet there. Share it with nobody else: the addresses of the films you started contain your login details.",
+    "Een map die uw pc's delen, bijvoorbeeld op een online schijf: favorieten, lijsten en kijkposities komen er samen. Deel ze met niemand anders: de adressen van begonnen films bevatten uw inloggegevens.",
   ],
   ["Synchroniser maintenant", "Sync now", "Nu synchroniseren"],
   ["Synchroniser", "Sync", "Synchroniseren"],

@@ -842,7 +842,7 @@ export default [
   ["expire le {1}", "expires on {1}", "verloopt op {1}"],
   ["{1}/{2} connexion(s)", "{1}/{2} connections", "{1}/{2} verbindingen"],
   ["serveur lent ({#1} s)", "slow server ({1} s)", "trage server ({1} s)"],
-  ["ex. Salon", "e.g. Living room", "bv. Woonkamer"],
+  ["ex. Salon", "e.g. Living room", "bijv. Woonkamer"],
   ["{1} (enfant)", "{1} (child)", "{1} (kind)"],
   ["{1} (SME)", "{1} (SDH)", "{1} (SDH)"],
   ["{1} (image)", "{=1} (picture)", "{=1} (beeld)"],

@@ -33,7 +33,7 @@ function select(row: AnyValueRow, name: Markup): Markup {
     !known && html`<option value="${now}" selected hidden>Autre (${now})</option>`
   }${row.of!.map(
     ([v, label]) =>
-      html`<option value="${String(v)}" ${String(v) === now && html`selected`}>${label}</option>`,
+      html`<option value="${String(v)}" ${String(v) === now && html`selected`} ${row.own && html`translate="no"`}>${label}</option>`,
   )}</select>`;
 }
 

@@ -22,7 +22,11 @@ interface Changing<T> {
   after?(v: T): unknown;
 }
 
-type Choice<T> = { of: readonly (readonly [value: T, label: string])[] };
+type Choice<T> = {
+  of: readonly (readonly [value: T, label: string])[];
+  /** The labels are names, the same in every language. */
+  own?: true;
+};
 
 export interface Slider {
   range: readonly [min: number, max: number, step: number];

@@ -17,7 +17,7 @@ export default [
     "Plaats van de box (locatieservice), anders die van de verbinding",
   ],
   ["Choisir ma ville…", "Choose my town…", "Mijn stad kiezen…"],
-  ["Actuellement : {1}", "Now: {1}", "Nu: {1}"],
+  ["Actuellement : {1}", "Now: {=1}", "Nu: {=1}"],
   ["Pas de météo", "No weather", "Geen weer"],
   ["Ville pour la météo", "Town for the weather", "Stad voor het weer"],
   ["Météo automatique", "Automatic weather", "Automatisch weer"],
@@ -166,12 +166,12 @@ export default [
   [
     "Bouton Assistant / Menu : recherche vocale",
     "Assistant / Menu button: voice search",
-    "Knop Assistent / Menu: gesproken zoeken",
+    "Knop Assistent / Menu: spraakzoeken",
   ],
   [
     "Activé : un appui lance la recherche vocale (le menu reste sur OK maintenu). Désactivé : le bouton ouvre le menu",
     "On: one press starts voice search (hold OK for the menu). Off: the button opens the menu",
-    "Aan: één druk start gesproken zoeken (houd OK ingedrukt voor het menu). Uit: de knop opent het menu",
+    "Aan: één druk start spraakzoeken (houd OK ingedrukt voor het menu). Uit: de knop opent het menu",
   ],
   ["Touche Rechercher : à la voix", "Search key: by voice", "Zoektoets: met uw stem"],
   [
@@ -390,7 +390,6 @@ export default [
   ["Recommandé : le plus compatible", "Recommended: the most compatible", "Aanbevolen: het meest compatibel"],
   ["MPEG-TS (.ts) – recommandé", "MPEG-TS (.ts) – recommended", "MPEG-TS (.ts) – aanbevolen"],
   ["Si les chaînes coupent en .ts", "If channels drop out in .ts", "Als zenders uitvallen in .ts"],
-  ["{#1} secondes", "{1} seconds", "{1} seconden"],
   [
     "Pendant le générique de fin : OK le lance tout de suite, Retour l'annule",
     "During the end credits: OK starts it at once, Back cancels it",
@@ -582,7 +581,6 @@ export default [
     "the films and episodes you watch are added to it",
     "films en afleveringen die u bekijkt, komen erbij",
   ],
-  ["Non connecté", "Not signed in", "Niet aangemeld"],
   [
     "Dans « À voir plus tard » (aussi automatiquement)",
     "To “Watch later” (also by itself)",
@@ -644,8 +642,6 @@ export default [
     "voorbeeld, multiview en opnames houden er rekening mee",
   ],
   ["Automatique (inconnue)", "Automatic (unknown)", "Automatisch (onbekend)"],
-  ["{#1} connexions", "{1} connections", "{1} verbindingen"],
-  ["{#1} connexion", "{1} connection", "{1} verbinding"],
   ["Celle annoncée par votre fournisseur", "As your provider states", "Zoals uw aanbieder aangeeft"],
   [
     "Favoris ou toutes les chaînes, dans Téléchargements/Vyn TV",
@@ -726,7 +722,7 @@ export default [
   ["actuel", "current", "huidig"],
   ["fichier non reconnu", "file not recognised", "bestand niet herkend"],
   ["erreur inconnue", "unknown error", "onbekende fout"],
-  ["ex. Mon abonnement", "e.g. My subscription", "bv. Mijn abonnement"],
-  ["ex. Mon portail", "e.g. My portal", "bv. Mijn portaal"],
-  ["ex. Ma liste", "e.g. My list", "bv. Mijn lijst"],
+  ["ex. Mon abonnement", "e.g. My subscription", "bijv. Mijn abonnement"],
+  ["ex. Mon portail", "e.g. My portal", "bijv. Mijn portaal"],
+  ["ex. Ma liste", "e.g. My list", "bijv. Mijn lijst"],
 ] satisfies readonly Entry[];

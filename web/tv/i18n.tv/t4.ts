@@ -217,7 +217,6 @@ export default [
     "After that, playback stops until the next day (30 more minutes with the PIN)",
     "Daarna stopt het afspelen tot de volgende dag (30 min extra met de pincode)",
   ],
-  ["{#1} ans", "{1} years", "{1} jaar"],
   [
     "D'après la classification TMDB (clé TMDB nécessaire)",
     "From TMDB's age ratings (needs a TMDB key)",
@@ -640,11 +639,6 @@ export default [
     "La connexion se termine toute seule une fois le code validé.",
     "You are signed in as soon as the code is accepted.",
     "U wordt vanzelf aangemeld zodra de code aanvaard is.",
-  ],
-  [
-    "Trakt : {1} titre(s) ajouté(s) à « À voir plus tard »",
-    "Trakt: {1} added to “Watch later”",
-    "Trakt: {1} toegevoegd aan „Later kijken”",
   ],
   ["Télécommande sur le téléphone", "Phone as a remote", "Telefoon als afstandsbediening"],
   [

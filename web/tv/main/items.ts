@@ -97,6 +97,7 @@ export async function versions(c: CatalogItem): Promise<void> {
     `Version de « ${nameOf(c)} »`,
     [c, ...(c._dups ?? [])].map((v) => ({
       l: v.name,
+      own: true,
       d: groupLabel(v.group),
       icon: v === c ? "check" : "play",
       v,
@@ -115,6 +116,7 @@ export async function associate(c: CatalogItem): Promise<void> {
   const linked = epgMapOf(c);
   const items: ChoiceItem<string>[] = found.map(({ key, label, now }) => ({
     l: label,
+    own: true,
     d: now,
     icon: key === linked ? "check" : "cal",
     v: key,

@@ -217,6 +217,6 @@ async function open(
 }
 
 export function installMenus(): void {
-  C.liveMenu = (c, after) => open(CHANNEL, { c, p: nowOf(c) }, nameOf(c), after);
+  C.liveMenu = (c, after) => open(CHANNEL, { c, p: nowOf(c) }, nameOf(c), after, { own: true });
   C.vodMenu = (c, after) => open(TITLE, { c, p: null }, titleOf(c), after, menuHead(c));
 }

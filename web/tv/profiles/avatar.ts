@@ -55,8 +55,9 @@ export function person(
 }
 
 /** The same in a list of choices. */
-export const choiceOf = (p: Profile): Pick<ChoiceItem, "l" | "color" | "img"> => ({
+export const choiceOf = (p: Profile): Pick<ChoiceItem, "l" | "own" | "color" | "img"> => ({
   l: `${isEmoji(p.av) ? `${p.av}  ` : ""}${p.name}${p.lock ? "  🔒" : ""}`,
+  own: true,
   color: p.color,
   ...(p.av === PHOTO && gPhoto() && { img: gPhoto() }),
 });

@@ -190,7 +190,7 @@ async function manage(p: Profile): Promise<void> {
     });
   if (profiles().length > 1 && p.id !== "p0" && p.id !== cur().id)
     acts.push({ l: "Supprimer ce profil", icon: "trash", danger: true, v: () => remove(p) });
-  await (await choose(p.name, acts))?.();
+  await (await choose(p.name, acts, undefined, { own: true }))?.();
 }
 
 /** Changes or removes profiles: `one`, or the one that the user chooses. */

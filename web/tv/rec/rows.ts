@@ -135,7 +135,7 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
         await drop();
     },
     async menu() {
-      if (await choose(title, [{ ...remove, v: true }])) await drop();
+      if (await choose(title, [{ ...remove, v: true }], undefined, { own: true })) await drop();
     },
   };
 }

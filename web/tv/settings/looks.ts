@@ -1,4 +1,5 @@
 import { setOpts } from "../../js/store";
+import { html } from "../../js/util";
 import { cityName, forgetPlace } from "../../js/weather";
 import { opt, saveNow } from "../data";
 import { customize } from "../home/choices";
@@ -10,7 +11,7 @@ import { choose, input, toast } from "../ui";
 
 const themes = Object.entries(THEMES).map(([v, { n, d, p3 }]) => ({
   ...{ v, l: n, d, color: p3 },
-  now: `${n} – ${d}`,
+  now: html`<span>${n}</span> – <span>${d}</span>`,
 }));
 
 /** A theme with an accent of its own brings it along. */
@@ -82,9 +83,9 @@ export function looks(): Table {
       l: "Langue de l'interface",
       icon: "globe",
       of: [
-        { v: "fr", l: "Français" },
-        { v: "en", l: "English" },
-        { v: "nl", l: "Nederlands" },
+        { v: "fr", l: "Français", own: true },
+        { v: "en", l: "English", own: true },
+        { v: "nl", l: "Nederlands", own: true },
       ],
     },
     {

@@ -92,7 +92,7 @@ export async function sourceMenu(src: Source): Promise<void> {
       v: () => mend(src),
     });
   items.push({ l: "Supprimer", icon: "trash", danger: true, v: () => remove(src, label) });
-  await (await choose(label, items))?.();
+  await (await choose(label, items, undefined, { own: true }))?.();
 }
 
 let counted: { of: object; by: ReturnType<typeof countItems> } | undefined;
@@ -118,7 +118,7 @@ export async function accounts(): Promise<void> {
       const a = summary(src.info, Date.now(), checks[i]);
       const has = sizeOf(src);
       return html`<div class="acct">
-        <h3>${srcLabel(src)} · <span class="${a.state.cls}">${a.state.t}</span></h3>
+        <h3><span translate="no">${srcLabel(src)}</span> · <span class="${a.state.cls}">${a.state.t}</span></h3>
         ${row("Expiration", a.exp)}${row("Connexions", a.conn)}${row("Serveur", a.srv)}
         <p class="mu">${count(has.live)} chaînes · ${count(has.film)} films · ${count(has.serie)} séries</p>
       </div>`;
@@ -151,6 +151,7 @@ function sourceRow(src: Source): Row {
   ].filter(Boolean);
   return {
     l: srcLabel(src),
+    own: true,
     d: html`${facts.map((fact, i) => html`${i > 0 && " · "}${fact}`)}`,
     icon: off ? "eyeoff" : "tv",
     words: "abonnement : changer, renommer, désactiver, supprimer, mot de passe",

@@ -359,7 +359,8 @@ export const SECTIONS: readonly Section[] = [
   { id: "acct", l: "Compte Google", icon: "user", color: "#3ecf8e", rows: accountRows },
   { id: "par", l: "Profils et contrôle parental", icon: "shield", color: "#ff5d5d", rows: people },
   { id: "look", l: "Apparence", icon: "palette", color: "#a77bff", rows: looks },
-  { id: "play", l: "Lecture", icon: "play", color: "#ff8a3d", rows: playing },
+  // An unseen sign tells it from the button, which is another word in English.
+  { id: "play", l: "Lecture\u2060", icon: "play", color: "#ff8a3d", rows: playing },
   { id: "epg", l: "Guide TV", icon: "cal", color: "#22d3ee", rows: guide },
   { id: "view", l: "Contenu", icon: "eye", color: "#ff5fa2", rows: content },
   { id: "net", l: "Réseau", icon: "globe", color: "#4dd0e1", rows: network },

@@ -7,6 +7,8 @@ import { Layer } from "./screen";
 
 export interface ChoiceItem<V = unknown> {
   l: string;
+  /** The label is a name, the same in every language. */
+  own?: true;
   v: V;
   /** A line under the label. */
   d?: string;
@@ -20,6 +22,8 @@ export interface ChoiceItem<V = unknown> {
 export interface ChooseOptions {
   text?: string;
   wide?: boolean;
+  /** The title is a name, the same in every language. It is one beside a poster too. */
+  own?: true;
   /** Shown beside the title, with `sub` under it: the poster of what is asked about. */
   head?: Markup;
   sub?: string;
@@ -44,7 +48,7 @@ const choice =
         ? html`<img class="av" src="${c.img}" alt="" loading="lazy" referrerpolicy="no-referrer">`
         : c.color && html`<i class="dot" style="--c:${c.color.split(";")[0]}"></i>`
     }${c.icon && ic(c.icon, 30)}
-    <span><b>${c.l}</b>${c.d && html`<small>${c.d}</small>`}</span>
+    <span><b ${c.own && html`translate="no"`}>${c.l}</b>${c.d && html`<small>${c.d}</small>`}</span>
     ${c.v === cur && ic("check", 30)}
   </div>`;
 
@@ -87,7 +91,7 @@ export function choose<V>(
   const layer = new Layer(
     "dlg",
     html`<div class="box ${o.wide && "wide"} ${o.head && "hd"}">
-      <header>${o.head}<div><h2 ${o.head && html`translate="no"`}>${tieSaid(title)}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
+      <header>${o.head}<div><h2 ${(o.own || o.head) && html`translate="no"`}>${tieSaid(title)}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
       ${o.text && html`<p class="tx">${tieSaid(o.text)}</p>`}
       <div class="list">${items.slice(0, shown).map(row)}</div>
     </div>`,

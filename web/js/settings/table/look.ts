@@ -46,6 +46,7 @@ const general: Section = {
             ["en", "English"],
             ["nl", "Nederlands"],
           ],
+          own: true,
           desc: "Langue des menus et des messages.",
           when: () => shell.translate,
         },

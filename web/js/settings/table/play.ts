@@ -26,7 +26,8 @@ const delay = (ms: number): [string, string] => [
 const playback: Section = {
   id: "playback",
   icon: "monitor",
-  title: "Lecture",
+  // An unseen sign tells it from the button, which is another word in English.
+  title: "Lecture\u2060",
   sub: "Audio, vidéo, sous-titres et commandes du lecteur.",
   groups: [
     {

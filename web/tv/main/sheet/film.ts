@@ -18,6 +18,7 @@ async function versions(c: CatalogItem): Promise<void> {
   const all = [c, ...(c._alts ?? [])];
   const items = all.map((v) => ({
     l: v.name,
+    own: true as const,
     d: [groupLabel(v.group), ...badges(v)].join(" · "),
     icon: v === c ? "star" : "film",
     v,
