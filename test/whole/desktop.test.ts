@@ -171,7 +171,7 @@ test("a start begins with the top of the channels, which stays where it is when 
   expect(of).toBeLessThan(all);
   expect(await count()).toBe(all);
   const now = await page.$$eval("#chs .c[data-id]", (rows) => rows.map((el) => el.getAttribute("data-id")));
-  expect(now.slice(0, 20)).toEqual(ids);
+  expect(now.slice(0, ids.length)).toEqual(ids);
 });
 
 test("a catalogue that was lost comes back from its source", async () => {

@@ -52,7 +52,7 @@ export const drawInTurns = (): Promise<void> => drawAll();
 
 /**
  * Draws views when something changed that concerns them: in their order, and each at most once a frame. What a
- * change needs first is done by `ready`, in turns of its own; its views wait for that.
+ * change needs first is done by `ready`, in turns of its own; its views wait for that, and are drawn in turns too.
  */
 export function drawViews(
   views: readonly View[],
@@ -62,10 +62,6 @@ export function drawViews(
   const old = new Set<View>();
   const waiting = new Set<View>();
   let frame = 0;
-  const mark = (marked: Iterable<View>) => {
-    for (const view of marked) old.add(view);
-    frame ||= requestAnimationFrame(drawOld);
-  };
   function* drawing(): Generator<void, void> {
     cancelAnimationFrame(frame);
     frame = 0;
@@ -85,19 +81,30 @@ export function drawViews(
     }
   }
   const drawOld = () => finish(drawing());
+  const add = (marked: Iterable<View>) => {
+    for (const view of marked) old.add(view);
+  };
   hear([...new Set(views.flatMap((v) => v.on))], (_, what) => {
     const marked = views.filter((v) => v.on.includes(what));
     const first = ready?.(what);
-    if (!first) return mark(marked);
+    if (!first) {
+      add(marked);
+      frame ||= requestAnimationFrame(drawOld);
+      return;
+    }
     for (const view of marked) waiting.add(view);
-    void first.finally(() => mark(marked.filter((v) => waiting.has(v))));
+    void first.finally(() => {
+      add(marked.filter((v) => waiting.has(v)));
+      // What takes long to make ready takes long to draw.
+      return inTurns(drawing());
+    });
   });
   draw = (all) => {
-    for (const view of all ? views : waiting) old.add(view);
+    add(all ? views : waiting);
     drawOld();
   };
   drawAll = () => {
-    for (const view of views) old.add(view);
+    add(views);
     return inTurns(drawing());
   };
   return draw;

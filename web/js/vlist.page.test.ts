@@ -102,6 +102,27 @@ test("a jump right after mounting lands where it should, and an item is brought 
   expect(Math.abs(place(1100)! + $(".c")!.offsetHeight - 500)).toBeLessThan(1);
 });
 
+test("other items leave in the page what looks as before, where it stands", () => {
+  const { el, list } = open(false);
+  el.scrollTop = 20_000;
+  list.sync();
+  const { a } = list.info();
+  const [kept, changed] = [$(`[data-id="${a + 30}"]`)!, $(`[data-id="${a + 31}"]`)!];
+  const { html: as } = options(false);
+  const other = html`<div class="c" data-id="${a + 31}">Une autre</div>`;
+  const now = { ...options(false), html: (i: number, j: number) => (i === a + 31 ? other : as(i, j)) };
+  list.change(now, el.scrollTop);
+  expect([kept.isConnected, changed.isConnected, el.scrollTop]).toEqual([true, false, 20_000]);
+  expect($(`[data-id="${a + 31}"]`)!.textContent).toBe("Une autre");
+  check({ el, list });
+
+  // Most of them are gone, and with them the place where the list stood.
+  list.change({ ...options(false), n: 120 }, el.scrollTop);
+  list.sync();
+  expect($$("[data-id]").at(-1)!.dataset["id"]).toBe("119");
+  expect(place(119)! + $(".c")!.offsetHeight).toBeLessThan(501);
+});
+
 test.each([false, true])("items without a height can't be windowed (grid: %s)", (grid) => {
   $("#chs")!.hidden = true;
   expect(open(grid).list).toBeUndefined();

@@ -3,13 +3,16 @@ import { afterPicture } from "./slices";
 import { pageZoom } from "./ui";
 import { $, html, insert, type Markup } from "./util";
 
-export interface ListOptions {
+export interface ListItems {
   n: number;
-  /** Tiles in columns, else one column of rows. */
-  grid: boolean;
   isSep(i: number): boolean;
   /** Markup of the items i to j − 1, one element each. */
   html(i: number, j: number): Markup;
+}
+
+export interface ListOptions extends ListItems {
+  /** Tiles in columns, else one column of rows. */
+  grid: boolean;
   /** The tallest item that there can be. */
   probe: Markup;
 }
@@ -19,6 +22,8 @@ export interface WindowedList {
   sync(force?: boolean): void;
   /** Jumps to a scroll position, also one far below what was shown so far. */
   scrollTo(y: number): void;
+  /** Shows other items of the same size, at scroll position `top`. Those that look as before stay in the page. */
+  change(items: ListItems, top: number): void;
   /** Scrolls item `i` into view, below a sticky header of that height. */
   reveal(i: number, header?: number): void;
   /** The shown range, and where items stand inside the scrolled content. */
@@ -26,7 +31,7 @@ export interface WindowedList {
 }
 
 interface Measures {
-  geometry: Geometry;
+  geometry(items: ListItems): Geometry;
   rowH: number;
   gap: number;
   origin: number;
@@ -60,9 +65,8 @@ function measure(el: HTMLElement, above: Element, o: ListOptions): Measures | un
   for (const p of probes) p.remove();
 
   if (!rowH || step <= 0 || sepStep <= 0) return;
-  const geometry = o.grid
-    ? { n: o.n, cols, rowStep: step }
-    : { n: o.n, off: listOffsets(o.n, o.isSep, step, sepStep) };
+  const geometry = ({ n, isSep }: ListItems) =>
+    o.grid ? { n, cols, rowStep: step } : { n, off: listOffsets(n, isSep, step, sepStep) };
   return { geometry, rowH, gap, origin };
 }
 
@@ -75,22 +79,50 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
   const below = $("#vbot", el);
   const measures = above && measure(el, above, o);
   if (!measures || !below) return;
-  const { geometry: g, rowH, gap, origin } = measures;
+  const { geometry, rowH, gap, origin } = measures;
+  let items: ListItems = o;
+  let g = geometry(o);
   let shown: Range = [0, 0];
+  /** What is in the page of each shown item, as it was drawn. */
+  let drawn: Markup[] = [];
+  /** Height of the visible part. */
+  let view = 600;
   /** How far the first shown item would stand from its computed place; the same at every scroll position. */
   let drift: number | undefined;
 
-  function replace([a, b]: Range): void {
+  const make = (a: number, b: number): Markup[] =>
+    Array.from({ length: Math.max(0, b - a) }, (_, i) => items.html(a + i, a + i + 1));
+
+  function replace([a, b]: Range, made = make(a, b)): void {
     while (above!.nextElementSibling !== below) above!.nextElementSibling!.remove();
-    insert(below!, "beforebegin", o.html(a, b));
+    drawn = made;
+    insert(below!, "beforebegin", html`${drawn}`);
   }
 
   function shift([a, b]: Range): void {
     const [oldA, oldB] = shown;
     for (let i = oldA; i < a; i++) above!.nextElementSibling!.remove();
     for (let i = b; i < oldB; i++) below!.previousElementSibling!.remove();
-    if (a < oldA) insert(above!, "afterend", o.html(a, oldA));
-    if (b > oldB) insert(below!, "beforebegin", o.html(oldB, b));
+    const [before, after] = [make(a, oldA), make(oldB, b)];
+    if (before.length) insert(above!, "afterend", html`${before}`);
+    if (after.length) insert(below!, "beforebegin", html`${after}`);
+    drawn = [...before, ...drawn.slice(Math.max(0, a - oldA), b - oldA), ...after];
+  }
+
+  const isOther = (m: Markup, i: number): boolean => String(m) !== String(drawn[i - shown[0]]);
+
+  /** Draws the shown items again that don't look as they did. */
+  function renew(made: Markup[]): void {
+    let el = above!.nextElementSibling!;
+    for (const [i, m] of made.entries()) {
+      const next = el.nextElementSibling!;
+      if (isOther(m, shown[0] + i)) {
+        insert(el, "beforebegin", m);
+        el.remove();
+      }
+      el = next;
+    }
+    drawn = made;
   }
 
   const size = (spacer: HTMLElement, height: number) => {
@@ -111,7 +143,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
 
   /** Draws `screens` more of the list above and below the visible part, once there is less than half a screen. */
   function sync(force = false, screens = 1.2): void {
-    const view = el.clientHeight || 600;
+    view = el.clientHeight || 600;
     const top = el.scrollTop - origin;
     const near = (screens: number) => rangeFor(g, top, top + view, screens * view);
     if (!force && covers(...shown, ...near(0.5))) return;
@@ -133,6 +165,22 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
       size(below, heightOf(g));
       jump(y);
       sync(true, 0.1);
+      afterPicture(() => above.isConnected && sync());
+    },
+    change(now, top) {
+      items = now;
+      g = geometry(now);
+      const y = Math.min(top - origin, Math.max(0, heightOf(g) - view));
+      const seen = rangeFor(g, y, y + view, 0.1 * view);
+      const [from, to] = seen;
+      const [a, b] = shown;
+      const made = make(from, to);
+      const others = made.filter((m, i) => isOther(m, from + i)).length;
+      // Where most is new, only what is seen of it comes at once.
+      if (b <= g.n && covers(a, b, from, to) && others * 2 <= made.length)
+        renew([...make(a, from), ...made, ...make(to, b)]);
+      else replace((shown = seen), made);
+      space(shown);
       afterPicture(() => above.isConnected && sync());
     },
     reveal(i, header = 0) {

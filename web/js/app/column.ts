@@ -1,6 +1,6 @@
 import { drawNow } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, breathe } from "../slices";
+import { afterPicture, nextPicture } from "../slices";
 import { boot, S } from "../store";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup } from "./catalog";
@@ -102,9 +102,11 @@ function categoryRows(filter: string): Row[] {
 }
 
 /** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
-const FIRST = 50;
-/** Rows of that rest that are drawn at once. */
-const BLOCK = 250;
+const FIRST = 30;
+/** The same where none stood before: a start has more to do than that. */
+const FEW = 12;
+/** Rows of that rest that come with each of the next pictures. */
+const BLOCK = 60;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
@@ -123,12 +125,13 @@ function fill(markup: Markup): void {
 
 /** Draws the rows that the first picture needs, and after it the others. */
 function drawFirst(rows: Row[]): void {
-  fill(html`${rows.slice(0, FIRST).map(row)}`);
+  const first = gl().childElementCount ? FIRST : FEW;
+  fill(html`${rows.slice(0, first).map(row)}`);
   const mine = filling;
   afterPicture(async () => {
-    for (let i = FIRST; i < rows.length && mine === filling; i += BLOCK) {
+    for (let i = first; i < rows.length && mine === filling; i += BLOCK) {
       insert(gl(), "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
-      await breathe();
+      await nextPicture();
     }
     if (mine === filling) markTicks();
   });

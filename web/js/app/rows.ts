@@ -180,6 +180,8 @@ let rest: (() => void) | undefined;
 /** What the windowed list was measured at: the width of its column, and what else its items' height depends on. */
 let width = 0;
 let sizes = "";
+/** What stands above its items, and the tallest of them: with the same of both, others find their place unmeasured. */
+let shape = "";
 const sizesNow = (): string => [opt("poster"), opt("density"), opt("font"), S.z, opt("tvMode")].join();
 
 /** Draws at once what follows the first picture of a list. */
@@ -210,6 +212,7 @@ function markEmpty(): void {
 }
 
 function fill(el: HTMLElement, top: number): void {
+  const before = windowed;
   windowed = undefined;
   rest = undefined;
   const items = list();
@@ -226,30 +229,31 @@ function fill(el: HTMLElement, top: number): void {
 
   const d: Drawing = { favs: favAll(), grid };
   const from = (i: number, j?: number) => html`${items.slice(i, j).map((c) => itemHTML(c, d))}`;
+  const head = listHead();
+  const sample = items.find((c) => !separates(c));
+  const probe = sample && tallest(sample, d);
+  const part = { n: items.length, isSep: (i: number) => separates(items[i]!), html: from };
+  const now = [grid, sizesNow(), head, probe].join();
+  if (before && shape === now) {
+    windowed = before;
+    windowed.change(part, top);
+    // What stays may have been brought up to date since it was drawn.
+    return refreshRows();
+  }
   el.className = grid ? "grid" : "";
-  if (items.length > WHOLE) {
-    const sample = items.find((c) => !separates(c));
-    draw(
-      el,
-      html`${listHead()}<div class="vsp" id="vtop" hidden></div><div class="vsp" id="vbot" hidden></div>`,
-    );
+  // The short list of a start has the long one in its place soon.
+  if (probe && (items.length > WHOLE || boot.partial)) {
+    draw(el, html`${head}<div class="vsp" id="vtop" hidden></div><div class="vsp" id="vbot" hidden></div>`);
     el.classList.add("virt");
-    windowed =
-      sample &&
-      mount(el, {
-        n: items.length,
-        grid,
-        isSep: (i) => separates(items[i]!),
-        html: from,
-        probe: tallest(sample, d),
-      });
+    windowed = mount(el, { ...part, grid, probe });
     width = Math.round(el.clientWidth);
     sizes = sizesNow();
+    shape = now;
     windowed?.scrollTo(top);
     if (windowed) return;
     el.classList.remove("virt");
   }
-  draw(el, html`${listHead()}${from(0, FIRST)}`);
+  draw(el, html`${head}${from(0, FIRST)}`);
   const more = () => insert(el, "beforeend", from(FIRST));
   rest = more;
   if (!top) return afterPicture(() => rest === more && wholeList());
@@ -369,7 +373,15 @@ export function remeasure(): void {
 export function init(): void {
   const el = chs();
   el.addEventListener("click", onPress);
-  el.addEventListener("scroll", () => windowed?.sync(), { passive: true });
+  el.addEventListener(
+    "scroll",
+    () => {
+      // The user was quicker than the drawing.
+      noted = undefined;
+      windowed?.sync();
+    },
+    { passive: true },
+  );
   setHeir(el, heir);
   el.addEventListener("focusin", (e) => {
     const id = (e.target as Element).closest<HTMLElement>("[data-id]")?.dataset["id"];
@@ -377,6 +389,8 @@ export function init(): void {
   });
   new ResizeObserver(() => {
     const now = Math.round(el.clientWidth);
-    if (now && now !== width && windowed && listing()) requestAnimationFrame(renderChs);
+    if (!now || now === width || !windowed || !listing()) return;
+    shape = "";
+    requestAnimationFrame(renderChs);
   }).observe(el);
 }

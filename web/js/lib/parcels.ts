@@ -5,7 +5,9 @@ import { tidySoon } from "./tidy";
  * would stop the page for half a second.
  */
 
-const PARCEL = 2000;
+const PARCEL = 500;
+/** So many items are worth tidying up for. */
+const MANY = 2000;
 
 export interface Parcel<T> {
   part: T[];
@@ -28,7 +30,7 @@ export function receiver<T>(): (parcel: Parcel<T>) => T[] | undefined {
   const list: T[] = [];
   return ({ part, left }) => {
     for (const item of part) list.push(item);
-    tidySoon();
+    if (list.length % MANY === 0) tidySoon();
     return left ? undefined : list;
   };
 }
