@@ -15,6 +15,11 @@ import { pages } from "./pages";
 import type { Face, Host, MakeRoom, Route } from "./room";
 
 const MOST_ARGUMENTS = 64 << 20;
+/**
+ * One for all operations: an error made in the answer's end would hold the answer and its connection, and results
+ * that are kept hold the signal under which they were found.
+ */
+const GONE = new DOMException("La page n'attend plus", "AbortError");
 
 export interface Serving {
   face: Face;
@@ -135,7 +140,7 @@ export async function serve(o: Serving): Promise<Running> {
     if (!right) return refuse(400, `Arguments refusés : ${name}`);
 
     const gone = new AbortController();
-    res.once("close", () => gone.abort());
+    res.once("close", () => gone.abort(GONE));
     let result: unknown;
     try {
       result = await asking.run(gone.signal, () => op.run(...given.slice(0, op.args.length)));

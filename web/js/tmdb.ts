@@ -162,7 +162,7 @@ async function find(sought: Sought): Promise<TmdbInfo | null> {
   return best;
 }
 
-const lookups = together<TmdbInfo | null>(true);
+const lookups = together<TmdbInfo | null>(500);
 
 /** All that TMDB tells of a title; null when it has none of that name and year, or when there is no usable key. */
 export async function lookup(sought: Sought): Promise<TmdbInfo | null> {
@@ -170,7 +170,7 @@ export async function lookup(sought: Sought): Promise<TmdbInfo | null> {
   return lookups(`${sought.serie ? "t" : "m"}:${sought.title}|${sought.year ?? ""}`, () => find(sought));
 }
 
-const collections = together<KnownTitle[]>(true);
+const collections = together<KnownTitle[]>(100);
 
 /** The films of a collection, each under its French and its original title. */
 export async function collectionParts(id: string | number): Promise<KnownTitle[]> {

@@ -1,3 +1,4 @@
+import { hold } from "./lib/bag";
 import { noteOrig } from "./lib/origtitles";
 import { together } from "./lib/pending";
 import {
@@ -52,6 +53,7 @@ async function hintsOf({ name, serie, idYear, info }: Sought): Promise<ProviderH
   return { ...hints, tmdbId: hints.tmdbId || String((await ways.tmdbKnownId?.(name, about)) || "") };
 }
 
+const MOST = 200;
 const found = new Map<string, TrailerList>();
 const once = together<TrailerList>();
 
@@ -71,7 +73,7 @@ async function search(sought: Sought, key: string): Promise<TrailerList> {
   });
   // The catalogue's search then finds the title by its original name too.
   const learned = !!list.orig && noteOrig(S, title, list.orig);
-  if (list.length) found.set(key, list);
+  if (list.length) hold(found, key, list, MOST);
   if (trPut(S, key, list) || learned) save();
   return list;
 }
@@ -81,6 +83,6 @@ export async function seekTrailers(sought: Sought): Promise<TrailerList> {
   const key = trKey(sought.title, sought.year, sought.serie);
   const known = found.get(key) ?? trGet(S, key);
   if (!known) return once(key, () => search(sought, key));
-  found.set(key, known);
+  hold(found, key, known, MOST);
   return known;
 }

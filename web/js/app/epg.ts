@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { hold } from "../lib/bag";
 import {
   decodeShort,
   guideNames,
@@ -28,7 +29,7 @@ let maps: GuideMaps = { E: {}, N: {}, I: {} };
 const found = new Map<ItemId, string>();
 /** Programmes on now that came from elsewhere than the channel's own list. */
 const borrowed = new Map<ItemId, { at: number; p: Programme | null }>();
-/** The provider's short guides, in exact time. */
+/** The provider's latest short guides, in exact time. */
 const shorts = new Map<ItemId, { at: number; list: Programme[] }>();
 
 /** The guide in memory. */
@@ -128,6 +129,7 @@ export function subOf(c: CatalogItem, now: Programme | null): string {
 
 const FRESH = 15 * MINUTE;
 const AT_ONCE = 3;
+const SHORTS = 1000;
 let asking = 0;
 const waiting = new Map<ItemId, ReturnType<typeof setTimeout>>();
 
@@ -156,12 +158,12 @@ export function ensureShort(c: CatalogItem, gap = false): void {
   if (!isLive(c) || !needsShort(c, gap) || !canAsk(c)) return;
   const known = shorts.get(c.id);
   if (asking >= AT_ONCE || (known && Date.now() - known.at < FRESH)) return;
-  shorts.set(c.id, { at: Date.now(), list: known?.list ?? [] });
+  hold(shorts, c.id, { at: Date.now(), list: known?.list ?? [] }, SHORTS);
   asking++;
   askShort(c)
     .then((programmes) => {
       const list = tidy(programmes);
-      shorts.set(c.id, { at: Date.now(), list });
+      hold(shorts, c.id, { at: Date.now(), list }, SHORTS);
       if (!list.length) return;
       forgetNow(c.id);
       tell("epgsync");

@@ -82,10 +82,15 @@ function inOrder(all: CatalogItem[]): CatalogItem[] {
 /** Lists made since the catalogue last changed, by what else they depend on, with the ids that they were picked by. */
 const made = new Map<string, { by: unknown; items: CatalogItem[] }>();
 let madeFor = -1;
+/** The names of the list that was searched last. */
+let lowered: { of?: CatalogItem[]; names: string[] } = { names: [] };
 
 /** The items of the current tab and category, in order. The same list until something changes: don't write to it. */
 function base(): CatalogItem[] {
-  if (madeFor !== told("catalogue")) made.clear();
+  if (madeFor !== told("catalogue")) {
+    made.clear();
+    lowered = { names: [] };
+  }
   madeFor = told("catalogue");
   followNames();
   const filter = quickFilter();
@@ -101,8 +106,6 @@ function base(): CatalogItem[] {
   made.set(key, { by, items });
   return items;
 }
-
-let lowered: { of?: CatalogItem[]; names: string[] } = { names: [] };
 
 /** The items of the current tab and category as the user searches them. Don't write to the list. */
 export function list(): readonly CatalogItem[] {

@@ -1,12 +1,13 @@
 import { tell } from "../changes";
 import { ready } from "../i18n";
+import { weekly } from "../lib/cachegc";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { log, warm } from "../player";
 import { inSlices } from "../slices";
 import { openSrc } from "../srcui";
-import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
+import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
@@ -215,6 +216,7 @@ export async function startApp(): Promise<void> {
     void checkDupSources();
     later.autoBackup?.();
     later.applyRules?.();
+    weekly(S, save);
   }, 4000);
   idle(() => void warm());
 

@@ -1,3 +1,4 @@
+import { hold } from "../lib/bag";
 import { readSeasons } from "../lib/episodes";
 import { epTitle } from "../lib/fiche";
 import type { Row } from "../lib/told";
@@ -114,6 +115,7 @@ async function findStills(o: Opening, season: Season): Promise<void> {
 
 /** So many cards fill a screen. Those of a long season come after its picture, some at a time. */
 const FIRST = 24;
+const MOST_LENGTHS = 20_000;
 
 export async function showSeason(o: Opening, n: number): Promise<void> {
   const season = seasons.find((s) => s.n === n);
@@ -137,7 +139,7 @@ export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void
   const { h, u, p }: Partial<Source> = srcOf(c) ?? {};
   seasons = readSeasons(answer, `${h}/series/${u}/${p}`, (e, i) => ({ ...e, n: e.n || i + 1 }));
   list = seasons.flatMap((s) => s.eps);
-  for (const { url, dur } of list) if (dur) shell.DURS.set(url, dur);
+  for (const { url, dur } of list) if (dur) hold(shell.DURS, url, dur, MOST_LENGTHS);
 
   const box = $("#deps", D)!;
   const main = $('[data-do="next"]', D)!;

@@ -82,7 +82,7 @@ const POOL = 400;
 let looked = 0;
 /** No lookups until then: the network failed. */
 let paused = 0;
-const tried = new Set<CatalogItem>();
+const tried = new WeakSet<CatalogItem>();
 
 const about = (c: CatalogItem) => ({ serie: c.type === "serie" });
 

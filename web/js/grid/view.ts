@@ -468,8 +468,12 @@ function build(): void {
   sc.addEventListener("scroll", () => (frame ||= requestAnimationFrame(follow)), { passive: true });
   el("gRows").addEventListener("click", onPress);
   el("dGrid").addEventListener("keydown", onKey);
-  // The next opening is quicker without them.
-  el("dGrid").addEventListener("close", clear);
+  // The next opening is quicker without them, and a guide that is replaced meanwhile can leave.
+  el("dGrid").addEventListener("close", () => {
+    if (isOpen()) return;
+    clear();
+    rows = channels = [];
+  });
   new ResizeObserver(() => {
     if (!isOpen() || !measure()) return;
     el("gCv").style.width = `${side + x(span.to, span)}px`;

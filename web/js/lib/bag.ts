@@ -7,6 +7,13 @@ export const isBag = (v: unknown): v is Bag => typeof v === "object" && v !== nu
 export const bare = <T>(from?: Readonly<Record<string, T>> | null): Record<string, T> =>
   Object.assign(Object.create(null), from);
 
+/** Puts an entry into a map as its newest, and takes out the oldest when there are more than `most`. */
+export function hold<K, V>(map: Map<K, V>, key: K, value: V, most: number): void {
+  map.delete(key);
+  map.set(key, value);
+  if (map.size > most) map.delete(map.keys().next().value!);
+}
+
 /** Whether two values read the same in a stored text. */
 export const same = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 

@@ -9,7 +9,7 @@ const WEEK = 7 * DAY;
 /** After how many days an entry has grown old. */
 const DAYS = { trc: 30, cph: 30, tart: 30, tlogo: 60, rcm: 14, pph: 60, gpop: 3 } as const;
 /** These have no date: the ones that came last stay. */
-const MOST = { ageC: 1500, tid: 600 } as const;
+const MOST = { ageC: 1500, tid: 600, afx: 2000 } as const;
 const DEAD_DAYS = 14;
 
 type Cache = Record<string, { at?: number; geoAt?: number } | null | undefined>;
@@ -47,7 +47,7 @@ export function gc(S: Kept, now = Date.now()): number {
   let n = 0;
   for (const [key, days] of Object.entries(DAYS)) n += dropOld(cacheOf(S, key), days, now);
   n += dropFirst(cacheOf(S.o, "ageC"), MOST.ageC);
-  n += dropFirst(cacheOf(S, "tid"), MOST.tid);
+  for (const key of ["tid", "afx"] as const) n += dropFirst(cacheOf(S, key), MOST[key]);
   return n + dropOld(cacheOf(S.o, "dead"), DEAD_DAYS, now);
 }
 

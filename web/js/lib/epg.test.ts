@@ -206,10 +206,10 @@ it("checks the guide against the provider and says what to change", async () => 
     rest: async () => {},
   });
   expect(asked).toEqual(["5", "2", "3", "4", "6", "7", "8", "9", "10", "11"]);
-  const o = conclude(samples, { epgKept: 0, epgShortIds: { old: 1 } }, NOW);
+  const o = conclude(samples, { epgKept: 0, epgShortIds: { old: 1, recent: NOW - HOUR } }, NOW);
+  expect(o.epgShortIds).toEqual({ recent: NOW - HOUR, 3: NOW });
   expect(o).toMatchObject({
     epgAuto: -60,
-    epgShortIds: { old: 1, 3: NOW },
     epgSync: { off: -60, sure: true, bad: 1, checked: 9 },
   });
   expect([

@@ -365,15 +365,17 @@ hear(["catalogue", "profile"], buildIndex);
 /** Says that the catalogue, the sources, or what is hidden or locked has changed. `D` holds it at once. */
 export const reindex = (): void => tell("catalogue");
 
-let numbers = { of: D.live, by: new Map<number, CatalogItem>() };
+const numbers = new WeakMap<readonly CatalogItem[], Map<number, CatalogItem>>();
 
 /** The channel with a number, as the user sees it. */
 export function byNumber(n: number): CatalogItem | null {
-  if (numbers.of !== D.live) {
-    numbers = { of: D.live, by: new Map() };
-    for (const c of D.live) if (c._n && !numbers.by.has(c._n)) numbers.by.set(c._n, c);
+  let by = numbers.get(D.live);
+  if (!by) {
+    by = new Map();
+    for (const c of D.live) if (c._n && !by.has(c._n)) by.set(c._n, c);
+    numbers.set(D.live, by);
   }
-  return numbers.by.get(n) ?? null;
+  return by.get(n) ?? null;
 }
 
 /** What the user zaps through from a channel: its category, else `others`. */

@@ -1,3 +1,4 @@
+import { hold } from "../../js/lib/bag";
 import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
 import { cleanTitle } from "../../js/lib/title";
 import { type About, cached, find, tmdbWebArt } from "../../js/synopsis";
@@ -226,7 +227,7 @@ export class Hero {
     void logoOf(c).then((address) => here() && titleLogo($("h1", this.about), address, titleOf(c)));
     const info = await infoOf(c).catch(() => null);
     const plot = told(info?.["plot"]) || told(info?.["description"]);
-    if (plot) plots.set(c.id, plot);
+    if (plot) hold(plots, c.id, plot, 300);
     if (!here()) return;
     this.say();
     await this.backdrop(c, info, here);

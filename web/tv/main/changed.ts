@@ -1,9 +1,12 @@
 import { hear } from "../../js/changes";
 import { note } from "../../js/lib/perf";
+import { sleep } from "../../js/util";
+import { calm } from "../calm";
 import { C } from "../ctx";
+import { D, S } from "../data";
 import type { Page } from "../pages";
 import { screens } from "../screens";
-import { top } from "../ui";
+import { depth, top } from "../ui";
 import { current, PAGES, redraw } from "./shell";
 import { playing } from "./state";
 
@@ -55,10 +58,32 @@ function changedSoon(): void {
   updateSoon();
 }
 
+/** The catalogue and the guide that the screens out of sight follow. */
+let followed: { ch?: typeof S.ch; E?: typeof D.E } = {};
+
+/**
+ * A screen holds the catalogue and the guide that it was drawn from, and a small box has no room for two: after others
+ * came, those out of sight are drawn in quiet moments.
+ */
+async function letGo(): Promise<void> {
+  if (S.ch === followed.ch && D.E === followed.E) return;
+  const now = (followed = { ch: S.ch, E: D.E });
+  for (const page of Object.values(PAGES)) {
+    // Under an open layer everything may have been calm for long.
+    do {
+      await sleep(1000);
+      await calm(5000);
+    } while (depth() > 1);
+    if (followed !== now) return;
+    if (page.dirty && page !== current()) redraw(page);
+  }
+}
+
 /** Each screen follows the changes that its record names: the one in front soon, the others when they are shown. */
 export function installChanged(): void {
   Object.assign(C, { changed, changedSoon });
   for (const { id, old } of screens()) hear(old, () => age([PAGES[id]]));
   hear([...new Set(screens().flatMap((s) => s.old)), "playing"], updateSoon);
   hear("language", changedSoon);
+  hear(["catalogue", "guide"], () => void letGo());
 }

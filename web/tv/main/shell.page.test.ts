@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { cdp } from "vitest/browser";
 import "../../css/tv.css";
 import { read } from "../../../test/read";
 import { tell } from "../../js/changes";
@@ -6,6 +7,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { $, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { D, reindex, S, setOpt, toggleFav } from "../data";
+import { holdGuide } from "../data/epg/look";
 import { choose, depth, popLayer } from "../ui";
 import { installChanged } from "./changed";
 import { installEvents } from "./events";
@@ -176,4 +178,26 @@ test("the focus finds another place when its list has become empty, also under a
   popLayer();
   expect(current()!.z[current()!.cur]!.can()).toBe(true);
   expect(document.querySelector(".on .f")).not.toBeNull();
+});
+
+test("a catalogue and a guide that were replaced leave, whatever screens have shown them", async () => {
+  const on = { t: "Journal", s: Date.now() - 60_000, e: Date.now() + 3_600_000 };
+  for (const c of S.ch) c.tvg = c.id;
+  holdGuide({ E: Object.fromEntries(S.ch.map((c) => [c.id, [{ ...on }]])), N: {}, I: {} });
+  for (const id of ["film", "fav", "guide", "home"]) {
+    await getPage(id);
+    go(id);
+  }
+  const old = [S.ch, D.live[3]!, D.film[0]!, D.E["c3"]!].map((part) => new WeakRef<object>(part));
+  holdGuide({ E: {}, N: {}, I: {} });
+  S.ch = [item("c99", "live"), item("f99", "film")];
+  reindex();
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await expect
+    .poll(async () => {
+      await cdp().send("HeapProfiler.collectGarbage" as never);
+      return old.map((part) => !!part.deref());
+    })
+    .toEqual(old.map(() => false));
 });

@@ -95,12 +95,12 @@ export async function sourceMenu(src: Source): Promise<void> {
   await (await choose(label, items, undefined, { own: true }))?.();
 }
 
-let counted: { of: object; by: ReturnType<typeof countItems> } | undefined;
+const counted = new WeakMap<object, ReturnType<typeof countItems>>();
 
 /** How many items a source has. They are counted once a catalogue. */
 function sizeOf({ id }: Source): Record<ItemType, number> {
-  if (counted?.of !== D.byId) counted = { of: D.byId, by: countItems(S.ch) };
-  return counted.by.get(id) ?? { live: 0, film: 0, serie: 0 };
+  if (!counted.has(D.byId)) counted.set(D.byId, countItems(S.ch));
+  return counted.get(D.byId)!.get(id) ?? { live: 0, film: 0, serie: 0 };
 }
 
 const row = (title: string, { t, d, cls }: Cell) =>

@@ -82,7 +82,10 @@ export function conclude(
   return {
     ...(sure && { epgAuto: off }),
     ...(bad.length && {
-      epgShortIds: { ...o.epgShortIds, ...Object.fromEntries(bad.map((id) => [id, now])) },
+      epgShortIds: Object.fromEntries([
+        ...Object.entries(o.epgShortIds ?? {}).filter(([id]) => isMisled(o, id, now)),
+        ...bad.map((id) => [id, now]),
+      ]),
     }),
     epgSync: { at: now, off, sure, bad: bad.length, checked, matched, stale },
   };

@@ -53,14 +53,16 @@ export interface Wanted {
   wnames: string[];
 }
 
-let last: { channels?: readonly CatalogItem[]; links?: Links; wanted: Wanted } | undefined;
+/** Answers by their channels, which may leave: nobody asks again before the next guide. */
+const known = new WeakMap<readonly CatalogItem[], { links?: Links; wanted: Wanted }>();
 
 /**
  * What the parser is to keep for these channels and for the links made by hand. It stops now and then: comparable
  * names are dear. The answer is remembered as long as both are the same objects.
  */
 export function* guideWant(channels: readonly CatalogItem[], links?: Links): Generator<void, Wanted> {
-  if (last?.channels === channels && last.links === links) return last.wanted;
+  const last = known.get(channels);
+  if (last && last.links === links) return last.wanted;
   const ids = new Set<string>();
   const names = new Set<string>();
   let n = 0;
@@ -73,7 +75,7 @@ export function* guideWant(channels: readonly CatalogItem[], links?: Links): Gen
   }
   for (const id of Object.values(links ?? {})) ids.add(id.toLowerCase());
   const wanted = { want: [...ids], wnames: [...names] };
-  last = { channels, links, wanted };
+  known.set(channels, { links, wanted });
   return wanted;
 }
 

@@ -1,4 +1,5 @@
 import { tell } from "../../../js/changes";
+import { hold } from "../../../js/lib/bag";
 import {
   decodeShort,
   guideOffset,
@@ -25,7 +26,7 @@ const DAY = 24 * 60 * MINUTE;
 
 /** Guide ids found by name. */
 const found = new Map<ItemId, string>();
-/** The provider's short guides, in exact time. */
+/** The provider's latest short guides, in exact time. */
 const shorts = new Map<ItemId, { at: number; list: Programme[] }>();
 
 /** Replaces the guide in memory. */
@@ -138,6 +139,7 @@ export const epgMapOf = (c: CatalogItem): string =>
 
 const FRESH = 15 * MINUTE;
 const AT_ONCE = 3;
+const SHORTS = 1000;
 let asking = 0;
 
 const xtOf = (c: CatalogItem) => {
@@ -163,12 +165,12 @@ export function ensureShort(c: CatalogItem, then?: () => void): void {
   const known = shorts.get(c.id);
   if (known && Date.now() - known.at < FRESH) return;
   if (!misled(c) && guideList(c) && nowNext(rawEpg(c), guideNow()).now) return;
-  shorts.set(c.id, { at: Date.now(), list: known?.list ?? [] });
+  hold(shorts, c.id, { at: Date.now(), list: known?.list ?? [] }, SHORTS);
   asking++;
   askShort(c, 12)
     .then((programmes) => {
       const list = tidy(programmes);
-      shorts.set(c.id, { at: Date.now(), list });
+      hold(shorts, c.id, { at: Date.now(), list }, SHORTS);
       if (list.length) then?.();
     })
     // The entry keeps the channel from asking again for a while.
