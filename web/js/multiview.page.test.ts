@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { click, desktop, item, reset, texts } from "../../test/desktop";
 import { provide } from "./app/ctx";
+import { st } from "./app/state";
 import { isPlaying, player } from "./app/video";
 import { addChannel, close, count, isOpen } from "./multiview";
 import { Player } from "./player";
@@ -83,6 +84,20 @@ test("the player makes room, and takes back the channel that is wanted alone", a
   act("Deux", "solo");
   await vi.waitFor(() => expect(player.item?.id).toBe("c2"));
   expect(count()).toBe(0);
+});
+
+test("the channel that plays stays beside the new one, where the subscription allows two", async () => {
+  for (const [most, shown] of [
+    [1, ["Deux"]],
+    [2, ["Un", "Deux"]],
+  ] as const) {
+    void setOpt("maxConn", most);
+    st.cur = un;
+    Object.assign(player, { item: { id: "c1", name: "Un", url: un.url, live: true }, state: "playing" });
+    await add(deux);
+    expect([names(), heard()]).toEqual([shown, [shown[0]]]);
+    close();
+  }
 });
 
 test("what the user may not watch alone he may not watch here", async () => {

@@ -139,16 +139,24 @@ function drop(cell: Cell): void {
   picture(heard!).focus({ preventScroll: true });
 }
 
+/** The channel that plays meanwhile, when the subscription lets it play on beside another one. */
+function beside(c: CatalogItem): CatalogItem[] {
+  const { cur, player } = shell;
+  return cur && player.item?.live && cur.id !== c.id && shell.connFree() ? [cur] : [];
+}
+
 function show(c: CatalogItem): void {
   if (cells.some((cell) => cell.c.id === c.id)) return alreadyThere();
   countConnections(cells.length + Number(!!shell.player.item) + 1);
+  const opens = !isOpen();
+  const first = beside(c);
   shell.stopPlayer();
   if (cells.length === MOST) remove(cells[0]!);
   tab = shell.tab;
-  cells.push(open(c));
+  for (const one of [...first, c]) cells.push(open(one));
   arrange();
   flash();
-  if (cells.length === 1) picture(cells[0]!).focus({ preventScroll: true });
+  if (opens) picture(cells[0]!).focus({ preventScroll: true });
 }
 
 // In the host's player

@@ -175,7 +175,7 @@ const MIDDLE: {
 } = {
   loads: () => ["wait", player.msg],
   waits: () => ["wait", player.msg, AGAIN],
-  error: ({ item }) => ["error", player.msg, item.live ? `▲▼ : autre chaîne · ${AGAIN}` : AGAIN],
+  error: ({ asked }) => ["error", player.msg, asked.list.length > 1 ? `▲▼ : autre chaîne · ${AGAIN}` : AGAIN],
   asks: () => ["start", "Appuyez sur OK pour lancer la lecture"],
 };
 

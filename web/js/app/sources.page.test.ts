@@ -6,7 +6,7 @@ import { drawNow } from "../changes";
 import { loadStored } from "../epg.client";
 import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
-import { forgetDeleted } from "../sources";
+import { forgetDeleted, load } from "../sources";
 import { importFile, openSrc } from "../srcui";
 import { boot, idbGet, S } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -144,6 +144,21 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   expect(S.ch).toBe(before);
   drawNow();
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
+});
+
+test("a server that swallows all questions at once is soon asked one by one", async () => {
+  const s = source({});
+  // As many as a browser asks at once.
+  await control.fail({ how: "silence", user: s.u, times: 6 });
+  const items = await load(s, {
+    ext: "ts",
+    account: { ms: 500, first: false },
+    playlist: 0,
+    trial: false,
+    step() {},
+    whole: async () => {},
+  });
+  expect(items).toHaveLength(40);
 });
 
 test("the user stays where he is during a refresh, with what he has ticked", async () => {

@@ -132,7 +132,7 @@ function cell(p: Programme, i: number, now: number): Markup {
     html`<span><b translate="no">${p.t}</b>${width >= LINES && html`<small>${cellText(p, hours, now)}</small>`}</span>`;
   return html`<button type="button" tabindex="-1" data-i="${i}" data-g="${genreIn(p)}" class="${on && "on"} ${
     p.e <= now && "past"
-  }" style="left:${left}px;width:${width}px" title="${p.t} · ${hours}">${text}${
+  }" style="left:${left}px;width:${width}px" title="${p.t} · ${hours}" ${!text && html`translate="no"`}>${text}${
     on && html`<i style="width:${elapsed(p, now)}%"></i>`
   }</button>`;
 }

@@ -9,21 +9,25 @@ export interface Asking {
   ms?: number;
   /** Requests in all while nobody answers. */
   tries?: number;
+  /** Ends the time early, for all requests. */
+  stop?: AbortSignal;
 }
 
 /** Asks a provider, and reads its answer to the end. It fails with a `Refusal`, whose message is for the user. */
 export async function ask<T>(
   url: string,
   read: (answer: Response) => Promise<T>,
-  { voice, ms = 90_000, tries = 1 }: Asking = {},
+  { voice, ms = 90_000, tries = 1, stop: early }: Asking = {},
 ): Promise<T> {
   for (let left = tries - 1; ; left--) {
     const stop = new AbortController();
     let late = false;
-    const timer = setTimeout(() => {
+    const end = () => {
       late = true;
       stop.abort();
-    }, ms);
+    };
+    const timer = setTimeout(end, ms);
+    early?.addEventListener("abort", end);
     let answer: Response | undefined;
     let failure: Refusal;
     try {
@@ -41,10 +45,11 @@ export async function ask<T>(
       if (known && answer) left = 0;
     } finally {
       clearTimeout(timer);
+      early?.removeEventListener("abort", end);
       // The rest of an answer would keep one of the account's connections.
       stop.abort();
     }
-    if (left < 1) throw failure;
+    if (left < 1 || early?.aborted) throw failure;
     await sleep(1500);
   }
 }

@@ -90,6 +90,9 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   const failed = (e: Refusal) => {
     first ??= e;
   };
+  let answers = 0;
+  /** Ends the questions asked at once. A large list may take minutes, but not where even the account is silent. */
+  const silent = new AbortController();
 
   let about: AccountAnswer | undefined;
   const introduce = async () => {
@@ -102,16 +105,17 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   }
 
   const lists = openLists();
-  const fetchList = async (name: ListName): Promise<void> => {
+  const fetchList = async (name: ListName, stop?: AbortSignal): Promise<void> => {
     const { action, ms } = LISTS[name];
     const read = async (answer: Response) => {
+      answers++;
       const body = await bytes(answer, { most: MOST });
       return lists.take(name, body).catch(() => {
         throw new Refusal("unreadable");
       });
     };
     try {
-      const n = await ask(`${base}&action=${action}`, read, { voice, tries, ms });
+      const n = await ask(`${base}&action=${action}`, read, { voice, tries, ms, stop });
       sizes.set(name, n);
       mark(name, n < 0 ? "✓" : `✓ ${count(n)}`);
     } catch (e) {
@@ -122,7 +126,14 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   let items: CatalogItem[];
   try {
     way.step("lists", detail);
-    await Promise.all([!way.account.first && introduce().catch(failed), ...NAMES.map(fetchList)]);
+    const unknown = (e: Refusal) => {
+      failed(e);
+      if (e.why === "late" && !answers) silent.abort();
+    };
+    await Promise.all([
+      !way.account.first && introduce().catch(unknown),
+      ...NAMES.map((name) => fetchList(name, silent.signal)),
+    ]);
     // Servers that choke on many questions at once often answer a single one.
     for (const name of NAMES) {
       if (sizes.has(name)) continue;

@@ -1,13 +1,18 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, inject, test, vi } from "vitest";
+import { remote } from "../../../test/provider/remote";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android } from "../../js/types/host";
 import type { PlayerRequest } from "../../js/types/playback";
 import type { SeriesInfo } from "../../js/types/series";
+import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
-import { noteHealth, S } from "../data";
+import { noteHealth, reindex, S } from "../data";
+import { back, Screen, setBase } from "../ui";
 import { installHostPlayer } from "./hostplayer";
 import { installPlay, resumeAt } from "./play";
 import { installPreview } from "./preview";
+
+const control = remote(inject("provider"));
 
 const channel = (i: number): CatalogItem => ({
   id: `x${i}`,
@@ -30,6 +35,7 @@ beforeEach(() => {
   installPreview();
   installPlay();
   installHostPlayer();
+  globalThis.__andPl!({ t: "closed" });
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   Object.assign(S, { pos: {}, sp: {} });
   Object.assign(S.o, { dead: {} });
@@ -47,6 +53,20 @@ test("a large category is sent around the chosen channel, without those that are
   // The chosen one stays, whatever its health.
   expect(range(100)).toEqual([4000, "x0", "x4000"]);
   expect(range(9500)).toEqual([4000, "x6000", "x9999"]);
+});
+
+test("a channel started alone has its category around it, unless it is watched through its recording", () => {
+  S.ch = [channel(1), channel(2), { ...channel(3), group: "Ailleurs" }];
+  reindex();
+  const listed = () => {
+    C.playLive(S.ch[1], [S.ch[1]!]);
+    return sent().list.map(({ id }) => id);
+  };
+  expect(listed()).toEqual(["x1", "x2"]);
+  vi.stubGlobal("rec", { relay: true });
+  vi.stubGlobal("__andRecOn", () => true);
+  expect(listed()).toEqual(["x2"]);
+  vi.unstubAllGlobals();
 });
 
 const season = (n: number, episodes: number) => ({
@@ -74,6 +94,41 @@ test.each([
   expect(resumeAt(info, mark)).toEqual(where);
   // A record of another device is completed.
   if (mark) expect(mark.ep).toMatchObject({ s: expect.any(Number) });
+});
+
+test("episodes that come late play once, and not when the viewer went back or watches something else", async () => {
+  draw(document.body, html`<div id="base"></div><div id="layers"></div>`);
+  setBase(new Screen($("#base")!));
+  const { account, samples } = inject("provider");
+  const u = `demo-late-episodes${Date.now()}`;
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, ...account, u }];
+  await control.fail({ how: "slow", ms: 700, user: u });
+  const begin = (n: number) => {
+    const c = { ...series, id: `s${n}`, sid: String(samples.series + n) };
+    C.resumeSeries!(c);
+    C.resumeSeries!(c);
+  };
+  const waiting = () => $(".busy:not([inert])");
+  const answers = async (n: number) => {
+    await expect.poll(async () => (await control.asked(u)).filter((a) => a.end).length).toBe(n);
+    await sleep(100);
+  };
+  begin(1);
+  await vi.waitFor(() => expect(waiting()).toBeTruthy());
+  back();
+  await answers(1);
+  expect([waiting(), play.mock.calls.length]).toEqual([null, 0]);
+
+  begin(2);
+  C.playLive(channel(1));
+  await answers(2);
+  expect(play).toHaveBeenCalledOnce();
+  globalThis.__andPl!({ t: "closed" });
+
+  begin(3);
+  await answers(3);
+  expect([play.mock.calls.length, sent().item.type, waiting()]).toEqual([2, "serie", null]);
+  await control.heal(u);
 });
 
 test("the player's events move a series on to its end, and each position belongs to the series", () => {

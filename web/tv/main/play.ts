@@ -24,9 +24,10 @@ import {
   setOpt,
   srcOf,
   titleOf,
+  zapFrom,
 } from "../data";
 import { stopTrailers } from "../trailers";
-import { toast } from "../ui";
+import { type BusyHandle, busy, toast } from "../ui";
 import { forgetPreview } from "./preview";
 import { type Playing, playing, setPlaying } from "./state";
 
@@ -49,6 +50,8 @@ declare global {
 /** A zapping list is sent with every request, between the key press and the picture. */
 const LIST_MAX = 4000;
 const ALTERNATIVES = 4;
+/** What takes no longer needs no sign that it is coming, ms. */
+const SILENT = 300;
 
 /** What the player is told with every title. */
 function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
@@ -109,6 +112,13 @@ export function zapList(c: CatalogItem, list: readonly CatalogItem[] = []): Cata
   return alive.slice(from, from + LIST_MAX);
 }
 
+/**
+ * Started alone, from a reminder or a search, a channel has its category around it: the arrows lead on. Not when it is
+ * watched through its recording, which another channel may end.
+ */
+const around = (c: CatalogItem, list: readonly CatalogItem[]): readonly CatalogItem[] =>
+  list.length > 1 || relayUrl(c) ? list : zapFrom(c, [c]);
+
 const subtitled = (...texts: (string | undefined)[]): boolean =>
   /\b(?:vostfr|vost|stfr)\b/i.test(texts.join(" "));
 
@@ -118,6 +128,7 @@ function start(
   name: string,
   request: () => Pick<PlayerRequest, "item"> & Partial<PlayerRequest>,
 ): void {
+  awaited = undefined;
   setPlaying(p);
   C.watched?.(p);
   globalThis.__vynCinema = (p.kind === "film" || p.kind === "ep") && opt("tvCinema");
@@ -142,7 +153,7 @@ export function playLive(
   addHist(c);
   start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => ({
     item: liveItem(c),
-    list: zapList(c, list).map(liveItem),
+    list: zapList(c, around(c, list)).map(liveItem),
     zapPre: zapAhead(srcOf(c)),
   }));
 }
@@ -281,9 +292,38 @@ export function resumeAt(info: SeriesInfo, mark?: SeriesProgress): [si: number, 
   return [si, ei, at?.t ?? 0];
 }
 
+/** The series whose episodes are awaited. Back, or whatever starts meanwhile, is what the viewer wants instead. */
+let awaited: CatalogItem | undefined;
+
+/** The episodes of a series, as long as the viewer waits for them. */
+async function episodes(c: CatalogItem): Promise<SeriesInfo | null | undefined> {
+  awaited = c;
+  let wait: BusyHandle | undefined;
+  const slow = setTimeout(() => {
+    if (awaited === c && !playing())
+      wait = busy("Chargement…", () => {
+        awaited = undefined;
+      });
+  }, SILENT);
+  try {
+    const info = await seriesInfo(c);
+    if (awaited !== c) return undefined;
+    // A second press asked for the same.
+    awaited = undefined;
+    return info;
+  } catch (e) {
+    if (awaited === c) throw e;
+    return undefined;
+  } finally {
+    clearTimeout(slow);
+    wait?.done();
+  }
+}
+
 async function resumeSeries(c: CatalogItem, given?: SeriesInfo | null): Promise<void> {
   try {
-    const info = given ?? (await seriesInfo(c));
+    const info = given ?? (await episodes(c));
+    if (info === undefined) return;
     if (!info?.seasons.length) return C.details(c);
     playEpisode(c, info, ...resumeAt(info, progressOf(c)));
   } catch (e) {
