@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { afterEach, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { Face } from "../../host/room";
 import { DICT, PAT } from "../../web/js/i18n.dict";
 import { plain } from "../../web/js/lib/translate";
@@ -12,9 +12,9 @@ await import("../../web/tv/i18n.tv");
 
 type Other = "en" | "nl";
 
-let program: Program;
-let page: Page;
-afterEach(() => program?.close());
+// The walks are long: they go side by side.
+const started: Program[] = [];
+afterAll(() => Promise.all(started.map((program) => program.close())));
 
 // What is still French
 
@@ -29,7 +29,7 @@ const isFrench = (text: string, to: Other): boolean =>
   words(text).some((word) => ours.has(word) && !others[to].has(word));
 
 /** What the page says, without the names and texts from outside that stand on it. */
-const said = (): Promise<string[]> =>
+const said = (page: Page): Promise<string[]> =>
   page.evaluate(() => {
     const all = new Set<string>();
     const visit = (node: Node) => {
@@ -54,14 +54,14 @@ const said = (): Promise<string[]> =>
 const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Essai|Info Lumen/;
 
 /** Looks at one place after the other, and lists what is still French there. */
-function walk(to: Other) {
+function walk(page: Page, to: Other) {
   const seen = new Set<string>();
   const found: string[] = [];
   return {
     found,
     async look(place: string): Promise<void> {
       await page.waitForTimeout(150);
-      for (const text of (await said()).map(plain)) {
+      for (const text of (await said(page)).map(plain)) {
         if (seen.has(text)) continue;
         seen.add(text);
         if (!ELSE.test(text) && isFrench(text, to)) found.push(`${place}: ${text}`);
@@ -71,9 +71,10 @@ function walk(to: Other) {
 }
 
 /** A face whose user has chosen a language before. */
-async function startIn(lang: string, face: Face, user: string): Promise<void> {
-  program = await startProgram(face, { user, size: 400, ffmpeg: false });
-  ({ page } = program);
+async function startIn(lang: string, face: Face, user: string): Promise<Page> {
+  const program = await startProgram(face, { user, size: 400, ffmpeg: false });
+  started.push(program);
+  const { page } = program;
   await page.addInitScript(
     ([key, lang]) => {
       const state = JSON.parse(localStorage.getItem(key) ?? '{"o":{}}');
@@ -83,10 +84,11 @@ async function startIn(lang: string, face: Face, user: string): Promise<void> {
     [KEY, lang] as const,
   );
   await page.goto(program.running.host.origin);
+  return page;
 }
 
 /** Opens a screen of the television. */
-async function go(id: string): Promise<void> {
+async function go(page: Page, id: string): Promise<void> {
   await page.evaluate((id) => (globalThis as unknown as { __vynGo(id: string): void }).__vynGo(id), id);
   await page.locator(`#pg-${id}.vis`).waitFor();
 }
@@ -96,11 +98,11 @@ const AGAIN = /^(Re(load|start|set)|(App|Interface) opnieuw|Instellingen herstel
 
 const LANGUAGES: readonly Other[] = ["en", "nl"];
 
-test.each(LANGUAGES)("the PC face is whole in %s", { timeout: 120_000 }, async (lang) => {
-  await startIn(lang, "pc", "demo");
+test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 120_000 }, async (lang) => {
+  const page = await startIn(lang, "pc", "demo");
   await page.waitForSelector("#chs .c[data-id]");
   await expect.poll(() => page.getAttribute("html", "lang")).toBe(lang);
-  const { found, look } = walk(lang);
+  const { found, look } = walk(page, lang);
   const open = async (selector: string, button: "left" | "right" = "left") => {
     await page.locator(selector).first().click({ button });
     await look(selector);
@@ -137,10 +139,10 @@ test.each(LANGUAGES)("the PC face is whole in %s", { timeout: 120_000 }, async (
   expect(found).toEqual([]);
 });
 
-test.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, async (lang) => {
-  await startIn(lang, "tv", "demo-tv");
+test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, async (lang) => {
+  const page = await startIn(lang, "tv", "demo-tv");
   await page.locator("#pg-home .on .cr .f").waitFor();
-  const { found, look } = walk(lang);
+  const { found, look } = walk(page, lang);
   const open = page.locator("#layers > :not([inert]), dialog[open]");
   const close = async () => {
     for (let i = 0; i < 5 && (await open.count()); i++) await press(page, "Escape");
@@ -148,7 +150,7 @@ test.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, asyn
 
   await look("home");
   for (const id of ["search", "live", "guide", "fav", "rec", "profiles", "serie", "film"]) {
-    await go(id);
+    await go(page, id);
     await look(id);
   }
   await press(page, "ContextMenu");
@@ -158,7 +160,7 @@ test.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, asyn
   await look("details of a film");
   await press(page, "Escape");
 
-  await go("settings");
+  await go(page, "settings");
   const rows = page.locator(".set-rows .it");
   const sections = await page.locator(".set-secs .it").count();
   for (let section = 1; section < sections; section++) {
@@ -178,8 +180,8 @@ test.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, asyn
   expect(found).toEqual([]);
 });
 
-test("the PC face changes its language at once, comes back to the same French, and starts without a dictionary", async () => {
-  await startIn("fr", "pc", "demo");
+test.concurrent("the PC face changes its language at once, comes back to the same French, and starts without a dictionary", async () => {
+  const page = await startIn("fr", "pc", "demo");
   await page.waitForSelector("#chs .c[data-id]");
   await page.click("#bSet");
   const tabs = () => page.locator("#tabs").innerText();
@@ -202,10 +204,10 @@ test("the PC face changes its language at once, comes back to the same French, a
   expect([await page.getAttribute("html", "lang"), await tabs()]).toEqual(["en", french[0]]);
 });
 
-test("the television changes its language by the remote, and speaks it from the next start", async () => {
-  await startIn("fr", "tv", "demo-tv");
+test.concurrent("the television changes its language by the remote, and speaks it from the next start", async () => {
+  const page = await startIn("fr", "tv", "demo-tv");
   await page.locator("#pg-home .on .cr .f").waitFor();
-  await go("settings");
+  await go(page, "settings");
   const selected = (list: string) => page.locator(`.${list} .it.f`).innerText();
   await expect
     .poll(async () => {
