@@ -30,7 +30,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await kill();
   running.close();
-  // Its other processes end a moment after it.
   rmSync(dir, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
@@ -41,6 +40,8 @@ async function start(): Promise<Page> {
   const args = ["--headless=new", ...root, "--disable-gpu", "--no-first-run", profile];
   browser = spawn(program()!, [...args, "--remote-debugging-port=0"], {
     stdio: ["ignore", "ignore", "pipe"],
+    // A group of its own, which ends as a whole.
+    detached: true,
   });
   for await (const line of createInterface(browser.stderr!)) {
     const address = /^DevTools listening on (.*)/.exec(line)?.[1];
@@ -55,7 +56,9 @@ async function start(): Promise<Page> {
 
 async function kill(): Promise<void> {
   const ended = once(browser, "exit");
-  if (browser.kill("SIGKILL")) await ended;
+  if (browser.exitCode !== null || browser.signalCode) return;
+  process.kill(-browser.pid!, "SIGKILL");
+  await ended;
 }
 
 test("a favourite and an account outlive the browser, in a state that it would write minutes later", async () => {
