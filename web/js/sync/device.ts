@@ -20,9 +20,11 @@ export function devId(): string {
   return id;
 }
 
+const onWindows = navigator.userAgent.includes("Windows");
+
 function me(): { id: string; name: string; kind: DeviceKind } {
   const env = globalThis.android?.env();
-  const name = opt("devName") || (env ? env.model || "Téléphone" : "PC Windows");
+  const name = opt("devName") || (env ? env.model || "Téléphone" : onWindows ? "PC Windows" : "PC");
   return { id: devId(), name, kind: env ? (env.tv ? "tv" : "phone") : "pc" };
 }
 

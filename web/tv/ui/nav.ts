@@ -53,11 +53,7 @@ export function setBase(s: Screen): void {
   stack[0] = s;
 }
 
-const markLayers = () => {
-  const { classList } = document.body;
-  classList.toggle("layer-open", stack.length > 1);
-  classList.toggle("dlg-open", !!top()?.el.classList.contains("dlg"));
-};
+const markLayers = () => document.body.classList.toggle("layer-open", stack.length > 1);
 
 /** Opens a layer. The caller then focuses one of its zones. */
 export function pushLayer(layer: Screen): void {
