@@ -2,6 +2,7 @@ import { createHmac, randomBytes } from "node:crypto";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { hold } from "../../web/js/lib/bag";
 import { address, same } from "../guard";
 import { whole } from "../net";
 import { type MakeRoom, num, strings, webUrl } from "../room";
@@ -52,9 +53,7 @@ export const room: MakeRoom = async (host) => {
   const isBad = (url: string) => (bad.get(url) ?? 0) > Date.now();
   function blame(url: string, ms: number) {
     perf.failed++;
-    bad.delete(url);
-    bad.set(url, Date.now() + ms);
-    if (bad.size > 5000) bad.delete(bad.keys().next().value as string);
+    hold(bad, url, Date.now() + ms, 5000);
   }
 
   let told = false;

@@ -1,6 +1,7 @@
 import { createDecipheriv } from "node:crypto";
 import type { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { hold } from "../../../web/js/lib/bag";
 import { unpacked, whole } from "../../net";
 import type { Host } from "../../room";
 import { type Playlist, readPlaylist, type Segment } from "./playlist";
@@ -45,8 +46,7 @@ export function makeSegments(host: Host, { write, all, lost, progress }: Segment
   async function keyOf({ key, n }: Segment, signal: AbortSignal) {
     if (!key) return;
     const known = keys.get(key.url) ?? (await whole(await ask(key.url, undefined, signal), 1024));
-    keys.set(key.url, known);
-    if (keys.size > 20) keys.delete(keys.keys().next().value as string);
+    hold(keys, key.url, known, 20);
     const iv = (key.iv?.replace(/^0x/i, "") ?? n.toString(16)).padStart(32, "0").slice(-32);
     return createDecipheriv("aes-128-cbc", known, Buffer.from(iv, "hex"));
   }

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, type Readable } from "node:stream";
+import { hold } from "../../../web/js/lib/bag";
 import type { Cause } from "../../../web/js/lib/refusals";
 import { causeOfError, unpacked, whole } from "../../net";
 import { mayEnter } from "../../owner";
@@ -69,9 +70,8 @@ export async function openIntake(host: Host) {
   function address({ id, names }: Reading, url: string, otherwise = ""): string {
     const ending = EXTENSION.exec(new URL(url).pathname)?.[0] ?? otherwise;
     const name = createHash("sha256").update(url).digest("base64url").slice(0, 16) + ending;
-    names.set(name, url);
     // A channel goes on naming new ones.
-    if (names.size > 5000) names.delete(names.keys().next().value as string);
+    hold(names, name, url, 5000);
     return `http://127.0.0.1:${port}/${id}/${name}`;
   }
 

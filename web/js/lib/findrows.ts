@@ -8,6 +8,34 @@ const AROUND = new Set(
   ).split(" "),
 );
 
+/** What people call things, and what the settings of every face say instead. */
+export const COMMON: Readonly<Record<string, string>> = {
+  "4k": "double fhd hd",
+  uhd: "double",
+  fhd: "double",
+  hd: "double",
+  doublon: "double",
+  epg: "guide",
+  programme: "guide",
+  son: "audio volume",
+  code: "pin",
+  theme: "couleur apparence",
+  vpn: "proxy",
+  cacher: "masquer",
+  buffer: "tampon",
+  voix: "dialogue",
+  fort: "volume egalise",
+  petit: "taille",
+  petite: "taille",
+  gros: "taille",
+  grosse: "taille",
+  grand: "taille",
+  grande: "taille",
+  gosse: "enfant",
+  trailer: "bande-annonce",
+  backup: "sauvegarde",
+};
+
 /** The words of a text as they are compared: in small letters, without accents. */
 const wordsOf = (text: string): string[] =>
   plain(text)

@@ -1,4 +1,5 @@
 import type { Source } from "../types/catalog";
+import { hold } from "./bag";
 import { together } from "./pending";
 import { isRow, type Row } from "./told";
 
@@ -85,10 +86,7 @@ export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInf
     }
   }
 
-  function remember(key: string, r: unknown): void {
-    memory.set(key, r);
-    if (memory.size > IN_MEMORY) memory.delete(memory.keys().next().value!);
-  }
+  const remember = (key: string, r: unknown): void => hold(memory, key, r, IN_MEMORY);
 
   const cached = (kind: Kind, id: string, fetcher: Fetcher<unknown>, keepNull = true): Promise<unknown> => {
     const key = `i${kind}:${id}`;

@@ -1,3 +1,5 @@
+import { hold } from "./bag";
+
 /*
  * How fast this device is, measured where it is used: the last timings of each kind, the slow frames with what
  * probably caused them, and notes on the state. It stays on the device until a report or the heartbeat asks.
@@ -172,9 +174,7 @@ export const noteKey = (k?: unknown): void => void (lastKey = String(k ?? ""));
 
 /** Notes that a heavy action starts: a slow frame that follows is put down to it. */
 export function note(tag: string, at = clock()): void {
-  actions.delete(tag);
-  actions.set(tag, at);
-  if (actions.size > 24) actions.delete(actions.keys().next().value!);
+  hold(actions, tag, at, 24);
 }
 
 /** What probably made the frame between two times of the page's clock slow, and how long scripts ran in it. */

@@ -1,28 +1,18 @@
+import { COMMON } from "../lib/findrows";
 import { shell } from "./shell";
 
 /* What the settings have to say, apart from their rows. */
 
 /** What people call things, and what the rows say instead. */
 export const SYNONYMS: Readonly<Record<string, string>> = {
-  "4k": "double fhd hd",
-  uhd: "double",
-  fhd: "double",
-  hd: "double",
-  doublon: "double",
+  ...COMMON,
   coupure: "stabilite tampon bascule",
   saccade: "stabilite tampon animations",
-  epg: "guide",
-  programme: "guide",
-  son: "audio volume",
   langue: "audio sous-titres",
   mot: "pin code",
   parental: "enfant pin verrou",
   mise: "jour version",
-  theme: "couleur apparence",
-  vpn: "proxy",
   lent: "stabilite cache",
-
-  cacher: "masquer",
   enlever: "masquer retire supprim efface",
   retirer: "masquer supprim",
   supprimer: "efface vider masquer",
@@ -32,21 +22,12 @@ export const SYNONYMS: Readonly<Record<string, string>> = {
   bloque: "tampon blocage verrou",
   rame: "stabilite tampon animations cache",
   freeze: "tampon blocage",
-  buffer: "tampon",
   decale: "synchronisation decalage retard",
   levre: "synchronisation",
-  voix: "dialogue",
   entend: "dialogue volume son",
-  fort: "volume egalise",
   muet: "son audio",
   muette: "son audio",
   image: "video ecran",
-  petit: "taille",
-  petite: "taille",
-  gros: "taille",
-  grosse: "taille",
-  grand: "taille",
-  grande: "taille",
   agrandir: "taille",
   zoom: "taille format",
   ecriture: "texte police taille",
@@ -60,9 +41,7 @@ export const SYNONYMS: Readonly<Record<string, string>> = {
   vf: "langue francais",
   passe: "pin code mots",
   mdp: "passe code",
-  code: "pin",
   adulte: "adult verrou",
-  gosse: "enfant",
   coucher: "couvre-feu",
   horaire: "couvre-feu decalage",
   heure: "couvre-feu decalage temps",
@@ -70,7 +49,6 @@ export const SYNONYMS: Readonly<Record<string, string>> = {
   ouvrir: "demarr",
   allumer: "demarr",
   sauver: "sauvegarde export",
-  backup: "sauvegarde",
   telephone: "telecommande mobile",
   touche: "raccourcis clavier",
   bug: "probleme diagnostic",
@@ -84,7 +62,6 @@ export const SYNONYMS: Readonly<Record<string, string>> = {
   synopsis: "resume",
   acteur: "photos",
   pub: "bande-annonce",
-  trailer: "bande-annonce",
 };
 
 interface Answer {

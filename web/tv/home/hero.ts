@@ -202,7 +202,7 @@ export class Hero {
     if (other || heading!.dataset["t"] !== title)
       heading!.replaceWith(
         make(
-          html`<h1 translate="no" data-t="${title}" class="${title.length > LONG && "long"}"><span>${title}</span></h1>`,
+          html`<h1 translate="no" data-t="${title}" class="headline ${title.length > LONG && "long"}"><span>${title}</span></h1>`,
         ),
       );
     update(middle!, html`${on}`);

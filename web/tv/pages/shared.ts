@@ -1,3 +1,4 @@
+import { hold } from "../../js/lib/bag";
 import { midnight } from "../../js/lib/guidegrid";
 import { dates } from "../../js/lib/locale";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
@@ -206,8 +207,7 @@ export function ambiance(el?: HTMLElement | null, c?: CatalogItem | null): void 
   colouring = setTimeout(async () => {
     const mine = colouring;
     const colour = (await posterColor(imgSrc(address, 120)).catch(() => null)) ?? "";
-    colours.set(address, colour);
-    if (colours.size > 600) colours.delete(colours.keys().next().value!);
+    hold(colours, address, colour, 600);
     if (mine === colouring) set(colour);
   }, 350);
 }

@@ -1,4 +1,5 @@
 import type { CaptionTrack } from "../../types/host";
+import { hold } from "../bag";
 
 /** The captions that the trailers' player is told to show: a track, or its translation. */
 export interface CaptionChoice {
@@ -33,8 +34,7 @@ export function ccTrackFor(id: string): Promise<CaptionChoice | null> {
       (tracks) => ccChoose(Array.isArray(tracks) ? tracks : []),
       () => null,
     );
-    asked.set(id, choice);
-    if (asked.size > MOST) asked.delete(asked.keys().next().value!);
+    hold(asked, id, choice, MOST);
   }
   return choice;
 }

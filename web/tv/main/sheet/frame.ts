@@ -77,7 +77,7 @@ export abstract class Sheet extends Layer {
             html`<img src="${small}" alt=""><img src="${imgSrc(c.logo, 600)}" alt="" decoding="async">`
           }</div>
           <div class="dt">
-            <h1 translate="no" class="${title.length > 44 && "long"}"><span>${title}</span></h1>
+            <h1 translate="no" class="headline ${title.length > 44 && "long"}"><span>${title}</span></h1>
             <p class="kick">${[kind, yearOf(c), groupLabel(c.group)].filter(Boolean).join(" · ")}</p>
             <div class="meta">${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}<span class="chips"></span><i class="bar big" hidden><i></i></i></div>
             <p class="plot wait">Chargement du résumé…</p>
