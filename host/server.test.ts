@@ -137,6 +137,9 @@ test("a sign-in's return is given once, to the page that waits for it", async ()
   const from = { "sec-fetch-site": "cross-site", "sec-fetch-mode": "navigate" };
   const back = await ask(`${host.origin}/oauth?state=${state}&code=abc`, { headers: from });
   expect(back.body.toString()).toContain("Connexion réussie");
+  await host.call("cfg:set", { lang: "nl" });
+  const refused = await ask(`${host.origin}/oauth?state=${state}2&error=denied`, { headers: from });
+  expect(refused.body.toString()).toContain("Aanmelden geannuleerd");
   expect((await ask(`${host.origin}/oauth/code?state=${state}`, { headers: from })).status).toBe(403);
   const code = async () => JSON.parse((await host.load(`/oauth/code?state=${state}`)).body.toString());
   expect([await code(), await code()]).toEqual([{ code: "abc" }, {}]);

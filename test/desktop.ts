@@ -75,7 +75,7 @@ export function click(at: string | Element): void {
 /** Presses the button that reads so. */
 export function press(text: string, root: ParentNode = document): void {
   drawNow();
-  const button = $$("button", root).find((b) => b.textContent!.trim() === text);
+  const button = $$("button", root).find((b) => read(b) === text);
   if (!button) throw new Error(`no button « ${text} »`);
   click(button);
 }

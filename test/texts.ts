@@ -162,13 +162,19 @@ const isMarkup = (node: Node): boolean =>
   (node.type === "CallExpression" && /^(ic|dlgHead|logoImg|own)$/.test(calleeOf(node))) ||
   children(node).some(isMarkup);
 
+const treeOf = (source: string): Node => parseAst(source, { lang: "ts" }) as unknown as Node;
+
+/** Holds the ending that all files use. */
+const COMMON = treeOf(readFileSync("web/js/lib/locale.ts", "utf8"));
+
 class Reader {
   readonly texts: Texts = new Map();
   /** Endings that depend on a number, by the name of the value or function that gives them. */
   private readonly endings = new Map<string, Node>();
 
   constructor(private readonly source: string) {
-    const tree = parseAst(source, { lang: "ts" }) as unknown as Node;
+    const tree = treeOf(source);
+    this.learn(COMMON);
     this.learn(tree);
     this.walk(tree);
   }
@@ -181,7 +187,8 @@ class Reader {
     const name = node.type === "VariableDeclarator" && (node["id"] as Node)["name"];
     if (name) {
       const value = node["init"] as Node | null;
-      const given = value?.type === "ArrowFunctionExpression" ? (value["body"] as Node) : value;
+      const asked = value?.type === "ArrowFunctionExpression";
+      const given = asked ? (value["body"] as Node) : value;
       const isText = (n: unknown) =>
         (n as Node).type === "Literal" && String((n as Node)["value"]).length < 12;
       if (
@@ -189,7 +196,7 @@ class Reader {
         isText(given["consequent"]) &&
         isText(given["alternate"])
       )
-        this.endings.set(String(name), given);
+        this.endings.set(asked ? `${name}()` : String(name), given);
     }
     for (const child of children(node)) this.learn(child);
   }
@@ -226,7 +233,8 @@ class Reader {
         return of("expression");
       case "Identifier":
       case "CallExpression": {
-        const ending = this.endings.get(node.type === "Identifier" ? String(node["name"]) : calleeOf(node));
+        const name = node.type === "Identifier" ? String(node["name"]) : `${calleeOf(node)}()`;
+        const ending = this.endings.get(name);
         if (!ending) break;
         const [about] = (node["arguments"] as Node[] | undefined) ?? [];
         const { text: yes } = this.forms(ending["consequent"] as Node)[0]!;

@@ -2,7 +2,7 @@ import "./css/phone-add.css";
 import "./js/old";
 import { post } from "./js/phone";
 import type { PhoneSource } from "./js/types/host";
-import { $, $$ } from "./js/util";
+import { $, $$, draw } from "./js/util";
 
 /* The page on which a phone types a subscription for a PC or a television, or sends a television a whole backup. */
 
@@ -18,7 +18,7 @@ const filled = (...ids: string[]): boolean => ids.every((id) => typed(id).trim()
 
 function say(at: HTMLElement, text: string, ok = false): void {
   at.hidden = !text;
-  at.textContent = text;
+  draw(at, text);
   at.classList.toggle("ok", ok);
 }
 

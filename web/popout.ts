@@ -39,7 +39,7 @@ const player = new Player(v);
 const seek = $<HTMLInputElement>("#seek")!;
 
 const say = (text: string): void => {
-  $("#msg")!.textContent = text;
+  draw($("#msg")!, text);
 };
 
 function start(): void {

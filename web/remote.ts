@@ -163,7 +163,7 @@ async function sendSubs(file: File): Promise<void> {
   const at = $("#said")!;
   const say = (message: string, ok = false) => {
     at.hidden = false;
-    at.textContent = message;
+    draw(at, message);
     at.classList.toggle("ok", ok);
   };
   if (file.size > MOST_SUBS) return say("Fichier trop gros");

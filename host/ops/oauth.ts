@@ -1,7 +1,23 @@
 import type { MakeRoom } from "../room";
 
-const page = (title: string, text: string) => `<!doctype html>
-<html lang="fr"><meta charset="utf-8"><meta name="color-scheme" content="dark light"><title>Vyn TV</title>
+/** What the page says that the browser ends on. */
+const WORDS = {
+  fr: {
+    done: ["Connexion réussie", "Vous pouvez fermer cet onglet et revenir à Vyn TV."],
+    off: ["Connexion annulée", "Fermez cet onglet, puis recommencez depuis Vyn TV."],
+  },
+  en: {
+    done: ["You're signed in", "You can close this tab and go back to Vyn TV."],
+    off: ["Sign-in cancelled", "Close this tab, then try again from Vyn TV."],
+  },
+  nl: {
+    done: ["U bent aangemeld", "U kunt dit tabblad sluiten en teruggaan naar Vyn TV."],
+    off: ["Aanmelden geannuleerd", "Sluit dit tabblad en probeer het opnieuw vanuit Vyn TV."],
+  },
+} as const;
+
+const page = (lang: string, [title, text]: readonly [string, string]) => `<!doctype html>
+<html lang="${lang}"><meta charset="utf-8"><meta name="color-scheme" content="dark light"><title>Vyn TV</title>
 <style>body{font:18px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center}</style>
 <h1>${title}</h1><p>${text}</p></html>`;
 
@@ -23,7 +39,7 @@ export function returnOf(state: string, stop: AbortSignal): Promise<Came | undef
 }
 
 /** The return address of a sign-in: another site sends the browser here, and the waiting page asks what came. */
-export const room: MakeRoom = () => {
+export const room: MakeRoom = (host) => {
   const came = new Map<string, Came>();
   return {
     routes: [
@@ -41,11 +57,9 @@ export const room: MakeRoom = () => {
             for (const old of [...came.keys()].slice(0, -20)) came.delete(old);
           }
           res.setHeader("content-type", "text/html; charset=utf-8");
-          res.end(
-            code
-              ? page("Connexion réussie", "Vous pouvez fermer cet onglet et revenir à Vyn TV.")
-              : page("Connexion annulée", "Fermez cet onglet, puis recommencez depuis Vyn TV."),
-          );
+          const { lang } = host.config();
+          const to = lang === "en" || lang === "nl" ? lang : "fr";
+          res.end(page(to, WORDS[to][code ? "done" : "off"]));
         },
       },
       {

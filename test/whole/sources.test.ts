@@ -41,7 +41,7 @@ test("an account and a portal are added at the first start, and are there at the
   await loaded();
   const lines = await page.locator("#srcList li").allInnerTexts();
   expect(lines).toEqual([expect.stringContaining("Xtream"), expect.stringContaining("Portail MAG")]);
-  expect(lines[1]).toMatch(/[1-9]\d* chaînes · 0 films/);
+  expect(lines[1]).toMatch(/[1-9]\d* chaînes · 0 film ·/);
 
   // Both the state and the lists are written a moment later, and at the latest when the page closes.
   await page.waitForTimeout(1500);

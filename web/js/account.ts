@@ -1,4 +1,4 @@
-import { count } from "./lib/locale";
+import { count, s } from "./lib/locale";
 import "./account.css";
 import { type Cell, type Check, summary } from "./lib/account";
 import { S, save } from "./store";
@@ -69,7 +69,7 @@ function card(source: Source, check: Check, n = { live: 0, film: 0, serie: 0 }):
       ${cell("Expiration", about.exp)}
       ${cell("Connexions", about.conn)}
       ${cell("Serveur", server)}
-      ${cell("Contenu", { t: `${count(n.live)} chaînes`, d: `${count(n.film)} films · ${count(n.serie)} séries` })}
+      ${cell("Contenu", { t: `${count(n.live)} chaîne${s(n.live)}`, d: `${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}` })}
     </dl>
   </section>`;
 }

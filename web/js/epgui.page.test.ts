@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { desktop, item, reset, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import { provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
@@ -35,7 +36,7 @@ function watch(cur: CatalogItem | null): void {
 }
 const plan = vi.fn();
 
-const text = (id: string) => $(`#${id}`)!.textContent?.trim();
+const text = (id: string) => read($(`#${id}`));
 const rowOf = (title: string) => $$("#gl2 li").find((li) => li.textContent?.includes(title));
 const buttons = (title: string) => $$("button", rowOf(title)).map((b) => b.title || b.textContent);
 const use = (title: string, button: string) =>

@@ -1,4 +1,5 @@
 import { dates } from "./lib/locale";
+import { asIs } from "./lib/translate";
 import "../css/guide.css";
 import { followReminders } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
@@ -16,7 +17,7 @@ import type {
 } from "./types/ctx";
 import type { Programme } from "./types/guide";
 import { closeDlgs, dlgHead } from "./ui";
-import { $, html, ic, insert, type Markup, timeFr, update } from "./util";
+import { $, draw, html, ic, insert, type Markup, timeFr, update } from "./util";
 
 /*
  * The programmes of one channel: a dialog with a tab for each day, and the panel under the player with what is on
@@ -193,7 +194,7 @@ function scrollToNow(at?: number): void {
 export function openGuide(c: CatalogItem, at?: number): void {
   channel = c;
   day = at === undefined ? 0 : midnight(at);
-  el("gt").textContent = `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`;
+  draw(el("gt"), `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`);
   renderGuide();
   shell.openDlg(dialog());
   scrollToNow(at);
@@ -219,7 +220,9 @@ function heading(c: CatalogItem | null, on: Programme | null): Markup {
       html`<h2>Choisissez une chaîne</h2><p>Elle s'ouvre en plein écran ; son programme s'affiche ici ensuite.</p>`
     }`;
   const gap = coming.length > 0 && "Pas de programme en ce moment (trou dans le guide)";
-  return html`<h2 translate="no">${shell.name(c)}</h2><p>${on ? `En ce moment : ${on.t}` : gap || shell.catLabel(c.group)}</p>`;
+  return html`<h2 translate="no">${shell.name(c)}</h2><p>${
+    on ? html`En ce moment : <span translate="no">${on.t}</span>` : gap || asIs(shell.catLabel(c.group))
+  }</p>`;
 }
 
 /** Draws the panel. */
@@ -239,7 +242,10 @@ export function showInfo(): void {
   const next = coming.find((p) => p.s > now);
   if (caption)
     caption.textContent =
-      c && [on?.t ?? shell.catLabel(c.group), next && `À suivre : ${next.t}`].filter(Boolean).join("  ·  ");
+      c &&
+      [asIs(on?.t ?? shell.catLabel(c.group)), next && `À suivre : ${asIs(next.t)}`]
+        .filter(Boolean)
+        .join("  ·  ");
 }
 
 export function init(ctx: Shell): void {

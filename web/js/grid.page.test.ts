@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { desktop, item, reset, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
 import { player } from "./app/video";
@@ -62,9 +63,9 @@ it("opens where the day is now, with what is on and how far it has come", () => 
   expect($("#gInfo")!.textContent).toBe("400 chaînes avec programme");
   const on = cell("14 h sur 0")!;
   expect(on.className).toContain("on");
-  expect(on.textContent).toBe("14 h sur 014:00–15:00 · encore 13 min");
+  expect(read(on)).toBe("14 h sur 014:00–15:00 · encore 13 min");
   expect($("i", on)!.style.width).toBe("78%");
-  expect(cell("15 h sur 0")!.textContent).toContain("15:00–16:00 · Film");
+  expect(read(cell("15 h sur 0"))).toContain("15:00–16:00 · Film");
   expect($$(".grid-row").length).toBeLessThan(25);
 });
 

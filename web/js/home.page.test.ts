@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { remote } from "../../test/provider/remote";
+import { read } from "../../test/read";
 import { type Ctx, provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
 import { drawNow } from "./changes";
@@ -195,7 +196,7 @@ test("the evening goes from title to title, over what is gone", async () => {
   expect(ids("queue")).toEqual(["v1", "s3"]);
   press("Lancer la soirée");
   expect(afterEnd()).toBe(true);
-  expect($("#next b")!.textContent).toBe("Suite de la soirée : Trois");
+  expect(read($("#next b"))).toBe("Suite de la soirée : Trois");
   press("Annuler");
   expect([S.queue, afterEnd()]).toEqual([["s3"], true]);
   press("Lire maintenant");

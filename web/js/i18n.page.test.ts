@@ -16,8 +16,8 @@ test("the page is put into a language as it stands and as it changes, and comes 
   });
   draw(
     document.body,
-    html`<p title="Zut" data-x="Zut">
-      Zut <b translate="no" title="Zut">Zut</b><code>Zut</code></p><i></i><textarea>Zut</textarea>`,
+    html`<p title="Flûte" data-x="Zut">
+      Zut <a title="Zut · 20:00"><b translate="no">Zut</b></a><b class="own" translate="no" title="Zut">Zut</b><code>Zut</code></p><i></i><textarea>Zut</textarea>`,
   );
   const french = written();
   const [line, later] = [$("p")!, $("i")!];
@@ -30,17 +30,17 @@ test("the page is put into a language as it stands and as it changes, and comes 
   set("nl");
   expect(document.documentElement.lang).toBe("nl");
   await ready();
-  await vi.waitFor(() => expect([text(line), line.title]).toEqual(["Verdorie", "Verdorie"]));
+  await vi.waitFor(() => expect([text(line), line.title]).toEqual(["Verdorie", "Potjandorie"]));
   set("en");
   expect(written()).toBe(
-    french.replace('<p title="Zut"', '<p title="Damn"').replace("> Zut <b", "> Damn <b"),
+    french.replace('<p title="Flûte"', '<p title="Drat"').replace("> Zut <a", "> Damn <a"),
   );
 
   later.textContent = "Flûte";
   later.title = "Zut";
-  $("[translate]")!.textContent = "Flûte";
+  $(".own")!.textContent = "Flûte";
   await settled();
-  expect([later.textContent, later.title, $("[translate]")!.textContent]).toEqual(["Drat", "Damn", "Flûte"]);
+  expect([later.textContent, later.title, $(".own")!.textContent]).toEqual(["Drat", "Damn", "Flûte"]);
   // The page writes what it read: that is no new text.
   later.textContent = "Drat";
   await settled();

@@ -1,6 +1,6 @@
 import { hear, tell } from "./changes";
 import { type Language, speak } from "./lib/locale";
-import { plain, type Translate, translator } from "./lib/translate";
+import { partsOf, plain, type Translate, translator } from "./lib/translate";
 import { log } from "./player/log";
 import { opt } from "./store";
 
@@ -68,9 +68,10 @@ interface Kept {
 }
 
 /** What to show in place of `now`, which may be French or what was put there before. Nothing when it can stay. */
-function change(now: string, kept?: Kept): Kept | undefined {
+function change(now: string, kept?: Kept, isName?: (text: string) => boolean): Kept | undefined {
   const french = kept && now === kept.shown ? kept.french : now;
-  const shown = inLanguage(french);
+  const said = inLanguage(french);
+  const shown = said !== french && isName?.(french) ? french : said;
   return kept || shown !== now ? { french, shown } : undefined;
 }
 
@@ -87,12 +88,21 @@ function doText(node: Node): void {
   if (next.shown !== now) node.nodeValue = next.shown;
 }
 
+/** Whether a tooltip says a name that the element shows. */
+function saysName(el: Element, text: string): boolean {
+  const [name] = partsOf(text);
+  return (
+    !!name &&
+    [...el.querySelectorAll('[translate="no"]')].some((own) => own.textContent.trim().startsWith(name))
+  );
+}
+
 function doAttributes(el: Element): void {
   for (const name of ATTRIBUTES) {
     const now = el.getAttribute(name);
     if (!now) continue;
     const all = ofAttributes.get(el);
-    const next = change(now, all?.[name]);
+    const next = change(now, all?.[name], (text) => saysName(el, text));
     if (!next) continue;
     ofAttributes.set(el, { ...all, [name]: next });
     if (next.shown !== now) el.setAttribute(name, next.shown);

@@ -1,3 +1,4 @@
+import { asIs } from "./lib/translate";
 import "./multiview.css";
 import { hear } from "./changes";
 import { MOST, playable, standing, tooMany } from "./lib/mvitems";
@@ -9,7 +10,7 @@ import type { CatalogItem } from "./types/catalog";
 import type { CatalogSlice, DialogSlice, GuideSlice, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import type { MvItem } from "./types/playback";
 import { lockShown } from "./ui";
-import { $, html, ic, initials, insert, type Markup, make } from "./util";
+import { $, draw, html, ic, initials, insert, type Markup, make } from "./util";
 
 /* Several channels at once, one of them with sound: in the page, or in the host's own player where there is one. */
 
@@ -68,11 +69,11 @@ function audio(cell: Cell): void {
 const button = (act: string, icon: string, label: string): Markup =>
   html`<button type="button" data-act="${act}" title="${label}" aria-label="${label}">${ic(icon, 19)}</button>`;
 
-function draw(c: CatalogItem): HTMLElement {
+function element(c: CatalogItem): HTMLElement {
   const name = shell.name(c);
   return make(html`<article class="mv-cell wait">
     <video playsinline></video>
-    <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${name}"></button>
+    <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${asIs(name)}"></button>
     <div class="mv-say" role="status"><i class="spin"></i><p></p></div>
     <footer>
       <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
@@ -87,11 +88,11 @@ function say(el: HTMLElement, state: PlayerSignals["state"]): void {
   const { wait, failed, text } = standing(state);
   el.classList.toggle("wait", wait);
   el.classList.toggle("failed", failed);
-  $(".mv-say > p", el)!.textContent = text;
+  draw($(".mv-say > p", el)!, text);
 }
 
 function open(c: CatalogItem): Cell {
-  const el = draw(c);
+  const el = element(c);
   const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });
   player.v.muted = true;
   player.on("state", (state) => say(el, state));

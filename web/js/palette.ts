@@ -1,4 +1,5 @@
 import { dates } from "./lib/locale";
+import { asIs } from "./lib/translate";
 import "./palette.css";
 import { hear } from "./changes";
 import { categoryName } from "./lib/catname";
@@ -58,7 +59,7 @@ function content(r: Result): Markup {
     return html`<i>${ic("clock", 18)}</i><b translate="no">${r.text}</b><button type="button" tabindex="-1" title="Effacer cette recherche" aria-label="Effacer cette recherche">${ic("x", 15)}</button>`;
   const name = shell.name(r.c);
   if (r.of === "guide")
-    return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small>${name} · ${when(r.p.s)}</small>`;
+    return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small><span translate="no">${name}</span> · ${when(r.p.s)}</small>`;
   return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${name}</b><small translate="no">${categoryName(shell.catLabel(r.c.group)).name}</small><em>${KINDS[r.of]}</em>`;
 }
 
@@ -163,7 +164,7 @@ function programmeMenu({ c, p }: ChannelProgramme): void {
   const records = globalThis.rec;
   shell.pop(
     [
-      { hdr: `${p.t} · ${shell.name(c)}` },
+      { hdr: `${asIs(p.t)} · ${asIs(shell.name(c))}` },
       ...(p.s <= Date.now()
         ? [{ label: "Regarder maintenant", icon: "play", fn: () => void shell.play(c) }]
         : toggleReminder

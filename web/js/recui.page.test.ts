@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import { download } from "./app/download";
 import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
@@ -146,7 +147,7 @@ it("goes back to what was watched when a planned recording can't start, and keep
   expect($("#bRec")!.className).toContain("news");
   await openPlan();
   drawNow();
-  expect($("#rNews b")!.textContent).toBe(why);
+  expect(read($("#rNews b"))).toBe(why);
   press("Compris");
   await vi.waitFor(() => expect($("#rNews")!.hidden).toBe(true));
 });

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import type { Ctx } from "./app/ctx";
 import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
@@ -328,14 +329,14 @@ test("who has to help finds what runs here, and what the engine said", async () 
   globalThis.tx = { log: async () => ["GET http://tv/live/joe/s3cret/1.ts : 403"] };
   await open("diag");
   await vi.waitFor(() => expect(texts(".diag-facts dt")).toContain("Moteur audio – derniers messages"));
-  expect($(".diag-facts dd:last-child")!.textContent).toBe("GET http://tv/live/***/***/1.ts : 403");
+  expect(read($(".diag-facts dd:last-child"))).toBe("GET http://tv/live/***/***/1.ts : 403");
 });
 
 test("what was watched is told by day, title and category", async () => {
   const day = Object.fromEntries(Array.from({ length: 20 }, (_, i) => [`2026-04-${10 + i}`, 600]));
   S.stats = { ch: { x0: 7500, gone: 9000, "g:live|Abo | Infos": 40 }, day };
   await open("usage");
-  expect($(".set-usage .note")!.textContent).toBe("2 h 20 regardées sur les 14 derniers jours.");
+  expect(read($(".set-usage .note"))).toBe("2 h 20 regardées sur les 14 derniers jours.");
   expect(texts(".set-usage li")).toEqual(["UNE 4KAbo : Infos2 h 05", "Abo | InfosChaînes1 min"]);
 });
 

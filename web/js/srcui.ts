@@ -1,4 +1,4 @@
-import { count, locale } from "./lib/locale";
+import { count, locale, s } from "./lib/locale";
 import "../css/sources.css";
 import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";
@@ -32,7 +32,6 @@ const el = (id: string) => $(`#${id}`)!;
 const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
 const typed = (id: string): string => field(id).value.trim();
 const dialog = () => $<HTMLDialogElement>("#dSrc")!;
-const s = (n: number): string => (n > 1 ? "s" : "");
 
 // The form
 
@@ -68,14 +67,14 @@ function srcForm(source?: Source): void {
   for (const [id, value] of Object.entries(values)) field(id).value = value || "";
   showPassword(false);
   show(kind ?? "xt");
-  el("srcFT").textContent = source ? `Modifier « ${shell.srcLabel(source)} »` : "Ajouter une source";
+  draw(el("srcFT"), source ? `Modifier « ${shell.srcLabel(source)} »` : "Ajouter une source");
   el("srcCancel").hidden = !source;
   el("srcSeg").hidden = !!source;
   say("");
 }
 
 function say(text: string, mood: "" | "busy" | "ok" | "err" = ""): void {
-  el("msg").textContent = text;
+  draw(el("msg"), text);
   el("msg").className = mood;
   if (text) el("msg").scrollIntoView({ block: "nearest" });
 }
@@ -182,7 +181,8 @@ async function submitSrc(
   // Only now: the next try after a mistyped password must find the same id.
   if (!known) S.srcGone = S.srcGone?.filter((gone) => gone.id !== source.id);
   save();
-  say(`Source chargée : ${count(items.live + items.film + items.serie)} éléments.`, "ok");
+  const n = items.live + items.film + items.serie;
+  say(`Source chargée : ${count(n)} élément${s(n)}.`, "ok");
   const wizard = !!shell.runWizard && !opt("wizardDone");
   // The welcome is over: there are the channels.
   if (first || wizard) dialog().close();
@@ -282,7 +282,7 @@ function line(source: Source, n = { live: 0, film: 0, serie: 0 }): Markup {
       ${button("delete", "trash", "Supprimer")}
     </nav>
     <div>
-      ${!boot.partial && html`<p>${count(n.live)} chaînes · ${count(n.film)} films · ${count(n.serie)} séries</p>`}
+      ${!boot.partial && html`<p>${count(n.live)} chaîne${s(n.live)} · ${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}</p>`}
       ${source.info && html`<p>${subscription(source)}</p>`}
       ${state(source)}
     </div>

@@ -1,6 +1,7 @@
 import "../../test/markup";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { read } from "../../test/read";
 import { ask, closePop, lockShown, openDlg, pop, popOpen, toast } from "./ui";
 import { $, $$, html, insert } from "./util";
 
@@ -152,7 +153,7 @@ test("over a full-screen picture a notice goes to the warning bar and the menu t
   await userEvent.click($("#opener")!);
   await full;
   toast("Volume 40 %");
-  expect($("#warnb")!.textContent).toBe("Volume 40 %");
+  expect(read($("#warnb"))).toBe("Volume 40 %");
   expect($("#warnb")!.matches(".on")).toBe(true);
   pop([{ label: "Audio" }]);
   expect(seen($(".pop button")!)).toBe(true);

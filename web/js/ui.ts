@@ -1,6 +1,6 @@
 import { apply } from "./i18n";
 import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
-import { $, $$, draw, html, ic, type Markup, make, tieSaid } from "./util";
+import { $, $$, draw, html, ic, type Markup, make } from "./util";
 
 /*
  * How the PC and phone face speaks to its user and asks back. A page behind an open dialog is inert, so menus
@@ -35,7 +35,7 @@ let warnTimer: ReturnType<typeof setTimeout> | undefined;
 export function warnBar(text: string): void {
   const bar = $("#warnb");
   if (!bar) return;
-  bar.textContent = text;
+  draw(bar, text);
   bar.classList.add("on");
   clearTimeout(warnTimer);
   warnTimer = setTimeout(() => bar.classList.remove("on"), 3500);
@@ -88,7 +88,7 @@ export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }:
   if (same && !action) return stay(same, text, ms ?? 3400);
 
   const el = make(
-    html`<div class="toast ${kind}" role="${kind === "err" ? "alert" : "status"}">${ic(ICONS[kind] ?? "info", 16)}<span>${tieSaid(text)}</span>${
+    html`<div class="toast ${kind}" role="${kind === "err" ? "alert" : "status"}">${ic(ICONS[kind] ?? "info", 16)}<span>${text}</span>${
       action && html`<button type="button" class="btn pri">${action.label}</button>`
     }</div>`,
   );
@@ -156,9 +156,9 @@ function prompt(o: AskOptions): Promise<string | true | null> {
   const cancel = $<HTMLButtonElement>("#askC")!;
   const typed = typeof o.value === "string";
 
-  title.textContent = tieSaid(o.title ?? "");
+  draw(title, o.title ?? "");
   title.hidden = !o.title;
-  draw(message, html`${(o.html as Markup | undefined) || (o.msg && tieSaid(o.msg))}`);
+  draw(message, (o.html as Markup | undefined) || o.msg || "");
   message.hidden = !o.html && !o.msg;
   input.hidden = !typed;
   input.value = o.value ?? "";

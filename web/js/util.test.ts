@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { esc, fmtBytes, fmtDur, fmtT, hash, html, ic, initials, lum, tieSaid } from "./util";
+import { esc, fmtBytes, fmtDur, fmtT, hash, html, ic, initials, lum } from "./util";
 
 test("stable ids keep their value", () => {
   expect([hash("abc"), hash("")]).toEqual(["7aigaz", "ztntfp"]);
@@ -22,15 +22,12 @@ test("markup escapes every outside value", () => {
   expect(String(ic("constructor"))).toContain("></svg>");
 });
 
-test("no line ends inside a French sign or before a unit; attributes and values stay as they are", () => {
+test("no line ends inside a French sign or before a unit; attributes stay as they are", () => {
   const name = "a : b !";
   const made = String(
-    html`<p title="Tri : « ${name} »">« ${name} » : ${12} min, <b>3</b> s ou 5 % ? Oui !</p>${html`title="Oui !"`}`,
+    html`<p title="Tri : « ${name} »">« ${name} » : ${12} min, <b>3</b> s ou ${["5 %"]} ? Oui !</p>${html`title="Oui ${"!"} ${name}"`}`,
   );
   expect(made.replaceAll("\u00a0", "_")).toBe(
-    `<p title="Tri : « a : b ! »">«_a : b !_»_: 12_min, <b>3</b>_s ou 5_% ? Oui_!</p>title="Oui !"`,
-  );
-  expect(tieSaid(`« ${name} » : 5 % lus. Retirer « c : d » ?`).replaceAll("\u00a0", "_")).toBe(
-    "«_a : b !_»_: 5_% lus. Retirer «_c : d_»_?",
+    `<p title="Tri : « a : b ! »">«_a_: b_!_»_: 12_min, <b>3</b>_s ou 5_%_? Oui_!</p>title="Oui ! a : b !"`,
   );
 });

@@ -1,8 +1,8 @@
 export { posterColor } from "./lib/color";
 export { hash } from "./lib/hash";
-export { count } from "./lib/locale";
+export { count, s } from "./lib/locale";
 export { hydrate, ic } from "./util/icons";
-export { draw, esc, html, insert, type Markup, make, tieSaid, tieSpaces, update } from "./util/markup";
+export { draw, esc, html, insert, type Markup, make, update } from "./util/markup";
 export { qrCode } from "./util/qr";
 export { byText, dtFr, fmtBytes, fmtDur, fmtT, initials, lum, onColor, timeFr } from "./util/text";
 

@@ -4,7 +4,7 @@ import { THEMES } from "./lib/themes";
 import { S, save, setOpt } from "./store";
 import type { ItemType } from "./types/catalog";
 import type { DialogSlice, LaterSlice, ShellSlice } from "./types/ctx";
-import { $, $$, count, draw, html, ic, type Markup, make } from "./util";
+import { $, $$, count, draw, html, ic, type Markup, make, s } from "./util";
 
 /* The first steps after the first source: which countries to keep, and which look. One press accepts what is proposed. */
 
@@ -112,7 +112,11 @@ function keepOnly(all: readonly Country<Group>[]): void {
   const names = new Set(others.map(({ name }) => name)).size;
   shell.Sync?.soon(2500);
   if (names)
-    shell.toast(`${names} catégories masquées (récupérables dans Éditer › Restaurer)`, "ok", { ms: 6000 });
+    shell.toast(
+      `${names} catégorie${s(names)} masquée${s(names)} (récupérable${s(names)} dans Éditer › Restaurer)`,
+      "ok",
+      { ms: 6000 },
+    );
 }
 
 export function run(): void {

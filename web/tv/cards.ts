@@ -1,10 +1,11 @@
 import { decimal } from "../js/lib/locale";
+import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { count, html, ic, initials, type Markup, timeFr } from "../js/util";
 import {
   badges,
-  groupLabel,
+  groupNamed,
   imgSrc,
   isDead,
   isFav,
@@ -97,7 +98,7 @@ export const bar = (percent: number, cls = ""): Markup =>
 const star = (c: CatalogItem, size: number): Markup | false =>
   isFav(c.id) && html`<span class="star">${ic("star", size)}</span>`;
 
-const next = (p: Programme): string => `${hm(p.s)} · ${p.t}`;
+const next = (p: Programme): string => `${hm(p.s)} · ${asIs(p.t)}`;
 
 /** The picture of a programme, if it has one and the user wants to see it. */
 export const progImg = (p?: Programme | null): string => (p?.i && opt("tvProgImg") ? imgSrc(p.i, 480) : "");
@@ -112,7 +113,7 @@ export function liveCard(c: CatalogItem): Markup {
   const after = nextOf(c);
   const image = progImg(p);
   const dead = isDead(c.id);
-  const line = p ? p.t : after ? `À suivre ${next(after)}` : groupLabel(c.group);
+  const line = p ? p.t : after ? `À suivre ${next(after)}` : groupNamed(c);
   return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">
     ${behind(image)}
     ${logo(c)}${star(c, 22)}${dead && html`<span class="badge">Indisponible</span>`}

@@ -14,7 +14,7 @@ const press = (...keys: string[]) => {
   for (const key of keys) globalThis.__tvKey(key, 0);
 };
 const said = () => read($("#toast"));
-const top = (selector: string) => $$(`.layer:last-child ${selector}`).map((el) => el.textContent!.trim());
+const top = (selector: string) => $$(`.layer:last-child ${selector}`).map(read);
 const item = (id: string, group: string, type?: "film"): CatalogItem => ({
   ...{ id, type, group, name: `Titre ${id}`, logo: "", tvg: "", url: `http://tv.test/${id}` },
 });

@@ -2,12 +2,13 @@ import { tell } from "../js/changes";
 import { normName } from "../js/lib/names";
 import { gestureAt } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
-import { count } from "../js/util";
+import { count, s } from "../js/util";
 import { C } from "./ctx";
 import {
   type Category,
   D,
   groupLabel,
+  groupNamed,
   hiddenGroups,
   hiddenItems,
   moveGroup,
@@ -26,8 +27,6 @@ import { type ChoiceItem, choose, input, toast } from "./ui";
 
 export const TYPES: Record<ItemType, string> = { live: "Direct", film: "Films", serie: "Séries" };
 const KINDS: Record<ItemType, string> = { live: "Chaîne", film: "Film", serie: "Série" };
-
-const s = (n: number): string => (n > 1 ? "s" : "");
 
 export const hiddenCount = (type: ItemType): number => hiddenGroups(type).length;
 
@@ -209,7 +208,7 @@ export async function manageHiddenItems(): Promise<void> {
       text: "Chaînes, films et séries masqués (sur cet appareil ou sur un autre de votre compte). OK : cocher ceux à réafficher.",
       items,
       label: nameOf,
-      sub: (c) => `${KINDS[c.type ?? "live"]} · ${groupLabel(c.group)}`,
+      sub: (c) => `${KINDS[c.type ?? "live"]} · ${groupNamed(c)}`,
       on: "À réafficher",
       off: "Masqué",
       status: () => `${n} élément${s(n)} masqué${s(n)} · ${ticked.size} sélectionné${s(ticked.size)}`,

@@ -21,7 +21,7 @@ export {
   zapFrom,
 } from "./data/catalog";
 export * from "./data/epg";
-export { badges, catLabel, groupLabel, imgSrc, nameOf, titleOf, yearOf } from "./data/names";
+export { badges, catLabel, groupLabel, groupNamed, imgSrc, nameOf, titleOf, yearOf } from "./data/names";
 export {
   addHist,
   begunAs,

@@ -36,7 +36,7 @@ const cards = (title: string) => {
 };
 const selected = () => $("#pg-home .rows .cr .f .t, #pg-home .rows .cr .f b")?.textContent;
 const said = () => read($("#toast"));
-const choices = () => $$(".layer:last-child .list b").map((el) => el.textContent!.trim());
+const choices = () => $$(".layer:last-child .list b").map(read);
 /** Keys of which each has its answer before the next. */
 const press = async (...keys: string[]) => {
   for (const k of keys) {
@@ -220,13 +220,13 @@ test("the actions show what is worth seeing, and OK opens what is shown", async 
   open();
   await rested();
   key("up");
-  await vi.waitFor(() => expect($(".home-strip .f")!.textContent).toBe("Voir « film 0 »"));
+  await vi.waitFor(() => expect(read($(".home-strip .f"))).toBe("Voir « film 0 »"));
   expect([home.cur, $(".home-about h1")!.textContent]).toEqual(["cust", "film 0"]);
   key("ok");
   expect(C.details).toHaveBeenCalledWith(S.ch[0]);
   key("down");
   await vi.waitFor(() =>
-    expect($$(".home-strip .it").map((el) => el.textContent)).toEqual([
+    expect($$(".home-strip .it").map(read)).toEqual([
       "Surprends-moi",
       "Ce soir ?",
       "À la une",
@@ -288,7 +288,7 @@ test("without a subscription one is welcomed; lists on their way take the select
   Object.assign(S, { ch: [], srcs: [{ ...S.srcs[0]!, err: { at: 1, msg: "délai dépassé" } }] });
   reindex();
   home.refresh();
-  expect($(".home-about h1")!.textContent).toBe("« Test » ne répond pas");
+  expect(read($(".home-about h1"))).toBe("« Test » ne répond pas");
 });
 
 test("new episodes of a loved series are told, from the second look on, until it is opened", async () => {
@@ -360,7 +360,7 @@ test("a month that has just begun shows the last one", async () => {
   const year = { s: 5400, m: [], wd: [], hr: [], it: {}, g: {}, ty: {}, mm: { [last.getMonth()]: month } };
   S.recap = { p0: { [last.getFullYear()]: year } } as unknown as typeof S.recap;
   void C.monthShow!();
-  await vi.waitFor(() => expect($(".recap-figures")!.textContent).toContain("1 h 30"));
+  await vi.waitFor(() => expect(read($(".recap-figures"))).toContain("1 h 30"));
   expect($$(".recap-cols b").map((el) => el.textContent)).toEqual(["live 0", "film 0"]);
-  expect($(".recap-shares")!.textContent).toBe("Direct 72 %Films 28 %");
+  expect(read($(".recap-shares"))).toBe("Direct 72 %Films 28 %");
 });

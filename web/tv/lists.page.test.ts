@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
+import { read } from "../../test/read";
 import { draw, html } from "../js/util";
 import { reindex, S } from "./data";
 import { famItems, listItems, listMenu, lists } from "./lists";
@@ -18,7 +19,7 @@ beforeEach(() => {
 /** Opens the menu for an item and takes its choice number `n`; `text` answers what is asked then. */
 async function take(id: string, n: number, text?: string): Promise<string[]> {
   const done = listMenu(channel(id));
-  const offered = $$(".it", top()!.el).map((e) => e.textContent);
+  const offered = $$(".it", top()!.el).map((e) => read(e)!);
   await userEvent.keyboard(`${"{ArrowDown}".repeat(n)}{Enter}`);
   if (text) await userEvent.keyboard(`${text}{Enter}`);
   await done;

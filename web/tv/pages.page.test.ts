@@ -32,7 +32,7 @@ const key = (...keys: string[]) => {
   for (const k of keys) globalThis.__tvKey(k, 0);
 };
 const shownNames = (page: Page, zone: string) => $$(`${zone} .track b`, page.el).map((b) => b.textContent);
-const selected = (page: Page, zone: string) => $(`${zone} .f b`, page.el)?.textContent;
+const selected = (page: Page, zone: string) => read($(`${zone} .f b`, page.el));
 
 function open<P extends Page>(page: P): P {
   page.attach(new Menu($("#rail")!));
@@ -346,7 +346,7 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   const [s, e] = [Date.now() + 3_600_000, Date.now() + 7_200_000];
   D.E = { n1: [{ t: "La grande comédie", s, e }] };
   const page = open(new Search());
-  const rows = () => $$(".rw h3", page.el).map((h) => h.firstChild!.textContent);
+  const rows = () => $$(".rw h3", page.el).map((h) => read(h.firstChild));
   expect(rows()).toEqual(["Recherches récentes"]);
 
   key("down", "right", "ok");
@@ -361,7 +361,7 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   back();
 
   await page.find("x");
-  expect($(".pempty", page.el)!.textContent).toContain("Aucun résultat pour « x »");
+  expect(read($(".pempty", page.el))).toContain("Aucun résultat pour « x »");
   await page.find("");
   key("down", "long");
   expect(opt("tvRecentQ")).toEqual(["dune"]);

@@ -1,4 +1,4 @@
-import { $, $$, html, ic, insert } from "../js/util";
+import { $, $$, draw, html, ic, insert } from "../js/util";
 import { ask, Layer, Menu, pushLayer, toast, VList } from "./ui";
 
 export interface TickOptions<T> {
@@ -100,7 +100,7 @@ export function tickList<T, A>(
     const menu = layer.zone("bar", new Menu(bar, { dir: "h", ok: (i) => acts[i]!.ok() }));
     function told(): void {
       for (const [i, label] of $$("span", bar).entries()) label.textContent = acts[i]!.l();
-      $(".cms", layer.el)!.textContent = o.status();
+      draw($(".cms", layer.el)!, o.status());
     }
     layer.links = { bar: { down: "list" }, list: { up: "bar" } };
 

@@ -61,12 +61,12 @@ const dialog = () => $$("#layers .dlg").at(-1);
 async function choose(text: string): Promise<void> {
   const layer = await vi.waitUntil(() => {
     const found = dialog();
-    return found && !found.inert && found.textContent!.includes(text) ? found : undefined;
+    return found && !found.inert && read(found)!.includes(text) ? found : undefined;
   });
-  const labels = $$(".it b", layer).map((b) => b.textContent);
-  const way = labels.indexOf(text) - labels.indexOf($(".it.f b", layer)!.textContent);
+  const labels = $$(".it b", layer).map(read);
+  const way = labels.indexOf(text) - labels.indexOf(read($(".it.f b", layer)));
   press(...Array<string>(Math.abs(way)).fill(way < 0 ? "up" : "down"));
-  expect($(".it.f b", layer)?.textContent).toBe(text);
+  expect(read($(".it.f b", layer))).toBe(text);
   press("ok");
 }
 
@@ -160,7 +160,7 @@ test("what fails is said with its cause, and stays in the list until it was read
   setBase(page);
   page.refresh();
   page.enter();
-  const rows = () => $$(".row b", page.el).map((b) => b.textContent);
+  const rows = () => $$(".row b", page.el).map(read);
   expect(rows()).toEqual([
     "Programmer un enregistrement",
     "« Le film » n'a pas pu être enregistré.",

@@ -1,5 +1,5 @@
 import type { OptionKey, Options } from "../js/store";
-import { $, $$, html, ic, type Markup, tieSpaces, update } from "../js/util";
+import { $, $$, html, ic, type Markup, update } from "../js/util";
 import { C } from "./ctx";
 import { opt, setOpt } from "./data";
 import { type ChoiceItem, choose } from "./ui";
@@ -102,15 +102,13 @@ function rowOf(s: Row | Switch | OneOf): Row {
 export const rowsOf = (table: Table): (Row | Heading)[] =>
   table.flatMap((s) => (!s ? [] : "h" in s ? s : rowOf(s)));
 
-const said = (text: string | Markup): string | Markup => (typeof text === "string" ? tieSpaces(text) : text);
-
 /** A row of a `list`. Whether its switch is on is no part of it: see `drawRows`. */
 const rowHtml = (
   { icon, l, own, d, on, color, ok, k }: Row,
   cls = "",
 ): Markup => html`<div class="it ${cls} ${!ok && "ro"}" data-k="${k}">
-  ${icon && ic(icon, 34)}<span><b ${own && html`translate="no"`}>${said(l)}</b>${
-    d && html`<small>${color && html`<i class="dot" style="--c:${color}"></i>`}${said(d)}</small>`
+  ${icon && ic(icon, 34)}<span><b ${own && html`translate="no"`}>${l}</b>${
+    d && html`<small>${color && html`<i class="dot" style="--c:${color}"></i>`}${d}</small>`
   }</span>${on !== undefined && html`<i class="sw"></i>`}
 </div>`;
 

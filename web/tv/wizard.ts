@@ -1,6 +1,6 @@
 import { countriesOf, NAMES } from "../js/lib/countries";
 import type { ItemType } from "../js/types/catalog";
-import { count } from "../js/util";
+import { count, s } from "../js/util";
 import { D, opt, saveNow, setHidden, setOpt } from "./data";
 import { tickList } from "./pick";
 import { applyTheme, THEMES } from "./theme";
@@ -31,7 +31,7 @@ async function countries(): Promise<number> {
       icon: "globe",
       items: [...new Set([...kept, ...all])],
       label: ({ tag }) => NAMES[tag] ?? tag,
-      sub: ({ n }) => `${count(n)} éléments`,
+      sub: ({ n }) => `${count(n)} élément${s(n)}`,
       on: "Gardé",
       status: () => (some() ? "Les autres catégories seront masquées (réversible)" : "Rien ne sera masqué"),
       proposed: true,
@@ -90,6 +90,8 @@ export async function firstRun(): Promise<void> {
   await style();
   await start();
   saveNow();
-  const more = hidden ? ` · ${hidden} catégories masquées (Réglages › Contenu pour les réafficher)` : "";
+  const more = hidden
+    ? ` · ${hidden} catégorie${s(hidden)} masquée${s(hidden)} (à réafficher dans Réglages › Contenu)`
+    : "";
   toast(`C'est prêt ! Bon visionnage${more}`, "ok", 6000);
 }

@@ -1,7 +1,7 @@
 import { MOST, standing } from "../../../web/js/lib/mvitems";
 import { Player } from "../../../web/js/player";
 import type { MvItem } from "../../../web/js/types/playback";
-import { $, html, ic, make } from "../../../web/js/util";
+import { $, draw, html, ic, make } from "../../../web/js/util";
 import { hush, say } from "./osd";
 import { makeRoom, root, stop } from "./stage";
 import { close, drop } from "./title";
@@ -48,7 +48,7 @@ function start(item: MvItem): Cell {
     const { wait, failed, text } = standing(state);
     el.classList.toggle("wait", wait);
     el.classList.toggle("failed", failed);
-    $("p", el)!.textContent = text;
+    draw($("p", el)!, text);
   });
   return { item, el, player };
 }

@@ -117,7 +117,7 @@ test("a deleted category comes back from the trash, written with the catalogue",
     expect([await ids("ch"), await ids("trash")]).toEqual([["x1", "x3", "x4"], ["x2"]]),
   );
 
-  press("Restaurer (1 supprimés)");
+  press("Restaurer (1 supprimé)");
   press("Restaurer", $("#dMgr")!);
   await vi.waitFor(() => expect(names()).toEqual(["Infos", "Ciné", "Sport"]));
   expect(st.tr).toEqual([]);

@@ -1,7 +1,7 @@
 import { importFile } from "../srcui";
 import { loadFile as loadSub } from "../subs";
 import { lockShown, toast } from "../ui";
-import { count } from "../util";
+import { count, s } from "../util";
 import { loadEPG } from "./guide/keep";
 import { curUrl } from "./video";
 
@@ -10,7 +10,7 @@ import { curUrl } from "./video";
 async function takeGuideFile(file: File): Promise<void> {
   try {
     const kept = await loadEPG(file);
-    toast(`Guide chargé (${count(kept)} programmes)`, "ok");
+    toast(`Guide chargé (${count(kept)} programme${s(kept)})`, "ok");
   } catch (e) {
     toast(`Guide illisible : ${e instanceof Error ? e.message : e}`, "err");
   }

@@ -1,7 +1,7 @@
 import { tell } from "../changes";
 import { boot, S, whenFull } from "../store";
 import { toast } from "../ui";
-import { $, count, draw, html, ic, type Markup } from "../util";
+import { $, count, draw, html, ic, type Markup, s } from "../util";
 import { groups, hgK } from "./categories";
 import { later } from "./ctx";
 import { list } from "./list";
@@ -12,8 +12,6 @@ import { confirmDel, delChs, delGroups } from "./trash";
 
 /* The bar of the edit mode: what can be done with the ticked categories and items. */
 
-const plural = (n: number, noun: string): string => `${count(n)} ${noun}${n > 1 ? "s" : ""}`;
-
 const button = (act: string, icon: string, label: string, cls = ""): Markup =>
   html`<button type="button" class="${cls}" data-a="${act}">${ic(icon, 16)}<span>${label}</span></button>`;
 
@@ -21,7 +19,9 @@ function selection(): Markup {
   const g = st.selG.size;
   const c = st.selC.size;
   if (!g && !c) return html`<span class="hint">Cochez des catégories ou des éléments</span>`;
-  const chosen = [g && plural(g, "catégorie"), c && plural(c, "élément")].filter(Boolean).join(" + ");
+  const chosen = [g && `${count(g)} catégorie${s(g)}`, c && `${count(c)} élément${s(c)}`]
+    .filter(Boolean)
+    .join(" + ");
   const locks = later.unlock && (S.pin || later.setupPin);
   return html`<b>${chosen}</b>${
     g > 0 && [
@@ -38,7 +38,7 @@ export function renderBar(): void {
   el.hidden = !st.edit || !listing();
   if (el.hidden) return;
   const n = st.tr.length;
-  const held = n ? `${count(n)} supprimés` : `${count(S.hg.length)} masquées`;
+  const held = n ? `${count(n)} supprimé${s(n)}` : `${count(S.hg.length)} masquée${s(S.hg.length)}`;
   draw(
     el,
     html`<div class="sel">${selection()}</div>

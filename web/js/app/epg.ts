@@ -12,6 +12,7 @@ import {
 } from "../lib/epg";
 import { isOver, nowNext, placeAt, tidy } from "../lib/epgtidy";
 import { isSep } from "../lib/names";
+import { asIs } from "../lib/translate";
 import { xtBase } from "../lib/xtream";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -122,7 +123,7 @@ export function nextUp(c: CatalogItem): Programme | null {
 export function subOf(c: CatalogItem, now: Programme | null): string {
   if (now) return now.t;
   const next = isLive(c) ? nextUp(c) : null;
-  return next ? `À suivre ${timeFr(next.s)} · ${next.t}` : catLabel(c.group);
+  return next ? `À suivre ${timeFr(next.s)} · ${asIs(next.t)}` : asIs(catLabel(c.group));
 }
 
 // The provider's short guide, on demand

@@ -107,7 +107,7 @@ function showCard(row: HTMLElement): void {
     html`<b translate="no">${name(c)}</b>${
       now &&
       html`<div translate="no" class="hn">${now.t}</div><div class="mu">${timeFr(now.s)} – ${timeFr(now.e)} · encore ${minutesLeft(now)} min</div><div class="hb"><i style="width:${share}%"></i></div>`
-    }${next && html`<div class="hx">${now ? "Ensuite" : "À suivre"} ${timeFr(next.s)} · ${next.t}</div>`}`,
+    }${next && html`<div class="hx">${now ? "Ensuite" : "À suivre"} ${timeFr(next.s)} · <span translate="no">${next.t}</span></div>`}`,
   );
   const z = pageZoom();
   const box = row.getBoundingClientRect();

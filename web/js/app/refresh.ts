@@ -8,7 +8,7 @@ import { openSrc } from "../srcui";
 import { boot, opt, S, save, whenFull } from "../store";
 import type { Source } from "../types/catalog";
 import { toast } from "../ui";
-import { $, count, draw, html, ic, make } from "../util";
+import { $, count, draw, html, ic, make, s } from "../util";
 import { later } from "./ctx";
 import { epgLogos } from "./guide/keep";
 import { refreshEPG } from "./guide/run";
@@ -58,7 +58,7 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
       if (!canReload(source) || !S.srcs.includes(source)) continue;
       good = !isLoading(source) && (await reload(source)) && good;
     }
-    if (manual && good) toast(`${count(S.ch.length)} éléments chargés`, "ok");
+    if (manual && good) toast(`${count(S.ch.length)} élément${s(S.ch.length)} chargé${s(S.ch.length)}`, "ok");
     xtWarnings();
   } finally {
     st.loading = false;

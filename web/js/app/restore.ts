@@ -2,7 +2,7 @@ import { anyDeleted, DELETED, forgetDeleted } from "../sources";
 import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";
-import { $, count, draw, html, ic, insert, type Markup, make } from "../util";
+import { $, count, draw, html, ic, insert, type Markup, make, s } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { hiddenKeys, itemKey } from "./catalog";
 import { later } from "./ctx";
@@ -161,7 +161,8 @@ const ACTIONS: Record<string, () => unknown> = {
   clean() {
     const lost = new Set(lostKeys());
     keepHidden(S.hidK.filter((key) => !lost.has(key)));
-    toast(`${count(lost.size)} éléments masqués nettoyés`);
+    const n = lost.size;
+    toast(`${count(n)} élément${s(n)} masqué${s(n)} nettoyé${s(n)}`);
     paint();
   },
   show() {
@@ -180,9 +181,9 @@ const ACTIONS: Record<string, () => unknown> = {
     changed();
   },
   async empty() {
-    const msg = `Supprimer définitivement ${count(st.tr.length)} éléments ?`;
-    if (!st.tr.length || !(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true })))
-      return;
+    const n = st.tr.length;
+    const msg = `Supprimer définitivement ${count(n)} élément${s(n)} ?`;
+    if (!n || !(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true }))) return;
     await clearTrash();
     forGood = true;
     changed();

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { answer, click, desktop, item, press, reset, show, texts } from "../../../test/desktop";
+import { read } from "../../../test/read";
 import { drawNow, tell } from "../changes";
 import { getLog } from "../player";
 import { addHist, S, setOpt, setPos } from "../store";
@@ -32,7 +33,7 @@ function onAir(p?: { s: number; e: number; t: string }): void {
 }
 const names = () => $$("#chs .c .t > b").map((b) => b.textContent);
 const rowOf = (id: string) => $(`#chs [data-id="${id}"]`)!;
-const menu = () => $$(".pop button").map((b) => b.textContent);
+const menu = () => $$(".pop button").map(read);
 
 test("a long list keeps a few screens of rows, of one height, and finds any of them", async () => {
   const many = Array.from({ length: 2000 }, (_, i) =>
@@ -99,7 +100,7 @@ test("the search counts what it finds and keeps capitals aside", () => {
   const title = item("x4", "### CANAL ###");
   show([title, item("x1", "Canal Info"), item("x2", "Le canal"), item("x3", "Autre")], { q: " CANAL " });
   expect(names()).toEqual(["Canal Info", "Le canal"]);
-  expect($(".lhn")!.textContent).toBe("« CANAL » : 2 chaînes");
+  expect(read($(".lhn"))).toBe("« CANAL » : 2 chaînes");
   show(S.ch, { q: "zzz" });
   expect($(".empty b")!.textContent).toBe("Aucun résultat");
 });
@@ -134,7 +135,7 @@ test("a programme's line and bar follow the clock without a redraw", () => {
   onAir();
   minute();
   expect($(".bar", row)).toBeNull();
-  expect($("small", row)!.textContent).toBe("Infos");
+  expect(read($("small", row))).toBe("Infos");
 });
 
 test("quick filters are chips that go out when pressed again", () => {
@@ -185,7 +186,7 @@ test("a poster tells how far a film was seen, and what it is worth", () => {
   S.pos = { "http://tv.example/v1": at(5580), "http://tv.example/v2": at(3000) };
   show([film("v1", "Un", { rating: 75 }), film("v2", "Deux")], { tab: "film" });
   expect($(".vu", rowOf("v1"))!.textContent).toBe("Vu");
-  expect($(".pm", rowOf("v1"))!.textContent).toBe("★ 7,5 · 1 h 40");
+  expect(read($(".pm", rowOf("v1")))).toBe("★ 7,5 · 1 h 40");
   expect($<HTMLElement>(".pb i", rowOf("v2"))!.style.width).toBe("50%");
   setPos("http://tv.example/v2", 5900, 6000);
   tell("playing");
@@ -234,7 +235,7 @@ test("what is on can start over once it has run for a minute, where the past is 
   const offers = (id: string, since: number) => {
     onAir({ s: -since, e: 20, t: "Film" });
     itemMenu(st.byId.get(id)!, { x: 0, y: 0 });
-    expect($(".pop .hdr")!.textContent).toBe("En cours : Film · encore 1 min");
+    expect(read($(".pop .hdr"))).toBe("En cours : Film · encore 1 min");
     return menu().includes(start);
   };
   expect([offers("x1", 90), offers("x1", 30), offers("x2", 90)]).toEqual([true, false, false]);

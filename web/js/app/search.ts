@@ -98,7 +98,7 @@ function programme({ c, p }: ChannelProgramme, i: number, off: number): Markup {
   const set = !!bell && !!later.hasRem?.(c, p.s - off);
   return html`<button type="button" class="hc" data-i="${i}" title="${p.t}">
     <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(name(c))}</span></span>
-    <span class="t"><b translate="no">${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · ${name(c)}</small></span>
+    <span class="t"><b translate="no">${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · <span translate="no">${name(c)}</span></small></span>
     ${bell && html`<i class="${set && "on"}" title="Me rappeler">${ic("bell", 15)}</i>`}
   </button>`;
 }

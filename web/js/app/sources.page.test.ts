@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { desktop, reset } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
+import { read } from "../../../test/read";
 import { drawNow } from "../changes";
 import { loadStored } from "../epg.client";
 import { parseM3U } from "../lib/m3u";
@@ -31,7 +32,7 @@ beforeEach(() => {
   reset();
 });
 
-const said = () => $("#msg")!.textContent!;
+const said = () => read($("#msg"))!;
 const ended = async () => {
   await vi.waitFor(() => expect(said()).toMatch(/^(Source chargée|Échec)/), 20_000);
   return said();
@@ -243,10 +244,7 @@ test("a password that this device can't read is asked for, and not guessed", asy
   drawNow();
   expect($("#srcBan b")!.textContent).toMatch(/ : cet appareil ne peut plus lire le mot de passe/);
   $("#srcBan .btn")!.click();
-  expect([$("#srcFT")!.textContent, document.activeElement!.id]).toEqual([
-    `Modifier « ${srcLabel(s)} »`,
-    "xp",
-  ]);
+  expect([read($("#srcFT")), document.activeElement!.id]).toEqual([`Modifier « ${srcLabel(s)} »`, "xp"]);
   expect(await control.asked(s.u)).toEqual([]);
 });
 

@@ -7,6 +7,7 @@ import { place } from "../sources";
 import { boot, opt, S, save, saveCh, setOpt, whenFull } from "../store";
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
+import { draw } from "../util";
 import { ensureIdx, indexAhead } from "./catalog";
 import { favAll } from "./favs";
 import { epgLogos } from "./guide/keep";
@@ -114,5 +115,5 @@ Garder seulement ${keep} (vos favoris sont conservés) ? Les autres sont désact
 /** Says why a list couldn't be loaded, and what may help. */
 export function fail(el: Element, error: unknown): void {
   const advice = " Le serveur bloque peut-être l'application : téléchargez le fichier et importez-le.";
-  el.textContent = `Échec : ${message(error)}.${maybeBlocked(error) ? advice : ""}`;
+  draw(el, `Échec : ${message(error)}.${maybeBlocked(error) ? advice : ""}`);
 }

@@ -18,7 +18,7 @@ import {
 } from "../lib/google";
 import { request } from "../net";
 import { decPw, encPw, mine, opt, S, saveNow } from "../store";
-import { sleep } from "../util";
+import { s, sleep } from "../util";
 import { shell, type Way } from "./shell";
 
 /*
@@ -137,7 +137,7 @@ async function connect(): Promise<boolean> {
   const days = Math.round((answer.refresh_token_expires_in ?? 0) / 86_400);
   if (days)
     shell.toast(
-      `Votre projet Google est en mode « Test » : il vous déconnectera dans ${days} jours. Publiez-le (« En production ») pour rester connecté.`,
+      `Votre projet Google est en mode « Test » : il vous déconnectera dans ${days} jour${s(days)}. Publiez-le (« En production ») pour rester connecté.`,
       "warn",
       { ms: 20_000 },
     );

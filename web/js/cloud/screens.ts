@@ -1,7 +1,7 @@
 import { hear } from "../changes";
 import { type Options, opt, S, setOpt } from "../store";
 import type { DeviceKind } from "../types/sync";
-import { $, draw, dtFr, html, ic, initials, insert, type Markup, tieSpaces, update } from "../util";
+import { $, draw, dtFr, html, ic, initials, insert, type Markup, update } from "../util";
 import {
   asksSignIn,
   configured,
@@ -115,7 +115,7 @@ function state(): Markup {
   const help = asksSignIn(why)
     ? !onDevice() && button("in", "Se reconnecter", "refresh", "pri")
     : button("sync", "Réessayer", "refresh");
-  return html`<div class="cloud-err" role="alert">${ic("warn", 20)}<div><b>La synchronisation ne fonctionne pas sur cet appareil</b><p>${tieSpaces(why)}</p></div>${help}</div>`;
+  return html`<div class="cloud-err" role="alert">${ic("warn", 20)}<div><b>La synchronisation ne fonctionne pas sur cet appareil</b><p>${why}</p></div>${help}</div>`;
 }
 
 function called(): Markup {

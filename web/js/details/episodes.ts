@@ -88,7 +88,7 @@ function card({ c, tt }: Opening, e: Episode): Markup {
       <span class="im ${!own && "bare"}" data-n="${e.n}">${(own || c.logo) && picture(own || c.logo)}${ic("play", 20)}${
         share(left) > 0 && html`<span class="pb"><i style="width:${share(left)}%"></i></span>`
       }</span>
-      <b translate="no">${title}</b><small>${about}</small>
+      <b>${title}</b><small>${about}</small>
     </button>
     ${e.plot && html`<p translate="no">${e.plot}</p>`}
     ${

@@ -1,6 +1,6 @@
 import { allSilent, canTest, findDead } from "../alive";
 import { capsLines, checkText } from "../lib/capslines";
-import { locale } from "../lib/locale";
+import { locale, s } from "../lib/locale";
 import { opt, S } from "../store";
 import * as Synopsis from "../synopsis";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -157,7 +157,7 @@ const questions = (info?: AppInfo): Question[] => [
   storage,
   ...S.srcs.filter((s) => s.on !== false).map(source),
   () => (S.srcs.length ? undefined : line(false, "Sources", "aucune : ajoutez votre abonnement")),
-  () => line(S.ch.length, "Catalogue", `${count(S.ch.length)} éléments`),
+  () => line(S.ch.length, "Catalogue", `${count(S.ch.length)} élément${s(S.ch.length)}`),
   () => {
     const n = shell.epgCount();
     const empty = "vide : Réglages › Chaînes et guide › Mettre à jour";

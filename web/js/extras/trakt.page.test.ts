@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { click, desktop, item, reset, texts } from "../../../test/desktop";
 import { visit } from "../../../test/outside/remote";
 import { TRAKT_APP, WANTED } from "../../../test/outside/trakt";
+import { read } from "../../../test/read";
 import type { Ctx } from "../app/ctx";
 import { decPw, opt, S, setOpts, setPos } from "../store";
 import { $ } from "../util";
@@ -38,7 +39,7 @@ beforeEach(() => {
   };
 });
 
-const status = () => $("#dTrakt [role=status]")?.textContent;
+const status = () => read($("#dTrakt [role=status]"));
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 async function connect(): Promise<void> {

@@ -14,7 +14,7 @@ import {
 } from "../trakt";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
 import { dlgHead, openDlg, toast } from "../ui";
-import { $, html, ic, insert, qrCode } from "../util";
+import { $, draw, html, ic, insert, qrCode } from "../util";
 
 /* Trakt on a PC, a phone or a tablet: the settings lead here. */
 
@@ -65,7 +65,7 @@ export async function traktConnect(): Promise<void> {
     return toast((e as Error).message, "err");
   }
   const say = (text: string) => {
-    $("[role=status]", dialog)!.textContent = text;
+    draw($("[role=status]", dialog)!, text);
   };
   try {
     if (!(await codeTyped(code, () => !dialog.open))) return;

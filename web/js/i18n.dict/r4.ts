@@ -668,6 +668,11 @@ export default [
   ["Votre style", "Your style", "Uw stijl"],
   ["Définir un code parental", "Set a parental PIN", "Ouderlijke pincode instellen"],
   [
+    "{1} catégorie masquée (récupérable dans Éditer › Restaurer)",
+    "{1} category hidden (get it back in Edit › Restore)",
+    "{1} categorie verborgen (terug te halen via Bewerken › Herstellen)",
+  ],
+  [
     "{1} catégories masquées (récupérables dans Éditer › Restaurer)",
     "{1} categories hidden (get them back in Edit › Restore)",
     "{1} categorieën verborgen (terug te halen via Bewerken › Herstellen)",

@@ -65,6 +65,7 @@ export default [
   ["Téléchargement impossible", "Download failed", "Downloaden mislukt"],
 
   // Files dropped on the window
+  ["Guide chargé ({#1} programme)", "Guide loaded ({1} programme)", "Gids geladen ({1} programma)"],
   ["Guide chargé ({#1} programmes)", "Guide loaded ({1} programmes)", "Gids geladen ({1} programma's)"],
   ["Guide illisible : {1}", "Can't read the guide: {=1}", "Gids onleesbaar: {=1}"],
   ["Lancez d'abord une lecture", "Play something first", "Speel eerst iets af"],
@@ -85,9 +86,13 @@ export default [
   ["Afficher", "Show", "Tonen"],
   ["Verrouiller", "Lock", "Vergrendelen"],
   ["Désélectionner", "Deselect", "Deselecteren"],
+  ["{#1} supprimé", "{1} deleted", "{1} verwijderd"],
   ["{#1} supprimés", "{1} deleted", "{1} verwijderd"],
+  ["({#1} supprimé)", "({1} deleted)", "({1} verwijderd)"],
   ["({#1} supprimés)", "({1} deleted)", "({1} verwijderd)"],
+  ["{#1} masquée", "{1} hidden", "{1} verborgen"],
   ["{#1} masquées", "{1} hidden", "{1} verborgen"],
+  ["({#1} masquée)", "({1} hidden)", "({1} verborgen)"],
   ["({#1} masquées)", "({1} hidden)", "({1} verborgen)"],
   ["Tous les éléments", "All items", "Alle items"],
   ["Restaurer", "Restore", "Herstellen"],
@@ -205,6 +210,7 @@ export default [
     "Guides loaded: {1} channels with programmes.",
     "Gidsen geladen: {1} zenders met programma's.",
   ],
+  ["Guide chargé ({#1} programme).", "Guide loaded ({1} programme).", "Gids geladen ({1} programma)."],
   ["Guide chargé ({#1} programmes).", "Guide loaded ({1} programmes).", "Gids geladen ({1} programma's)."],
   ["Mettre à jour", "Update", "Bijwerken"],
   [
@@ -338,6 +344,7 @@ export default [
     "Geen bron om te vernieuwen. Voeg er een toe.",
   ],
   ["Actualisation…", "Refreshing…", "Vernieuwen…"],
+  ["{#1} élément chargé", "{1} item loaded", "{1} item geladen"],
   ["{#1} éléments chargés", "{1} items loaded", "{1} items geladen"],
   [
     "{1} désactivée : ses chaînes, films et séries sont masqués",
@@ -392,11 +399,17 @@ export default [
   ["Tout réafficher", "Show all again", "Alles weer tonen"],
   ["Masqués et supprimés", "Hidden and deleted", "Verborgen en verwijderd"],
   ["Vide", "Empty", "Leeg"],
+  ["{#1} élément masqué nettoyé", "{1} hidden item cleaned up", "{1} verborgen item opgeruimd"],
   ["{#1} éléments masqués nettoyés", "{1} hidden items cleaned up", "{1} verborgen items opgeruimd"],
   [
     "Ce qui a été supprimé définitivement revient à la prochaine actualisation",
     "What was deleted for good comes back with the next refresh",
     "Wat definitief verwijderd is, komt terug bij de volgende vernieuwing",
+  ],
+  [
+    "Supprimer définitivement {#1} élément ?",
+    "Delete {1} item for good?",
+    "{1} item definitief verwijderen?",
   ],
   [
     "Supprimer définitivement {#1} éléments ?",
@@ -652,6 +665,7 @@ export default [
     "MAG-portalen werken in de app (Windows, telefoon, tv).",
   ],
   ["Connexion…", "Connecting…", "Verbinden…"],
+  ["Source chargée : {#1} élément.", "Source loaded: {1} item.", "Bron geladen: {1} item."],
   ["Source chargée : {#1} éléments.", "Source loaded: {1} items.", "Bron geladen: {1} items."],
   ["Ce fichier n'est pas une liste M3U", "This file isn't an M3U list", "Dit bestand is geen M3U-lijst"],
   ["Chargement", "Loading", "Laden"],

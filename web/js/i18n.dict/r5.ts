@@ -66,8 +66,8 @@ export default [
 
   // Episodes
   ["Un instant…", "One moment…", "Een ogenblik…"],
-  ["Lire {1}", "Play {1}", "{1} afspelen"],
-  ["Télécharger {1}", "Download {1}", "{1} downloaden"],
+  ["Lire {1}", "Play {=1}", "{=1} afspelen"],
+  ["Télécharger {1}", "Download {=1}", "{=1} downloaden"],
   ["Rien à lire pour l'instant", "Nothing to play yet", "Nog niets om af te spelen"],
   [
     "Le fournisseur n'a pas encore d'épisode pour cette série.",
@@ -175,6 +175,7 @@ export default [
     "Nu geen programma bekend (gat in de gids)",
   ],
   ["En ce moment : {1}", "On now: {1}", "Nu: {1}"],
+  ["En ce moment :", "On now:", "Nu:"],
   ["À suivre : {1}", "Up next: {1}", "Hierna: {1}"],
   ["Jours", "Days", "Dagen"],
   [

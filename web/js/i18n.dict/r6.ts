@@ -573,10 +573,16 @@ export default [
     "{1} van de {2} links niet beschikbaar",
   ],
   ["{#1} lien sur {2} indisponible", "{1} of {2} links unavailable", "{1} van de {2} links niet beschikbaar"],
+  ["Guide mis à jour ({#1} programme)", "Guide updated ({1} programme)", "Gids bijgewerkt ({1} programma)"],
   [
     "Guide mis à jour ({#1} programmes)",
     "Guide updated ({1} programmes)",
     "Gids bijgewerkt ({1} programma's)",
+  ],
+  [
+    "Guide mis à jour ({#1} programme){2}",
+    "Guide updated ({1} programme){=2}",
+    "Gids bijgewerkt ({1} programma){=2}",
   ],
   [
     "Guide mis à jour ({#1} programmes){2}",

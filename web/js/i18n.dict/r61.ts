@@ -67,6 +67,11 @@ export default [
     "U bent afgemeld bij Google: uw toestellen worden niet meer gesynchroniseerd",
   ],
   [
+    "Votre projet Google est en mode « Test » : il vous déconnectera dans {#1} jour. Publiez-le (« En production ») pour rester connecté.",
+    "Your Google project is in “Testing” mode: it will sign you out in {1} day. Publish it (“In production”) to stay signed in.",
+    "Uw Google-project staat in de modus „Testen”: over {1} dag wordt u afgemeld. Publiceer het („In productie”) om aangemeld te blijven.",
+  ],
+  [
     "Votre projet Google est en mode « Test » : il vous déconnectera dans {#1} jours. Publiez-le (« En production ») pour rester connecté.",
     "Your Google project is in “Testing” mode: it will sign you out in {1} days. Publish it (“In production”) to stay signed in.",
     "Uw Google-project staat in de modus „Testen”: over {1} dagen wordt u afgemeld. Publiceer het („In productie”) om aangemeld te blijven.",
@@ -519,7 +524,7 @@ export default [
   ["{#1} ans", "{1} years", "{1} jaar"],
   ["1 jour", "1 day", "1 dag"],
   ["1 image(s)", "1 picture", "1 afbeelding"],
-  ["{1} regardées sur les 1 derniers jours.", "{=1} watched today.", "{=1} gekeken vandaag."],
+  ["{1} regardées en un jour.", "{=1} watched in one day.", "{=1} gekeken op één dag."],
   ["{#1} connexion", "{1} connection", "{1} verbinding"],
   ["{#1} connexions", "{1} connections", "{1} verbindingen"],
 

@@ -1,4 +1,4 @@
-import { count } from "./locale";
+import { count, s } from "./locale";
 import { causeOf, sentence } from "./refusals";
 
 const HOUR = 3_600_000;
@@ -66,7 +66,7 @@ export function summary({
 }: RunResult): { kind: "ok" | "err"; text: string } | null {
   if (!manual) return null;
   if (!kept) return { kind: "err", text: errs[0] ? `Guide indisponible : ${errs[0]}` : "Guide indisponible" };
-  const s = errs.length > 1 ? "s" : "";
-  const lost = errs.length ? ` · ${errs.length} lien${s} sur ${total} indisponible${s}` : "";
-  return { kind: "ok", text: `Guide mis à jour (${count(kept)} programmes)${lost}` };
+  const n = errs.length;
+  const lost = n ? ` · ${n} lien${s(n)} sur ${total} indisponible${s(n)}` : "";
+  return { kind: "ok", text: `Guide mis à jour (${count(kept)} programme${s(kept)})${lost}` };
 }

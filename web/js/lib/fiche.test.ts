@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { backdropOf, epTitle, ficheBadges, ownTitle, pickLogo } from "./fiche";
 import { resumable } from "./resume";
+import { asIs } from "./translate";
 
 test("the picture behind a sheet is the first address that can be one", () => {
   expect(backdropOf({ backdrop_path: ["", " http://tv.test/a.jpg "] })).toBe("http://tv.test/a.jpg");
@@ -29,7 +30,7 @@ test.each([
   ["3", "Épisode 3"],
   ["24", "3. 24"],
 ])("the sheet lists the episode « %s » as « %s »", (title, shown) =>
-  expect(epTitle({ n: 3, title }, "Ma Série")).toBe(shown),
+  expect(epTitle({ n: 3, title }, "Ma Série")).toBe(/^\d/.test(shown) ? asIs(shown) : shown),
 );
 
 test("the logo is French, else English, else without words, and never an SVG", () => {

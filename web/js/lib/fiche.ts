@@ -1,6 +1,7 @@
 import type { Episode } from "../types/series";
 import { plain, qualBadges } from "./names";
 import { rowsOf, told } from "./told";
+import { asIs } from "./translate";
 
 export { told };
 
@@ -67,5 +68,5 @@ export function epTitle({ n, title }: Pick<Episode, "n" | "title">, series: stri
   const text = dropSeries(ownTitle(title) || before, series).replace(/^[\s\-–—:·.|]+|[\s\-–—:·.|]+$/g, "");
   return !text || text === String(n) || /^[ée]p(?:isode|\.)?\s*\d+$/i.test(text)
     ? `Épisode ${n}`
-    : `${n}. ${text}`;
+    : asIs(`${n}. ${text}`);
 }

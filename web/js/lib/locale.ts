@@ -57,6 +57,9 @@ export function longDay(d: Date): string {
   return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
 }
 
+/** The ending of French words that follow a number: `${n} film${s(n)}`. */
+export const s = (n: number): string => (n > 1 ? "s" : "");
+
 /** Writes dates as `options` say. The formatter takes long to make: that waits until one is needed. */
 export function dates(options: Intl.DateTimeFormatOptions): { format(t: number | Date): string } {
   const made: Record<string, Intl.DateTimeFormat> = {};

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { addBlock, type Dictionary, type Entry, type Pattern, plain, translator } from "./translate";
+import { addBlock, asIs, type Dictionary, type Entry, type Pattern, plain, translator } from "./translate";
 
 function known(...blocks: { of: Entry[]; replace?: boolean }[]) {
   const dict: Dictionary = Object.create(null);
@@ -35,6 +35,8 @@ test("a text is translated whole, by the pattern that says most, or part by part
     ["Échec : ???", "Failed: ???"],
     ["Films · 12 films  ·  Drame", "Movies · 12 movies  ·  Drame"],
     ["Films\n\nÉchec : x", "Movies\n\nFailed: x"],
+    [`3 films · ${asIs("Films")}`, `Three movies · ${asIs("Films")}`],
+    [asIs("FR · Films"), undefined],
     ["constructor", undefined],
     [" films", undefined],
   ];

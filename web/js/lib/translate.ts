@@ -41,8 +41,15 @@ export function addBlock(
 /** A text of the page as the dictionaries have it: without tied spaces, and without the line ends of its template. */
 export const plain = (text: string): string => text.replace(/\u00a0|\s*\n {2,}/g, " ").trim();
 
+/**
+ * A name or title from outside, for a line or tooltip of ours: it stays as it is, also when it is one of our words, and
+ * keeps its own direction of writing. In markup, translate="no" says the same of an element.
+ */
+export const asIs = (name: string): string => name && `\u2068${name}\u2069`;
+const OUTSIDE = /^\u2068[^\u2069]*\u2069$/;
+
 /** Parts of a text that are texts of their own, with what separates them between. */
-export const partsOf = (text: string): string[] => text.split(/((?:^| +)·(?: +|$)|\n+)/);
+export const partsOf = (text: string): string[] => text.split(/((?:^| +)·(?: +|$)|\n+)(?![^\u2068]*\u2069)/);
 
 /** What fills the gaps, or nothing when the text is another. */
 function fill(text: string, { fixed, numbers }: Pattern): string[] | undefined {
@@ -91,7 +98,9 @@ export function translator(dict: Dictionary, patterns: readonly Pattern[]): Tran
     const known = dict[text]?.[to];
     if (known) return known;
     const parts = partsOf(text);
-    const said = parts.map((part, i) => (i % 2 ? undefined : dict[part]?.[to] || filled(part, to)));
+    const said = parts.map((part, i) =>
+      i % 2 || OUTSIDE.test(part) ? undefined : dict[part]?.[to] || filled(part, to),
+    );
     return said.some(Boolean) ? parts.map((part, i) => said[i] ?? part).join("") : undefined;
   };
   return translate;

@@ -1,10 +1,11 @@
+import { asIs } from "../lib/translate";
 import "./recs.css";
 import { render as renderLibrary } from "../library";
 import { opt, S, save, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
 import { dlgHead, openDlg, toast } from "../ui";
-import { $, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update } from "../util";
+import { $, draw, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update } from "../util";
 import { chooseFolder } from "./folder";
 import { isRec, pollRec, RECS, stopRec } from "./now";
 import { addPlan, cancelPlan, removeRule } from "./plan";
@@ -98,7 +99,7 @@ function renderLists(): void {
     "rRul",
     S.rules.map(({ id, title, name }) => ({
       ...{ id, title, icon: "refresh", act: "unrule", button: "Supprimer" },
-      note: `${name} · toutes les diffusions`,
+      note: `${asIs(name)} · toutes les diffusions`,
     })),
     html`Aucune : utilisez le bouton ${ic("layers", 14)} à côté d'un programme du guide.`,
   );
@@ -122,13 +123,13 @@ async function renderPlace(): Promise<void> {
     ?.space?.()
     .catch(() => undefined);
   const dir = S.rdir || room?.dir;
-  $("span", el("rDir"))!.textContent = `Dossier : ${dir || "Vidéos\\Vyn-IPTV"}`;
+  draw($("span", el("rDir"))!, `Dossier : ${dir || "Vidéos\\Vyn-IPTV"}`);
   el("rOpen").hidden = !dir || !recorder()?.show;
   // The host opens the folder that a path lies in.
   el("rOpen").onclick = () => void recorder()!.show!(`${dir}/.`).catch(() => {});
   if (!room || room.free < 0) return;
   const space = el("rSpace");
-  space.textContent = `Espace libre : ${fmtBytes(room.free)} (≈ ${Math.round(room.free / HD_HOUR)} h de HD)`;
+  draw(space, `Espace libre : ${fmtBytes(room.free)} (≈ ${Math.round(room.free / HD_HOUR)} h de HD)`);
   space.classList.toggle("err", room.free < LITTLE);
 }
 

@@ -1,5 +1,5 @@
 import { decPw } from "../store";
-import { html, type Markup, tieSpaces } from "../util";
+import { html, type Markup } from "../util";
 import { type ActionRow, type AnyValueRow, isAction } from "./rows";
 import { stored } from "./values";
 
@@ -61,7 +61,7 @@ function control(row: AnyValueRow): Markup {
 
 /** What a row holds as things are now. */
 export function content(row: ActionRow | AnyValueRow): Markup {
-  const desc = tieSpaces(descOf(row) ?? "");
+  const desc = descOf(row);
   const info = isAction(row) && row.info?.();
   const text = html`<div><b>${row.label}</b>${desc && html`<small>${desc}</small>`}${info && html`<small class="set-info">${info}</small>`}</div>`;
   if (isAction(row))

@@ -5,7 +5,7 @@ import { getLog, type PlayerLogEntry } from "../player";
 import * as Profiles from "../profiles";
 import { S, save } from "../store";
 import { toast } from "../ui";
-import { $, count, html, ic, type Markup, tieSpaces, update } from "../util";
+import { $, count, html, ic, type Markup, update } from "../util";
 import { program } from "./facts";
 import { shell } from "./shell";
 import { HELP, KEYS } from "./words";
@@ -120,7 +120,7 @@ export const help = (at: HTMLElement): void =>
     at,
     html`${HELP.filter(({ when }) => !when || when()).map(
       ({ q, a }) =>
-        html`<details class="set-qa"><summary>${tieSpaces(q)}${ic("down", 16)}</summary><p>${tieSpaces(a)}</p></details>`,
+        html`<details class="set-qa"><summary>${q}${ic("down", 16)}</summary><p>${a}</p></details>`,
     )}`,
   );
 

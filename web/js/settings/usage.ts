@@ -59,7 +59,7 @@ export function usage(at: HTMLElement): void {
   update(
     at,
     html`<div class="set-usage">
-      <p class="note">${spent(total)} regardées sur les ${days.length} derniers jours.</p>
+      <p class="note">${spent(total)} regardées ${days.length > 1 ? `sur les ${days.length} derniers jours` : "en un jour"}.</p>
       <div class="set-bars">${days.map(
         ({ date, s }) =>
           html`<div title="${date} : ${spent(s)}"><i style="height:${Math.round((s / most) * 100)}%"></i><small>${date.slice(-2)}</small></div>`,

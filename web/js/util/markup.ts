@@ -27,57 +27,57 @@ const KEY = Symbol("markup");
 /** Drawings and other markup that ship with the application. Never for text from outside. */
 export const own = (text: string): Markup => new Markup(text, KEY);
 
+/** French sets spaces at which no line may end: inside quotes, before high signs, between a number and its unit. */
+const TIED = /(«) | (?=[»:;!?%])|(\d|^) (?=(?:ms|s|min|h|j|px|[KMGT]o|[kM]bit\/s|°C|€)(?![\p{L}\d'’]))/gu;
+
+const tieSpaces = (text: string): string => text.replace(TIED, "$1$2\u00a0");
+
 type Piece = Markup | string | number | boolean | null | undefined | readonly Piece[];
 
-const piece = (v: Piece): string => {
+const piece = (v: Piece, read: boolean): string => {
   if (v instanceof Markup) return v.toString();
-  if (Array.isArray(v)) return v.map(piece).join("");
+  if (typeof v === "string") return esc(read ? tieSpaces(v) : v);
+  if (Array.isArray(v)) return v.map((each) => piece(each, read)).join("");
   return v === false || v === true ? "" : esc(v);
 };
 
-/** French sets spaces at which no line may end: inside quotes, before high signs, between a number and its unit. */
-const TIED =
-  /(?<=«) | (?=[»:;!?%])|(?<=\d|^) (?=(?:ms|s|min|h|j|px|[KMGT]o|[kM]bit\/s|°C|€)(?![\p{L}\d'’]))/gu;
+interface Template {
+  /** The literal parts, with the spaces of their texts tied. */
+  parts: readonly string[];
+  /** Whether the value after each part is read as text; others stand in a tag and stay as they are. */
+  read: readonly boolean[];
+}
 
-/** The same for a text of ours that isn't written in a template. */
-export const tieSpaces = (text: string): string => text.replace(TIED, "\u00a0");
-
-/** The same for what is said to the user: names from outside stand in it between quotes, and stay as they are. */
-export const tieSaid = (text: string): string =>
-  text
-    .split(/(?<=«) (.*?) (?=»)/u)
-    .map((part, i) => (i % 2 ? `\u00a0${part}\u00a0` : tieSpaces(part)))
-    .join("");
-
-/**
- * The literal parts of a template, with their spaces tied. What is written there is our own French; attributes and
- * all values stay as they are.
- */
-function tie(parts: TemplateStringsArray): readonly string[] {
-  let tag = /^\s*[\w-]+="/.test(parts[0]!);
+function understand(template: TemplateStringsArray): Template {
+  let tag = /^\s*[\w-]+="/.test(template[0]!);
   let quoted = false;
-  return parts.map((part) =>
-    part.replace(/[<>"]|[^<>"]+/g, (text) => {
+  const read: boolean[] = [];
+  const parts = template.map((part) => {
+    const tied = part.replace(/[<>"]|[^<>"]+/g, (text) => {
       if (text === '"') quoted = tag && !quoted;
       else if (text === "<" || text === ">") tag = quoted || text === "<";
       else if (!tag) return tieSpaces(text);
       return text;
-    }),
-  );
+    });
+    read.push(!tag);
+    return tied;
+  });
+  return { parts, read };
 }
 
 /** Each template of the code is read once. */
-const tied = new WeakMap<TemplateStringsArray, readonly string[]>();
+const understood = new WeakMap<TemplateStringsArray, Template>();
 
 /**
  * Markup from a template. Texts and numbers are escaped, `Markup` and lists of it go in as they are, and
  * absent values, true and false give nothing. Attribute values must stand in double quotes.
  */
 export function html(template: TemplateStringsArray, ...values: Piece[]): Markup {
-  let parts = tied.get(template);
-  if (!parts) tied.set(template, (parts = tie(template)));
+  let known = understood.get(template);
+  if (!known) understood.set(template, (known = understand(template)));
+  const { parts, read } = known;
   let out = parts[0]!;
-  for (let i = 0; i < values.length; i++) out += piece(values[i]) + parts[i + 1]!;
+  for (let i = 0; i < values.length; i++) out += piece(values[i], read[i]!) + parts[i + 1]!;
   return own(out);
 }
 
@@ -94,9 +94,9 @@ function trusted(m: Markup): string {
   return policy.createHTML(m.toString());
 }
 
-/** Replaces the content of `el`. */
-export function draw(el: Element, m: Markup): void {
-  el.innerHTML = trusted(m);
+/** Replaces the content of `el`, by markup or by a text. */
+export function draw(el: Element, content: Markup | string): void {
+  el.innerHTML = trusted(html`${content}`);
 }
 
 const updated = new WeakMap<Element, string>();

@@ -37,7 +37,7 @@ export async function history(): Promise<void> {
       "Mon historique",
       list.map(({ c, at }) => {
         const { l, icon } = KINDS[c.type ?? "live"];
-        return { l: titleOf(c), d: at ? `${l} · ${DAY.format(at)}` : l, icon, v: c };
+        return { l: titleOf(c), own: true as const, d: at ? `${l} · ${DAY.format(at)}` : l, icon, v: c };
       }),
       undefined,
       { wide: true, at: Math.min(at, list.length - 1) },

@@ -1,4 +1,5 @@
 import { cleanName, commonPrefix, posterBadges, qualBadges, stripPrefix, yearIn } from "../../js/lib/names";
+import { asIs } from "../../js/lib/translate";
 import { opt, S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { lite, lowMem } from "../theme";
@@ -35,6 +36,10 @@ export function groupLabel(group: string): string {
   const parts = [bars ?? brackets, name.slice(whole.length)];
   return parts.filter(Boolean).join(" · ") || "Sans catégorie";
 }
+
+/** The same for a line about an item. */
+export const groupNamed = ({ group }: CatalogItem): string =>
+  group ? asIs(groupLabel(group)) : groupLabel("");
 
 const prefixes = new Map<ItemType, { of: Category[]; prefix: string }>();
 

@@ -1,12 +1,13 @@
 import { hold } from "../../js/lib/bag";
 import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
 import { cleanTitle } from "../../js/lib/title";
+import { asIs } from "../../js/lib/translate";
 import { type About, cached, find, tmdbWebArt } from "../../js/synopsis";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { $, fmtDur, html, type Markup, make, update } from "../../js/util";
 import { bar, hm, hueOf, logo, nowNext, pct, posterUrl, progImg } from "../cards";
 import { C } from "../ctx";
-import { ensureShort, groupLabel, nameOf, nowOf, opt, titleOf, yearOf } from "../data";
+import { ensureShort, groupNamed, nameOf, nowOf, opt, titleOf, yearOf } from "../data";
 import { ambiance, titleLogo } from "../pages";
 import { lite } from "../theme";
 import { backdropSrc, infoOf, keyed, logoOf } from "../trailers";
@@ -74,7 +75,7 @@ function aboutTitle(spot: Spot, star: boolean): Words {
   const name = titleOf(c);
   const kind = c.type === "serie" ? "Série" : "Film";
   return {
-    kick: [star && "★ À la une", kind, yearOf(c), !star && groupLabel(c.group)],
+    kick: [star && "★ À la une", kind, yearOf(c), !star && groupNamed(c)],
     title: cleanTitle(name) || name,
     on: progress(spot),
     plot: told(c.plot) || plots.get(c.id) || cached(c.name, aboutOf(c))?.plot,
@@ -82,7 +83,7 @@ function aboutTitle(spot: Spot, star: boolean): Words {
 }
 
 const aboutChannel = (c: CatalogItem): Words => ({
-  kick: [`Chaîne ${c._n ?? ""}`, groupLabel(c.group)],
+  kick: [`Chaîne ${c._n ?? ""}`, groupNamed(c)],
   title: nameOf(c),
   on: nowNext(c),
 });
@@ -91,7 +92,7 @@ const aboutChannel = (c: CatalogItem): Words => ({
 function aboutProgramme({ c, p }: Required<Pick<Spot, "c" | "p">>): Words {
   const on = p.s <= Date.now();
   return {
-    kick: [on ? "En ce moment" : "À venir", nameOf(c)],
+    kick: [on ? "En ce moment" : "À venir", asIs(nameOf(c))],
     title: p.t,
     on: html`<b>${hm(p.s)} – ${hm(p.e)}</b>${on && bar(pct(p), "big")}`,
     plot: p.d,

@@ -1,4 +1,5 @@
 import { tonight } from "../../js/lib/tonight";
+import { asIs } from "../../js/lib/translate";
 import { NO_SURPRISE, nextSurprise, surprise } from "../../js/recs";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ChannelProgramme } from "../../js/types/guide";
@@ -67,7 +68,7 @@ export async function tonightsThree(look: () => Sight): Promise<void> {
   if (found) {
     const { c, p } = found;
     const on = p.s <= Date.now();
-    add(`📡  ${p.t}`, [nameOf(c), on ? "en ce moment" : `à ${hm(p.s)}`], () =>
+    add(`📡  ${p.t}`, [asIs(nameOf(c)), on ? "en ce moment" : `à ${hm(p.s)}`], () =>
       on ? C.playLive(c, channels) : PAGES_SEARCH_PROG(found),
     );
   }

@@ -394,6 +394,7 @@ export default [
   ],
   ["dernier {1}", "last {1}", "laatste {1}"],
   ["Stockage", "Storage", "Opslag"],
+  ["{#1} élément affiché", "{1} item shown", "{1} item getoond"],
   ["{#1} éléments affichés", "{1} items shown", "{1} items getoond"],
   [
     "vide : Réglages › Guide TV › Mettre à jour",
@@ -442,6 +443,7 @@ export default [
     "The problem is your provider or your connection, not the channels.",
     "Het probleem ligt bij de aanbieder of uw verbinding, niet bij de zenders.",
   ],
+  ["La chaîne répond", "The channel responds", "De zender reageert"],
   ["Les {1} chaînes répondent", "All {1} channels respond", "Alle {1} zenders reageren"],
   ["{#1} chaîne(s) ne répondent pas", "Channels not responding: {1}", "Zenders die niet reageren: {1}"],
   ["Masquer les {#1} chaînes", "Hide them all ({1})", "Allemaal verbergen ({1})"],
@@ -702,11 +704,6 @@ export default [
     "Vérifiez l'identifiant et le mot de passe.",
     "Check the username and password.",
     "Controleer de gebruikersnaam en het wachtwoord.",
-  ],
-  [
-    "{1} : {#2} chaînes, {#3} films, {#4} séries",
-    "{1}: {2} channels, {3} films, {4} series",
-    "{1}: {2} zenders, {3} films, {4} series",
   ],
   [
     "Cette fonction nécessite l'application Android.",

@@ -578,7 +578,12 @@ export default [
     "Wat Vyn TV toont als u de app opent.",
   ],
   [
-    "{1} catégories masquées (Réglages › Contenu pour les réafficher)",
+    "{1} catégorie masquée (à réafficher dans Réglages › Contenu)",
+    "{1} category hidden (Settings › Content to show it again)",
+    "{1} categorie verborgen (Instellingen › Inhoud om ze weer te tonen)",
+  ],
+  [
+    "{1} catégories masquées (à réafficher dans Réglages › Contenu)",
     "{1} categories hidden (Settings › Content to show them again)",
     "{1} categorieën verborgen (Instellingen › Inhoud om ze weer te tonen)",
   ],

@@ -1,4 +1,4 @@
-import { count, locale } from "../../js/lib/locale";
+import { count, locale, s } from "../../js/lib/locale";
 import "../../css/tv/guide.css";
 import { covers, guideEnd } from "../../js/lib/epg";
 import { shouldAuto } from "../../js/lib/epgpolicy";
@@ -56,7 +56,7 @@ async function loadGuide(manual = false): Promise<void> {
   follow(run);
   if (!manual) return;
   const { kept, errs } = run;
-  if (kept) toast(`Guide mis à jour (${count(kept)} programmes)`, "ok");
+  if (kept) toast(`Guide mis à jour (${count(kept)} programme${s(kept)})`, "ok");
   else toast(errs[0] ? `Guide indisponible : ${errs[0]}` : "Guide indisponible", "warn", 6000);
 }
 

@@ -8,7 +8,7 @@ import {
   epgCandidates,
   epgMapOf,
   favs,
-  groupLabel,
+  groupNamed,
   liveUrls,
   nameOf,
   opt,
@@ -98,7 +98,7 @@ export async function versions(c: CatalogItem): Promise<void> {
     [c, ...(c._dups ?? [])].map((v) => ({
       l: v.name,
       own: true,
-      d: groupLabel(v.group),
+      d: groupNamed(v),
       icon: v === c ? "check" : "play",
       v,
     })),

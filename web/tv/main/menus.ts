@@ -1,5 +1,6 @@
 import { canStartOver } from "../../js/lib/itemrules";
 import { inLater } from "../../js/lib/later";
+import { asIs } from "../../js/lib/translate";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { hm, menuHead } from "../cards";
@@ -105,7 +106,7 @@ const CHANNEL: readonly Entry[] = [
   {
     when: ({ c, p }) => canStartOver(c, p),
     label: "Regarder depuis le début",
-    more: ({ p }) => `${p!.t} · commencé à ${hm(p!.s)}`,
+    more: ({ p }) => `${asIs(p!.t)} · commencé à ${hm(p!.s)}`,
     icon: "rewind",
     run: ({ c, p }) => C.playReplay(c, p!),
   },

@@ -2,6 +2,7 @@ import "../../css/tv.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { visit } from "../../../test/outside/remote";
+import { read } from "../../../test/read";
 import { likeOf } from "../../js/recs";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, insert } from "../../js/util";
@@ -69,7 +70,7 @@ test("a film's sheet tells what the provider does, and keeps the selection on wh
   details(film);
   expect(C.curDet).toBe(film);
   await vi.waitUntil(() => /^Réalisation\s: \S/.test($(".dwho")!.textContent!));
-  expect($(".chips")!.textContent).toMatch(/\d min/);
+  expect(read($(".chips"))).toMatch(/\d min/);
   press("right", "ok");
   expect([selected(), S.fav]).toEqual(["Favoris", [film.id]]);
   press("right", "right", "right", "ok");

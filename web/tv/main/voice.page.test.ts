@@ -86,7 +86,7 @@ test("what was heard is played, opened or shown when only one thing is called li
   expect([stop.mock.calls.length, depth()]).toEqual([1, 1]);
 
   C.voiceGo!("les comédies");
-  await vi.waitUntil(() => $(".page.vis .cats")?.textContent?.includes("Genre : Comédie"));
+  await vi.waitUntil(() => read($(".page.vis .cats"))?.includes("Genre : Comédie"));
   expect(current()?.id).toBe("film");
 
   // Two languages: the user chooses.

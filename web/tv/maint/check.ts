@@ -2,7 +2,7 @@ import { capsLines } from "../../js/lib/capslines";
 import { fmt, LABELS, stats } from "../../js/lib/perf";
 import { srcCheck } from "../../js/sources";
 import type { CheckLine } from "../../js/types/diagnosis";
-import { count, html, ic, type Markup } from "../../js/util";
+import { count, html, ic, type Markup, s } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { D, opt, S, srcLabel } from "../data";
 import { SY } from "../sync";
@@ -58,7 +58,11 @@ function storage(): CheckLine {
 function lists(): CheckLine[] {
   const guide = Object.keys(D.E).length;
   return [
-    line(D.all.length > 0, "Catalogue", `${count(D.all.length)} éléments affichés`),
+    line(
+      D.all.length > 0,
+      "Catalogue",
+      `${count(D.all.length)} élément${s(D.all.length)} affiché${s(D.all.length)}`,
+    ),
     line(
       guide > 0,
       "Guide des programmes",

@@ -2,7 +2,7 @@ import { allSilent, canTest, findDead } from "../../js/alive";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html } from "../../js/util";
 import { C } from "../ctx";
-import { D, favs, liveUrls, nameOf, setHiddenItems } from "../data";
+import { D, favs, groupNamed, liveUrls, nameOf, setHiddenItems } from "../data";
 import { busy, choose, info, toast } from "../ui";
 
 const POOLS = {
@@ -57,16 +57,19 @@ export async function deadScan(): Promise<void> {
       "Aucune chaîne ne répond",
       html`<p>Le problème vient du fournisseur ou de votre connexion, pas des chaînes.</p>`,
     );
-  if (!dead.length) return done ? toast(`Les ${done} chaînes répondent`, "ok") : undefined;
+  if (!dead.length)
+    return done ? toast(done > 1 ? `Les ${done} chaînes répondent` : "La chaîne répond", "ok") : undefined;
 
   const choice = await choose<CatalogItem | "all" | "none">(`${dead.length} chaîne(s) ne répondent pas`, [
     {
-      l: `Masquer les ${dead.length} chaînes`,
+      l: dead.length > 1 ? `Masquer les ${dead.length} chaînes` : "Masquer cette chaîne",
       d: "Sur tous vos appareils · Réglages › Contenu › Éléments masqués pour les réafficher",
       v: "all",
       icon: "eyeoff",
     },
-    ...dead.slice(0, 40).map((c) => ({ l: nameOf(c), d: c.group, v: c, icon: "x" })),
+    ...dead
+      .slice(0, 40)
+      .map((c) => ({ l: nameOf(c), own: true as const, d: groupNamed(c), v: c, icon: "x" })),
     { l: "Ne rien masquer", v: "none", icon: "check" },
   ]);
   if (choice === "all") hide(dead, `${dead.length} chaîne(s) masquée(s)`);

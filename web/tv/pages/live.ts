@@ -272,7 +272,7 @@ export class Live extends Columns {
     const onAir = g.onAir.n ? ` · ${g.onAir.n} avec programme` : "";
     draw(
       this.head,
-      html`${ic(g.icon ?? "tv", 30)}<b translate="no">${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
+      html`${ic(g.icon ?? "tv", 30)}<b ${!g.icon && html`translate="no"`}>${g.name}</b><small>${count(n)} chaîne${n > 1 && "s"}${onAir}</small>`,
     );
   }
 
@@ -409,7 +409,7 @@ export class Live extends Columns {
     if (!box || !c || this.cur !== "chans" || !isTop(this)) return void this.pvStop();
     if (!box.classList.contains("ok")) {
       box.classList.add("wait");
-      $(":scope > span", box)!.textContent = "Aperçu…";
+      draw($(":scope > span", box)!, "Aperçu…");
     }
     C.preview(c, box);
   }
@@ -425,7 +425,7 @@ export class Live extends Columns {
     box.classList.toggle("ok", state === "playing");
     const why = NO_PREVIEW[state];
     box.classList.toggle("err", !!why);
-    $(":scope > span", box)!.textContent = why ?? "";
+    draw($(":scope > span", box)!, why ?? "");
   }
 
   override onFocus(name: string): void {

@@ -1,3 +1,4 @@
+import { asIs } from "../../js/lib/translate";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { C } from "../ctx";
 import { nameOf } from "../data";
@@ -32,7 +33,7 @@ export async function PAGES_SEARCH_PROG({ c, p }: ChannelProgramme): Promise<voi
       v: () => recRule(c, p),
     },
   ];
-  const act = await choose(`${p.t} · ${nameOf(c)}`, [
+  const act = await choose(`${asIs(p.t)} · ${asIs(nameOf(c))}`, [
     p.s <= Date.now() ? watch : remind,
     ...(recOk() ? record : []),
   ]);

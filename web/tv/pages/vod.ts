@@ -1,3 +1,4 @@
+import { asIs } from "../../js/lib/translate";
 import "../../css/tv/vod.css";
 import { tell } from "../../js/changes";
 import { newGroupOf, providerNew } from "../../js/lib/pnew";
@@ -151,7 +152,7 @@ export class Vod extends Columns {
         items: () => this.list,
         render: (_, c) => posterCard(c),
         pre: posterUrl,
-        move: (i, c) => this.sub(`${titleOf(c)}  ·  ${count(i + 1)} / ${count(this.list.length)}`),
+        move: (i, c) => this.sub(`${asIs(titleOf(c))}  ·  ${count(i + 1)} / ${count(this.list.length)}`),
         ok: (_, c) => C.details(c),
         menu: (i, c) => void C.vodMenu(c, () => this.gr.update(i)),
       }),
@@ -268,7 +269,7 @@ export class Vod extends Columns {
       this.gr.i = found;
       this.gr.redraw();
     });
-    this.sub(g.name);
+    this.sub(g.icon ? g.name : asIs(g.name));
     const filtered = Object.values(filter()).some(Boolean);
     this.emptyShow(
       !this.list.length,

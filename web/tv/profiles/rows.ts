@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { timeOfDay } from "../../js/lib/curfew";
-import { locale } from "../../js/lib/locale";
+import { locale, s } from "../../js/lib/locale";
 import { isAdultName } from "../../js/lib/names";
 import { byText } from "../../js/util";
 import { C } from "../ctx";
@@ -13,7 +13,6 @@ import { askPin, forgotten, kids, pinSet, relock, removePin, setupPin, unlock, u
 
 /* What parents decide, as tables of settings. */
 
-const several = (n: number, what: string): string => `${n} ${what}${n > 1 ? "s" : ""}`;
 const soon = (): void => C.syncSoon?.(1500);
 
 const hours = (min: number): string =>
@@ -136,7 +135,7 @@ const PROTECTED = (): Table => [
   },
   {
     l: "Catégories verrouillées",
-    d: `${several(S.lock.length, "catégorie")} · OK pour choisir`,
+    d: `${S.lock.length} catégorie${s(S.lock.length)} · OK pour choisir`,
     icon: "layers",
     ok: lockCategories,
   },

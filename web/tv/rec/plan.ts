@@ -2,6 +2,7 @@ import { midnight } from "../../js/lib/guidegrid";
 import { locale } from "../../js/lib/locale";
 import { airings, callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
+import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
@@ -262,7 +263,7 @@ const ACTS: Record<Act, (c: CatalogItem, p: Programme) => unknown> = {
 /** Offers what can be done with a programme that isn't over, and does it. "play" is left to the caller. */
 export async function recFromGuide(c: CatalogItem, p: Programme): Promise<Act | undefined> {
   const act = await choose(p.t, offers(c, p), undefined, {
-    text: `${nameOf(c)} · ${weekday(p.s)} ${span(p)}`,
+    text: `${asIs(nameOf(c))} · ${weekday(p.s)} ${span(p)}`,
   });
   if (act) await ACTS[act](c, p);
   return act;

@@ -1,4 +1,5 @@
 import { decimal, locale } from "../../js/lib/locale";
+import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type {
   LibraryFile,
@@ -88,7 +89,7 @@ function planned(plan: RecordingSchedule): RecRow {
     tag: "Programmé",
     async ok() {
       const yes = "Annuler l'enregistrement";
-      const sure = confirm("Annuler cet enregistrement ?", `${title} · ${hm(s)}`, yes, "Garder", true);
+      const sure = confirm("Annuler cet enregistrement ?", `${asIs(title)} · ${hm(s)}`, yes, "Garder", true);
       if (await sure) await unschedule(plan);
     },
   };
@@ -98,10 +99,10 @@ const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
   id: `rule:${id}`,
   icon: "refresh",
   title,
-  text: `${name} · toutes les diffusions`,
+  text: `${asIs(name)} · toutes les diffusions`,
   tag: "Série",
   async ok() {
-    const about = `${title} · ${name}`;
+    const about = `${asIs(title)} · ${asIs(name)}`;
     const yes = "Supprimer la règle";
     if (!(await confirm("Ne plus enregistrer cette émission ?", about, yes, "Garder", true))) return;
     const others = opt("recRules").filter((r) => r.id !== id);

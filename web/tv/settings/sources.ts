@@ -1,8 +1,9 @@
 import { type Help, helpFor, isAccount } from "../../js/lib/refusals";
 import { readServer } from "../../js/lib/sources";
+import { asIs } from "../../js/lib/translate";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
-import { count, draw, html, type Markup, qrCode } from "../../js/util";
+import { count, draw, html, type Markup, qrCode, s } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
@@ -192,7 +193,7 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
     const told = () =>
       toast(
-        `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
+        `${asIs(srcLabel(src))} · ${count(n.live)} chaîne${s(n.live)} · ${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}`,
         "ok",
         6000,
       );

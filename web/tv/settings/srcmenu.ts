@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
-import { locale } from "../../js/lib/locale";
+import { locale, s } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
 import { countItems } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
@@ -142,9 +142,10 @@ function sourceRow(src: Source): Row {
   const { kind, info, at } = src;
   const off = src.on === false;
   const { live, film, serie } = sizeOf(src);
+  const n = live + film + serie;
   const facts = [
     KINDS[kind],
-    `${count(live + film + serie)} éléments`,
+    `${count(n)} élément${s(n)}`,
     info?.exp && `expire le ${new Date(info.exp).toLocaleDateString(locale())}`,
     off && html`<b>désactivée</b>`,
     at && `mise à jour ${dtFr(at)}`,

@@ -1,6 +1,6 @@
 import type { ItemType } from "../../js/types/catalog";
 import { canUpdate, UPD } from "../../js/updates";
-import { count, dtFr } from "../../js/util";
+import { count, dtFr, s } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { accountRows, signedIn } from "../account";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
@@ -39,8 +39,6 @@ export interface Section {
   color: string;
   rows(): Table;
 }
-
-const s = (n: number): string => (n > 1 ? "s" : "");
 
 // People
 

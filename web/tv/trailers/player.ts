@@ -1,6 +1,6 @@
 import "../../css/tv/trailer.css";
 import { ccTrackFor, isVF, type TrailerEntry } from "../../js/lib/trailer";
-import { fmtT, html, ic } from "../../js/util";
+import { draw, fmtT, html, ic } from "../../js/util";
 import { embedUrl, FRENCH_CAPTIONS, type FrameFailure, type PlayerState, YtFrame } from "../../js/ytframe";
 import { $, Layer, popLayer, pushLayer } from "../ui";
 
@@ -148,7 +148,7 @@ class TrailerPlayer extends Layer {
   private fail(why: keyof typeof FAILURES): void {
     if (++this.fails < TRIES && this.list[this.k + 1]) return this.go(1);
     this.failed = true;
-    $(".fail > p", this.el)!.textContent = FAILURES[why];
+    draw($(".fail > p", this.el)!, FAILURES[why]);
     this.look("bad");
   }
 

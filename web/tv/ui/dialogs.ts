@@ -1,5 +1,5 @@
 import { note } from "../../js/lib/perf";
-import { $, html, ic, insert, type Markup, tieSaid } from "../../js/util";
+import { $, draw, html, ic, insert, type Markup } from "../../js/util";
 import { askText, type PromptRequest } from "./field";
 import { popLayer, pushLayer } from "./nav";
 import { Menu } from "./rows";
@@ -91,8 +91,8 @@ export function choose<V>(
   const layer = new Layer(
     "dlg",
     html`<div class="box ${o.wide && "wide"} ${o.head && "hd"}">
-      <header>${o.head}<div><h2 ${(o.own || o.head) && html`translate="no"`}>${tieSaid(title)}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
-      ${o.text && html`<p class="tx">${tieSaid(o.text)}</p>`}
+      <header>${o.head}<div><h2 ${(o.own || o.head) && html`translate="no"`}>${title}</h2>${o.sub && html`<p class="sub">${o.sub}</p>`}</div></header>
+      ${o.text && html`<p class="tx">${o.text}</p>`}
       <div class="list">${items.slice(0, shown).map(row)}</div>
     </div>`,
   );
@@ -155,7 +155,7 @@ export async function info(title: string, body: Markup, btn = "OK"): Promise<voi
   const layer = new Layer(
     "dlg",
     html`<div class="box wide">
-      <header><div><h2>${tieSaid(title)}</h2></div></header>
+      <header><div><h2>${title}</h2></div></header>
       <div class="txt">${body}</div>
       <div class="btns"><div class="btn pri it">${btn}</div></div>
     </div>`,
@@ -217,7 +217,7 @@ export interface BusyHandle {
 export function busy(text: string, stop?: () => void): BusyHandle {
   const layer = new Layer(
     "dlg busy",
-    html`<div class="spin"></div><div class="bt">${tieSaid(text)}</div>${stop && html`<small>Retour : arrêter</small>`}`,
+    html`<div class="spin"></div><div class="bt">${text}</div>${stop && html`<small>Retour : arrêter</small>`}`,
   );
   const since = performance.now();
   layer.onBack = () => {
@@ -234,7 +234,7 @@ export function busy(text: string, stop?: () => void): BusyHandle {
   pushLayer(layer);
   return {
     set(t) {
-      $(".bt", layer.el)!.textContent = tieSaid(t);
+      draw($(".bt", layer.el)!, t);
     },
     done: () => popLayer(layer),
   };
@@ -250,7 +250,7 @@ export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
   const el = document.getElementById("toast");
   if (!el || (globalThis.__vynCinema && kind !== "err")) return;
   clearTimeout(hiding);
-  el.textContent = tieSaid(message);
+  draw(el, message);
   el.className = kind ? `show ${kind}` : "show";
   hiding = setTimeout(() => {
     el.className = "";

@@ -1,6 +1,6 @@
 import { note } from "../../js/lib/perf";
 import { nextPicture, nextTurn } from "../../js/slices";
-import { $$, draw, html, ic, insert, type Markup, make, update } from "../../js/util";
+import { $, $$, draw, html, ic, insert, type Markup, make, update } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { holdImgs } from "./images";
 import { isFast, whenIdle } from "./nav";
@@ -187,7 +187,9 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     this.fillNear();
     this.draw();
     void this.fillAll();
-    if (speaks()) announce(() => `${this.lines[this.r]?.row.title} : ${textOf(this.card)}`);
+    // As the page says it: the title may have been translated there.
+    const heading = () => $("h3", this.lines[this.r]?.section)?.firstChild?.nodeValue;
+    if (speaks()) announce(() => `${heading()} : ${textOf(this.card)}`);
     this.moved();
   }
   override moved(): void {

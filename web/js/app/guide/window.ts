@@ -1,8 +1,8 @@
 import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
-import { locale } from "../../lib/locale";
+import { locale, s } from "../../lib/locale";
 import { opt, S, save } from "../../store";
 import { dlgHead, openDlg } from "../../ui";
-import { $, $$, count, html, ic, insert } from "../../util";
+import { $, $$, count, draw, html, ic, insert } from "../../util";
 import { epgCount } from "../epg";
 import { fail } from "../sources";
 import { loadEPG } from "./keep";
@@ -48,7 +48,7 @@ function status(): string {
 
 /** Says how the guide stands. */
 export function epgStatus(): void {
-  el("es").textContent = status();
+  draw(el("es"), status());
 }
 
 export const guideOpen = (): boolean => dialog()!.open;
@@ -58,10 +58,10 @@ async function attempt(work: () => Promise<string>): Promise<void> {
   const buttons = $$<HTMLButtonElement>(".btn, input", dialog()!);
   const message = el("em");
   message.className = "busy";
-  message.textContent = "Chargement…";
+  draw(message, "Chargement…");
   for (const b of buttons) b.disabled = true;
   try {
-    message.textContent = await work();
+    draw(message, await work());
     message.className = "ok";
   } catch (e) {
     message.className = "err";
@@ -87,7 +87,8 @@ async function loadFile(input: HTMLInputElement): Promise<string> {
   const file = input.files![0]!;
   // The same file can be chosen again.
   input.value = "";
-  return `Guide chargé (${count(await loadEPG(file))} programmes).`;
+  const n = await loadEPG(file);
+  return `Guide chargé (${count(n)} programme${s(n)}).`;
 }
 
 function open(): void {

@@ -1,5 +1,6 @@
 import { openGuide, replay } from "../../epgui";
 import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
+import { asIs } from "../../lib/translate";
 import { S } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { MenuItem, MenuPlace } from "../../types/ctx";
@@ -59,7 +60,7 @@ const ROWS: readonly MenuRow<About>[] = [
   },
   {
     when: (a) => a.next,
-    hdr: ({ now, next }) => `${now ? "Ensuite" : "À suivre"} ${timeFr(next!.s)} · ${next!.t}`,
+    hdr: ({ now, next }) => `${now ? "Ensuite" : "À suivre"} ${timeFr(next!.s)} · ${asIs(next!.t)}`,
   },
   {
     label: ({ live }) => (live || !later.openDet ? "Lire" : "Ouvrir la fiche"),
@@ -103,7 +104,7 @@ const ROWS: readonly MenuRow<About>[] = [
   },
   {
     when: ({ live, c, now }) => live && canStartOver(c, now),
-    label: ({ now }) => `Regarder depuis le début · ${now!.t}`,
+    label: ({ now }) => `Regarder depuis le début · ${asIs(now!.t)}`,
     icon: "rewind",
     run: ({ c, now }) => replay(c, now!.s - eo(), now!.e - eo(), now!.t),
   },

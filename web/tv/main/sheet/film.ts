@@ -3,7 +3,7 @@ import { resumable } from "../../../js/lib/resume";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { fmtDur, fmtT, html } from "../../../js/util";
 import { C } from "../../ctx";
-import { badges, getPos, groupLabel, progress, titleOf, vodInfo } from "../../data";
+import { badges, getPos, groupNamed, progress, titleOf, vodInfo } from "../../data";
 import { $, choose, type RowSpec, Rows } from "../../ui";
 import { moreRow } from "./also";
 import { Sheet } from "./frame";
@@ -19,7 +19,7 @@ async function versions(c: CatalogItem): Promise<void> {
   const items = all.map((v) => ({
     l: v.name,
     own: true as const,
-    d: [groupLabel(v.group), ...badges(v)].join(" · "),
+    d: [groupNamed(v), ...badges(v)].join(" · "),
     icon: v === c ? "star" : "film",
     v,
   }));

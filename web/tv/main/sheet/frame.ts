@@ -10,7 +10,7 @@ import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
 import { hueOf, posterUrl } from "../../cards";
 import { C } from "../../ctx";
-import { groupLabel, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
+import { groupNamed, imgSrc, isFav, S, titleOf, yearOf } from "../../data";
 import { type BgTrailer, backdropSrc, bgTrailer, trailerPlayer, trailersOf } from "../../trailers";
 import { $, fitRow, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../../ui";
 import { favourite, later } from "../items";
@@ -78,7 +78,7 @@ export abstract class Sheet extends Layer {
           }</div>
           <div class="dt">
             <h1 translate="no" class="headline ${title.length > 44 && "long"}"><span>${title}</span></h1>
-            <p class="kick">${[kind, yearOf(c), groupLabel(c.group)].filter(Boolean).join(" · ")}</p>
+            <p class="kick">${[kind, yearOf(c), groupNamed(c)].filter(Boolean).join(" · ")}</p>
             <div class="meta">${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}<span class="chips"></span><i class="bar big" hidden><i></i></i></div>
             <p class="plot wait">Chargement du résumé…</p>
             <div class="dwho"></div>
@@ -235,7 +235,7 @@ export abstract class Sheet extends Layer {
   protected plot(text: string, note = false): void {
     const el = $(".plot", this.el)!;
     el.translate = note;
-    el.textContent = text;
+    draw(el, text);
     el.classList.toggle("wait", note);
   }
 

@@ -1,4 +1,5 @@
 import { epTitle } from "../../../js/lib/fiche";
+import { asIs } from "../../../js/lib/translate";
 import { tmdbStills } from "../../../js/synopsis";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { Episode, Season, SeriesInfo } from "../../../js/types/series";
@@ -14,13 +15,13 @@ import { type Button, Sheet } from "./frame";
 function episodeRow(e: Episode, series: string): Markup {
   const share = progress(e.url);
   const seen = share > 0.94;
-  const about = [e.dur ? fmtDur(e.dur) : "", e.plot?.slice(0, 170)].filter(Boolean).join(" · ");
+  const about = [e.dur ? fmtDur(e.dur) : "", asIs(e.plot?.slice(0, 170) ?? "")].filter(Boolean).join(" · ");
   const still = e.img ? imgSrc(e.img, 320) : "";
   return html`<div class="ep ${seen && "seen"}">
     <div class="still ${filled(still)}">${e.n}${still && picture(still)}${
       share > 0.01 && !seen && html`<i class="bar"><i style="width:${Math.round(share * 100)}%"></i></i>`
     }</div>
-    <div class="tx"><b translate="no">${epTitle(e, series)}</b><small>${about}</small></div>
+    <div class="tx"><b>${epTitle(e, series)}</b><small>${about}</small></div>
     ${seen && ic("check", 32)}
   </div>`;
 }
