@@ -1,5 +1,5 @@
 import { type Help, helpFor, isAccount } from "../../js/lib/refusals";
-import { readServer } from "../../js/lib/sources";
+import { readServer, sourceId } from "../../js/lib/sources";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
 import { count, draw, html, type Markup, qrCode } from "../../js/util";
@@ -189,7 +189,7 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     const src = await addSource(entry, wait.set);
     wait.done();
     const n = { live: 0, film: 0, serie: 0 };
-    for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
+    for (const c of S.ch) if (sourceId(c) === src.id) n[c.type ?? "live"]++;
     const told = () =>
       toast(
         `${srcLabel(src)} : ${count(n.live)} chaînes, ${count(n.film)} films, ${count(n.serie)} séries`,
