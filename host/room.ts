@@ -59,7 +59,7 @@ export interface Op<N extends OpName> {
   run(...args: Parameters<HostOps[N]>): Answer<N> | Promise<Answer<N>>;
 }
 
-export type Ops = { [N in OpName]?: Op<N> };
+type Ops = { [N in OpName]?: Op<N> };
 
 /** A path of the page's own listener. Requests reach it with `Host`, `Origin` and token already checked. */
 export interface Route {

@@ -91,7 +91,8 @@ export async function startHost(options: Partial<Serving> = {}): Promise<TestHos
     data: running.host.data,
     end() {
       running.close();
-      rmSync(dir, { recursive: true, force: true });
+      // What is still being written may come in between.
+      rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

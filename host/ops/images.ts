@@ -22,7 +22,7 @@ const KINDS: [RegExp, string][] = [
   [/^\0\0[^\0]\0/, "image/x-icon"],
 ];
 
-export function kindOf(picture: Buffer): string | undefined {
+function kindOf(picture: Buffer): string | undefined {
   const head = picture.toString("latin1", 0, 16);
   return KINDS.find(([start]) => start.test(head))?.[1];
 }

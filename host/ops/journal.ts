@@ -1,5 +1,6 @@
 import { appendFile, readFile, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { localTime } from "../../web/js/lib/localtime";
 import { redact } from "../../web/js/lib/redact";
 import { openOutside } from "../desktop";
 import { makeFolder } from "../files";
@@ -13,12 +14,7 @@ export interface Journal {
   read(): Promise<string>;
 }
 
-const two = (n: number) => String(n).padStart(2, "0");
-
-function stamp(at: number): string {
-  const d = new Date(at);
-  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())} ${two(d.getHours())}:${two(d.getMinutes())}:${two(d.getSeconds())}`;
-}
+const stamp = (at: number): string => localTime(at).replace("T", " ");
 
 /** A file that grows to `most` bytes, then makes room by becoming the previous one. */
 export function openJournal(folder: string, most = 1_000_000): Journal {

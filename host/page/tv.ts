@@ -1,4 +1,5 @@
 import { hash } from "../../web/js/lib/hash";
+import { recordingAt } from "../../web/js/lib/streams";
 import {
   type Appx,
   type EVENT_MEMBERS,
@@ -93,7 +94,7 @@ const native: NativeHost = {
 
 /** Plays a file of the recorder. It belongs to no list, and the page has no say in how. */
 async function openRecording(name: string): Promise<void> {
-  const url = `${location.origin}/rec?f=${encodeURIComponent(name)}`;
+  const url = recordingAt(location.origin, name);
   const title = name.replace(/\.\w+$/, "");
   const request: PlayerRequest = {
     item: { id: `r${hash(name)}`, name: title, url, live: false, type: "film" },

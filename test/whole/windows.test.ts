@@ -83,4 +83,17 @@ test("the detached player counts as playing, and ends with everything else", asy
   await page.evaluate(() => __vyn.ctx.stopAll());
   await closed;
   expect(await page.evaluate(() => __vyn.ctx.isPlaying())).toBe(false);
+
+  // One that is still opening closes too.
+  await page.evaluate((id) => __vyn.ctx.play(__vyn.ctx.byId.get(id)!), `v${program.provider.samples.mp4}`);
+  await page.waitForFunction(() => __vyn.player.state === "playing");
+  const late = page.waitForEvent("popup");
+  await page.evaluate(() => __vyn.ctx.popOut!());
+  await page.waitForFunction(() => {
+    const isAway = !__vyn.player.item;
+    if (isAway) __vyn.ctx.stopAll();
+    return isAway;
+  });
+  const next = await late;
+  if (!next.isClosed()) await next.waitForEvent("close");
 });

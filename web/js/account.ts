@@ -1,6 +1,6 @@
-import { count, s } from "./lib/locale";
 import "./account.css";
 import { type Cell, type Check, summary } from "./lib/account";
+import { count, s } from "./lib/locale";
 import { S, save } from "./store";
 import type { Source } from "./types/catalog";
 import type { AccountAnswer, DialogSlice, SourceSlice } from "./types/ctx";

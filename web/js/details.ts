@@ -5,7 +5,7 @@ import { synLoop } from "./details/works";
 
 /* The sheet of a film or series on the PC and phone face. */
 
-export { openDet, setSup, showMarks } from "./details/sheet";
+export { openDet, setSup } from "./details/sheet";
 
 export function init(ctx: Shell): void {
   use(ctx);

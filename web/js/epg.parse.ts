@@ -51,7 +51,7 @@ function midnight(date: number): number {
 }
 
 /** A time as "20240131203000 +0100", in UTC ms; without a zone it is UTC. 0 when it is none. */
-export function timeIn(bytes: Uint8Array, { from, to }: Span): number {
+function timeIn(bytes: Uint8Array, { from, to }: Span): number {
   let at = from;
   for (let n = digits(bytes, at, to, 14); n < 14; n = digits(bytes, at, to, 14)) {
     at += n + 1;

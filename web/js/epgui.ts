@@ -1,20 +1,14 @@
-import { dates } from "./lib/locale";
 import { asIs } from "./lib/translate";
 import "../css/guide.css";
 import { followReminders } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
+import { isOn, midnight } from "./lib/guidegrid";
+import { elapsed } from "./lib/itemrules";
+import { dates } from "./lib/locale";
 import type { Player } from "./player";
 import { opt, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
-import type {
-  CatalogSlice,
-  DialogSlice,
-  GuideSlice,
-  LaterSlice,
-  PlaySlice,
-  ShellSlice,
-  SourceSlice,
-} from "./types/ctx";
+import type { Offered } from "./types/ctx";
 import type { Programme } from "./types/guide";
 import { closeDlgs, dlgHead } from "./ui";
 import { $, draw, html, ic, insert, type Markup, timeFr, update } from "./util";
@@ -24,20 +18,13 @@ import { $, draw, html, ic, insert, type Markup, timeFr, update } from "./util";
  * and what comes next. Both show shown times; reminders and replays are asked for in guide time.
  */
 
-type Shell = DialogSlice &
-  ShellSlice &
-  CatalogSlice &
-  SourceSlice &
-  GuideSlice &
-  PlaySlice &
-  LaterSlice & { readonly player?: Player };
+type Shell = Offered & { readonly player?: Player };
 
 export { checkReminders, hasRem, nativeSync, toggleReminder } from "./epgui/remind";
 
 let shell: Shell;
 
 const el = (id: string): HTMLElement => $(`#${id}`)!;
-const isOn = (p: Programme, now: number): boolean => p.s <= now && now < p.e;
 
 // One programme and what can be done with it
 
@@ -71,7 +58,7 @@ function line(p: Programme, i: number, now: number, actions: Markup): Markup {
 function drawList(at: Element, list: Programme[], now: number, actions: (p: Programme) => Markup): void {
   update(at, html`${list.map((p, i) => line(p, i, now, actions(p)))}`);
   const on = list.find((p) => isOn(p, now));
-  if (on) $(".on", at)!.style.setProperty("--x", `${Math.round(((now - on.s) / (on.e - on.s)) * 100)}%`);
+  if (on) $(".on", at)!.style.setProperty("--x", `${elapsed(on, now)}%`);
 }
 
 /** Carries out the pressed button of a row. True when the rows have to be drawn again. */
@@ -152,7 +139,6 @@ let channel: CatalogItem;
 let day = 0;
 let rows: Programme[] = [];
 
-const midnight = (t: number): number => new Date(t).setHours(0, 0, 0, 0);
 const DAY = dates({ weekday: "short", day: "numeric", month: "short" });
 
 export const guideShown = (): boolean => !!dialog()?.open;

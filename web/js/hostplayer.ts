@@ -5,7 +5,7 @@ import { decPw, getPos, opt, setOpt } from "./store";
 import type { Source } from "./types/catalog";
 import type { Programme } from "./types/guide";
 import type { PlayerEvent, PlayerRequest, PlayerStateMsg } from "./types/playback";
-import { timeFr } from "./util";
+import { hours, timeFr } from "./util";
 
 /*
  * The host's own player, which shows the picture on phones and televisions: what it is told with every title, and what
@@ -81,12 +81,9 @@ export function tellPlayer(message: PlayerStateMsg): void {
   } catch {}
 }
 
-/** When a programme is on. */
-export const span = (p: Programme): string => `${timeFr(p.s)} – ${timeFr(p.e)}`;
-
 /** What the player's banner shows of a channel, but for the line of the present programme. */
 export const bannerOf = (now?: Programme | null, next?: Programme | null) => ({
-  next: next ? `${span(next)} · ${next.t}` : "",
+  next: next ? `${hours(next)} · ${next.t}` : "",
   ...onAirInfo(now, next),
   xs: next ? timeFr(next.s) : "",
 });

@@ -1,3 +1,4 @@
+import { recordingAt } from "./lib/streams";
 import type { PlaySlice } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
 import { ask, closeDlgs, toast } from "./ui";
@@ -58,7 +59,7 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
 const ACTS: Record<string, (name: string) => unknown> = {
   play(name) {
     closeDlgs();
-    const url = `${location.origin}/rec?f=${encodeURIComponent(name)}`;
+    const url = recordingAt(location.origin, name);
     const about = { logo: "", tvg: "", type: "film", group: "Enregistrements" } as const;
     void shell.play({ id: `r${hash(name)}`, name: title(name), url, ...about });
   },

@@ -1,5 +1,5 @@
 import "./recap.css";
-import { fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
+import { capital, fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
 import { shownAs } from "./offer";
 import { picture } from "./poster";
 import { curProfile, S } from "./store";
@@ -16,7 +16,6 @@ type Shell = DialogSlice &
   Pick<LaterSlice, "kids" | "lockActive">;
 
 const KINDS = { live: "Chaînes", film: "Films", serie: "Séries" } as const;
-const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 const figure = (value: string, about: string): Markup => html`<li><b>${value}</b><span>${about}</span></li>`;
 

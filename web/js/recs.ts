@@ -14,5 +14,5 @@ export {
   type WatchedEntry,
 } from "./recs/home";
 export { likeOf, setLike } from "./recs/likes";
-export { type NewRules, type News, newTitles, popRanks } from "./recs/news";
+export { type News, newTitles, popRanks } from "./recs/news";
 export type { Offer } from "./recs/offer";

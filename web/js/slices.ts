@@ -64,13 +64,6 @@ export async function inTurns<T>(task: Generator<void, T>): Promise<T> {
   return step.value;
 }
 
-/** Does it without a stop, for those who can't wait. */
-export function atOnce<T>(task: Generator<void, T>): T {
-  let step = task.next();
-  while (!step.done) step = task.next();
-  return step.value;
-}
-
 /** Stops that short work may make and still be done at once. */
 const SHORT = 20;
 /** Turns of work that nobody waits for, ms. */

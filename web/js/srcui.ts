@@ -1,7 +1,8 @@
-import { count, locale, s } from "./lib/locale";
 import "../css/sources.css";
+import { hear } from "./changes";
 import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";
+import { count, locale, s } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
 import { helpFor, isAccount } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
@@ -508,8 +509,7 @@ export function init(ctx: Shell): void {
     // A load goes on, with its form.
     if (!dialog().open && !pending) show("xt");
   });
-  addEventListener("vyn:loadstep", (e) => {
-    const { id, txt } = (e as CustomEvent<{ id: string; txt: string }>).detail;
+  hear("loadstep", ({ id, txt }) => {
     if (pending?.id === id) say(`Chargement : ${txt}`, "busy");
   });
   globalThis.appx?.onPhoneSrc?.((message) => mine() && void onPhone(message));

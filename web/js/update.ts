@@ -1,5 +1,5 @@
-import { locale } from "./lib/locale";
 import "./update.css";
+import { locale } from "./lib/locale";
 import { nextStep, type Step, saidOf } from "./lib/updates";
 import { updNotesHtml } from "./notes";
 import { opt, setOpt } from "./store";

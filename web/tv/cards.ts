@@ -1,8 +1,9 @@
+import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
 import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { count, html, ic, initials, type Markup, timeFr } from "../js/util";
+import { count, hours, html, ic, initials, type Markup, timeFr } from "../js/util";
 import {
   badges,
   groupNamed,
@@ -24,10 +25,7 @@ const LOGO_W = 240;
 const FRESH = 14 * 86_400_000;
 
 /** Share of a programme that is over, 0 to 100. */
-export function pct(p?: Programme | null): number {
-  if (!p) return 0;
-  return Math.max(0, Math.min(100, Math.round(((Date.now() - p.s) / Math.max(1, p.e - p.s)) * 100)));
-}
+export const pct = (p?: Programme | null): number => (p ? elapsed(p) : 0);
 
 export const hm = timeFr;
 
@@ -37,8 +35,6 @@ export function hueOf(text?: string): number {
   for (const c of text ?? "") h = (Math.imul(h, 31) + c.charCodeAt(0)) >>> 0;
   return h % 360;
 }
-
-const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
 
 /** The picture that a card of this item will ask for. */
 export const posterUrl = (c: CatalogItem): string =>
@@ -268,19 +264,17 @@ export const catRow = (label: string, n?: number, icon?: string): Markup =>
     opt("catCount") && n !== undefined && html`<small>${count(n)}</small>`
   }</div>`;
 
-const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
-
 /** What is on and what follows, for the card of the selected channel. */
 export function nowNext(c: CatalogItem): Markup {
   const p = nowOf(c);
   const after = nextOf(c);
   return html`<div class="pn"><span>En ce moment</span>${
     p
-      ? html`<b translate="no">${p.t}</b><small>${span(p)}</small>${bar(pct(p), "big")}${p.d && html`<p translate="no">${p.d}</p>`}`
+      ? html`<b translate="no">${p.t}</b><small>${hours(p)}</small>${bar(pct(p), "big")}${p.d && html`<p translate="no">${p.d}</p>`}`
       : html`<b class="gap">${after ? "Pas de programme pour l'instant" : "Programme non disponible"}</b>`
   }</div>${
     after &&
-    html`<div class="pn nx"><span>Ensuite</span><b translate="no">${after.t}</b><small>${span(after)}</small></div>`
+    html`<div class="pn nx"><span>Ensuite</span><b translate="no">${after.t}</b><small>${hours(after)}</small></div>`
   }`;
 }
 

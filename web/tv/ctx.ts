@@ -2,7 +2,10 @@ import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import type { SeriesInfo } from "../js/types/series";
 
-/** What the television shell offers to every screen. Features declare the members they fill by merging into this. */
+/**
+ * What the television shell offers to every screen. Whoever needs more declares it where he asks for it, by merging
+ * into this, and a feature fills it.
+ */
 export interface TvCtx {
   /**
    * Everything may be old: the screen in front is drawn at once, the others when they are next shown. Whoever changes

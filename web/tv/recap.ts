@@ -1,5 +1,6 @@
 import "../css/tv/recap.css";
 import {
+  capital,
   fmtH,
   type MonthSummary,
   monthSummary,
@@ -23,7 +24,6 @@ const KINDS: readonly [type: ItemType, name: string, list: "live" | "films" | "s
   ["film", "Films", "films", "Films"],
   ["serie", "Séries", "series", "Séries"],
 ];
-const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** How the time was shared between channels, films and series. A short piece has no room for its name. */
 const shares = ({ share }: Pick<YearSummary, "share">): Markup =>

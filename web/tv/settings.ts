@@ -6,7 +6,6 @@ export {
   entryOf,
   fromPhone,
   phoneSetup,
-  type SourceForm,
   sourceForm,
 } from "./settings/sources";
 export { mend } from "./settings/srcmenu";

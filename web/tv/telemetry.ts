@@ -1,5 +1,6 @@
 import { hear } from "../js/changes";
 import { tellPlayer } from "../js/hostplayer";
+import { isLive } from "../js/lib/itemrules";
 import { journalLines } from "../js/lib/journal";
 import { redact } from "../js/lib/redact";
 import { called, deviceOf, messageOf, restartSoon, runCommand, startTelem, whenFree } from "../js/panel";
@@ -114,7 +115,7 @@ const COMMANDS: Readonly<Record<string, (arg: unknown) => string | Promise<strin
     const query = String(arg ?? "").trim();
     if (!query) return "chaîne non indiquée";
     const c = channelNamed(query);
-    if (!c || (c.type ?? "live") !== "live") return `chaîne introuvable : ${query}`;
+    if (!c || !isLive(c)) return `chaîne introuvable : ${query}`;
     const group = D.groups.live.find(({ name }) => name === c.group);
     // The parental code and a child's limits still have their say.
     C.playLive(c, group?.items ?? [c]);

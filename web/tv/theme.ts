@@ -59,7 +59,7 @@ const mix = (a: Rgb, b: Rgb, t: number): string =>
     .join("")}`;
 
 /** Colours that are only looked at, in place of the chosen ones. */
-export type Trial = Partial<Record<"tvTheme" | "tvAccent" | "tvFocus", string>>;
+type Trial = Partial<Record<"tvTheme" | "tvAccent" | "tvFocus", string>>;
 
 /** Writes the chosen colours on the root and the chosen effects on the body, for the style sheet. */
 export function applyTheme(trial: Trial = {}): void {

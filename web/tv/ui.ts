@@ -35,7 +35,7 @@ export {
   top,
   whenIdle,
 } from "./ui/nav";
-export { fitRow, Menu, type MenuOptions, type RowSpec, Rows, type RowsOptions } from "./ui/rows";
-export { type Destination, Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";
+export { fitRow, Menu, type RowSpec, Rows } from "./ui/rows";
+export { Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";
 export { working } from "./ui/working";
-export { Grid, type GridOptions, type ListOptions, VList } from "./ui/zones";
+export { Grid, VList } from "./ui/zones";

@@ -1,5 +1,5 @@
-import { locale } from "../js/lib/locale";
 import "../css/tv/diag.css";
+import { locale } from "../js/lib/locale";
 import type { UpdateMode } from "../js/lib/updates";
 import { MODES, nextStep, saidOf } from "../js/lib/updates";
 import { notesFor, notesHtml, updNotesHtml } from "../js/notes";

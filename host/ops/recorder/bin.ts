@@ -1,14 +1,7 @@
 import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, parse, relative } from "node:path";
-
-const two = (n: number) => String(n).padStart(2, "0");
-
-/** The local time as "2026-03-28T20:58:00". */
-export function localTime(at = new Date()): string {
-  const date = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())].join("-");
-  return `${date}T${[at.getHours(), at.getMinutes(), at.getSeconds()].map(two).join(":")}`;
-}
+import { localTime } from "../../../web/js/lib/localtime";
 
 /** Lays a file into a bin, with the note by which the desktop puts it back to `path`. */
 async function lay(file: string, bin: string, path: string): Promise<void> {

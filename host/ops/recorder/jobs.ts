@@ -313,5 +313,3 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     },
   };
 }
-
-export type Jobs = ReturnType<typeof makeJobs>;

@@ -1,9 +1,10 @@
 import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, parse } from "node:path";
+import { localTime } from "../../../web/js/lib/localtime";
 import type { LibraryFile } from "../../../web/js/types/recording";
 import { inside, makeFolder, ownFolder } from "../../files";
 import type { Host } from "../../room";
-import { localTime, throwAway } from "./bin";
+import { throwAway } from "./bin";
 import { ffmpeg } from "./ffmpeg";
 import { spare } from "./tape";
 

@@ -1,4 +1,4 @@
-import { nextOcc, sameAiring } from "../../../web/js/lib/occur";
+import { comingOcc, sameAiring } from "../../../web/js/lib/occur";
 import type { HostOps } from "../../../web/js/types/host";
 import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
 import type { Memory } from "./memory";
@@ -28,8 +28,7 @@ export function makeSchedules({ memory, isRecording, start, changed, warn }: Sch
   /** A repeated recording hands its repetition on to the next one. */
   function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
     if (!plan.rep) return;
-    let next = nextOcc(plan.s, plan.e, plan.rep);
-    while (next.e <= now) next = nextOcc(next.s, next.e, plan.rep);
+    const next = comingOcc(plan.s, plan.e, plan.rep, now);
     const { ps: ___, ...rest } = plan;
     add({ ...rest, ...next });
   }

@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import { freeBytes } from "../../files";
 
 /** What the rest of the machine keeps of the disk. */
-export const RESERVE = 200_000_000;
+const RESERVE = 200_000_000;
 /** The disk is looked at again after so many bytes. */
 const LOOK = 32 << 20;
 const PACKET = 188;

@@ -1,3 +1,4 @@
+import { hear } from "../../../web/js/changes";
 import { inCredits } from "../../../web/js/lib/credits";
 import { Jobs, pauseLive } from "../../../web/js/player";
 import { getTrk, opt } from "../../../web/js/store";
@@ -373,7 +374,7 @@ on("ended", () => {
 });
 
 // A channel that waited in the background is late, but not by the viewer's wish.
-addEventListener("vyn:shown", () => {
+hear("shown", () => {
   const t = mine();
   if (t?.item.live && !t.paused && !behind(t)) player.goLive();
 });

@@ -2,6 +2,7 @@ import { told } from "../changes";
 import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
+import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
 import { inTurns, nextTurn } from "../slices";
 import { opt, S, type State, saveCh, srcOf } from "../store";
@@ -150,7 +151,7 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
     if (c._og && S.lockAuto && isAdultName(c._og)) i.lockSet.add(c.group);
     const type = c.type || "live";
     types.add(type);
-    if (i.off.size && i.off.has(c.s || "a")) continue;
+    if (i.off.size && i.off.has(sourceId(c))) continue;
     if (hasHidden) itemKey(c);
     if (type !== "live") {
       if (vod) keyed(c, vodKeyOf);
@@ -280,7 +281,7 @@ const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
 
 /** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */
 export function visible(c: CatalogItem): boolean {
-  if (ensureIdx().off.has(c.s || "a") || hiddenByLock(c) || hiddenDup(c) || setAside(c.id)) return false;
+  if (ensureIdx().off.has(sourceId(c)) || hiddenByLock(c) || hiddenDup(c) || setAside(c.id)) return false;
   const keys = hiddenKeys();
   return !keys.size || !keys.has(itemKey(c));
 }

@@ -1,27 +1,9 @@
 import type { Player } from "../player";
 import type { Kept, Options } from "../store";
-import type {
-  CatalogSlice,
-  DialogSlice,
-  ForgetSlice,
-  GuideSlice,
-  LaterSlice,
-  PlaySlice,
-  ShellSlice,
-  SourceSlice,
-  StoreSlice,
-} from "../types/ctx";
+import type { LaterSlice, Offered, StoreSlice } from "../types/ctx";
 import type { logoImg } from "./images";
 
-export type Ctx = DialogSlice &
-  StoreSlice<Options, Kept> &
-  ForgetSlice &
-  ShellSlice &
-  CatalogSlice &
-  SourceSlice &
-  GuideSlice &
-  PlaySlice &
-  LaterSlice & { readonly player: Player; logoImg: typeof logoImg };
+export type Ctx = StoreSlice<Options, Kept> & Offered & { readonly player: Player; logoImg: typeof logoImg };
 
 /**
  * What the shell offers to features: `app/offer` puts it together, and each feature receives it once, through its

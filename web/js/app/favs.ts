@@ -8,7 +8,7 @@ import { type GroupId, st } from "./state";
 const NAME_MAX = 40;
 
 /** The name of a list as typed, as it is kept. */
-export const listName = (text: string): string => text.trim().slice(0, NAME_MAX);
+const listName = (text: string): string => text.trim().slice(0, NAME_MAX);
 
 const idsOf = (list: string): ItemId[] | undefined =>
   list ? S.lists.find((l) => l.id === list)?.ids : S.fav;

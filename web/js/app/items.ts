@@ -1,9 +1,9 @@
 import { tell } from "../changes";
-import { minutesLeft } from "../lib/itemrules";
+import { elapsed, minutesLeft } from "../lib/itemrules";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { pageZoom } from "../ui";
-import { $, draw, html, timeFr } from "../util";
+import { $, draw, hours, html, timeFr } from "../util";
 import { nextOf, nextUp, nowOf } from "./epg";
 import { toggleFav } from "./favs";
 import { itemMenu, remove, rename } from "./menus/item";
@@ -101,12 +101,11 @@ function showCard(row: HTMLElement): void {
     card = Object.assign(document.createElement("div"), { id: "hov", ariaHidden: "true" });
     document.body.append(card);
   }
-  const share = now && Math.max(0, Math.min(100, ((Date.now() - now.s) / (now.e - now.s)) * 100)).toFixed(1);
   draw(
     card,
     html`<b translate="no">${name(c)}</b>${
       now &&
-      html`<div translate="no" class="hn">${now.t}</div><div class="mu">${timeFr(now.s)} – ${timeFr(now.e)} · encore ${minutesLeft(now)} min</div><div class="hb"><i style="width:${share}%"></i></div>`
+      html`<div translate="no" class="hn">${now.t}</div><div class="mu">${hours(now)} · encore ${minutesLeft(now)} min</div><div class="hb"><i style="width:${elapsed(now)}%"></i></div>`
     }${next && html`<div class="hx">${now ? "Ensuite" : "À suivre"} ${timeFr(next.s)} · <span translate="no">${next.t}</span></div>`}`,
   );
   const z = pageZoom();

@@ -1,4 +1,5 @@
 import { hear, tell } from "../changes";
+import { sourceId } from "../lib/sources";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Tab } from "../types/feature";
@@ -16,7 +17,7 @@ function channels(): readonly CatalogItem[] {
 function favourites(): readonly CatalogItem[] {
   const { off } = ensureIdx();
   const ids = favSetFor(st.grp);
-  return S.ch.filter((c) => ids.has(c.id) && !off.has(c.s || "a"));
+  return S.ch.filter((c) => ids.has(c.id) && !off.has(sourceId(c)));
 }
 
 export const tabs: readonly Tab[] = [

@@ -5,6 +5,7 @@ import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { resumable } from "../lib/resume";
 import { robToday } from "../lib/robday";
+import { relayOf } from "../lib/streams";
 import { livePair, xtBase } from "../lib/xtream";
 import { leave } from "../page/focus";
 import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, watchedAt } from "../store";
@@ -70,7 +71,7 @@ export function itemFor(c: CatalogItem): PlayItem {
   // What is being recorded is watched from the recording: one connection serves both.
   if (live && globalThis.rec?.relay && later.isRec?.(c))
     Object.assign(item, {
-      url: `${location.origin}/recrelay/${encodeURIComponent(c.id)}.ts`,
+      url: relayOf(location.origin, c.id),
       alt: null,
       alts: [],
       altNames: [],

@@ -1,8 +1,9 @@
 import { tell } from "../changes";
 import { expiryWarning } from "../lib/account";
 import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
-import { canReload, isDue, srcLabel } from "../lib/sources";
+import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { xtInfo } from "../lib/xtream";
+import { followNetwork } from "../page/network";
 import { account } from "../sources";
 import { openSrc } from "../srcui";
 import { boot, opt, S, save, whenFull } from "../store";
@@ -78,7 +79,7 @@ export async function srcToggled(source: Source): Promise<void> {
     return toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
   toast(`${label} activée : ses chaînes, films et séries sont de retour`, "ok");
   if (boot.partial) await whenFull();
-  if (!S.ch.some((c) => (c.s || "a") === source.id)) await refreshSource(false, source);
+  if (!S.ch.some((c) => sourceId(c) === source.id)) await refreshSource(false, source);
 }
 
 // Accounts
@@ -136,7 +137,7 @@ export function renderDown(): void {
     banner = make(html`<aside id="srcBan" role="alert"></aside>`);
     document.body.append(banner);
   }
-  const kept = S.ch.some((c) => (c.s || "a") === source.id);
+  const kept = S.ch.some((c) => sourceId(c) === source.id);
   const { err } = source;
   const refused = isAccount(err);
   // The address of one that has loaded before is right: its server is away.
@@ -177,26 +178,11 @@ async function startRefresh(): Promise<void> {
 
 // The network
 
-let lostAt = 0;
-
-function onOffline(): void {
-  lostAt = Date.now();
-  document.body.classList.add("offline");
-  toast("Hors connexion : tout reprendra seul au retour d'Internet", "warn", { ms: 6000 });
-}
-
-function onOnline(): void {
-  document.body.classList.remove("offline");
-  if (!lostAt) return;
-  const away = Date.now() - lostAt;
-  lostAt = 0;
-  toast("Connexion rétablie", "ok", { ms: 2500 });
-  setTimeout(() => {
-    later.Sync?.soon(500);
-    if (away > MINUTE) void refreshEPG("auto");
-    const source = S.srcs.find((x) => x.on !== false && x.err);
-    if (source && !st.loading) void refreshSource(false, source);
-  }, 2000);
+function onBack(away: number): void {
+  later.Sync?.soon(500);
+  if (away > MINUTE) void refreshEPG("auto");
+  const source = S.srcs.find((x) => x.on !== false && x.err);
+  if (source && !st.loading) void refreshSource(false, source);
 }
 
 // The battery
@@ -223,7 +209,8 @@ async function watchBattery(): Promise<void> {
 export function start(): void {
   setInterval(autoRefresh, 10 * MINUTE);
   setTimeout(startRefresh, 20_000);
-  addEventListener("offline", onOffline);
-  addEventListener("online", onOnline);
+  followNetwork((text, kind, ms) => toast(text, kind, { ms }), onBack);
+  for (const now of ["offline", "online"])
+    addEventListener(now, () => document.body.classList.toggle("offline", now === "offline"));
   void watchBattery();
 }

@@ -1,7 +1,7 @@
 import { tell } from "../changes";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { maybeBlocked } from "../lib/refusals";
-import { countItems, forget } from "../lib/sources";
+import { countItems, forget, sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
 import { place } from "../sources";
 import { boot, opt, S, save, saveCh, setOpt, whenFull } from "../store";
@@ -14,7 +14,6 @@ import { epgLogos } from "./guide/keep";
 import { setCatalogue, st } from "./state";
 import { listing } from "./tabs";
 
-const idOf = (c: CatalogItem): string => c.s || "a";
 const message = (e: unknown): string => (e instanceof Error ? e.message : String(e));
 
 // The catalogue
@@ -71,7 +70,7 @@ export async function removeSource(source: Source): Promise<void> {
     const links = S.eu.split(/[\s,;]+/).filter((link) => link && !link.startsWith(guide));
     S.eu = links.join("\n");
   }
-  setCatalogue(S.ch.filter((c) => idOf(c) !== source.id));
+  setCatalogue(S.ch.filter((c) => sourceId(c) !== source.id));
   stayPut();
   tell("sources");
   saveCh();
@@ -90,7 +89,8 @@ export async function checkDupSources(): Promise<void> {
     if (boot.partial) await whenFull();
     const liked = favAll();
     const favourites = new Map<string, number>();
-    for (const c of S.ch) if (liked.has(c.id)) favourites.set(idOf(c), (favourites.get(idOf(c)) ?? 0) + 1);
+    for (const c of S.ch)
+      if (liked.has(c.id)) favourites.set(sourceId(c), (favourites.get(sourceId(c)) ?? 0) + 1);
     const score = (s: Source) => (favourites.get(s.id) ?? 0) * 1e13 + s.at;
     const best = group.reduce((a, b) => (score(b) > score(a) ? b : a));
     const keep = srcAddr(best);

@@ -4,7 +4,7 @@ import type { PlayerSignals } from "../player";
 import { opt, S, save, setPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { warnBar } from "../ui";
-import { $, draw, html, ic, insert, type Markup, timeFr } from "../util";
+import { $, draw, hours, html, ic, insert, type Markup } from "../util";
 import { visible } from "./catalog";
 import { later } from "./ctx";
 import { nowOf } from "./epg";
@@ -98,7 +98,7 @@ function zapCard(c: CatalogItem): Markup {
   const now = nowOf(c);
   return html`<div class="zc">${logo(c, name(c), 320)}<b translate="no">${name(c)}</b>${
     now &&
-    html`<span translate="no">${now.t}</span><small>${timeFr(now.s)} – ${timeFr(now.e)}</small><div class="bar"><i style="width:${elapsed(now)}%"></i></div>`
+    html`<span translate="no">${now.t}</span><small>${hours(now)}</small><div class="bar"><i style="width:${elapsed(now)}%"></i></div>`
   }${SPINNER}</div>`;
 }
 

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { isLive } from "../lib/itemrules";
 import { cleanName } from "../lib/names";
 import { opt, S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -58,7 +59,7 @@ export const SORTL = {
 } as const;
 export const SORTS = { o: "Fournisseur", n: "Récents", a: "A → Z", z: "Z → A" } as const;
 
-export const isLive = (c: Pick<CatalogItem, "type">): boolean => !c.type || c.type === "live";
+export { isLive };
 
 /** Display name: the user's own, else the provider's, cleaned when the option says so. */
 export const name = (c: CatalogItem): string =>

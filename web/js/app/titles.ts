@@ -9,7 +9,7 @@ import * as Tmdb from "../tmdb";
 import * as Trailers from "../trailers";
 import type { CatalogItem } from "../types/catalog";
 import { toast } from "../ui";
-import { type Ctx, later, provide } from "./ctx";
+import { type Ctx, provide } from "./ctx";
 import { afterFav } from "./favs";
 import { name } from "./state";
 
@@ -18,7 +18,6 @@ import { name } from "./state";
 function laterToggle(c: CatalogItem): void {
   const added = toggleLater(S, c.id);
   afterFav(c.id, added ? `« ${name(c)} » ajouté à « À voir plus tard »` : "Retiré de « À voir plus tard »");
-  later.Sync?.soon(2500);
 }
 
 export function init(ctx: Ctx): void {

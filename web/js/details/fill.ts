@@ -75,7 +75,7 @@ async function setLogo({ D, tt, alive }: Opening, url: string): Promise<void> {
 // The cast
 
 /** An actor leads to his other films. */
-export function drawCast({ D }: Opening, names: readonly string[]): void {
+function drawCast({ D }: Opening, names: readonly string[]): void {
   const person = (name: string) =>
     html`<span translate="no" class="ph">${initials(name)}</span><b translate="no">${name}</b>`;
   draw(

@@ -314,7 +314,7 @@ function onOver({ target }: Event): void {
 }
 
 /** After a change of the user's lists or mind: the buttons of the open sheet say where its title stands. */
-export function showMarks(): void {
+function showMarks(): void {
   if (!now) return;
   const { c, D } = now;
   for (const fresh of [favBtn(c.id), laterBtn(c.id), ...opinions(c)].map((markup) => make(markup))) {

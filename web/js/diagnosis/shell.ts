@@ -1,24 +1,10 @@
 import type { FailedChannel } from "../lib/diagnose";
 import type { Player } from "../player";
-import type {
-  CatalogSlice,
-  DialogSlice,
-  GuideSlice,
-  LaterSlice,
-  PlaySlice,
-  ShellSlice,
-  SourceSlice,
-} from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import { dlgHead } from "../ui";
 import { $, html, insert } from "../util";
 
-export type Shell = DialogSlice &
-  ShellSlice &
-  CatalogSlice &
-  SourceSlice &
-  GuideSlice &
-  PlaySlice &
-  LaterSlice & { readonly player: Player };
+export type Shell = Offered & { readonly player: Player };
 
 export let shell: Shell;
 

@@ -1,10 +1,10 @@
-import { dates } from "../lib/locale";
 import "./grid.css";
 import { shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
 import { elapsed } from "../lib/itemrules";
+import { dates } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";

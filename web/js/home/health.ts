@@ -10,7 +10,7 @@ const DAY = 86_400_000;
 const OLD_GUIDE = 2 * DAY;
 const ASIDE = 7 * DAY;
 
-export type Mend = "src" | "srcre" | "epgnow" | "greco";
+type Mend = "src" | "srcre" | "epgnow" | "greco";
 
 export interface HealthIssue {
   /** Names it while it is put aside. */

@@ -32,7 +32,7 @@ function health(): Markup | false {
 // Rows
 
 /** Rows whose cards can be taken out one by one. */
-export const EDITABLE = ["cont", "live"] as const satisfies Row["id"][];
+const EDITABLE = ["cont", "live"] as const satisfies Row["id"][];
 export type Editable = (typeof EDITABLE)[number];
 export const editable = (id: string): id is Editable => (EDITABLE as readonly string[]).includes(id);
 

@@ -1,6 +1,6 @@
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import { wideHash } from "./hash";
-import { hostName } from "./sources";
+import { hostName, sourceId } from "./sources";
 
 /*
  * What a device remembers of deleted items. Source ids are given again, and addresses change with the port and the
@@ -47,7 +47,7 @@ const bareId = (id: ItemId, source: string): ItemId => (source === "a" ? id : id
 
 /** A number that stands for an item of an account, whatever the source's id, port and password. */
 export function markOf(c: CatalogItem, account: string): number {
-  if (!isList(account)) return wideHash(bareId(c.id, c.s || "a"));
+  if (!isList(account)) return wideHash(bareId(c.id, sourceId(c)));
   return wideHash(`${c._og ?? c.group}\n${c.name}\n${pathOf(c.url).replace(LOGIN, "$1")}`);
 }
 
@@ -57,7 +57,7 @@ const sourceOf = (id: ItemId): string => /^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a
 function part({ trash, names }: Belongings, source: string): [own: Belongings, rest: Belongings] {
   const own: Belongings = { trash: [], names: Object.create(null) };
   const rest: Belongings = { trash: [], names: Object.create(null) };
-  for (const c of trash) ((c.s || "a") === source ? own : rest).trash.push(c);
+  for (const c of trash) (sourceId(c) === source ? own : rest).trash.push(c);
   for (const [id, name] of Object.entries(names)) (sourceOf(id) === source ? own : rest).names[id] = name;
   return [own, rest];
 }

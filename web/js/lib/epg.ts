@@ -3,10 +3,8 @@
  * shown time is guide time plus the offset.
  */
 export {
-  type CheckWays,
   conclude,
   decodeShort,
-  type GuideOptions,
   isMisled,
   needsReread,
   sampleGuide,
@@ -17,7 +15,6 @@ export {
   epgUrls,
   guideNames,
   guideWant,
-  type KeyWays,
   linkKey,
   nameKey,
   redactUrl,
@@ -25,5 +22,5 @@ export {
   type Wanted,
 } from "./epg/links";
 export { covers, guideEnd, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
-export { type SearchWays, searchGuide, titleFinder } from "./epg/search";
-export { guideOffset, keepPast, shiftList, shiftP, type TimeOptions } from "./epg/time";
+export { searchGuide, titleFinder } from "./epg/search";
+export { guideOffset, keepPast, shiftList, shiftP } from "./epg/time";

@@ -9,7 +9,7 @@ const SLOTS = [
   { until: 23, slot: "evening", words: ["Bonsoir", "Bonne soirée"], emoji: "🌆" },
 ] as const;
 
-export type Slot = (typeof SLOTS)[number]["slot"];
+type Slot = (typeof SLOTS)[number]["slot"];
 
 const at = (hour: number) => SLOTS.find(({ until }) => hour < until) ?? SLOTS[0];
 

@@ -1,13 +1,16 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
 
+/** An item without a type is a channel. */
+export const isLive = (c: Pick<CatalogItem, "type">): boolean => !c.type || c.type === "live";
+
 /** Minutes until a programme ends, never less than one. */
 export const minutesLeft = (p: Programme, now = Date.now()): number =>
   Math.max(1, Math.round((p.e - now) / 60_000));
 
 /** How much of a programme is over, in whole percent. */
 export const elapsed = (p: Programme, now = Date.now()): number =>
-  Math.max(0, Math.min(100, Math.round(((now - p.s) / (p.e - p.s)) * 100)));
+  Math.max(0, Math.min(100, Math.round(((now - p.s) / Math.max(1, p.e - p.s)) * 100)));
 
 /** True when the channel's past can be played and its programme has been on for a minute. */
 export const canStartOver = (c: CatalogItem, p: Programme | null, now = Date.now()): p is Programme =>

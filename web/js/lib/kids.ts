@@ -1,4 +1,5 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { localTime } from "./localtime";
 import { titleInfo } from "./title";
 
 /** Pictures offered for a profile. */
@@ -8,10 +9,7 @@ export const AVATARS = [..."🦊🐼🐱🐶🦁🐸🐵🦄🐙🚀⚽🎮🎬�
 export type ScreenTime = Record<string, Record<string, number>>;
 
 /** The local date as "YYYY-MM-DD". */
-export function today(d = new Date()): string {
-  const two = (n: number) => String(n).padStart(2, "0");
-  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}`;
-}
+export const today = (d = new Date()): string => localTime(d).slice(0, 10);
 
 /** A copy with one more minute today; only today and the 6 days before it are kept. */
 export function addMinute(st: ScreenTime | undefined, profileId: string, d = new Date()): ScreenTime {

@@ -10,3 +10,10 @@ export function nextOcc(s: number, e: number, rep: Repeat): { s: number; e: numb
   while (rep === "wd" && next.getDay() % 6 === 0);
   return { s: next.getTime(), e: next.getTime() + e - s };
 }
+
+/** The first of its next times that isn't over yet. */
+export function comingOcc(s: number, e: number, rep: Repeat, now: number): { s: number; e: number } {
+  let next = nextOcc(s, e, rep);
+  while (next.e <= now) next = nextOcc(next.s, next.e, rep);
+  return next;
+}

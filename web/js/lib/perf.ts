@@ -1,4 +1,4 @@
-import { hold } from "./bag";
+import { hold, isBag } from "./bag";
 
 /*
  * How fast this device is, measured where it is used: the last timings of each kind, the slow frames with what
@@ -88,9 +88,6 @@ let watchingImages = false;
 
 const clock = (): number => (globalThis.performance ? performance.now() : Date.now());
 
-const isRecord = (v: unknown): v is Record<string, unknown> =>
-  typeof v === "object" && v !== null && !Array.isArray(v);
-
 function push<T>(list: T[], value: T, max: number): void {
   list.push(value);
   if (list.length > max) list.splice(0, list.length - max);
@@ -101,10 +98,10 @@ function journal(): Journal {
   kept = { times: new Map(), jank: [], notes: {} };
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? "{}");
-    if (!isRecord(stored)) return kept;
+    if (!isBag(stored)) return kept;
     const { __jank, __mk, ...times } = stored;
-    if (Array.isArray(__jank)) kept.jank = __jank.filter(isRecord) as unknown as JankEntry[];
-    if (isRecord(__mk)) kept.notes = __mk;
+    if (Array.isArray(__jank)) kept.jank = __jank.filter(isBag) as unknown as JankEntry[];
+    if (isBag(__mk)) kept.notes = __mk;
     for (const [name, list] of Object.entries(times)) if (Array.isArray(list)) kept.times.set(name, list);
   } catch {
     // No storage, or a damaged entry: the journal starts anew.

@@ -200,3 +200,6 @@ export function monthSummary(
 /** A duration in words: whole hours from one hour on, else minutes. */
 export const fmtH = (secs: number): string =>
   secs >= 3600 ? `${Math.round(secs / 3600)} h` : `${Math.max(1, Math.round(secs / 60))} min`;
+
+/** The name of a day or month as it begins a line. */
+export const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);

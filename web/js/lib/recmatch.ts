@@ -1,4 +1,5 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { isLive } from "./itemrules";
 import { cleanOnce, plain, type Text, vodKeyOf, yearIn } from "./names";
 import { type TmdbPageHit, tmdbPageHits } from "./title";
 import { type Row, told } from "./told";
@@ -92,7 +93,7 @@ export function* titleIndex(
   };
   let n = 0;
   for (const c of items) {
-    if (!c.type || c.type === "live") continue;
+    if (isLive(c)) continue;
     if (++n % STEP === 0) yield;
     const title = titleOf(c.name);
     const form = norm(title);

@@ -27,7 +27,7 @@ export const serverName = (address: string): string =>
 export function countItems(items: readonly CatalogItem[]): Map<string, Record<ItemType, number>> {
   const counts = new Map<string, Record<ItemType, number>>();
   for (const c of items) {
-    const id = c.s || "a";
+    const id = sourceId(c);
     let n = counts.get(id);
     if (!n) counts.set(id, (n = { live: 0, film: 0, serie: 0 }));
     n[c.type ?? "live"]++;
@@ -47,7 +47,8 @@ export function isDue(source: Source, age: number, tried = source.err?.at ?? 0, 
   return !age || Math.abs(now - tried) >= HOUR;
 }
 
-const sourceId = (c: CatalogItem): string => c.s || "a";
+/** The source that an item came from. */
+export const sourceId = (c: Pick<CatalogItem, "s">): string => c.s || "a";
 
 /** What names the item on every device of an account. Kept on the item, for it is asked of the whole catalogue. */
 export function itemKey(c: CatalogItem, sources: readonly Source[]): PortableKey {

@@ -2,6 +2,7 @@ import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import type { DatedMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
 import { bare } from "./bag";
+import { isLive } from "./itemrules";
 import { finish } from "./steps";
 
 /*
@@ -24,7 +25,7 @@ const given = (n: unknown): boolean => n !== undefined && n !== null && n !== ""
 /** What names an item on every device, the same whoever's account it comes from. Empty when nothing does. */
 export function portableKey(c?: CatalogItem | null, s?: Pick<Source, "kind" | "h"> | null): PortableKey {
   if (!c) return "";
-  const live = !c.type || c.type === "live";
+  const live = isLive(c);
   const host = s?.kind === "xt" ? hostOf(s.h) : "";
   if (host) {
     const [letter, number] = live ? ["L", c.x] : c.type === "film" ? ["F", c.vid] : ["S", c.sid];

@@ -200,7 +200,7 @@ const later = (p: Profile, q: Profile): boolean =>
   dateOf(q.kidsAt) > dateOf(p.kidsAt) || (dateOf(q.kidsAt) === dateOf(p.kidsAt) && !!q.kids && !p.kids);
 
 /** The profiles of `list`, each a child's or not as the later change in either list made it. */
-export function mergeKids(list: readonly Profile[], others: readonly Profile[] = []): Profile[] {
+function mergeKids(list: readonly Profile[], others: readonly Profile[] = []): Profile[] {
   return list.map((p) => {
     const q = others.find((other) => other.id === p.id);
     return q && later(p, q) ? { ...p, kids: !!q.kids, kidsAt: dateOf(q.kidsAt) } : p;

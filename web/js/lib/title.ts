@@ -12,7 +12,6 @@ export {
   type Portrait,
   pageTitle,
   type Snippet,
-  type TmdbHit,
   type TmdbPageHit,
   tmdbCastPhotos,
   tmdbCollId,

@@ -1,3 +1,4 @@
+import { isLive } from "../lib/itemrules";
 import { vodKeyOf } from "../lib/names";
 import { upToDate } from "../slices";
 import { opt, S, setOpt } from "../store";
@@ -35,7 +36,7 @@ const find = upToDate(function* (items: readonly CatalogItem[], likes: ReturnTyp
   const found: CatalogItem[] = [];
   let n = 0;
   for (const c of items) {
-    if (!c.type || c.type === "live") continue;
+    if (isLive(c)) continue;
     if (++n % STEP === 0) yield;
     if (markIn(likes, c) === 1) found.push(c);
   }

@@ -1,6 +1,6 @@
 import { hear, tell } from "../changes";
 import { normName } from "../lib/names";
-import { nextOcc } from "../lib/occur";
+import { comingOcc } from "../lib/occur";
 import { airings, callOff, planOf } from "../lib/recrules";
 import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -37,8 +37,7 @@ function changed(): void {
 /** A repeated recording hands its repetition on to the next one that isn't over. */
 function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
   if (!plan.rep) return;
-  let next = nextOcc(plan.s, plan.e, plan.rep);
-  while (next.e <= now) next = nextOcc(next.s, next.e, plan.rep);
+  const next = comingOcc(plan.s, plan.e, plan.rep, now);
   const ps = plan.ps && { ps: plan.ps + next.s - plan.s };
   S.sch.push({ ...plan, ...next, ...ps, id: `${newId()}r`, on: 0 });
 }

@@ -1,5 +1,6 @@
 import { asIs } from "../lib/translate";
 import "./recs.css";
+import { localTime } from "../lib/localtime";
 import { render as renderLibrary } from "../library";
 import { opt, S, save, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -157,13 +158,8 @@ async function onPress(e: Event): Promise<void> {
 
 // The form
 
-const two = (n: number): string => String(n).padStart(2, "0");
-
-/** A moment as date fields have it: by the clock on the wall. */
-function field(t: number): string {
-  const d = new Date(t);
-  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}T${two(d.getHours())}:${two(d.getMinutes())}`;
-}
+/** A moment as date fields have it. */
+const field = (t: number): string => localTime(t).slice(0, 16);
 
 /** The channels to choose from: the one that was asked for, and those that the user watches. */
 function channels(c?: CatalogItem): CatalogItem[] {

@@ -1,23 +1,7 @@
 import type { Player } from "../player";
-import type {
-  CatalogSlice,
-  DialogSlice,
-  ForgetSlice,
-  GuideSlice,
-  LaterSlice,
-  PlaySlice,
-  ShellSlice,
-  SourceSlice,
-} from "../types/ctx";
+import type { Offered } from "../types/ctx";
 
-export type Shell = DialogSlice &
-  ForgetSlice &
-  ShellSlice &
-  CatalogSlice &
-  SourceSlice &
-  GuideSlice &
-  PlaySlice &
-  LaterSlice & { readonly player: Player };
+export type Shell = Offered & { readonly player: Player };
 
 export let shell: Shell;
 

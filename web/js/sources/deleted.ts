@@ -1,4 +1,5 @@
 import { accountOf, added, type Deleted, isList, markOf, nothingDeleted } from "../lib/deleted";
+import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
 import { idbGet, S } from "../store";
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
@@ -29,7 +30,7 @@ export async function deleteForGood(trash: () => readonly CatalogItem[]): Promis
     const items = trash();
     const found = new Map<string, number[]>();
     await inSlices(items, (c) => {
-      const account = accounts.get(c.s || "a");
+      const account = accounts.get(sourceId(c));
       if (!account) return;
       const marks = found.get(account);
       if (marks) marks.push(markOf(c, account));
@@ -64,7 +65,7 @@ export async function deletedOf(
   const ids = new Set<ItemId>();
   await inSlices(deleted.marks.get(account) ?? [], (mark) => marks.add(mark));
   await inSlices(trash, (c) => {
-    if ((c.s || "a") !== source.id) return;
+    if (sourceId(c) !== source.id) return;
     ids.add(c.id);
     // An id made of an address ends with it.
     if (isList(account)) marks.add(markOf(c, account));

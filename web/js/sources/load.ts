@@ -1,7 +1,7 @@
 import { count } from "../lib/locale";
 import { notList } from "../lib/m3u";
 import { Refusal, sentence } from "../lib/refusals";
-import { keepGroups } from "../lib/sources";
+import { keepGroups, sourceId } from "../lib/sources";
 import * as Portal from "../lib/stalker";
 import { xtBase, xtCheck, xtInfo } from "../lib/xtream";
 import { parseInWorker } from "../m3u.client";
@@ -171,7 +171,7 @@ async function withLost(
     way.lost?.([], "");
     return items;
   }
-  const before = S.ch.filter((c) => (c.s || "a") === source.id);
+  const before = S.ch.filter((c) => sourceId(c) === source.id);
   const unsorted = missing.filter((name) => LISTS[name].names).map((name) => LISTS[name].type);
   if (unsorted.length) await inTurns(keepGroups(items, before, new Set(unsorted)));
 

@@ -1,4 +1,6 @@
 import { mix } from "../lib/hash";
+import { sourceId } from "../lib/sources";
+import { finish } from "../lib/steps";
 import { tidySoon } from "../lib/tidy";
 import { inTurns } from "../slices";
 import type { CatalogItem } from "../types/catalog";
@@ -38,7 +40,6 @@ const SLICE = 8;
 
 const keyOf = (id: IDBValidKey): IDBValidKey => ["ch", id];
 const after = (id: number): IDBKeyRange => IDBKeyRange.bound(keyOf(id), keyOf([]), true);
-const sourceOf = (c: CatalogItem): string => c.s || "a";
 
 // What the page knows
 
@@ -63,7 +64,7 @@ export const isPart = (source: string): boolean =>
 // Reading
 
 function offer(items: readonly CatalogItem[]): void {
-  offered = { some: new Set(items.filter((_, i) => i % 50 === 0)), sources: new Set(items.map(sourceOf)) };
+  offered = { some: new Set(items.filter((_, i) => i % 50 === 0)), sources: new Set(items.map(sourceId)) };
 }
 
 /** Finds out what there is. It fails when that can't be read. */
@@ -166,7 +167,7 @@ function* cut(items: readonly CatalogItem[]): Generator<void, Cut> {
   let n = 0;
   for (const c of items) {
     if (++n % 1000 === 0) yield;
-    const s = sourceOf(c);
+    const s = sourceId(c);
     if (run?.[0] !== s) runs.push((run = [s, 0]));
     run[1]++;
     let part = open.get(s);
@@ -246,12 +247,6 @@ function* changeFor(items: readonly CatalogItem[], own?: Own): Generator<void, C
 }
 
 const lastId = (): number => (shelf ?? NONE).blocks.reduce((last, b) => Math.max(last, b.id), 0);
-
-export function finish<T>(task: Generator<void, T>): T {
-  let step = task.next();
-  while (!step.done) step = task.next();
-  return step.value;
-}
 
 // Writing
 

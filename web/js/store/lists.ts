@@ -1,5 +1,6 @@
+import { finish } from "../lib/steps";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import { finish, writeCatalogue } from "./blocks";
+import { writeCatalogue } from "./blocks";
 import { isLeaving, onLeave } from "./page";
 import { S } from "./state";
 

@@ -1,3 +1,4 @@
+import { hear, tell } from "../changes";
 import { KEY } from "./db";
 
 /*
@@ -67,7 +68,7 @@ function retire(other: string): void {
   }
   const fresh = Date.now() - Number.parseInt(other, 10) < FRESH;
   state = seen && fresh ? "handing over" : "silent";
-  dispatchEvent(new Event("vyn:retired"));
+  tell("retired");
   leave();
   state = "silent";
   restartWhenBack();
@@ -112,7 +113,7 @@ if (inPage) {
     });
   }
   addEventListener("pagehide", leave);
-  addEventListener("vyn:hidden", leave);
+  hear("hidden", leave);
   addEventListener("visibilitychange", () => {
     seen = true;
     if (document.hidden) leave();

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import type { Bag } from "../lib/bag";
 import { packList, packMap, packState } from "../lib/packkeys";
 import { writeState } from "./copy";
 import { tellFull } from "./db";
@@ -34,8 +35,6 @@ const CACHES = [
 
 /** The form in which a password or key rests: wrapped, when the host can and the user wants it. */
 export const encPw = (p: string): string => (opt("encrypt") ? wrap(p) : p);
-
-type Bag = Record<string, unknown>;
 
 const packed = new WeakMap<object, { keys: string[]; values: unknown[]; form: unknown }>();
 

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { localTime } from "../lib/localtime";
 import { addRecap } from "../lib/recap";
 import { after, clock } from "../lib/synchide";
 import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
@@ -133,12 +134,6 @@ export function setTrk(key: string, v: TrackChoice): void {
   save();
 }
 
-const today = (): string => {
-  const d = new Date();
-  const two = (n: number) => String(n).padStart(2, "0");
-  return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}`;
-};
-
 let statSaved = true;
 
 /** Adds watched seconds to the statistics and to the profile's recap. Called every 10 seconds of playback. */
@@ -156,7 +151,7 @@ export function addStat(
     map[key] = (Object.hasOwn(map, key) ? map[key]! : 0) + secs;
   };
   add(ch, id);
-  add(day, today());
+  add(day, localTime().slice(0, 10));
   add(ch, `g:${type || "live"}|${group ?? ""}`);
   const days = Object.keys(day);
   if (days.length > 120) for (const k of days.sort().slice(0, -90)) delete day[k];

@@ -1,4 +1,6 @@
+import { type Bag, isBag } from "../lib/bag";
 import { unpackState } from "../lib/packkeys";
+import { sourceId } from "../lib/sources";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { Profile } from "../types/state";
 import { readCopy, readEntry } from "./copy";
@@ -52,9 +54,6 @@ const def = (): State => ({
   afx: {},
   syn: {},
 });
-
-type Bag = Record<string, unknown>;
-const isBag = (v: unknown): v is Bag => typeof v === "object" && v !== null && !Array.isArray(v);
 
 /** Episode names once read "Série X.S1E1". */
 function fixNames(v: unknown, depth = 0): unknown {
@@ -206,7 +205,7 @@ export function opt<K extends OptionKey>(k: K): Options[K] {
 export const srcById = (id: string): Source | undefined => S.srcs.find((s) => s.id === id);
 
 /** The source that an item came from. */
-export const srcOf = (c: Pick<CatalogItem, "s">): Source | undefined => srcById(c.s || "a");
+export const srcOf = (c: Pick<CatalogItem, "s">): Source | undefined => srcById(sourceId(c));
 
 /**
  * An id for a new source: "a", "b", "b1", "b2"… None that a removed source had: what the records still cite of it

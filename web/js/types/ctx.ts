@@ -392,3 +392,13 @@ export interface LaterSlice {
     chan: string;
   }): Promise<string>;
 }
+
+/** All of these, for features that use most of them. */
+export type Offered = DialogSlice &
+  ForgetSlice &
+  ShellSlice &
+  CatalogSlice &
+  SourceSlice &
+  GuideSlice &
+  PlaySlice &
+  LaterSlice;

@@ -535,7 +535,7 @@ export type Appx = Members<M["appx"]> &
 
 export type Rec = Members<M["rec"]> & Listeners<L["rec"]> & { relay?: true };
 export type Gsync = Members<M["gsync"]> & Listeners<L["gsync"]>;
-export type Tx = Members<P["tx"]>;
+type Tx = Members<P["tx"]>;
 
 /** Environment of a device as its native side tells it. */
 export interface DeviceEnv {

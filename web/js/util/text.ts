@@ -1,4 +1,5 @@
 import { dates, decimal } from "../lib/locale";
+import type { Programme } from "../types/guide";
 
 const two = (n: number): string => String(n).padStart(2, "0");
 
@@ -27,6 +28,9 @@ export function timeFr(t: number): string {
   const d = new Date(t);
   return `${two(d.getHours())}:${two(d.getMinutes())}`;
 }
+
+/** When a programme is on: "20:50 – 22:15". */
+export const hours = ({ s, e }: Pick<Programme, "s" | "e">): string => `${timeFr(s)} – ${timeFr(e)}`;
 
 let order: Intl.Collator | undefined;
 

@@ -1,3 +1,4 @@
+import { isLive } from "../../js/lib/itemrules";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { lastWatched, titleOf } from "../data";
@@ -12,8 +13,6 @@ const KINDS = {
   film: { l: "Film", icon: "film" },
   serie: { l: "Série", icon: "series" },
 };
-
-const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
 
 const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
 

@@ -3,8 +3,9 @@ import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupe
 import { nameKey } from "../../js/lib/epg";
 import { kidsContent } from "../../js/lib/kids";
 import { isAdultName, isSep, qualityRank } from "../../js/lib/names";
-import { itemKey as keyOf } from "../../js/lib/sources";
-import { atOnce, inTurns } from "../../js/slices";
+import { itemKey as keyOf, sourceId } from "../../js/lib/sources";
+import { finish } from "../../js/lib/steps";
+import { inTurns } from "../../js/slices";
 import { opt, S, saveCh, saveNow } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
 import type { GuideMaps } from "../../js/types/guide";
@@ -153,7 +154,7 @@ function gate(sources: readonly Source[] = S.srcs): (c: CatalogItem) => boolean 
     return answer;
   };
   return (c) =>
-    on.has(c.s || "a") && open(c.group) && !(clean && isAdult(c.name)) && (!kids || kidsContent(c));
+    on.has(sourceId(c)) && open(c.group) && !(clean && isAdult(c.name)) && (!kids || kidsContent(c));
 }
 
 /** The same for one item, whatever the screens still show. */
@@ -354,7 +355,7 @@ export async function indexAhead(of: readonly CatalogItem[], coming?: Source): P
 
 /** Brings `D` up to date at once. Only what no index holds yet takes long: other items, other sources, another lock. */
 export function buildIndex(): void {
-  inPlace = isNow(ahead, S.ch, S.srcs) ? ahead : atOnce(build(S.ch, S.srcs, inPlace));
+  inPlace = isNow(ahead, S.ch, S.srcs) ? ahead : finish(build(S.ch, S.srcs, inPlace));
   if (ahead?.of === S.ch) ahead = undefined;
   Object.assign(D, inPlace.lists);
 }

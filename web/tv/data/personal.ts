@@ -2,6 +2,8 @@ import { hear, tell } from "../../js/changes";
 import { cachedInfo, sheetIn, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
 import { bareId, filmNumber } from "../../js/lib/resume";
+import { sourceId } from "../../js/lib/sources";
+import { isRow, type Row } from "../../js/lib/told";
 import { xtBase } from "../../js/lib/xtream";
 import type { WatchedEntry } from "../../js/recs";
 import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
@@ -26,7 +28,7 @@ async function stored(key: "ch" | "chq"): Promise<CatalogItem[] | undefined> {
   const list = await idbGet<CatalogItem[]>(key);
   if (!Array.isArray(list) || !list.length) return undefined;
   const ids = new Set(S.srcs.map((s) => s.id));
-  return list.filter((c) => ids.has(c.s || "a"));
+  return list.filter((c) => ids.has(sourceId(c)));
 }
 
 /** Shows the short list now, and reads the whole one when someone asks or nothing plays any more. */
@@ -328,9 +330,6 @@ export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series
 }
 
 // What providers tell of a title
-
-type Row = Record<string, unknown>;
-const isRow = (v: unknown): v is Row => typeof v === "object" && v !== null && !Array.isArray(v);
 
 /** The provider's sheet of a film; null when it has none or can't be reached. */
 export async function vodInfo(c: CatalogItem): Promise<Row | null> {

@@ -2,8 +2,8 @@ import { lookUp } from "../../js/lib/lookup";
 import { normName, prepMatch, type Title } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
+import { finish } from "../../js/lib/steps";
 import { titleInfo, titleKey } from "../../js/lib/title";
-import { atOnce } from "../../js/slices";
 import { S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { byText, sleep } from "../../js/util";
@@ -46,7 +46,7 @@ function originals(query: string): ((c: CatalogItem) => boolean) | undefined {
 
 /** Looks a name up in all that can be seen: at most `max` channels, films and series each, the closest first. */
 export function search(query: string, max = 40): Found {
-  const { found, levels } = atOnce(
+  const { found, levels } = finish(
     lookUp(D.all, normName(query), {
       max: { live: max, film: max, serie: max },
       few: FEW,

@@ -10,6 +10,7 @@ import {
   parseXtreamLink,
   removedTwin,
   serverKey,
+  sourceId,
   srcLabel,
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
@@ -47,8 +48,6 @@ const STEPS: Record<Stage, string> = {
   entries: "Analyse de la liste…",
   portal: "Connexion au portail…",
 };
-
-const idOf = (c: CatalogItem): string => c.s || "a";
 
 /** The item's source when it is an Xtream account. */
 export function xtOf(c: CatalogItem): Source | null {
@@ -153,7 +152,7 @@ export async function removeSource(src: Source): Promise<void> {
   saveNow();
   await wholeList();
   // A new source may have been given the letter meanwhile.
-  if (!S.srcs.some((s) => s.id === src.id)) S.ch = S.ch.filter((c) => idOf(c) !== src.id);
+  if (!S.srcs.some((s) => s.id === src.id)) S.ch = S.ch.filter((c) => sourceId(c) !== src.id);
   catalogueChanged();
 }
 

@@ -1,8 +1,8 @@
 import { cellText, genreIn, isOn } from "../../js/lib/guidegrid";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
-import { draw, html, ic, make } from "../../js/util";
-import { changeLogoSoon, hm, logo, pct, setText } from "../cards";
+import { draw, hours, html, ic, make } from "../../js/util";
+import { changeLogoSoon, logo, pct, setText } from "../cards";
 import { epgRange, nameOf } from "../data";
 import { isRecording, isScheduled } from "../rec";
 import { hasReminder } from "../remind";
@@ -19,8 +19,6 @@ interface Slot {
   e: number;
   p?: Programme;
 }
-
-export const hours = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
 
 const nameIn = (c: CatalogItem): string => (c._n ? `${c._n} · ${nameOf(c)}` : nameOf(c));
 

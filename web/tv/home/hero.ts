@@ -1,17 +1,17 @@
 import { hold } from "../../js/lib/bag";
 import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
+import { isLive } from "../../js/lib/itemrules";
 import { cleanTitle } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { type About, cached, find, tmdbWebArt } from "../../js/synopsis";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
-import { $, fmtDur, html, type Markup, make, update } from "../../js/util";
-import { bar, hm, hueOf, logo, nowNext, pct, posterUrl, progImg } from "../cards";
+import { $, fmtDur, hours, html, type Markup, make, update } from "../../js/util";
+import { bar, hueOf, logo, nowNext, pct, posterUrl, progImg } from "../cards";
 import { C } from "../ctx";
 import { ensureShort, groupNamed, nameOf, nowOf, opt, titleOf, yearOf } from "../data";
 import { ambiance, titleLogo } from "../pages";
 import { lite } from "../theme";
 import { backdropSrc, infoOf, keyed, logoOf } from "../trailers";
-import { isLive } from "./offer";
 import type { Spot } from "./rows";
 import { silentTrailer } from "./trailer";
 
@@ -94,7 +94,7 @@ function aboutProgramme({ c, p }: Required<Pick<Spot, "c" | "p">>): Words {
   return {
     kick: [on ? "En ce moment" : "À venir", asIs(nameOf(c))],
     title: p.t,
-    on: html`<b>${hm(p.s)} – ${hm(p.e)}</b>${on && bar(pct(p), "big")}`,
+    on: html`<b>${hours(p)}</b>${on && bar(pct(p), "big")}`,
     plot: p.d,
   };
 }

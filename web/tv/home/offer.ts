@@ -1,3 +1,4 @@
+import { isLive } from "../../js/lib/itemrules";
 import { kidsContent } from "../../js/lib/kids";
 import { liveKeyOf, vodKeyOf } from "../../js/lib/names";
 import { type Offer, genreTitles as ofGenre } from "../../js/recs";
@@ -35,7 +36,6 @@ export function first(
   return [...found.values()];
 }
 
-export const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
 export const isTitle = (c: CatalogItem): boolean => !isLive(c);
 
 /** What may be proposed to who watches: a child gets what is made for children. */

@@ -1,5 +1,6 @@
 import { tell } from "../../js/changes";
 import { hiddenSet, isEvening, plan, type RowChoice, type RowId } from "../../js/lib/homeplan";
+import { isLive } from "../../js/lib/itemrules";
 import { kidsContent } from "../../js/lib/kids";
 import { laterIds } from "../../js/lib/later";
 import { tonight } from "../../js/lib/tonight";
@@ -30,7 +31,7 @@ import { newEpisodes, seenNew, upcoming } from "../followed";
 import { becT, progCard } from "../pages";
 import { PAGES_SEARCH_PROG } from "../pages/programme";
 import type { RowSpec } from "../ui";
-import { first, isLive, isTitle, offer, shown } from "./offer";
+import { first, isTitle, offer, shown } from "./offer";
 import { BEGUN, episode, removeMenu, WATCHED } from "./remove";
 
 /* What each row holds, and where it comes from. */

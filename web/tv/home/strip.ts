@@ -1,3 +1,4 @@
+import { isLive } from "../../js/lib/itemrules";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, ic, make, update } from "../../js/util";
 import { C } from "../ctx";
@@ -5,7 +6,7 @@ import { D, getPos, opt, setOpt, titleOf } from "../data";
 import { Menu } from "../ui";
 import { customize, leaveKids } from "./choices";
 import { surpriseMe, tonightsThree } from "./ideas";
-import { find, isLive } from "./offer";
+import { find } from "./offer";
 import type { Sight } from "./rows";
 
 /** Each title of the rotation stays for so long, ms. */

@@ -1,4 +1,5 @@
 import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
+import { followNetwork } from "../../js/page/network";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
@@ -108,22 +109,9 @@ function launcher(): void {
   });
 }
 
-function network(): void {
-  let since = 0;
-  addEventListener("offline", () => {
-    since = Date.now();
-    toast("Hors connexion : tout reprendra seul au retour d'Internet", "warn", 6000);
-  });
-  addEventListener("online", () => {
-    if (!since) return;
-    const long = Date.now() - since > 60_000;
-    since = 0;
-    toast("Connexion rétablie", "ok", 2500);
-    setTimeout(() => {
-      void guarded("synchro", () => C.syncSoon?.(500));
-      if (long) void guarded("guide", () => C.loadGuide?.());
-    }, 2000);
-  });
+function networkBack(away: number): void {
+  void guarded("synchro", () => C.syncSoon?.(500));
+  if (away > 60_000) void guarded("guide", () => C.loadGuide?.());
 }
 
 export function installEvents(): void {
@@ -132,5 +120,5 @@ export function installEvents(): void {
     if (CHANNELS[channel]?.(data) !== true) next?.(channel, data);
   };
   launcher();
-  network();
+  followNetwork(toast, networkBack);
 }

@@ -1,5 +1,6 @@
 import { hear } from "../../js/changes";
 import { tellPlayer } from "../../js/hostplayer";
+import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
 import { getJson } from "../../js/outside";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -98,7 +99,7 @@ async function forChild(c?: CatalogItem | null): Promise<boolean> {
     if (!minutes()) return false;
   }
   const limit = opt("kidsAge");
-  if (!limit || !S.tmdb || !c || (c.type ?? "live") === "live") return true;
+  if (!limit || !S.tmdb || !c || isLive(c)) return true;
   const age = await ageOf(c);
   if (age === null || age <= limit) return true;
   if (pinSet()) await makeRoom();

@@ -1,10 +1,10 @@
-import { count, locale, s } from "../../js/lib/locale";
 import "../../css/tv/guide.css";
 import { covers, guideEnd } from "../../js/lib/epg";
 import { shouldAuto } from "../../js/lib/epgpolicy";
+import { count, locale, s } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
-import { $, html, ic, type Markup } from "../../js/util";
+import { $, hours, html, ic, type Markup } from "../../js/util";
 import { calm } from "../calm";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
@@ -141,7 +141,6 @@ export async function firstGuide(): Promise<void> {
 // Programmes of one channel
 
 const dayOf = (p: Programme): string => new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
-const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
 
 function row(c: CatalogItem, p: Programme): Markup {
   const now = Date.now();
@@ -153,7 +152,7 @@ function row(c: CatalogItem, p: Programme): Markup {
     <div class="tx"><b>${recorded && html`<i class="recdot"></i>`}${p.t}</b>${
       on
         ? html`<i class="bar"><i style="width:${pct(p)}%"></i></i>`
-        : html`<small>${span(p)}${over && html` · ${ic("rewind", 22)} Revoir`}</small>`
+        : html`<small>${hours(p)}${over && html` · ${ic("rewind", 22)} Revoir`}</small>`
     }</div>
   </div>`;
 }

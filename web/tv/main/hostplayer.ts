@@ -1,11 +1,12 @@
-import { bannerOf, onPlayer, span, tellPlayer } from "../../js/hostplayer";
+import { bannerOf, onPlayer, tellPlayer } from "../../js/hostplayer";
 import { locale } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { usedElsewhere } from "../../js/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerEvent, PlayerInfo } from "../../js/types/playback";
-import { timeFr } from "../../js/util";
+import { hours, timeFr } from "../../js/util";
+import { pct } from "../cards";
 import { C } from "../ctx";
 import {
   addHist,
@@ -146,11 +147,10 @@ function banner(id: ItemId): PlayerInfo | null {
   const c = D.byId.get(id);
   if (!c) return null;
   const now = nowOf(c);
-  const share = now ? ((Date.now() - now.s) / Math.max(1, now.e - now.s)) * 100 : 0;
   return {
-    now: now ? `${span(now)} · ${now.t}` : "",
+    now: now ? `${hours(now)} · ${now.t}` : "",
     ...bannerOf(now, nextOf(c)),
-    pct: Math.round(Math.max(0, Math.min(100, share))),
+    pct: pct(now),
     fav: isFav(id),
   };
 }
@@ -167,7 +167,7 @@ function lines(id: ItemId): string[] {
   return list.map((p) => {
     const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
     const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
-    return `${mark}${day} ${span(p)}   ${p.t}`;
+    return `${mark}${day} ${hours(p)}   ${p.t}`;
   });
 }
 

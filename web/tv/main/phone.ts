@@ -1,6 +1,7 @@
 import { hear } from "../../js/changes";
 import { tellPlayer } from "../../js/hostplayer";
 import { settingsOf } from "../../js/lib/backup";
+import { isLive } from "../../js/lib/itemrules";
 import { isSep } from "../../js/lib/names";
 import { isStream, sameStream } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -24,7 +25,7 @@ const playChannel = (c: CatalogItem): void => C.playLive(c, zapFrom(c, [c]));
 
 function state(): RemoteState {
   const p = playing();
-  const channel = p && (p.c.type ?? "live") === "live";
+  const channel = p && isLive(p.c);
   return {
     title: p ? (channel ? nameOf(p.c) : titleOf(p.c)) : "",
     sub: (channel && nowOf(p.c)?.t) || "",
@@ -58,7 +59,7 @@ const pushList = debounce(() => {
 
 function command(c: string): void {
   const item = c.startsWith("play:") ? allowed(c.slice(5)) : undefined;
-  if (item && (item.type ?? "live") === "live") playChannel(item);
+  if (item && isLive(item)) playChannel(item);
 }
 
 /** Another device hands over what it plays. */

@@ -4,6 +4,7 @@ import { ownTitle } from "../../js/lib/fiche";
 import { locale } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
+import { relayOf } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerRequest, PlayItem } from "../../js/types/playback";
@@ -69,9 +70,7 @@ function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
 
 /** Where a channel that is being recorded can be watched without a second connection; else empty. */
 const relayUrl = (c: CatalogItem): string =>
-  globalThis.rec?.relay && globalThis.__andRecOn?.(c.id)
-    ? `${location.origin}/recrelay/${encodeURIComponent(c.id)}.ts`
-    : "";
+  globalThis.rec?.relay && globalThis.__andRecOn?.(c.id) ? relayOf(location.origin, c.id) : "";
 
 /** A channel as the player gets it. */
 export function liveItem(c: CatalogItem): PlayItem {

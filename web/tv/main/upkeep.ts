@@ -49,10 +49,8 @@ export async function autoSrc(age: number): Promise<void> {
 
 let warmer: Warmer | undefined;
 let pending: ReturnType<typeof setTimeout> | undefined;
+/** When the last plan was sent. */
 let warmAt = 0;
-
-/** Time of the last plan that was sent. */
-export const warmedAt = (): number => warmAt;
 
 /** Has the host fetch the pictures that the user will probably see, after `ms` and once the remote rests. */
 export function warmSoon(ms = 60_000, force = false): void {

@@ -1,5 +1,6 @@
 import { note } from "../../js/lib/perf";
-import { afterPicture, atOnce } from "../../js/slices";
+import { finish } from "../../js/lib/steps";
+import { afterPicture } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, type Markup } from "../../js/util";
 import { catRow, changeLogo, changeRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
@@ -226,7 +227,7 @@ export class Live extends Columns {
       return [...items].sort((a, b) => place(a) - place(b));
     }
     // These change without a new catalogue, and are short or cheap to sort.
-    if (id === "@fav" || by === "w") return atOnce(work());
+    if (id === "@fav" || by === "w") return finish(work());
     return this.sorted.get(`${id} ${by}`, items, work) ?? items;
   }
 

@@ -1,5 +1,5 @@
-import { decimal } from "../../js/lib/locale";
 import "../../css/tv/recs.css";
+import { decimal } from "../../js/lib/locale";
 import { html, ic, make } from "../../js/util";
 import { coming, REC, type RecRow, recRefresh, recRow, recRows } from "../rec";
 import { VList } from "../ui";

@@ -1,9 +1,11 @@
 import { hold } from "../../js/lib/bag";
 import { midnight } from "../../js/lib/guidegrid";
+import { isLive } from "../../js/lib/itemrules";
 import { dates } from "../../js/lib/locale";
+import { finish } from "../../js/lib/steps";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { ofGenre } from "../../js/lib/vodgenre";
-import { atOnce, inTurns } from "../../js/slices";
+import { inTurns } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
@@ -125,7 +127,7 @@ export class SortedLists {
     const sorted: Sorted = { from, names: S.ren };
     if (this.kept.size > 30) this.kept.clear();
     this.kept.set(key, sorted);
-    if (from.length <= LONG) return (sorted.list = atOnce(sort()));
+    if (from.length <= LONG) return (sorted.list = finish(sort()));
     // What was in order before the catalogue changed stays so meanwhile, as far as it may still be seen.
     if (known?.list) sorted.list = shownItems(known.list.map((c) => c.id));
     void working("Tri en cours…", async () => {
@@ -173,8 +175,6 @@ export async function titlesOf(genre: string, items: readonly CatalogItem[]): Pr
     return [];
   }
 }
-
-const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
 
 /** A row of channels, films and series. Among its channels one zaps. */
 export function itemRow(id: string, title: string, items: readonly CatalogItem[]): RowSpec<CatalogItem> {

@@ -2,9 +2,9 @@ import { asIs } from "../../js/lib/translate";
 import "../../css/tv/vod.css";
 import { tell } from "../../js/changes";
 import { newGroupOf, providerNew } from "../../js/lib/pnew";
+import { finish } from "../../js/lib/steps";
 import { filterVod, type VodFilter } from "../../js/lib/vod";
 import { genreOf } from "../../js/lib/vodgenre";
-import { atOnce } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, onColor } from "../../js/util";
 import { catRow, posterCard, posterUrl } from "../cards";
@@ -291,7 +291,7 @@ export class Vod extends Columns {
       if (by !== "n") return yield* byName(list, titleOf, by === "z");
       return [...list].sort((a, b) => (b.added || 0) - (a.added || 0));
     }
-    if (LIVELY.has(id)) return atOnce(work());
+    if (LIVELY.has(id)) return finish(work());
     return this.sorted.get(JSON.stringify([id, by, asked]), items, work) ?? filtered();
   }
 

@@ -1,4 +1,5 @@
 import { tell } from "../../js/changes";
+import { isLive } from "../../js/lib/itemrules";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, HostOps, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
@@ -135,7 +136,7 @@ export async function stopRec(id: ItemId): Promise<void> {
 
 /** Records a channel now, or ends its recording. `askLen`: the user chooses for how long. */
 export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
-  if (c.type && c.type !== "live") return;
+  if (!isLive(c)) return;
   if (!recOk()) return toast("Enregistrement indisponible", "warn");
   const name = nameOf(c);
   if (isRecording(c.id)) {

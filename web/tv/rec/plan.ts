@@ -6,6 +6,7 @@ import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
+import { hours } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
 import { D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt } from "../data";
@@ -20,7 +21,6 @@ const AHEAD = 80;
 const NEAR = 16 * MINUTE;
 
 const weekday = (t: number): string => new Date(t).toLocaleDateString(locale(), { weekday: "long" });
-const span = (p: Programme): string => `${hm(p.s)} – ${hm(p.e)}`;
 
 const scheduleOf = (cid: ItemId, s: number): RecordingSchedule | undefined =>
   planOf(REC.sched, cid, s, pad());
@@ -197,7 +197,7 @@ export async function recPlan(given?: CatalogItem): Promise<void> {
   if (!s) return;
   const p = epgOf(c, AHEAD).find((one) => Math.abs(one.s - s) < NEAR);
   const length = await choose<number>("Durée", [
-    ...(p ? [text(`L'émission « ${p.t} »`, 0, { d: span(p) })] : []),
+    ...(p ? [text(`L'émission « ${p.t} »`, 0, { d: hours(p) })] : []),
     ...LENGTHS.map(([l, minutes]) => text(l, minutes * MINUTE)),
   ]);
   if (length === undefined) return;
@@ -231,7 +231,7 @@ function offers(c: CatalogItem, p: Programme): ChoiceItem<Act>[] {
   const record: ChoiceItem<Act>[] = [
     isScheduled(c.id, p)
       ? { l: "Annuler l'enregistrement programmé", icon: "x", v: "unsch", danger: true }
-      : { l: "Programmer l'enregistrement", d: span(p), icon: "rec", v: "sch" },
+      : { l: "Programmer l'enregistrement", d: hours(p), icon: "rec", v: "sch" },
     {
       l: "Enregistrer toutes les diffusions",
       d: "même émission, même chaîne",
@@ -263,7 +263,7 @@ const ACTS: Record<Act, (c: CatalogItem, p: Programme) => unknown> = {
 /** Offers what can be done with a programme that isn't over, and does it. "play" is left to the caller. */
 export async function recFromGuide(c: CatalogItem, p: Programme): Promise<Act | undefined> {
   const act = await choose(p.t, offers(c, p), undefined, {
-    text: `${asIs(nameOf(c))} · ${weekday(p.s)} ${span(p)}`,
+    text: `${asIs(nameOf(c))} · ${weekday(p.s)} ${hours(p)}`,
   });
   if (act) await ACTS[act](c, p);
   return act;

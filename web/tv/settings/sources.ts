@@ -1,5 +1,5 @@
 import { type Help, helpFor, isAccount } from "../../js/lib/refusals";
-import { readServer } from "../../js/lib/sources";
+import { readServer, sourceId } from "../../js/lib/sources";
 import { asIs } from "../../js/lib/translate";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
@@ -190,7 +190,7 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     const src = await addSource(entry, wait.set);
     wait.done();
     const n = { live: 0, film: 0, serie: 0 };
-    for (const c of S.ch) if ((c.s || "a") === src.id) n[c.type ?? "live"]++;
+    for (const c of S.ch) if (sourceId(c) === src.id) n[c.type ?? "live"]++;
     const told = () =>
       toast(
         `${asIs(srcLabel(src))} · ${count(n.live)} chaîne${s(n.live)} · ${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}`,

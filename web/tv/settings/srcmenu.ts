@@ -2,7 +2,7 @@ import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
 import { locale, s } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
-import { countItems } from "../../js/lib/sources";
+import { countItems, sourceId } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
 import { C } from "../ctx";
@@ -46,7 +46,7 @@ async function toggle(src: Source, label: string): Promise<void> {
     on ? `« ${label} » activée` : `« ${label} » désactivée : ses chaînes, films et séries sont masqués`,
     "ok",
   );
-  if (!on || D.all.some((c) => (c.s || "a") === src.id)) return;
+  if (!on || D.all.some((c) => sourceId(c) === src.id)) return;
   const wait = busy("Chargement…");
   try {
     await refreshSource(src, wait.set);
@@ -76,7 +76,7 @@ async function remove(src: Source, label: string): Promise<void> {
 }
 
 /** What can be done with one source. */
-export async function sourceMenu(src: Source): Promise<void> {
+async function sourceMenu(src: Source): Promise<void> {
   const label = srcLabel(src);
   const items: ChoiceItem<() => unknown>[] = [
     { l: "Actualiser", icon: "refresh", v: () => refresh(src) },
@@ -127,7 +127,7 @@ export async function accounts(): Promise<void> {
 }
 
 /** Loads every enabled source again. */
-export async function refreshSources(): Promise<void> {
+async function refreshSources(): Promise<void> {
   const wait = busy("Actualisation…");
   const errors = await refreshAll(wait.set);
   wait.done();

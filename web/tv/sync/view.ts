@@ -1,6 +1,8 @@
+import { sourceId } from "../../js/lib/sources";
+import { finish } from "../../js/lib/steps";
 import { gKey } from "../../js/lib/synchide";
 import { indexing, type KeyIndex, remembering } from "../../js/lib/synckeys";
-import { atOnce, inTurns } from "../../js/slices";
+import { inTurns } from "../../js/slices";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { D, groupOf, nameOf, S, srcOf } from "../data";
 import type { TvView } from "./records";
@@ -27,7 +29,7 @@ const isNow = (it: Indexed | undefined): it is Indexed =>
 
 function* index(): Generator<void, Indexed> {
   const [of, on] = [S.ch, sourcesOn()];
-  const items = of.filter((c) => on.includes(c.s || "a"));
+  const items = of.filter((c) => on.includes(sourceId(c)));
   const idx = yield* indexing(items, srcOf);
   const groups = new Set<string>();
   let last: CatalogItem | undefined;
@@ -40,8 +42,8 @@ function* index(): Generator<void, Indexed> {
 }
 
 /** The index, at once. */
-export function indexNow(): KeyIndex {
-  if (!isNow(held)) held = atOnce(index());
+function indexNow(): KeyIndex {
+  if (!isNow(held)) held = finish(index());
   return held.idx;
 }
 

@@ -351,13 +351,6 @@ export class Menu extends Zone<HTMLElement, MenuOptions> {
     this.draw(false);
     this.moved();
   }
-  /** Selects an element of the page, without telling `move`. */
-  focusEl(el: HTMLElement): void {
-    const at = this.list().indexOf(el);
-    if (at < 0) return;
-    this.i = at;
-    this.draw();
-  }
 
   key(k: string): boolean {
     const list = this.list();

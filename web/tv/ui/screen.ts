@@ -1,7 +1,7 @@
 import { draw, type Markup } from "../../js/util";
 
 /** Where a key leads when its zone can't move further: the first zone named that can take the focus. */
-export type Destination = string | readonly string[] | (() => string | readonly string[] | null | undefined);
+type Destination = string | readonly string[] | (() => string | readonly string[] | null | undefined);
 
 /** What every zone is told by its screen. `i` is the position, `item` what stands there. */
 export interface ZoneOptions<T = unknown> {

@@ -13,6 +13,7 @@ import {
 } from "../../../js/lib/epg";
 import { type Candidate, candidates } from "../../../js/lib/epgassoc";
 import { isOver, nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
+import { isLive } from "../../../js/lib/itemrules";
 import { normName } from "../../../js/lib/names";
 import { xtBase } from "../../../js/lib/xtream";
 import { S, srcOf } from "../../../js/store";
@@ -77,8 +78,6 @@ function nowFallback(c: CatalogItem, t: number): Programme | null {
 }
 
 // What is on. All of these answer in shown time.
-
-const isLive = (c: CatalogItem): boolean => !c.type || c.type === "live";
 
 export function nowOf(c: CatalogItem): Programme | null {
   const t = guideNow();
