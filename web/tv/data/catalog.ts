@@ -7,6 +7,7 @@ import { itemKey as keyOf } from "../../js/lib/sources";
 import { atOnce, inTurns } from "../../js/slices";
 import { opt, S, saveCh, saveNow } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
+import type { Change } from "../../js/types/changes";
 import type { GuideMaps } from "../../js/types/guide";
 import type { PortableKey } from "../../js/types/sync";
 import { whenIdle } from "../ui";
@@ -346,7 +347,7 @@ let ahead: Made | undefined;
  */
 export async function indexAhead(of: readonly CatalogItem[], coming?: Source): Promise<void> {
   const sources = () => (coming ? [...S.srcs.filter((s) => s.id !== coming.id), coming] : S.srcs);
-  let made: Made | undefined;
+  let made = inPlace;
   do made = await inTurns(build(of, sources(), made));
   while (!isNow(made, of, sources()));
   ahead = made;
@@ -359,8 +360,10 @@ export function buildIndex(): void {
   Object.assign(D, inPlace.lists);
 }
 
+/** What makes the index old. */
+export const INDEXED: readonly Change[] = ["catalogue", "profile"];
 // First of all who hear it, because this module loads before them: they find what is new.
-hear(["catalogue", "profile"], buildIndex);
+hear(INDEXED, buildIndex);
 
 /** Says that the catalogue, the sources, or what is hidden or locked has changed. `D` holds it at once. */
 export const reindex = (): void => tell("catalogue");
