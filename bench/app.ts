@@ -146,7 +146,8 @@ async function heaviest(cdp: CDPSession, act: () => unknown): Promise<number> {
   await complete;
   cdp.off("Tracing.dataCollected", keep);
   const main = events.find((e) => e.name === "thread_name" && e.args.name === "CrRendererMain")!.tid;
-  return Math.max(...events.map((e) => (e.name === "RunTask" && e.tid === main && e.tdur) || 0)) / 1000;
+  const tasks = events.filter((e) => e.name === "RunTask" && e.tid === main);
+  return tasks.reduce((most, { tdur = 0 }) => Math.max(most, tdur), 0) / 1000;
 }
 
 /** Since the navigation, until the first frame with such an element. */

@@ -1,14 +1,21 @@
 import type { Page } from "playwright-core";
+import { FIRST } from "../test/provider/catalogue";
 import { packState } from "../web/js/lib/packkeys";
+import { docText } from "../web/js/lib/syncdoc";
+import { hostOf } from "../web/js/lib/synckeys";
 import { mergeAll } from "../web/js/lib/syncmerge";
-import type { Profiles, SyncTransport } from "../web/js/types/sync";
-import { stored, withApp } from "./app";
+import { KEY } from "../web/js/store";
+import type { Gsync } from "../web/js/types/host";
+import type { ProfileData, Profiles, SyncTransport } from "../web/js/types/sync";
+import { type App, stored, withApp } from "./app";
 import { timed } from "./sample";
 import { type Bench, median } from "./table";
 
 declare global {
   /** An account in the page itself: what is measured is the page's part. */
   var __account: SyncTransport & { text: string; reads: number; writes: number; looks: number };
+  /** The same for a television, which joins it when it is told to. */
+  var __google: { text: string; reads: number; writes: number; join(): void };
 }
 
 /** Three profiles with 20,000 hidden items each, 400 resume points and 10 lists of 200 items. */
@@ -87,6 +94,104 @@ function twins(): [Profiles, Profiles] {
   return [device(Date.now() - 1000), device(Date.now())];
 }
 
+/** What is put before the television's page: an account with this document, and a device that hid these items alone. */
+function television({ key, text, hidden }: { key: string; text: string; hidden: string[] }): void {
+  const state = JSON.parse(localStorage[key]);
+  localStorage[key] = JSON.stringify({ ...state, tvHidK: hidden });
+  let signedIn = false;
+  let onAuth: Parameters<NonNullable<Gsync["onAuth"]>>[0];
+  const google = {
+    ...{ text, reads: 0, writes: 0 },
+    join() {
+      signedIn = true;
+      onAuth({ ok: true });
+    },
+  };
+  globalThis.__google = google;
+  const host = (): Gsync => ({
+    status: async () => ({ signedIn }),
+    async get() {
+      google.reads++;
+      return google.text;
+    },
+    async put(next) {
+      google.writes++;
+      google.text = next;
+      return true;
+    },
+    onAuth: (f) => void (onAuth = f),
+  });
+  // The page takes away from what it finds what its own host can't do.
+  Object.defineProperty(Window.prototype, "gsync", { get: host, set() {} });
+}
+
+/** Three profiles of which each hid 20,000 films, 400 of them begun, with 10 lists of 200 films. */
+function household(host: string): string {
+  const film = (i: number) => `F|${host}|${FIRST.films + i}`;
+  const at = Date.now() - 60_000;
+  const films = (from: number, n: number) => Array.from({ length: n }, (_, i) => film(from + i));
+  const map = <T>(keys: string[], value: (key: string) => T) =>
+    Object.fromEntries(keys.map((key) => [key, value(key)]));
+  const record = (from: number): ProfileData => ({
+    hidAt: map(
+      films(from, 20_000).map((key) => `C|${key}`),
+      () => at,
+    ),
+    pos: map(
+      films(from, 400).map((key) => `http://films/${key}.mkv`),
+      () => ({ t: 600, d: 6000, at }),
+    ),
+    lm: map(
+      Array.from({ length: 10 }, (_, i) => `l${i}`),
+      (n) => ({ n, at, del: 0 }),
+    ),
+    li: map(
+      films(from, 2000).map((key, i) => `l${i % 10}\u0001${key}`),
+      () => [1, at],
+    ),
+  });
+  const ids = ["p0", "p1", "p2"];
+  const profiles = ids.map((id) => ({ id, name: id, color: "#fff" }));
+  const data = Object.fromEntries(ids.map((id, i) => [id, record(i * 20_000)]));
+  return docText({ v: 1, at, app: "vyn-tv", profiles, data });
+}
+
+/** Has the television talk to the account `until` there was this, and do what follows in `ms`. */
+async function talk(page: Page, act: () => void, until: "reads" | "writes", ms: number): Promise<void> {
+  // Nothing is answered: the text would take longer than the run.
+  await page.evaluate(() => void Object.assign(__google, { reads: 0, writes: 0 }));
+  await page.evaluate(act);
+  await page.waitForFunction((what) => __google[what], until);
+  await page.waitForTimeout(ms);
+}
+
+async function joining(app: App, add: Parameters<Bench>[0]): Promise<void> {
+  const { page } = app;
+  const CARD = "#view #pg-home .rw .card";
+  await page.waitForSelector(CARD);
+  await stored(page);
+  await app.calm();
+  const host = hostOf(await page.evaluate((key) => JSON.parse(localStorage[key]).srcs[0].h, KEY));
+  const hidden = Array.from({ length: 20_000 }, (_, i) => `F|${host}|${FIRST.films + 10_000 + i}`);
+  await page.addInitScript(television, { key: KEY, text: household(host), hidden });
+  await app.restart(CARD);
+  await app.calm();
+  add({
+    what: "TV, qui rejoint un compte de 3 profils de 20 000 éléments masqués, arrêt",
+    value: await app.heaviest(() => talk(page, () => __google.join(), "writes", 3000)),
+    unit: "ms",
+    limit: 50,
+  });
+  const resume = () => globalThis.__andEmit("power:event", "resume");
+  await talk(page, resume, "reads", 5000);
+  await app.calm();
+  const quiet: number[] = [];
+  for (let i = 0; i < 5; i++) quiet.push(await app.heaviest(() => talk(page, resume, "reads", 300)));
+  add({ what: "… sans nouvelles, arrêt", value: median(quiet), unit: "ms", limit: 8 });
+  const { reads, writes } = await page.evaluate(() => ({ ...__google }));
+  add({ what: "… demandes au compte, documents écrits", value: reads + writes, unit: "", limit: 1 });
+}
+
 const bench: Bench = async (add) => {
   const [a, b] = twins();
   const merged = median([0, 1, 2, 3, 4].map(() => timed(() => mergeAll(a, b))));
@@ -132,6 +237,7 @@ const bench: Bench = async (add) => {
     }
     add({ what: "… avec des nouvelles, arrêt", value: median(news), unit: "ms", limit: 50 });
   });
+  await withApp("tv", 100_000, (app) => joining(app, add));
 };
 
 export default bench;

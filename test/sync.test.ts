@@ -52,19 +52,20 @@ class Household {
   private skew = () =>
     this.clocks === "wrong" ? this.d.pick([0, 0, -50 * 365 * DAY, -DAY, 3 * DAY, 60 * DAY]) : 0;
 
-  /** People do things, and devices talk when they can. */
-  live(steps: number): void {
+  /** People do things, and devices talk when they can, or not yet. */
+  live(steps: number, alone = false): void {
     const { d } = this;
     for (let i = 0; i < steps; i++) {
       this.now += MINUTE * (1 + d.below(20));
       const device = d.pick(this.devices);
-      const does = d.below(4);
+      const does = alone ? 0 : d.below(4);
       if (does < 2) device.act(this.now, this.diary);
       else if (does === 2) device.begin(this.file, this.now);
       else this.file = device.end(this.now, d.chance(0.9)) ?? this.file;
       if (d.chance(0.05)) device.restart();
       else if (d.chance(0.9)) device.save();
-      if (d.chance(0.03)) device.bring(this.some(), this.now);
+      // Only who shares keeps the keys of what a subscription had.
+      if (device.joined && d.chance(0.03)) device.bring(this.some(), this.now);
       if (d.chance(0.02)) device.skew = this.skew();
     }
   }
@@ -112,6 +113,7 @@ class Household {
 
 async function profiles(seed: number, clocks: Clocks): Promise<void> {
   const home = new Household(seed, clocks);
+  home.live(25, true);
   home.live(75);
   if (seed % 3 === 0) await home.holiday();
   home.live(75);

@@ -48,7 +48,7 @@ export class Shelf {
     const all = catalogue(this.sources);
     const { k } = index(all);
     this.items = all.filter((c) => !this.bin.has(k(c.id)));
-    this.base = index(this.items);
+    this.base = { ...index(this.items), k };
   }
 
   /** Keys of the items in the trash. */
@@ -86,6 +86,8 @@ export class Device {
   private stored: File;
   /** The account as the run in progress read it. */
   private read: File | undefined;
+  /** Whether it ever shared anything. */
+  joined = false;
 
   constructor(
     readonly face: Face,
@@ -97,19 +99,20 @@ export class Device {
 
   act(now: number, diary: Diary): void {
     const done = this.face.act(now + this.skew);
-    if (!done) return;
-    this.known.add(diary.note(done, this.known));
-    this.face.stamp(now + this.skew);
+    if (done) this.known.add(diary.note(done, this.known, !this.joined));
+    if (this.joined) this.face.stamp(now + this.skew);
   }
 
   bring(providers: readonly Provider[], now: number): void {
     this.face.bring(providers);
-    this.face.stamp(now + this.skew);
+    if (this.joined) this.face.stamp(now + this.skew);
   }
 
   /** A run asks the account, and others go on while it waits. */
   begin(file: File, now: number): void {
     this.face.stamp(now + this.skew);
+    if (!this.joined) this.save();
+    this.joined = true;
     this.read = file;
   }
 

@@ -157,7 +157,9 @@ export class Pc implements Face {
         S.hist = S.hist.filter((h) => !held.includes(h));
         if (held.length && dice.chance(0.4)) {
           S.histDel[c.id] = S.histDel[key] = at;
-          if (held.some((h) => h.id === this.last.lastId)) this.last.lastId = S.hist[0]?.id ?? null;
+          const [next] = S.hist;
+          if (held.some((h) => h.id === this.last.lastId))
+            this.last = { lastId: next?.id ?? null, lastAt: next?.at ?? 0 };
           return [`${p} hist ${key}`, ""];
         }
         S.hist = [{ id: c.id, at }, ...S.hist];
@@ -198,7 +200,8 @@ export class Pc implements Face {
       },
       // The trash belongs to all profiles of a device, so it is tried where nobody changes them.
       bin: () => {
-        if (!this.bins || S.hidK.includes(key)) return;
+        // Nobody sees what is hidden.
+        if (!this.bins || S.hidK.includes(key) || S.hg.includes(`${typeOf(c)}|${c.group}`)) return;
         this.shelf.discard(key, true);
         this.applyGren();
         return [`${p} hide ${key}`, "true"];

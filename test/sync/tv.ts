@@ -179,5 +179,7 @@ export class Tv implements Face {
   save = (): string => JSON.stringify([this.st, this.seen]);
   load(text: string): void {
     [this.st, this.seen] = JSON.parse(text);
+    // As an older version stored them: without a word on whether they have their dates.
+    this.st.dated = false;
   }
 }

@@ -57,7 +57,12 @@ interface Gesture {
   value: string;
   /** Gestures that the device knew of: this one comes after them, whatever the clocks say. */
   past: ReadonlySet<number>;
+  /** It was done on a device that shared nothing yet, and has no date: any other one may stand above it. */
+  found: boolean;
 }
+
+/** What a device dates only once it shares something. */
+const UNDATED = /^ren |^skip$| (hide|group|in) /;
 
 /** The numbers of the gestures that a device, or the account's document, knows of. */
 export type Known = ReadonlySet<number>;
@@ -66,10 +71,10 @@ export type Known = ReadonlySet<number>;
 export class Diary {
   private log: Gesture[] = [];
 
-  /** Notes a gesture of a device that knows of `known`; answers its number. */
-  note([key, value]: readonly [string, string], known: Known): number {
+  /** Notes a gesture of a device that knows of `known`, and was `alone` until now; answers its number. */
+  note([key, value]: readonly [string, string], known: Known, alone = false): number {
     const past = new Set(this.log.filter((g) => g.key === key && known.has(g.n)).map((g) => g.n));
-    this.log.push({ n: this.log.length, key, value, past });
+    this.log.push({ n: this.log.length, key, value, past, found: alone && UNDATED.test(key) });
     return this.log.length - 1;
   }
 
@@ -81,8 +86,10 @@ export class Diary {
     const out = new Map<string, Gesture[]>();
     for (const g of this.log) if (known.has(g.n)) out.set(g.key, [...(out.get(g.key) ?? []), g]);
     const last = (all: Gesture[]) => {
-      const past = new Set(all.flatMap((g) => [...g.past]));
-      return clocks === "right" ? all.slice(-1) : all.filter((g) => !past.has(g.n));
+      const dated = all.filter((g) => !g.found);
+      if (!dated.length) return all;
+      const past = new Set(dated.flatMap((g) => [...g.past]));
+      return clocks === "right" ? dated.slice(-1) : dated.filter((g) => !past.has(g.n));
     };
     return new Map([...out].map(([key, all]) => [key, last(all).map((g) => g.value)]));
   }

@@ -162,10 +162,16 @@ test("an older version that can't be read changes nothing, and says so", async (
 
 test("the settings ask how the account stands, and follow it", async () => {
   SY.status = undefined;
+  const { status } = google;
+  let answer = () => {};
+  const answering = new Promise<void>((done) => (answer = done));
+  // The page asks as soon as it is made: a quick answer would be there before its rows.
+  vi.spyOn(google, "status").mockImplementation(() => answering.then(status));
   go("settings");
   const page = (await getPage("settings")) as Settings;
   page.show("acct");
   expect(labels(".set-rows")).toEqual(["Chargement…"]);
+  answer();
   await vi.waitUntil(() => labels(".set-rows").includes("Se connecter avec Google"));
   await signedIn();
   await vi.waitUntil(() => labels(".set-rows").includes("Tout récupérer depuis mon compte"));

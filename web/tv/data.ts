@@ -10,6 +10,8 @@ export {
   groupOf,
   hiddenGroups,
   hiddenItems,
+  INDEXED,
+  indexAhead,
   itemKey,
   lockHook,
   mayShow,

@@ -43,6 +43,12 @@ const BEHIND = 90 * DAY;
  */
 export const clock = (now: number, seen = 0): number => (seen - now > BEHIND ? seen : now);
 
+/**
+ * The date of what stands on a device that has dated nothing yet: older than any gesture. It was done while the device
+ * was used alone, and may have been undone elsewhere since.
+ */
+export const FOUND = 1;
+
 type Marks<T> = Readonly<Record<string, T>>;
 
 /**
@@ -267,6 +273,12 @@ export function reconcileLists(
     if (listAlive(mark) && !here.has(id)) out.lm[id] = { ...mark, del: after(now, mark.at) };
   return out;
 }
+
+/** The first marks of a device. Its lists are new to the others; what is in them may have been taken out elsewhere. */
+export const foundLists = (lists: readonly FavList[], idx: KeyIndex, now = Date.now()): ListMarks => ({
+  lm: reconcileLists(lists, idx, {}, {}, now).lm,
+  li: reconcileLists(lists, idx, {}, {}, FOUND).li,
+});
 
 export function mergeLists(a: Partial<ListMarks>, b: Partial<ListMarks>): ListMarks {
   const lm = bare<ListNames[string]>();

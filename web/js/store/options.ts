@@ -359,6 +359,8 @@ const MORE = {
   gShwAt: map<number>() as Row<Readonly<DatedMarks>>,
   gLm: map<ListNames[string]>(),
   gLi: map<ListItems[string]>(),
+  /** Whether what is done in the profile has its dates. */
+  gDated: flag(false),
   /** When each recent channel was watched, and when the list last changed. */
   tvhT: map<number>() as Row<Readonly<DatedMarks>>,
   tvhAt: tally(),

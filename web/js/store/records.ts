@@ -168,7 +168,9 @@ export function addStat(
 
 /* Profiles */
 
-const MAPS = ["pos", "favAt", "favDel", "posDel", "histDel", "hidAt", "shwAt", "lm", "li"] as const;
+const MAPS = ["pos", "favAt", "favDel", "posDel", "histDel"] as const;
+/** Dates that are given only once the device shares something. Until then they are absent. */
+const SHARED = ["hidAt", "shwAt", "lm", "li"] as const;
 const LISTS = ["fav", "lists", "hist", "hg", "hidK"] as const;
 
 /** The active profile. */
@@ -179,13 +181,14 @@ export function switchProfile(id: string): boolean {
   if (id === S.prof || !S.profiles.some((p) => p.id === id)) return false;
   const records = S as ParkedProfile;
   const parked: Record<string, unknown> = { lastId: opt("lastId"), lastAt: opt("lastAt") };
-  for (const k of [...LISTS, ...MAPS]) parked[k] = records[k];
+  for (const k of [...LISTS, ...MAPS, ...SHARED]) parked[k] = records[k];
   const next = (Object.hasOwn(S.pd, id) && S.pd[id]) || {};
   const { [id]: _, ...others } = S.pd;
   S.pd = { ...others, [S.prof]: parked };
   const chosen: Record<string, unknown> = {};
   for (const k of LISTS) chosen[k] = next[k] ?? [];
   for (const k of MAPS) chosen[k] = next[k] ?? Object.create(null);
+  for (const k of SHARED) chosen[k] = next[k] ?? (records[k] && Object.create(null));
   Object.assign(S, chosen);
   void setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0 });
   S.prof = id;

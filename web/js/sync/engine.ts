@@ -54,6 +54,9 @@ export function begin(ctx: Shell): void {
 
 export const hasAccount = (): boolean => !!shell.Cloud?.user();
 
+/** Whether this device ever shared anything. It may do so again, and what is done meanwhile has its own date. */
+export const hasShared = (): boolean => !!S.hidAt;
+
 const isAlive = (): boolean => !retired && mine() && !boot.partial;
 
 // This device's records
@@ -380,7 +383,7 @@ export const whenFree: SyncEngine["whenFree"] = async (id) => {
 export function forgetLocalMarks(): void {
   const none = { hidAt: undefined, shwAt: undefined, lm: undefined, li: undefined };
   for (const r of [S, ...Object.values(S.pd)]) Object.assign(r, none);
-  S.renAt = {};
+  delete S.renAt;
   void setOpts({ shared: {}, syncPull: 1 });
   forgetPlaces();
 }

@@ -6,6 +6,7 @@ import { debounce } from "../util";
 import {
   forgetPlaces,
   hasAccount,
+  hasShared,
   isTelling,
   stampNow,
   stampSoon,
@@ -61,8 +62,8 @@ function tellOthers(): void {
 }
 
 let pending: ReturnType<typeof setTimeout> | undefined;
-// Who shares nothing needs no dates, and no index of his catalogue.
-const date = debounce(() => void ((folder() || hasAccount()) && stampSoon()), 500);
+// Who never shared anything needs no dates, and no index of his catalogue.
+const date = debounce(() => void ((folder() || hasAccount() || hasShared()) && stampSoon()), 500);
 
 export function soon(ms = 4000): void {
   date();

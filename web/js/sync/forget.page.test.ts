@@ -17,7 +17,7 @@ test("what is taken out of the history is dated under every name, and the last c
   ctx.forgetHist(["x1"]);
   expect(S.hist.map((h) => h.id)).toEqual(["v1", "gone", "x2"]);
   expect(S.histDel).toEqual({ x1: 50, [ctx.itemKey(S.ch[0]!)]: 50 });
-  expect([S.o.lastId, S.o.lastAt]).toEqual(["x2", 9]);
+  expect([S.o.lastId, S.o.lastAt]).toEqual(["x2", 6]);
   ctx.forgetHist(["x2"]);
   expect(S.o.lastId).toBeNull();
 });

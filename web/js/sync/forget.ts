@@ -1,6 +1,6 @@
 import { tell } from "../changes";
 import { bare } from "../lib/bag";
-import { gestureAt, opt, posChanged, S, save, setOpt, watchedAt } from "../store";
+import { gestureAt, opt, posChanged, S, save, setOpts, watchedAt } from "../store";
 import type { ItemId } from "../types/catalog";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
 
@@ -50,7 +50,8 @@ export function forgetHist(ids: readonly ItemId[]): void {
       const c = shell.byId.get(h.id);
       return c && shell.isLive(c);
     });
-    void setOpt("lastId", next?.id ?? null);
+    // With its own date: under that of the forgotten one, it would be what was watched last everywhere.
+    void setOpts({ lastId: next?.id ?? null, lastAt: next?.at || 0 });
   }
   changed();
 }

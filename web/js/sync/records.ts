@@ -3,8 +3,10 @@ import {
   applyLists,
   applyRen,
   dateOf,
+  FOUND,
   flagLists,
   flagRen,
+  foundLists,
   gKey,
   type HideMarks,
   hiddenKeys,
@@ -101,9 +103,6 @@ function refresh(r: ParkedProfile, idx: KeyIndex): void {
   for (const [k, v] of Object.entries(d)) if (v !== undefined) Object.assign(r, { [k]: v });
 }
 
-/** The date of what was found on a device: older than any gesture. */
-const FOUND = 1;
-
 function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number): void {
   const hidden = new Set((r.hidK ?? []).map((key) => `C|${key}`));
   for (const key of r.hg ?? []) {
@@ -121,14 +120,13 @@ function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number):
       !g || marksOf(S, g.t, shownName(S, g.name), view).every((mark) => isHidden(mark, r.hidAt, r.shwAt))
     );
   };
-  // What was hidden before this device shared anything is nobody's gesture: it may have been shown elsewhere since.
-  const isFirst = !r.hidAt && !r.shwAt;
-  Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, isFirst ? FOUND : now));
+  Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, r.hidAt || r.shwAt ? now : FOUND));
 }
 
 function stampLists(r: ParkedProfile, idx: KeyIndex, now: number): void {
   r.lists = regainLists(r.lists ?? [], idx, r.li);
-  const { lm, li } = reconcileLists(r.lists, idx, r.lm, r.li, now);
+  const { lm, li } =
+    r.lm || r.li ? reconcileLists(r.lists, idx, r.lm, r.li, now) : foundLists(r.lists, idx, now);
   Object.assign(r, { lm, li: flagLists(li, idx) });
 }
 
@@ -173,7 +171,7 @@ export function stamp(
     whenNew(listsOf, r, lists, () => stampLists(r, idx, now));
   }
   S.ren = regainRen(presentNames(S.ren, idx), idx, S.renAt);
-  S.renAt = flagRen(reconcileRen(S.ren, idx, S.renAt, now), idx);
+  S.renAt = flagRen(reconcileRen(S.ren, idx, S.renAt, S.renAt ? now : FOUND), idx);
   const agreed = bare(S.profK);
   for (const p of S.profiles) agreed[p.id] ??= entryText(p);
   if (!alike(agreed, S.profK)) S.profK = agreed;

@@ -56,9 +56,11 @@ function* categories(items: readonly CatalogItem[]): Generator<void, Set<string>
 }
 
 function* make(items: readonly CatalogItem[], bin: readonly CatalogItem[]): Generator<void, Shelf> {
-  const idx = yield* indexing(items, srcOf);
+  const here = yield* indexing(items, srcOf);
   const groups = yield* categories(items);
   const binIdx = yield* indexing(bin, srcOf);
+  // The records may cite what lies in the trash: without its key, others would take it for an item of theirs.
+  const idx: KeyIndex = { ...here, k: (id) => here.k(id) || binIdx.k(id) };
   const binGroups = yield* categories(bin);
   const trash = new Set<string>();
   for (const c of bin) trash.add(binMark(c, groups));

@@ -8,6 +8,7 @@ import { finish } from "../../js/lib/steps";
 import { inTurns } from "../../js/slices";
 import { opt, S, saveCh, saveNow } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
+import type { Change } from "../../js/types/changes";
 import type { GuideMaps } from "../../js/types/guide";
 import type { PortableKey } from "../../js/types/sync";
 import { whenIdle } from "../ui";
@@ -347,7 +348,7 @@ let ahead: Made | undefined;
  */
 export async function indexAhead(of: readonly CatalogItem[], coming?: Source): Promise<void> {
   const sources = () => (coming ? [...S.srcs.filter((s) => s.id !== coming.id), coming] : S.srcs);
-  let made: Made | undefined;
+  let made = inPlace;
   do made = await inTurns(build(of, sources(), made));
   while (!isNow(made, of, sources()));
   ahead = made;
@@ -360,8 +361,10 @@ export function buildIndex(): void {
   Object.assign(D, inPlace.lists);
 }
 
+/** What makes the index old. */
+export const INDEXED: readonly Change[] = ["catalogue", "profile"];
 // First of all who hear it, because this module loads before them: they find what is new.
-hear(["catalogue", "profile"], buildIndex);
+hear(INDEXED, buildIndex);
 
 /** Says that the catalogue, the sources, or what is hidden or locked has changed. `D` holds it at once. */
 export const reindex = (): void => tell("catalogue");

@@ -78,6 +78,8 @@ const marks = () => ({
   gShwAt: bare<number>(),
   gLm: bare<never>(),
   gLi: bare<never>(),
+  // A profile that is new here has nothing from before the others.
+  gDated: opt("gDated"),
   queue: [] as string[],
 });
 

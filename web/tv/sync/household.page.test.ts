@@ -8,7 +8,7 @@ import type { CatalogItem, Source } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { addHist, D, itemKey, opt, reindex, S, setHidden, setHiddenItems, setPos, toggleFav } from "../data";
 import { changeProfile, cur, curId, follow } from "../profiles/who";
-import { forgetHist, forgetPos, installSync, resetSent, syncNow, syncStatus } from "../sync";
+import { forgetHist, forgetPos, installSync, resetSent, SY, syncNow } from "../sync";
 import { stampShared } from "./shared";
 
 /*
@@ -28,18 +28,26 @@ interface Home {
   state: State;
   /** The gestures that it knows of. */
   known: Set<number>;
+  /** Whether it has the account yet. */
+  joined: boolean;
 }
 const homes = new Map<string, Home>();
 let here = "";
 let known = new Set<number>();
+let joined = false;
 
 function pass(minutes: number): void {
   time += minutes * 60_000;
   vi.setSystemTime(time + SKEWS[here]!);
 }
 
+function setJoined(on: boolean): void {
+  joined = on;
+  SY.status = { signedIn: on };
+}
+
 function at(name: string, order: readonly Provider[] = []): void {
-  if (here) homes.set(here, { state: { ...S }, known });
+  if (here) homes.set(here, { state: { ...S }, known, joined });
   here = name;
   pass(0);
   const ids = new Map(order.map((p, i) => ["ab"[i]!, p]));
@@ -66,6 +74,7 @@ function at(name: string, order: readonly Provider[] = []): void {
   const home = homes.get(name);
   Object.assign(S, home?.state ?? fresh);
   known = home?.known ?? new Set();
+  setJoined(!!home?.joined);
   posChanged();
   reindex();
   resetSent();
@@ -164,6 +173,7 @@ async function household(seed: number): Promise<void> {
   let told = new Set<number>();
   const run = async () => {
     pass(1);
+    setJoined(true);
     const { writes } = google;
     google.refuses = d.chance(0.1) ? 2 : 0;
     for (const n of told) known.add(n);
@@ -183,16 +193,17 @@ async function household(seed: number): Promise<void> {
   for (let i = 0; i < 120; i++) {
     at(d.pick(names));
     pass(1 + d.below(20));
-    const does = d.below(10);
+    // At first, each is used alone for a while.
+    const does = i < 20 ? 0 : d.below(10);
     if (does > 8) await change(d.pick(PEOPLE));
     else if (does > 5) await run();
     else {
       const c = d.pick(S.ch);
       const done = d.pick(ACTS)(c, itemKey(c), d);
-      if (done) known.add(diary.note([done[0], text(done[1])], known));
+      if (done) known.add(diary.note([done[0], text(done[1])], known, !joined));
       // As a moment after each key.
       C.dateGestures!();
-      await stampShared();
+      if (joined) await stampShared();
     }
   }
   const views = new Map<string, Record<string, string>>();
@@ -221,7 +232,6 @@ test("no gesture is lost or undone between televisions, whatever their clocks sa
     put: (document) => google.host.put(document),
   };
   installSync();
-  await syncStatus();
   const failed: string[] = [];
   for (let seed = 1; seed <= RUNS; seed++)
     await household(seed).catch((e: Error) => failed.push(`household ${seed}: ${e.message}`));

@@ -32,6 +32,7 @@ const OPTIONS = {
   prof: "gProf",
   profiles: "gProfiles",
   edited: "gProfEd",
+  dated: "gDated",
 } as const satisfies Partial<Record<keyof TvRecords, OptionKey>>;
 const IN_OPTIONS = Object.entries(OPTIONS) as [keyof typeof OPTIONS, OptionKey][];
 
@@ -117,8 +118,8 @@ function settled(next: TvRecords, before: TvRecords): TvRecords {
   return out as unknown as TvRecords;
 }
 
-/** Puts records in place, and says what is different for who looks at the screens. True when something is. */
-export function keep(next: TvRecords): boolean {
+/** Puts records in place. Answers what is to be told then: what is different for who looks at the screens. */
+export function place(next: TvRecords): Change[] {
   const before = records();
   const now = settled(next, before);
   const isNew = (k: keyof TvRecords) => now[k] !== before[k];
@@ -128,16 +129,21 @@ export function keep(next: TvRecords): boolean {
   if (isNew("pos")) posChanged();
   if (options.length) void setOpts(Object.fromEntries(options));
   else if (state.length) save();
-
-  const old = Object.entries(SHOWN).filter(([, show]) => {
-    const shown = show(before);
-    return show(now).some((v, i) => !same(v, shown[i]));
+  return (Object.keys(SHOWN) as Change[]).filter((change) => {
+    const shown = SHOWN[change]!(before);
+    return SHOWN[change]!(now).some((v, i) => !same(v, shown[i]));
   });
+}
+
+/** Tells the screens what came from the account. */
+export function say(change: Change): void {
   isTelling = true;
   try {
-    for (const [change] of old) tell(change as "fav");
+    tell(change as "fav");
   } finally {
     isTelling = false;
   }
-  return old.length > 0;
 }
+
+/** Puts records in place, and tells the screens. */
+export const keep = (next: TvRecords): void => place(next).forEach(say);

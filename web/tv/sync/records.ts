@@ -1,9 +1,12 @@
 import { bare, same } from "../../js/lib/bag";
+import { finish } from "../../js/lib/steps";
 import {
   applyRen,
   dateOf,
+  FOUND,
   flagLists,
   flagRen,
+  foundLists,
   gKey,
   type HideMarks,
   parseG,
@@ -40,6 +43,8 @@ export interface TvRecords extends TvSyncState {
   ks: Record<ItemId, PortableKey>;
   /** Profiles that were made or changed here, until the account has them. */
   edited: string[];
+  /** Whether what is done in this profile has its dates: not before the television shares anything. */
+  dated: boolean;
 }
 
 export interface TvView {
@@ -69,6 +74,10 @@ function current(st: TvRecords, idx: KeyIndex): TvRecords {
   return { ...st, ...d, sp, tvhT, ren, tvh: [...new Set(st.tvh.map(to))], tvLast: to(st.tvLast) };
 }
 
+/** Whether what is done in the profile has its dates: older versions noted nothing but these. */
+export const isDated = ({ dated, hidAt, shwAt, lm, li }: TvRecords): boolean =>
+  dated || [hidAt, shwAt, lm, li].some((marks) => Object.keys(marks).length > 0);
+
 const [idsOf, hidesOf, listsOf]: [Memo, Memo, Memo] = [new WeakMap(), new WeakMap(), new WeakMap()];
 
 function stampHidden(st: TvRecords, { rev, idx, hasCategory }: TvView, now: number): HideMarks {
@@ -79,7 +88,7 @@ function stampHidden(st: TvRecords, { rev, idx, hasCategory }: TvView, now: numb
     const g = parseG(key);
     return g ? hasCategory(g.t, g.name) : key.startsWith("C|") && !!idx.id(key.slice(2));
   };
-  const marks = reconcile(hidden, known, st.hidAt, st.shwAt, now);
+  const marks = reconcile(hidden, known, st.hidAt, st.shwAt, isDated(st) ? now : FOUND);
   hidesOf.set(marks.hidAt, [rev, st.tvHid, st.tvHidK, marks.shwAt]);
   return marks;
 }
@@ -94,7 +103,9 @@ function stampLists(
 ): Pick<TvRecords, "lists" | "lm" | "li"> {
   if (!isNew(listsOf, st.li, [rev, st.lists, st.lm])) return st;
   const regained = regainLists(st.lists, idx, st.li);
-  const marks = reconcileLists(regained, idx, st.lm, st.li, now);
+  const marks = isDated(st)
+    ? reconcileLists(regained, idx, st.lm, st.li, now)
+    : foundLists(regained, idx, now);
   const lists = kept(regained, st.lists);
   const lm = kept(marks.lm, st.lm);
   const li = kept(flagLists(marks.li, idx), st.li);
@@ -113,9 +124,9 @@ export function stamp(before: TvRecords, view: TvView, now = Date.now()): TvReco
   const { hidAt, shwAt } = stampHidden(st, view, now);
   const { lists, lm, li } = stampLists(st, view, now);
   const ren = regainRen(st.ren, idx, st.renK);
-  const renK = flagRen(reconcileRen(ren, idx, st.renK, now), idx);
+  const renK = flagRen(reconcileRen(ren, idx, st.renK, isDated(before) ? now : FOUND), idx);
   idsOf.set(hidAt, [rev]);
-  return remember({ ...st, hidAt, shwAt, lists, lm, li, ren, renK }, idx);
+  return remember({ ...st, hidAt, shwAt, lists, lm, li, ren, renK, dated: true }, idx);
 }
 
 /** The records with the keys of all that they cite: the catalogue may lose the items. */
@@ -145,22 +156,29 @@ function own(st: TvRecords, file?: SyncDoc | null): SyncDoc | null | undefined {
   return { ...file, data };
 }
 
-/** The records with what the account's file says. */
-export function take(
+/** The records with what the account's file says. It stops now and then: what is done here meanwhile isn't in it. */
+export function* taking(
   st: TvRecords,
   file: SyncDoc | null | undefined,
-  { idx, nameOf }: TvView,
+  { rev, idx, nameOf }: TvView,
   now = Date.now(),
-): Applied & { st: TvRecords } {
+): Generator<void, Applied & { st: TvRecords }> {
   const merged = merge(snapshot(st, nameOf, idx), own(st, laid(st, file)), idx, now);
+  yield;
   const applied = applyTo(st, merged, idx);
+  yield;
   const next = { ...st, ...applied.st };
   next.ren = applyRen(st.ren, idx, next.renK);
   next.renK = flagRen(next.renK, idx);
   next.li = flagLists(next.li, idx);
+  // What is hidden now is what these say.
+  hidesOf.set(next.hidAt, [rev, next.tvHid, next.tvHidK, next.shwAt]);
   if (applied.lastFrom && idx.has(applied.lastFrom.id)) next.tvLast = applied.lastFrom.id;
   return { ...applied, st: remember(current(next, idx), idx) };
 }
+
+export const take = (...from: Parameters<typeof taking>): Applied & { st: TvRecords } =>
+  finish(taking(...from));
 
 /** The records once the account holds `doc`: a profile that was changed again since waits for the next time. */
 export function wrote(st: TvRecords, doc: Profiles): TvRecords {

@@ -1,22 +1,24 @@
 import { hear, tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
 import { note } from "../../js/lib/perf";
+import { finish } from "../../js/lib/steps";
 import { writing } from "../../js/lib/syncdoc";
 import { dateOf } from "../../js/lib/synchide";
 import { mergeReps } from "../../js/lib/syncreps";
 import { breathe, inTurns } from "../../js/slices";
 import { boot, gestureAt, mine, setOpts } from "../../js/store";
 import { readAway } from "../../js/syncdoc.client";
+import type { Change } from "../../js/types/changes";
 import type { HistoryEntry } from "../../js/types/playback";
 import type { ProfileData, SharedData, SyncDoc } from "../../js/types/sync";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, nameOf, opt, S, saveNow, setOpt } from "../data";
+import { D, INDEXED, indexAhead, nameOf, opt, S, saveNow, setOpt } from "../data";
 import { followed } from "../gconv";
 import { toast, whenIdle } from "../ui";
 import { draft, isNews, type Reachable, reachable, withLeft } from "./document";
-import { isSame, isTelling, keep, parkedIds, records } from "./own";
-import { stamp, take, wrote } from "./records";
+import { isSame, isTelling, keep, parkedIds, place, records, say } from "./own";
+import { isDated, stamp, taking, wrote } from "./records";
 import { applyShared, stampShared } from "./shared";
 import { SY, signedIn, syncOk, syncStatus } from "./status";
 import { readIndex, viewFor } from "./view";
@@ -35,11 +37,23 @@ const OLD = 15_000;
 
 // What was done here
 
+/** Who shares nothing needs no dates. Who has left the account may come back, and a session that ended is renewed. */
+const isDating = (): boolean => (signedIn() || isDated(records())) && !opt("syncPull");
+
 /** Gives the gestures of this television their dates. While everything is to come from the account, none counts. */
 function dateGestures(): void {
-  if (!signedIn() || opt("syncPull") || boot.partial) return;
+  if (!isDating() || boot.partial) return;
   const st = records();
   keep(stamp(st, viewFor(st.ks), gestureAt()));
+}
+
+/** The same for who goes on with the records: the first time takes long, and then come the gestures made meanwhile. */
+async function dateAll(): Promise<void> {
+  await readIndex();
+  dateGestures();
+  await breathe();
+  await readIndex();
+  dateGestures();
 }
 
 let soon: ReturnType<typeof setTimeout> | undefined;
@@ -51,9 +65,10 @@ function dateSoon(): void {
   clearTimeout(soon);
   soon = setTimeout(async () => {
     await whenIdle(700);
-    if (!signedIn() || opt("syncPull")) return;
+    if (!isDating()) return;
     await readIndex();
     dateGestures();
+    if (!signedIn()) return;
     // A run has its own way with what belongs to the whole account.
     if (SY.busy) dateSoon();
     else dating = stampShared().catch(() => {});
@@ -91,17 +106,30 @@ type Reader = (text: string, sound: boolean) => void;
 let reader: Reader = () => {};
 export const onRead = (f: Reader): void => void (reader = f);
 
-/** Brings this television to what the account says. Nothing in it waits. True when a screen shows something else. */
-function takeIn(file: SyncDoc | null, pulling: boolean): boolean {
-  const now = gestureAt();
-  let st = records();
-  const view = viewFor(st.ks);
-  if (!pulling) st = stamp(st, view, now);
-  if (!file) return keep(st);
-  const taken = take(wrote(st, file), file, view, now);
-  const changed = keep(taken.st);
-  if (taken.lastFrom) watchedElsewhere(taken.lastFrom);
-  return changed;
+/** From so many tries on, keys wait: somebody may press one after the other. */
+const TRIES = 3;
+
+/** Brings this television to what the account says, and to what is done here meanwhile. Answers what is to be told. */
+async function takeIn(file: SyncDoc | null): Promise<Change[]> {
+  for (let tries = 1; ; tries++) {
+    await dateAll();
+    if (!file) return [];
+    const [here, st] = [glance(), records()];
+    const task = taking(wrote(st, file), file, viewFor(st.ks), gestureAt());
+    const taken = tries < TRIES ? await inTurns(task) : finish(task);
+    if (!isSame(glance(), here)) continue;
+    const news = place(taken.st);
+    if (taken.lastFrom) watchedElsewhere(taken.lastFrom);
+    return news;
+  }
+}
+
+/** Tells the screens, once the lists that they show are made. */
+async function show(news: readonly Change[]): Promise<void> {
+  for (const change of news) {
+    if (INDEXED.includes(change)) await indexAhead(S.ch);
+    say(change);
+  }
 }
 
 /** A channel that was watched on another device: the home offers to go on with it. */
@@ -160,11 +188,12 @@ async function exchange(again = false): Promise<Outcome> {
     const outcome = await exchange(true);
     return outcome === "same" && shared.changed ? "changed" : outcome;
   }
-  const changed = takeIn(file, pulling) || shared.changed;
+  const news = await takeIn(file);
   if (pulling) void setOpt("syncPull", 0);
+  await show(news);
 
   const written = await answer(text, held, file, shared.merged, device);
-  return !written ? "refused" : changed ? "changed" : "same";
+  return !written ? "refused" : shared.changed || news.length ? "changed" : "same";
 }
 
 /** Writes what the account lacks. False when it was refused. */
@@ -179,8 +208,7 @@ async function answer(
   await readIndex();
   const gone = [...left];
   const known = await inTurns(withLeft(file, gone));
-  await readIndex();
-  dateGestures();
+  await dateAll();
   const doc = draft(held, known, shared, device);
   const here = glance();
   if (!fresh && !isNews(doc, held, file)) {
@@ -298,7 +326,8 @@ export function syncSoon(ms = 8000): void {
 
 /** The next run takes everything from the account, and gives nothing of this television's as new. */
 export function forgetLocalMarks(): void {
-  void setOpts({ gHidAt: {}, gShwAt: {}, gLm: {}, gLi: {}, gRenK: {}, shared: {}, syncPull: 1 });
+  const none = { gHidAt: {}, gShwAt: {}, gLm: {}, gLi: {}, gRenK: {}, gDated: false };
+  void setOpts({ ...none, shared: {}, syncPull: 1 });
   resetSent();
   saveNow();
 }
