@@ -158,9 +158,9 @@ try {
 } catch {}
 
 player.on("state", onState).on("time", onTime);
-answerFor(() => !v.paused, close);
 addEventListener("pagehide", stop);
 // Another title was sent to the window that is open already.
 addEventListener("hashchange", () => location.hash && start());
 wake();
 start();
+answerFor(v, () => item.at ?? performance.timeOrigin, close);

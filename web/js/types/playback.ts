@@ -76,6 +76,8 @@ export interface PopoutItem {
   url: string;
   live: boolean;
   pos: number;
+  /** When it was detached. */
+  at: number;
 }
 
 /** One line of the list that the user zaps through in the host's player. */
