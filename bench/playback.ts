@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core";
+import { startDevice } from "../test/program";
 import { type Provider, startProvider } from "../test/provider";
+import type { MvItem } from "../web/js/types/playback";
 import { withSources } from "./browser";
 import type { Bench, Row } from "./table";
 
@@ -35,10 +37,13 @@ async function zapping(provider: Provider, add: (row: Row) => void): Promise<voi
   });
 }
 
+/** The addresses of four channels. */
+const four = ({ account: { h, u, p }, samples }: Provider): string[] =>
+  Array.from({ length: 4 }, (_, i) => `${h}/live/${u}/${p}/${samples.live}.ts?${i}`);
+
 /** Four channels at once, as in the multiview. */
 async function sideBySide(provider: Provider, add: (row: Row) => void): Promise<void> {
-  const { h, u, p } = provider.account;
-  const urls = Array.from({ length: 4 }, (_, i) => `${h}/live/${u}/${p}/${provider.samples.live}.ts?${i}`);
+  const urls = four(provider);
   const { total, dropped } = await withSources((page) =>
     page.evaluate(async (urls) => {
       const from = "/bench/cells.ts";
@@ -55,6 +60,42 @@ async function sideBySide(provider: Provider, add: (row: Row) => void): Promise<
     limit: 1,
     note: `${dropped} sur ${total} en 15 s`,
   });
+}
+
+/** The frames that the pictures of the television's mosaic had and lost, once each of them moves, in so many ms. */
+async function mosaicFrames(ms: number): Promise<{ total: number; dropped: number }> {
+  const videos = [...document.querySelectorAll<HTMLVideoElement>(".mosaic video")];
+  const rest = (t: number) => new Promise((done) => setTimeout(done, t));
+  while (videos.some((v) => v.currentTime < 1)) await rest(100);
+  const sum = (of: "totalVideoFrames" | "droppedVideoFrames") =>
+    videos.reduce((n, v) => n + v.getVideoPlaybackQuality()[of], 0);
+  const [total, dropped] = [sum("totalVideoFrames"), sum("droppedVideoFrames")];
+  await rest(ms);
+  return { total: sum("totalVideoFrames") - total, dropped: sum("droppedVideoFrames") - dropped };
+}
+
+/** The same in the running television face, whose screens go on behind. */
+async function onTelevision(provider: Provider, add: (row: Row) => void): Promise<void> {
+  const device = await startDevice("tv", provider.account);
+  try {
+    const { page, running } = device;
+    await page.goto(running.host.origin);
+    await page.waitForSelector("#view .page.vis .f");
+    const items = four(provider).map(
+      (url, i): MvItem => ({ id: `${i}`, name: `Chaîne ${i}`, url, alt: "", live: true, logo: "" }),
+    );
+    await page.evaluate((items) => globalThis.appx!.mvOpen!(items), items);
+    const { total, dropped } = await page.evaluate(mosaicFrames, 15_000);
+    add({
+      what: "… sur la télévision",
+      value: (dropped / total) * 100,
+      unit: "",
+      limit: 1,
+      note: `${dropped} sur ${total} en 15 s`,
+    });
+  } finally {
+    await device.close();
+  }
 }
 
 /** From the call of `play` to the first picture, beside the stream players alone, in turns. */
@@ -81,6 +122,7 @@ const bench: Bench = async (add) => {
       add({ what: "… ce que « play » ajoute", value: Math.max(0, t.play - t.alone), unit: "ms", limit: 50 });
     }
     await sideBySide(provider, add);
+    await onTelevision(provider, add);
     await zapping(provider, add);
   } finally {
     await provider.close();

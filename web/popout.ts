@@ -163,4 +163,4 @@ addEventListener("pagehide", stop);
 addEventListener("hashchange", () => location.hash && start());
 wake();
 start();
-answerFor(v, item.at ?? Date.now(), close);
+answerFor(v, () => item.at ?? performance.timeOrigin, close);

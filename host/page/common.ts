@@ -1,6 +1,5 @@
 import { reroute } from "../../web/js/lib/reroute";
 import type { EventName, HostEvents, HostOps, OpName } from "../../web/js/types/host";
-import type { PopoutItem } from "../../web/js/types/playback";
 import type { PageStart } from "../room";
 
 /*
@@ -173,8 +172,8 @@ const accelerated = (): boolean => /^(?!.*(swiftshader|llvmpipe|software))./i.te
 const plays = (codec: string) => MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`);
 
 /** The window of the detached player. One that is open already takes the next title. */
-function popOut(item: PopoutItem): boolean {
-  const address = `/popout.html#${encodeURIComponent(JSON.stringify({ ...item, at: Date.now() }))}`;
+function popOut(item: unknown): boolean {
+  const address = `/popout.html#${encodeURIComponent(JSON.stringify(item))}`;
   return !!window.open(address, "vyn-popout", "popup,width=960,height=540");
 }
 

@@ -74,14 +74,18 @@ test("a detached film plays on while this window does something else, and comes 
   expect([popup.isClosed(), await page.evaluate(() => __vyn.player.item!.name)]).toEqual([true, name]);
 });
 
-test("the detached player counts as playing, and ends with everything else", async () => {
-  const opened = page.waitForEvent("popup");
-  await page.evaluate(() => __vyn.ctx.popOut!());
-  const popup = await opened;
-  await page.waitForFunction(() => !__vyn.player.item && __vyn.ctx.isPlaying());
-  const closed = popup.waitForEvent("close");
-  await page.evaluate(() => __vyn.ctx.stopAll());
-  await closed;
+test("the detached player counts as playing, and ends with everything else, also while it loads", async () => {
+  const film = `v${program.provider.samples.mp4}`;
+  for (const loads of [true, false]) {
+    await page.evaluate((id) => __vyn.ctx.play(__vyn.ctx.byId.get(id)!), film);
+    await page.waitForFunction(() => __vyn.player.state === "playing");
+    const opened = page.waitForEvent("popup");
+    await page.evaluate(() => __vyn.ctx.popOut!());
+    if (!loads) await page.waitForFunction(() => !__vyn.player.item && __vyn.ctx.isPlaying());
+    await page.evaluate(() => __vyn.ctx.stopAll());
+    const popup = await opened;
+    await expect.poll(() => popup.isClosed()).toBe(true);
+  }
   expect(await page.evaluate(() => __vyn.ctx.isPlaying())).toBe(false);
 
   // One that is still opening closes too.

@@ -8,7 +8,7 @@ import { addChannel, close, count, isOpen } from "./multiview";
 import { Player } from "./player";
 import { S, setOpt } from "./store";
 import type { MvItem } from "./types/playback";
-import { $, $$ } from "./util";
+import { $, $$, sleep } from "./util";
 
 const channel = (id: string, name: string, url = `http://tv/${id}.ts`) => item(id, name, { url });
 const un = channel("c1", "Un");
@@ -98,6 +98,27 @@ test("the channel that plays stays beside the new one, where the subscription al
     expect([names(), heard()]).toEqual([shown, [shown[0]]]);
     close();
   }
+});
+
+test("who leaves finds the player as it was, unless he has taken that out", async () => {
+  const film = item("v", "Film", { type: "film", url: "http://tv/v.mkv" });
+  const now = (c: typeof film, live: boolean) => {
+    st.cur = c;
+    Object.assign(player, { item: { id: c.id, name: "", url: c.url, live }, state: "playing" });
+  };
+  now(film, false);
+  player._at = 754;
+  await add(un, deux);
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect(player.item?.id).toBe("v"));
+  expect([isOpen(), load.mock.lastCall![1]]).toEqual([false, { pos: 754 }]);
+
+  now(un, true);
+  await add(deux);
+  act("Un", "drop");
+  await userEvent.keyboard("{Escape}");
+  await sleep(50);
+  expect([isOpen(), player.item]).toEqual([false, null]);
 });
 
 test("what the user may not watch alone he may not watch here", async () => {

@@ -7,7 +7,15 @@ import { leave } from "./page/focus";
 import { Player, type PlayerSignals } from "./player";
 import { opt } from "./store";
 import type { CatalogItem } from "./types/catalog";
-import type { CatalogSlice, DialogSlice, GuideSlice, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type {
+  CatalogSlice,
+  DialogSlice,
+  EpisodeContext,
+  GuideSlice,
+  LaterSlice,
+  PlaySlice,
+  ShellSlice,
+} from "./types/ctx";
 import type { MvItem } from "./types/playback";
 import { lockShown } from "./ui";
 import { $, draw, html, ic, initials, insert, type Markup, make } from "./util";
@@ -47,6 +55,8 @@ const cells: Cell[] = [];
 let heard: Cell | undefined;
 /** The tab that lies behind. */
 let tab = "";
+/** What the player showed, and goes on with afterwards. */
+let before: { c: CatalogItem; ep: EpisodeContext | null; pos: number | undefined } | undefined;
 
 const box = (): HTMLElement => $("#mv")!;
 const picture = (cell: Cell): HTMLElement => $(".mv-pic", cell.el)!;
@@ -60,7 +70,7 @@ function audio(cell: Cell): void {
   for (const other of cells) {
     const on = other === cell;
     other.player.v.volume = opt("vol");
-    other.player.v.muted = !on;
+    other.player.listen(on);
     other.el.classList.toggle("on", on);
     picture(other).ariaPressed = String(on);
   }
@@ -74,7 +84,7 @@ function element(c: CatalogItem): HTMLElement {
   return make(html`<article class="mv-cell wait">
     <video playsinline></video>
     <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${asIs(name)}"></button>
-    <div class="mv-say" role="status"><i class="spin"></i><p></p></div>
+    <div class="mv-say"><i class="spin"></i><p role="status"></p><button type="button" data-act="solo">La regarder seule</button></div>
     <footer>
       <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
       <div><b translate="no">${name}</b><small translate="no">${shell.nowOf(c)?.t}</small></div>
@@ -95,7 +105,10 @@ function open(c: CatalogItem): Cell {
   const el = element(c);
   const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });
   player.v.muted = true;
-  player.on("state", (state) => say(el, state));
+  player.on("state", (state) => say(el, state)).on("warn", (text) => shell.toast(text, "warn"));
+  // Every cell counts as a connection of this device. Those without a picture have none.
+  player.elsewhere = ({ id }) =>
+    globalThis.__andElsewhere?.(id, -cells.filter((cell) => cell.player.state !== "playing").length);
   $("#mvAdd")!.before(el);
   player.load(shell.itemFor(c));
   return { c, el, player };
@@ -118,13 +131,19 @@ function arrange(): void {
   if (n && (!heard || !cells.includes(heard))) audio(cells[0]!);
 }
 
-export function close(): void {
+/** `back`: the user leaves, and finds the player as it was. */
+export function close(back = false): void {
   if (!isOpen()) return;
+  const was = before;
+  before = undefined;
   leave(box());
   for (const cell of [...cells]) remove(cell);
   heard = undefined;
   if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
   arrange();
+  if (!back || !was) return;
+  shell.setEpCtx(was.ep);
+  void shell.play(was.c, { pos: was.pos });
 }
 
 /** Leaves the others, and plays this one in the player. */
@@ -134,7 +153,9 @@ function solo({ c }: Cell): void {
 }
 
 function drop(cell: Cell): void {
-  if (cells.length === 1) return close();
+  // Nobody wants back what he has taken out.
+  if (before?.c.id === cell.c.id) before = undefined;
+  if (cells.length === 1) return close(true);
   remove(cell);
   arrange();
   picture(heard!).focus({ preventScroll: true });
@@ -146,10 +167,17 @@ function beside(c: CatalogItem): CatalogItem[] {
   return cur && player.item?.live && cur.id !== c.id && shell.connFree() ? [cur] : [];
 }
 
+/** What plays now, and where it is. */
+function present(): typeof before {
+  const { cur, epCtx, player } = shell;
+  return cur && player.item ? { c: cur, ep: epCtx, pos: player.live ? undefined : player.time() } : undefined;
+}
+
 function show(c: CatalogItem): void {
   if (cells.some((cell) => cell.c.id === c.id)) return alreadyThere();
   countConnections(cells.length + Number(!!shell.player.item) + 1);
   const opens = !isOpen();
+  if (opens) before = present();
   const first = beside(c);
   shell.stopPlayer();
   if (cells.length === MOST) remove(cells[0]!);
@@ -211,7 +239,7 @@ async function choose(): Promise<void> {
 
 const ACTS: Record<string, (cell?: Cell) => unknown> = {
   add: choose,
-  close,
+  close: () => close(true),
   full: () => (document.fullscreenElement ? document.exitFullscreen() : box().requestFullscreen()),
   solo: (cell) => cell && solo(cell),
   drop: (cell) => cell && drop(cell),

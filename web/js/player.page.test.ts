@@ -1,6 +1,6 @@
 import { afterEach, expect, vi } from "vitest";
-import type { Player } from "./player";
-import { control, item, type Stage, samples, test, until } from "./player/fixture";
+import { Player } from "./player";
+import { control, item, provider, type Stage, samples, test, until } from "./player/fixture";
 import { DEF_OPT, S } from "./store";
 import type { ProbeInfo } from "./types/playback";
 import { sleep } from "./util";
@@ -130,6 +130,24 @@ test.for<[string, object, ProbeInfo, object, string[]]>([
   await address;
   expect(told("mode")).toEqual(expected);
 });
+
+// Without ffmpeg every channel of the sample provider has a sound that browsers play.
+test.skipIf(!provider.ffmpeg)(
+  "a picture beside others: the host converts its sound once somebody listens",
+  async ({ on: { live } }) => {
+    vi.stubGlobal("tx", {});
+    const p = new Player(document.createElement("video"), { quiet: true });
+    const modes: string[] = [];
+    p.on("mode", () => modes.push(p.mode));
+    p.listen(false);
+    p.load(item(live(samples.ac3)));
+    await until(() => p.v.currentTime > 1);
+    p.listen(true);
+    await until(() => modes.length > 1);
+    expect(modes).toEqual(["ts", "txts"]);
+    p.dispose();
+  },
+);
 
 test("a title that the host couldn't read is looked at again at the next start", async ({
   on: { p, film },

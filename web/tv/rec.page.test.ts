@@ -7,6 +7,7 @@ import type { RecordingSchedule, RunningRecording } from "../js/types/recording"
 import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { D, opt, reindex, S, setOpt } from "./data";
+import { installPreview, restPreview } from "./main/preview";
 import { Recs } from "./pages/recs";
 import { applyRules, installRec, REC, recFromGuide, recPlan, recRefresh, recRule, recToggle } from "./rec";
 import { depth, Menu, popLayer, Screen, setBase } from "./ui";
@@ -82,6 +83,7 @@ beforeAll(() => {
   globalThis.rec = rec;
   globalThis.android = { stop: vi.fn(), env: () => ({}) } as unknown as Android;
   installRec();
+  installPreview();
 });
 afterAll(() => vi.useRealTimers());
 beforeEach(async () => {
@@ -140,6 +142,28 @@ test("a second stream is tried once, and what the provider refused is asked the 
     1,
     expect.anything(),
   ]);
+});
+
+test("a preview leaves the only stream to recordings, and to other devices when nobody looks", async () => {
+  const video = { preview: vi.fn(), previewStop: vi.fn() };
+  vi.stubGlobal("VynAndroid", video);
+  const told = async (mute = false) => {
+    C.preview(tf1, $("#view"), { mute });
+    await vi.advanceTimersByTimeAsync(600);
+    return [video.preview, video.previewStop].map((f) => f.mock.calls.length);
+  };
+  press("left");
+  expect(await told(true)).toEqual([0, 0]);
+  expect(await told()).toEqual([1, 0]);
+  restPreview();
+  expect(await told()).toEqual([1, 1]);
+  press("left");
+  expect(await told()).toEqual([2, 1]);
+  // The host has begun what was planned.
+  host.on = [{ id: "m6", file: "", start: NOW, bytes: 0 }];
+  await recRefresh();
+  expect(await told()).toEqual([2, 2]);
+  vi.unstubAllGlobals();
 });
 
 test("what fails is said with its cause, and stays in the list until it was read", async () => {

@@ -50,6 +50,7 @@ function start(item: MvItem): Cell {
     el.classList.toggle("failed", failed);
     draw($("p", el)!, text);
   });
+  player.on("warn", (text) => say(text, SHOWN));
   return { item, el, player };
 }
 
@@ -57,7 +58,7 @@ function listen(to: number): void {
   const volume = heard()?.v.volume ?? 1;
   at = to;
   for (const [i, { el, player }] of cells.entries()) {
-    player.v.muted = i !== at;
+    player.listen(i === at);
     player.v.volume = volume;
     el.classList.toggle("on", i === at);
   }

@@ -23,7 +23,7 @@ export async function popOut(): Promise<void> {
   try {
     const url = await resolved(item.url);
     if (player.item !== item) return;
-    if (!(await open({ id: cur.id, name, url, live, pos })))
+    if (!(await open({ id: cur.id, name, url, live, pos, at: Date.now() })))
       return toast("La fenêtre n'a pas pu s'ouvrir : autorisez-la dans votre navigateur", "warn");
   } catch (e) {
     return toast(`Échec : ${(e as Error).message}`, "err");

@@ -160,7 +160,7 @@ function closeTop({ target, isTrusted }: KeyboardEvent): void {
   } else if (isTyping(target)) (target as HTMLElement).blur();
   else if (dialog) return;
   else if (page.contains("mini")) void setMini(false);
-  else if (page.contains("mvon")) later.closeMulti?.();
+  else if (page.contains("mvon")) later.closeMulti?.(true);
   else if (page.contains("pl")) closePl();
   else if (page.contains("det")) page.remove("det");
   else if (st.edit) toggleEdit();

@@ -524,6 +524,7 @@ export default [
   ],
   ["Écouter « {1} »", "Listen to “{1}”", "Naar „{1}” luisteren"],
   ["Plein cadre", "Show large", "Groot tonen"],
+  ["La regarder seule", "Watch it alone", "Alleen deze bekijken"],
   [
     "« {1} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir",
     "“{1}” added to multiview: add a 2nd channel to open it",

@@ -48,7 +48,7 @@ type Job =
  */
 export class Player {
   readonly v: Video;
-  /** A cell of the multiview: it leaves the sound alone. */
+  /** A cell of the multiview: it leaves the sound alone, until it is the one that is heard. */
   readonly quiet: boolean;
   /** Goes to a title's other addresses when one fails, also where the user didn't ask for it. */
   readonly backups: boolean;
@@ -98,11 +98,15 @@ export class Player {
   _live: { at: number; time: number } | null = null;
   /** When it last came back from a standby. */
   _resumed = 0;
+  /** The address that the viewer knows to be playing. */
+  _saidIdx = 0;
   _quality?: string | number;
   _wa?: modes.AudioChain;
   /** When its sound was last given to the host's engine, in the page's own time. */
   _convertedAt = Number.NEGATIVE_INFINITY;
   _silentSaid = false;
+  /** The sound of a cell can't be decoded here, which matters once somebody listens to it. */
+  _unheard = false;
   private readonly bound = new AbortController();
 
   constructor(v: HTMLVideoElement, { quiet = false, backups = false } = {}) {
@@ -139,6 +143,7 @@ export class Player {
       this.okId = this.item.id;
     }
     this.emit("state", { s, msg });
+    if (s === "playing") recovery.sayAddress(this);
   }
 
   /** Plays `item` from `pos` seconds. The item given stays as it is. */
@@ -153,13 +158,13 @@ export class Player {
       alts: item.alts?.map(plain),
       live: item.live ?? (item.type ?? "live") === "live",
     };
-    this.altIdx = this.lastCode = 0;
+    this.altIdx = this._saidIdx = this.lastCode = 0;
     this.lastErr = "";
     this._unread.clear();
     this.tx = null;
     this.levels = [];
     this._quality = undefined;
-    this._silentSaid = false;
+    this._silentSaid = this._unheard = false;
     log(`Lecture : ${item.name} [${this.live ? "direct" : "vod"}]`);
     this._start(pos);
   }
@@ -192,6 +197,12 @@ export class Player {
     this.altIdx = 0;
     this.setState("reconnecting", `Reconnexion après ${reason}…`);
     this._reload(reason === "veille" ? 1500 : 300);
+  }
+
+  /** Gives a cell the sound, or takes it away. */
+  listen(on: boolean): void {
+    this.v.muted = !on;
+    if (on && this._unheard) this._audioFallback("multi-vue");
   }
 
   /** The user asks for a new start. */

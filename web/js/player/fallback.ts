@@ -2,7 +2,7 @@ import { Refusal, sentence } from "../lib/refusals";
 import { request } from "../net";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
-import { otherwise, sayConverted } from "./modes";
+import { isUnheard, otherwise, sayConverted } from "./modes";
 import { freeze, teardown } from "./restart";
 
 /* What can't be played as it is, played another way: mostly by the host's engine, where there is one. */
@@ -97,6 +97,9 @@ export function pictureStuck(p: Player): void {
 export function audioFallback(p: Player, why: string): void {
   const { item } = p;
   if (!item) return;
+  // Its picture goes on alone.
+  p._unheard = isUnheard(p);
+  if (p._unheard) return;
   // The engine would copy an HEVC picture, which doesn't play either.
   if (!globalThis.tx || (item.live && item.hevc)) {
     if (!p._silentSaid) p.emit("warn", NO_SOUND);

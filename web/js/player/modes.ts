@@ -6,7 +6,7 @@ import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
-import { atRest } from "./recovery";
+import { atRest, unfit } from "./recovery";
 import { isOver } from "./restart";
 import { dropSound, Hls, Mpegts, OTHER_READER, type Reader, ready, relayed, way } from "./streams";
 import { audioBad, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
@@ -52,6 +52,9 @@ const isTs = (url: string) => /\.ts(?:\?|$)/i.test(url);
 /** A refused start is no failure: the browser waits for a key or a click. */
 const play = (p: Player): void => void p.v.play().catch(() => {});
 
+/** A cell of which only the picture is wanted. */
+export const isUnheard = ({ quiet, v }: Player): boolean => quiet && v.muted;
+
 /** What an address may answer, the likeliest first. Channels of playlists often have a name that says nothing. */
 function readers(url: string, { live, radio }: LoadedItem): Reader[] {
   if (isHls(url)) return live ? ["hls", "ts"] : ["hls"];
@@ -87,7 +90,7 @@ export function otherwise(p: Player, reader?: Reader): boolean {
 async function choose(p: Player, item: LoadedItem, url: string): Promise<Mode> {
   const host = !!globalThis.tx;
   const { live } = item;
-  const convert = item.forceTx || (!p.quiet && (item.afx || opt("liveAudio") === "always"));
+  const convert = item.forceTx || (item.afx && !isUnheard(p)) || (!p.quiet && opt("liveAudio") === "always");
   if (host && live && convert && !item.hevc) return "txts";
   if (host && item.forceTx) return "tx";
   if (host && !live && !isHls(url) && opt("vodEngine") === "always") return "tx";
@@ -208,7 +211,7 @@ function hls(p: Player, url: string, pos: number): void {
   const codecs = (_: unknown, data: Tracks & { tracks?: Tracks }) => {
     const { audio, audiovideo } = data.tracks ?? data;
     const codec = audio?.codec || audio?.levelCodec || audiovideo?.codec;
-    if (p.quiet || converting || !audioBad(codec)) return;
+    if (converting || !audioBad(codec)) return;
     converting = true;
     p._audioFallback(`hls ${codec}`);
   };
@@ -244,10 +247,17 @@ const shows = (codec: string): boolean =>
   ["h264", "vp8", "vp9", "av1"].includes(codec) ||
   (codec === "hevc" && MediaSource.isTypeSupported('video/mp4; codecs="hvc1.1.6.L120.B0"'));
 
-/** The browser refuses the picture of a channel: the host's engine converts it. False when it can't. */
+/**
+ * The browser refuses the picture of a channel: the host's engine converts it. False when it can't. Several at once would
+ * be too much for most machines.
+ */
 function convertPicture(p: Player): boolean {
   const item = p.item!;
-  if (!item.live || !globalThis.tx || item.forceTx || p.quiet) return false;
+  if (item.live && p.quiet) {
+    unfit(p);
+    return true;
+  }
+  if (!item.live || !globalThis.tx || item.forceTx) return false;
   item.forceTx = item.hevc = true;
   sayConverted(p);
   p._reload();
@@ -317,17 +327,17 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
     log(`MPEGTS erreur : ${type} / ${detail}${httpNote(p)}`);
     const [, kind, codec] = /'(audio|video)\/\w+; ?codecs=([^']+)'/.exec(info?.msg ?? "") ?? [];
     if (kind === "audio" && !local && audioBad(codec)) {
-      if (!p.quiet) p._audioFallback(`mpegts ${codec}`);
+      p._audioFallback(`mpegts ${codec}`);
       // Nobody converts it: the picture goes on alone.
       if (p.mp === player) dropSound(player);
     } else if (kind === "video" && convertPicture(p)) return;
-    else if (refused && live && globalThis.tx && !item.afx && p.fails > 0)
+    else if (refused && live && globalThis.tx && !p.quiet && !item.afx && p.fails > 0)
       p._audioFallback(`flux non lisible tel quel (${detail})`);
     else p.recover(refused ? "media" : "ts");
   });
   player.on(on.MEDIA_INFO, ({ audioCodec }: MpegtsPlayer.MSEPlayerMediaInfo) => {
     read = true;
-    if (!local && !p.quiet && audioBad(audioCodec)) p._audioFallback(`mpegts ${audioCodec}`);
+    if (!local && audioBad(audioCodec)) p._audioFallback(`mpegts ${audioCodec}`);
   });
   player.on(on.LOADING_COMPLETE, () => {
     if (!live) return;

@@ -149,6 +149,7 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     if (nextAddress(p)) {
       log(`${why} : version de secours`);
       p.emit("warn", `${name} est indisponible chez le fournisseur : version de secours`);
+      p._saidIdx = p.altIdx;
       return afresh(p);
     }
     log(`${why} : arrêt des essais`);
@@ -208,12 +209,19 @@ const nextAddress = (p: Player) => (p.backups || opt("useAlt")) && p._nextAlt();
 
 function toBackup(p: Player): boolean {
   if (!nextAddress(p)) return false;
+  log(`Bascule vers le flux de secours ${p.altIdx}/${p.urls().length - 1}`);
+  return true;
+}
+
+/** Tells the viewer that another address plays: now that it does, for it might have failed too. */
+export function sayAddress(p: Player): void {
   const { altIdx, item } = p;
-  log(`Bascule vers le flux de secours ${altIdx}/${p.urls().length - 1}`);
+  if (altIdx === p._saidIdx) return;
+  p._saidIdx = altIdx;
+  if (!altIdx) return;
   const name = item?.altNames?.[altIdx - (item.alt ? 2 : 1)];
   const what = altIdx === 1 && item?.alt ? "Flux alternatif activé" : "Chaîne de secours activée";
   p.emit("warn", name ? `${what} : ${name}` : what);
-  return true;
 }
 
 /** Another address has all its attempts before it. */
@@ -221,6 +229,14 @@ function afresh(p: Player): void {
   p.recovery = "retries";
   p.fails = 1;
   p._reload();
+}
+
+/** The stream arrives, and can't be shown here. Only another version can, whether or not the user wants them after failures. */
+export function unfit(p: Player): void {
+  log(`Image non lisible [${p.mode}]`);
+  if (p._nextAlt()) return afresh(p);
+  p.recovery = "over";
+  giveUp(p, `Flux indisponible : ${sentence("format")}`);
 }
 
 function giveUp(p: Player, text: string): void {

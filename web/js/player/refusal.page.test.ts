@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, vi } from "vitest";
 import { usedElsewhere } from "../sources";
 import { DEF_OPT, S } from "../store";
+import { Player } from "./engine";
 import { control, item, provider, samples, test, until } from "./fixture";
 
 beforeAll(() => {
@@ -81,6 +82,25 @@ describe.concurrent("a provider that refuses", () => {
       expect(p.msg).toContain("Essai est hors service chez le fournisseur pour le moment");
       expect(told("dead")).toEqual([other]);
       expect((await control.asked(user)).filter((a) => a.status === status)).toHaveLength(1 + tries);
+    },
+  );
+
+  // Without ffmpeg every channel of the sample provider has a picture that browsers show.
+  test.skipIf(!provider.ffmpeg)(
+    "a picture beside others that can't be shown: another version takes its place, else it says so",
+    async ({ on: { user, live } }) => {
+      const p = new Player(document.createElement("video"), { quiet: true });
+      p.load(item(live(samples.hevc)));
+      await until(() => p.state === "error");
+      expect(p.msg).toBe("Flux indisponible : format non pris en charge");
+      expect(await control.asked(user)).toHaveLength(1);
+      const said: string[] = [];
+      p.on("warn", (text) => said.push(text));
+      const hevc = live(samples.hevc);
+      p.load(item(hevc, { alt: `${hevc}?2`, alts: [live()], altNames: ["Essai SD"] }));
+      await until(() => p.state === "playing");
+      expect(said).toEqual(["Chaîne de secours activée : Essai SD"]);
+      p.dispose();
     },
   );
 });

@@ -332,7 +332,8 @@ export interface LaterSlice {
   download?(id: ItemId, url: string, name: string): void;
   canDl?(): boolean;
   addToMultiview?(c: CatalogItem): void;
-  closeMulti?(): void;
+  /** `back`: the user leaves it, and the player goes on with what it showed before. */
+  closeMulti?(back?: boolean): void;
   popOut?(): void;
   handoffMenu?(anchor: Element): void;
   /** Starts what follows a film or episode. False when nothing does. */

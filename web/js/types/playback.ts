@@ -76,8 +76,8 @@ export interface PopoutItem {
   url: string;
   live: boolean;
   pos: number;
-  /** When the window was asked for. */
-  at?: number;
+  /** When it was detached. */
+  at: number;
 }
 
 /** One line of the list that the user zaps through in the host's player. */

@@ -219,6 +219,11 @@ export default [
     "Voorbeeld in „Uw zenders” (start)",
   ],
   [
+    "Votre abonnement n'a qu'une connexion : elle reste libre pour vos autres appareils",
+    "Your subscription has a single connection: it stays free for your other devices",
+    "Uw abonnement heeft maar één verbinding: die blijft vrij voor uw andere toestellen",
+  ],
+  [
     "Arrêté une seconde sur une chaîne : elle se lance en petit, sans le son",
     "Stay on a channel for a second: it plays in small, without sound",
     "Blijf een seconde op een zender: die speelt klein, zonder geluid",

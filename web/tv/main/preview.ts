@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C, type TvCtx } from "../ctx";
@@ -11,7 +12,8 @@ const UHD = /\b(?:4k|uhd|2160p?)\b/i;
 const RAPID = 260;
 
 let starting: ReturnType<typeof setTimeout> | undefined;
-let on = false;
+/** What runs, held or not. */
+let shown: { c: CatalogItem; silent: boolean } | undefined;
 let url = "";
 let held = "";
 let last = Number.NEGATIVE_INFINITY;
@@ -33,7 +35,7 @@ export const pvRad = (el: Element): number =>
 
 function hold(): void {
   clearTimeout(starting);
-  if (!on || held) return;
+  if (!shown || held) return;
   held = url;
   globalThis.VynAndroid?.previewHold?.();
 }
@@ -42,8 +44,8 @@ function hold(): void {
 function stop(away = false): void {
   if (away) left = lastKey();
   clearTimeout(starting);
-  if (!on) return;
-  on = false;
+  if (!shown) return;
+  shown = undefined;
   url = held = "";
   globalThis.VynAndroid?.previewStop?.();
   note("aperçu arrêté");
@@ -52,49 +54,52 @@ function stop(away = false): void {
 /** The player takes the stream over: the host isn't told to stop it. */
 export function forgetPreview(): void {
   clearTimeout(starting);
-  on = false;
+  shown = undefined;
   url = held = "";
   C.pvState?.("");
 }
 
-/** Recordings hold every stream that the subscription allows: another one would end them. */
-function taken(c: CatalogItem): boolean {
+/**
+ * The subscription allows no further stream: another one would end a recording. A `silent` picture, which nobody asked
+ * for, leaves the last one to whoever wants to watch on another device.
+ */
+function taken(c: CatalogItem, silent: boolean): boolean {
   const most = connLimit([srcOf(c)]);
-  return most > 0 && recordedWith(c).length >= most;
+  return most > 0 && recordedWith(c).length + Number(silent) >= most;
 }
 
-const preview: TvCtx["preview"] = (c, box, { mute } = {}) => {
+function refuse(why: string): void {
+  stop();
+  C.pvState?.(why);
+}
+
+/** Nobody looks any more. One with sound is still heard, unless others wait for its stream. */
+export function restPreview(): void {
+  if (!shown || !(shown.silent || taken(shown.c, true))) return;
+  stop(true);
+  C.pvState?.("");
+}
+
+const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
   clearTimeout(starting);
   const now = performance.now();
   const rapid = isFast() || now - last < RAPID;
   last = now;
-  if (!opt("tvPreview") || !c || !box || left === lastKey()) return stop();
-  if (C.barred?.()) {
-    stop();
-    C.pvState?.("");
-    return;
-  }
-  if (!opt("tvPreview4k") && UHD.test(c.name)) {
-    stop();
-    C.pvState?.("uhd");
-    return;
-  }
-  if (taken(c)) {
-    stop();
-    C.pvState?.("busy");
-    return;
-  }
+  if (!opt("tvPreview") || !c || !box) return stop();
+  if (left === lastKey() || C.barred?.()) return refuse("");
+  if (!opt("tvPreview4k") && UHD.test(c.name)) return refuse("uhd");
+  if (taken(c, mute)) return refuse("busy");
   const [main, alt] = liveUrls(c);
-  if (on && url !== main) hold();
+  if (shown && url !== main) hold();
   held = "";
-  starting = setTimeout(() => begin(c, box, main, alt, !!mute), rapid ? 500 : 300);
+  starting = setTimeout(() => begin(c, box, main, alt, mute), rapid ? 500 : 300);
 };
 
-function begin(c: CatalogItem, box: Element, main: string, alt: string, mute: boolean): void {
+function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: boolean): void {
   const host = globalThis.VynAndroid;
   if (!host?.preview || !box.isConnected || document.hidden || depth() > 1 || C.isPlaying?.()) return;
   const { x, y, width: w, height: h } = box.getBoundingClientRect();
-  on = true;
+  shown = { c, silent };
   url = main;
   note("aperçu vidéo");
   host.preview(
@@ -110,7 +115,7 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, mute: bo
       r: pvRad(box),
       bg: pvBg(box),
       vw: innerWidth,
-      vol: mute || !opt("tvPreviewSound") ? 0 : 0.85,
+      vol: silent || !opt("tvPreviewSound") ? 0 : 0.85,
       dec: opt("tvDecoder"),
     }),
   );
@@ -118,4 +123,5 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, mute: bo
 
 export function installPreview(): void {
   Object.assign(C, { preview, previewHold: hold, previewStop: stop });
+  hear("recording", () => shown && taken(shown.c, shown.silent) && refuse("busy"));
 }

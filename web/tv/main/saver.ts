@@ -3,6 +3,7 @@ import { weatherNow } from "../../js/weather";
 import { C } from "../ctx";
 import { opt } from "../data";
 import { onAnyKey } from "../ui";
+import { restPreview } from "./preview";
 import { playing } from "./state";
 
 /* A dark face with the time, once nobody has touched anything for a while: bright pictures burn into some screens. */
@@ -16,6 +17,7 @@ let resting: ReturnType<typeof setTimeout> | undefined;
 function cover(): void {
   if (uncover || playing() || opt("tvSaver") === "off") return;
   document.body.classList.add("rest");
+  restPreview();
   uncover = coverPage(weatherNow);
 }
 

@@ -151,6 +151,8 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
     await new Promise((done) => setTimeout(done, 400));
   }
 
+  // A preview would ask for the same connection.
+  C.previewStop(true);
   const ms = Math.max(MINUTE, length);
   const title = nowOf(c)?.t;
   const order = { id: c.id, url: liveUrls(c)[0], name: title ? `${name} - ${title}` : name, ms };

@@ -1,6 +1,6 @@
 import type { Options } from "../../js/store";
 import { C } from "../ctx";
-import { opt } from "../data";
+import { connLimit, opt } from "../data";
 import { recOk } from "../rec";
 import { numbers, type Table } from "../setting";
 import { lowMem } from "../theme";
@@ -135,7 +135,10 @@ export function playing(): Table {
     {
       k: "tvHomePv",
       l: "Aperçu dans « Vos chaînes » (accueil)",
-      d: "Arrêté une seconde sur une chaîne : elle se lance en petit, sans le son",
+      d:
+        connLimit() === 1
+          ? "Votre abonnement n'a qu'une connexion : elle reste libre pour vos autres appareils"
+          : "Arrêté une seconde sur une chaîne : elle se lance en petit, sans le son",
       icon: "play",
       adv: true,
     },
