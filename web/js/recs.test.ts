@@ -121,9 +121,11 @@ test.each(["page", "changed", "hangup"] as const)(
     vi.useFakeTimers({ toFake: ["Date"] });
     await outside.fail({ how, at: "remote/recommendations" });
     expect(await recs.recsOf(item(LIKED))).toEqual([]);
-    const { length } = await outside.asked();
+    // What the tests before still wait for may come meanwhile.
+    const asked = async () => (await outside.asked()).filter((a) => a.address.includes(`/${LIKED.id}/`));
+    const before = await asked();
     recs.homeRecs([watched(LIKED)], offer());
-    expect([(await outside.asked()).length, store.S.rcm]).toEqual([length, {}]);
+    expect([await asked(), store.S.rcm]).toEqual([before, {}]);
     await outside.heal();
     vi.setSystemTime(Date.now() + 11 * 60_000);
     recs.homeRecs([watched(LIKED)], offer());
