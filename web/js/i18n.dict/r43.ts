@@ -613,6 +613,7 @@ export default [
     "Only 5 minutes of TV left today",
     "Nog maar 5 minuten tv vandaag",
   ],
+  ["Dans 5 minutes, c'est l'heure de dormir", "Bedtime in 5 minutes", "Over 5 minuten is het bedtijd"],
   [
     "« {1} » est déconseillé aux moins de {2} ans. Code PIN pour le regarder :",
     "“{1}” isn't recommended for under-{2}s. PIN to watch it:",
