@@ -94,6 +94,11 @@ test("a film that closes, a list that turns its pages and a favourite that goes 
   await row(1).focus();
   await press(page, "Enter");
   await page.waitForSelector("body.det");
+  // Whoever leaves the player finds the sheet that led there.
+  await press(page, "Enter");
+  await page.waitForSelector("body.pl:not(.det)");
+  await press(page, "Escape");
+  await page.waitForSelector("body.det:not(.pl)");
   await press(page, "Escape");
   await expect.poll(who).toBe(film);
 

@@ -7,7 +7,7 @@ import { askPin, forgotten, pick } from "./profiles";
 import { curProfile, opt, S, setOpt } from "./store";
 import { hasKey } from "./tmdb";
 import type { CatalogItem } from "./types/catalog";
-import type { LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type { EpisodeContext, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import { closePop, lockShown, toast } from "./ui";
 import { $, $$, html, ic, type Markup, make } from "./util";
 
@@ -28,9 +28,24 @@ interface Cover {
   buttons: { label: string; cls?: string; when?: unknown; run(): unknown }[];
 }
 
+/** What was on when the page was covered. */
+let before: { c: CatalogItem; ep: EpisodeContext | null } | undefined;
+
+/** An adult lets a child stay: what was cut goes on, as far as nothing else covers it. */
+function goOn(): void {
+  if (!before || lockShown()) return;
+  const { c, ep } = before;
+  before = undefined;
+  shell.setEpCtx(ep);
+  // The catalogue may have been loaded anew meanwhile.
+  void shell.play(shell.byId.get(c.id) ?? c);
+}
+
 /** Covers the page. Only `lift` takes it away: whatever else closes it, a key or a gesture, brings it back. */
 function cover(id: Id, { icon, title, text, buttons }: Cover): void {
   if ($(`#${id}`)) return;
+  const { cur, epCtx } = shell;
+  if (!lockShown()) before = cur && (shell.curUrl() || shell.isPlaying()) ? { c: cur, ep: epCtx } : undefined;
   shell.stopAll();
   closePop();
   for (const open of $$<HTMLDialogElement>("dialog[open]:not(.cover)")) open.close();
@@ -119,8 +134,10 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
           label: "Un adulte peut continuer (code PIN)",
           when: S.pin,
           async run() {
-            if (await askPin("Code PIN")) late = Date.now() + 30 * MINUTE;
+            if (!(await askPin("Code PIN"))) return;
+            late = Date.now() + 30 * MINUTE;
             check();
+            goOn();
           },
         },
       ],
@@ -138,7 +155,9 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
           cls: "pri",
           when: S.pin,
           async run() {
-            if (await askPin("Code PIN")) void setOpt("stBonus", moreMinutes(day(), S.prof));
+            if (!(await askPin("Code PIN"))) return;
+            void setOpt("stBonus", moreMinutes(day(), S.prof));
+            goOn();
           },
         },
         {

@@ -12,6 +12,7 @@ export {
   type ChooseOptions,
   choose,
   confirm,
+  hush,
   type InputOptions,
   info,
   input,

@@ -11,7 +11,17 @@ import { later } from "./ctx";
 import { nextOf, nextUp, nowOf } from "./epg";
 import { afterFav, favAll, inList, setInList } from "./favs";
 import { liveCut, markDead } from "./health";
-import { itemFor, liteOf, liveUrls, nextEpisode, play, playElsewhere, refresh, setCurrent } from "./play";
+import {
+  itemFor,
+  leaveTitle,
+  liteOf,
+  liveUrls,
+  nextEpisode,
+  play,
+  playElsewhere,
+  refresh,
+  setCurrent,
+} from "./play";
 import { isLive, name, seriesOf, st } from "./state";
 import { player } from "./video";
 import { warmSoon } from "./warm";
@@ -114,9 +124,9 @@ function onClosed(): void {
   globalThis.__andPlaying = false;
   warmSoon(90_000);
   saveNow();
-  if (st.cur && !isLive(st.cur)) st.cur = null;
-  st.epCtx = null;
-  refresh();
+  leaveTitle(() => {
+    st.epCtx = null;
+  });
 }
 
 const onEvent = onPlayer({

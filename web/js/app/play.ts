@@ -10,11 +10,11 @@ import { livePair, xtBase } from "../lib/xtream";
 import { leave } from "../page/focus";
 import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, watchedAt } from "../store";
 import * as Subs from "../subs";
-import type { CatalogItem } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
 import type { PlayItem } from "../types/playback";
 import { closePop, toast } from "../ui";
-import { hash } from "../util";
+import { $, hash } from "../util";
 import { apiGet, xid, xtOf } from "./accounts";
 import { hiddenByLock, versions } from "./catalog";
 import { later } from "./ctx";
@@ -154,6 +154,9 @@ function forget(): void {
   coming = undefined;
 }
 
+/** The sheet from which the film or series was started: whoever leaves the player finds it again. */
+let sheet: ItemId | undefined;
+
 export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<void> {
   if (isDirect(c) && isSep(c)) return;
   // A series has no address: its episodes do.
@@ -188,6 +191,7 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   globalThis.appx?.widget?.(item.name, item.live ? "Chaîne en direct" : "Reprendre le film")?.catch(() => {});
   Subs.reset();
   thaw();
+  sheet = $("#det")?.dataset["id"] ?? sheet;
   document.body.classList.remove("det");
 
   if (elsewhere?.(item, start)) return refresh();
@@ -235,15 +239,23 @@ function close(): void {
   globalThis.appx?.imgPace?.(0)?.catch(() => {});
 }
 
-/** Closes the player. A live channel stays the current one. */
-export function closePl(): void {
-  close();
+/** What the viewer had in hand is over, by his wish or at its end. `end` lets go of it. */
+export function leaveTitle(end: () => void): void {
+  const title = st.epCtx?.series ?? st.cur;
+  const from = sheet;
+  sheet = undefined;
+  end();
   if (st.cur && !isLive(st.cur)) st.cur = null;
   refresh();
+  if (title && title.id === from) later.openDet?.(title);
 }
+
+/** Closes the player. A live channel stays the current one. */
+export const closePl = (): void => leaveTitle(close);
 
 export function stopPlayer(): void {
   close();
+  sheet = undefined;
   st.cur = null;
   hideBanner();
   refresh();
@@ -256,7 +268,6 @@ export function stopAll(): void {
   closeDetached();
   if (globalThis.__andPlaying) globalThis.android?.stop();
   if (document.pictureInPictureElement) void document.exitPictureInPicture().catch(() => {});
-  closePl();
   stopPlayer();
 }
 

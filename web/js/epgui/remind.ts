@@ -1,14 +1,14 @@
 import { sameAiring } from "../lib/occur";
 import { opt, S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Reminder } from "../types/state";
 import { toast } from "../ui";
 import { timeFr } from "../util";
 
 /* Reminders of programmes to come. They are kept in guide time, so that they move with the guide's offset. */
 
-export type Shell = ShellSlice & GuideSlice & PlaySlice;
+export type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice;
 
 const MINUTE = 60_000;
 const CHECK = 20_000;
@@ -57,11 +57,18 @@ function fire(r: Reminder): void {
   toast(body, "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
 }
 
+/** The channel is kept from the one who watches: he is told nothing of it, unless it opens in time. */
+function secret({ cid }: Reminder): boolean {
+  const c = shell.byId.get(cid);
+  return !!c && shell.hiddenByLock(c);
+}
+
 /** Announces what begins soon, and forgets what has begun. */
 export function checkReminders(): void {
   const now = Date.now();
   const left = S.rem.filter((r) => now <= shownAt(r) + LATE);
-  const due = opt("remindOn") ? left.filter((r) => !r.f && now >= shownAt(r) - lead() * MINUTE) : [];
+  const isDue = (r: Reminder) => !r.f && now >= shownAt(r) - lead() * MINUTE && !secret(r);
+  const due = opt("remindOn") ? left.filter(isDue) : [];
   for (const r of due) {
     r.f = 1;
     fire(r);

@@ -89,6 +89,8 @@ const latest = (a: Point, b: Point): number => (b[1].at || 0) - (a[1].at || 0);
 
 /** The episode's name without that of its series, which stands above it. */
 function episodeName(c: CatalogItem, { m }: ResumePoint): string {
+  // A television tells its place in the series.
+  if (m?.s && m.e) return `S${m.s}E${m.e}`;
   const name = m?.n ?? "";
   return /(?:^|\s)(S\d+\s?E\d+.*)$/i.exec(name)?.[1] ?? name.replace(shell.name(c), "").trim();
 }

@@ -164,7 +164,9 @@ const field = (t: number): string => localTime(t).slice(0, 16);
 /** The channels to choose from: the one that was asked for, and those that the user watches. */
 function channels(c?: CatalogItem): CatalogItem[] {
   const own = [...S.fav, ...S.hist.map((h) => h.id)].map((id) => shell.byId.get(id));
-  const all = new Set([c, ...own].filter((x): x is CatalogItem => !!x && shell.isLive(x)));
+  const all = new Set(
+    [c, ...own].filter((x): x is CatalogItem => !!x && shell.isLive(x) && !shell.hiddenByLock(x)),
+  );
   return [...all].slice(0, 60);
 }
 

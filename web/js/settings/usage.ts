@@ -44,13 +44,14 @@ export function usage(at: HTMLElement): void {
   const all = Object.entries(ch).sort(([, a], [, b]) => b - a);
   const titles = all
     .filter(([k]) => !k.startsWith("g:"))
-    .slice(0, 8)
     .flatMap(([id, s]): Line[] => {
       const c = shell.byId.get(id);
-      return c ? [{ name: shell.name(c), about: c.group, s }] : [];
-    });
+      return c && !shell.hiddenByLock(c) ? [{ name: shell.name(c), about: c.group, s }] : [];
+    })
+    .slice(0, 8);
+  // A child doesn't even learn that the others are there.
   const groups = all
-    .filter(([k]) => k.startsWith("g:"))
+    .filter(([k]) => k.startsWith("g:") && !shell.kids?.())
     .slice(0, 6)
     .map(([k, s]): Line => {
       const bar = k.indexOf("|");

@@ -6,7 +6,7 @@ import { getJson } from "../../js/outside";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, mayShow, nameOf, opt, S, setOpt, titleOf } from "../data";
+import { D, getPos, mayShow, nameOf, opt, S, setOpt, titleOf } from "../data";
 import {
   askPin,
   curfewBlocked,
@@ -72,13 +72,25 @@ async function timeUp(): Promise<void> {
   await act?.();
 }
 
+/** A child's time ends under the picture: an adult who adds to it gives the picture back. */
+async function cutShort(): Promise<void> {
+  const was = playing();
+  const who = curId();
+  await timeUp();
+  if (!was || playing() || curId() !== who || !minutes()) return;
+  const { kind, c } = was;
+  if (kind === "live") C.playLive(c);
+  else if (kind === "ep") C.resumeSeries?.(c, was.info);
+  else if (kind === "film" && c.url) C.playVod(c, getPos(c.url)?.t);
+}
+
 /** Counts a minute that a child has watched. */
 export function screenTime(): unknown {
   if (!kids() || !opt("kidsMin") || !playing()) return;
   void setOpt("st", addMinute(opt("st"), curId()));
   const left = minutes();
   if (left === 5) tellPlayer({ note: true, msg: "Plus que 5 minutes de télévision aujourd'hui", long: true });
-  return left ? undefined : timeUp();
+  return left ? undefined : cutShort();
 }
 
 /** The minimum age of a title; null when nobody knows it, or can be asked now. */

@@ -28,7 +28,7 @@ import {
   zapFrom,
 } from "../data";
 import { stopTrailers } from "../trailers";
-import { type BusyHandle, busy, toast } from "../ui";
+import { type BusyHandle, busy, hush, toast } from "../ui";
 import { forgetPreview } from "./preview";
 import { type Playing, playing, setPlaying } from "./state";
 
@@ -132,6 +132,7 @@ function start(
   C.watched?.(p);
   globalThis.__vynCinema = (p.kind === "film" || p.kind === "ep") && opt("tvCinema");
   const host = globalThis.android;
+  hush();
   if (host) host.play({ pos: 0, list: [], ...common(), ...request() });
   else {
     globalThis.__vynCinema = false;

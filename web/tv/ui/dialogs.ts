@@ -252,7 +252,12 @@ export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
   clearTimeout(hiding);
   draw(el, message);
   el.className = kind ? `show ${kind}` : "show";
-  hiding = setTimeout(() => {
-    el.className = "";
-  }, ms);
+  hiding = setTimeout(hush, ms);
+}
+
+/** Takes the notice away before its time: a picture begins there. */
+export function hush(): void {
+  clearTimeout(hiding);
+  const el = document.getElementById("toast");
+  if (el) el.className = "";
 }
