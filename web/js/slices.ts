@@ -51,13 +51,13 @@ export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): 
   }
 }
 
-/** Does a task that stops by itself now and then in short slices. */
-export async function inTurns<T>(task: Generator<void, T>): Promise<T> {
+/** Does a task that stops by itself now and then in short slices. With `breathe`, one that keeps hardly anything. */
+export async function inTurns<T>(task: Generator<void, T>, turn = nextTurn): Promise<T> {
   let end = performance.now() + SLICE;
   let step = task.next();
   while (!step.done) {
     if (performance.now() > end) {
-      await nextTurn();
+      await turn();
       end = performance.now() + SLICE;
     }
     step = task.next();

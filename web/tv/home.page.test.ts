@@ -98,9 +98,8 @@ test("what was begun comes first, then one's own channels; nothing stands twice,
   open();
   expect(titles().slice(0, 2)).toEqual(["Continuer à regarder", "Vos chaînes"]);
   expect([home.cur, cards("Continuer à regarder")]).toEqual(["rows", ["serie 1", "film 7"]]);
-  await rested();
+  await vi.waitFor(() => expect(cards("Ma liste")).toEqual(["film 3", "serie 1"]));
   expect(cards("Vos chaînes")).toEqual(["live 9", "live 2", "live 4"]);
-  expect(cards("Ma liste")).toEqual(["film 3", "serie 1"]);
   expect(cards("Nouveaux films")![0]).toBe("film 39");
   expect($(".home-on")!.textContent).toBe("Saison 2 · Épisode 5");
 

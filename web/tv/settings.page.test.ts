@@ -109,7 +109,7 @@ function use(name: string): void {
 /** What can be seen of the television, but for the settings. */
 async function picture(): Promise<string> {
   const { style } = document.documentElement;
-  const classes = [...document.body.classList].filter((c) => c !== "fast").sort();
+  const classes = [...document.body.classList].sort();
   const parts = [style.cssText, classes.join(" "), $("#clock")!.hidden];
   for (const id of ["live", "film"]) {
     const screen = await getPage(id);

@@ -39,7 +39,7 @@ const others = (mine: Player): number =>
 function start(item: MvItem): Cell {
   const el = make(html`<article class="wait">
     <video playsinline></video>
-    <div class="why"><i class="spin"></i><p></p><small>OK : la regarder seule</small></div>
+    <div class="why"><i class="spin"></i><p></p><small class="alone">OK : la regarder seule</small></div>
     <footer>${ic("vol", 30)}<b>${item.name}</b></footer>
   </article>`);
   const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });

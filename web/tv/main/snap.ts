@@ -21,7 +21,7 @@ const LIVELY =
 const MANY = ".row, .cell, .rw, .cardw";
 
 /** What the body's classes say of this moment only. */
-const PASSING = new Set(["railon", "fast", "hid"]);
+const PASSING = new Set(["railon", "hid"]);
 
 /** Another screen opens the next start, or somebody is asked for first. */
 const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") && profiles().length > 1);

@@ -178,8 +178,13 @@ async function prepareScreens(): Promise<void> {
     if (!ahead || PAGES[id]) continue;
     await calm(3000);
     if (depth() > 1 || PAGES[id]) continue;
-    await guarded(`écran ${id}`, async () => redraw(await getPage(id)));
-    await sleep(400);
+    await guarded(`écran ${id}`, async () => {
+      const page = await getPage(id);
+      page.el.classList.add("prep");
+      redraw(page);
+      await sleep(400);
+      page.el.classList.remove("prep");
+    });
   }
 }
 

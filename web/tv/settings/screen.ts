@@ -50,7 +50,7 @@ export class Settings extends Page {
       make(html`<div class="cols set">
         <div class="list set-secs">${this.tiles.map(
           ({ l, icon, color }) =>
-            html`<div class="it" style="--c:${color}"><i>${ic(icon, 28)}</i><b>${l}</b></div>`,
+            html`<div class="it" style="--c:${color}"><i class="set-ic">${ic(icon, 28)}</i><b>${l}</b></div>`,
         )}</div>
         <div class="list set-rows"></div>
       </div>`),

@@ -100,9 +100,9 @@ test("a held arrow is thinned and counts as fast until it rests", () => {
   expect(seen.mock.calls.length).toBeGreaterThan(8);
   expect(seen.mock.calls.length).toBeLessThanOrEqual(1000 / 70 + 1);
   vi.advanceTimersByTime(219);
-  expect([isFast(), document.body.classList.contains("fast")]).toEqual([true, true]);
+  expect([isFast(), !!document.querySelector(".fast")]).toEqual([true, true]);
   vi.advanceTimersByTime(1);
-  expect([isFast(), document.body.classList.contains("fast")]).toEqual([false, false]);
+  expect([isFast(), !!document.querySelector(".fast")]).toEqual([false, false]);
 });
 
 test("a held menu key opens one menu; Play means OK once; a failing listener stops nothing", () => {

@@ -19,6 +19,8 @@ export const hooks: { layer?: ((layer: Screen) => void) | null } = {};
 let last = 0;
 let lastRepeat = 0;
 let fast = false;
+/** The zone in which keys follow each other quickly: there nothing slides. */
+let hurried: Element | undefined;
 let slowing: ReturnType<typeof setTimeout> | undefined;
 
 /** Time of the last key, by the page's own clock; 0 before the first one. */
@@ -29,6 +31,14 @@ export const keyed = (): void => void (last = performance.now());
 
 /** Keys follow each other quickly: work that can wait should. */
 export const isFast = (): boolean => fast;
+
+/** Moves the mark of a selection. What is passed on the way neither grows nor shrinks. */
+export function select(from?: Element, to?: Element): void {
+  if (from === to) return;
+  for (const el of [from, to]) el?.classList.toggle("hop", fast);
+  from?.classList.remove("f");
+  to?.classList.add("f");
+}
 
 /** A listener sees each key before the screens do, and consumes it with true. */
 export const onAnyKey = (f: (k: string, rep: number) => unknown): void => void listeners.push(f);
@@ -132,8 +142,13 @@ function press(k: string, rep: number): void {
 
 function setFast(on: boolean): void {
   clearTimeout(slowing);
-  if (fast !== on) document.body.classList.toggle("fast", on);
   fast = on;
+  const now = on ? top() : undefined;
+  const zone = now?.z[now.cur]?.el;
+  if (zone === hurried) return;
+  hurried?.classList.remove("fast");
+  zone?.classList.add("fast");
+  hurried = zone;
 }
 
 globalThis.__tvKey = (k, rep) => {

@@ -1,9 +1,9 @@
 import { note } from "../../js/lib/perf";
-import { nextPicture, nextTurn } from "../../js/slices";
+import { nextPicture } from "../../js/slices";
 import { $, $$, draw, html, ic, insert, type Markup, make, update } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { holdImgs } from "./images";
-import { isFast, whenIdle } from "./nav";
+import { isFast, select, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -56,8 +56,10 @@ interface Line<R extends RowSpec = RowSpec> {
 const GAP = 24;
 /** Cards drawn after the selected one: more than fit beside it. */
 const AHEAD = 9;
-/** Cards that a row has there once the user rests in it: the next arrows then find theirs. */
+/** The same once the user rests in the rows: the next arrows then find theirs. */
 const FAR = 2 * AHEAD;
+/** Cards that are drawn for one picture while the rows fill. */
+const AT_ONCE = 3;
 /** What is out of view waits for this much time without a key, ms. */
 const REST = 160;
 
@@ -109,6 +111,20 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
 
   /** Shows these rows. What looks as before stays as it is, and the selection stays on its row and card. */
   set(rows: readonly R[]): void {
+    this.arrange(rows);
+    this.fillNear();
+    this.draw(true);
+    void nextPicture().then(() => this.fillAll());
+  }
+
+  /** The same where nobody waits for them: their cards come one by one, and it settles when they are there. */
+  async grow(rows: readonly R[]): Promise<void> {
+    this.arrange(rows);
+    await nextPicture();
+    await this.fillAll(1);
+  }
+
+  private arrange(rows: readonly R[]): void {
     note("rangées dessinées");
     const before = new Map(this.lines.map((line) => [line.row.id, line]));
     const id = this.lines[this.r]?.row.id;
@@ -118,9 +134,6 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     const same = this.lines.findIndex(({ row }) => row.id === id);
     this.r = same < 0 ? Math.max(0, Math.min(this.r, this.lines.length - 1)) : same;
     this.place();
-    this.fillNear();
-    this.draw(true);
-    void nextPicture().then(() => this.fillAll());
   }
 
   /** Selects the first row, without telling `move`. */
@@ -143,18 +156,22 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   private fillNear(): void {
     for (const line of this.lines.slice(this.r, this.r + 2)) fill(line);
   }
-  /** The others have them in turns, while no key comes, and then the selected row some more. */
-  private async fillAll(): Promise<void> {
+  /** The others have them in turns, while no key comes: the selected row first. */
+  private async fillAll(most = AT_ONCE): Promise<void> {
     if (this.filling) return;
     this.filling = true;
     for (;;) {
       await whenIdle(REST);
-      const old = this.lines.find((line) => line.old);
-      const line = old ?? this.lines[this.r];
-      if (!line || !fill(line, old ? AHEAD : FAR)) break;
-      await nextTurn();
+      if (!this.fillSome(most)) break;
+      // Laid out here, and not together with the next picture.
+      void this.el.offsetWidth;
+      await nextPicture();
     }
     this.filling = false;
+  }
+  private fillSome(most: number): boolean {
+    const ahead = this.el.classList.contains("on") ? FAR : AHEAD;
+    return [...this.lines.slice(this.r), ...this.lines].some((line) => fill(line, ahead, most));
   }
 
   key(k: string): boolean {
@@ -255,8 +272,11 @@ function empty<R extends RowSpec>(row: R): Line<R> {
   };
 }
 
-/** Brings the cards of a row up to date, and adds those that are in reach now. False when there was nothing to do. */
-function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD): boolean {
+/**
+ * Brings the cards of a row up to date, and adds those that are in reach now, `most` of them. False when there was
+ * nothing to do.
+ */
+function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most = Number.POSITIVE_INFINITY): boolean {
   const { row, cards, looks, track } = line;
   const { items } = row;
   const end = Math.min(items.length, Math.max(line.i + 1 + ahead, cards.length));
@@ -270,7 +290,9 @@ function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD): boolean {
       draw(card, look);
     }
   line.old = false;
-  const fresh = items.slice(cards.length, end).map((item, k) => row.card(item, cards.length + k));
+  const fresh = items
+    .slice(cards.length, Math.min(end, cards.length + most))
+    .map((item, k) => row.card(item, cards.length + k));
   if (!fresh.length) return true;
   for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
   const add = () =>
@@ -286,11 +308,8 @@ function mark(line: Line, current: boolean, instant: boolean): void {
   const { i, section, track, cards, step, width, row } = line;
   section.classList.toggle("cr", current);
   const card = cards[i]?.firstElementChild ?? undefined;
-  if (line.marked !== card) {
-    line.marked?.classList.remove("f");
-    card?.classList.add("f");
-    line.marked = card;
-  }
+  select(line.marked, card);
+  line.marked = card;
   if (!step) return;
   const shift = Math.max(0, Math.min((i - 1) * step, row.items.length * step - width + GAP));
   if (line.shift === shift) return;

@@ -2,7 +2,7 @@ import { note } from "../../js/lib/perf";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { dropImgs, holdImgs, preImg } from "./images";
-import { isFast, whenIdle } from "./nav";
+import { isFast, select, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -293,11 +293,9 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   }
 
   private mark(el?: HTMLElement): void {
-    if (this.marked !== el) this.marked?.classList.remove("f");
+    select(this.marked, el);
     this.marked = el;
-    if (!el) return;
-    el.classList.add("f");
-    if (speaks() && this.el.classList.contains("on")) announce(() => textOf(el));
+    if (el && speaks() && this.el.classList.contains("on")) announce(() => textOf(el));
   }
 }
 

@@ -1,7 +1,7 @@
 import { titleInfo } from "../../../js/lib/title";
 import { sagaRelated } from "../../../js/lib/vod";
 import { likeOf } from "../../../js/recs";
-import { inTurns, nextTurn } from "../../../js/slices";
+import { breathe, inTurns } from "../../../js/slices";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { sleep } from "../../../js/util";
 import { posterCard } from "../../cards";
@@ -12,8 +12,6 @@ import type { Sheet } from "./frame";
 
 /** Names that are taken apart, or compared, before others may have a turn. */
 const PART = 64;
-/** Cards that are drawn before others may have a turn. */
-const AT_ONCE = 3;
 
 function keyOf(c: CatalogItem): string {
   const { title, year } = titleInfo(c.name);
@@ -73,22 +71,20 @@ export async function moreRow(sheet: Sheet, row: Rows<RowSpec<CatalogItem>>): Pr
   await sleep(700);
   await whenIdle(800);
   if (!el.isConnected) return;
-  const { list, saga } = await inTurns(alsoList(c, D[c.type ?? "film"], likeOf));
+  const { list, saga } = await inTurns(alsoList(c, D[c.type ?? "film"], likeOf), breathe);
   if (!el.isConnected || list.length < 3 || !fitMore(sheet, row)) return;
   const title = saga.size ? "Dans la même saga · À voir aussi" : "À voir aussi";
-  const spec: Omit<RowSpec<CatalogItem>, "items"> = {
-    id: "also",
-    title,
-    card: (x) => posterCard(x, saga.has(x.id) ? { sub: "Saga" } : {}),
-    ok(x) {
-      C.details(x);
-      popLayer(sheet);
+  await row.grow([
+    {
+      id: "also",
+      title,
+      items: list,
+      card: (x) => posterCard(x, saga.has(x.id) ? { sub: "Saga" } : {}),
+      ok(x) {
+        C.details(x);
+        popLayer(sheet);
+      },
     },
-  };
-  // All cards at once would stop a small box for longer than a picture lasts.
-  for (let n = AT_ONCE; n < list.length + AT_ONCE; n += AT_ONCE) {
-    row.set([{ ...spec, items: list.slice(0, n) }]);
-    await nextTurn();
-  }
+  ]);
   row.el.classList.add("in");
 }
