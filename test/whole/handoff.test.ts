@@ -12,8 +12,8 @@ import { type Provider, startProvider } from "../provider";
 
 declare const __vyn: {
   player: Player;
-  S: { o: { devs?: Record<string, DeviceRecord> } };
-  ctx: { byId: Map<string, CatalogItem>; play(c: CatalogItem, o: { pos: number }): unknown };
+  S: { ch: CatalogItem[]; o: { devs?: Record<string, DeviceRecord> } };
+  ctx: { play(c: CatalogItem, o: { pos: number }): unknown };
 };
 
 const open: { close(): unknown }[] = [];
@@ -66,7 +66,7 @@ test.skipIf(!addresses().length)("a film goes on at the other device, and back",
   await pc.evaluate(
     ([salon, vid]) => {
       __vyn.S.o.devs = { tv: salon };
-      const film = [...__vyn.ctx.byId.values()].find((c) => c.type === "film" && Number(c.vid) === vid)!;
+      const film = __vyn.S.ch.find((c) => c.type === "film" && Number(c.vid) === vid)!;
       void __vyn.ctx.play(film, { pos: 20 });
     },
     [salon, provider.samples.mp4] as const,

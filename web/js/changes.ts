@@ -1,5 +1,5 @@
 import { finish } from "./lib/steps";
-import { inTurns } from "./slices";
+import { inTurns, nextPicture } from "./slices";
 import type { Change, Changes } from "./types/changes";
 
 /*
@@ -95,8 +95,8 @@ export function drawViews(
     for (const view of marked) waiting.add(view);
     void first.finally(() => {
       add(marked.filter((v) => waiting.has(v)));
-      // What takes long to make ready takes long to draw.
-      return inTurns(drawing());
+      // What takes long to make ready takes long to draw. Each part is laid out before the next one is measured.
+      return inTurns(drawing(), nextPicture);
     });
   });
   draw = (all) => {

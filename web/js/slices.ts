@@ -5,15 +5,21 @@ import { sleep } from "./util";
 /** Work on the whole catalogue stops this often for the user, ms. */
 const SLICE = 10;
 
+/** One way round for all who breathe: to open it takes longer than the way. */
+let round: MessagePort | undefined;
+const breathing: (() => void)[] = [];
+
+function openRound(): MessagePort {
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = () => breathing.shift()!();
+  return port2;
+}
+
 /** Lets input and the next picture go first. Not a timer: those of a hidden page run once a minute. */
 export function breathe(): Promise<void> {
   return new Promise((done) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      done();
-    };
-    port2.postMessage(0);
+    breathing.push(done);
+    (round ??= openRound()).postMessage(0);
   });
 }
 
@@ -51,13 +57,13 @@ export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): 
   }
 }
 
-/** Does a task that stops by itself now and then in short slices. With `breathe`, one that keeps hardly anything. */
-export async function inTurns<T>(task: Generator<void, T>, turn = nextTurn): Promise<T> {
+/** Does a task that stops by itself now and then in short slices, with a `rest` between them. */
+export async function inTurns<T>(task: Generator<void, T>, rest = nextTurn): Promise<T> {
   let end = performance.now() + SLICE;
   let step = task.next();
   while (!step.done) {
     if (performance.now() > end) {
-      await turn();
+      await rest();
       end = performance.now() + SLICE;
     }
     step = task.next();
@@ -65,8 +71,10 @@ export async function inTurns<T>(task: Generator<void, T>, turn = nextTurn): Pro
   return step.value;
 }
 
-/** Stops that short work may make and still be done at once. */
+/** Work that makes no more stops than this is done at once, and so is one of more while it takes less than `TRY`, ms. */
+const FEW = 4;
 const SHORT = 20;
+const TRY = 3;
 /** Turns of work that nobody waits for, ms. */
 const TURN = 6;
 
@@ -121,8 +129,10 @@ export function upToDate<A extends readonly unknown[], T>(
     else if (!making?.every((x, i) => x === from[i])) {
       making = from;
       const task = work(...from);
+      const end = performance.now() + TRY;
       let step = task.next();
-      for (let i = 1; i < SHORT && !step.done; i++) step = task.next();
+      for (let i = 1; !step.done && i < SHORT && (i < FEW || performance.now() < end); i++)
+        step = task.next();
       if (step.done) finish(from, step.value);
       else job = goOn(from, task);
     }

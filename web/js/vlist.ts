@@ -4,6 +4,8 @@ import { pageZoom } from "./ui";
 import { $, html, insert, type Markup } from "./util";
 
 export interface ListItems {
+  /** What they were made from: while it is the same, they have the same separators. */
+  of?: unknown;
   n: number;
   isSep(i: number): boolean;
   /** Markup of the items i to j − 1, one element each. */
@@ -168,8 +170,8 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
       afterPicture(() => above.isConnected && sync());
     },
     change(now, top) {
+      if (!now.of || now.of !== items.of) g = geometry(now);
       items = now;
-      g = geometry(now);
       const y = Math.min(top - origin, Math.max(0, heightOf(g) - view));
       const seen = rangeFor(g, y, y + view, 0.1 * view);
       const [from, to] = seen;

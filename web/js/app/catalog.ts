@@ -17,7 +17,7 @@ const DAY = 86_400_000;
 /** So many keys worked out anew are worth storing: the next start then finds them on the items. */
 const KEYS_WORTH_SAVING = 500;
 /** Items between two looks at the clock, and the time, ms, after which others have their turn. */
-const STEP = 500;
+const STEP = 100;
 const SLICE = 8;
 
 /** What an index was made from. */

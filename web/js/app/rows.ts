@@ -242,7 +242,7 @@ function fill(el: HTMLElement, top: number): void {
   const head = listHead();
   const sample = items.find((c) => !separates(c));
   const probe = sample && tallest(sample, d);
-  const part = { n: items.length, isSep: (i: number) => separates(items[i]!), html: from };
+  const part = { of: items, n: items.length, isSep: (i: number) => separates(items[i]!), html: from };
   const now = [grid, sizesNow(), head, probe].join();
   if (before && shape === now) {
     windowed = before;

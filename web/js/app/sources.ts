@@ -2,10 +2,11 @@ import { tell } from "../changes";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { maybeBlocked } from "../lib/refusals";
 import { countItems, forget, sourceId } from "../lib/sources";
+import { TextMap } from "../lib/textmap";
 import { inSlices } from "../slices";
 import { place } from "../sources";
 import { boot, opt, S, save, saveCh, setOpt, whenFull } from "../store";
-import type { CatalogItem, ItemId, Source } from "../types/catalog";
+import type { CatalogItem, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { draw } from "../util";
 import { ensureIdx, indexAhead } from "./catalog";
@@ -20,7 +21,7 @@ const message = (e: unknown): string => (e instanceof Error ? e.message : String
 
 /** Puts a source's new items in the place of the old ones. False when the source was removed meanwhile. */
 export async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean> {
-  let byId = new Map<ItemId, CatalogItem>();
+  let byId = new TextMap<CatalogItem>();
   const placed = await place(source, list, {
     whole: whenFull,
     get trash() {
@@ -31,7 +32,7 @@ export async function mergeSource(source: Source, list: CatalogItem[]): Promise<
     },
     async ready(items) {
       const names = S.grenK;
-      byId = new Map();
+      byId = new TextMap();
       await inSlices(items, (c) => byId.set(c.id, c));
       const index = await indexAhead(items);
       // Those without one come with a logo at once.

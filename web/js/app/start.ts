@@ -4,11 +4,12 @@ import { weekly } from "../lib/cachegc";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
+import { TextMap } from "../lib/textmap";
 import { log, warm } from "../player";
 import { inSlices } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";
-import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogItem } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
 import { $, sleep } from "../util";
@@ -49,7 +50,7 @@ async function install([items, trash]: Stored): Promise<void> {
   try {
     if (Array.isArray(trash)) st.tr = trash;
     if (Array.isArray(items) && items.length) {
-      const byId = new Map<ItemId, CatalogItem>();
+      const byId = new TextMap<CatalogItem>();
       await inSlices(items, (c) => byId.set(c.id, c));
       await indexAhead(items);
       setCatalogue(items, byId);

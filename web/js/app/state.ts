@@ -1,16 +1,19 @@
 import { tell } from "../changes";
 import { isLive } from "../lib/itemrules";
 import { cleanName } from "../lib/names";
+import { TextMap } from "../lib/textmap";
 import { opt, S, save } from "../store";
-import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemMap } from "../types/catalog";
 import type { EpisodeContext, TabId } from "../types/ctx";
 import type { ResumePoint } from "../types/playback";
 
 /** The open category: "*" for all, "@recent", a name, or "F:" with or without a list's id among the favourites. */
 export type GroupId = string;
 
+const mapOf = (items: readonly CatalogItem[]): ItemMap => new TextMap(items.map((c) => [c.id, c]));
+
 /** The catalogue that the map of items was made from. A change of its items is always another list. */
-let mapped: { of: readonly CatalogItem[]; byId: Map<ItemId, CatalogItem> } = { of: [], byId: new Map() };
+let mapped: { of: readonly CatalogItem[]; byId: ItemMap } = { of: [], byId: new Map() };
 
 /** What the shell has in hand. It lives as long as the page; every room writes its own part. */
 export const st = {
@@ -34,8 +37,8 @@ export const st = {
   tr: [] as CatalogItem[],
   /** Items as listed now, in display order. */
   curList: [] as readonly CatalogItem[],
-  get byId(): ReadonlyMap<ItemId, CatalogItem> {
-    if (mapped.of !== S.ch) mapped = { of: S.ch, byId: new Map(S.ch.map((c) => [c.id, c])) };
+  get byId(): ItemMap {
+    if (mapped.of !== S.ch) mapped = { of: S.ch, byId: mapOf(S.ch) };
     return mapped.byId;
   },
   /** Raised when the items themselves were changed: what was worked out from them is stale. */
@@ -73,7 +76,7 @@ export function seriesOf(url: string): ResumePoint["m"] {
 }
 
 /** Puts another catalogue in place, with the map of its items when there is one. */
-export function setCatalogue(items: CatalogItem[], byId = new Map(items.map((c) => [c.id, c]))): void {
+export function setCatalogue(items: CatalogItem[], byId = mapOf(items)): void {
   S.ch = items;
   mapped = { of: items, byId };
   // What plays goes on, as the item that it is now.

@@ -1,6 +1,7 @@
 import type { CatalogItem } from "../types/catalog";
 import { liveKeyOf, qualityRank, type VersionPref, versionScore, vodKeyOf } from "./names";
 import { finish } from "./steps";
+import { TextMap } from "./textmap";
 
 /** A channel keeps no more others than this: nobody tries so many, and thousands may share one empty name. */
 const MAX_BACKUPS = 100;
@@ -24,15 +25,17 @@ export function versionOrder(maxRank = 4): (a: { name: string }, b: { name: stri
 /** Items between two stops. */
 const STEP = 200;
 
-function* groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Generator<void, Map<K, T[]>> {
-  const groups = new Map<K, T[]>();
+/** The items of each key, in the order of the first ones. */
+function* groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Generator<void, T[][]> {
+  const groups: T[][] = [];
+  const byKey = new TextMap<T[]>();
   let n = 0;
   for (const item of items) {
     if (++n % STEP === 0) yield;
     const key = keyOf(item);
-    const group = groups.get(key);
+    const group = byKey.get(key);
     if (group) group.push(item);
-    else groups.set(key, [item]);
+    else byKey.set(key, (groups[groups.length] = [item]));
   }
   return groups;
 }
@@ -48,7 +51,7 @@ export function* mergeLiveSteps(
 ): Generator<void, { list: CatalogItem[]; hidden: CatalogItem[] }> {
   const lesser = new Set<CatalogItem>();
   let n = 0;
-  for (const group of (yield* groupBy(live, liveKeyOf)).values()) {
+  for (const group of yield* groupBy(live, liveKeyOf)) {
     if (++n % STEP === 0) yield;
     if (group.length < 2) {
       if (group[0]!._dups) group[0]!._dups = undefined;
@@ -76,9 +79,9 @@ export function* versionGroups(
 ): Generator<void, CatalogItem[][]> {
   const found: CatalogItem[][] = [];
   let n = 0;
-  for (const sameType of (yield* groupBy(titles, (item) => item.type)).values()) {
-    for (const [key, group] of yield* groupBy(sameType, vodKeyOf)) {
-      if (!key || group.length < 2) continue;
+  for (const sameType of yield* groupBy(titles, (item) => item.type ?? "")) {
+    for (const group of yield* groupBy(sameType, vodKeyOf)) {
+      if (group.length < 2 || !vodKeyOf(group[0]!)) continue;
       if (++n % STEP === 0) yield;
       const scored = group.map((item) => ({ item, score: versionScore(item.name, item.group, pref) }));
       found.push(scored.sort((a, b) => b.score - a.score).map(({ item }) => item));

@@ -157,7 +157,7 @@ it("reads what every version stored, and takes it across in parts", () => {
   expect(storedGuide({ v: 2, E: { a: [] }, N: { n: "a" } })).toEqual(maps({ a: [] }, { n: "a" }));
   expect(storedGuide(null)).toEqual(maps({}));
 
-  const long = Array.from({ length: 3000 }, (_, i) => show(i, "A"));
+  const long = Array.from({ length: 2000 }, (_, i) => show(i, "A"));
   const E = { a: long, b: long, c: [], d: long, e: [] };
   const parts = [...inParts(E)];
   expect(parts.map((part) => Object.keys(part).join(""))).toEqual(["ab", "cde"]);

@@ -6,6 +6,7 @@ export {
   isLeadTag,
   liveKeyOf,
   normName,
+  normOnce,
   otherScript,
   plain,
   remember,

@@ -1,6 +1,7 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { isLive } from "./itemrules";
 import { cleanOnce, plain, type Text, vodKeyOf, yearIn } from "./names";
+import { TextMap } from "./textmap";
 import { type TmdbPageHit, tmdbPageHits } from "./title";
 import { type Row, told } from "./told";
 
@@ -75,7 +76,7 @@ export const norm = (title: Text): string =>
 const TAG = /^\s*(?:[|[(]?\s*(?:[a-z]{2,3}|4k|uhd|vod|multi)\s*[|\])]|(?:[a-z]{2,3}|4k|uhd)\b\s*[-:|])\s*/i;
 
 /** The ids of films and series by title. Most have one to themselves. */
-export type TitleIndex = ReadonlyMap<string, ItemId | ItemId[]>;
+export type TitleIndex = Pick<ReadonlyMap<string, ItemId | ItemId[]>, "get">;
 
 /** Items between two stops. */
 const STEP = 40;
@@ -85,7 +86,7 @@ export function* titleIndex(
   items: readonly CatalogItem[],
   titleOf: (name: string) => string,
 ): Generator<void, TitleIndex> {
-  const index = new Map<string, ItemId | ItemId[]>();
+  const index = new TextMap<ItemId | ItemId[]>();
   const add = (form: string, id: ItemId) => {
     const held = index.get(form);
     if (Array.isArray(held)) held.push(id);
@@ -212,8 +213,8 @@ export function mergeRecs(
 export function popularRanks(
   entries: readonly RecEntry[],
   { index, propose }: Omit<MatchOptions, "seen" | "max">,
-): Map<ItemId, number> {
-  const ranks = new Map<ItemId, number>();
+): TextMap<number> {
+  const ranks = new TextMap<number>();
   for (const [i, entry] of entries.entries()) {
     const c = findRec(entry, index, propose);
     if (c && !ranks.has(c.id)) ranks.set(c.id, i);

@@ -1,7 +1,8 @@
-import type { CatalogItem, ItemId, ItemType, RemovedSource, Source, SourceKind } from "../types/catalog";
+import type { CatalogItem, ItemType, RemovedSource, Source, SourceKind } from "../types/catalog";
 import type { PortableKey } from "../types/sync";
 import { finish } from "./steps";
 import { portableKey } from "./synckeys";
+import { TextMap } from "./textmap";
 
 const HOUR = 3_600_000;
 const MONTH = 30 * 24 * HOUR;
@@ -93,7 +94,7 @@ export function* mergeSteps(
   { deleted, again }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const others: CatalogItem[] = [];
-  const before = new Map<ItemId, CatalogItem>();
+  const before = new TextMap<CatalogItem>();
   let n = 0;
   for (const c of catalogue) {
     if (++n % 1000 === 0) yield;
@@ -125,7 +126,7 @@ export function* keepGroups(
   before: readonly CatalogItem[],
   types: ReadonlySet<ItemType | undefined>,
 ): Generator<void, void> {
-  const groups = new Map<ItemId, string>();
+  const groups = new TextMap<string>();
   let n = 0;
   for (const c of before) {
     if (++n % 1000 === 0) yield;

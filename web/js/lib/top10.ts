@@ -14,7 +14,7 @@ const titleOf = (c: CatalogItem): string => `${c.type}|${(vodKeyOf(c) || c.name)
 
 export interface TopOptions {
   /** Place of an item among the popular titles. */
-  ranks: ReadonlyMap<ItemId, number>;
+  ranks: Pick<ReadonlyMap<ItemId, number>, "get" | "has">;
   /** The item to show, or nothing. */
   keep?: (c: CatalogItem) => CatalogItem | null | undefined;
   days?: number;

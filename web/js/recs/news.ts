@@ -1,8 +1,9 @@
 import { type NewRules, newTitles as newOf } from "../lib/pnew";
 import { popularRanks, type RecEntry, type TitleIndex } from "../lib/recmatch";
+import { TextMap } from "../lib/textmap";
 import { top10 } from "../lib/top10";
 import { upToDate } from "../slices";
-import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogItem } from "../types/catalog";
 import { popular } from "./ask";
 import { among, both, homeChanged, type Offer, titles } from "./offer";
 
@@ -18,8 +19,8 @@ export interface News {
 const RECENT = 60 * 86_400_000;
 
 /** The place of recently added items among the titles that are popular now. */
-export function popRanks(offer: Offer, entries = popular(), index = titles()): Map<ItemId, number> {
-  if (!entries.length || !index) return new Map();
+export function popRanks(offer: Offer, entries = popular(), index = titles()): TextMap<number> {
+  if (!entries.length || !index) return new TextMap();
   const since = Date.now() - RECENT;
   return popularRanks(
     entries,

@@ -64,7 +64,13 @@ export const isPart = (source: string): boolean =>
 // Reading
 
 function offer(items: readonly CatalogItem[]): void {
-  offered = { some: new Set(items.filter((_, i) => i % 50 === 0)), sources: new Set(items.map(sourceId)) };
+  const some = new Set<CatalogItem>();
+  const sources = new Set<string>();
+  for (let i = 0; i < items.length; i++) {
+    if (i % 50 === 0) some.add(items[i]!);
+    if (!i || items[i]!.s !== items[i - 1]!.s) sources.add(sourceId(items[i]!));
+  }
+  offered = { some, sources };
 }
 
 /** Finds out what there is. It fails when that can't be read. */

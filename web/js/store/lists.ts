@@ -1,5 +1,6 @@
 import { finish } from "../lib/steps";
-import type { CatalogItem, ItemId } from "../types/catalog";
+import { TextMap } from "../lib/textmap";
+import type { CatalogItem } from "../types/catalog";
 import { writeCatalogue } from "./blocks";
 import { isLeaving, onLeave } from "./page";
 import { S } from "./state";
@@ -47,7 +48,7 @@ const FIRST_MAX = 60;
 export const quickList = (list: readonly CatalogItem[] = S.ch): CatalogItem[] => finish(quickSteps(list));
 
 function* quickSteps(list: readonly CatalogItem[]): Generator<void, CatalogItem[]> {
-  const wanted = new Set<ItemId | null | undefined>([
+  const ids = [
     ...S.fav,
     ...S.lists.flatMap((l) => l.ids),
     ...S.hist.map((h) => h.id),
@@ -57,7 +58,8 @@ function* quickSteps(list: readonly CatalogItem[]): Generator<void, CatalogItem[
     ...Object.keys(S.sp ?? {}),
     ...(S.o.queue ?? S.queue ?? []),
     ...Object.values(S.pos).map((p) => (typeof p === "object" ? p?.m?.id : null)),
-  ]);
+  ];
+  const wanted = new TextMap(ids.map((id) => [id ?? "", true]));
   const taken: CatalogItem[] = [];
   const types = {
     film: { group: null as string | null, seen: "", n: 0, recent: [] as CatalogItem[] },

@@ -7,6 +7,9 @@ export type ItemType = "live" | "film" | "serie";
  */
 export type ItemId = string;
 
+/** Finds the items of a catalogue by their ids, or by another text. */
+export type ItemMap = Pick<ReadonlyMap<string, CatalogItem>, "get" | "has" | "size">;
+
 /** How a playlist channel offers its past: see `cuInfo`. */
 export interface CatchupInfo {
   /** "default", "append", "shift", "fs" (Flussonic) or "xc" (the path of Xtream panels). */

@@ -1,4 +1,4 @@
-import type { CatalogIndex, CatalogItem, ItemId, ItemType, Source } from "./catalog";
+import type { CatalogIndex, CatalogItem, ItemId, ItemMap, ItemType, Source } from "./catalog";
 import type { Programme } from "./guide";
 import type { HostResponse } from "./host";
 import type { PlayItem, ResumePoint, TrackChoice } from "./playback";
@@ -88,7 +88,7 @@ export interface ShellSlice {
   readonly cur: CatalogItem | null;
   readonly prevCh: CatalogItem | null;
   readonly tab: TabId;
-  readonly byId: ReadonlyMap<ItemId, CatalogItem>;
+  readonly byId: ItemMap;
   readonly epCtx: EpisodeContext | null;
   readonly safe: boolean;
   /** The main video element. */

@@ -5,9 +5,10 @@ import { kidsContent } from "../../js/lib/kids";
 import { isAdultName, isSep, qualityRank } from "../../js/lib/names";
 import { itemKey as keyOf, sourceId } from "../../js/lib/sources";
 import { finish } from "../../js/lib/steps";
+import { TextMap } from "../../js/lib/textmap";
 import { inTurns } from "../../js/slices";
 import { opt, S, saveCh, saveNow } from "../../js/store";
-import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
+import type { CatalogItem, ItemMap, ItemType, Source } from "../../js/types/catalog";
 import type { Change } from "../../js/types/changes";
 import type { GuideMaps } from "../../js/types/guide";
 import type { PortableKey } from "../../js/types/sync";
@@ -32,13 +33,13 @@ export interface TvIndex extends ByType<CatalogItem[]> {
   /** What sources, lock and children's mode let through, also what the user hid or a better version replaces. */
   full: CatalogItem[];
   /** The whole catalogue, whatever the lock says. */
-  byId: Map<ItemId, CatalogItem>;
+  byId: ItemMap;
   /** Films by address, their other versions too. */
-  byUrl: Map<string, CatalogItem>;
-  /** Ids of `all` and of the versions behind them. */
-  vis: Set<ItemId>;
+  byUrl: ItemMap;
+  /** `all` and the versions behind them, by their ids. */
+  vis: ItemMap;
   /** What stands in the lists for such a version, by its id. */
-  front: Map<ItemId, CatalogItem>;
+  front: ItemMap;
   /** The first channels of each comparable name: what one has on is asked of the others. */
   named: Map<string, CatalogItem[]>;
   groupsAll: ByType<Category[]>;
@@ -74,7 +75,7 @@ export const D: TvIndex = {
   full: [],
   byId: new Map(),
   byUrl: new Map(),
-  vis: new Set(),
+  vis: new Map(),
   front: new Map(),
   named: new Map(),
   groupsAll: byType(() => []),
@@ -220,7 +221,7 @@ interface Sifted {
 function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generator<void, Sifted> {
   const visible = gate(sources);
   const keys = new Set(S.tvHidK);
-  const byId: Sifted["byId"] = new Map();
+  const byId = new TextMap<CatalogItem>();
   const full: CatalogItem[] = [];
   const items = byType((): CatalogItem[] => []);
   let n = 0;
@@ -272,9 +273,9 @@ function addName(named: TvIndex["named"], c: CatalogItem): void {
 
 /** The lists as the user arranged them. All are new: who kept one sees that something changed. */
 function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void, Lists> {
-  const vis = new Set<ItemId>(hidden.map((c) => c.id));
-  const byUrl: TvIndex["byUrl"] = new Map();
-  const front: TvIndex["front"] = new Map();
+  const vis = new TextMap<CatalogItem>(hidden.map((c) => [c.id, c]));
+  const byUrl = new TextMap<CatalogItem>();
+  const front = new TextMap<CatalogItem>();
   const named: TvIndex["named"] = new Map();
   const shown = byType((): CatalogItem[] => []);
   const groupsAll = byType((type) => orderGroups(groups[type].map((g) => ({ ...g, items: [...g.items] }))));
@@ -286,11 +287,11 @@ function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void
     shown[type] = items[type].filter((c) => !closed.size || !closed.has(groupOf(c)));
     for (const c of shown[type]) {
       if (++n % STEP === 0) yield;
-      vis.add(c.id);
+      vis.set(c.id, c);
       if (type === "live") addName(named, c);
       if (type === "live" && hidden.length) for (const other of c._dups ?? []) front.set(other.id, c);
       for (const other of c._alts ?? []) {
-        vis.add(other.id);
+        vis.set(other.id, other);
         front.set(other.id, c);
       }
       if (type !== "film") continue;

@@ -1,5 +1,5 @@
 import { lookUp } from "../../js/lib/lookup";
-import { normName, prepMatch, type Title } from "../../js/lib/names";
+import { normName, normOnce, prepMatch, type Title } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
 import { finish } from "../../js/lib/steps";
@@ -21,7 +21,7 @@ const TYPO_MAX = 400;
 const ORIGINAL = 50;
 
 const title = (c: CatalogItem): Title => {
-  c._nn ??= normName(c.name);
+  c._nn ??= normOnce(c.name);
   c._m ??= { n: c._nn };
   return c._m as Title;
 };

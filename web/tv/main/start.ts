@@ -6,6 +6,7 @@ import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf"
 import { NOTE_KEY, RESUMES, type ResumeNote } from "../../js/lib/snapshot";
 import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
+import { nextTurn } from "../../js/slices";
 import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
 import { sleep } from "../../js/util";
@@ -167,6 +168,7 @@ async function wholeCatalogue(): Promise<void> {
   await loading(() => D.loadFull?.() ?? D.fullP);
   D.quick = false;
   if (current()?.id === "home") await whenIdle(600);
+  await nextTurn();
   // The index stands already: only the screens are behind.
   C.changed();
   add("full", performance.now() - from);
@@ -181,6 +183,7 @@ async function prepareScreens(): Promise<void> {
     await guarded(`écran ${id}`, async () => {
       const page = await getPage(id);
       page.el.classList.add("prep");
+      await nextTurn();
       redraw(page);
       await sleep(400);
       page.el.classList.remove("prep");

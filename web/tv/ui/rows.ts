@@ -111,9 +111,9 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
 
   /** Shows these rows. What looks as before stays as it is, and the selection stays on its row and card. */
   set(rows: readonly R[]): void {
-    this.arrange(rows);
+    const moved = this.arrange(rows);
     this.fillNear();
-    this.draw(true);
+    this.draw(true, moved);
     void nextPicture().then(() => this.fillAll());
   }
 
@@ -124,9 +124,11 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     await this.fillAll(1);
   }
 
-  private arrange(rows: readonly R[]): void {
+  /** True when a row has another place than before. */
+  private arrange(rows: readonly R[]): boolean {
     note("rangées dessinées");
-    const before = new Map(this.lines.map((line) => [line.row.id, line]));
+    const old = this.lines;
+    const before = new Map(old.map((line) => [line.row.id, line]));
     const id = this.lines[this.r]?.row.id;
     this.lines = rows
       .filter((row) => row.items.length)
@@ -134,6 +136,8 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     const same = this.lines.findIndex(({ row }) => row.id === id);
     this.r = same < 0 ? Math.max(0, Math.min(this.r, this.lines.length - 1)) : same;
     this.place();
+    // Rows that stand where they stood are measured when they grow: to ask the page now would have it laid out twice.
+    return old.length !== this.lines.length || this.lines.some((line, k) => line !== old[k]);
   }
 
   /** Selects the first row, without telling `move`. */
@@ -222,11 +226,12 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     }
   }
 
-  draw(instant = false): void {
+  draw(instant = false, moved = instant): void {
     const { lines, inner } = this;
     const line = lines[this.r];
-    if (instant || (line?.cards.length && !line.step)) {
-      this.measure();
+    const fresh = !!line?.cards.length && !line.step;
+    if (moved || fresh) this.measure();
+    if (instant || fresh) {
       for (const each of lines) mark(each, each === line, instant);
     } else {
       if (this.last && this.last !== line) mark(this.last, false, false);

@@ -110,6 +110,7 @@ export interface Loaded extends GuideParseResult {
 /** Installs the guides of a run. `complete` is false when some are missing or cut short. */
 export async function loadEPGs(guides: Loaded[], complete: boolean): Promise<void> {
   setEpg(await merge(guides, complete));
+  await breathe();
   await epgCoverage(guides);
 }
 

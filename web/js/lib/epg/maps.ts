@@ -56,7 +56,7 @@ export function* mergeGuides(
 }
 
 /** Programmes that a page takes or gives in a few milliseconds. */
-const PART = 4000;
+const PART = 2500;
 
 /** The channels of a guide, a few at a time: whatever crosses to a worker or back at once is copied at once. */
 export function* inParts(E: GuideMaps["E"]): Generator<GuideMaps["E"], void, void> {

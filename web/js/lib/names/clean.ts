@@ -1,4 +1,5 @@
 import type { CatalogItem } from "../../types/catalog";
+import { TextMap } from "../textmap";
 
 /** What providers put where a name belongs. */
 export type Text = string | number | null | undefined;
@@ -8,16 +9,17 @@ const PARTS = 16;
 
 /** Remembers the answers of `work`, in parts. A full part starts again from nothing. */
 export function remember<T>(max: number, work: (text: string) => T): (text: Text) => T {
-  const parts = Array.from({ length: PARTS }, () => new Map<string, T>());
+  const parts = Array.from({ length: PARTS }, () => new TextMap<T>());
   return (input) => {
     const text = String(input ?? "");
     const { length } = text;
     const sign = length + 3 * text.charCodeAt(length - 1) + 7 * text.charCodeAt(length >> 1);
-    const known = parts[sign % PARTS || 0]!;
+    const part = sign % PARTS || 0;
+    let known = parts[part]!;
     let answer = known.get(text);
     if (answer === undefined) {
       answer = work(text);
-      if (known.size >= max / PARTS) known.clear();
+      if (known.size >= max / PARTS) known = parts[part] = new TextMap();
       known.set(text, answer);
     }
     return answer;
@@ -125,15 +127,15 @@ const words = (name: string, noise: RegExp): string =>
     .trim();
 
 /** The name to compare: lower case, no accents, tags, brackets or punctuation. */
-export const normName = remember(
-  250_000,
-  (name) =>
-    words(name, NOISE) ||
-    plain(name)
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, " ")
-      .trim(),
-);
+export const normOnce = (name: string): string =>
+  words(name, NOISE) ||
+  plain(name)
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, " ")
+    .trim();
+
+/** The same, remembered. */
+export const normName = remember(250_000, normOnce);
 
 /** True when `left`, what a name leaves to compare, says nothing because the name is in another script. */
 const unsaid = (name: string, left: string): boolean =>
