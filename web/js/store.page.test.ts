@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { breathe } from "./slices";
 import type { CatalogItem } from "./types/catalog";
 import type { Appx } from "./types/host";
 
@@ -293,6 +294,19 @@ test("hidden items rest packed, and each change of them is kept", async () => {
   expect(next.hidK).toEqual(S.hidK);
   expect(next.hidAt).toEqual(S.hidAt);
   expect(next.pd.p1!.hidK).toHaveLength(250);
+});
+
+test("a writing in turns never undoes a later one", async () => {
+  const { S, saveInTurns, saveNow } = (await open()).store;
+  let writing = true;
+  const done = saveInTurns().finally(() => (writing = false));
+  for (let i = 0; writing; i++) {
+    S.fav = [`x${i}`];
+    saveNow();
+    await breathe();
+  }
+  await done;
+  expect(stored().fav).toEqual(S.fav);
 });
 
 test("without room the caches go first, then the user is told once", async () => {

@@ -12,7 +12,16 @@ export {
   type State,
 } from "./store/options";
 export { mine } from "./store/page";
-export { encPw, resetOptions, save, saveNow, setOpt, setOpts, takeHostOptions } from "./store/persist";
+export {
+  encPw,
+  resetOptions,
+  save,
+  saveInTurns,
+  saveNow,
+  setOpt,
+  setOpts,
+  takeHostOptions,
+} from "./store/persist";
 export {
   addHist,
   addStat,

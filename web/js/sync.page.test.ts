@@ -2,7 +2,8 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
 import { readDoc } from "./lib/syncdoc";
-import { opt, S, setOpt } from "./store";
+import { breathe } from "./slices";
+import { opt, S, setOpt, setPos } from "./store";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
@@ -135,6 +136,27 @@ test("a channel watched elsewhere is offered here, and one that was shown again 
   await sync(account);
   await vi.waitFor(() => expect(texts(".toast").join()).toContain("Regardée sur un autre appareil : Une"));
   expect([S.ch.map((c) => c.id), ctx.trashCount()]).toEqual([["x1", "x2"], 0]);
+});
+
+test("what is done here while a run takes in the account's news stays", async () => {
+  await sync(account);
+  account.change({ pos: { "http://film": { t: 60, d: 90, at: Date.now() } } });
+  // Each step takes long, and is followed by a turn of the page.
+  let now = performance.now();
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 20));
+  let running = true;
+  const run = sync(account).finally(() => (running = false));
+  const watched = ["http://film"];
+  while (running) {
+    watched.push(`http://film/${watched.length}`);
+    setPos(watched.at(-1)!, 60, 90);
+    await breathe();
+  }
+  clock.mockRestore();
+  expect((await run).changed).toBe(true);
+  expect(Object.keys(S.pos).sort()).toEqual(watched.sort());
+  await sync(account);
+  expect(Object.keys(account.doc.data["p0"]!.pos!).sort()).toEqual(watched);
 });
 
 test("a run by the clock waits until the keys have rested", async () => {

@@ -1,6 +1,7 @@
 import { tell } from "../changes";
 import type { Bag } from "../lib/bag";
 import { packList, packMap, packState } from "../lib/packkeys";
+import { nextTurn } from "../slices";
 import { writeState } from "./copy";
 import { tellFull } from "./db";
 import {
@@ -36,22 +37,33 @@ const CACHES = [
 /** The form in which a password or key rests: wrapped, when the host can and the user wants it. */
 export const encPw = (p: string): string => (opt("encrypt") ? wrap(p) : p);
 
-const packed = new WeakMap<object, { keys: string[]; values: unknown[]; form: unknown }>();
+interface Packed {
+  keys: string[];
+  values: unknown[];
+  form: unknown;
+}
+const packed = new WeakMap<object, Packed>();
 
 /** Packing tens of thousands of keys takes long, and a playing film saves every few seconds. */
 const remember = (pack: (v: unknown) => unknown) => (v: unknown) => {
   if (typeof v !== "object" || !v) return v;
-  const map = v as Bag;
-  const keys = Array.isArray(v) ? [] : Object.keys(v);
-  const values = Array.isArray(v) ? v : keys.map((k) => map[k]);
   const held = packed.get(v);
-  if (held && same(held.values, values) && same(held.keys, keys)) return held.form;
+  if (held && isSame(v as Bag, held)) return held.form;
   const form = pack(v);
-  if (form !== v) packed.set(v, { keys, values: values.slice(), form });
+  const keys = Array.isArray(v) ? [] : Object.keys(v);
+  if (form !== v) packed.set(v, { keys, values: Object.values(v), form });
   return form;
 };
 
-const same = (a: unknown[], b: unknown[]): boolean => a.length === b.length && a.every((x, i) => x === b[i]);
+function isSame(v: Bag | unknown[], { keys, values }: Packed): boolean {
+  if (Array.isArray(v)) return v.length === values.length && v.every((x, i) => x === values[i]);
+  let n = 0;
+  for (const k in v) {
+    if (k !== keys[n] || v[k] !== values[n]) return false;
+    n++;
+  }
+  return n === keys.length;
+}
 
 const PACKERS = { list: remember(packList), map: remember(packMap) };
 
@@ -68,13 +80,44 @@ export function resting(secret: (clear: string) => string): Bag {
   return out;
 }
 
-function write(): void {
+/** The state as text, by field, with the number of this look at it. */
+interface Look {
+  n: number;
+  fields: Map<string, string>;
+}
+let looks = 0;
+let written = 0;
+
+function look(): Look {
   const fields = new Map<string, string>();
   for (const [k, v] of Object.entries(resting(encPw))) {
     const text = JSON.stringify(v);
     if (text !== undefined) fields.set(k, text);
   }
+  return { n: ++looks, fields };
+}
+
+function write({ n, fields }: Look): void {
+  // A later look was written meanwhile.
+  if (n < written) return;
   writeState(fields);
+  written = n;
+}
+
+/** Writes the state in turns: what is done until it settles may be for the next time. */
+export async function saveInTurns(): Promise<void> {
+  try {
+    for (const records of [S, ...Object.values(S.pd)]) {
+      // What this makes is remembered, and most of the work.
+      packState<object>(records, PACKERS);
+      await nextTurn();
+    }
+    const now = look();
+    await nextTurn();
+    if (mine()) write(now);
+  } catch {
+    saveNow();
+  }
 }
 
 /** Writes the state at once. False when there is no room for it, even without the caches. */
@@ -93,7 +136,7 @@ export function saveNow(): boolean {
   for (const makeRoom of steps) {
     try {
       makeRoom();
-      write();
+      write(look());
       return true;
     } catch (e) {
       failure = e;
@@ -118,7 +161,7 @@ export function save(): void {
     waiting = true;
     const now = () => {
       waiting = false;
-      saveNow();
+      void saveInTurns();
     };
     if ("requestIdleCallback" in globalThis) requestIdleCallback(now, { timeout: 3000 });
     else setTimeout(now);

@@ -2,9 +2,10 @@ import { hear, tell } from "../changes";
 import { alike } from "../lib/bag";
 import { cacheApply, cacheLocal, cacheMerge } from "../lib/sharecache";
 import { keepSnap } from "../lib/snaps";
+import { finish } from "../lib/steps";
 import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
 import { lacksShared } from "../lib/syncshared";
-import { breathe, inTurns } from "../slices";
+import { breathe, inTurns, nextTurn } from "../slices";
 import {
   boot,
   gestureAt,
@@ -15,7 +16,7 @@ import {
   posChanged,
   S,
   save,
-  saveNow,
+  saveInTurns,
   setOpt,
   setOpts,
 } from "../store";
@@ -32,7 +33,8 @@ import { binned, isReady, ready, stand, view } from "./shelf";
 
 /*
  * One run: the document is read, this device takes what is new in it, and writes it again when it lacks something that
- * was done here. Between two waits everything is done in one go, so that no gesture falls in between.
+ * was done here. What takes long is worked out in turns, and anew when something was done meanwhile. The records are
+ * changed in one go, so that no gesture falls in between.
  */
 
 export type Shell = ShellSlice & CatalogSlice & Pick<PlaySlice, "play"> & Account.Shell;
@@ -71,24 +73,34 @@ const standing = (): Records.Standing => Records.standing(S, last());
 
 let stamped: Moment | undefined;
 
-/** Dates what was done here since the last time, by all profiles or by one. */
-function stamp(only?: string): void {
-  // Everything here is about to be replaced by what the account holds.
-  if (opt("syncPull") || isNow(stamped)) return;
-  const before = Records.allMarks(S);
-  setLast(Records.stamp(S, last(), view(), gestureAt(), only));
+/** Saves when the marks aren't what they were. */
+function saveMarks(before: readonly unknown[]): void {
   if (Records.allMarks(S).some((mark, i) => mark !== before[i])) save();
-  if (!only) stamped = moment();
 }
 
-/** The same, and the page has its turn between two profiles: each may have tens of thousands of marks. */
+/** Dates what was done here since the last time, and answers how the device stands then. */
+function stamp(): Moment {
+  const here = moment();
+  // Everything here is about to be replaced by what the account holds.
+  if (opt("syncPull") || isSame(stamped, here)) return here;
+  const before = Records.allMarks(S);
+  setLast(Records.stamp(S, last(), view(), gestureAt()));
+  saveMarks(before);
+  stamped = moment();
+  return stamped;
+}
+
+/** The same, and the page has its turns in between: each profile may have tens of thousands of marks. */
 async function stampAll(): Promise<void> {
   await ready();
-  for (const id of isNow(stamped) ? [] : Records.held(S)) {
-    await breathe();
+  if (isSame(stamped, moment())) return;
+  const before = Records.allMarks(S);
+  const task = Records.stamping(S, view, gestureAt);
+  while (isAlive() && !opt("syncPull") && !task.next().done) {
+    await nextTurn();
     await ready();
-    if (isAlive()) stamp(id);
   }
+  saveMarks(before);
   if (isAlive()) stamp();
 }
 
@@ -122,14 +134,20 @@ function offerResume({ id, at, n }: HistoryEntry): void {
 }
 const RECENT = 12 * 3_600_000;
 
-/** Brings this device to what the document, in the ids used here, and its own records say together. */
-export function applyMerged(file: Profiles): void {
+function taking(file: Profiles): ReturnType<typeof Records.taking> {
   const how = {
     refused: opt("syncNo"),
     histMax: opt("histMax"),
     applyGren: () => void shell.applyGren(),
   };
-  const taken = Records.take(S, last(), file, view(), how, gestureAt());
+  return Records.taking(S, last(), file, view(), how, gestureAt());
+}
+
+/** Brings this device to what the document, in the ids used here, and its own records say together. */
+export const applyMerged = (file: Profiles): void => place(finish(taking(file)));
+
+function place(take: () => Records.Taken): void {
+  const taken = take();
   posChanged();
   setLast(taken.last);
   const back = taken.restore.length ? binned(taken.restore) : [];
@@ -146,6 +164,23 @@ export function applyMerged(file: Profiles): void {
 let telling = false;
 /** Whether the change that is being told came from other devices. */
 export const isTelling = (): boolean => telling;
+
+/** From so many tries on, gestures wait: somebody may make one after the other. */
+const TRIES = 3;
+
+/** The same with a profile of the account's document, in turns. What is done here meanwhile isn't lost. */
+async function takeIn(file: Profiles, id: string): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    await nextTurn();
+    await ready();
+    if (!isAlive()) return;
+    const before = stamp();
+    const task = taking(localizeDoc(Records.part(file, id)));
+    const take = tries < TRIES ? await inTurns(task) : finish(task);
+    if (!isAlive()) return;
+    if (isReady() && isSame(before, moment())) return place(take);
+  }
+}
 
 /** Tells what differs from `before`. True when anything but dates does. */
 function tellNews(before: Records.Standing): boolean {
@@ -174,8 +209,8 @@ interface Moment {
 }
 const rules = () => [view().rev, opt("syncNo"), opt("histMax")];
 const moment = (): Moment => ({ as: standing(), by: rules() });
-const isNow = (then?: Moment): boolean =>
-  !!then && rules().every((rule, i) => rule === then.by[i]) && !Records.differing(then.as, standing()).length;
+const isSame = (then: Moment | undefined, now: Moment): boolean =>
+  !!then && now.by.every((rule, i) => rule === then.by[i]) && !Records.differing(then.as, now.as).length;
 
 /** The next runs compare everything anew. */
 export const forgetPlaces = (): void => places.clear();
@@ -216,24 +251,18 @@ export const localizeDoc: SyncEngine["localizeDoc"] = (doc) => Records.localizeD
 
 export const snapshot = (): Profiles => Records.local(S, last(), view());
 
-/** Goes through profiles, and lets the page have its turn between two of them. */
-async function inTurn(ids: readonly string[], act: (id: string) => void): Promise<void> {
-  for (const id of ids) {
-    await breathe();
-    await ready();
-    if (!isAlive()) return;
-    stamp();
-    act(id);
-  }
-}
-
 /** What this device would write of the profiles; nothing when the document has it all. */
 async function lacking({ accepted }: Known, now: number): Promise<Profiles | undefined> {
   let out: Profiles = accepted ?? { profiles: [], data: {} };
-  await inTurn(Records.held(S), (id) => {
+  for (const id of Records.held(S)) {
+    await nextTurn();
+    await ready();
+    if (!isAlive()) return;
+    stamp();
     const file = accepted && localizeDoc(Records.part(accepted, id));
     out = Records.written(S, last(), view(), out, file, now, id);
-  });
+  }
+  await nextTurn();
   if (!accepted || lacks(accepted, out)) return out;
 }
 
@@ -253,12 +282,13 @@ async function exchange(place: SyncTransport): Promise<SyncOutcome> {
   // What the account is to decide would reach the folder as new.
   if (!isAlive() || !S.ch.length || (pull && !account)) return NOTHING;
   if (accepted && accepted.at !== opt("syncAt")) void setOpt("syncAt", accepted.at);
-  stamp();
-  const before = standing();
+  const before = stamp();
+  let changed = false;
   // Quiet is what nothing happened to, here or there, since both said the same.
-  if (accepted && (pull || !isNow(known.agreed)))
-    await inTurn(Object.keys(accepted.data), (id) => applyMerged(localizeDoc(Records.part(accepted, id))));
-  let changed = tellNews(before);
+  if (accepted && (pull || !isSame(known.agreed, before))) {
+    for (const id in accepted.data) await takeIn(accepted, id);
+    changed = tellNews(before.as);
+  }
 
   let { shared, devs, seen } = doc;
   let news = !accepted;
@@ -281,15 +311,15 @@ async function exchange(place: SyncTransport): Promise<SyncOutcome> {
   await breathe();
   await ready();
   if (!isAlive() || !S.ch.length) return NOTHING;
-  stamp();
+  // What is done from here on is for the next run.
+  const agreed = stamp();
   const now = gestureAt();
   const cache = cacheMerge(doc.cache, cacheLocal(S, now), now);
   if (cacheApply(S, cache)) save();
   news ||= !alike(cache, cacheMerge(doc.cache, null, now));
   const reps = reports(doc, now);
-  // What is done from here on is for the next run.
-  const agreed = moment();
-  const own = accepted && isNow(known.agreed) ? undefined : await lacking(known, now);
+  const own = accepted && isSame(known.agreed, agreed) ? undefined : await lacking(known, now);
+  if (!isAlive()) return NOTHING;
   if (!own) known.agreed = agreed;
   if (!own && !news) return { ok: true, changed };
 
@@ -305,9 +335,9 @@ async function exchange(place: SyncTransport): Promise<SyncOutcome> {
   // Packing changes the records that it is given.
   const copy = Object.fromEntries(Object.entries(data).map(([id, d]) => [id, { ...d }]));
   const text = await inTurns(writing({ ...next, data: copy }, now));
-  await breathe();
   // After a new start, what is told now would get another date.
-  saveNow();
+  await saveInTurns();
+  if (!isAlive()) return NOTHING;
   if (!(await inTime(place.write(text)))) throw new Error("écriture refusée");
   Records.wrote(S, profiles);
   save();

@@ -1,4 +1,5 @@
 import { alike, bare, same, sameSet } from "../lib/bag";
+import { finish } from "../lib/steps";
 import {
   applyLists,
   applyRen,
@@ -32,9 +33,9 @@ import {
 } from "../lib/synckeys";
 import { adds, entryText, isForgotten, layProfiles, mergeAll, mergeNames } from "../lib/syncmerge";
 import { isNew, type Memo } from "../lib/whennew";
-import type { ItemId } from "../types/catalog";
+import type { FavList, ItemId } from "../types/catalog";
 import type { HistoryEntry, ResumePoint } from "../types/playback";
-import type { FeatureState, ParkedProfile, Profile, ProfileRecords } from "../types/state";
+import type { FeatureState, ListItems, ParkedProfile, Profile, ProfileRecords } from "../types/state";
 import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
 
 /** How many recent channels a PC or phone tells the others. */
@@ -95,7 +96,7 @@ function marksOf(S: PcRecords, type: string, name: string, view: PcView): string
 }
 
 /** Brings the items of a profile's records to their present ids. */
-function refresh(r: ParkedProfile, idx: KeyIndex): void {
+function refresh(_S: PcRecords, r: ParkedProfile, { idx }: PcView): void {
   const { fav, favAt, favDel, histDel, lists, hist } = r;
   const pos = bare<ResumePoint>();
   for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
@@ -123,53 +124,79 @@ function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number):
   Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, r.hidAt || r.shwAt ? now : FOUND));
 }
 
-function stampLists(r: ParkedProfile, idx: KeyIndex, now: number): void {
+function stampLists(_S: PcRecords, r: ParkedProfile, { idx }: PcView, now: number): void {
   r.lists = regainLists(r.lists ?? [], idx, r.li);
   const { lm, li } =
     r.lm || r.li ? reconcileLists(r.lists, idx, r.lm, r.li, now) : foundLists(r.lists, idx, now);
   Object.assign(r, { lm, li: flagLists(li, idx) });
 }
 
-const [idsOf, hidesOf, listsOf]: [Memo, Memo, Memo] = [new WeakMap(), new WeakMap(), new WeakMap()];
+/**
+ * A piece of the stamping. It is done when there is something new: a profile has tens of thousands of marks. `on` gives
+ * all that it depends on, and `done` what that was the last time.
+ */
+interface Piece {
+  done: Memo;
+  on(S: PcRecords, id: string, r: ParkedProfile, view: PcView): unknown[];
+  work(S: PcRecords, r: ParkedProfile, view: PcView, now: number): void;
+}
 
-/** Does a part of the stamping when there is something new: a profile has tens of thousands of marks. */
-function whenNew(memo: Memo, r: object, on: () => readonly unknown[], work: () => void): void {
-  if (!isNew(memo, r, on())) return;
-  work();
-  memo.set(r, on());
+const IDS: Piece = { done: new WeakMap(), work: refresh, on: (_S, id, _r, { rev }) => [rev, id] };
+const HIDDEN: Piece = {
+  done: new WeakMap(),
+  work: stampHidden,
+  on: ({ grenK }, id, { hidK, hg, hidAt, shwAt }, { rev }) => [
+    rev,
+    id,
+    grenK,
+    hidK,
+    hidK?.length,
+    hg,
+    hg?.length,
+    hidAt,
+    shwAt,
+  ],
+};
+const LISTS: Piece = {
+  done: new WeakMap(),
+  work: stampLists,
+  on: (_S, _id, { lm, li, lists = [] }, { rev }) => [
+    rev,
+    lm,
+    li,
+    ...lists.flatMap((l) => [l.id, l.name, l.ids, l.ids?.length]),
+  ],
+};
+
+/** Notes that a piece has nothing to find as the records are now. */
+const pass = ({ done, on }: Piece, S: PcRecords, id: string, r: ParkedProfile, view: PcView): unknown =>
+  done.set(r, on(S, id, r, view));
+
+/**
+ * The long part of a stamping, with a stop after each piece. Each is whole by itself: what is done in between is found
+ * by the next stamping. `view` and `now` are asked anew for each.
+ */
+export function* stamping(S: PcRecords, view: () => PcView, now: () => number): Generator<void, void> {
+  for (const [id, r] of records(S)) {
+    for (const piece of [IDS, HIDDEN, LISTS]) {
+      if (isNew(piece.done, r, piece.on(S, id, r, view()))) {
+        piece.work(S, r, view(), now());
+        pass(piece, S, id, r, view());
+      }
+      yield;
+    }
+  }
 }
 
 /**
  * Dates what was done on this device since the last time. To be called after a gesture, after the catalogue changed and
  * before waiting for the account, so that everything has its own date and not that of the answer; and again right
- * before `take`. The first time there is much to do: profile by profile then.
+ * before `take`. Where there may be much to do, `stamping` comes first.
  */
-export function stamp(
-  S: PcRecords,
-  last: LastChannel,
-  view: PcView,
-  now = Date.now(),
-  only?: string,
-): LastChannel {
-  const { idx, rev } = view;
-  for (const [id, r] of records(S)) {
-    if (only && id !== only) continue;
-    whenNew(
-      idsOf,
-      r,
-      () => [rev, id],
-      () => refresh(r, idx),
-    );
-    const hides = () => [rev, id, S.grenK, r.hidK, r.hidK?.length, r.hg, r.hg?.length, r.hidAt, r.shwAt];
-    whenNew(hidesOf, r, hides, () => stampHidden(S, r, view, now));
-    const lists = () => [
-      rev,
-      r.lm,
-      r.li,
-      ...(r.lists ?? []).flatMap((l) => [l.id, l.name, l.ids, l.ids?.length]),
-    ];
-    whenNew(listsOf, r, lists, () => stampLists(r, idx, now));
-  }
+export function stamp(S: PcRecords, last: LastChannel, view: PcView, now = Date.now()): LastChannel {
+  const { idx } = view;
+  const [here, at] = [() => view, () => now];
+  finish(stamping(S, here, at));
   S.ren = regainRen(presentNames(S.ren, idx), idx, S.renAt);
   S.renAt = flagRen(reconcileRen(S.ren, idx, S.renAt, S.renAt ? now : FOUND), idx);
   const agreed = bare(S.profK);
@@ -317,49 +344,84 @@ export interface Taken {
   restore: string[];
 }
 
+/** A profile's records as they are to be here. */
+interface Arrival {
+  id: string;
+  d: ProfileData;
+  li: ListItems;
+  /** Missing when the file knows of no gestures in lists. */
+  lists?: FavList[];
+}
+
 /**
- * Changes the records to what they and the account's file (in the ids used here) say together. A file with some of its
- * profiles' records changes only these.
+ * Works out what the records and the account's file (in the ids used here) say together. A file with some of its
+ * profiles' records changes only these. It stops now and then, and changes nothing: that does the function that it
+ * ends with, to be called while the records stand as they stood at the beginning.
  */
-export function take(
+export function* taking(
   S: PcRecords,
   last: LastChannel,
   file: Profiles,
   view: PcView,
-  { refused = {}, histMax, applyGren }: Taking,
+  how: Taking,
   now = Date.now(),
-): Taken {
+): Generator<void, () => Taken> {
   const { idx } = view;
   const mine = local(S, last, view, Object.keys(file.data));
   const news = Object.entries(file.data).filter(([id, d]) => adds(d, mine.data[id] ?? {}));
+  yield;
   const merged = mergeAll(mine, { profiles: file.profiles, data: Object.fromEntries(news) }, now);
-  if (!refused.ren) {
-    S.renAt = flagRen(mergeNames(S.renAt, merged.data, "renK"), idx);
-    S.ren = applyRen(S.ren, idx, S.renAt);
-    const grenK = mergeNames(S.grenK, merged.data, "grenK");
-    if (!same(grenK, S.grenK ?? {})) {
-      S.grenK = grenK;
-      applyGren();
-      // Two categories may have one name now: what was hidden of them is known by its marks alone.
-      for (const [, r] of records(S)) if (r.hidAt) takeHidden(S, r, r, view);
-    }
-  }
-  takeProfiles(S, merged.profiles, file.profiles);
-
-  const out: Taken = { last, restore: [] };
-  for (const [id] of news) {
+  yield;
+  const arrivals = news.map(([id]): Arrival => {
     const d = settle(merged.data[id]!, idx);
+    const li = flagLists(d.li, idx);
+    return { id, d, li, ...(d.lm && { lists: applyLists(d.lm, li, idx) }) };
+  });
+  yield;
+  return () => {
+    takeNames(S, merged, view, how);
+    takeProfiles(S, merged.profiles, file.profiles);
+    return takeRecords(S, last, arrivals, view, how);
+  };
+}
+
+/** Does all of it at once. */
+export const take = (...from: Parameters<typeof taking>): Taken => finish(taking(...from))();
+
+function takeNames(S: PcRecords, { data }: Profiles, view: PcView, { refused, applyGren }: Taking): void {
+  if (refused?.ren) return;
+  S.renAt = flagRen(mergeNames(S.renAt, data, "renK"), view.idx);
+  S.ren = applyRen(S.ren, view.idx, S.renAt);
+  const grenK = mergeNames(S.grenK, data, "grenK");
+  if (same(grenK, S.grenK ?? {})) return;
+  S.grenK = grenK;
+  applyGren();
+  // Two categories may have one name now: what was hidden of them is known by its marks alone.
+  for (const [id, r] of records(S)) if (r.hidAt) takeHidden(S, id, r, r, view);
+}
+
+function takeRecords(
+  S: PcRecords,
+  last: LastChannel,
+  arrivals: readonly Arrival[],
+  view: PcView,
+  { refused = {}, histMax }: Taking,
+): Taken {
+  const out: Taken = { last, restore: [] };
+  for (const { id, d, li, lists } of arrivals) {
     const active = id === S.prof;
     const no = active ? refused : {};
     if (!active) S.pd = { ...S.pd, [id]: { hist: [], lastId: null, ...S.pd[id] } };
     const r: ParkedProfile = active ? S : S.pd[id]!;
+    pass(IDS, S, id, r, view);
     if (!no.fav) {
       const { fav, favAt, favDel, lm = {} } = d;
-      const li = flagLists(d.li, idx);
-      Object.assign(r, { fav, favAt, favDel, lm, li, lists: d.lm ? applyLists(lm, li, idx) : d.lists });
+      Object.assign(r, { fav, favAt, favDel, lm, li, lists: lists ?? d.lists });
+      // The lists are what these say.
+      if (lists) pass(LISTS, S, id, r, view);
     }
     if (!no.pos) Object.assign(r, { pos: d.pos, posDel: d.posDel });
-    takeHidden(S, r, d, view);
+    takeHidden(S, id, r, d, view);
     if (active)
       for (const mark of view.trash)
         if (r.shwAt?.[mark] && !isHidden(mark, r.hidAt, r.shwAt)) out.restore.push(mark);
@@ -389,7 +451,7 @@ export function wrote(S: PcRecords, profiles: readonly Profile[]): void {
   S.profK = agreed;
 }
 
-function takeHidden(S: PcRecords, r: ParkedProfile, d: Partial<HideMarks>, view: PcView): void {
+function takeHidden(S: PcRecords, id: string, r: ParkedProfile, d: Partial<HideMarks>, view: PcView): void {
   const { hidAt = {}, shwAt = {} } = d;
   const groups = new Set<string>();
   const items: string[] = [];
@@ -403,6 +465,8 @@ function takeHidden(S: PcRecords, r: ParkedProfile, d: Partial<HideMarks>, view:
   Object.assign(r, { hidAt, shwAt, hg: [...groups] });
   // The same list as long as it holds the same keys: what is worked out from it stays.
   if (!sameSet(items, r.hidK)) r.hidK = items;
+  // What is hidden now is what the marks say.
+  pass(HIDDEN, S, id, r, view);
 }
 
 function takeHist(
