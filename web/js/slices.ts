@@ -1,4 +1,5 @@
 import { tidySoon } from "./lib/tidy";
+import { type Trace, traceOf } from "./lib/trace";
 import { sleep } from "./util";
 
 /** Work on the whole catalogue stops this often for the user, ms. */
@@ -89,10 +90,6 @@ export interface UpToDate<A extends readonly unknown[], T> {
   settled(): Promise<void>;
 }
 
-/** A result must not keep a whole catalogue alive that was replaced long ago. */
-const weak = (x: unknown): unknown => (typeof x === "object" && x ? new WeakRef(x) : x);
-const strong = (x: unknown): unknown => (x instanceof WeakRef ? (x.deref() ?? x) : x);
-
 /**
  * Keeps the result of `work` in step with what it is made from, compared by identity. It answers at once: with that
  * result when the work is short or done, else with the last one, or nothing, while the new one is made in turns. Then
@@ -102,12 +99,11 @@ export function upToDate<A extends readonly unknown[], T>(
   work: (...from: A) => Generator<void, T>,
   ready: (now: T, before: T | undefined) => void,
 ): UpToDate<A, T> {
-  let made: { from: readonly unknown[]; value: T } | undefined;
+  let made: { isFrom: Trace; value: T } | undefined;
   let making: A | undefined;
   let job = Promise.resolve();
-  const same = (a: readonly unknown[] | undefined, b: A) => !!a && a.every((x, i) => strong(x) === b[i]);
   const finish = (from: A, value: T) => {
-    made = { from: from.map(weak), value };
+    made = { isFrom: traceOf(...from), value };
     making = undefined;
   };
 
@@ -128,8 +124,8 @@ export function upToDate<A extends readonly unknown[], T>(
   }
 
   function ask(...from: A): T | undefined {
-    if (same(made?.from, from)) making = undefined;
-    else if (!same(making, from)) {
+    if (made?.isFrom(...from)) making = undefined;
+    else if (!making?.every((x, i) => x === from[i])) {
       making = from;
       const task = work(...from);
       let step = task.next();

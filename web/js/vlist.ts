@@ -37,18 +37,21 @@ interface Measures {
   origin: number;
 }
 
-/** Measures the items with invisible probes. Nothing when there is no height, as in a hidden list. */
-function measure(el: HTMLElement, above: Element, o: ListOptions): Measures | undefined {
+/**
+ * Measures the items with invisible probes. Nothing when there is no height, as in a hidden list. What it answers lasts
+ * longer than the items, and holds none of them.
+ */
+function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions): Measures | undefined {
   const z = pageZoom();
   el.style.removeProperty("--vrh");
   const style = getComputedStyle(el);
-  const cols = o.grid ? style.gridTemplateColumns.split(" ").length : 1;
-  const gap = (o.grid && Number.parseFloat(style.rowGap)) || 0;
+  const cols = grid ? style.gridTemplateColumns.split(" ").length : 1;
+  const gap = (grid && Number.parseFloat(style.rowGap)) || 0;
 
-  const rows = Array.from({ length: o.grid ? 2 * cols : 2 }, () => o.probe);
+  const rows = Array.from({ length: grid ? 2 * cols : 2 }, () => probe);
   const sep = html`<div class="csep vprobe">X</div>`;
-  const count = o.grid ? rows.length : 4;
-  insert(above, "afterend", html`${rows}${!o.grid && [sep, o.probe]}`);
+  const count = grid ? rows.length : 4;
+  insert(above, "afterend", html`${rows}${!grid && [sep, probe]}`);
   const probes: HTMLElement[] = [];
   for (let p = above.nextElementSibling; probes.length < count; p = p!.nextElementSibling)
     probes.push(p as HTMLElement);
@@ -59,14 +62,14 @@ function measure(el: HTMLElement, above: Element, o: ListOptions): Measures | un
 
   const tops = probes.map((p) => p.getBoundingClientRect().top / z);
   const origin = tops[0]! - el.getBoundingClientRect().top / z + el.scrollTop;
-  const step = o.grid ? tops[cols]! - tops[0]! || rowH + gap : tops[1]! - tops[0]!;
+  const step = grid ? tops[cols]! - tops[0]! || rowH + gap : tops[1]! - tops[0]!;
   // What a separator adds between two rows: its margins may merge with theirs.
-  const sepStep = o.grid ? step : tops[3]! - tops[1]! - step;
+  const sepStep = grid ? step : tops[3]! - tops[1]! - step;
   for (const p of probes) p.remove();
 
   if (!rowH || step <= 0 || sepStep <= 0) return;
   const geometry = ({ n, isSep }: ListItems) =>
-    o.grid ? { n, cols, rowStep: step } : { n, off: listOffsets(n, isSep, step, sepStep) };
+    grid ? { n, cols, rowStep: step } : { n, off: listOffsets(n, isSep, step, sepStep) };
   return { geometry, rowH, gap, origin };
 }
 

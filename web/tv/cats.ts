@@ -1,5 +1,6 @@
 import { tell } from "../js/changes";
 import { normName } from "../js/lib/names";
+import { traceOf } from "../js/lib/trace";
 import { gestureAt } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
 import { count } from "../js/util";
@@ -175,13 +176,12 @@ export async function manageCats(type: ItemType): Promise<void> {
 
 // Single items
 
-let counted = { full: D.full, keys: S.tvHidK, n: 0 };
+let counted = { isOf: traceOf(D.full, S.tvHidK), n: 0 };
 
 /** Hidden items that the enabled sources have. */
 export function hiddenItemCount(): number {
-  const { full } = D;
-  const { tvHidK: keys } = S;
-  if (counted.full !== full || counted.keys !== keys) counted = { full, keys, n: hiddenItems().length };
+  const of = [D.full, S.tvHidK];
+  if (!counted.isOf(...of)) counted = { isOf: traceOf(...of), n: hiddenItems().length };
   return counted.n;
 }
 

@@ -1,5 +1,6 @@
 import type { AlphabetMessage } from "../alpha.worker";
 import { cleanOnce } from "../lib/names";
+import { traceOf } from "../lib/trace";
 import { inSlices } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -94,11 +95,12 @@ async function askWorker(items: readonly CatalogItem[]): Promise<Uint32Array> {
   return places;
 }
 
-let asked: { of?: CatalogItem[]; clean?: boolean } = {};
+/** The catalogue that was learnt last, and whether under clean names. */
+let isLearnt = traceOf(null);
 
 /** Learns the catalogue when it is another one than the last time, or shown under other names. */
 export function followNames(): void {
-  if (asked.of !== S.ch || asked.clean !== opt("cleanNames")) void learnNames();
+  if (!isLearnt(S.ch, opt("cleanNames"))) void learnNames();
 }
 
 /** Learns the catalogue as it is now. A newer call takes the place of one under way. */
@@ -107,7 +109,7 @@ export async function learnNames(): Promise<void> {
   worker?.terminate();
   const items = S.ch;
   const clean = opt("cleanNames");
-  asked = { of: items, clean };
+  isLearnt = traceOf(items, clean);
   if (items.length < FEW) return;
   const found = await askWorker(items).catch(() => null);
   if (!found) return;

@@ -85,13 +85,17 @@ let madeFor = -1;
 /** The names of the list that was searched last. */
 let lowered: { of?: CatalogItem[]; names: string[] } = { names: [] };
 
+/** Lets go of the lists of a catalogue that has changed since. */
+export function forgetOld(): void {
+  if (madeFor === told("catalogue")) return;
+  made.clear();
+  lowered = { names: [] };
+  madeFor = told("catalogue");
+}
+
 /** The items of the current tab and category, in order. The same list until something changes: don't write to it. */
 function base(): CatalogItem[] {
-  if (madeFor !== told("catalogue")) {
-    made.clear();
-    lowered = { names: [] };
-  }
-  madeFor = told("catalogue");
+  forgetOld();
   followNames();
   const filter = quickFilter();
   const who = [S.prof, later.kids?.(), later.lockActive?.()];

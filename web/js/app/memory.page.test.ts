@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { desktop, item, reset, show } from "../../../test/desktop";
 import { open as openGrid } from "../grid";
@@ -13,26 +13,40 @@ import { guideMaps, holdGuide } from "./epg";
 
 beforeAll(desktop);
 
-/** A catalogue and a guide that everything has looked at which goes through them. */
-async function used(): Promise<WeakRef<object>[]> {
+/** As a provider sends it again, every few hours. */
+const catalogue = () => [
+  ...Array.from({ length: 400 }, (_, i) => item(`x${i}`, `Chaîne ${i}`, { tvg: `t${i}` })),
+  ...Array.from({ length: 20 }, (_, i) =>
+    item(`v${i}`, `Film ${i}`, { type: "film", url: `http://tv/${i}` }),
+  ),
+];
+
+/** A catalogue and a guide that everything has looked at which goes through them, and last the tab `tab`. */
+async function used(tab: string): Promise<WeakRef<object>[]> {
   const hour = 3_600_000;
-  const channels = Array.from({ length: 60 }, (_, i) => item(`x${i}`, `Chaîne ${i}`, { tvg: `t${i}` }));
+  const ch = catalogue();
   const on = () => [{ t: "Journal", s: Date.now() - hour, e: Date.now() + hour }];
-  holdGuide({ E: Object.fromEntries(channels.map((c) => [c.tvg, on()])), N: {}, I: {} });
-  reset({ ch: channels });
+  holdGuide({ E: Object.fromEntries(ch.map((c) => [c.tvg, on()])), N: {}, I: {} });
+  reset({ ch, pos: { "http://tv/3": { t: 600, d: 6000, at: Date.now() } } });
   await openGrid();
   $<HTMLDialogElement>("#dGrid")!.close();
   show(S.ch, { q: "chaîne" });
   show(S.ch, { q: "" });
   openPalette("chaîne 5");
+  $<HTMLDialogElement>("#dPal")!.close();
   await inTurns(guideWant(S.ch, S.epgMap));
-  return [S.ch, S.ch[7]!, guideMaps().E, guideMaps().E["t7"]!].map((part) => new WeakRef(part));
+  show(S.ch, { tab: "home" });
+  await vi.waitFor(() => expect($(".home-row")).not.toBeNull());
+  for (const each of ["film", "live"]) show(S.ch, { tab: each });
+  $("#chs .c[data-id]")!.focus();
+  show(S.ch, { tab });
+  return [S.ch, S.ch[7]!, S.ch[407]!, guideMaps().E, guideMaps().E["t7"]!].map((part) => new WeakRef(part));
 }
 
-test("a catalogue and a guide that were replaced leave, whatever was open meanwhile", async () => {
-  const old = await used();
+test.each(["live", "home"])("what was replaced leaves, whatever was open before the tab %s", async (tab) => {
+  const old = await used(tab);
   holdGuide({ E: {}, N: {}, I: {} });
-  reset({ ch: [item("y", "Autre")] });
+  show(catalogue());
   await expect
     .poll(async () => {
       await cdp().send("HeapProfiler.collectGarbage" as never);

@@ -15,7 +15,7 @@ import { nowOf, subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
 import { type Drawing, ICONS, itemHTML, markWatched, progress, separates, spoken, tallest } from "./item";
-import { list, quickFilter, setFilter } from "./list";
+import { forgetOld, list, quickFilter, setFilter } from "./list";
 import { sortMenu } from "./menus/sort";
 import { catSheet } from "./sheet";
 import { isLive, name, SORTL, SORTS, st } from "./state";
@@ -205,6 +205,16 @@ export function renderChs(): void {
   fill(el, top);
 }
 
+/** While other screens are shown, the list holds nothing of a catalogue that was replaced. */
+export function leaveRows(): void {
+  forgetOld();
+  const [first] = st.curList;
+  if (!first || st.byId.get(first.id) === first) return;
+  st.curList = [];
+  windowed = undefined;
+  rest = undefined;
+}
+
 /** Favourites that are still to come have the page to themselves, unless something plays. */
 function markEmpty(): void {
   const empty = !st.curList.length && st.tab === "fav" && !curUrl() && !globalThis.__andPlaying;
@@ -276,7 +286,7 @@ export function revealItem(c: CatalogItem): void {
 }
 
 /** The item that had the focus last, in the list of that moment. */
-let last: { id: ItemId; list: readonly CatalogItem[] } | undefined;
+let last: { id: ItemId; list: WeakRef<readonly CatalogItem[]> } | undefined;
 
 /** Who has the focus when its row is gone: the item itself, the one that took its place, or the first in view. */
 function heir(lost: HTMLElement): HTMLElement | null | undefined {
@@ -284,7 +294,8 @@ function heir(lost: HTMLElement): HTMLElement | null | undefined {
   if (id === undefined) return;
   wholeList();
   const { curList } = st;
-  const at = last?.id === id && last.list !== curList ? last.list.findIndex((c) => c.id === id) : -1;
+  const before = last?.id === id && last.list.deref();
+  const at = before && before !== curList ? before.findIndex((c) => c.id === id) : -1;
   const next = at < 0 ? undefined : (curList.slice(at).find((c) => !separates(c)) ?? curList.at(-1));
   return rowOf(id) ?? (next && rowOf(next.id)) ?? inView();
 }
@@ -385,7 +396,7 @@ export function init(): void {
   setHeir(el, heir);
   el.addEventListener("focusin", (e) => {
     const id = (e.target as Element).closest<HTMLElement>("[data-id]")?.dataset["id"];
-    last = id === undefined ? undefined : { id, list: st.curList };
+    last = id === undefined ? undefined : { id, list: new WeakRef(st.curList) };
   });
   new ResizeObserver(() => {
     const now = Math.round(el.clientWidth);

@@ -16,7 +16,7 @@ import { epgStatus, guideOpen } from "./guide/window";
 import { list } from "./list";
 import { applyLook } from "./look";
 import { renderDown } from "./refresh";
-import { noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
+import { leaveRows, noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
 import { drawIdle, drawStage } from "./stage";
 import { listing } from "./tabs";
 import { renderTop } from "./topbar";
@@ -41,6 +41,7 @@ const VIEWS: readonly View[] = [
   { on: ["view", "catalogue", "profile"], shown: isList, draw: renderGroups },
   { on: ["ticks"], shown: isList, draw: markTicks },
   { on: LIST, shown: isList, draw: renderChs },
+  { on: ["catalogue"], shown: () => !isList(), draw: leaveRows },
   { on: ["sources"], shown: () => isList() && !S.ch.length, draw: renderChs },
   { on: ["look"], shown: isList, draw: remeasure },
   {

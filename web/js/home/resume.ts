@@ -1,4 +1,5 @@
 import { bareId, filmNumber, resumable as worthResuming } from "../lib/resume";
+import { type Trace, traceOf } from "../lib/trace";
 import type { WatchedEntry } from "../recs";
 import { getPos, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -34,14 +35,14 @@ const points = (): Point[] =>
 const seriesId = ({ m, sid }: ResumePoint): ItemId | undefined => m?.id ?? sid;
 const pathOf = (url: string): string => url.replace(/^\w+:\/\/[^/]+/, "");
 
-let known = { of: [] as unknown[], titles: new Map<string, CatalogItem>() };
+let known: { isOf: Trace; titles: ReadonlyMap<string, CatalogItem> } | undefined;
 
 /** The film or series that each resume point belongs to, by the point's address. */
 function begun(): ReadonlyMap<string, CatalogItem> {
   const { film, serie } = shell.ensureIdx();
   const all = points();
   const of = [film, serie, S.pos, all.length, all.at(-1)?.[0]];
-  if (of.every((x, i) => x === known.of[i])) return known.titles;
+  if (known?.isOf(...of)) return known.titles;
 
   const titles = new Map<string, CatalogItem>();
   const left = new Map(all);
@@ -71,7 +72,7 @@ function begun(): ReadonlyMap<string, CatalogItem> {
       if (url && (!titles.has(url) || pathOf(url) === pathOf(c.url!))) titles.set(url, c);
     }
   }
-  known = { of, titles };
+  known = { isOf: traceOf(...of), titles };
   return titles;
 }
 

@@ -5,6 +5,7 @@ import { read } from "../../../test/read";
 import { tell } from "../../js/changes";
 import type { CatalogItem } from "../../js/types/catalog";
 import { $, draw, html } from "../../js/util";
+import { hiddenItemCount } from "../cats";
 import { C } from "../ctx";
 import { D, reindex, S, setOpt, toggleFav } from "../data";
 import { holdGuide } from "../data/epg/look";
@@ -188,6 +189,7 @@ test("a catalogue and a guide that were replaced leave, whatever screens have sh
     await getPage(id);
     go(id);
   }
+  hiddenItemCount();
   const old = [S.ch, D.live[3]!, D.film[0]!, D.E["c3"]!].map((part) => new WeakRef<object>(part));
   holdGuide({ E: {}, N: {}, I: {} });
   S.ch = [item("c99", "live"), item("f99", "film")];
