@@ -39,7 +39,10 @@ interface Measures {
   origin: number;
 }
 
-/** Measures the items with invisible probes. Nothing when there is no height, as in a hidden list. */
+/**
+ * Measures the items with invisible probes. Nothing when there is no height, as in a hidden list. What it answers lasts
+ * longer than the items, and holds none of them.
+ */
 function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions): Measures | undefined {
   const z = pageZoom();
   el.style.removeProperty("--vrh");

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { desktop, item, reset, show } from "../../../test/desktop";
 import { open as openGrid } from "../grid";
@@ -36,7 +36,8 @@ async function used(tab: string): Promise<WeakRef<object>[]> {
   openPalette("chaîne 5");
   $<HTMLDialogElement>("#dPal")!.close();
   await inTurns(guideWant(S.ch, S.epgMap));
-  later.resumeList!();
+  show(S.ch, { tab: "home" });
+  await vi.waitFor(() => expect($(".home-row")).not.toBeNull());
   for (const each of ["film", "live"]) show(S.ch, { tab: each });
   $("#chs .c[data-id]")!.focus();
   show(S.ch, { tab });

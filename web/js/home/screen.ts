@@ -27,7 +27,7 @@ import { shell } from "./shell";
 /* The home of the PC and phone face: what to watch now. */
 
 let page: HTMLElement;
-let sight: Sight;
+let sight: Sight | undefined;
 let hero: Hero | undefined;
 let shown: Row[] = [];
 let edit: (Edit & { chosen: Set<ItemId> }) | undefined;
@@ -65,7 +65,7 @@ function arrange(): void {
   hero = undefined;
 }
 
-const holds = ({ id, cards }: Row): boolean => stillGood(id, cards, sight.offer);
+const holds = ({ id, cards }: Row): boolean => stillGood(id, cards, sight!.offer);
 
 function render(): void {
   if (S.ch.length) {
@@ -102,6 +102,13 @@ function whenCalm(): void {
     remember();
     void prepare(shown.flatMap((row) => row.cards.map(({ c }) => c)).filter(isTitle));
   }, CALM_AFTER);
+}
+
+/** A home that was left holds nothing of a catalogue that is replaced meanwhile. */
+function leave(): void {
+  clearTimeout(timer);
+  sight = undefined;
+  shown = [];
 }
 
 // Taking cards out
@@ -142,8 +149,9 @@ const offered = new Set<ItemId>();
 
 /** Opens the sheet of a title that the user hasn't thought of. There he may ask for another one. */
 function surprise(): void {
-  const { film, serie, top } = sight.news;
-  const c = nextSurprise(sight.recs, [...top, ...film.items, ...serie.items], offered);
+  const { news, recs } = (sight ??= look());
+  const { film, serie, top } = news;
+  const c = nextSurprise(recs, [...top, ...film.items, ...serie.items], offered);
   if (!c) return shell.toast(NO_SURPRISE, "warn");
   setSup(surprise);
   shell.openDet?.(c);
@@ -231,6 +239,7 @@ function open(at: HTMLElement): void {
   at.addEventListener("keydown", onKey);
   setTimeout(giveUp, PATIENCE);
   hear("view", () => shell.tab !== "home" && arrange());
+  hear("catalogue", () => shell.tab !== "home" && leave());
   hear("playing", arrange);
   hear("option", (name) => /^home(?:Hide|Show|Eve)$/.test(name) && arrange());
 }
