@@ -121,6 +121,25 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
   }
 });
 
+test.each([
+  ["goes on", 60, 5],
+  ["is over", 3, 3],
+])("after the machine has slept a recording %s, and says what is missing", async (how, length, missing) => {
+  await start({ id: how, url: channel("nap"), name: how, ms: length * 60_000 });
+  await grown(how, 1_000_000);
+  const now = Date.now.bind(Date);
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 5 * 60_000);
+  await provider.cut("nap");
+  if (length > 5) {
+    await grown(how, 2_500_000);
+    await host.call("rec:stop", how);
+  }
+  await ended(how);
+  clock.mockRestore();
+  const msg = `« ${how} » : il manque environ ${missing} min d'image et de son.`;
+  expect(told).toContainEqual(["rec:warn", { msg }]);
+});
+
 describe.concurrent("recordings that have nothing to do with each other", () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
     const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });

@@ -112,12 +112,15 @@ export function* xmltv(channels: number, programmes: number, options: GuideOptio
   yield* document(list, Math.ceil(programmes / channels), programmes, options);
 }
 
+/** Real guides end at about a gigabyte, and leave many channels of the largest accounts without programmes. */
+const MOST = 2_000_000;
+
 /** The guide of an account: a week for each of its stations. */
 export function* accountGuide(of: Stock, options: GuideOptions = {}): Generator<string> {
   yield* document(
     [...of.stations()].filter((s) => !absent(s)),
     200,
-    Number.POSITIVE_INFINITY,
+    MOST,
     options,
   );
 }
@@ -143,7 +146,8 @@ function* document(
     const wrap = s.id % 19 === 4 ? (t: string) => `<![CDATA[${t}]]>` : xml;
     let n = 0;
     for (const p of since(s, from)) {
-      if (n++ === each || total++ === most) break;
+      if (n++ === each || total === most) break;
+      total++;
       const stop = open ? "" : ` stop="${stamp(p.e + shift * 60_000)}"`;
       out +=
         `  <programme start="${stamp(p.s + shift * 60_000)}"${stop} channel="${channel}">\n` +

@@ -84,7 +84,7 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
   await page.evaluate(() => __vyn.player.seek(100));
   await expect.poll(at, PATIENT).toBeGreaterThan(100);
   await page.keyboard.press("Escape");
-  await page.waitForSelector("#idle");
+  await page.waitForSelector("body.det #det");
   await page.reload();
   await page.waitForSelector("#chs .c[data-id]");
   await open(`v${ffmpeg ? samples.multi : samples.mp4}`);

@@ -53,8 +53,8 @@ test("three presses after the first account, and the lists are of the chosen cou
 test("the next start shows the last screen at once, and it stays what it is", async () => {
   const screen = () =>
     page.$$eval("#view #pg-home h3", (rows) => rows.map((el) => el.textContent).join(" | "));
-  // The guide has come, and is kept.
-  await expect.poll(screen).toContain(" | ");
+  // What is new is known, and the guide has come and is kept.
+  await expect.poll(screen).toContain(" | Nouveaux films");
   const kept = (name: string) =>
     new Promise<number>((done) => {
       const open = indexedDB.open(name);

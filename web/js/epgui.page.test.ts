@@ -165,6 +165,16 @@ it("reminds once of what begins soon, and forgets it ten minutes after its start
   expect(look(0)).toEqual([1, 1]);
 });
 
+it("reminds who comes back to the page in time", () => {
+  const page = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  toggleReminder(c, NOW + 4 * 60_000 - HOUR, "La nuit");
+  checkReminders();
+  expect($("#toasts .bell")).toBeNull();
+  page.mockRestore();
+  document.dispatchEvent(new Event("visibilitychange"));
+  expect(texts("#toasts .bell")).toEqual(["La nuit sur Une à 22:04Regarder"]);
+});
+
 it("takes starts within a minute for the same programme, and none that has passed", () => {
   toggleReminder(c, NOW, "La nuit");
   toggleReminder(c, NOW + 60_000, "Suite");

@@ -70,6 +70,12 @@ const row = (id: string): void => {
 const key = (k: string) =>
   document.body.dispatchEvent(new KeyboardEvent("keydown", { key: k, bubbles: true }));
 
+const recording = (name: string) =>
+  play({
+    ...item("r1", `${name} 2026-05-12 19h00`, { type: "film", group: "Enregistrements" }),
+    url: `${location.origin}/rec?f=1.ts`,
+  });
+
 const WAYS: Record<string, (t: Titles) => unknown> = {
   "its row": ({ live }) => row(live.id),
   "its sheet": ({ film }) => {
@@ -119,11 +125,8 @@ const WAYS: Record<string, (t: Titles) => unknown> = {
     ctx.setEpCtx({ series: serie, list: [{ ...serie, id: "e1", url: "http://tv/series/u/p/1.mkv" }], i: 0 });
     ctx.playEp();
   },
-  "a recording": ({ live }) =>
-    play({
-      ...item("r1", `${live.name} 2026-05-12 19h00`, { type: "film", group: "Enregistrements" }),
-      url: `${location.origin}/rec?f=1.ts`,
-    }),
+  "a recording": ({ live }) => recording(live.name),
+  "a planned recording": ({ live }) => recording(`${live.name} - Le match`),
   "a phone": ({ live }) => host.command(`play:${live.id}`),
   "a notice": ({ live }) => host.notify(`play:${live.id}`),
   "another device": ({ live }) => host.open({ url: live.url!, live: true, name: live.name }),

@@ -119,7 +119,7 @@ export class Home extends Page {
     this.away = "";
     const before = rows.rs;
     const seen = alone ? [] : before.slice(rows.r, rows.r + 2).map(({ id }) => id);
-    const holds = ({ id, items }: HomeRow) => stillGood(id, items, this.sight.offer);
+    const holds = ({ id, items, early }: HomeRow) => !early && stillGood(id, items, this.sight.offer);
     return settle(before, now, new Set(seen), holds);
   }
 

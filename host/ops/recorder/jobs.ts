@@ -56,6 +56,9 @@ const ROOM = 300_000_000;
 const LEAD = 8000;
 const FILM = /^\.(mp4|m4v|mkv|webm|avi|mov|mpe?g|ts|flv|wmv)$/i;
 
+/** Grows by the time that the machine sleeps: only the clock on the wall goes on then. */
+const slept = (): number => Date.now() - performance.now();
+
 export interface JobsOptions {
   host: Host;
   library: Library;
@@ -168,6 +171,7 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     { lost = 0, accepted = true, met = (_why?: unknown) => {} } = {},
   ) {
     const job: Job = { begun, tape, lost, accepted, stop: new AbortController(), ended: Promise.resolve() };
+    const before = slept();
     running.set(begun.id, job);
     job.ended = (async () => {
       const source = sourceOf(job);
@@ -176,6 +180,9 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
       await tape.close().catch(() => {});
       const end: End = job.stop.signal.reason ?? "over";
       if (end === "closed") return;
+      // It may have woken long after the recording's end.
+      const late = Math.max(0, Date.now() - begun.until);
+      job.lost += Math.max(0, slept() - before - late);
       await finish(job, end, done);
       freed();
     })().catch((e) => host.log(`Enregistrement : ${e.message}`));

@@ -76,18 +76,19 @@ function subject(c: CatalogItem): CatalogItem {
   return (c.replay && byId.get(c.id.slice(0, c.id.lastIndexOf("@")))) || c;
 }
 
-/** Letters and figures of a name. Files of recordings end with their date. */
-const plain = (text: string): string =>
-  text
-    .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, "")
-    .replace(/[^\p{L}\p{N}]+/gu, "")
-    .toLowerCase();
+const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
+
+/** What a file of the recorder may be called after. It ends with its date, and its programme may stand before that. */
+function calledAfter(file: string): Set<string> {
+  const parts = file.replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, "").split(" - ");
+  return new Set(parts.map((_, i) => letters(parts.slice(0, i + 1).join())).filter(Boolean));
+}
 
 /** The same for what the catalogue doesn't hold, such as a recording: all that is known of it is its name. */
 function shutByName(c: CatalogItem): boolean {
-  const called = plain(c.name);
+  const called = calledAfter(c.name);
   const among = (test: (x: CatalogItem) => boolean) =>
-    !!called && S.ch.some((x) => test(x) && plain(name(x)) === called);
+    S.ch.some((x) => test(x) && called.has(letters(name(x))));
   if (kids()) return !kidsContent(c) && !among((x) => !hiddenByLock(x));
   return lockActive() && among(hiddenByLock);
 }

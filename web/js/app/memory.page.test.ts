@@ -7,7 +7,6 @@ import { open as openPalette } from "../palette";
 import { inTurns } from "../slices";
 import { S } from "../store";
 import { $ } from "../util";
-import { later } from "./ctx";
 import { guideMaps, holdGuide } from "./epg";
 
 /* Lists of 370,000 entries and guides of a gigabyte are replaced several times an evening: there is no room for two. */

@@ -54,7 +54,11 @@ function fire(r: Reminder): void {
     const c = shell.byId.get(r.cid);
     if (c) void shell.play(c);
   };
-  toast(body, "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
+  const say = () => toast(body, "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
+  if (!document.hidden) return say();
+  // Its time would run out before anybody saw it.
+  const back = () => Date.now() <= shownAt(r) + LATE && !secret(r) && say();
+  document.addEventListener("visibilitychange", back, { once: true });
 }
 
 /** The channel is kept from the one who watches: he is told nothing of it, unless it opens in time. */

@@ -51,6 +51,8 @@ export interface Spot {
 
 export interface HomeRow extends RowSpec<Spot> {
   id: RowId;
+  /** Something stands there until better is known. */
+  early?: boolean | undefined;
 }
 
 /** What the rows of one drawing share. */
@@ -134,8 +136,9 @@ function fresh(type: "film" | "serie", { news, offer: { kids } }: Sight): Catalo
   const { items } = news[type];
   return items.length || kids ? items : first(D[type], MOST.news);
 }
-const freshTitle = (type: "film" | "serie", plain: string, { news, offer: { kids } }: Sight) =>
-  !kids && !news[type].items.length && plain;
+/** Nothing is new, or it isn't known yet: the first titles stand there. */
+const isPlain = (type: "film" | "serie", { news, offer: { kids } }: Sight): boolean =>
+  !kids && !news[type].items.length;
 
 /** Goes on in the version that was begun. */
 function goOn({ begun, c }: Spot): void {
@@ -162,6 +165,7 @@ interface Content {
   spots(now: Sight): readonly Spot[];
   /** In place of what the plan calls it. */
   title?(now: Sight): string | false | undefined;
+  early?(now: Sight): boolean;
   /** What OK and Menu do, where it isn't what they do with every such card. */
   ok?(spot: Spot, now: Sight): unknown;
   menu?(spot: Spot, now: Sight): unknown;
@@ -210,11 +214,13 @@ const ROWS: Record<RowId, Content> = {
   foryou: { spots: ({ recs }) => titles(recs.forYou) },
   newf: {
     spots: (now) => titles(fresh("film", now)),
-    title: (now) => (now.offer.kids ? "Films et dessins animés" : freshTitle("film", "Films", now)),
+    title: (now) => (now.offer.kids ? "Films et dessins animés" : isPlain("film", now) && "Films"),
+    early: (now) => isPlain("film", now),
   },
   news: {
     spots: (now) => titles(fresh("serie", now)),
-    title: (now) => (now.offer.kids ? "Séries pour les enfants" : freshTitle("serie", "Séries", now)),
+    title: (now) => (now.offer.kids ? "Séries pour les enfants" : isPlain("serie", now) && "Séries"),
+    early: (now) => isPlain("serie", now),
   },
   because2: because(1),
   mylist: { spots: myList },
@@ -250,6 +256,7 @@ export function rows(now: Sight): HomeRow[] {
     return {
       id,
       title: row.title?.(now) || t,
+      early: row.early?.(now),
       items: v,
       cls: `${posters ? "pr" : "lv"} ${id === "top10" ? id : ""}`,
       card,
