@@ -211,7 +211,7 @@ const bench: Bench = (add) =>
     await change(
       "d'ordre",
       [3, 4, 2, 1, 3].map((n) => `.pop [data-i="${n}"]`),
-      "#bSort",
+      "#lSort",
     );
 
     // Its names are made ready in quiet moments.
