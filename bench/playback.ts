@@ -41,29 +41,34 @@ async function zapping(provider: Provider, add: (row: Row) => void): Promise<voi
 const four = ({ account: { h, u, p }, samples }: Provider): string[] =>
   Array.from({ length: 4 }, (_, i) => `${h}/live/${u}/${p}/${samples.live}.ts?${i}`);
 
+/** The frames that several pictures had in 15 seconds, and those that nobody saw. */
+interface Frames {
+  total: number;
+  dropped: number;
+}
+
+const lost = (what: string, { total, dropped }: Frames): Row => ({
+  what,
+  value: (dropped / total) * 100,
+  unit: "",
+  limit: 1,
+  note: `${dropped} sur ${total} en 15 s`,
+});
+
 /** Four channels at once, as in the multiview. */
 async function sideBySide(provider: Provider, add: (row: Row) => void): Promise<void> {
   const urls = four(provider);
-  const { total, dropped } = await withSources((page) =>
+  const frames = await withSources((page) =>
     page.evaluate(async (urls) => {
       const from = "/bench/cells.ts";
-      return (await import(/* @vite-ignore */ from)).sideBySide(urls, 15) as Promise<{
-        total: number;
-        dropped: number;
-      }>;
+      return (await import(/* @vite-ignore */ from)).sideBySide(urls, 15) as Promise<Frames>;
     }, urls),
   );
-  add({
-    what: "4 chaînes côte à côte : images perdues sur 100",
-    value: (dropped / total) * 100,
-    unit: "",
-    limit: 1,
-    note: `${dropped} sur ${total} en 15 s`,
-  });
+  add(lost("4 chaînes côte à côte : images perdues sur 100", frames));
 }
 
 /** The frames that the pictures of the television's mosaic had and lost, once each of them moves, in so many ms. */
-async function mosaicFrames(ms: number): Promise<{ total: number; dropped: number }> {
+async function mosaicFrames(ms: number): Promise<Frames> {
   const videos = [...document.querySelectorAll<HTMLVideoElement>(".mosaic video")];
   const rest = (t: number) => new Promise((done) => setTimeout(done, t));
   while (videos.some((v) => v.currentTime < 1)) await rest(100);
@@ -85,14 +90,7 @@ async function onTelevision(provider: Provider, add: (row: Row) => void): Promis
       (url, i): MvItem => ({ id: `${i}`, name: `Chaîne ${i}`, url, alt: "", live: true, logo: "" }),
     );
     await page.evaluate((items) => globalThis.appx!.mvOpen!(items), items);
-    const { total, dropped } = await page.evaluate(mosaicFrames, 15_000);
-    add({
-      what: "… sur la télévision",
-      value: (dropped / total) * 100,
-      unit: "",
-      limit: 1,
-      note: `${dropped} sur ${total} en 15 s`,
-    });
+    add(lost("… sur la télévision", await page.evaluate(mosaicFrames, 15_000)));
   } finally {
     await device.close();
   }
