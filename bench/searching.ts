@@ -1,3 +1,4 @@
+import "../test/markup";
 import { list } from "../web/js/app/list";
 import { tabs } from "../web/js/app/lists";
 import { setCatalogue, st } from "../web/js/app/state";
