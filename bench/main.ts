@@ -1,4 +1,5 @@
-import { type Bench, kept, line, type Row } from "./table";
+import { spawnSync } from "node:child_process";
+import { type Bench, kept, line } from "./table";
 
 /*
  * The speed table. Each area is a file of its own; name some to run only these: `npm run bench -- guide player`.
@@ -19,17 +20,27 @@ const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
   sync: () => import("./sync"),
 };
 
-const wanted = process.argv.slice(2);
-const rows: Row[] = [];
-for (const [name, load] of Object.entries(AREAS)) {
-  if (wanted.length && !wanted.includes(name)) continue;
+/** Measures one area. Gives how many of its limits don't hold. */
+async function measure(name: string): Promise<number> {
   console.info(`\n${name}`);
-  const { default: bench } = await load();
+  const { default: bench } = await AREAS[name]!();
+  let over = 0;
   await bench((row) => {
-    rows.push(row);
+    if (!kept(row)) over++;
     console.info(line(row));
   });
+  return over;
 }
-const over = rows.filter((r) => !kept(r)).length;
-console.info(`\n${rows.length} mesures, ${over} hors limite`);
+
+const wanted = process.argv.slice(2);
+const [only] = wanted;
+if (only && wanted.length === 1) process.exit(await measure(only));
+
+// Each in a process of its own: what one leaves in memory would count for the next.
+let over = 0;
+for (const name of wanted.length ? wanted : Object.keys(AREAS))
+  over +=
+    spawnSync(process.execPath, [...process.execArgv, process.argv[1]!, name], { stdio: "inherit" }).status ??
+    1;
+console.info(`\n${over} hors limite`);
 process.exit(over ? 1 : 0);
