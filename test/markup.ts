@@ -7,5 +7,7 @@ import "../web/css/desktop.css";
  */
 const page = new DOMParser().parseFromString(markup, "text/html");
 for (const el of page.querySelectorAll("script, #boot")) el.remove();
+// The start screen hides these.
+for (const el of page.querySelectorAll("#top, #app")) el.removeAttribute("hidden");
 document.documentElement.lang = page.documentElement.lang;
 document.body.replaceChildren(...page.body.childNodes);

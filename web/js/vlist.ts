@@ -37,6 +37,8 @@ interface Measures {
   rowH: number;
   gap: number;
   origin: number;
+  /** Height of the visible part. */
+  view: number;
 }
 
 /**
@@ -67,12 +69,13 @@ function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions):
   const step = grid ? tops[cols]! - tops[0]! || rowH + gap : tops[1]! - tops[0]!;
   // What a separator adds between two rows: its margins may merge with theirs.
   const sepStep = grid ? step : tops[3]! - tops[1]! - step;
+  const view = el.clientHeight || 600;
   for (const p of probes) p.remove();
 
   if (!rowH || step <= 0 || sepStep <= 0) return;
   const geometry = ({ n, isSep }: ListItems) =>
     grid ? { n, cols, rowStep: step } : { n, off: listOffsets(n, isSep, step, sepStep) };
-  return { geometry, rowH, gap, origin };
+  return { geometry, rowH, gap, origin, view };
 }
 
 /**
@@ -85,13 +88,12 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
   const measures = above && measure(el, above, o);
   if (!measures || !below) return;
   const { geometry, rowH, gap, origin } = measures;
+  let { view } = measures;
   let items: ListItems = o;
   let g = geometry(o);
   let shown: Range = [0, 0];
   /** What is in the page of each shown item, as it was drawn. */
   let drawn: Markup[] = [];
-  /** Height of the visible part. */
-  let view = 600;
   /** How far the first shown item would stand from its computed place; the same at every scroll position. */
   let drift: number | undefined;
 

@@ -15,7 +15,7 @@ test("a learnt alphabet orders as the collator does, with names given since", as
   // Its place would be the old one, if it were looked up: the user's name is not.
   S.ren["x5"] = "Avant tout";
   const items = [...S.ch, item("new", "Milieu")];
-  const wanted = (sign: number) => [...items].sort((a, b) => sign * col.compare(name(a), name(b)));
+  const wanted = (sign: number) => [...items].sort((a, b) => sign * col().compare(name(a), name(b)));
   const ids = (list: CatalogItem[]) => list.map((c) => c.id).join(" ");
   expect(ids(byName(items))).toBe(ids(wanted(1)));
   expect(ids(byName(items, true))).toBe(ids(wanted(-1)));

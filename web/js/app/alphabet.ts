@@ -50,7 +50,8 @@ export function byName(items: readonly CatalogItem[], backwards = false): Catalo
 function fitIn(sorted: CatalogItem[], fresh: CatalogItem[], backwards: boolean): CatalogItem[] {
   const names = new Map(fresh.map((c) => [c, name(c)]));
   const sign = backwards ? -1 : 1;
-  const order = (a: string, b: string) => sign * col.compare(a, b);
+  const { compare } = col();
+  const order = (a: string, b: string) => sign * compare(a, b);
   fresh.sort((a, b) => order(names.get(a)!, names.get(b)!));
   if (!sorted.length) return fresh;
   const out: CatalogItem[] = [];
@@ -90,7 +91,7 @@ async function askWorker(items: readonly CatalogItem[]): Promise<Uint32Array> {
     post(names.join("\n"));
     names = [];
   });
-  const [places] = await Promise.all([answer, sent.then(() => post(col.resolvedOptions()))]);
+  const [places] = await Promise.all([answer, sent.then(() => post(col().resolvedOptions()))]);
   mine.terminate();
   return places;
 }

@@ -31,7 +31,7 @@ export function groups(): readonly Category[] {
     for (const c of pool()) if (!hiddenDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
     const names =
       S.gsort === "a"
-        ? [...counts.keys()].sort(col.compare)
+        ? [...counts.keys()].sort(col().compare)
         : new Set([...S.ord.filter((name) => counts.has(name)), ...counts.keys()]);
     list = Array.from(names, (name) => [name, counts.get(name)!]);
     known.tabs.set(st.tab, list);

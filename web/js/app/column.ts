@@ -106,7 +106,7 @@ const FIRST = 30;
 /** The same where none stood before: a start has more to do than that. */
 const FEW = 12;
 /** Rows of that rest that come with each of the next pictures. */
-const BLOCK = 60;
+const BLOCK = 30;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";

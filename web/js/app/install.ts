@@ -6,6 +6,7 @@ import { FEATURES } from "./features";
 import { screens } from "./screens";
 import { TABS } from "./tabs";
 import { drawPage } from "./views";
+import { layOut } from "./watch";
 
 /** One part that fails leaves the others at work. */
 function each(act: (feature: Feature<Ctx>) => void): void {
@@ -29,7 +30,10 @@ export function install(): void {
 }
 
 /** Draws the page for the first time. From then on it follows the changes. */
-export const firstPicture = (): Promise<void> => drawPage(screens(ctx));
+export function firstPicture(): Promise<void> {
+  layOut();
+  return drawPage(screens(ctx));
+}
 
 /** Starts what could wait for the first picture. */
 export const begin = (): void => each(({ start }) => start?.(ctx));

@@ -192,9 +192,13 @@ export function wholeList(): void {
 
 let noted: number | undefined;
 
-/** Notes where the list stands, before anything is drawn: afterwards the answer would cost a layout. */
+/**
+ * Notes where the list stands, before anything is drawn: afterwards the answer would cost a layout. So it would before
+ * the first picture.
+ */
 export function noteTop(): void {
-  noted = chs().scrollTop;
+  const el = chs();
+  noted = el.firstChild ? el.scrollTop : 0;
 }
 
 /** Draws the list of the current tab and category, where it stood. */
@@ -221,7 +225,16 @@ function markEmpty(): void {
   document.body.classList.toggle("lempty", empty);
 }
 
-function fill(el: HTMLElement, top: number): void {
+/**
+ * Measures the first list that comes while the page still says that it is coming. Its rows then have a turn of their
+ * own: the two together take long.
+ */
+export function measureRows(): void {
+  if (!st.curList.length && !gridMode() && list().length > WHOLE) fill(chs(), 0, skeleton());
+}
+
+/** Draws the list. Where something else is to stand in its place for now, it is only measured. */
+function fill(el: HTMLElement, top: number, instead?: Markup): void {
   const before = windowed;
   windowed = undefined;
   rest = undefined;
@@ -253,12 +266,16 @@ function fill(el: HTMLElement, top: number): void {
   el.className = grid ? "grid" : "";
   // The short list of a start has the long one in its place soon.
   if (probe && (items.length > WHOLE || boot.partial)) {
-    draw(el, html`${head}<div class="vsp" id="vtop" hidden></div><div class="vsp" id="vbot" hidden></div>`);
+    draw(
+      el,
+      html`${head}<div class="vsp" id="vtop" hidden></div>${instead}<div class="vsp" id="vbot" hidden></div>`,
+    );
     el.classList.add("virt");
     windowed = mount(el, { ...part, grid, probe });
     width = Math.round(el.clientWidth);
     sizes = sizesNow();
     shape = now;
+    if (instead) return;
     windowed?.scrollTo(top);
     if (windowed) return;
     el.classList.remove("virt");

@@ -6,7 +6,7 @@ import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { TextMap } from "../lib/textmap";
 import { log, warm } from "../player";
-import { inSlices } from "../slices";
+import { inSlices, nextPicture } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -32,6 +32,8 @@ import { warmSoon } from "./warm";
 import { hideBoot } from "./watch";
 
 const MINUTE = 60_000;
+/** The short list and a host that are silent for so long, ms, don't keep the user from the lists. */
+const PATIENCE = 3000;
 
 // The lists
 
@@ -71,28 +73,25 @@ function isQuick(): boolean {
 }
 
 /**
- * Puts the first list in place: the quick one when it is read first. What comes back then goes on to the whole
- * catalogue.
+ * Puts the first list in place: the quick one where it has all that is shown. What comes back then goes on to the whole
+ * catalogue, which costs the page more than the first picture: it is read after that.
  */
 async function firstList(): Promise<(() => Promise<void>) | undefined> {
   // What a source brings meanwhile waits: the stored lists would undo it.
   boot.partial = true;
-  // The database answers in order: the short list comes before the long one.
-  const quick = isQuick() ? (idbGet("chq") as Promise<List>) : undefined;
-  const full = readFull();
-  const first = quick && (await Promise.race([quick, full.then(() => undefined)]));
-  if (!Array.isArray(first) || !first.length) return void (await install(await full));
+  const goOn = async () => install(await readFull());
+  const first = isQuick() && (await Promise.race([idbGet("chq") as Promise<List>, sleep(PATIENCE)]));
+  if (!Array.isArray(first) || !first.length) return void (await goOn());
   applyGren(first);
   setCatalogue(first);
-  return async () => install(await full);
+  return goOn;
 }
 
 // First choices
 
 async function hostOptions(): Promise<void> {
   const answer = globalThis.appx?.cfgGet?.().catch(() => undefined);
-  // A host that is silent doesn't keep the user from the lists.
-  const config = answer && (await Promise.race([answer, sleep(3000)]));
+  const config = answer && (await Promise.race([answer, sleep(PATIENCE)]));
   if (config) takeHostOptions(config);
 }
 
@@ -199,6 +198,7 @@ export async function startApp(): Promise<void> {
   initRows(document.body);
   hideBoot();
   perf.add("start", Math.round(performance.now() - waited));
+  await nextPicture();
   begin();
 
   await goOn?.();

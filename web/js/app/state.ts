@@ -51,8 +51,11 @@ export const st = {
   durs: new Map<string, number>(),
 };
 
-/** Order of names in every list: French, "2" before "10", accents and punctuation aside. */
-export const col = new Intl.Collator("fr", { numeric: true, sensitivity: "base", ignorePunctuation: true });
+let order: Intl.Collator | undefined;
+
+/** Order of names in every list: French, "2" before "10", accents and punctuation aside. It takes long to make. */
+export const col = (): Intl.Collator =>
+  (order ??= new Intl.Collator("fr", { numeric: true, sensitivity: "base", ignorePunctuation: true }));
 
 export const SORTL = {
   o: "Ordre du fournisseur",

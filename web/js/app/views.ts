@@ -16,7 +16,7 @@ import { epgStatus, guideOpen } from "./guide/window";
 import { list } from "./list";
 import { applyLook } from "./look";
 import { renderDown } from "./refresh";
-import { leaveRows, noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
+import { leaveRows, measureRows, noteTop, refreshRows, remeasure, renderChs, warmRows } from "./rows";
 import { drawIdle, drawStage } from "./stage";
 import { listing } from "./tabs";
 import { renderTop } from "./topbar";
@@ -81,7 +81,7 @@ const isLong = (): boolean => S.ch.length > SHORT && isList();
 
 /** The lists of a long catalogue are worked out in turns of their own before they are drawn. */
 async function makeReady(): Promise<void> {
-  for (const make of [groups, list, warmRows, renderGroups]) {
+  for (const make of [groups, list, warmRows, measureRows, renderGroups]) {
     await breathe();
     make();
   }

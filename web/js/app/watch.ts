@@ -17,8 +17,14 @@ import { player, V } from "./video";
 
 /* What watches over the page from its first moment, whatever the start is waiting for. */
 
+/** Has the page laid out under the start screen. Before there is something to show, that would only take time. */
+export function layOut(): void {
+  for (const id of ["#top", "#app"]) $(id)!.hidden = false;
+}
+
 /** The application is there. A later call finds nothing to remove. */
 export function hideBoot(): void {
+  layOut();
   for (const host of [globalThis.appx, globalThis.VynAndroid]) {
     try {
       host?.booted?.();

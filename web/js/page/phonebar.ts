@@ -92,8 +92,10 @@ export function phoneBar(width: () => number): () => void {
     classList.toggle("fold", folded);
     if (!narrow && !folded) classList.remove("gsheet");
 
-    const measure = () =>
-      document.documentElement.style.setProperty("--toph", `${(top as HTMLElement).offsetHeight}px`);
+    const measure = () => {
+      const { offsetHeight } = top as HTMLElement;
+      if (offsetHeight) document.documentElement.style.setProperty("--toph", `${offsetHeight}px`);
+    };
     measure();
     if (watched === top || !globalThis.ResizeObserver) return;
     watched = top;

@@ -8,7 +8,7 @@ import { answer, lists, stop } from "./db";
 import { isLeaving, isOwner } from "./page";
 
 /*
- * The catalogue rests in blocks of some thousand items, each of one source: in one piece, hundreds of thousands of
+ * The catalogue rests in blocks of some hundred items, each of one source: in one piece, hundreds of thousands of
  * items would stop the page for a second. Under "ch" stands which blocks there are; older versions kept the items
  * themselves there.
  */
@@ -31,8 +31,8 @@ interface Shelf {
 }
 
 /** Items of a block. */
-const LEAST = 1000;
-const MOST = 2000;
+const LEAST = 500;
+const MOST = 1000;
 /** Blocks that are asked for while the page takes in another. */
 const AHEAD = 2;
 /** After so much writing the page goes on, ms. */

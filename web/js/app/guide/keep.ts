@@ -76,13 +76,15 @@ export function takeGuide(): Promise<void> {
   taking ??= loadStored()
     // Unreadable: the next run brings another one.
     .catch(bare)
-    .then((maps) => {
+    .then(async (maps) => {
       if (isEmpty() && guideMaps() === before && Object.keys(maps.E).length) {
         holdGuide(maps);
         forgetShorts();
       }
+      await breathe();
       // Versions of a channel lend each other logos even without a guide.
-      return epgLogos().then(() => tell("guide"));
+      await epgLogos();
+      tell("guide");
     });
   return taking;
 }
