@@ -32,7 +32,11 @@ async function scroll({ page, script }: App, screens: number): Promise<{ worst: 
   let [worst, rows] = [0, 0];
   for (let i = 0; i < screens; i++) {
     const ms = await script(() =>
-      list!.evaluate((el) => el.scrollBy({ top: el.clientHeight, behavior: "instant" })),
+      list!.evaluate(async (el) => {
+        el.scrollBy({ top: el.clientHeight, behavior: "instant" });
+        // Its event comes with the next picture, which a busy machine may draw late: two screens would count as one.
+        for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
+      }),
     );
     worst = Math.max(worst, ms);
     const drawn = await list!.evaluate((el, row) => {

@@ -1,6 +1,11 @@
 import type { Shell } from "./grid/view";
+import { whenIdle } from "./slices";
+import { sleep } from "./util";
 
-/* "Programme TV": the guide of all channels, one above the other. It is loaded when it is first opened. */
+/*
+ * "Programme TV": the guide of all channels, one above the other. It is loaded some time after the start: whoever opens
+ * it first would wait behind all pictures that are on their way.
+ */
 
 let shell: Shell;
 let view: typeof import("./grid/view") | undefined;
@@ -9,9 +14,16 @@ export function init(ctx: Shell): void {
   shell = ctx;
 }
 
+const load = async () => (view ??= await import("./grid/view"));
+
+export async function start(): Promise<void> {
+  await sleep(15_000);
+  await whenIdle(5000);
+  await load().catch(() => {});
+}
+
 export async function open(): Promise<void> {
-  view ??= await import("./grid/view");
-  view.open(shell);
+  (await load()).open(shell);
 }
 
 export const gridShown = (): boolean => !!view?.isOpen();

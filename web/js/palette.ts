@@ -285,15 +285,18 @@ export function init(ctx: Shell): void {
 
 // Ahead of the first search
 
-/** Makes the names of the whole catalogue ready, in moments in which the page has nothing to do. */
+/** Makes all names and programmes ready to be searched, in moments in which the page has nothing to do. */
 export async function warm(): Promise<void> {
   const { ch } = S;
   const form = forms();
   for (let i = 0; i < ch.length; ) {
     await whenIdle(2000);
     if (S.ch !== ch) return;
-    for (const end = performance.now() + TURN / 2; i < ch.length && performance.now() < end; i++)
-      prepMatch(form(ch[i]!));
+    for (const end = performance.now() + TURN / 2; i < ch.length && performance.now() < end; i++) {
+      const c = ch[i]!;
+      prepMatch(form(c));
+      if (shell.isLive(c)) shell.rawEpg(c);
+    }
   }
 }
 
@@ -303,6 +306,6 @@ export function start(): void {
     else void warm();
   };
   const again = debounce(calmly, 15_000);
-  hear("catalogue", again);
+  hear(["catalogue", "guide"], again);
   again();
 }

@@ -1,4 +1,5 @@
-import { html, type Markup } from "./util";
+import { afterPicture } from "./slices";
+import { $$, html, type Markup } from "./util";
 
 /** A picture that loads when it comes near. */
 export const picture = (src: string): Markup =>
@@ -7,6 +8,18 @@ export const picture = (src: string): Markup =>
 /** A poster with what lies on it. Without a picture it shows the title. */
 export const poster = (src: string, title: string, ...more: (Markup | false | null)[]): Markup =>
   html`<span class="po ${!src && "noimg"}">${src && picture(src)}<span translate="no" class="ini">${title}</span>${more}</span>`;
+
+const dropped: Element[] = [];
+
+/** Takes an element out of the page. Its pictures that are still to come would keep those in view waiting. */
+export function drop(el: Element): void {
+  el.remove();
+  if (dropped.push(el) > 1) return;
+  afterPicture(() => {
+    for (const gone of dropped.splice(0))
+      for (const img of $$<HTMLImageElement>("img", gone)) if (!img.complete) img.removeAttribute("src");
+  });
+}
 
 /** A picture that is there, and can be shown at once. */
 export async function loaded(src: string): Promise<HTMLImageElement | undefined> {

@@ -45,13 +45,22 @@ export const whenIdle = (ms: number): Promise<unknown> =>
     else setTimeout(done, 60);
   });
 
+let ends = 0;
+
+/** When the slice under way ends. Work that follows other work at once has what that left of its slice. */
+function sliceEnd(): number {
+  const now = performance.now();
+  if (now > ends) ends = now + SLICE;
+  return ends;
+}
+
 /** Goes through a long list in short slices. `each` may see the list change meanwhile. */
 export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): Promise<void> {
-  let end = performance.now() + SLICE;
+  let end = sliceEnd();
   for (let i = 0; i < list.length; i++) {
     if (i % 256 === 0 && performance.now() > end) {
       await nextTurn();
-      end = performance.now() + SLICE;
+      end = sliceEnd();
     }
     each(list[i]!);
   }
@@ -59,12 +68,12 @@ export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): 
 
 /** Does a task that stops by itself now and then in short slices, with a `rest` between them. */
 export async function inTurns<T>(task: Generator<void, T>, rest = nextTurn): Promise<T> {
-  let end = performance.now() + SLICE;
+  let end = sliceEnd();
   let step = task.next();
   while (!step.done) {
     if (performance.now() > end) {
       await rest();
-      end = performance.now() + SLICE;
+      end = sliceEnd();
     }
     step = task.next();
   }

@@ -1,6 +1,7 @@
 import "../css/base.css";
 import "../css/scroll.css";
 import { beforeEach, expect, test } from "vitest";
+import { drop } from "./poster";
 import { $, $$, draw, html } from "./util";
 import { type ListOptions, mount } from "./vlist";
 
@@ -126,4 +127,17 @@ test("other items leave in the page what looks as before, where it stands", () =
 test.each([false, true])("items without a height can't be windowed (grid: %s)", (grid) => {
   $("#chs")!.hidden = true;
   expect(open(grid).list).toBeUndefined();
+});
+
+test("nobody waits for the pictures of what has left the page", async () => {
+  const there = "data:image/gif;base64,R0lGODlhAQABAAAAACw=";
+  draw(
+    document.body,
+    html`<div><img src="${there}"><img src="/late.png" loading="lazy" style="margin-top:9000px"></div>`,
+  );
+  const [whole, late] = $$<HTMLImageElement>("img");
+  await whole!.decode().catch(() => {});
+  drop($("div")!);
+  await expect.poll(() => late!.hasAttribute("src")).toBe(false);
+  expect(whole!.hasAttribute("src")).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { covers, type Geometry, heightOf, listOffsets, type Range, rangeFor, topOf } from "./lib/vwin";
+import { drop } from "./poster";
 import { afterPicture } from "./slices";
 import { pageZoom } from "./ui";
 import { $, html, insert, type Markup } from "./util";
@@ -101,15 +102,15 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
     Array.from({ length: Math.max(0, b - a) }, (_, i) => items.html(a + i, a + i + 1));
 
   function replace([a, b]: Range, made = make(a, b)): void {
-    while (above!.nextElementSibling !== below) above!.nextElementSibling!.remove();
+    while (above!.nextElementSibling !== below) drop(above!.nextElementSibling!);
     drawn = made;
     insert(below!, "beforebegin", html`${drawn}`);
   }
 
   function shift([a, b]: Range): void {
     const [oldA, oldB] = shown;
-    for (let i = oldA; i < a; i++) above!.nextElementSibling!.remove();
-    for (let i = b; i < oldB; i++) below!.previousElementSibling!.remove();
+    for (let i = oldA; i < a; i++) drop(above!.nextElementSibling!);
+    for (let i = b; i < oldB; i++) drop(below!.previousElementSibling!);
     const [before, after] = [make(a, oldA), make(oldB, b)];
     if (before.length) insert(above!, "afterend", html`${before}`);
     if (after.length) insert(below!, "beforebegin", html`${after}`);
@@ -125,7 +126,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
       const next = el.nextElementSibling!;
       if (isOther(m, shown[0] + i)) {
         insert(el, "beforebegin", m);
-        el.remove();
+        drop(el);
       }
       el = next;
     }
@@ -148,12 +149,12 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
     if (drift) size(above!, topOf(g, a) - gap - drift);
   }
 
-  /** Draws `screens` more of the list above and below the visible part, once there is less than half a screen. */
+  /** Draws `screens` more of the list above and below the visible part, once there is less than 0.7. */
   function sync(force = false, screens = 1.2): void {
     view = el.clientHeight || 600;
     const top = el.scrollTop - origin;
     const near = (screens: number) => rangeFor(g, top, top + view, screens * view);
-    if (!force && covers(...shown, ...near(0.5))) return;
+    if (!force && covers(...shown, ...near(0.7))) return;
     const wanted = near(screens);
     const [a, b] = wanted;
     if (force || b <= shown[0] || a >= shown[1]) replace(wanted);

@@ -35,7 +35,8 @@ export function byName(items: readonly CatalogItem[], backwards = false): Catalo
   for (let i = items.length - 1; i >= 0; i--) {
     const c = items[i] as Placed;
     const place = known ? c[PLACE] : undefined;
-    if (place === undefined || place >= places || c.id in S.ren) fresh.push(c);
+    // Not `c.id in S.ren`: that leaves every id in a table that the browser goes through when it tidies its memory.
+    if (place === undefined || place >= places || Object.hasOwn(S.ren, c.id)) fresh.push(c);
     else {
       next[i] = first[place]!;
       first[place] = i;

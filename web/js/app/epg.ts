@@ -4,6 +4,7 @@ import {
   decodeShort,
   guideNames,
   guideOffset,
+  hasAny,
   isMisled,
   epgKey as keyOf,
   listAt,
@@ -73,6 +74,9 @@ export function rawEpg(c: CatalogItem): Programme[] {
   }
   return listAt(maps.E, epgKey(c)) ?? short;
 }
+
+/** Whether that list holds anything. Thousands of channels are asked, and the lists of a few are read. */
+export const hasEpg = (c: CatalogItem): boolean => hasAny(maps.E, epgKey(c)) || rawEpg(c).length > 0;
 
 const onAt = (list: readonly Programme[] | undefined, t: number): Programme | null =>
   list ? nowNext(list, t).now : null;

@@ -264,6 +264,7 @@ provide({
   epgKey: Epg.epgKey,
   epgOf: Epg.epgOf,
   rawEpg: Epg.rawEpg,
+  hasEpg: Epg.hasEpg,
   nowOf: Epg.nowOf,
   nextOf: Epg.nextOf,
   subOf: Epg.subOf,

@@ -1,6 +1,6 @@
 import { createWarmer, planWarm } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
-import { inSlices, whenIdle } from "../slices";
+import { breathe, inSlices, whenIdle } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";
@@ -49,6 +49,8 @@ async function plan(): Promise<string[]> {
     if (!group) groups.set(key, (group = { type, items: [] }));
     if (group.items.length < 60) group.items.push(c);
   });
+  await breathe();
   first.push(...(later.resumeList?.() ?? []));
+  await breathe();
   return planWarm({ first, groups: [...groups.values()], src: (c) => imgSrc(c.logo, 220) });
 }

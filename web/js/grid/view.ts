@@ -8,6 +8,8 @@ import { dates } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
+import { drop } from "../poster";
+import { afterPicture } from "../slices";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { CatalogSlice, DialogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Programme } from "../types/guide";
@@ -43,20 +45,31 @@ export type Shell = DialogSlice &
 interface Row {
   c: CatalogItem;
   /** In guide time: shown times would be a copy of the whole guide. */
-  list: readonly Programme[];
+  readonly list: readonly Programme[];
 }
 
-/** A row in the page. Its cells begin with the programme at `first`; the title of the one at `cut` is kept in sight. */
+/** Its list is read when the row is drawn: that of thousands would take a fifth of a second. */
+function rowOf(c: CatalogItem): Row {
+  let list: readonly Programme[] | undefined;
+  return {
+    c,
+    get list() {
+      return (list ??= shell.rawEpg(c));
+    },
+  };
+}
+
+/** A row in the page: which programmes have their cells there, and the one whose title is kept in sight. */
 interface Drawn {
   el: HTMLElement;
-  first: number;
+  shown: Range;
   cut: number;
 }
 
 const MOST = 3000;
 /** Drawn beside what is in view: rows, and screens of time. */
 const ROWS_BESIDE = 2;
-const SCREENS_BESIDE = 1;
+const SCREENS_BESIDE = 0.5;
 /** How far from the channels a moment stands that the user went to. */
 const NOW_AT = 120;
 const EVENING_AT = 60;
@@ -97,8 +110,7 @@ function pick(): Row[] {
   for (const c of channels) {
     if (grp === "__fav" ? !favs.has(c.id) : grp && grp !== "__epg" && c.group !== grp) continue;
     if (q && !shell.name(c).toLowerCase().includes(q)) continue;
-    const list = shell.rawEpg(c);
-    if (list.length && found.push({ c, list }) === MOST) break;
+    if (shell.hasEpg(c) && found.push(rowOf(c)) === MOST) break;
   }
   return found;
 }
@@ -137,15 +149,31 @@ function cell(p: Programme, i: number, now: number): Markup {
   }</button>`;
 }
 
-const firstIn = (list: readonly Programme[]): number => placeAt(list, timeAt(band[0], span) - shift);
-
-function cells({ list }: Row): Markup {
-  const now = Date.now();
+/** The programmes of a row that the drawn part of the day holds. */
+function inBand({ list }: Row): Range {
+  const from = placeAt(list, timeAt(band[0], span) - shift);
   const until = timeAt(band[1], span) - shift;
-  const found: Markup[] = [];
-  for (let at = firstIn(list); at < list.length && list[at]!.s < until; at++)
-    found.push(cell(shiftP(list[at]!, shift), at, now));
-  return html`${found}`;
+  let to = from;
+  while (to < list.length && list[to]!.s < until) to++;
+  return [from, to];
+}
+
+function cells({ list }: Row, [from, to]: Range): Markup {
+  const now = Date.now();
+  return html`${list.slice(from, to).map((p, i) => cell(shiftP(p, shift), from + i, now))}`;
+}
+
+/** Brings the cells of a row in line with the drawn part of the day. Those that are there already stay. */
+function follow(d: Drawn, row: Row): void {
+  const at = d.el.lastElementChild!;
+  const [from, to] = inBand(row);
+  const [oldFrom, oldTo] = d.shown;
+  d.shown = [from, to];
+  if (to <= oldFrom || from >= oldTo) return draw(at, cells(row, d.shown));
+  for (let i = oldFrom; i < from; i++) at.firstElementChild!.remove();
+  for (let i = to; i < oldTo; i++) at.lastElementChild!.remove();
+  if (from < oldFrom) insert(at, "afterbegin", cells(row, [from, oldFrom]));
+  if (to > oldTo) insert(at, "beforeend", cells(row, [oldTo, to]));
 }
 
 function row(i: number): Markup {
@@ -153,7 +181,7 @@ function row(i: number): Markup {
   const name = shell.name(c);
   return html`<div class="grid-row" data-r="${i}" style="top:${i * ROW}px">
     <button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${favs.has(c.id) && "★ "}${name}</b></button>
-    <div>${cells(rows[i]!)}</div>
+    <div>${cells(rows[i]!, inBand(rows[i]!))}</div>
   </div>`;
 }
 
@@ -161,7 +189,7 @@ function row(i: number): Markup {
 function place([a, b]: Range): void {
   for (const [i, { el }] of drawn) {
     if ((i >= a && i < b) || el.contains(document.activeElement)) continue;
-    el.remove();
+    drop(el);
     drawn.delete(i);
   }
   const missing: number[] = [];
@@ -170,7 +198,7 @@ function place([a, b]: Range): void {
   const made = make(html`<div>${missing.map(row)}</div>`);
   for (const i of missing) {
     const el = made.firstElementChild as HTMLElement;
-    drawn.set(i, { el, first: firstIn(rows[i]!.list), cut: -1 });
+    drawn.set(i, { el, shown: inBand(rows[i]!), cut: -1 });
     $("#gRows")!.append(el);
   }
 }
@@ -179,9 +207,10 @@ function place([a, b]: Range): void {
 function keepTitle(d: Drawn, { list }: Row, edge: number): void {
   const cells = d.el.lastElementChild!.children as HTMLCollectionOf<HTMLElement>;
   const at = placeAt(list, timeAt(edge, span) - shift);
-  if (at !== d.cut) cells[d.cut - d.first]?.classList.remove("cut", "gone", "one", "none");
+  const [first] = d.shown;
+  if (at !== d.cut) cells[d.cut - first]?.classList.remove("cut", "gone", "one", "none");
   d.cut = at;
-  const covered = cells[at - d.first];
+  const covered = cells[at - first];
   const p = shiftP(list[at] ?? null, shift);
   if (!covered || !p) return;
   const place = cellOf(p, span);
@@ -200,7 +229,7 @@ function clear(): void {
 }
 
 /** Brings the page in line with where the user is. */
-function sync(): void {
+function sync(beside = SCREENS_BESIDE): void {
   const screen = width - side;
   const near = (screens: number): Range => [
     Math.max(0, left - screens * screen),
@@ -208,11 +237,8 @@ function sync(): void {
   ];
   const focus = focused();
   if (!covers(...band, ...near(SCREENS_BESIDE / 2))) {
-    band = near(SCREENS_BESIDE);
-    for (const [i, d] of drawn) {
-      draw(d.el.lastElementChild!, cells(rows[i]!));
-      Object.assign(d, { first: firstIn(rows[i]!.list), cut: -1 });
-    }
+    band = near(beside);
+    for (const [i, d] of drawn) follow(d, rows[i]!);
   }
   place(rangeFor({ n: rows.length, cols: 1, rowStep: ROW }, top - HEAD, top + height, ROWS_BESIDE * ROW));
   for (const [i, d] of drawn) keepTitle(d, rows[i]!, left);
@@ -250,7 +276,9 @@ function redraw(): void {
   const focus = focused();
   band = [0, 0];
   clear();
-  sync();
+  // What is seen of it comes at once.
+  sync(0);
+  afterPicture(() => isOpen() && sync());
   if (focus) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
 }
 
@@ -460,12 +488,12 @@ function build(): void {
 
   const sc = el("gSc");
   let frame = 0;
-  const follow = () => {
+  const scrolled = () => {
     frame = 0;
     ({ scrollLeft: left, scrollTop: top } = sc);
     sync();
   };
-  sc.addEventListener("scroll", () => (frame ||= requestAnimationFrame(follow)), { passive: true });
+  sc.addEventListener("scroll", () => (frame ||= requestAnimationFrame(scrolled)), { passive: true });
   el("gRows").addEventListener("click", onPress);
   el("dGrid").addEventListener("keydown", onKey);
   // The next opening is quicker without them, and a guide that is replaced meanwhile can leave.

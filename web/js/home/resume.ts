@@ -52,7 +52,10 @@ function begun(): ReadonlyMap<string, CatalogItem> {
     left.delete(url);
   };
   for (const [url, p] of all) settle(url, shell.byId.get(seriesId(p) ?? ""));
-  for (const c of film) if (c.url && left.has(c.url)) settle(c.url, c);
+  for (const c of film) {
+    if (!left.size) break;
+    if (c.url && left.has(c.url)) settle(c.url, c);
+  }
 
   // The rest was left under an older address, or under another id of its series.
   const series = new Map<string, string[]>();

@@ -11,6 +11,7 @@ import {
   guideEnd,
   guideOffset,
   guideWant,
+  hasAny,
   inParts,
   isMisled,
   keepPast,
@@ -144,8 +145,11 @@ it("merges guides, and keeps what was there where a guide is missing or cut", ()
 });
 
 it("tidies a list at its first reading", () => {
-  const E = { a: [show(1, "B"), show(0, "A")] };
+  const E = { a: [show(1, "B"), show(0, "A")], b: [show(0, "No information"), show(1, "")], c: [] };
+  const any = () => ["a", "b", "c", "d", "constructor"].filter((key) => hasAny(E, key));
+  expect(any()).toEqual(["a"]);
   const list = listAt(E, "a");
+  expect(any()).toEqual(["a"]);
   expect(titles(list)).toEqual(["A", "B"]);
   expect(listAt(E, "a")).toBe(list);
   expect([listAt(E, ""), listAt(E, "constructor")]).toEqual([undefined, undefined]);

@@ -21,6 +21,6 @@ export {
   typedUrls,
   type Wanted,
 } from "./epg/links";
-export { covers, guideEnd, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
+export { covers, guideEnd, hasAny, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
 export { searchGuide, titleFinder } from "./epg/search";
 export { guideOffset, keepPast, shiftList, shiftP } from "./epg/time";

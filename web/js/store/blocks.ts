@@ -33,10 +33,12 @@ interface Shelf {
 /** Items of a block. */
 const LEAST = 500;
 const MOST = 1000;
+/** Items compared between two stops. */
+const STEP = 250;
 /** Blocks that are asked for while the page takes in another. */
 const AHEAD = 2;
 /** After so much writing the page goes on, ms. */
-const SLICE = 8;
+const SLICE = 4;
 
 const keyOf = (id: IDBValidKey): IDBValidKey => ["ch", id];
 const after = (id: number): IDBKeyRange => IDBKeyRange.bound(keyOf(id), keyOf([]), true);
@@ -139,8 +141,7 @@ const double = new Float64Array(1);
 const halves = new Int32Array(double.buffer);
 
 /** A number that changes with anything these items say: many parts of the program change them in place. */
-function sum(items: readonly CatalogItem[]): number {
-  let h = 0;
+function sum(items: readonly CatalogItem[], h = 0): number {
   for (const c of items) {
     const fields = c as unknown as Record<string, unknown>;
     for (const k in fields) {
@@ -234,7 +235,11 @@ function* changeFor(items: readonly CatalogItem[], own?: Own): Generator<void, C
   for (const [s, part] of parts) {
     if (kept.has(s)) continue;
     const like = old.filter((b) => b.s === s && b.n === part.length && gone.has(b.id));
-    const now = like.length ? sum(part.map(bare)) : 0;
+    let now = 0;
+    for (let i = 0; like.length && i < part.length; i += STEP) {
+      now = sum(part.slice(i, i + STEP).map(bare), now);
+      yield;
+    }
     const same = like.find((b) => b.sum === now);
     const block = same ?? { id: ++id, s, n: part.length, sum: 0 };
     if (same) gone.delete(same.id);

@@ -207,6 +207,7 @@ export interface GuideSlice {
   epgOf(c: CatalogItem): Programme[];
   /** The same in guide time, for who reads many channels. Don't write to it. */
   rawEpg(c: CatalogItem): readonly Programme[];
+  hasEpg(c: CatalogItem): boolean;
   nowOf(c: CatalogItem): Programme | null;
   nextOf(c: CatalogItem): Programme | null;
   subOf(c: CatalogItem, now: Programme | null): string;

@@ -12,13 +12,14 @@ export const esc = (s: unknown): string =>
 
 /** Markup whose every outside value was escaped. Only `html` makes it. */
 export class Markup {
-  readonly #text: string;
+  // Only declared: for older web views a field of its own costs a call, a `#text` a WeakMap. Drawings make thousands.
+  declare private readonly text: string;
   constructor(text: string, key: typeof KEY) {
     if (key !== KEY) throw new TypeError("use html``");
-    this.#text = text;
+    this.text = text;
   }
   toString(): string {
-    return this.#text;
+    return this.text;
   }
 }
 

@@ -14,6 +14,12 @@ export function listAt(E: GuideMaps["E"], key: string): Programme[] | undefined 
   return clean;
 }
 
+/** Whether that list would hold anything, without tidying it. */
+export function hasAny(E: GuideMaps["E"], key: string): boolean {
+  const list = key && Object.hasOwn(E, key) && E[key];
+  return !!list && (tidied.has(list) ? list.length > 0 : list.some((p) => tidy([p]).length > 0));
+}
+
 const empty = (): GuideMaps => ({ E: Object.create(null), N: Object.create(null), I: Object.create(null) });
 
 /**
