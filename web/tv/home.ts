@@ -49,7 +49,9 @@ export class Home extends Page {
   private readonly rows: Rows<HomeRow>;
   private readonly welcome: Menu;
   private readonly corner = make(html`<header class="home-corner"></header>`);
-  private settling?: ReturnType<typeof setTimeout>;
+  private settling?: ReturnType<typeof setTimeout> | undefined;
+  /** What is done when it has settled. */
+  private settled = () => {};
   private warming?: ReturnType<typeof setTimeout>;
   /** Nobody has looked at the rows since they were arranged: something was watched, or another screen. */
   private away: "" | "watching" | "elsewhere" = "elsewhere";
@@ -178,16 +180,17 @@ export class Home extends Page {
   /** The selection is elsewhere now. What goes with it waits for a moment without a key: the next one finds the way free. */
   private follow(then: () => void): void {
     this.hero.hold();
+    this.settled = then;
     const settle = (ms: number) => {
-      clearTimeout(this.settling);
       this.settling = setTimeout(() => {
         const more = lastKey() + SETTLED - performance.now();
         if (more > 0) return settle(more);
+        this.settling = undefined;
         this.hero.rest();
-        then();
+        this.settled();
       }, ms);
     };
-    settle(SETTLED);
+    if (!this.settling) settle(SETTLED);
   }
 
   /** Fetches the pictures that the next steps lead to. */
@@ -209,6 +212,7 @@ export class Home extends Page {
   override blurLayer(): void {
     super.blurLayer();
     clearTimeout(this.settling);
+    this.settling = undefined;
     this.strip.stop();
     this.hero.rest();
   }

@@ -67,6 +67,8 @@ const KEY = "vynLogoTone";
 const TILE = ".lg, .bn-lg";
 const SIZE = 16;
 
+type Idle = Pick<IdleDeadline, "timeRemaining">;
+
 interface Waiting {
   img: HTMLImageElement;
   src: string;
@@ -146,18 +148,18 @@ function add(waiting: Waiting): void {
 }
 
 function ask(): void {
-  if (!asked) atIdle();
+  if (!asked) atIdle(pass);
   asked = true;
 }
 
-function atIdle(): void {
+function atIdle(work: (idle: Idle) => void): void {
   const moving = 300 - (performance.now() - (globalThis.__scrollAt ?? Number.NEGATIVE_INFINITY));
-  if (moving > 0) setTimeout(atIdle, moving + 20);
-  else if ("requestIdleCallback" in globalThis) requestIdleCallback(pass, { timeout: 2500 });
-  else setTimeout(pass, 60, { timeRemaining: () => 8 });
+  if (moving > 0) setTimeout(atIdle, moving + 20, work);
+  else if ("requestIdleCallback" in globalThis) requestIdleCallback(work, { timeout: 2500 });
+  else setTimeout(work, 60, { timeRemaining: () => 8 });
 }
 
-function pass(idle: Pick<IdleDeadline, "timeRemaining">): void {
+function pass(idle: Idle): void {
   asked = false;
   let measured = 0;
   while (queue.length && measured < 3 && idle.timeRemaining() > 4) {
@@ -173,7 +175,7 @@ function pass(idle: Pick<IdleDeadline, "timeRemaining">): void {
         continue;
       }
       looks.set(src, look);
-      if (!saving) setTimeout(save, 8000);
+      if (!saving) setTimeout(atIdle, 8000, save);
       saving = true;
     }
     const tile = img.parentElement;

@@ -27,7 +27,7 @@ const CELL = make(html`<div><b></b><small></small><i class="bar"><i></i></i></di
 /** Shows a slot in a cell, which is changed as little as possible. */
 function fillCell(cell: HTMLElement, c: CatalogItem, { p }: Slot, now: number): void {
   const [title, line, bar] = cell.children as unknown as HTMLElement[];
-  title!.translate = !p;
+  if (title!.translate !== !p) title!.translate = !p;
   if (!p) {
     cell.className = "grid-none";
     setText(title!, "Programme non disponible");
@@ -52,8 +52,8 @@ function fillCell(cell: HTMLElement, c: CatalogItem, { p }: Slot, now: number): 
 export class Lanes extends VList<CatalogItem> {
   /** The moment at the left edge. */
   from = 0;
-  /** The channel whose programmes a row shows. */
-  private shown = new WeakMap<HTMLElement, CatalogItem>();
+  /** The channel whose programmes a row shows, and these. */
+  private shown = new WeakMap<HTMLElement, { of: CatalogItem; slots: Slot[] }>();
 
   constructor(el: HTMLElement, o: ZoneOptions<CatalogItem> & { items(): readonly CatalogItem[] }) {
     super(el, {
@@ -79,10 +79,10 @@ export class Lanes extends VList<CatalogItem> {
   protected override drawn(): void {
     const now = Date.now();
     this.inView((row, c) => {
-      if (this.shown.get(row) === c) return;
-      this.shown.set(row, c);
+      if (this.shown.get(row)?.of === c) return;
       const lane = row.lastElementChild!;
       const slots = this.slots(c);
+      this.shown.set(row, { of: c, slots });
       while (lane.children.length > slots.length) lane.lastElementChild!.remove();
       for (const [i, slot] of slots.entries()) {
         const cell = (lane.children[i] ?? lane.appendChild(CELL.cloneNode(true))) as HTMLElement;
@@ -117,10 +117,11 @@ export class Lanes extends VList<CatalogItem> {
   find(t: number): { p?: Programme; cell?: Element } {
     const c = this.n ? this.item(this.i) : undefined;
     if (!c) return {};
-    const slots = this.slots(c);
+    const row = this.el.querySelector<HTMLElement>(".row.f");
+    const known = row && this.shown.get(row);
+    const slots = known?.of === c ? known.slots : this.slots(c);
     let i = slots.length - 1;
     while (i > 0 && slots[i]!.s > t) i--;
-    const lane = this.el.querySelector(".row.f > .grid-lane");
-    return { p: slots[i]!.p, cell: lane?.children[i] };
+    return { p: slots[i]!.p, cell: row?.lastElementChild?.children[i] };
   }
 }

@@ -2,6 +2,7 @@ import "../../css/tv/settings.css";
 import { hear } from "../../js/changes";
 import { asRead } from "../../js/i18n";
 import { findRows, searchable } from "../../js/lib/findrows";
+import { nextPicture } from "../../js/slices";
 import { setOpts } from "../../js/store";
 import { html, make } from "../../js/util";
 import { C } from "../ctx";
@@ -31,11 +32,24 @@ function fold(text: string): string {
   return known;
 }
 
+/** Every setting, with the text in which it is looked for. */
+const everyRow = () =>
+  SECTIONS.flatMap((section) =>
+    rowsOf(section.rows())
+      .filter(isRow)
+      .map((row) => ({
+        row,
+        text: fold([...asRead(row.l, plain(row.d), section.l), row.words].join(" ")),
+      })),
+  );
+
 /** Sections on the left, and the rows of the selected one beside them. */
 export class Settings extends Page {
   /** The section shown, and what is looked for. */
   private sec = SECTIONS[0]!.id;
   private q = "";
+  /** While the user types, what he may look for is put together. */
+  private ready?: ReturnType<typeof everyRow> | undefined;
   /** Sections of which the user wants to see everything. */
   private readonly all = new Set<string>();
   private rows: Row[] = [];
@@ -141,7 +155,10 @@ export class Settings extends Page {
   private async run(i: number): Promise<void> {
     const row = this.rows[i];
     if (!row?.ok) return;
+    const { q } = this;
     await row.ok();
+    // What was found is there already.
+    if (q !== this.q) return;
     this.dirty = false;
     this.refresh();
   }
@@ -157,14 +174,7 @@ export class Settings extends Page {
       ok: () => this.ask(),
     };
     if (!q) return [field];
-    const all = SECTIONS.flatMap((section) =>
-      rowsOf(section.rows())
-        .filter(isRow)
-        .map((row) => ({
-          row,
-          text: fold([...asRead(row.l, plain(row.d), section.l), row.words].join(" ")),
-        })),
-    );
+    const all = this.ready ?? everyRow();
     const found = findRows(all, q, SYNONYMS);
     const names = found.map(({ row }) => ({ row, text: fold(asRead(row.l).join(" ")) }));
     // First those that are called so, then what most people need.
@@ -175,9 +185,15 @@ export class Settings extends Page {
   }
 
   private async ask(): Promise<void> {
-    const typed = await input({ label: FIND.l, value: this.q, type: "search" });
-    if (typed === null) return;
-    this.q = typed.trim();
+    const typing = input({ label: FIND.l, value: this.q, type: "search" });
+    await nextPicture();
+    this.ready = everyRow();
+    const typed = await typing;
+    if (typed !== null) this.find(typed.trim());
+    this.ready = undefined;
+  }
+  private find(q: string): void {
+    this.q = q;
     this.show(FIND.id);
     this.secs.i = 0;
     this.secs.draw();

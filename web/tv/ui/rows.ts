@@ -57,7 +57,7 @@ const GAP = 24;
 /** Cards drawn after the selected one: more than fit beside it. */
 const AHEAD = 9;
 /** The same once the user rests in the rows: the next arrows then find theirs. */
-const FAR = 2 * AHEAD;
+const FAR = 3 * AHEAD;
 /** Cards that are drawn for one picture while the rows fill. */
 const AT_ONCE = 3;
 /** What is out of view waits for this much time without a key, ms. */
