@@ -1,3 +1,4 @@
+import { breathe } from "../js/slices";
 import type { Change } from "../js/types/changes";
 import { follow } from "./followed";
 import { Home } from "./home";
@@ -30,6 +31,15 @@ export interface ScreenRecord {
   start?(): unknown;
 }
 
+/** For screens with a module of their own: reading that and building the screen are two pieces of work. */
+const loaded =
+  <M>(load: () => Promise<M>, make: (module: M) => Page) =>
+  async (): Promise<Page> => {
+    const module = await load();
+    await breathe();
+    return make(module);
+  };
+
 /** What every list of items shows. */
 const ITEMS: readonly Change[] = ["catalogue", "profile", "fav", "history", "look"];
 
@@ -38,7 +48,10 @@ const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenReco
   id,
   label,
   icon,
-  make: async () => new (await import("./pages/vod")).Vod(id),
+  make: loaded(
+    () => import("./pages/vod"),
+    (m) => new m.Vod(id),
+  ),
   old: [...ITEMS, "view"],
   ahead: true,
   tip: "vod",
@@ -53,7 +66,10 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "search",
     label: "Rechercher",
     icon: "search",
-    make: async () => new (await import("./pages/search")).Search(),
+    make: loaded(
+      () => import("./pages/search"),
+      (m) => new m.Search(),
+    ),
     old: [...ITEMS, "guide"],
     ahead: true,
   },
@@ -82,7 +98,10 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "guide",
     label: "Guide TV",
     icon: "cal",
-    make: async () => new (await import("./pages/guide")).GuidePage(),
+    make: loaded(
+      () => import("./pages/guide"),
+      (m) => new m.GuidePage(),
+    ),
     old: [...ITEMS, "guide"],
     ahead: true,
     lively: true,
@@ -91,7 +110,10 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "fav",
     label: "Favoris",
     icon: "star",
-    make: async () => new (await import("./pages/favs")).Favs(),
+    make: loaded(
+      () => import("./pages/favs"),
+      (m) => new m.Favs(),
+    ),
     old: [...ITEMS, "lists", "guide"],
     ahead: true,
   },
@@ -99,7 +121,10 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "rec",
     label: "Enregistrements",
     icon: "rec",
-    make: async () => new (await import("./pages/recs")).Recs(),
+    make: loaded(
+      () => import("./pages/recs"),
+      (m) => new m.Recs(),
+    ),
     old: ["catalogue", "recorder"],
     when: recOk,
   },
@@ -107,7 +132,10 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "account",
     label: "Compte",
     icon: "user",
-    make: async () => new (await import("./pages/account")).AccountPage(),
+    make: loaded(
+      () => import("./pages/account"),
+      (m) => new m.AccountPage(),
+    ),
     old: ["account", "profile", "home"],
     when: () => !!globalThis.gsync,
     start: async () => (await import("./account")).accountStart(),
@@ -117,14 +145,20 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "profiles",
     label: "Profils",
     icon: "users",
-    make: async () => new (await import("./pages/profiles")).Profiles(),
+    make: loaded(
+      () => import("./pages/profiles"),
+      (m) => new m.Profiles(),
+    ),
     old: ["profile", "home"],
   },
   {
     id: "settings",
     label: "Réglages",
     icon: "gear",
-    make: async () => new (await import("./settings/screen")).Settings(),
+    make: loaded(
+      () => import("./settings/screen"),
+      (m) => new m.Settings(),
+    ),
     old: ["catalogue", "sources", "profile", "guide", "fav", "account"],
     ahead: true,
     pin: true,
