@@ -56,10 +56,25 @@ const PAGES = Object.fromEntries(
   ].map(([name, p]) => [name, at(p)]),
 );
 
+/** Puts the modules of a page into its `<template id="program">`, if it has one: the page takes them out itself. */
+const modulesLater = {
+  name: "vyn-modules-later",
+  transformIndexHtml: {
+    order: "post",
+    handler(page) {
+      const place = '<template id="program">';
+      if (!page.includes(place)) return;
+      const tag = /\s*<script type="module".*?<\/script>/g;
+      const modules = page.match(tag) ?? [];
+      return page.replace(tag, "").replace(place, () => place + modules.join(""));
+    },
+  },
+};
+
 /** The pages and the modules that they share, hashed. */
 export const pages = () => ({
   ...common,
-  plugins: [icons()],
+  plugins: [icons(), modulesLater],
   worker: { format: "es", plugins: () => [icons()] },
   build: {
     outDir: at(`${DIST}/web`),
@@ -134,7 +149,7 @@ export const phone = () =>
     ...common,
     plugins: [icons(), inOneFile(name, `web/${source}.html`, words)],
     // A phone has good fonts of its own, and those of the application weigh ten times the page.
-    resolve: { alias: [{ find: /^@fontsource.*/, replacement: at("web/css/nofont.css") }] },
+    resolve: { alias: [{ find: /^\.\/fonts\.css$/, replacement: at("web/css/nofont.css") }] },
     build: {
       outDir: at(`${DIST}/phone`),
       emptyOutDir: false,

@@ -1,8 +1,8 @@
 import { lastPicture, type Snapshot } from "./js/lib/snapshot";
 
 /*
- * Runs while the television's page is read, before its modules: the screen that opens is shown as it was last seen, a
- * second before it can be drawn.
+ * Runs while the television's page is read: the screen that opens is shown as it was last seen, a second before it can be
+ * drawn. The program itself begins after that.
  */
 
 declare global {
@@ -32,6 +32,19 @@ function show({ css, cls, data, z, html }: Snapshot): void {
   globalThis.__snapAt = performance.now();
   globalThis.VynAndroid?.booted?.();
 }
+
+/** Takes the program's modules out of their template, which sets them going. */
+function begin(): void {
+  const program = document.querySelector<HTMLTemplateElement>("#program");
+  program?.replaceWith(program.content);
+}
+
+addEventListener("DOMContentLoaded", () => {
+  if (!globalThis.__snapAt) return begin();
+  requestAnimationFrame(() => setTimeout(begin));
+  // A page that nobody sees draws nothing.
+  setTimeout(begin, 1000);
+});
 
 try {
   const snap = lastPicture(localStorage);

@@ -1,3 +1,4 @@
+import { breathe } from "../js/slices";
 import type { Change } from "../js/types/changes";
 import { follow } from "./followed";
 import { Home } from "./home";
@@ -30,6 +31,13 @@ export interface ScreenRecord {
   start?(): unknown;
 }
 
+/** A module that was read: building its screen is another piece of work. */
+async function ready<M>(module: Promise<M>): Promise<M> {
+  const found = await module;
+  await breathe();
+  return found;
+}
+
 /** What every list of items shows. */
 const ITEMS: readonly Change[] = ["catalogue", "profile", "fav", "history", "look"];
 
@@ -38,7 +46,7 @@ const titles = (id: "film" | "serie", label: string, icon: IconName): ScreenReco
   id,
   label,
   icon,
-  make: async () => new (await import("./pages/vod")).Vod(id),
+  make: async () => new (await ready(import("./pages/vod"))).Vod(id),
   old: [...ITEMS, "view"],
   ahead: true,
   tip: "vod",
@@ -53,7 +61,7 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "search",
     label: "Rechercher",
     icon: "search",
-    make: async () => new (await import("./pages/search")).Search(),
+    make: async () => new (await ready(import("./pages/search"))).Search(),
     old: [...ITEMS, "guide"],
     ahead: true,
   },
@@ -82,7 +90,7 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "guide",
     label: "Guide TV",
     icon: "cal",
-    make: async () => new (await import("./pages/guide")).GuidePage(),
+    make: async () => new (await ready(import("./pages/guide"))).GuidePage(),
     old: [...ITEMS, "guide"],
     ahead: true,
     lively: true,
@@ -91,7 +99,7 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "fav",
     label: "Favoris",
     icon: "star",
-    make: async () => new (await import("./pages/favs")).Favs(),
+    make: async () => new (await ready(import("./pages/favs"))).Favs(),
     old: [...ITEMS, "lists", "guide"],
     ahead: true,
   },
@@ -99,7 +107,7 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "rec",
     label: "Enregistrements",
     icon: "rec",
-    make: async () => new (await import("./pages/recs")).Recs(),
+    make: async () => new (await ready(import("./pages/recs"))).Recs(),
     old: ["catalogue", "recorder"],
     when: recOk,
   },
@@ -107,7 +115,7 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "account",
     label: "Compte",
     icon: "user",
-    make: async () => new (await import("./pages/account")).AccountPage(),
+    make: async () => new (await ready(import("./pages/account"))).AccountPage(),
     old: ["account", "profile", "home"],
     when: () => !!globalThis.gsync,
     start: async () => (await import("./account")).accountStart(),
@@ -117,14 +125,14 @@ const SCREENS: readonly ScreenRecord[] = [
     id: "profiles",
     label: "Profils",
     icon: "users",
-    make: async () => new (await import("./pages/profiles")).Profiles(),
+    make: async () => new (await ready(import("./pages/profiles"))).Profiles(),
     old: ["profile", "home"],
   },
   {
     id: "settings",
     label: "Réglages",
     icon: "gear",
-    make: async () => new (await import("./settings/screen")).Settings(),
+    make: async () => new (await ready(import("./settings/screen"))).Settings(),
     old: ["catalogue", "sources", "profile", "guide", "fav", "account"],
     ahead: true,
     pin: true,

@@ -1,3 +1,4 @@
+import { longDay } from "../../js/lib/locale";
 import { timeFr } from "../../js/util";
 import { askPin } from "../profiles";
 import { boxCopies, boxRestore, driveCopies, restoreSnapshot, snapshots } from "../sync";
@@ -5,8 +6,7 @@ import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
 
 /* Going back: to what the account held some days ago, or to all that a television remembered. */
 
-const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
-const dayOf = (at: number | string): string => DAY.format(new Date(at));
+const dayOf = (at: number | string): string => longDay(new Date(at));
 
 /** Says that something takes time, and whether it worked. */
 async function during(text: string, work: Promise<boolean>): Promise<boolean> {

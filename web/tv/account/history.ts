@@ -1,4 +1,5 @@
 import { isLive } from "../../js/lib/itemrules";
+import { longDay } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { lastWatched, titleOf } from "../data";
@@ -13,8 +14,6 @@ const KINDS = {
   film: { l: "Film", icon: "film" },
   serie: { l: "Série", icon: "series" },
 };
-
-const DAY = new Intl.DateTimeFormat("fr-BE", { weekday: "long", day: "numeric", month: "long" });
 
 function open(c: CatalogItem): void {
   if (isLive(c)) C.playLive(c, [c]);
@@ -36,7 +35,13 @@ export async function history(): Promise<void> {
       "Mon historique",
       list.map(({ c, at }) => {
         const { l, icon } = KINDS[c.type ?? "live"];
-        return { l: titleOf(c), own: true as const, d: at ? `${l} · ${DAY.format(at)}` : l, icon, v: c };
+        return {
+          l: titleOf(c),
+          own: true as const,
+          d: at ? `${l} · ${longDay(new Date(at))}` : l,
+          icon,
+          v: c,
+        };
       }),
       undefined,
       { wide: true, at: Math.min(at, list.length - 1) },

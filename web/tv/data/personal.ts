@@ -6,6 +6,7 @@ import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
 import { xtBase } from "../../js/lib/xtream";
 import type { WatchedEntry } from "../../js/recs";
+import { inSlices } from "../../js/slices";
 import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
@@ -28,7 +29,9 @@ async function stored(key: "ch" | "chq"): Promise<CatalogItem[] | undefined> {
   const list = await idbGet<CatalogItem[]>(key);
   if (!Array.isArray(list) || !list.length) return undefined;
   const ids = new Set(S.srcs.map((s) => s.id));
-  return list.filter((c) => ids.has(sourceId(c)));
+  const kept: CatalogItem[] = [];
+  await inSlices(list, (c) => ids.has(sourceId(c)) && kept.push(c));
+  return kept;
 }
 
 /** Shows the short list now, and reads the whole one when someone asks or nothing plays any more. */

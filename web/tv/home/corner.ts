@@ -1,7 +1,7 @@
 import { hear, tell } from "../../js/changes";
 import { same } from "../../js/lib/bag";
 import { greeting, whoIsGreeted } from "../../js/lib/greet";
-import { dates } from "../../js/lib/locale";
+import { longDay } from "../../js/lib/locale";
 import { html, type Markup } from "../../js/util";
 import { forgetPlace, type WeatherView, weatherNow } from "../../js/weather";
 import { wxSvg } from "../../js/wxicon";
@@ -10,8 +10,6 @@ import { avHtml, cur, profiles } from "../profiles";
 import { SEASON_EMOJI, season, validHex } from "../theme";
 
 /* Who is here, what day it is, and the weather. The clock beside it is the page's own. */
-
-const DATE = dates({ weekday: "long", day: "numeric", month: "long" });
 
 let weather: WeatherView | null = null;
 
@@ -42,6 +40,6 @@ export function corner(): Markup | false {
   const feast = opt("tvSeason") && season(now);
   const color = validHex(me.color) ? me.color : "#ff8a3d";
   return html`${weather && sky(weather)}
-    <p><b>${title} <i>${feast ? SEASON_EMOJI[feast] : emoji}</i></b><small>${DATE.format(now)}</small></p>
+    <p><b>${title} <i>${feast ? SEASON_EMOJI[feast] : emoji}</i></b><small>${longDay(now)}</small></p>
     <div class="pf-av" style="--c:${color}">${avHtml(me, all.length > 1, ([...name][0] ?? "V").toUpperCase())}</div>`;
 }
