@@ -33,6 +33,8 @@ export interface Host {
   gone(): AbortSignal | undefined;
   /** Pushes an event to the open pages. False when there is none. */
   emit<N extends EventName>(channel: N, data: HostEvents[N]): boolean;
+  /** Whether any page is open. */
+  seen(): boolean;
   /** A line for the journal. It passes through `redact`. */
   log(line: string): void;
   journal: Journal;

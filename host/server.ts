@@ -88,6 +88,7 @@ export async function serve(o: Serving): Promise<Running> {
       for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
       return listening.size > 0;
     },
+    seen: () => listening.size > 0,
     // The page that asked still gets its answer.
     quit: () => void setTimeout(close, 300),
     onClose: (f) => void closers.push(f),

@@ -24,6 +24,7 @@ const text = (id: string, value: string): void => {
 // What plays
 
 let now: Partial<RemoteState> = {};
+const locked = ({ state }: Partial<RemoteState>): boolean => state === "locked";
 
 /** What there is to say of a player that shows nothing yet, or no more. */
 const STATES: Partial<Record<string, string>> = {
@@ -31,6 +32,7 @@ const STATES: Partial<Record<string, string>> = {
   buffering: "Chargement…",
   reconnecting: "Reconnexion…",
   error: "Lecture impossible",
+  locked: "Verrouillé : continuez sur l'écran",
 };
 
 function drawState(): void {
@@ -52,7 +54,7 @@ async function askState(): Promise<void> {
   try {
     const next: RemoteState = await (await get("state")).json();
     connected(true);
-    const other = next.id !== now.id;
+    const other = next.id !== now.id || locked(next) !== locked(now);
     now = next;
     drawState();
     if (other) drawList();
@@ -72,7 +74,7 @@ let channels: RemoteChannel[] = [];
 let version = "";
 
 function drawList(): void {
-  const rows = phoneRows(channels, field("filter").value);
+  const rows = locked(now) ? [] : phoneRows(channels, field("filter").value);
   draw(
     $("#list")!,
     rows.length
@@ -80,7 +82,7 @@ function drawList(): void {
           ({ id, n, f, no }) =>
             html`<button type="button" data-c="play:${id}" ${id === now.id && html`aria-current="true"`}><i>${no || ""}</i><span>${f ? "★ " : ""}${n}</span></button>`,
         )}`
-      : html`<p>Aucune chaîne</p>`,
+      : html`${!locked(now) && html`<p>Aucune chaîne</p>`}`,
   );
 }
 

@@ -8,7 +8,7 @@ import { settingsOf } from "../../web/js/lib/backup";
 import { isStream } from "../../web/js/lib/streams";
 import type { EventName, HostEvents, PhoneSource } from "../../web/js/types/host";
 import { put } from "../files";
-import { type MakeRoom, map, num, str } from "../room";
+import { type Host, type MakeRoom, map, num, str } from "../room";
 import { type Answer, addresses, listen, onePage, openDoor, type Way } from "./remote/door";
 import { openKey, unwrap, wrap } from "./secrets";
 
@@ -61,8 +61,11 @@ function titleOf(sent: Record<string, unknown>): HostEvents["remote:open"] | und
   };
 }
 
-/** A long text that phones ask for again and again: packed once, and not sent to whoever has it. */
-function kept(empty: string) {
+/**
+ * A long text that phones ask for again and again: packed once, and not sent to whoever has it. It holds as long as a
+ * page is open.
+ */
+function kept(empty: string, { seen }: Pick<Host, "seen">) {
   let text = empty;
   let packed: Promise<Buffer> | undefined;
   let tag = "";
@@ -72,6 +75,7 @@ function kept(empty: string) {
       packed = undefined;
     },
     async answer({ headers }: IncomingMessage): Promise<Answer> {
+      if (!seen()) return { headers: JSON_TYPE, body: empty };
       if (!packed) {
         tag = `"${createHash("sha256").update(text).digest("base64url")}"`;
         packed = promisify(gzip)(text);
@@ -111,8 +115,8 @@ export const room: MakeRoom = async (host) => {
     return follow();
   }
 
-  const state = kept("{}");
-  const channels = kept("[]");
+  const state = kept("{}", host);
+  const channels = kept("[]", host);
 
   // What phones may do
 

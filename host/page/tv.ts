@@ -93,12 +93,12 @@ const native: NativeHost = {
 };
 
 /** Plays a file of the recorder. It belongs to no list, and the page has no say in how. */
-async function openRecording(name: string): Promise<void> {
+async function openRecording(name: string, pos = 0): Promise<void> {
   const url = recordingAt(location.origin, name);
   const title = name.replace(/\.\w+$/, "");
   const request: PlayerRequest = {
     item: { id: `r${hash(name)}`, name: title, url, live: false, type: "film" },
-    ...{ pos: 0, list: [], skip: 10, audioLang: "fr", stability: "stable", tshift: false, normalize: "off" },
+    ...{ pos, list: [], skip: 10, audioLang: "fr", stability: "stable", tshift: false, normalize: "off" },
     ...{ avOffset: 0, subSize: 100, introSkip: 0, autoNext: false, osKey: "", osLang: "" },
   };
   player((p) => p.play(request));

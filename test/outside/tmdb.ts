@@ -69,6 +69,9 @@ export const peopleCalled = (name: string | null) =>
 export const playedBy = (id: number): Work[] =>
   [...popular(false), ...popular(true)].filter((w) => w.cast.some((p) => p.id === id));
 
+/** The age from which France lets one see a title. */
+const certificate = (w: Work) => ["U", "12", "U", "16", "10"][w.id % 5];
+
 /** Every other series goes on, a week after the day on which it is asked. */
 function nextEpisode(w: Work) {
   if (w.id % 2) return null;
@@ -224,6 +227,13 @@ export const api: Service = {
         const language = q.get("language") ?? "en-US";
         if (!w) return;
         if (what === "recommendations") return list(alike(w).map((one) => entry(one)));
+        if (what === "release_dates")
+          return json({
+            id: w.id,
+            results: [{ iso_3166_1: "FR", release_dates: [{ certification: certificate(w), type: 3 }] }],
+          });
+        if (what === "content_ratings")
+          return json({ id: w.id, results: [{ iso_3166_1: "FR", rating: certificate(w) }] });
         if (what === "videos")
           return json({
             id: w.id,

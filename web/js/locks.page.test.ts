@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, press, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
+import * as Links from "./app/links";
 import { extOpen } from "./app/outside";
 import { isComing, play } from "./app/play";
 import { st } from "./app/state";
@@ -182,6 +183,7 @@ beforeAll(async () => {
     toFake: ["Date", "setInterval", "clearInterval", "setTimeout", "clearTimeout"],
   });
   Locks.start();
+  Links.start();
   vi.spyOn(Player.prototype, "load").mockImplementation((what) => {
     player.item = what;
   });

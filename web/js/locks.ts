@@ -1,5 +1,5 @@
 import "./locks.css";
-import { hear } from "./changes";
+import { hear, tell } from "./changes";
 import { inCurfew } from "./lib/curfew";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { getJson } from "./outside";
@@ -65,6 +65,7 @@ function cover(id: Id, { icon, title, text, buttons }: Cover): void {
   // The code is asked for above it.
   $("#dAsk")!.before(el);
   el.showModal();
+  tell("cover");
 }
 
 function lift(id: Id): void {
@@ -72,6 +73,7 @@ function lift(id: Id): void {
   if (!el) return;
   el.id = "";
   el.close();
+  tell("cover");
 }
 
 // At the start

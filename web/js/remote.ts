@@ -1,10 +1,12 @@
 import { hear } from "./changes";
 import { isSep } from "./lib/names";
+import { COVERED } from "./lib/remotelist";
 import type { Player } from "./player";
 import { qrCards } from "./qrcards";
 import { opt, S } from "./store";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import type { RemoteChannel, RemoteState } from "./types/remote";
+import { lockShown } from "./ui";
 import { debounce, draw, html, sleep } from "./util";
 
 /* What phones see of this device while they drive it, and the QR codes that lead them here. */
@@ -18,6 +20,7 @@ const MOST = 8000;
 const POSITION = 5000;
 
 function state(): RemoteState {
+  if (lockShown()) return COVERED;
   const { V, player, cur } = shell;
   const item = player.item ?? (shell.isPlaying() ? cur : null);
   const live = !!item && (player.item ? !!player.item.live : !!cur && shell.isLive(cur));
@@ -49,7 +52,9 @@ function push(): void {
   }, 300);
 }
 
+/** What a lock covers here is hidden on a phone too. */
 function channels(): RemoteChannel[] {
+  if (lockShown()) return [];
   const liked = new Set([...S.fav, ...S.lists.flatMap((list) => list.ids)]);
   const found: RemoteChannel[] = [];
   for (const c of shell.ensureIdx().live) {
@@ -101,6 +106,11 @@ export async function qr(at: HTMLElement): Promise<void> {
 
 export function init(ctx: Shell): void {
   shell = ctx;
+  // The first lock comes before everything else.
+  hear("cover", () => {
+    push();
+    pushList();
+  });
 }
 
 export function start(): void {

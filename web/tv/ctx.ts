@@ -29,7 +29,7 @@ export interface TvCtx {
     list?: readonly CatalogItem[],
     from?: readonly CatalogItem[],
   ): void;
-  playReplay(c: CatalogItem, p: Programme): void;
+  playReplay(c: CatalogItem, p: Programme, pos?: number): void;
   playVod(c: CatalogItem, pos?: number): void;
   playEpisode(series: CatalogItem, info: SeriesInfo, si: number, ei: number, pos?: number): void;
   /** The episode in progress, or the one after it. */

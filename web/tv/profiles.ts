@@ -1,3 +1,4 @@
+import { tell } from "../js/changes";
 import { C } from "./ctx";
 import { fetchGPhoto } from "./profiles/avatar";
 import { pickProfile } from "./profiles/choose";
@@ -34,7 +35,11 @@ export function installProfiles(): void {
   C.askPin = askPin;
   C.settingsLocked = () => kids() && pinSet();
   C.askProfile = () => {
-    C.entering = pickProfile(true).finally(() => (C.entering = undefined));
+    C.entering = pickProfile(true).finally(() => {
+      C.entering = undefined;
+      tell("cover");
+    });
+    tell("cover");
     return C.entering;
   };
   setTimeout(() => profiles().some((p) => p.av === "@g") && fetchGPhoto(), 15_000);

@@ -1,7 +1,9 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, reset } from "../../../test/desktop";
+import { tell } from "../changes";
 import { S } from "../store";
 import type { HostEvents } from "../types/host";
+import { start } from "./links";
 import { st } from "./state";
 import { player } from "./video";
 
@@ -17,6 +19,7 @@ beforeAll(async () => {
     remote: { onOpen: (f) => (open = f), onCmd: (f) => (command = f) },
   };
   await desktop();
+  start();
 });
 beforeEach(() => reset({ ch: [item("one", "one", { url: "http://tv/live/u/p/1.m3u8?x=1" })] }));
 
@@ -33,7 +36,7 @@ test.each([
 
 const settled = () => new Promise<void>((done) => setTimeout(done, 50));
 
-test("a shortcut that comes twice counts once, and nothing passes a lock", async () => {
+test("nothing passes a lock, and whoever was let in gets what he asked for last", async () => {
   const lock = Object.assign(document.createElement("div"), { id: "curfew" });
   document.body.append(lock);
   go("fav");
@@ -42,6 +45,11 @@ test("a shortcut that comes twice counts once, and nothing passes a lock", async
   await settled();
   expect([st.tab, st.cur]).toEqual(["live", null]);
   lock.remove();
+  tell("cover");
+  await vi.waitFor(() => expect([st.tab, st.cur?.url]).toEqual(["live", "https://tv/film.mkv"]));
+});
+
+test("a shortcut that comes twice counts once", () => {
   go("fav");
   expect([st.tab, S.o.lastTab]).toEqual(["fav", "fav"]);
   st.tab = "live";

@@ -1,5 +1,6 @@
+import { hear } from "../changes";
 import { sameStream } from "../lib/streams";
-import { mine, opt, S } from "../store";
+import { boot, mine, opt, S } from "../store";
 import { loadFile as loadSub } from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -21,7 +22,7 @@ import { runCmd, zap } from "./zap";
 
 const skip = (): number => opt("skip");
 
-/** Nothing from outside opens or plays anything while a lock covers the page. */
+/** Nothing from outside drives anything while a lock covers the page. */
 const unlocked =
   <A extends unknown[]>(f: (...args: A) => unknown) =>
   (...args: A): void => {
@@ -29,12 +30,32 @@ const unlocked =
   };
 
 /** All open tabs hear a phone: only the one that is in use obeys, or a channel would play twice. */
-const here = <A extends unknown[]>(f: (...args: A) => unknown) => {
-  const act = unlocked(f);
-  return (...args: A): void => {
-    if (mine()) act(...args);
+const here =
+  <A extends unknown[]>(f: (...args: A) => unknown) =>
+  (...args: A): void => {
+    if (mine()) f(...args);
   };
-};
+
+/** For how long what was asked for waits behind a lock, ms: whoever is let in later came for something else. */
+const PATIENCE = 5 * 60_000;
+let started = false;
+let asked: { go(): unknown; at: number; whole: boolean } | undefined;
+
+/** Leads there as soon as the page is at work, and whoever has the code was let in. */
+function goThere(): void {
+  if (!asked || !started || lockShown() || (asked.whole && boot.partial)) return;
+  const { go, at } = asked;
+  asked = undefined;
+  if (Date.now() - at < PATIENCE) go();
+}
+
+/** A way to something in the application. Of several that wait, the last one counts; `whole`: the catalogue knows it. */
+const way =
+  <A extends unknown[]>(f: (...args: A) => unknown, whole = false) =>
+  (...args: A): void => {
+    asked = { go: () => f(...args), at: Date.now(), whole };
+    goThere();
+  };
 
 // Media keys
 
@@ -157,12 +178,21 @@ export function init(): void {
   if (!appx) return;
   appx.onPower?.(onPower);
   appx.onTray?.(unlocked(runCmd));
-  appx.onNotify?.(unlocked(onNotify));
-  appx.onGo?.(unlocked(onGo));
+  appx.onNotify?.(way(onNotify, true));
+  appx.onGo?.(way(onGo));
   const { remote } = appx;
-  remote?.onCmd?.(here(runCmd));
-  remote?.onOpen?.(here(onOpen));
-  remote?.onSearch?.(here(({ q }) => q && later.openPalette?.(q.slice(0, 80))));
+  remote?.onCmd?.(here(unlocked(runCmd)));
+  remote?.onOpen?.(here(way(onOpen, true)));
+  remote?.onSearch?.(here(way(({ q }) => q && later.openPalette?.(q.slice(0, 80)))));
   if (appx.onGo)
-    remote?.onSub?.(here(({ name, text }) => text && void loadSub({ name, text: async () => text })));
+    remote?.onSub?.(
+      here(unlocked(({ name, text }) => text && void loadSub({ name, text: async () => text }))),
+    );
+}
+
+export function start(): void {
+  started = true;
+  goThere();
+  // One lock may follow another, and an adult who lets a child stay gives back first what was cut.
+  hear(["cover", "catalogue"], () => void setTimeout(goThere));
 }

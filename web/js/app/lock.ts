@@ -1,5 +1,6 @@
 import { hear, tell, told } from "../changes";
 import { kidsContent } from "../lib/kids";
+import { titleOnce } from "../lib/title";
 import { askPin } from "../profiles";
 import { curProfile, opt, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -88,7 +89,10 @@ function calledAfter(file: string): Set<string> {
 function shutByName(c: CatalogItem): boolean {
   const called = calledAfter(c.name);
   const among = (test: (x: CatalogItem) => boolean) =>
-    S.ch.some((x) => test(x) && called.has(letters(name(x))));
+    S.ch.some(
+      // A television leaves out the year of a title.
+      (x) => test(x) && [name(x), titleOnce(name(x)).title].some((own) => called.has(letters(own))),
+    );
   if (kids()) return !kidsContent(c) && !among((x) => !hiddenByLock(x));
   return lockActive() && among(hiddenByLock);
 }

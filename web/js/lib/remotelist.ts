@@ -1,4 +1,10 @@
-import type { RemoteChannel } from "../types/remote";
+import type { RemoteChannel, RemoteState } from "../types/remote";
+
+/** What a phone learns of a device that waits for a code, or for somebody to say that he watches. */
+export const COVERED: RemoteState = {
+  ...{ title: "", sub: "", live: false, id: "", playing: false },
+  state: "locked",
+};
 
 /**
  * The channels that a phone shows: favourites first, or those that fit what was typed, by name, number or category.

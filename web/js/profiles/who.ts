@@ -192,11 +192,13 @@ export async function pick(first = false): Promise<void> {
   const el = dialog();
   do {
     openDlg(el);
+    tell("cover");
     $(".on .go", el)?.focus();
     await new Promise((done) => el.addEventListener("close", done, { once: true }));
   } while (barred);
   choosing = false;
   render();
+  tell("cover");
 }
 
 export function init(ctx: Shell): void {

@@ -44,6 +44,8 @@ export interface Changes {
   minute: undefined;
   /** Who watches, or what the lock lets him see. */
   profile: undefined;
+  /** A lock or the question who watches covers the page, or no longer does. */
+  cover: undefined;
   /** The account that keeps the devices alike: who is signed in, or how the last exchange with it went. */
   account: undefined;
   /** Incident reports came or went. */

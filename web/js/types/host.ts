@@ -198,8 +198,8 @@ export interface HostOps {
   "rec:list": () => RunningRecording[];
   "rec:space": () => { free: number; dir: string };
   "rec:dir": () => string | null;
-  /** Plays a file of the library in the host's player. */
-  "rec:open": (name: string) => void;
+  /** Plays a file of the library in the host's player, from `pos` seconds on. */
+  "rec:open": (name: string, pos?: number) => void;
   /** Opens the folder of a file. */
   "rec:show": (file: string) => void;
   /** The newest first; null without a folder. */

@@ -14,6 +14,7 @@ export interface RemoteState {
   /** Position and duration in whole seconds; 0 when unknown. */
   t?: number;
   d?: number;
+  /** The player's own, or "locked". */
   state?: string;
 }
 

@@ -94,12 +94,14 @@ function launcher(): void {
   };
   appx?.onOpenItem?.(request(item, open));
   appx?.onOpenInfo?.(request(info, (c) => C.details(c)));
-  appx?.onOpenSearch?.((q) => {
+  appx?.onOpenSearch?.(async (q) => {
     if (!C.search || !query(q)) return;
+    if (C.entering) await C.entering;
     closeLayers();
     C.search(q.trim());
   });
-  appx?.onGo?.((page) => {
+  appx?.onGo?.(async (page) => {
+    if (C.entering) await C.entering;
     closeLayers();
     C.go(page === "fav" || page === "search" ? page : "home");
   });

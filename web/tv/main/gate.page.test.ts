@@ -2,11 +2,12 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
 import { addMinute } from "../../js/lib/kids";
 import { newPin } from "../../js/lib/pin";
+import { recordingAt } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, HostResponse } from "../../js/types/host";
 import { $, $$, draw, html } from "../../js/util";
 import { C } from "../ctx";
-import { opt, reindex, S } from "../data";
+import { opt, reindex, S, setPos } from "../data";
 import { kids } from "../profiles";
 import { popLayer, Screen, setBase } from "../ui";
 import { installGate, screenTime } from "./gate";
@@ -133,6 +134,31 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   await choose("Papa");
   await asks;
   expect([play.mock.calls.length, kids()]).toEqual([2, false]);
+});
+
+test("a locked title that another device sends is known by its name, with or without its year", async () => {
+  Object.assign(S, { lock: ["Drames"] });
+  Object.assign(S.o, { gProf: "p1" });
+  reindex();
+  code = null;
+  for (const name of ["Le Phare", "FR| Le Phare (2019)", "Le Phare – S1 E2"])
+    await C.gate!(play, { ...film, id: "h1", group: "", name });
+  expect([asked.length, play.mock.calls]).toEqual([3, []]);
+  S.lock = [];
+});
+
+test("a recording that a child's time has cut goes on where it was", async () => {
+  const file = "Canal Piou 2026-05-11 20h00.ts";
+  const open = vi.fn();
+  globalThis.rec = { open } as unknown as typeof globalThis.rec;
+  setPos(recordingAt(location.origin, file), 300, 3600);
+  C.playFile!(file, "Canal Piou");
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  Object.assign(S.o, { kidsMin: 1 });
+  const over = screenTime();
+  await choose("Un adulte accorde 30 minutes");
+  await over;
+  await vi.waitFor(() => expect(open.mock.calls).toEqual(Array(2).fill([file, 300])));
 });
 
 test.each<[string, () => void, string[]]>([

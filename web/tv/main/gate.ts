@@ -2,6 +2,8 @@ import { hear } from "../../js/changes";
 import { tellPlayer } from "../../js/hostplayer";
 import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
+import { resumable } from "../../js/lib/resume";
+import { recordingAt } from "../../js/lib/streams";
 import { getJson } from "../../js/outside";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
@@ -80,8 +82,10 @@ async function cutShort(): Promise<void> {
   if (!was || playing() || curId() !== who || !minutes()) return;
   const { kind, c } = was;
   if (kind === "live") C.playLive(c);
+  else if (kind === "replay") C.playReplay(c, was.p, getPos(was.url)?.t);
   else if (kind === "ep") C.resumeSeries?.(c, was.info);
-  else if (kind === "film" && c.url) C.playVod(c, getPos(c.url)?.t);
+  else if (c.url) C.playVod(c, getPos(c.url)?.t);
+  else playFile(c.id, c.name);
 }
 
 /** Counts a minute that a child has watched. */
@@ -122,13 +126,16 @@ async function forChild(c?: CatalogItem | null): Promise<boolean> {
 
 const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
 
-/** The item that a name begins with, as those of recordings do; of several the longest. */
-function namesake(name: string): CatalogItem | undefined {
-  const called = letters(name);
+/**
+ * The item that a name begins with, as those of recordings do; of several the longest. Others may leave out the year of
+ * a title.
+ */
+function namesake(c: CatalogItem): CatalogItem | undefined {
+  const called = letters(nameOf(c));
   let found: CatalogItem | undefined;
   let most = 0;
   for (const c of S.ch) {
-    const own = letters(nameOf(c));
+    const own = letters(isLive(c) ? nameOf(c) : titleOf(c));
     if (own.length > most && called.startsWith(own)) [found, most] = [c, own.length];
   }
   return found;
@@ -141,7 +148,7 @@ function namesake(name: string): CatalogItem | undefined {
 function locked(c: CatalogItem): boolean {
   if (D.byId.has(c.id)) return !mayShow(c);
   const s = S.srcs.find((source) => source.on !== false)?.id;
-  return lockActive() && !mayShow({ ...(namesake(c.name) ?? c), s });
+  return lockActive() && !mayShow({ ...(namesake(c) ?? c), s });
 }
 
 /** Before anything plays. For an adult by day it plays at once. */
@@ -160,12 +167,13 @@ async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
   play();
 }
 
-/** Plays a file of the recorder. */
+/** Plays a file of the recorder, from where it was left. */
 function playFile(file: string, name: string): void {
   const c: CatalogItem = { id: file, type: "film", name, group: "", logo: "", tvg: "" };
   const play = () => {
     setPlaying({ kind: "film", c });
-    void globalThis.rec?.open?.(file);
+    const left = getPos(recordingAt(location.origin, file));
+    void globalThis.rec?.open?.(file, resumable(left, 10, (length) => length - 30) ? left.t : 0);
   };
   void gate(play, c);
 }

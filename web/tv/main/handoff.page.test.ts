@@ -42,7 +42,7 @@ test.each<[Playing, object]>([
     { name: c.name, url: c.url, live: true, type: "live", pos: 0 },
   ],
   [
-    { kind: "replay", c, url: "http://tv.test/past" },
+    { kind: "replay", c, url: "http://tv.test/past", p: { s: 0, e: 60_000, t: "Hier" } },
     { url: "http://tv.test/past", live: false, pos: 754 },
   ],
   [

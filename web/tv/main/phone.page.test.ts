@@ -27,6 +27,7 @@ beforeEach(() => {
     { id: "b", kind: "m3u", name: "", at: 0, on: false },
   ];
   S.ch = [item("x1"), item("x2", { s: "b" }), item("v1", { type: "film", url: "http://tv.test/v1.mkv" })];
+  S.ch.push(item("v2", { type: "film", url: "http://tv.test/v2.mkv", group: "XXX" }));
   reindex();
   globalThis.android = { play: vi.fn(), env: () => ({}) } as unknown as Android;
   const remote: Appx["remote"] = { onCmd: (f) => void (command = f), onOpen: (f) => void (open = f) };
@@ -47,6 +48,11 @@ test("a phone plays what the television shows, and nothing else", () => {
 test.each<[string, HostEvents["remote:open"], unknown]>([
   ["a channel of its own", { url: "http://tv.test/x1.m3u8?t=1", name: "", live: true }, ["live", "x1"]],
   ["its own film, at its place", { url: "http://tv.test/v1.mkv", name: "", pos: 754.6 }, ["film", "v1", 754]],
+  [
+    "a locked film, for which the code is asked",
+    { url: "http://tv.test/v2.mkv", name: "" },
+    ["film", "v2", 0],
+  ],
   ["an unknown channel", { url: "http://a.test/1", name: "", live: true }, ["other", "Chaîne", "live", 0]],
   ["an unknown film", { url: "http://a.test/1", name: "Nora", pos: -3 }, ["other", "Nora", "film", 0]],
   ["a file", { url: "file:///etc/passwd", name: "" }, undefined],

@@ -3,13 +3,14 @@ import { tellPlayer } from "../../js/hostplayer";
 import { settingsOf } from "../../js/lib/backup";
 import { isLive } from "../../js/lib/itemrules";
 import { isSep } from "../../js/lib/names";
+import { COVERED } from "../../js/lib/remotelist";
 import { isStream, sameStream } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { RemoteChannel, RemoteState } from "../../js/types/remote";
 import { debounce } from "../../js/util";
 import { C } from "../ctx";
-import { D, isFav, liveUrls, nameOf, nowOf, opt, titleOf, zapFrom } from "../data";
+import { D, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
 import { confirm, toast } from "../ui";
 import { allowed } from "./events";
@@ -24,6 +25,7 @@ const playChannel = (c: CatalogItem): void => C.playLive(c, zapFrom(c, [c]));
 // What a phone is shown
 
 function state(): RemoteState {
+  if (C.entering) return COVERED;
   const p = playing();
   const channel = p && isLive(p.c);
   return {
@@ -37,7 +39,7 @@ function state(): RemoteState {
 
 /** Only what the lock, the children's mode and the sources let through. */
 const channels = (): RemoteChannel[] =>
-  D.live
+  (C.entering ? [] : D.live)
     .filter((c) => !isSep(c))
     .slice(0, MOST)
     .map((c) => ({
@@ -62,16 +64,21 @@ function command(c: string): void {
   if (item && isLive(item)) playChannel(item);
 }
 
+/** What the sources in use have of it. That may be locked: then it asks for the code before it plays. */
+const known = (fits: (c: CatalogItem) => boolean): CatalogItem | undefined =>
+  S.ch.find((c) => fits(c) && srcOf(c)?.on !== false);
+
 /** Another device hands over what it plays. */
 function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents["remote:open"]): void {
   if (!isStream(url) || !globalThis.android) return;
   toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok", 4000);
   const at = Math.max(0, Math.floor(pos));
   if (live) {
-    const c = D.live.find((c) => [liveUrls(c)[0], c.url].some((own) => own && sameStream(own, url)));
+    const same = (own?: string) => !!own && sameStream(own, url);
+    const c = known((c) => isLive(c) && (same(c.url) || same(liveUrls(c)[0])));
     if (c) return playChannel(c);
   } else {
-    const film = D.film.find((c) => c.url === url);
+    const film = known((c) => c.type === "film" && c.url === url);
     if (film) return C.playVod(film, at);
   }
   const other: CatalogItem = {
@@ -99,16 +106,21 @@ export function installPhone(): void {
   const { remote } = globalThis.appx ?? {};
   if (!remote) return;
   remote.onCmd?.(command);
-  remote.onSearch?.(({ q }) => {
+  remote.onSearch?.(async ({ q }) => {
     if (!q) return;
+    if (C.entering) await C.entering;
     C.search?.(q.slice(0, 80));
     // The player covers what was found.
     if (playing()) tellPlayer({ note: true, msg: "Recherche prête : Retour pour la voir" });
   });
-  remote.onOpen?.((message) => message && goOn(message));
+  remote.onOpen?.(async (message) => {
+    // The short list of the start doesn't know what is locked.
+    if (D.quick) await D.loadFull?.();
+    if (message) goOn(message);
+  });
   remote.onImport?.((file) => void takeFile(file));
-  hear(["playing", "minute", "guide"], () => push());
-  hear(["catalogue", "profile", "hide", "fav", "sources"], () => pushList());
+  hear(["playing", "minute", "guide", "cover"], () => push());
+  hear(["catalogue", "profile", "hide", "fav", "sources", "cover"], () => pushList());
   hear("option", (k) => {
     if (k !== "remote") return;
     push();

@@ -158,7 +158,7 @@ export function playLive(
   }));
 }
 
-function playReplay(c: CatalogItem, p: Programme): void {
+function playReplay(c: CatalogItem, p: Programme, pos = 0): void {
   const address = replayUrl(c, p);
   if (!address) {
     toast("Replay indisponible pour cette chaîne", "warn");
@@ -167,7 +167,7 @@ function playReplay(c: CatalogItem, p: Programme): void {
   C.previewStop();
   const [url, alt] = address;
   const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
-  start({ kind: "replay", c, url }, `Replay : ${p.t}`, () => ({
+  start({ kind: "replay", c, url, p }, `Replay : ${p.t}`, () => ({
     item: {
       id: `${c.id}@${p.s}`,
       name: `${nameOf(c)} – ${p.t} (${day} ${timeFr(p.s)})`,
@@ -177,6 +177,7 @@ function playReplay(c: CatalogItem, p: Programme): void {
       type: "replay",
       dur: Math.round((p.e - p.s) / 1000),
     },
+    pos: Math.floor(pos),
   }));
 }
 

@@ -43,6 +43,8 @@ let pinAt = 0;
 const releasing = new Map<Page, ReturnType<typeof setTimeout>>();
 
 export const current = (): Page | undefined => shown;
+/** Some screen is shown, or on its way. */
+export const begun = (): boolean => !!(shown || next);
 
 /** What is known of a screen, when this device has it. */
 export const screenOf = (id: string): ScreenRecord | undefined => screens().find((s) => s.id === id);

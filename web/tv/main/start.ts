@@ -23,7 +23,7 @@ import { tip } from "../tips";
 import { $, depth, toast, top, whenIdle, working } from "../ui";
 import { allowed } from "./events";
 import { firstGuide } from "./guide";
-import { current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
+import { begun, current, getPage, go, home, PAGES, redraw, screenOf, selectLive } from "./shell";
 import { dropSnap, installSnap } from "./snap";
 import { guarded, playing } from "./state";
 import { autoSrc, refreshing, warmSoon } from "./upkeep";
@@ -80,7 +80,7 @@ export async function firstScreen(): Promise<void> {
       }, 200);
   } else if (last) {
     selectLive(last);
-    setTimeout(() => C.playLive(last, zapFrom(last, [last])), 400);
+    setTimeout(() => playing() || C.playLive(last, zapFrom(last, [last])), 400);
   }
 }
 
@@ -241,7 +241,8 @@ export async function start(): Promise<void> {
   document.body.classList.add("ready");
 
   watchLogos(document);
-  await firstScreen();
+  // A link or a phone may have led somewhere already.
+  if (!begun()) await firstScreen();
   dropBoot();
   void guarded("panel", async () => (await import("../telemetry")).initTelem(playing));
   if (canUpdate()) void guarded("mises à jour", async () => (await import("../update")).startUpdates());

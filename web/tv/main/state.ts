@@ -1,6 +1,7 @@
 import { tell } from "../../js/changes";
 import { redact } from "../../js/lib/redact";
 import type { CatalogItem } from "../../js/types/catalog";
+import type { Programme } from "../../js/types/guide";
 import type { SeriesInfo } from "../../js/types/series";
 
 /**
@@ -9,7 +10,7 @@ import type { SeriesInfo } from "../../js/types/series";
  */
 export type Playing =
   | { kind: "film"; c: CatalogItem }
-  | { kind: "replay"; c: CatalogItem; url: string }
+  | { kind: "replay"; c: CatalogItem; url: string; p: Programme }
   /** `all`: it plays beside these others. `from`: it was chosen among them, and Back returns there. */
   | { kind: "live"; c: CatalogItem; all?: readonly CatalogItem[]; from?: readonly CatalogItem[] }
   | { kind: "ep"; c: CatalogItem; info: SeriesInfo; si: number; ei: number };
