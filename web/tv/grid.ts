@@ -137,15 +137,15 @@ class GuideGrid extends Layer {
     this.at = to;
     if (to >= rows.from && to < rows.from + SPAN) return this.mark();
     rows.from = to < rows.from ? halfHour(to) : halfHour(to) - SPAN + 2 * HALF_HOUR;
-    this.draw();
+    this.draw(true);
   }
 
   // Drawing
 
   /** The hours, and all that depends on them. */
-  private draw(): void {
+  private draw(turning = false): void {
     this.drawHours();
-    this.rows.fill();
+    this.rows.fill(turning);
     this.mark();
   }
 

@@ -20,6 +20,13 @@ interface Slot {
   p?: Programme;
 }
 
+const NEVER: Slot = { s: 0, e: 0 };
+
+interface Cell {
+  el: HTMLElement;
+  slot: Slot;
+}
+
 const nameIn = (c: CatalogItem): string => (c._n ? `${c._n} · ${nameOf(c)}` : nameOf(c));
 
 const CELL = make(html`<div><b></b><small></small><i class="bar"><i></i></i></div>`);
@@ -45,6 +52,13 @@ function fillCell(cell: HTMLElement, c: CatalogItem, { p }: Slot, now: number): 
   if (on) (bar!.firstElementChild as HTMLElement).style.width = `${pct(p)}%`;
 }
 
+/** The cells of a channel whose hours have changed, in an order in which most keep their programme. */
+function turned(cells: Cell[], now: readonly Slot[]): Cell[] {
+  const gone = cells.findIndex(({ slot }) => slot.s === now[0]!.s);
+  const come = gone < 0 ? now.findIndex(({ s }) => s === cells[0]!.slot.s) : -gone;
+  return [...cells.slice(-come), ...cells.slice(0, -come)];
+}
+
 /**
  * The channels with their programmes. Every second key along them moves the hours, and with these all that is shown: so
  * only rows in view have programmes, and their cells are changed, not made anew.
@@ -52,8 +66,12 @@ function fillCell(cell: HTMLElement, c: CatalogItem, { p }: Slot, now: number): 
 export class Lanes extends VList<CatalogItem> {
   /** The moment at the left edge. */
   from = 0;
-  /** The channel whose programmes a row shows, and these. */
-  private shown = new WeakMap<HTMLElement, { of: CatalogItem; slots: Slot[] }>();
+  /** The channel that a row shows, and its programmes. */
+  private readonly lanes = new WeakMap<HTMLElement, { c: CatalogItem; cells: Cell[] }>();
+  /** Rows that show what is known now. */
+  private current = new WeakSet<HTMLElement>();
+  /** Nothing but the hours has changed. */
+  private turning = false;
 
   constructor(el: HTMLElement, o: ZoneOptions<CatalogItem> & { items(): readonly CatalogItem[] }) {
     super(el, {
@@ -70,27 +88,37 @@ export class Lanes extends VList<CatalogItem> {
     });
   }
 
-  /** The hours or the programmes have changed. */
-  fill(): void {
-    this.shown = new WeakMap();
+  /** The hours have changed, or more. */
+  fill(turning = false): void {
+    this.current = new WeakSet();
+    this.turning = turning;
     this.drawn();
+    this.turning = false;
   }
 
   protected override drawn(): void {
     const now = Date.now();
     this.inView((row, c) => {
-      if (this.shown.get(row)?.of === c) return;
-      const lane = row.lastElementChild!;
+      const before = this.lanes.get(row);
+      const same = before?.c === c;
+      if (same && this.current.has(row)) return;
       const slots = this.slots(c);
-      this.shown.set(row, { of: c, slots });
-      while (lane.children.length > slots.length) lane.lastElementChild!.remove();
+      const box = row.lastElementChild!;
+      const there =
+        before?.cells ?? Array.from(box.children, (el) => ({ el: el as HTMLElement, slot: NEVER }));
+      const cells = same ? turned(there, slots) : there;
+      while (cells.length > slots.length) cells.pop()!.el.remove();
       for (const [i, slot] of slots.entries()) {
-        const cell = (lane.children[i] ?? lane.appendChild(CELL.cloneNode(true))) as HTMLElement;
+        const known = cells[i];
+        const el = known?.el ?? (box.appendChild(CELL.cloneNode(true)) as HTMLElement);
+        cells[i] = { el, slot };
         const left = this.place(slot.s);
-        cell.style.left = `${left}%`;
-        cell.style.width = `${Math.max(0.6, this.place(slot.e) - left)}%`;
-        fillCell(cell, c, slot, now);
+        el.style.left = `${left}%`;
+        el.style.width = `${Math.max(0.6, this.place(slot.e) - left)}%`;
+        if (!same || !this.turning || known?.slot.p !== slot.p) fillCell(el, c, slot, now);
       }
+      this.lanes.set(row, { c, cells });
+      this.current.add(row);
     });
   }
 
@@ -118,10 +146,11 @@ export class Lanes extends VList<CatalogItem> {
     const c = this.n ? this.item(this.i) : undefined;
     if (!c) return {};
     const row = this.el.querySelector<HTMLElement>(".row.f");
-    const known = row && this.shown.get(row);
-    const slots = known?.of === c ? known.slots : this.slots(c);
+    const lane = row && this.lanes.get(row);
+    const cells = lane?.c === c ? lane.cells : [];
+    const slots = cells.length ? cells.map(({ slot }) => slot) : this.slots(c);
     let i = slots.length - 1;
     while (i > 0 && slots[i]!.s > t) i--;
-    return { p: slots[i]!.p, cell: row?.lastElementChild?.children[i] };
+    return { p: slots[i]!.p, cell: cells[i]?.el };
   }
 }

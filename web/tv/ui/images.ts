@@ -1,5 +1,5 @@
 import { $$ } from "../../js/util";
-import { whenIdle } from "./nav";
+import { isFast, whenIdle } from "./nav";
 
 declare global {
   /** Cards drawn meanwhile name their pictures in `data-src`, without asking for them. */
@@ -112,6 +112,12 @@ export function holdImgs(owner: { readonly el: Element }, show: () => void): voi
     delete img.dataset["src"];
     askLater(img, () => (img.src = src));
   }
+}
+
+/** Draws cards for a user who moves: their pictures wait when he only passes by. */
+export function addCards(owner: { readonly el: Element }, show: () => void): void {
+  if (isFast()) holdImgs(owner, show);
+  else show();
 }
 
 const seen = new Set<string>();

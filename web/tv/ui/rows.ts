@@ -2,7 +2,7 @@ import { note } from "../../js/lib/perf";
 import { nextPicture } from "../../js/slices";
 import { $, $$, draw, html, ic, insert, type Markup, make, update } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
-import { holdImgs } from "./images";
+import { addCards } from "./images";
 import { isFast, select, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
@@ -300,10 +300,9 @@ function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most = Number.POS
     .map((item, k) => row.card(item, cards.length + k));
   if (!fresh.length) return true;
   for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
-  const add = () =>
-    insert(track, "beforeend", html`${fresh.map((look) => html`<div class="cardw">${look}</div>`)}`);
-  if (isFast()) holdImgs({ el: track }, add);
-  else add();
+  addCards({ el: track }, () =>
+    insert(track, "beforeend", html`${fresh.map((look) => html`<div class="cardw">${look}</div>`)}`),
+  );
   cards.push(...([...track.children].slice(cards.length) as HTMLElement[]));
   return true;
 }

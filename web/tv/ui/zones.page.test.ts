@@ -57,6 +57,7 @@ test("of 10,000 rows only those in view exist, and keys read no layout", () => {
   expect(render.mock.calls.length).toBe(new Set(render.mock.calls.map(([i]) => i)).size);
 
   vi.restoreAllMocks();
+  for (const slide of document.getAnimations()) slide.finish();
   const at = $(".row.f")!.getBoundingClientRect();
   const view = list.el.getBoundingClientRect();
   expect(at.top).toBeGreaterThanOrEqual(view.top + 199);
@@ -115,7 +116,7 @@ test("a grid moves by rows, follows its columns, and fetches the posters ahead",
   grid.key("down");
   const last = Number($$(".cell").at(-1)!.textContent);
   expect(asked).toEqual(Array.from({ length: 10 }, (_, k) => String(last + 1 + k)));
-  expect($$(".cell")[5]!.style.transform).toMatch(/^translate\(0px,/);
+  expect($$(".cell")[5]!.style.left).toBe("0px");
 
   grid.set(60);
   asked.length = 0;

@@ -1,8 +1,8 @@
 import { note } from "../../js/lib/perf";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
-import { dropImgs, holdImgs, preImg } from "./images";
-import { isFast, select, whenIdle } from "./nav";
+import { addCards, dropImgs, preImg } from "./images";
+import { select, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
 import { watchSize } from "./size";
 
@@ -73,9 +73,12 @@ interface Cell {
 
 const clamp = (x: number, min: number, max: number): number => Math.max(min, Math.min(max, x));
 
+/** Browsers place what is far away in steps that show. Before that, rows and track start from a new height, pixels. */
+const FLOOR = 200_000;
+
 /**
- * A collection of any length of which only what is in view exists. Each row moves by a translation of its own, and
- * a move never draws again what is there already.
+ * A collection of any length of which only what is in view exists. It moves as one, and a move never draws again what
+ * is there already.
  */
 abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zone<T, O> {
   i = 0;
@@ -91,8 +94,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private marked?: HTMLElement;
   private shape = "";
   private rehearsed = false;
-  /** Rows that the last drawing put elsewhere, without sliding. */
-  private placed: HTMLElement[] = [];
+  /** The height from which the rows are placed. */
+  private floor = 0;
   /** Rows without a place yet, for those that `reuse`. */
   private readonly spare: HTMLElement[] = [];
 
@@ -184,8 +187,6 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     const width = this.columnWidth;
     if (this.shape !== (this.shape = `${cols} ${width}`)) this.clear();
 
-    for (const el of this.placed) el.classList.remove("nt");
-    this.placed = [];
     const y = Math.floor(this.i / cols) * rh;
     const margin = Math.min(kind.margin * rh, (H - rh) / 2);
     const forgotten = this.off < 0;
@@ -197,7 +198,11 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     this.off = off = clamp(off, 0, room);
     this.el.classList.toggle("ft", off > 2);
     this.el.classList.toggle("fb", room - off > 2);
-    track.classList.toggle("nt", instant || forgotten || Math.abs(off - before) > kind.jump * rh);
+    const floor = off - (off % FLOOR);
+    const far = floor !== this.floor || Math.abs(off - before) > kind.jump * rh;
+    track.classList.toggle("nt", instant || forgotten || far);
+    track.style.transform = `translate(0, ${floor - off}px)`;
+    this.floor = floor;
 
     const first = Math.max(0, Math.floor(off / rh) - kind.above) * cols;
     const end = Math.min(n, (Math.ceil((off + H) / rh) + kind.below) * cols);
@@ -216,8 +221,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     }
     if (missing.length) this.add(missing, width);
     for (const [i, cell] of cells) {
-      const at = `translate(${(i % cols) * width}px, ${Math.floor(i / cols) * rh - off}px)`;
-      if (cell.at !== at) cell.el.style.transform = cell.at = at;
+      const at = `${Math.floor(i / cols) * rh - floor}px auto auto ${(i % cols) * width}px`;
+      if (cell.at !== at) cell.el.style.inset = cell.at = at;
     }
     this.mark(cells.get(this.i)?.el);
     this.drawn?.(first, end);
@@ -234,10 +239,6 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     rows.pop();
     if (rows === this.spare) this.track.append(el);
     this.cells.set(i, { el, at: "" });
-    if (isFast()) return true;
-    // Until the next drawing: a frame of its own for this would cost more than the rest.
-    el.classList.add("nt");
-    this.placed.push(el);
     return true;
   }
 
@@ -245,21 +246,19 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private add(missing: number[], width: number): void {
     noteOnce(this.kind.tag);
     const { cls } = this.kind;
-    const parse = () =>
+    addCards(this, () =>
       insert(
         this.track,
         "beforeend",
         html`${missing.map((i) => html`<div class="${cls}">${this.o.render(i, this.item(i))}</div>`)}`,
-      );
-    if (isFast()) holdImgs(this, parse);
-    else parse();
+      ),
+    );
     const fresh = [...this.track.children].slice(-missing.length) as HTMLElement[];
     for (const [k, el] of fresh.entries()) {
       el.style.height = `${this.o.rowH}px`;
       if (width) el.style.width = `${width}px`;
       this.cells.set(missing[k]!, { el, at: "" });
     }
-    this.appear(fresh);
     if (this.o.reuse && !this.rehearsed) {
       this.rehearsed = true;
       setTimeout(() => this.rehearse(), REST);
@@ -280,16 +279,6 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
       row.className = cls;
       this.spare.push(row);
     }
-  }
-
-  /** Rows appear in their place without sliding there. */
-  private appear(rows: readonly HTMLElement[]): void {
-    // Nothing slides then.
-    if (isFast()) return;
-    for (const el of rows) el.classList.add("nt");
-    requestAnimationFrame(() => {
-      for (const el of rows) el.classList.remove("nt");
-    });
   }
 
   private mark(el?: HTMLElement): void {
