@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { addLoader, apply, ready, set } from "./i18n";
-import { count, dates, decimal } from "./lib/locale";
+import { count, dates, dayTime, decimal, locale, shortDay } from "./lib/locale";
 import { $, draw, html } from "./util";
 
 const written = (): string => document.body.innerHTML.replace(/\s+/g, " ");
@@ -68,4 +68,13 @@ test("dates and numbers are written as the language does", () => {
   expect(say("en")).toEqual(["Thursday 24 December", "7.3", "1,234,567"]);
   expect(say("nl")).toEqual(["donderdag 24 december", "7,3", "1.234.567"]);
   expect(say("fr")).toEqual(["jeudi 24 décembre", "7,3", "1\u202f234\u202f567"]);
+});
+
+test("short dates read as the browser would write them", () => {
+  const at = new Date(2026, 0, 2, 4, 5);
+  const parts = { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" } as const;
+  for (const language of ["en", "nl", "fr"]) {
+    set(language);
+    expect([shortDay(at), dayTime(at)]).toEqual([at.toLocaleDateString(locale()), dates(parts).format(at)]);
+  }
 });

@@ -2,7 +2,7 @@ import "../css/tv/grid.css";
 import { hear } from "../js/changes";
 import { GENRES } from "../js/lib/genre";
 import { beside, cellText, HALF_HOUR, halfHour, isOn, midnight } from "../js/lib/guidegrid";
-import { dates } from "../js/lib/locale";
+import { longDay } from "../js/lib/locale";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { $, count, draw, hours, html } from "../js/util";
@@ -29,14 +29,12 @@ const ALL = "*";
 
 const MARKS = Array.from({ length: SPAN / HALF_HOUR }, (_, i) => i * HALF_HOUR);
 
-const longDay = dates({ weekday: "long", day: "numeric", month: "long" });
-
 function dayName(t: number): string {
   const now = Date.now();
   const near = ["Hier", "Aujourd'hui", "Demain"].find(
     (_, i) => t >= midnight(now, i - 1) && t < midnight(now, i),
   );
-  return near ?? longDay.format(t);
+  return near ?? longDay(new Date(t));
 }
 
 const labelOf = (group: string): string =>

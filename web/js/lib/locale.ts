@@ -57,6 +57,20 @@ export function longDay(d: Date): string {
   return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
 }
 
+export const two = (n: number): string => String(n).padStart(2, "0");
+
+/** "02/01/2026" */
+export function shortDay(d: Date): string {
+  const [day, month] = [d.getDate(), d.getMonth() + 1].map(habits === HABITS.nl ? String : two);
+  return `${day}/${month}/${d.getFullYear()}`;
+}
+
+/** "02/01 20:50" */
+export function dayTime(d: Date): string {
+  const [day, month, hours, minutes] = [d.getDate(), d.getMonth() + 1, d.getHours(), d.getMinutes()].map(two);
+  return `${day}/${month}${habits === HABITS.fr ? "" : ","} ${hours}:${minutes}`;
+}
+
 /** The ending of French words that follow a number: `${n} film${s(n)}`. */
 export const s = (n: number): string => (n > 1 ? "s" : "");
 

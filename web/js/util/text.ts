@@ -1,7 +1,5 @@
-import { dates, decimal } from "../lib/locale";
+import { dayTime, decimal, two } from "../lib/locale";
 import type { Programme } from "../types/guide";
-
-const two = (n: number): string => String(n).padStart(2, "0");
 
 /** A duration in seconds as "h:mm:ss" or "m:ss". */
 export function fmtT(x?: number | null): string {
@@ -40,12 +38,8 @@ export function byText(a: string, b: string): number {
   return order.compare(a, b);
 }
 
-const dayTime = dates({ day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" });
-
 /** Day, month and time. */
-export function dtFr(t: number): string {
-  return dayTime.format(t);
-}
+export const dtFr = (t: number): string => dayTime(new Date(t));
 
 /** First letters of the first two words, "?" when there is no word. */
 export function initials(n: string): string {

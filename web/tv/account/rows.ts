@@ -116,7 +116,6 @@ const signedIn = (email = "Compte Google"): Table => [
 ];
 
 export function accountRows(): Table {
-  if (!globalThis.gsync) return [];
   const { status } = SY;
   if (status) return status.signedIn ? signedIn(status.email) : signedOut(status.configured);
   void ask();

@@ -135,13 +135,16 @@ export const recentLive = (): CatalogItem[] => shownItems(S.tvh).filter((c) => t
 /** What came last, the newest first. */
 export function recent(type: ItemType, n = 24): CatalogItem[] {
   const newest: CatalogItem[] = [];
-  const age = (c?: CatalogItem) => c?.added || 0;
+  /** What comes before it is no longer among them. */
+  let since = 0;
   for (const c of D[type]) {
-    if (!c.added || (newest.length >= n && age(newest[n - 1]) >= c.added)) continue;
+    const { added = 0 } = c;
+    if (!(added > since)) continue;
     let i = newest.length;
-    while (i && age(newest[i - 1]) < c.added) i--;
+    while (i && newest[i - 1]!.added! < added) i--;
     newest.splice(i, 0, c);
     if (newest.length > n) newest.pop();
+    if (newest.length === n) since = newest[n - 1]!.added!;
   }
   return newest;
 }

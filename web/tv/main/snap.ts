@@ -40,7 +40,8 @@ function beyond(el: HTMLElement): boolean {
 
 /** The markup of a part of the page, as it looks when nothing is selected and nothing has moved. */
 function still(part: Element): string {
-  const copy = part.cloneNode(true) as HTMLElement;
+  // In a document of its own: the page would ask for the pictures of a copy again.
+  const copy = document.implementation.createHTMLDocument().importNode(part, true) as HTMLElement;
   const many = $$(MANY, copy);
   for (const [i, el] of $$(MANY, part).entries()) if (beyond(el)) many[i]!.remove();
   for (const el of $$(LIVELY, copy)) el.remove();

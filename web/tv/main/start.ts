@@ -172,6 +172,8 @@ async function wholeCatalogue(): Promise<void> {
   // The index stands already: only the screens are behind.
   C.changed();
   add("full", performance.now() - from);
+  // To draw them takes a turn of its own.
+  await nextTurn();
 }
 
 /** Builds the screens before they are asked for, one in each quiet moment. */

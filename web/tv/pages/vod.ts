@@ -173,6 +173,7 @@ export class Vod extends Columns {
   private groups(): CategoryEntry[] {
     const { type, genre } = this;
     const all = D[type];
+    const heads = D.groups[type].flatMap(({ items }) => items.slice(0, 1));
     const set = Object.values(filter()).filter(Boolean).length;
     const short: (CategoryEntry | false | undefined)[] = [
       genre && { id: "@gen", name: `Genre : ${genre.label}`, icon: "grid", items: present(genre.items) },
@@ -183,7 +184,7 @@ export class Vod extends Columns {
         icon: "play",
         items: continueList().flatMap(({ c }) => (c.type === "film" ? [c] : [])),
       },
-      !newGroupOf(all) && { id: "@new", name: "Nouveautés", icon: "sparkles", items: recent(type, 60) },
+      !newGroupOf(heads) && { id: "@new", name: "Nouveautés", icon: "sparkles", items: recent(type, 60) },
     ];
     return [
       { id: "@flt", name: set ? `Filtres (${set})` : "Filtrer…", icon: "sliders", items: [] },

@@ -2,7 +2,7 @@ import { html, qrCode } from "../../js/util";
 import { opt } from "../data";
 import type { Table } from "../setting";
 import { confirm, info, toast } from "../ui";
-import { phoneReady, phoneSetup } from "./sources";
+import { phoneSetup } from "./sources";
 
 /* "Téléphone": the phone types, and is a remote. */
 
@@ -33,7 +33,6 @@ async function changeCode(): Promise<void> {
 }
 
 export function phone(): Table {
-  if (!phoneReady()) return [];
   const on = opt("remote");
   return [
     { l: "Ajouter une source depuis le téléphone", d: "QR code", icon: "phone", ok: phoneSetup },

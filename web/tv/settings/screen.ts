@@ -11,7 +11,7 @@ import { Page } from "../pages";
 import { drawRows, type Heading, type Row, rowsOf } from "../setting";
 import { $, $$, confirm, ic, input, isTop, Menu, toast } from "../ui";
 import { RECO } from "./playing";
-import { SECTIONS, type Section } from "./table";
+import { type Section, sections } from "./table";
 import { SYNONYMS } from "./words";
 
 const FIND = { id: "find", l: "Rechercher un réglage", icon: "search", color: "#8f98ad" };
@@ -34,7 +34,7 @@ function fold(text: string): string {
 
 /** Every setting, with the text in which it is looked for. */
 const everyRow = () =>
-  SECTIONS.flatMap((section) =>
+  sections().flatMap((section) =>
     rowsOf(section.rows())
       .filter(isRow)
       .map((row) => ({
@@ -46,7 +46,7 @@ const everyRow = () =>
 /** Sections on the left, and the rows of the selected one beside them. */
 export class Settings extends Page {
   /** The section shown, and what is looked for. */
-  private sec = SECTIONS[0]!.id;
+  private sec = sections()[0]!.id;
   private q = "";
   /** While the user types, what he may look for is put together. */
   private ready?: ReturnType<typeof everyRow> | undefined;
@@ -59,7 +59,7 @@ export class Settings extends Page {
 
   constructor() {
     super("settings", "Réglages");
-    this.tiles = [FIND, ...SECTIONS.filter((section) => rowsOf(section.rows()).length)];
+    this.tiles = [FIND, ...sections()];
     this.el.append(
       make(html`<div class="cols set">
         <div class="list set-secs">${this.tiles.map(
@@ -112,7 +112,11 @@ export class Settings extends Page {
 
   /** What most people need, and what was changed; all the rest is a row further. */
   private rowsOf(id: string): (Row | Heading)[] {
-    const every = rowsOf(SECTIONS.find((section) => section.id === id)!.rows());
+    const every = rowsOf(
+      sections()
+        .find((section) => section.id === id)!
+        .rows(),
+    );
     const few = every.filter((row) => !isRow(row) || !row.adv || isOwn(row));
     // One more row takes no more room than the way to it.
     const open = this.all.has(id) || !few.some(isRow) || few.length === every.length - 1;

@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
-import { locale, s } from "../../js/lib/locale";
+import { s, shortDay } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
 import { countItems, sourceId } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
@@ -146,7 +146,7 @@ function sourceRow(src: Source): Row {
   const facts = [
     KINDS[kind],
     `${count(n)} élément${s(n)}`,
-    info?.exp && `expire le ${new Date(info.exp).toLocaleDateString(locale())}`,
+    info?.exp && `expire le ${shortDay(new Date(info.exp))}`,
     off && html`<b>désactivée</b>`,
     at && `mise à jour ${dtFr(at)}`,
   ].filter(Boolean);

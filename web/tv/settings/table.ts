@@ -30,6 +30,7 @@ import {
 import { looks } from "./looks";
 import { phone } from "./phone";
 import { playing } from "./playing";
+import { phoneReady } from "./sources";
 import { sourceRows } from "./srcmenu";
 
 export interface Section {
@@ -38,6 +39,8 @@ export interface Section {
   icon: IconName;
   color: string;
   rows(): Table;
+  /** False where the device lacks what it is about. */
+  when?(): boolean;
 }
 
 // People
@@ -350,11 +353,13 @@ function application(): Table {
   ];
 }
 
-/** The sections in their order. One without rows isn't shown. */
-export const SECTIONS: readonly Section[] = [
+const SECTIONS: readonly Section[] = [
   { id: "src", l: "Sources", icon: "db", color: "#4d9bff", rows: sourceRows },
   { id: "kids", l: "Mode Enfants", icon: "star", color: "#ffc83d", rows: kidsRows },
-  { id: "acct", l: "Compte Google", icon: "user", color: "#3ecf8e", rows: accountRows },
+  {
+    ...{ id: "acct", l: "Compte Google", icon: "user", color: "#3ecf8e", rows: accountRows },
+    when: () => !!globalThis.gsync,
+  },
   { id: "par", l: "Profils et contrôle parental", icon: "shield", color: "#ff5d5d", rows: people },
   { id: "look", l: "Apparence", icon: "palette", color: "#a77bff", rows: looks },
   // An unseen sign tells it from the button, which is another word in English.
@@ -362,6 +367,9 @@ export const SECTIONS: readonly Section[] = [
   { id: "epg", l: "Guide TV", icon: "cal", color: "#22d3ee", rows: guide },
   { id: "view", l: "Contenu", icon: "eye", color: "#ff5fa2", rows: content },
   { id: "net", l: "Réseau", icon: "globe", color: "#4dd0e1", rows: network },
-  { id: "phone", l: "Téléphone", icon: "phone", color: "#7cd67c", rows: phone },
+  { id: "phone", l: "Téléphone", icon: "phone", color: "#7cd67c", rows: phone, when: phoneReady },
   { id: "about", l: "Application", icon: "info", color: "#c0c6d4", rows: application },
 ];
+
+/** The sections that this device can have, in their order. */
+export const sections = (): Section[] => SECTIONS.filter((s) => s.when?.() !== false);

@@ -112,9 +112,13 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   /** Shows these rows. What looks as before stays as it is, and the selection stays on its row and card. */
   set(rows: readonly R[]): void {
     const moved = this.arrange(rows);
-    this.fillNear();
+    // Beside the selected row, cards of before may stand for one more picture.
+    for (const [k, line] of this.near.entries()) if (!k || !line.cards.length) fill(line);
     this.draw(true, moved);
-    void nextPicture().then(() => this.fillAll());
+    void nextPicture().then(() => {
+      this.fillNear();
+      void this.fillAll();
+    });
   }
 
   /** The same where nobody waits for them: their cards come one by one, and it settles when they are there. */
@@ -156,9 +160,13 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
       if (inner.children[k] !== section) inner.insertBefore(section, inner.children[k] ?? null);
   }
 
-  /** The rows that are in view have their cards at once. */
+  /** The rows that are in view, the selected one first. */
+  private get near(): Line<R>[] {
+    return this.lines.slice(this.r, this.r + 2);
+  }
+  /** They have their cards at once. */
   private fillNear(): void {
-    for (const line of this.lines.slice(this.r, this.r + 2)) fill(line);
+    for (const line of this.near) fill(line);
   }
   /** The others have them in turns, while no key comes: the selected row first. */
   private async fillAll(most = AT_ONCE): Promise<void> {
