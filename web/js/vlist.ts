@@ -21,6 +21,8 @@ export interface ListOptions extends ListItems {
 }
 
 export interface WindowedList {
+  /** Of the column, when its items were measured. */
+  readonly width: number;
   /** Brings the page in line with the scroll position; most calls change nothing. */
   sync(force?: boolean): void;
   /** Jumps to a scroll position, also one far below what was shown so far. */
@@ -38,7 +40,8 @@ interface Measures {
   rowH: number;
   gap: number;
   origin: number;
-  /** Height of the visible part. */
+  /** Of the visible part. */
+  width: number;
   view: number;
 }
 
@@ -47,11 +50,10 @@ interface Measures {
  * longer than the items, and holds none of them.
  */
 function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions): Measures | undefined {
-  const z = pageZoom();
   el.style.removeProperty("--vrh");
-  const style = getComputedStyle(el);
-  const cols = grid ? style.gridTemplateColumns.split(" ").length : 1;
-  const gap = (grid && Number.parseFloat(style.rowGap)) || 0;
+  const style = grid ? getComputedStyle(el) : undefined;
+  const cols = style?.gridTemplateColumns.split(" ").length ?? 1;
+  const gap = Number.parseFloat(style?.rowGap ?? "") || 0;
 
   const rows = Array.from({ length: grid ? 2 * cols : 2 }, () => probe);
   const sep = html`<div class="csep vprobe">X</div>`;
@@ -61,22 +63,25 @@ function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions):
   for (let p = above.nextElementSibling; probes.length < count; p = p!.nextElementSibling)
     probes.push(p as HTMLElement);
 
+  // Not before: the first answer after a change has the page styled anew.
+  const z = pageZoom();
   const height = (p: HTMLElement) => (p.classList.contains("c") ? p.getBoundingClientRect().height / z : 0);
   const rowH = Math.ceil(Math.max(...probes.map(height)));
-  el.style.setProperty("--vrh", `${rowH}px`);
+  for (const p of probes) p.style.setProperty("--vrh", `${rowH}px`);
 
   const tops = probes.map((p) => p.getBoundingClientRect().top / z);
   const origin = tops[0]! - el.getBoundingClientRect().top / z + el.scrollTop;
   const step = grid ? tops[cols]! - tops[0]! || rowH + gap : tops[1]! - tops[0]!;
   // What a separator adds between two rows: its margins may merge with theirs.
   const sepStep = grid ? step : tops[3]! - tops[1]! - step;
-  const view = el.clientHeight || 600;
+  const { clientWidth: width, clientHeight: view } = el;
   for (const p of probes) p.remove();
+  el.style.setProperty("--vrh", `${rowH}px`);
 
   if (!rowH || step <= 0 || sepStep <= 0) return;
   const geometry = ({ n, isSep }: ListItems) =>
     grid ? { n, cols, rowStep: step } : { n, off: listOffsets(n, isSep, step, sepStep) };
-  return { geometry, rowH, gap, origin, view };
+  return { geometry, rowH, gap, origin, width, view: view || 600 };
 }
 
 /**
@@ -88,7 +93,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
   const below = $("#vbot", el);
   const measures = above && measure(el, above, o);
   if (!measures || !below) return;
-  const { geometry, rowH, gap, origin } = measures;
+  const { geometry, rowH, gap, origin, width } = measures;
   let { view } = measures;
   let items: ListItems = o;
   let g = geometry(o);
@@ -166,6 +171,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
   const jump = (top: number) => el.scrollTo({ top, behavior: "instant" });
 
   return {
+    width,
     sync,
     scrollTo(y) {
       // The position must not be cut short by what is shown so far.

@@ -1,6 +1,6 @@
 import { drawNow } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, nextPicture } from "../slices";
+import { afterPicture, whenIdle } from "../slices";
 import { boot, S } from "../store";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup } from "./catalog";
@@ -129,11 +129,13 @@ function drawFirst(rows: Row[]): void {
   fill(html`${rows.slice(0, first).map(row)}`);
   const mine = filling;
   afterPicture(async () => {
-    for (let i = first; i < rows.length && mine === filling; i += BLOCK) {
+    for (let i = first; i < rows.length; i += BLOCK) {
+      // The list beside it goes first.
+      await whenIdle(100);
+      if (mine !== filling) return;
       insert(gl(), "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
-      await nextPicture();
     }
-    if (mine === filling) markTicks();
+    markTicks();
   });
 }
 

@@ -177,8 +177,7 @@ function nothing(): Markup {
 let windowed: WindowedList | undefined;
 /** Draws the items that the first picture left out. */
 let rest: (() => void) | undefined;
-/** What the windowed list was measured at: the width of its column, and what else its items' height depends on. */
-let width = 0;
+/** What the height of its items depended on when they were measured, beside the width of their column. */
 let sizes = "";
 /** What stands above its items, and the tallest of them: with the same of both, others find their place unmeasured. */
 let shape = "";
@@ -230,11 +229,12 @@ function markEmpty(): void {
  * own: the two together take long.
  */
 export function measureRows(): void {
-  if (!st.curList.length && !gridMode() && list().length > WHOLE) fill(chs(), 0, skeleton());
+  const el = chs();
+  if (!st.curList.length && !gridMode() && !$("#vtop", el) && list().length > WHOLE) fill(el, 0, true);
 }
 
-/** Draws the list. Where something else is to stand in its place for now, it is only measured. */
-function fill(el: HTMLElement, top: number, instead?: Markup): void {
+/** Draws the list, or has what stands in its place stay there and only measures it. */
+function fill(el: HTMLElement, top: number, stay = false): void {
   const before = windowed;
   windowed = undefined;
   rest = undefined;
@@ -266,16 +266,14 @@ function fill(el: HTMLElement, top: number, instead?: Markup): void {
   el.className = grid ? "grid" : "";
   // The short list of a start has the long one in its place soon.
   if (probe && (items.length > WHOLE || boot.partial)) {
-    draw(
-      el,
-      html`${head}<div class="vsp" id="vtop" hidden></div>${instead}<div class="vsp" id="vbot" hidden></div>`,
-    );
+    if (!stay) draw(el, "");
+    insert(el, "afterbegin", html`${head}<div class="vsp" id="vtop" hidden></div>`);
+    insert(el, "beforeend", html`<div class="vsp" id="vbot" hidden></div>`);
     el.classList.add("virt");
     windowed = mount(el, { ...part, grid, probe });
-    width = Math.round(el.clientWidth);
     sizes = sizesNow();
     shape = now;
-    if (instead) return;
+    if (stay) return;
     windowed?.scrollTo(top);
     if (windowed) return;
     el.classList.remove("virt");
@@ -416,8 +414,8 @@ export function init(): void {
     last = id === undefined ? undefined : { id, list: new WeakRef(st.curList) };
   });
   new ResizeObserver(() => {
-    const now = Math.round(el.clientWidth);
-    if (!now || now === width || !windowed || !listing()) return;
+    const now = el.clientWidth;
+    if (!now || !windowed || now === windowed.width || !listing()) return;
     shape = "";
     requestAnimationFrame(renderChs);
   }).observe(el);

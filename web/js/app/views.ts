@@ -89,8 +89,11 @@ async function makeReady(): Promise<void> {
 
 /** Draws the page, with `more` views of features. From then on it follows the changes. */
 export async function drawPage(more: readonly View[]): Promise<void> {
-  const ready = (what: Change) =>
-    what === "catalogue" && isLong() ? makeReady().then(nextPicture) : undefined;
+  const ready = (what: Change) => {
+    if (what === "catalogue" && isLong()) return makeReady().then(nextPicture);
+    // It changes every row: to make them and to lay them out takes a turn each.
+    if (what === "guide" && isLong()) return breathe();
+  };
   drawViews([...VIEWS, ...more], ready);
   hear("language", () => drawNow(true));
   if (!isLong()) return drawNow(true);

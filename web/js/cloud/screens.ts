@@ -203,7 +203,7 @@ function paint(): void {
   const names = parts.map(([name]) => name).join(" ");
   if (at.dataset["parts"] !== names) {
     at.dataset["parts"] = names;
-    draw(at, html`${parts.map(([name]) => html`<div class="cloud-${name}"></div>`)}`);
+    draw(at, html`${parts.map(([name]) => html`<div class="cloud-part cloud-${name}"></div>`)}`);
   }
   parts.forEach(([, markup], i) => {
     update(at!.children[i]!, markup());
