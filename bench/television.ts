@@ -102,7 +102,7 @@ function age(): void {
 async function home(app: App, add: Parameters<Bench>[0]): Promise<void> {
   const { page, script } = app;
   const keys: number[] = [];
-  for (let i = 0; i < 150; i++) {
+  for (let i = 0; i < 300; i++) {
     const key = i % 6 < 5 ? "ArrowRight" : i % 96 < 48 ? "ArrowDown" : "ArrowUp";
     keys.push(await script(() => page.keyboard.press(key)));
   }
@@ -181,19 +181,24 @@ const bench: Bench = (add) =>
 
     await app.slow(6);
     await page.addInitScript(age);
-    const first = await app.restart(CARD);
-    await app.longest();
     const picture = () => performance.getEntriesByName("first-contentful-paint")[0]!.startTime;
+    const pictures: number[] = [];
+    const screens: number[] = [];
+    for (let i = 0; i < 5; i++) {
+      screens.push(await app.restart(CARD));
+      pictures.push(await page.evaluate(picture));
+    }
+    await app.longest();
     add({
       what: "TV, 85 000 éléments, 6 fois plus lente : première image",
-      value: await page.evaluate(picture),
+      value: median(pictures),
       unit: "ms",
       limit: 300,
       note: (await page.evaluate(() => globalThis.__snapAt)) ? "" : "sans celle de la dernière fois",
     });
     add({
       what: "… premier écran",
-      value: first,
+      value: median(screens),
       unit: "ms",
       limit: 1500,
     });

@@ -3,7 +3,7 @@ import { desktop, item, press, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
 import * as Links from "./app/links";
 import { extOpen } from "./app/outside";
-import { isComing, play } from "./app/play";
+import { isComing, nextEpisode, play } from "./app/play";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { numKey, runCmd, zap } from "./app/zap";
@@ -303,6 +303,35 @@ test("a title for older ones asks for the code; what can't be looked up now is l
   await give("1234");
   await again;
   expect(player.item?.id).toBe("v3");
+});
+
+test("the next episode that a child wasn't allowed is still the next one, and no series watched", async () => {
+  watch({ kidsAge: 10, ageC: { v4: 12 } }, { pin: await newPin("1234"), tmdb: "key" });
+  const list = [1, 2, 3].map((n) => ({
+    ...YOUNG.serie,
+    name: `E${n}`,
+    url: `http://tv/series/u/p/${n}.mkv`,
+  }));
+  const refuse = async () => {
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+    $("#askC")!.click();
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
+  };
+  ctx.stopAll();
+  ctx.setEpCtx({ series: YOUNG.serie, list, i: 0 });
+  ctx.playEp();
+  await refuse();
+  expect([player.item, S.hist]).toEqual([null, []]);
+  ctx.playEp();
+  await give("1234");
+  await vi.waitFor(() => expect(player.item?.name).toBe("E1"));
+  expect(S.hist.map((h) => h.id)).toEqual(["v4"]);
+  nextEpisode();
+  await refuse();
+  await vi.waitFor(() => expect(ctx.epCtx?.i).toBe(0));
+  nextEpisode();
+  await give("1234");
+  await vi.waitFor(() => expect(player.item?.name).toBe("E2"));
 });
 
 test("a child stays with this player, where the limits count", async () => {

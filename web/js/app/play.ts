@@ -104,7 +104,17 @@ let turn = 0;
 
 async function allowed(c: CatalogItem): Promise<boolean> {
   const mine = ++turn;
-  return (await mayWatch(c)) && mine === turn;
+  const may = await mayWatch(c);
+  if (mine !== turn) return false;
+  if (!may) stay();
+  return may;
+}
+
+/** Another episode wasn't allowed: the next one is again the one after that which plays on. */
+function stay(): void {
+  const { epCtx, cur } = st;
+  const i = epCtx?.list.findIndex((episode) => episode.url === cur?.url) ?? -1;
+  if (epCtx && i >= 0) epCtx.i = i;
 }
 
 /** Notes who plays now, and who played before. */
@@ -115,6 +125,7 @@ export function setCurrent(c: CatalogItem): void {
 }
 
 function remember(c: CatalogItem): void {
+  if (st.epCtx) return addHist(st.epCtx.series);
   if (!st.byId.has(c.id)) return;
   const at = watchedAt();
   if (isLive(c)) {
@@ -282,7 +293,6 @@ export function playEp(pos = 0): void {
   const { epCtx } = st;
   const episode = epCtx?.list[epCtx.i];
   if (!epCtx || !episode) return;
-  addHist(epCtx.series);
   const { url, logo } = episode;
   const about = { id: `e${hash(url)}`, type: "film" as const, group: "Série", tvg: "" };
   void play({ ...about, url, logo, name: episode.name }, { pos });
