@@ -57,6 +57,8 @@ test("the guide opens where the day is now, and its hours follow the selection",
   expect(selected()).toEqual(["Film", "Film"]);
   press("right", "right");
   expect([selected()[1], marks()[0]]).toEqual(["Nuit", "21:30"]);
+  const lane = $$(".row.f .grid-lane b").map((title) => title.textContent);
+  expect(lane.sort()).toEqual(["Débat", "Film", "Nuit", "Programme non disponible"]);
   press("left", "left", "left");
   expect([selected()[1], marks()[0]]).toEqual(["Jeu", "20:00"]);
 

@@ -115,7 +115,8 @@ export class Lanes extends VList<CatalogItem> {
         const left = this.place(slot.s);
         el.style.left = `${left}%`;
         el.style.width = `${Math.max(0.6, this.place(slot.e) - left)}%`;
-        if (!same || !this.turning || known?.slot.p !== slot.p) fillCell(el, c, slot, now);
+        const stays = same && this.turning && known?.slot.p === slot.p;
+        if (!known || !stays) fillCell(el, c, slot, now);
       }
       this.lanes.set(row, { c, cells });
       this.current.add(row);
