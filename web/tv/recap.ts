@@ -1,3 +1,4 @@
+import { two } from "../js/lib/localtime";
 import "../css/tv/recap.css";
 import {
   capital,
@@ -57,7 +58,7 @@ export function monthShow(previous = false): Promise<void> {
   return info(
     `Mon mois · ${m.label}`,
     html`<ul class="recap-figures">${[
-      figure(`${m.hours} h ${String(m.mins).padStart(2, "0")}`, `regardées en ${m.month}`),
+      figure(`${m.hours} h ${two(m.mins)}`, `regardées en ${m.month}`),
       figure(String(m.days), days),
     ]}</ul>${shares(m)}${columns(m)}`,
   );

@@ -1,4 +1,5 @@
 import type { CatchupInfo, Source } from "../types/catalog";
+import { two } from "./localtime";
 
 const TYPES = new Map([
   ["default", "default"],
@@ -28,8 +29,6 @@ export function cuInfo(a: CatchupAttrs, d: CatchupAttrs): CatchupInfo | null {
   return t ? { t, src, days: days || 7 } : null;
 }
 
-const pad = (n: number) => String(n).padStart(2, "0");
-
 /** A catch-up template with its variables, `{name}` or `${name}`, filled in. Unknown ones stay. */
 export function fill(template: string, s: number, e: number, now: number): string {
   const [start, end, clock] = [s, e, now].map((ms) => Math.floor(ms / 1000)) as [number, number, number];
@@ -45,11 +44,11 @@ export function fill(template: string, s: number, e: number, now: number): strin
     ["end", end],
     ["duration", duration],
     ["Y", d.getUTCFullYear()],
-    ["m", pad(d.getUTCMonth() + 1)],
-    ["d", pad(d.getUTCDate())],
-    ["H", pad(d.getUTCHours())],
-    ["M", pad(d.getUTCMinutes())],
-    ["S", pad(d.getUTCSeconds())],
+    ["m", two(d.getUTCMonth() + 1)],
+    ["d", two(d.getUTCDate())],
+    ["H", two(d.getUTCHours())],
+    ["M", two(d.getUTCMinutes())],
+    ["S", two(d.getUTCSeconds())],
   ]);
   return template.replace(/\$?\{(\w+)(?::(\d+))?\}/g, (whole, name: string, unit?: string) => {
     if (unit === undefined) return String(values.get(name) ?? whole);

@@ -1,14 +1,12 @@
 import type { LogLine } from "../types/telemetry";
+import { localTime } from "./localtime";
 
 const LINE = /^(?:(\d{4}-\d\d-\d\d)[ T])?(\d\d:\d\d:\d\d)\s*(.*)$/;
 const DAY = 86_400_000;
 
 /** Lines of a device's journal from `since` on. Many devices write the time alone: one yet to come was yesterday. */
 export function journalLines(text: string, since: number, now = Date.now()): LogLine[] {
-  const today = new Date(now);
-  const date = [today.getFullYear(), today.getMonth() + 1, today.getDate()]
-    .map((n) => String(n).padStart(2, "0"))
-    .join("-");
+  const date = localTime(now).slice(0, 10);
   return text
     .split("\n")
     .slice(-400)

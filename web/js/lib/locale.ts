@@ -1,3 +1,5 @@
+import { two } from "./localtime";
+
 /* How the interface's language writes dates and numbers. The translation engine says which language that is. */
 
 export type Language = "fr" | "en" | "nl";
@@ -56,8 +58,6 @@ export function longDay(d: Date): string {
   const first = day === 1 && habits === HABITS.fr;
   return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
 }
-
-export const two = (n: number): string => String(n).padStart(2, "0");
 
 /** "02/01/2026" */
 export function shortDay(d: Date): string {

@@ -1,3 +1,4 @@
+import { two } from "../lib/localtime";
 import { S } from "../store";
 import { html, type Markup, update } from "../util";
 import { shell } from "./shell";
@@ -15,7 +16,7 @@ const TYPES = new Map([
 function spent(seconds: number): string {
   const minutes = Math.floor(seconds / 60);
   return seconds >= 3600
-    ? `${Math.floor(minutes / 60)} h ${String(minutes % 60).padStart(2, "0")}`
+    ? `${Math.floor(minutes / 60)} h ${two(minutes % 60)}`
     : `${Math.max(1, Math.round(seconds / 60))} min`;
 }
 

@@ -1,4 +1,4 @@
-import { locale } from "../lib/locale";
+import { shortDay } from "../lib/locale";
 import type { Refusal } from "../lib/refusals";
 import { xtInfo } from "../lib/xtream";
 import { save } from "../store";
@@ -24,7 +24,7 @@ export async function srcCheck(source: Source, trial = true): Promise<[boolean, 
     if (Number(answer?.user_info?.["auth"] ?? 1) === 0) return [false, "identifiants refusés"];
     const { status, exp, maxc, act } = source.info!;
     if (status) said.push(`compte ${status}`);
-    if (exp) said.push(`expire le ${new Date(exp).toLocaleDateString(locale())}`);
+    if (exp) said.push(`expire le ${shortDay(new Date(exp))}`);
     if (maxc) said.push(`${act}/${maxc} connexion(s)`);
     return [!/expired|banned|disabled/i.test(status), said.join(" · ")];
   } catch (e) {

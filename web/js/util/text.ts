@@ -1,4 +1,5 @@
-import { dayTime, decimal, two } from "../lib/locale";
+import { dayTime, decimal } from "../lib/locale";
+import { two } from "../lib/localtime";
 import type { Programme } from "../types/guide";
 
 /** A duration in seconds as "h:mm:ss" or "m:ss". */

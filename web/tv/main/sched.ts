@@ -1,5 +1,6 @@
 import { hear, tell } from "../../js/changes";
 import { weekly } from "../../js/lib/cachegc";
+import { two } from "../../js/lib/localtime";
 import { note } from "../../js/lib/perf";
 import { monthSummary } from "../../js/lib/recap";
 import { addStat } from "../../js/store";
@@ -75,7 +76,7 @@ function monthTip(): void {
   setOpt("monthTip", shown);
   const m = monthSummary(S.recap, curId(), now, true);
   if (!m) return;
-  const time = `${m.hours} h ${String(m.mins).padStart(2, "0")}`;
+  const time = `${m.hours} h ${two(m.mins)}`;
   const more = screenOf("account") ? " · détails dans Compte › Mon mois" : "";
   toast(`Votre mois de ${m.month} : ${time} sur ${m.days} jour${m.days > 1 ? "s" : ""}${more}`, "info", 9000);
 }

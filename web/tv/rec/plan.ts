@@ -1,5 +1,6 @@
 import { midnight } from "../../js/lib/guidegrid";
 import { locale } from "../../js/lib/locale";
+import { two } from "../../js/lib/localtime";
 import { airings, callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
@@ -119,7 +120,6 @@ export async function recRule(c: CatalogItem, { t }: Programme): Promise<void> {
 // The planner
 
 const text = <V>(l: string, v: V, more: Partial<ChoiceItem<V>> = {}): ChoiceItem<V> => ({ l, v, ...more });
-const two = (n: number): string => String(n).padStart(2, "0");
 
 /** One of the user's own channels. */
 async function chooseChannel(): Promise<CatalogItem | undefined> {
