@@ -1,4 +1,5 @@
 import { readBackup } from "../../js/lib/backup";
+import { longDay } from "../../js/lib/locale";
 import { redate } from "../../js/lib/redate";
 import { openPw, sealPw } from "../../js/lib/seal";
 import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
@@ -142,9 +143,6 @@ export async function boxRestore(id: string): Promise<boolean> {
   });
 }
 
-const day = (at: string): string =>
-  new Date(at).toLocaleDateString("fr-BE", { weekday: "long", day: "numeric", month: "long" });
-
 /** Offers a new television, once, to become what another one was. */
 export async function newBoxOffer(): Promise<void> {
   if (opt("boxAsked")) return;
@@ -161,7 +159,7 @@ async function offerBox(): Promise<void> {
   if (!newest) return;
   while (depth() > 1) await sleep(1000);
   await calm(500);
-  const text = `Une sauvegarde complète de votre box du ${day(String(newest.createdTime))} est sur votre Google Drive : thèmes, réglages TV, profils, listes et sources. Cette TV peut la reprendre telle quelle.`;
+  const text = `Une sauvegarde complète de votre box du ${longDay(new Date(String(newest.createdTime)))} est sur votre Google Drive : thèmes, réglages TV, profils, listes et sources. Cette TV peut la reprendre telle quelle.`;
   if (!(await confirm("Reprendre les réglages d'une autre box ?", text, "Reprendre", "Non merci"))) return;
   const done = await boxRestore(String(newest.id));
   toast(done ? "Réglages repris : redémarrage…" : "Impossible de lire cette sauvegarde", done ? "ok" : "err");
