@@ -127,6 +127,24 @@ test("a provider's plot is translated once, in pieces that the service takes, an
   expect([Object.keys(S.syn).length, "m:0|" in S.syn, "m:2|" in S.syn]).toEqual([500, false, true]);
 });
 
+test("a season's remarks don't hide the series, nor a page without a text the film behind it", async () => {
+  const plot = "Une gardienne de phare reçoit une lettre écrite dans cent ans.";
+  const season = { collectionName: "Le Phare, Saison 2 (VOST)", longDescription: plot, releaseDate: "2020" };
+  const sheet = (n: number) => `/film/fichefilm_gen_cfilm=${n}.html`;
+  const pages: Record<string, string> = {
+    "/search": JSON.stringify({ results: [season] }),
+    "/rechercher/": `<a href="${sheet(1)}"></a><a href="${sheet(2)}"></a>`,
+    [sheet(1)]: "<title>Marée haute</title>",
+    [sheet(2)]: `<title>Le Phare</title><div class="content-txt">${plot}</div>`,
+  };
+  const webGet = async (url: string) => ({ ok: true, status: 200, body: pages[new URL(url).pathname] ?? "" });
+  vi.stubGlobal("appx", { webGet });
+  const { allocine, itunes } = await import("./synopsis/sources");
+  const title = { title: "Le Phare", variants: ["Le Phare"], year: "2020", key: "" };
+  expect(await itunes({ ...title, serie: true })).toMatchObject({ plot });
+  expect(await allocine({ ...title, serie: false })).toMatchObject({ plot });
+});
+
 // Artwork
 
 const SAGA = "Le Phare des cigales (2013)";
@@ -167,6 +185,11 @@ test.each(["page", "changed", "hangup"] as const)(
     expect(S.tart).toEqual({});
   },
 );
+
+test("a saga whose page can't be read isn't taken for one without films", async () => {
+  await outside.fail({ how: "changed", at: "themoviedb.org/collection" });
+  expect([await synopsis.tmdbWebColl(SAGA), S.tcoll]).toEqual([[], {}]);
+});
 
 test("a namesake of another year is not the title", async () => {
   expect(await synopsis.tmdbWebId("Le Phare des cigales (1990)")).toBe("");
@@ -218,4 +241,12 @@ test("photos that were refused are looked for again ten minutes later", async ()
   expect((await synopsis.castPhotos(SAGA, { names }))[0]!.photo).toContain("wikimedia");
   vi.setSystemTime(Date.now() + 2 * 60_000);
   expect((await synopsis.castPhotos(SAGA, { names }))[0]!.photo).toContain("themoviedb");
+});
+
+test("that a title has no photos at all is believed for two hours", async () => {
+  const none = (hours: number) => ({ L: [], nm: false, ok: true, at: Date.now() - hours * 3_600_000 });
+  S.cph = { "v4|m:le phare des cigales|2013": none(1) };
+  expect(await synopsis.castPhotos(SAGA)).toEqual([]);
+  S.cph = { "v4|m:le phare des cigales|2013": none(3) };
+  expect(await synopsis.castPhotos(SAGA)).not.toEqual([]);
 });

@@ -17,7 +17,7 @@ interface Kept {
 
 const MOST = 300;
 const MOST_IDS = 600;
-const goodFor = ({ L, ok }: Kept): number => (ok ? 30 * DAY : L.length ? 3 * HOUR : 2 * HOUR);
+const goodFor = ({ L, ok }: Kept): number => (!L.length ? 2 * HOUR : ok ? 30 * DAY : 3 * HOUR);
 
 function note(text: string): void {
   const line = `[fiche] photos des acteurs : ${text}`;

@@ -55,5 +55,9 @@ export async function personPage(name: string): Promise<string> {
   return page;
 }
 
-export const collectionPage = (id: string): Promise<string> =>
-  getText(`${SITE}/collection/${id}?language=fr-FR`);
+/** The page of a saga: it has films, or it isn't one. */
+export async function collectionPage(id: string): Promise<string> {
+  const page = await getText(`${SITE}/collection/${id}?language=fr-FR`);
+  if (!tmdbPageHits(page).length) throw new Error(UNEXPECTED);
+  return page;
+}

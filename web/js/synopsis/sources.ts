@@ -44,7 +44,7 @@ const released = (row: Row): string => told(row["releaseDate"]);
 export const itunes: Source = async ({ variants, year, serie }) => {
   const nameOf = (row: Row) =>
     told(row[serie ? "collectionName" : "trackName"])
-      .replace(/,\s*(?:saison|season)\s*\d+$/i, "")
+      .replace(/,\s*(?:saison|season)\s*\d.*$/i, "")
       .replace(/\s*\((?:saison|season)[^)]*\)/i, "");
   const kind = serie ? "media=tvShow&entity=tvSeason" : "media=movie&entity=movie";
   for (const [i, variant] of variants.slice(0, 3).entries()) {
@@ -134,6 +134,7 @@ interface Site {
 
 async function plotOn({ search, page, plot, nothing }: Site, { variants }: Title): Promise<string> {
   let seen = 0;
+  let odd = false;
   for (const variant of variants.slice(0, 3))
     for (const hit of (await search(variant)).slice(0, 3)) {
       seen++;
@@ -141,9 +142,11 @@ async function plotOn({ search, page, plot, nothing }: Site, { variants }: Title
       const [name, text] = [pageTitle(html), plot(html)];
       const same = variants.some((v) => sameTitle(v, name) || sameTitle(name, v));
       if (same && text.length > 40) return text;
-      if (!same && !text) throw new Error(UNEXPECTED);
+      // Perhaps an error page, perhaps another title that nobody describes: the next hit may still be the right one.
+      odd ||= !same && !text;
     }
   if (!seen) throw new Error(nothing);
+  if (odd) throw new Error(UNEXPECTED);
   return "";
 }
 
