@@ -5,7 +5,9 @@ import { asIs } from "./translate";
 
 test("the picture behind a sheet is the first address that can be one", () => {
   expect(backdropOf({ backdrop_path: ["", " http://tv.test/a.jpg "] })).toBe("http://tv.test/a.jpg");
-  expect(backdropOf({ backdrop_path: "", backdrop: "https://tv.test/b" })).toBe("https://tv.test/b");
+  expect(backdropOf({ backdrop_path: [], backdrop: "https://tv.test/b c.jpg" })).toBe(
+    "https://tv.test/b c.jpg",
+  );
   expect([backdropOf({ backdrop_path: "http://nowhere" }), backdropOf(null)]).toEqual(["", ""]);
   // A page served safely shows no picture that comes unsafely, and this host has both ways.
   expect(backdropOf({ backdrop: "http://image.tmdb.org/t/p/w1280/c.jpg" })).toBe(

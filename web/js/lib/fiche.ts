@@ -14,9 +14,10 @@ type Info = Readonly<Record<string, unknown>>;
 
 /** The picture behind a title sheet, as the provider tells it: one address or a list, in one of three fields. */
 export function backdropOf(info?: Info | null): string {
-  const found = info?.["backdrop_path"] || info?.["backdrop"] || info?.["backdropPath"];
-  for (const address of Array.isArray(found) ? found : [found]) {
-    if (typeof address === "string" && /^\s*https?:\/\/\S*\.\S*\s*$/i.test(address))
+  // The first field may hold an empty list, and the next one the picture.
+  const fields = [info?.["backdrop_path"], info?.["backdrop"], info?.["backdropPath"]];
+  for (const address of fields.flat()) {
+    if (typeof address === "string" && /^\s*https?:\/\/\S*\.\S/i.test(address))
       return address.trim().replace(/^http:(?=\/\/image\.tmdb\.org\/)/i, "https:");
   }
   return "";
