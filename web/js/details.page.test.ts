@@ -79,7 +79,7 @@ beforeAll(() => {
   Details.init(shell as never);
 });
 beforeEach(() => {
-  Object.assign(S, { srcs: [source], pos: {}, syn: {} });
+  Object.assign(S, { srcs: [source], pos: {}, syn: {}, tmdb: "" });
   shell.DURS.clear();
   vi.stubGlobal("appx", { webGet: world.webGet });
   vi.stubGlobal("__vynOutside", world.places);
@@ -149,6 +149,16 @@ test("a provider's picture that is gone gives way to a public one", async () => 
   vi.spyOn(shell, "imgSrc").mockImplementation((url) => (url?.includes("/image/") ? "data:," : imgSrc(url)));
   void Details.openDet(title("film", provider.samples.mp4 + 1, "La Montagne du trapéziste (1988)"));
   await vi.waitFor(() => expect($<HTMLImageElement>("#dbd .big")?.src).toContain("/t/p/w1280/"));
+});
+
+test("a provider's picture stays where a better one can't be had", async () => {
+  const { imgSrc } = shell;
+  vi.spyOn(shell, "imgSrc").mockImplementation((url) => (url?.includes("/t/p/") ? "data:," : imgSrc(url)));
+  const backdrop = "https://image.tmdb.org/t/p/w1280/gone.jpg";
+  const known = { plot: "Un trapéziste revient au village.", backdrop, at: Date.now() };
+  Object.assign(S, { tmdb: "key", syn: { "m:la montagne du trapéziste|1988": known } });
+  void Details.openDet(title("film", provider.samples.mp4 + 1, "La Montagne du trapéziste (1988)"));
+  await vi.waitFor(() => expect($<HTMLImageElement>("#dbd .big")?.src).toContain("/image/"));
 });
 
 test("an opinion is noted, and said again it is taken back", async () => {

@@ -142,7 +142,8 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   const director = told(info["director"]);
   const by = director && html`<small>Réalisation : ${director}</small>`;
   let names = castNames(told(info["cast"]) || told(info["actors"]));
-  const pictures = [setBackdrop(o.D, backdropOf(info))];
+  const picture = backdropOf(info);
+  const pictures = [setBackdrop(o.D, picture)];
   drawFacts(o, facts);
   drawCast(o, names);
 
@@ -160,7 +161,9 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
     facts.genre ||= found.genres;
     facts.date ||= found.year;
     drawFacts(o, facts);
-    pictures.push(setBackdrop(o.D, found.backdrop));
+    // The provider's picture gives way to a better one only when that can be had.
+    if (found.backdrop && found.backdrop !== picture)
+      pictures.push(setBackdrop(o.D, found.backdrop).then((there) => there || setBackdrop(o.D, picture)));
     void setLogo(o, found.logo);
     if (!names.length) drawCast(o, (names = castNames(found.cast)));
     if (!c.logo && found.poster && opt("posterTint")) void softBg(o.D, shell.imgSrc(found.poster, 220));
