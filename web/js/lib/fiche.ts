@@ -49,6 +49,10 @@ export function ficheBadges(name: string, group = ""): string[] {
   return [...qualBadges(name, group).filter((b) => b !== "VOST"), language].filter(Boolean);
 }
 
+/** "S2 · E5"; empty when it isn't known: records of other devices may lack the numbers, or have 0 for both. */
+export const epPlace = (ep?: Partial<Pick<Episode, "s" | "n">>): string =>
+  ep?.s !== undefined && ep.n !== undefined && (ep.s || ep.n) ? `S${ep.s} · E${ep.n}` : "";
+
 /** What an episode's title says beyond the series' name and the episode's number: often nothing. */
 export const ownTitle = (title = ""): string =>
   title

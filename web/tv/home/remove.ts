@@ -1,3 +1,4 @@
+import { epPlace } from "../../js/lib/fiche";
 import type { CatalogItem } from "../../js/types/catalog";
 import { type ContinueEntry, D, nameOf, S } from "../data";
 import { pickMany } from "../pick";
@@ -18,8 +19,7 @@ interface Kind<T> {
 }
 
 /** Its season and number, when they are known. */
-export const episode = ({ ep }: ContinueEntry): string =>
-  ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
+export const episode = ({ ep }: ContinueEntry): string => epPlace(ep);
 
 export const BEGUN: Kind<ContinueEntry> = {
   title: "Reprendre",

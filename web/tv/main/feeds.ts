@@ -1,4 +1,5 @@
 import { hear } from "../../js/changes";
+import { epPlace } from "../../js/lib/fiche";
 import { yearIn } from "../../js/lib/names";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -45,7 +46,7 @@ const ms = (s = 0): number => Math.round(s * 1000);
 // Titles to go on with
 
 function nextCard({ c, p, ep }: ContinueEntry): NextCard {
-  const place = ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
+  const place = epPlace(ep);
   return {
     id: c.id,
     title: titleOf(c),

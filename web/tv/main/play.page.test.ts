@@ -3,7 +3,7 @@ import { remote } from "../../../test/provider/remote";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android } from "../../js/types/host";
 import type { PlayerRequest } from "../../js/types/playback";
-import type { SeriesInfo } from "../../js/types/series";
+import type { SeriesInfo, SeriesProgress } from "../../js/types/series";
 import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { noteHealth, reindex, S } from "../data";
@@ -87,13 +87,16 @@ test.each([
   ["a season was finished", { id: "12" }, 95, [1, 0, 0]],
   ["the last episode was finished", { id: "22" }, 95, [1, 1, 0]],
   ["the provider gave new numbers", { id: "old", s: 2 }, 0, [1, 0, 0]],
+  ["the provider replaced the file", { id: "replaced", s: 2, n: 2 }, 40, [1, 1, 40]],
+  ["the episode is gone", { id: "gone", s: 2, n: 9 }, 40, [1, 0, 0]],
+  ["another device sent no numbers", { id: "21", s: 0, n: 0 }, 40, [1, 0, 40]],
 ])("a series goes on: %s", (_, ep, t, where) => {
   const url = ep ? `http://tv.test/series/${ep.id}` : "";
   if (t) S.pos[url] = { t, d: 100, at: 1 };
-  const mark = ep && { ep: { ...ep, url }, at: 1 };
+  const mark: SeriesProgress | undefined = ep && { ep: { ...ep, url }, at: 1 };
   expect(resumeAt(info, mark)).toEqual(where);
   // A record of another device is completed.
-  if (mark) expect(mark.ep).toMatchObject({ s: expect.any(Number) });
+  if (mark) expect(mark.ep.s).toBeGreaterThan(0);
 });
 
 test("episodes that come late play once, and not when the viewer went back or watches something else", async () => {

@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { playerOptions, zapAhead } from "../../js/hostplayer";
-import { ownTitle } from "../../js/lib/fiche";
+import { epPlace, ownTitle } from "../../js/lib/fiche";
 import { locale } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
@@ -270,17 +270,21 @@ export function resumeAt(info: SeriesInfo, mark?: SeriesProgress): [si: number, 
   const { seasons } = info;
   if (!mark) return [0, 0, 0];
   const { ep } = mark;
-  const same = (e: { id: string }) => String(e.id) === String(ep.id);
-  let si = seasons.findIndex((season) => season.eps.some(same));
-  if (si < 0)
-    si = Math.max(
-      0,
-      seasons.findIndex((season) => season.n === ep.s),
-    );
-  const ei = Math.max(0, seasons[si]!.eps.findIndex(same));
+  const place = epPlace(ep);
+  const byId = (e: Episode) => String(e.id) === String(ep.id);
+  // A file that the provider replaced has another id, in the same place.
+  const byPlace = (e: Episode) => !!place && epPlace(e) === place;
+  const same = seasons.some(({ eps }) => eps.some(byId)) ? byId : byPlace;
+  const si = seasons.findIndex(({ eps }) => eps.some(same));
+  if (si < 0) {
+    // It is gone: its season begins anew. Its position says nothing of another episode.
+    const season = seasons.findIndex(({ n }) => n === ep.s);
+    return [Math.max(0, season), 0, 0];
+  }
+  const ei = seasons[si]!.eps.findIndex(same);
   const found = seasons[si]!.eps[ei]!;
   // Other devices may send the episode alone.
-  if (ep.s === undefined || ep.n === undefined) {
+  if (!place) {
     ep.s = found.s;
     ep.n = found.n;
     ep.title ||= found.title;

@@ -113,6 +113,14 @@ test("a series goes on where it was left, and plays any episode of any season", 
   expect($(".ss .btn")!.textContent).toBe(`Saison 11/${one!.eps.length}`);
   press("ok");
   expect(C.resumeSeries).toHaveBeenCalledWith(c, expect.objectContaining({ seasons: info.seasons }));
+  back();
+
+  // Another one was left half-way, and the provider has replaced its file since.
+  S.sp = { [c.id]: { ep: { ...last, id: "replaced" }, at: Date.now() } };
+  S.pos = { [last.url]: { t: 50, d: 100, at: Date.now() } };
+  details(c);
+  await vi.waitUntil(() => $$(".det").length === 1 && $(".ss .btn"));
+  expect(selected()).toBe(`Reprendre S${last.s} · E${last.n}`);
 });
 
 test("what the provider doesn't tell comes from outside, each asked once, and nothing moves", async () => {

@@ -1,4 +1,4 @@
-import { epTitle } from "../../../js/lib/fiche";
+import { epPlace, epTitle } from "../../../js/lib/fiche";
 import { asIs } from "../../../js/lib/translate";
 import { tmdbStills } from "../../../js/synopsis";
 import type { CatalogItem } from "../../../js/types/catalog";
@@ -98,8 +98,8 @@ class SeriesSheet extends Sheet {
     const mark = progressOf(c);
     const on = info?.seasons.length ? resumeAt(info, mark) : undefined;
     const ep = on ? info!.seasons[on[0]]!.eps[on[1]] : mark?.ep;
-    const where = ep?.s !== undefined && ep.n !== undefined ? `S${ep.s} · E${ep.n}` : "";
-    const other = mark && String(ep?.id) !== String(mark.ep.id);
+    const where = epPlace(ep);
+    const other = mark && progress(mark.ep.url) > 0.94 && String(ep?.id) !== String(mark.ep.id);
     const l = !mark
       ? `Lecture ${where || "S1 · E1"}`
       : other
@@ -163,6 +163,7 @@ class SeriesSheet extends Sheet {
       }
       if (n && this.wanted && isTop(this)) this.play();
     } catch (e) {
+      if (!this.el.isConnected) return;
       const { message } = e as Error;
       this.plot(`Fiche indisponible : ${message}`, true);
       this.note("");
