@@ -140,6 +140,29 @@ test.each([
   expect(told).toContainEqual(["rec:warn", { msg }]);
 });
 
+test("what a list skipped while the machine slept is missing once", async () => {
+  let from = 0;
+  const server = createServer(({ url }, res) => {
+    if (url !== "/list.m3u8") return res.end(Buffer.alloc(200_000, "a radio"));
+    const list = [0, 1, 2].map((i) => `#EXTINF:1,\n${from + i}`).join("\n");
+    res.end(`#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:${from}\n${list}`);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/list.m3u8`;
+  await start({ id: "skip", url, name: "skip", ms: 60 * 60_000 });
+  await grown("skip", 500_000);
+  const now = Date.now.bind(Date);
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 5 * 60_000);
+  from = 300;
+  await grown("skip", 1_100_000);
+  await host.call("rec:stop", "skip");
+  await ended("skip");
+  clock.mockRestore();
+  server.close();
+  const msg = "« skip » : il manque environ 5 min d'image et de son.";
+  expect(told).toContainEqual(["rec:warn", { msg }]);
+});
+
 describe.concurrent("recordings that have nothing to do with each other", () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
     const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });

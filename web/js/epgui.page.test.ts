@@ -4,11 +4,11 @@ import { desktop, item, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
 import { provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
-import { st } from "./app/state";
+import { setCatalogue, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { checkReminders, openGuide, replay, toggleReminder } from "./epgui";
-import { S } from "./store";
+import { boot, S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import { $, $$ } from "./util";
 
@@ -173,6 +173,19 @@ it("reminds who comes back to the page in time", () => {
   page.mockRestore();
   document.dispatchEvent(new Event("visibilitychange"));
   expect(texts("#toasts .bell")).toEqual(["La nuit sur Une à 22:04Regarder"]);
+});
+
+it("says nothing of a channel before the catalogue knows whether it is locked", () => {
+  toggleReminder(c, NOW + 4 * 60_000 - HOUR, "La nuit");
+  $("#toasts")!.replaceChildren();
+  setCatalogue([]);
+  boot.partial = true;
+  checkReminders();
+  expect($("#toasts .bell")).toBeNull();
+  setCatalogue([c]);
+  boot.partial = false;
+  checkReminders();
+  expect($("#toasts .bell")).not.toBeNull();
 });
 
 it("takes starts within a minute for the same programme, and none that has passed", () => {

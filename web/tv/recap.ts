@@ -1,5 +1,5 @@
-import { two } from "../js/lib/localtime";
 import "../css/tv/recap.css";
+import { two } from "../js/lib/localtime";
 import {
   capital,
   fmtH,

@@ -38,6 +38,8 @@ export interface ChannelOptions {
   address(signal: AbortSignal): Promise<string>;
   /** So many ms of the stream are missing. */
   lost(ms: number): void;
+  /** A segment is there. They are numbered: all that is missing before it was told, whatever the reason. */
+  counted?(): void;
   /** A film: from its beginning to its end. */
   film?: { progress(part: number): void };
 }
@@ -46,7 +48,7 @@ export interface ChannelOptions {
  * What a channel sends, as one stream: MPEG-TS as it comes, and the segments of a playlist one after the other. Sound
  * that comes apart from its picture is put together by ffmpeg.
  */
-export function makeChannel({ host, intake, tape, address, lost, film }: ChannelOptions): Channel {
+export function makeChannel({ host, intake, tape, address, lost, counted, film }: ChannelOptions): Channel {
   /** How long nothing came when the present connection was there. */
   let away = 0;
   let listed = false;
@@ -62,7 +64,7 @@ export function makeChannel({ host, intake, tape, address, lost, film }: Channel
       await tape.write(splicer.cut(false));
       lost(seconds * 1000);
     },
-    progress: film?.progress,
+    progress: film?.progress ?? counted,
   });
 
   /** ffmpeg reads the list of all versions, and takes the best one with every sound that belongs to it. */

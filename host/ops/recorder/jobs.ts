@@ -30,6 +30,8 @@ interface Job {
   stop: AbortController;
   /** ms of the stream that never came. */
   lost: number;
+  /** What `slept` said when `lost` was complete. */
+  slept: number;
   /** Whoever asked for it was told that it runs. */
   accepted: boolean;
   ended: Promise<void>;
@@ -98,7 +100,9 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     const { tape, begun } = job;
     const { version } = begun;
     const common = { host, intake, tape, address: (signal: AbortSignal) => resolve(begun.url, signal) };
-    if (!begun.vod) return makeChannel({ ...common, lost: (ms) => void (job.lost += ms) });
+    const lost = (ms: number) => void (job.lost += ms);
+    const counted = () => void (job.slept = slept());
+    if (!begun.vod) return makeChannel({ ...common, lost, counted });
     const progress = (part: number) => void (version.total = Math.round(tape.size / part));
     const list = () => makeChannel({ ...common, lost: () => {}, film: { progress } });
     return makeFilm({ ...common, version, list });
@@ -143,7 +147,11 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
   }
 
   /** Names the file, forgets what is over, and says how it ended. */
-  async function finish({ begun, tape, lost, accepted }: Omit<Job, "ended">, end: End, done = false) {
+  async function finish(
+    { begun, tape, lost, accepted }: Omit<Job, "ended" | "slept">,
+    end: End,
+    done = false,
+  ) {
     const { id, name, vod = false } = begun;
     // A download that the user stops isn't wanted any more.
     const bytes = vod && end === "stopped" ? 0 : tape.size;
@@ -170,8 +178,8 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     tape: Tape,
     { lost = 0, accepted = true, met = (_why?: unknown) => {} } = {},
   ) {
-    const job: Job = { begun, tape, lost, accepted, stop: new AbortController(), ended: Promise.resolve() };
-    const before = slept();
+    const state = { begun, tape, lost, accepted, slept: slept() };
+    const job: Job = { ...state, stop: new AbortController(), ended: Promise.resolve() };
     running.set(begun.id, job);
     job.ended = (async () => {
       const source = sourceOf(job);
@@ -182,7 +190,7 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
       if (end === "closed") return;
       // It may have woken long after the recording's end.
       const late = Math.max(0, Date.now() - begun.until);
-      job.lost += Math.max(0, slept() - before - late);
+      job.lost += Math.max(0, slept() - job.slept - late);
       await finish(job, end, done);
       freed();
     })().catch((e) => host.log(`Enregistrement : ${e.message}`));

@@ -1,5 +1,6 @@
 import { hear, tell, told } from "../changes";
 import { kidsContent } from "../lib/kids";
+import { letters } from "../lib/names";
 import { titleOnce } from "../lib/title";
 import { askPin } from "../profiles";
 import { curProfile, opt, S, setOpt } from "../store";
@@ -76,8 +77,6 @@ function subject(c: CatalogItem): CatalogItem {
   if (epCtx && epCtx.list[epCtx.i]?.url === c.url) return epCtx.series;
   return (c.replay && byId.get(c.id.slice(0, c.id.lastIndexOf("@")))) || c;
 }
-
-const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
 
 /** What a file of the recorder may be called after. It ends with its date, and its programme may stand before that. */
 function calledAfter(file: string): Set<string> {

@@ -1,5 +1,5 @@
 import { sameAiring } from "../lib/occur";
-import { opt, S, save } from "../store";
+import { boot, opt, S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Reminder } from "../types/state";
@@ -61,10 +61,13 @@ function fire(r: Reminder): void {
   document.addEventListener("visibilitychange", back, { once: true });
 }
 
-/** The channel is kept from the one who watches: he is told nothing of it, unless it opens in time. */
+/**
+ * The channel is kept from the one who watches, or may be: the short list of a start doesn't know them all. He is told
+ * nothing of it, unless it opens in time.
+ */
 function secret({ cid }: Reminder): boolean {
   const c = shell.byId.get(cid);
-  return !!c && shell.hiddenByLock(c);
+  return c ? shell.hiddenByLock(c) : boot.partial;
 }
 
 /** Announces what begins soon, and forgets what has begun. */

@@ -4,6 +4,7 @@ export {
   dropBrackets,
   dupKey,
   isLeadTag,
+  letters,
   liveKeyOf,
   normName,
   normOnce,

@@ -161,6 +161,25 @@ test("a recording that a child's time has cut goes on where it was", async () =>
   await vi.waitFor(() => expect(open.mock.calls).toEqual(Array(2).fill([file, 300])));
 });
 
+test("channels side by side that a child's time has cut come back, and so does the way from one to all", async () => {
+  const all = ["a", "b"].map((id): CatalogItem => ({ ...film, id, type: "live" }));
+  const [playLive, playMany] = [vi.fn(), vi.fn()];
+  Object.assign(C, { playLive, playMany });
+  const [one, other] = all as [CatalogItem, CatalogItem];
+  for (const how of [
+    { c: one, all },
+    { c: other, from: all },
+  ]) {
+    Object.assign(S.o, { kidsMin: 1, st: {}, stBonus: {} });
+    setPlaying({ kind: "live", ...how });
+    const over = screenTime();
+    await choose("Un adulte accorde 30 minutes");
+    await over;
+  }
+  expect(playMany.mock.calls).toEqual([[all, true]]);
+  expect(playLive.mock.calls).toEqual([[other, [], all]]);
+});
+
 test.each<[string, () => void, string[]]>([
   ["a child's time", () => Object.assign(S.o, { kidsMin: 1, st: addMinute({}, "p0") }), []],
   [

@@ -2,6 +2,7 @@ import { hear } from "../../js/changes";
 import { tellPlayer } from "../../js/hostplayer";
 import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
+import { letters } from "../../js/lib/names";
 import { resumable } from "../../js/lib/resume";
 import { recordingAt } from "../../js/lib/streams";
 import { getJson } from "../../js/outside";
@@ -81,7 +82,8 @@ async function cutShort(): Promise<void> {
   await timeUp();
   if (!was || playing() || curId() !== who || !minutes()) return;
   const { kind, c } = was;
-  if (kind === "live") C.playLive(c);
+  if (kind === "live" && was.all) C.playMany?.(was.all, true);
+  else if (kind === "live") C.playLive(c, [], was.from);
   else if (kind === "replay") C.playReplay(c, was.p, getPos(was.url)?.t);
   else if (kind === "ep") C.resumeSeries?.(c, was.info);
   else if (c.url) C.playVod(c, getPos(c.url)?.t);
@@ -123,8 +125,6 @@ async function forChild(c?: CatalogItem | null): Promise<boolean> {
 }
 
 // What is locked
-
-const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
 
 /**
  * The item that a name begins with, as those of recordings do; of several the longest. Others may leave out the year of

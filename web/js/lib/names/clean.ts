@@ -30,6 +30,9 @@ export function remember<T>(max: number, work: (text: string) => T): (text: Text
 export const plain = (text: string): string =>
   /[^\0-\x7f]/.test(text) ? text.normalize("NFD").replace(/[\u0300-\u036f]/g, "") : text;
 
+/** Its letters and figures alone: what a file name keeps of a title, however it was written. */
+export const letters = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
+
 /** Each bracketed part becomes a space. The two kinds of brackets may be mixed; one never closed stays. */
 export function dropBrackets(text: string): string {
   // Beyond the last closing bracket there is nothing to find, and looking for it would take for ever in "((((…".
