@@ -7,6 +7,7 @@ import { poster, loaded as whole } from "../poster";
 import { afterPicture } from "../slices";
 import { opt, S } from "../store";
 import { castPhotos, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../synopsis";
+import { hasKey } from "../tmdb";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$, draw, html, ic, initials, type Markup, make, sleep } from "../util";
 import { type Facts, factsIn, niceDay, ratingIn, stars } from "./facts";
@@ -121,7 +122,7 @@ const posterCard = (c: CatalogItem): Markup => {
 };
 
 async function saga(o: Opening, coll: Synopsis["coll"]): Promise<void> {
-  const known = S.tmdb ? coll : null;
+  const known = hasKey() ? coll : null;
   if (o.serie || (!known && !opt("cleanPoster"))) return;
   if (!known) await sleep(1200);
   const films = o.alive() ? await collectionIn(known, o.c) : [];
@@ -150,7 +151,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   const plot = own.length < SHORT ? "" : await fr(own).catch(() => own);
   if (!o.alive()) return;
   const always = !!S.tmdb && opt("tmdbMode") === "always";
-  const asks = opt("autoSyn") && (!plot || (!!S.tmdb && opt("tmdbMode") !== "off"));
+  const asks = (fresh || opt("autoSyn")) && (!plot || (!!S.tmdb && opt("tmdbMode") !== "off"));
   if (plot) drawPlot(o, html`<p translate="no">${plot}</p>${by}`);
   else if (asks) drawPlot(o, html`<p class="wait">Recherche du résumé…</p>`);
 

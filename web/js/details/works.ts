@@ -7,7 +7,7 @@ import { actorTitles } from "../recs";
 import { breathe, inSlices } from "../slices";
 import { getPos, opt, S } from "../store";
 import { find, has, tmdbWebColl } from "../synopsis";
-import { collectionParts, type TmdbInfo } from "../tmdb";
+import { collectionParts, hasKey, type TmdbInfo } from "../tmdb";
 import type { CatalogItem } from "../types/catalog";
 import { pop, toast } from "../ui";
 import { shell } from "./shell";
@@ -35,7 +35,7 @@ export async function collectionIn(
   coll: TmdbInfo["coll"] | undefined,
   self: CatalogItem,
 ): Promise<CatalogItem[]> {
-  const parts = await (coll && S.tmdb ? collectionParts(coll.id) : tmdbWebColl(self.name)).catch(() => []);
+  const parts = await (coll && hasKey() ? collectionParts(coll.id) : tmdbWebColl(self.name)).catch(() => []);
   if (!parts.length) return [];
   const years = new Map(parts.map(({ t, y }) => [titlePart(vodKey(t)), y]));
   const yearOf = (c: CatalogItem) => Number(years.get(titleOf(c))) || 0;
@@ -45,7 +45,7 @@ export async function collectionIn(
 
 /** What an actor is called and plays in, of what the catalogue has. `who` is null for somebody unknown. */
 async function worksOf(name: string): Promise<{ who: string | null; found: CatalogItem[] }> {
-  if (!S.tmdb) return { who: name, found: await actorTitles(name, offerOf(shell)) };
+  if (!hasKey()) return { who: name, found: await actorTitles(name, offerOf(shell)) };
   const { who, titles } = await titlesOf(getJson, S.tmdb, name);
   const { film, serie } = shell.ensureIdx();
   return { who, found: who ? await among([...film, ...serie], titles) : [] };
