@@ -44,6 +44,7 @@ beforeEach(() => {
   C.tel = { ev: vi.fn() };
 });
 afterEach(async () => {
+  vi.useRealTimers();
   while (depth() > 1) back();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
@@ -103,12 +104,22 @@ test("a trailer over the whole screen is paused, moved and changed by the remote
   press("ok");
   await sleep(300);
   const at = time();
-  await sleep(1200);
+  // Longer than a player has to start by itself.
+  await sleep(4000);
   expect([time(), $(".trl.on") !== null]).toEqual([at, true]);
   press("up");
   expect(said()).toBe("2 / 2");
   back();
   expect([depth(), $(".trl iframe")]).toEqual([1, null]);
+});
+
+test("the title over a trailer that starts late goes once it plays", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  trailerPlayer("Le Phare", [entry(video(0))]);
+  vi.advanceTimersByTime(7000);
+  await vi.waitUntil(() => $(".trl.on:not(.wait):not(.buf)"));
+  vi.advanceTimersByTime(4000);
+  expect($(".trl.on")).toBeNull();
 });
 
 test("after four videos that fail the player says why, and the user chooses the next", async () => {

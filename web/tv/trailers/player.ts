@@ -38,6 +38,8 @@ class TrailerPlayer extends Layer {
   private failed = false;
   /** It had to start without sound. */
   private muted = false;
+  /** The user paused it. */
+  private held = false;
   private drawn = 0;
   private hiding?: ReturnType<typeof setTimeout>;
 
@@ -81,7 +83,7 @@ class TrailerPlayer extends Layer {
   private load(): void {
     const { trailer } = this;
     this.frame?.stop();
-    this.failed = this.muted = false;
+    this.failed = this.muted = this.held = false;
     this.look("wait");
     const own = { autoplay: 1, mute: 0, ...(!isVF(trailer) && FRENCH_CAPTIONS) };
     let begun = false;
@@ -109,13 +111,14 @@ class TrailerPlayer extends Layer {
   }
 
   private ready(frame: YtFrame): void {
-    this.look("buf");
+    // It may play before it answers.
+    this.look(frame.state === "playing" ? "" : "buf");
     frame.send("setPlaybackQuality", "hd1080");
     frame.sound(100);
-    frame.send("playVideo");
+    if (!this.held) frame.send("playVideo");
     void this.captions(frame);
     frame.later(REFUSED, () => {
-      if (frame.state === "playing") return;
+      if (frame.state === "playing" || this.held) return;
       this.muted = true;
       frame.sound(0);
       frame.send("playVideo");
@@ -164,6 +167,7 @@ class TrailerPlayer extends Layer {
     this.el.classList.add("on");
     this.hiding = setTimeout(() => {
       if (this.frame?.state === "playing") this.el.classList.remove("on");
+      else this.overlay();
     }, ms);
   }
 
@@ -179,6 +183,7 @@ class TrailerPlayer extends Layer {
 
   private toggle(): void {
     const playing = this.frame?.state === "playing";
+    this.held = playing;
     this.frame?.send(playing ? "pauseVideo" : "playVideo");
     this.overlay(playing ? 600_000 : 2500);
   }
