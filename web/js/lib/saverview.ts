@@ -1,5 +1,5 @@
 import type { Weather } from "../types/ctx";
-import { dates, longDay } from "./locale";
+import { dates } from "./locale";
 
 const node = (name: string, cls: string, ...inside: (Node | string)[]): HTMLElement => {
   const el = document.createElement(name);
@@ -27,6 +27,7 @@ export function saverHtml(): DocumentFragment {
 }
 
 const TIME = dates({ hour: "2-digit", minute: "2-digit" });
+const DAY = dates({ weekday: "long", day: "numeric", month: "long" });
 
 /** A whole number from -most to most. */
 const about = (most: number) => Math.round((Math.random() * 2 - 1) * most);
@@ -44,7 +45,7 @@ export function saverPaint(face: Element, weather?: Weather | null, move = false
   const [hours = "", minutes = ""] = TIME.format(now).split(":");
   put("svhh", hours);
   put("svmm", minutes);
-  const day = longDay(new Date(now));
+  const day = DAY.format(now);
   put("svd", day.charAt(0).toUpperCase() + day.slice(1));
 
   const known = typeof weather?.t === "number";
