@@ -171,8 +171,11 @@ test("a full Drive is named, a sign-out concerns one device, and a lost grant is
   await account(a, "out", "Compte Google déconnecté");
   await account(b, "sync", "ynchronisé");
 
+  await b.evaluate(() => document.querySelector("#toasts")!.replaceChildren());
   await world.fail({ how: "refuse", status: 401, at: "googleapis.com/drive" });
   await world.fail({ how: "refuse", status: 400, reason: "invalid_grant", at: "/token" });
-  await account(b, "sync", "Session Google expirée");
+  // The exchange of each minute may be the one that learns it.
+  await b.evaluate(() => void __vyn.ctx.Cloud!.run());
+  await told(b, "Session Google expirée");
   expect(await b.evaluate(() => __vyn.ctx.S.cloud)).toBe(null);
 });

@@ -105,7 +105,7 @@ export function sendSeen(find: (watched: Watched) => TraktSeen | null): void {
     if (about) {
       queued.add(url);
       queue.push({ url, about });
-    } else if (timer || !queue.length) return;
+    } else if (timer || !queued.size) return;
     clearTimeout(timer);
     timer = setTimeout(send, SOON);
   });
@@ -116,6 +116,7 @@ async function send(): Promise<void> {
   timer = undefined;
   const batch = queue;
   queue = [];
+  if (!batch.length) return;
   try {
     const seen = batch.map(({ about }) => about);
     await addHistory(webReq, config(), renewed, seen);
