@@ -236,3 +236,13 @@ test("every airing is planned, but not the one that the user called off", async 
   await recRule(tf1, D.E["tf1"]![3]!);
   expect(opt("recRules")).toHaveLength(1);
 });
+
+test("what is planned follows its channel to a new address", async () => {
+  const plan = { cid: "tf1", name: "TF1", title: "", s: NOW + HOUR, e: NOW + 2 * HOUR, rep: "day" as const };
+  await rec.schedAdd({ ...plan, url: tf1.url! });
+  const url = "http://tv.test/new-password/tf1.ts";
+  S.ch = [{ ...tf1, url }];
+  reindex();
+  await applyRules();
+  expect(host.plans).toMatchObject([{ ...plan, url }]);
+});

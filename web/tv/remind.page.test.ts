@@ -4,7 +4,7 @@ import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, NativeHost } from "../js/types/host";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
-import { reindex, S } from "./data";
+import { reindex, S, setOpt } from "./data";
 import { hasReminder, installReminders, toggleReminder } from "./remind";
 import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
 
@@ -85,4 +85,17 @@ test("who watches or reads something else is told there, without losing his plac
   expect(said()).toBe("« La météo » commence maintenant sur TF1 · Menu › Guide TV pour y aller");
   popLayer(layer);
   expect(asked()).toBeUndefined();
+});
+
+test("whoever may not see the channel hears nothing of it, not even from the host", async () => {
+  toggleReminder(tf1, show("Le film", 3));
+  void setOpt("kidsMode", true);
+  reindex();
+  await pass(1);
+  expect([asked(), notify.mock.calls.length]).toEqual([undefined, 0]);
+  expect(globalThis.appx!.remDone).toHaveBeenCalledWith(S.rem[0]!.id);
+  void setOpt("kidsMode", false);
+  reindex();
+  await pass(1);
+  expect(asked()).toContain("« Le film »");
 });

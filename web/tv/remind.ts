@@ -75,10 +75,10 @@ async function announce(r: Reminder): Promise<void> {
   // The short list of a start has few channels.
   if (D.quick && !D.byId.has(r.cid)) await D.loadFull?.();
   const c = D.byId.get(r.cid);
-  // Not for this viewer: the lock or the children's mode keeps the channel from him.
-  if (c && !D.full.includes(c)) return;
-  const body = message(r, c);
   void ask(() => appx?.remDone?.(r.id));
+  // Not for this viewer: the lock or the children's mode keeps the channel from him. Another may come in time.
+  if (c && !D.full.includes(c)) return void fired.delete(r.id);
+  const body = message(r, c);
   void ask(() => appx?.notify?.({ title: "Rappel Vyn TV", body, tag: `rem:${r.id}` }));
 
   // Whoever watches sees nothing of the page. A reminder was asked for: it shows over a film, too.

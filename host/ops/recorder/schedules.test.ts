@@ -65,6 +65,26 @@ test("each programme is started once, the second on a channel when the first is 
   expect([schedules.list(), warned]).toEqual([[], []]);
 });
 
+test("whoever plans a broadcast again gets the longer and the repeated one, and what he had stopped", () => {
+  const schedules = open();
+  const wants = (minutes: number, more?: Partial<RecordingPlan>) => {
+    schedules.add(plan("Film", "2026-03-27T20:00", minutes, more));
+    return schedules.list().map((p) => [(p.e - p.s) / MINUTE, p.rep]);
+  };
+  expect(wants(60)).toEqual([[60, undefined]]);
+  expect(wants(120)).toEqual([[120, undefined]]);
+  expect(wants(120, { rep: "day" })).toEqual([[120, "day"]]);
+  expect(wants(60)).toEqual([[120, "day"]]);
+
+  vi.setSystemTime(at("2026-03-27T20:10"));
+  schedules.tick();
+  recording.clear();
+  wants(120, { rule: "u1" });
+  expect(started).toEqual(["Film"]);
+  wants(120);
+  expect(started).toEqual(["Film", "Film"]);
+});
+
 test("a repeated recording comes again at the same hour, also when the program was closed", () => {
   open().add(plan("Journal", "2026-03-27T20:00", 30, { rep: "wd" }));
   vi.setSystemTime(at("2026-03-27T20:01"));

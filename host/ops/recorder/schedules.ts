@@ -12,6 +12,15 @@ export interface SchedulesOptions {
   warn(msg: string): void;
 }
 
+const startOf = (p: RecordingPlan): number => p.ps ?? p.s;
+
+/** Whether `p` records all that `other` wants of the same broadcast, and as often. */
+const covers = (p: RecordingPlan, other: RecordingPlan): boolean =>
+  p.cid === other.cid &&
+  sameAiring(startOf(p), startOf(other)) &&
+  (p.e >= other.e || sameAiring(p.e, other.e)) &&
+  (!other.rep || p.rep === other.rep);
+
 /** The schedules that a television leaves to the host, which keeps and starts them with the page closed too. */
 export function makeSchedules({ memory, isRecording, start, changed, warn }: SchedulesOptions) {
   /** When the schedules were last looked at: 0 at the start of the program. */
@@ -19,9 +28,15 @@ export function makeSchedules({ memory, isRecording, start, changed, warn }: Sch
   let made = 0;
   const newId = () => `p${Date.now().toString(36)}${(made++).toString(36)}`;
 
+  /** Of two plans for one broadcast, the one that wants more stays. */
   function add(plan: RecordingPlan): string {
+    // What the user has stopped he may want again, but no rule does.
+    const holds = (p: RecordingSchedule) => !p.on || !!plan.rule || isRecording(p.cid);
+    const known = memory.plans.find((p) => covers(p, plan) && holds(p));
+    if (known) return known.id;
     const id = newId();
-    memory.plans = [...memory.plans, { ...plan, id, on: 0 as const }].sort((a, b) => a.s - b.s);
+    const others = memory.plans.filter((p) => p.on || !covers(plan, p));
+    memory.plans = [...others, { ...plan, id, on: 0 as const }].sort((a, b) => a.s - b.s);
     return id;
   }
 
@@ -68,9 +83,6 @@ export function makeSchedules({ memory, isRecording, start, changed, warn }: Sch
     add(plan: RecordingPlan): ReturnType<HostOps["rec:schedAdd"]> {
       if (!(plan.e > plan.s && plan.e > Date.now()))
         return { ok: false, error: "cette heure est déjà passée" };
-      const at = (p: RecordingPlan) => p.ps ?? p.s;
-      const known = memory.plans.find((p) => p.cid === plan.cid && sameAiring(at(p), at(plan)));
-      if (known) return { ok: true, id: known.id };
       const id = add(plan);
       save();
       tick();

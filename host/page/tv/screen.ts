@@ -1,3 +1,4 @@
+import { hear } from "../../../web/js/changes";
 import type { PlayerStateMsg } from "../../../web/js/types/playback";
 import * as lists from "./lists";
 import * as mosaic from "./mosaic";
@@ -224,6 +225,7 @@ const NEWS: Record<News, () => void> = {
   },
 };
 showOn((news) => NEWS[news]());
+hear("epgsync", draw);
 
 on("time", () => {
   if (!title || title.item.live) return;

@@ -46,10 +46,8 @@ export function toggleReminder(c: CatalogItem, s: number, t: string): void {
 const message = (r: Reminder): string => `${r.t} sur ${r.name} à ${timeFr(shownAt(r))}`;
 
 function fire(r: Reminder): void {
-  const { appx } = globalThis;
   const body = message(r);
-  appx?.remDone?.(r.id).catch(() => {});
-  appx?.notify?.({ title: "Programme bientôt", body, tag: `play:${r.cid}` }).catch(() => {});
+  globalThis.appx?.notify?.({ title: "Programme bientôt", body, tag: `play:${r.cid}` }).catch(() => {});
   const watch = () => {
     const c = shell.byId.get(r.cid);
     if (c) void shell.play(c);
@@ -74,8 +72,11 @@ function secret({ cid }: Reminder): boolean {
 export function checkReminders(): void {
   const now = Date.now();
   const left = S.rem.filter((r) => now <= shownAt(r) + LATE);
-  const isDue = (r: Reminder) => !r.f && now >= shownAt(r) - lead() * MINUTE && !secret(r);
-  const due = opt("remindOn") ? left.filter(isDue) : [];
+  const isDue = (r: Reminder) => !r.f && now >= shownAt(r) - lead() * MINUTE;
+  const ringing = opt("remindOn") ? left.filter(isDue) : [];
+  // The host's alarm would also name what is kept secret.
+  for (const r of ringing) globalThis.appx?.remDone?.(r.id).catch(() => {});
+  const due = ringing.filter((r) => !secret(r));
   for (const r of due) {
     r.f = 1;
     fire(r);

@@ -1,3 +1,4 @@
+import { hear, tell } from "../../js/changes";
 import { bannerOf, onPlayer, tellPlayer } from "../../js/hostplayer";
 import { locale } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
@@ -12,6 +13,7 @@ import {
   addHist,
   byNumber,
   D,
+  ensureShort,
   epgOf,
   isFav,
   mayShow,
@@ -155,15 +157,15 @@ function banner(id: ItemId): PlayerInfo | null {
   };
 }
 
-/** What can be seen again of a channel, then what is on and what comes. */
-function programmes(id: ItemId): { c?: CatalogItem; list: Programme[] } {
-  const c = D.byId.get(id);
-  return { c, list: c ? [...pastOf(c).slice(-12), ...epgOf(c, 40)] : [] };
-}
+/** What the player lists. It names a programme by its place there, and by then the next one may have begun. */
+let listed: { c?: CatalogItem; list: Programme[] } = { list: [] };
 
+/** What can be seen again of a channel, then what is on and what comes. */
 function lines(id: ItemId): string[] {
-  const { c, list } = programmes(id);
+  const c = D.byId.get(id);
+  const list = c ? [...pastOf(c).slice(-12), ...epgOf(c, 40)] : [];
   const now = Date.now();
+  listed = { c, list };
   return list.map((p) => {
     const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
     const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
@@ -172,7 +174,8 @@ function lines(id: ItemId): string[] {
 }
 
 function pick(id: ItemId, i: number): string {
-  const { c, list } = programmes(id);
+  if (listed.c?.id !== id) lines(id);
+  const { c, list } = listed;
   const p = list[i];
   const now = Date.now();
   if (!c || !p) return "";
@@ -187,8 +190,15 @@ function pick(id: ItemId, i: number): string {
   return "";
 }
 
+/** The banner tells what is on also where only the provider knows it. */
+function askOnAir(): void {
+  const p = playing();
+  if (p?.kind === "live") ensureShort(p.c, () => tell("epgsync"));
+}
+
 /** Answers the host's player: its events and the questions of its banner. */
 export function installHostPlayer(): void {
+  hear("playing", askOnAir);
   globalThis.__andPl = (event) => {
     void guarded("télémétrie", () => globalThis.__telemPl?.(event));
     if (event.t !== "stat" && event.t !== "perf") note("lecteur vidéo");

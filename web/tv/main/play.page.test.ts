@@ -6,7 +6,7 @@ import type { PlayerRequest } from "../../js/types/playback";
 import type { SeriesInfo, SeriesProgress } from "../../js/types/series";
 import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
-import { noteHealth, reindex, S } from "../data";
+import { D, noteHealth, reindex, S } from "../data";
 import { back, Screen, setBase } from "../ui";
 import { installHostPlayer } from "./hostplayer";
 import { installPlay, resumeAt } from "./play";
@@ -67,6 +67,32 @@ test("a channel started alone has its category around it, unless it is watched t
   vi.stubGlobal("__andRecOn", () => true);
   expect(listed()).toEqual(["x2"]);
   vi.unstubAllGlobals();
+});
+
+test("the banner tells what is on where only the provider knows it, also after a zap", async () => {
+  const { account, samples } = inject("provider");
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, ...account, u: `demo-banner${Date.now()}` }];
+  S.ch = [1, 2].map((i) => ({ ...channel(i), x: samples.live + i }));
+  reindex();
+  const onAir = (id: string) => vi.waitFor(() => expect(globalThis.__andInfo!(id)?.nt).toBeTruthy());
+  C.playLive(S.ch[0], S.ch);
+  await onAir("x1");
+  globalThis.__andPl!({ t: "zap", id: "x2" });
+  await onAir("x2");
+});
+
+test("a choice among the programmes is the one that was read, though the next has begun since", () => {
+  const hour = 3_600_000;
+  const now = Date.now();
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true }];
+  S.ch = [{ ...channel(1), tvg: "a", arch: 1 }];
+  reindex();
+  const at = (i: number) => now + (i - 12.5) * hour;
+  D.E = { a: Array.from({ length: 20 }, (_, i) => ({ s: at(i), e: at(i + 1), t: `Titre ${i}` })) };
+  const [first] = globalThis.__andGuide("x1");
+  vi.useFakeTimers({ toFake: ["Date"], now: now + hour });
+  expect([first!.slice(-7), globalThis.__andGuidePick("x1", 0)]).toEqual(["Titre 0", "Replay : Titre 0"]);
+  vi.useRealTimers();
 });
 
 const season = (n: number, episodes: number) => ({

@@ -82,14 +82,29 @@ export function applyRules(): Promise<number> {
   return pass;
 }
 
+/** The host keeps the addresses that it was given, and an account may have another password by now. */
+async function readdress(): Promise<void> {
+  const { rec } = globalThis;
+  const moved = REC.sched.flatMap((plan) => {
+    const c = D.byId.get(plan.cid);
+    const url = c && liveUrls(c)[0];
+    return url && plan.url && !plan.on && plan.url !== url ? [{ ...plan, url }] : [];
+  });
+  for (const plan of moved) {
+    const gone = await rec?.schedDel?.(plan.id).catch(() => undefined);
+    if (gone?.ok) await rec?.schedAdd?.(plan).catch(() => {});
+  }
+  if (moved.length) await recRefresh();
+}
+
 async function planAirings(): Promise<number> {
-  const rules = opt("recRules");
-  if (!recOk() || !rules.length) return 0;
+  if (!recOk()) return 0;
   // The short list of a start has few channels.
   await D.fullP;
   await recRefresh();
+  await readdress();
   let n = 0;
-  for (const rule of rules) {
+  for (const rule of opt("recRules")) {
     const c = D.byId.get(rule.cid);
     if (!c) continue;
     for (const p of airings(rule, epgOf(c, AHEAD), titleKey)) {
