@@ -5,6 +5,7 @@ import { read } from "../../test/read";
 import { type Ctx, provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
 import { drawNow } from "./changes";
+import * as Cloud from "./cloud";
 import { afterEnd } from "./home";
 import { lookForEpisodes } from "./home/followed";
 import { newPin } from "./lib/pin";
@@ -103,7 +104,10 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
 test("what is taken out of the home is forgotten, here and on the other devices", async () => {
   const url = (n: number) => `http://a.tv/movie/me/pw/${n}.mkv`;
   const left = (n: number) => [url(n), { t: 600, d: 3000, at: Date.now() - n * 1000 }];
-  await home([...[1, 2, 3].map((n) => film(`v${n}`, `Film ${n}`)), item("x1", "Une"), item("x2", "Deux")], {
+  // One of them is watched in a version that the lists leave out.
+  const channels = [item("x1", "Une SD"), item("x3", "Une HD"), item("x2", "Deux")];
+  await home([...[1, 2, 3].map((n) => film(`v${n}`, `Film ${n}`)), ...channels], {
+    fav: ["x2"],
     pos: Object.fromEntries([1, 2, 3].map(left)),
     hist: [
       { id: "x1", at: 2 },
@@ -120,9 +124,18 @@ test("what is taken out of the home is forgotten, here and on the other devices"
   expect(texts(".toast")).toContain("2 éléments retirés de l'accueil");
   expect([Object.keys(S.pos), Object.keys(S.posDel!)]).toEqual([[url(2)], [url(1), url(3)]]);
 
-  row("live")[0]!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
-  press("Retirer de l'accueil");
-  expect([ids("live"), opt("lastId"), "x1" in S.histDel!]).toEqual([["x2"], "x2", true]);
+  const takeOut = () => {
+    row("live")[0]!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+    press("Retirer de l'accueil");
+    return texts(".toast > span").at(-1);
+  };
+  expect([takeOut(), ids("live"), opt("lastId"), "x1" in S.histDel!]).toEqual([
+    "Retiré de l'accueil",
+    ["x2"],
+    "x2",
+    true,
+  ]);
+  expect([takeOut(), S.hist]).toEqual(["Vos chaînes favorites restent à l'accueil", []]);
 });
 
 test("nobody is shown what he may not see, nor proposed what has a lock", async () => {
@@ -210,16 +223,42 @@ test("the evening goes from title to title, over what is gone", async () => {
   ]);
 });
 
+test("on a phone the evening goes on at once: its player lies over the page", async () => {
+  await home([film("v1", "Un"), serie("s2", "Deux")], { queue: ["v1", "s2"] });
+  const stop = vi.fn();
+  globalThis.android = { stop } as never;
+  globalThis.__andPlaying = true;
+  try {
+    expect([afterEnd(), stop.mock.calls.length, afterEnd(), stop.mock.calls.length]).toEqual([
+      true,
+      0,
+      true,
+      1,
+    ]);
+    expect([did.mock.calls, $("#next")]).toEqual([
+      [
+        ["play", "v1", 0],
+        ["sheet", "s2"],
+      ],
+      null,
+    ]);
+  } finally {
+    globalThis.android = undefined;
+    globalThis.__andPlaying = false;
+  }
+});
+
 test("the user is told of new episodes of the series that he loves", async () => {
   const n = inject("provider").samples.series;
   const c = serie(`s${n}`, "La Nuit du nord");
-  await home([c], { srcs: [source("a", account)], fav: [c.id] });
+  await home([c, serie("s0", "À quelqu'un d'autre")], { srcs: [source("a", account)], fav: [c.id] });
   const first = remote(inject("provider"));
   await lookForEpisodes();
   const count = S.eps![c.id]!;
   expect([count > 2, S.newEp]).toEqual([true, undefined]);
 
   S.eps = { [c.id]: count - 2 };
+  S.newEp = { s0: Date.now() };
   await lookForEpisodes();
   drawNow();
   expect([ids("newep"), texts(".toast > span")]).toEqual([[c.id], ["Nouvel épisode : La Nuit du nord"]]);
@@ -229,6 +268,25 @@ test("the user is told of new episodes of the series that he loves", async () =>
   await lookForEpisodes();
   await first.heal(account.u);
   expect(S.eps[c.id]).toBe(count);
+});
+
+test("who signs in on a phone is greeted with his photo", async () => {
+  const photo = "https://lh3.googleusercontent.com/a/zoe=s96-c";
+  globalThis.android = { env: () => ({}) } as never;
+  globalThis.appx = {
+    gdConnect: async () => ({ ok: true, email: "zoe@example.com" }),
+    gdPhoto: async () => photo,
+    gdOff: async () => {},
+  } as never;
+  try {
+    await home([item("x1", "Une")]);
+    expect($(".home-face img")).toBeNull();
+    await Cloud.login();
+    await vi.waitFor(() => expect($(".home-face img")).toBeTruthy());
+  } finally {
+    await Cloud.logout();
+    globalThis.android = globalThis.appx = undefined;
+  }
 });
 
 test("an empty home says why, and what helps", async () => {

@@ -112,6 +112,9 @@ export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
   const copy = $(".pri", foot);
   if (copy)
     copy.onclick = () =>
-      void navigator.clipboard?.writeText(inShort(shell, found!)).then(() => shell.toast("Copié", "ok"));
+      void navigator.clipboard?.writeText(inShort(shell, found!)).then(
+        () => shell.toast("Copié", "ok"),
+        () => shell.toast("Copie impossible", "err"),
+      );
   shell.openDlg("#dYear");
 }

@@ -4,7 +4,7 @@ import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../js/upcom
 import { sleep } from "../js/util";
 import { calm } from "./calm";
 import { D, nameOf, opt, S, seriesInfo, setOpt } from "./data";
-import { shown } from "./home/offer";
+import { find, shown } from "./home/offer";
 import { toast } from "./ui";
 
 /* The series that the user follows: their new episodes, and those to come. */
@@ -18,8 +18,11 @@ const MOST_TOLD = 2;
 
 const isSeries = (c: CatalogItem): boolean => c.type === "serie";
 
-/** Series with new episodes, the latest first. */
-export const newEpisodes = (): CatalogItem[] => shown(newlyMarked(opt("newEp"))).filter(isSeries);
+/** The series with new episodes that who watches loves, the latest first: the marks are those of everybody here. */
+export function newEpisodes(): CatalogItem[] {
+  const loved = new Set(shown(S.fav).filter(isSeries));
+  return shown(newlyMarked(opt("newEp"))).filter((c) => loved.has(c));
+}
 
 /** The user has seen that there are new ones. */
 export function seenNew({ id }: CatalogItem): void {
@@ -41,8 +44,9 @@ export async function lookForNew(): Promise<void> {
   if (!opt("epAlerts") || Math.abs(Date.now() - opt("epAt")) < 12 * HOUR) return;
   void setOpt("epAt", Date.now());
   let told = 0;
-  const series = S.fav.flatMap((id) => D.byId.get(id) ?? []).filter(isSeries);
-  const counts = await checkEpisodes(series.slice(0, MOST_ASKED), {
+  // The version that the home shows: it is the one that says so, and that is opened. A hidden series counts too.
+  const loved = new Set(S.fav.flatMap((id) => find(id) ?? D.byId.get(id) ?? []));
+  const counts = await checkEpisodes([...loved].filter(isSeries).slice(0, MOST_ASKED), {
     counts: opt("eps"),
     async count(c) {
       const info = await seriesInfo(c, true);

@@ -106,6 +106,10 @@ test("what was begun comes first, then one's own channels; nothing stands twice,
   key("ok", "right", "ok");
   expect(C.resumeSeries).toHaveBeenCalledWith(D.byId.get("serie1"));
   expect(C.playVod).toHaveBeenCalledWith(D.byId.get("film7"), 60);
+
+  // A favourite has its place without having been watched.
+  await press("down", "menu", "ok");
+  expect([said(), S.tvh]).toEqual(["Vos chaînes favorites restent à l'accueil", ["live4"]]);
 });
 
 test("rows that come late leave the selection, and what follows it, where they are", async () => {
@@ -293,8 +297,11 @@ test("without a subscription one is welcomed; lists on their way take the select
 test("new episodes of a loved series are told, from the second look on, until it is opened", async () => {
   const { account, samples } = inject("provider");
   S.srcs = [{ id: "a", kind: "xt", name: "Test", at: 0, ...account, u: "demo-tvhome" }];
-  const c = item("serie", 1, { sid: samples.series });
-  Object.assign(S, { ch: [c], fav: [c.id] });
+  const c = item("serie", 1, { sid: samples.series, name: "Dune HD" });
+  // The loved version isn't the one that is shown.
+  const loved = { ...c, id: "old", name: "Dune" };
+  Object.assign(S, { ch: [loved, c], fav: [loved.id] });
+  S.o = { ...S.o, mergeVod: true } as typeof S.o;
   reindex();
   const counted = () => (S.o as { eps?: Record<string, number> }).eps?.[c.id] ?? 0;
   await lookForNew();
@@ -305,7 +312,7 @@ test("new episodes of a loved series are told, from the second look on, until it
   expect(counted()).toBe(known - 1);
   setOpt("epAt", Date.now() - 13 * HOUR);
   await lookForNew();
-  expect([counted(), said()]).toEqual([known, "Nouvel épisode : serie 1"]);
+  expect([counted(), said()]).toEqual([known, "Nouvel épisode : Dune HD"]);
 
   open();
   expect($(".cr h3")!.textContent).toBe("Nouveaux épisodes de vos séries");

@@ -6,7 +6,7 @@ import type { CatalogItem } from "../js/types/catalog";
 import type { Profile } from "../js/types/state";
 import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
-import { D, opt, reindex, S, setPos, toggleFav } from "./data";
+import { D, opt, reindex, S, setOpt, setPos, toggleFav } from "./data";
 import { installGate } from "./main/gate";
 import {
   askPin,
@@ -142,14 +142,19 @@ test("each profile finds its own again, and nothing of the others", async () => 
   setPos("http://tv.test/film", 100, 200);
   Object.assign(S, { tvh: ["a"], tvHid: { live: ["Soirées"], film: [], serie: [] } });
   reindex();
-  const own = () => [S.fav, Object.keys(S.pos), S.tvh, D.live.map((c) => c.id), Object.keys(opt("gFavAt"))];
+  // Watched on his phone.
+  void setOpt("lastFrom", { id: "a", at: 1 });
+  const own = () => [
+    ...[S.fav, Object.keys(S.pos), S.tvh, D.live.map((c) => c.id), Object.keys(opt("gFavAt"))],
+    opt("lastFrom")?.id,
+  ];
   const mine = own();
-  expect(mine).toEqual([["a"], ["http://tv.test/film"], ["a"], ["a"], ["a"]]);
+  expect(mine).toEqual([["a"], ["http://tv.test/film"], ["a"], ["a"], ["a"], "a"]);
 
   typed.push("2580");
   await unlock();
   expect(await switchTo("p1")).toBe(true);
-  expect([own(), cur().id, unlocked()]).toEqual([[[], [], [], ["a", "b"], []], "p1", false]);
+  expect([own(), cur().id, unlocked()]).toEqual([[[], [], [], ["a", "b"], [], undefined], "p1", false]);
   expect(switched).toHaveBeenCalledOnce();
   toggleFav("b");
   await switchTo("p0");

@@ -11,7 +11,7 @@ import type { QualitySample } from "../types/telemetry";
 import { toast } from "../ui";
 import { apiGet } from "./accounts";
 import { later } from "./ctx";
-import { isLive, name, st } from "./state";
+import { isLive, name, st, subject } from "./state";
 import { player, V } from "./video";
 
 /*
@@ -148,9 +148,11 @@ function measure(): void {
   if (++seconds % 30 === 0) tel.qual(sample);
 }
 
-function watched(): void {
-  const { cur } = st;
-  if (cur && player.state === "playing" && st.byId.has(cur.id)) addStat(cur.id, cur.group, cur.type, 10);
+/** Counts ten more seconds of what plays, be it in the host's own player. */
+export function watched(): void {
+  const c = st.cur && subject(st.cur);
+  const plays = !!globalThis.__andPlaying || player.state === "playing";
+  if (c && plays && st.byId.has(c.id)) addStat(c.id, c.group, c.type, 10);
 }
 
 export function init(): void {

@@ -9,7 +9,7 @@ import { lockShown, toast } from "../ui";
 import { hiddenByLock, lockedGroup } from "./catalog";
 import { later } from "./ctx";
 import { goGroup, goTab } from "./place";
-import { name, st } from "./state";
+import { name, st, subject } from "./state";
 
 /* What is protected, for how long it is open, and what may be watched. */
 
@@ -70,13 +70,6 @@ export async function leaveKidsMode(): Promise<void> {
 }
 
 // What may be watched
-
-/** What the rules go by: the series of an episode, the channel of a past programme. */
-function subject(c: CatalogItem): CatalogItem {
-  const { epCtx, byId } = st;
-  if (epCtx && epCtx.list[epCtx.i]?.url === c.url) return epCtx.series;
-  return (c.replay && byId.get(c.id.slice(0, c.id.lastIndexOf("@")))) || c;
-}
 
 /** What a file of the recorder may be called after. It ends with its date, and its programme may stand before that. */
 function calledAfter(file: string): Set<string> {

@@ -3,8 +3,8 @@ import { item as any, desktop, reset, texts } from "../../../test/desktop";
 import { DEF_OPT, S, setOpts } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
-import { isDeadCh, markDead } from "./health";
-import { itemFor, play, stopAll } from "./play";
+import { isDeadCh, markDead, watched } from "./health";
+import { itemFor, play, playEp, setEpCtx, stopAll } from "./play";
 import { setSleep } from "./sleep";
 import { st } from "./state";
 import { player, V } from "./video";
@@ -170,3 +170,21 @@ test("what the phone's player tells is remembered", async () => {
   tell({ t: "closed" });
   expect([st.cur, globalThis.__andPlaying]).toEqual([null, false]);
 });
+
+test.each(["auto", "web"])(
+  "the time before an episode is that of its series (engine: %s)",
+  async (engine) => {
+    const series = item("s7", "La Série", { type: "serie", url: undefined });
+    reset({ srcs: [source], ch: [series], o: { ...S.o, andEngine: engine } as typeof S.o });
+    setEpCtx({ series, list: [{ ...film, name: "S1E1", url: FILM }], i: 0 });
+    playEp();
+    await vi.waitFor(() => expect(st.cur?.url).toBe(FILM));
+    player.state = engine === "web" ? "playing" : "idle";
+    watched();
+    expect(S.stats.ch).toEqual({ s7: 10, "g:serie|Infos": 10 });
+    stopAll();
+    player.state = "idle";
+    watched();
+    expect(S.stats.ch["s7"]).toBe(10);
+  },
+);

@@ -78,6 +78,13 @@ export function seriesOf(url: string): ResumePoint["m"] {
   return epCtx && episode ? { id: epCtx.series.id, n: episode.name, logo: epCtx.series.logo } : undefined;
 }
 
+/** What the rules, and the statistics, go by: the series of an episode, the channel of a past programme. */
+export function subject(c: CatalogItem): CatalogItem {
+  const { epCtx, byId } = st;
+  if (epCtx && epCtx.list[epCtx.i]?.url === c.url) return epCtx.series;
+  return (c.replay && byId.get(c.id.slice(0, c.id.lastIndexOf("@")))) || c;
+}
+
 /** Puts another catalogue in place, with the map of its items when there is one. */
 export function setCatalogue(items: CatalogItem[], byId = mapOf(items)): void {
   S.ch = items;

@@ -26,15 +26,10 @@ function week(now: Date): string {
   return seconds < LEAST ? "" : `${fmtDur(seconds)} regardées cette semaine`;
 }
 
-let photoAsked = false;
+/** The account knows when it may ask again, and says so when a photo came. */
 function askPhoto(): void {
-  const { photo, fetchPhoto } = shell.Cloud ?? {};
-  if (photoAsked || !fetchPhoto || photo?.()) return;
-  photoAsked = true;
-  fetchPhoto().then(
-    () => photo?.() && tell("home"),
-    () => {},
-  );
+  const { photo, fetchPhoto, expired } = shell.Cloud ?? {};
+  if (!photo?.() && !expired?.()) void fetchPhoto?.();
 }
 
 let weather: WeatherView | null = null;

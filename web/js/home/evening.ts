@@ -39,7 +39,7 @@ export function startQueue(): void {
     void shell.play(c, { pos: 0 });
   } else {
     // The film before still lies over the page.
-    shell.stopPlayer();
+    shell.stopAll();
     shell.openDet?.(c);
   }
 }
@@ -49,10 +49,13 @@ export function afterEnd(): boolean {
   const next = shell.epCtx ? undefined : takeNext(queue(), find);
   if (!next) return false;
   const { c } = next;
-  countdown({
-    label: `Suite de la soirée : ${shell.name(c)}`,
-    logo: shell.imgSrc(c.logo, 220),
-    run: startQueue,
-  });
+  // The host's own player lies over the card.
+  if (globalThis.__andPlaying) startQueue();
+  else
+    countdown({
+      label: `Suite de la soirée : ${shell.name(c)}`,
+      logo: shell.imgSrc(c.logo, 220),
+      run: startQueue,
+    });
   return true;
 }

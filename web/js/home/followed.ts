@@ -27,7 +27,12 @@ const MOST_FOLLOWED = 60;
 const isSeries = (c: CatalogItem): boolean => c.type === "serie";
 
 export const hasNewEpisode = (c: CatalogItem): boolean => isSeries(c) && isMarked(S.newEp ?? {}, c.id);
-export const newEpisodes = (): CatalogItem[] => shown(newlyMarked(S.newEp ?? {}), isSeries);
+
+/** Of the series that who watches loves: the marks are those of everybody here. */
+export function newEpisodes(): CatalogItem[] {
+  const loved = new Set(shown(shell.favAll(), isSeries));
+  return shown(newlyMarked(S.newEp ?? {}), (c) => loved.has(c));
+}
 
 /** Loved or begun. */
 function followed(): CatalogItem[] {
@@ -51,7 +56,9 @@ function announce(c: CatalogItem, more: number): void {
   });
   if (!globalThis.android) return;
   const text = more > 1 ? `${more} nouveaux épisodes disponibles` : "1 nouvel épisode disponible";
-  globalThis.appx?.notify?.({ title: "Nouvel épisode", body: `${name} : ${text}`, tag: `ep:${c.id}` });
+  globalThis.appx
+    ?.notify?.({ title: "Nouvel épisode", body: `${name} : ${text}`, tag: `ep:${c.id}` })
+    .catch(() => {});
 }
 
 /** Asks the providers how many episodes the loved series have, and tells of those that are new. */

@@ -20,3 +20,12 @@ export function shown(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean =
   }
   return [...found];
 }
+
+/** Tells whether an id is that of one of these items, in whatever version. */
+export function among(ids: readonly ItemId[]): (id: ItemId) => boolean {
+  const items = new Set(ids.map(find));
+  return (id) => {
+    const c = find(id);
+    return !!c && items.has(c);
+  };
+}

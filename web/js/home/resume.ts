@@ -5,7 +5,7 @@ import { getPos, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import { fmtT } from "../util";
-import { find, isTitle } from "./offer";
+import { among, find, isTitle } from "./offer";
 import { shell } from "./shell";
 
 /* What was begun: to go on with, and to suggest more of its kind. */
@@ -81,11 +81,8 @@ function begun(): ReadonlyMap<string, CatalogItem> {
 
 /** The addresses under which these titles were begun, in whatever version. */
 export function addressesOf(ids: readonly ItemId[]): string[] {
-  const chosen = new Set(ids.map(find));
-  return [...begun()].flatMap(([url, c]) => {
-    const as = find(c.id);
-    return as && chosen.has(as) ? [url] : [];
-  });
+  const chosen = among(ids);
+  return [...begun()].flatMap(([url, c]) => (chosen(c.id) ? [url] : []));
 }
 
 const latest = (a: Point, b: Point): number => (b[1].at || 0) - (a[1].at || 0);

@@ -18,7 +18,7 @@ import { MENDS, putAside } from "./health";
 import { chooseHero, dress, type Hero, playHero } from "./hero";
 import { onKey } from "./keys";
 import { homeMenu } from "./menus";
-import { isTitle } from "./offer";
+import { among, isTitle } from "./offer";
 import { type Edit, type Editable, editable, pieces } from "./page";
 import { addressesOf } from "./resume";
 import { look, type Row, rows, type Sight } from "./rows";
@@ -115,14 +115,16 @@ function leave(): void {
 
 const FORGET: Record<Editable, (ids: ItemId[]) => void> = {
   cont: (ids) => forgetPos(addressesOf(ids)),
-  live: forgetHist,
+  live: (ids) => forgetHist([opt("lastId") ?? "", ...S.hist.map((h) => h.id)].filter(among(ids))),
 };
 
 function takeOut(row: Editable, ids: ItemId[], text: string): void {
   edit = undefined;
   FORGET[row](ids);
   drawNow();
-  shell.toast(text, "ok");
+  // Favourites have their place in that row, watched or not.
+  const loved = row === "live" && [...shell.favAll()].some(among(ids));
+  shell.toast(loved ? "Vos chaînes favorites restent à l'accueil" : text, loved ? "info" : "ok");
 }
 
 function startEdit(row: Editable, ...ids: ItemId[]): void {

@@ -27,7 +27,7 @@ export type Shell = DialogSlice &
   Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew" | "visible"> &
   Pick<SourceSlice, "openSrc" | "refreshSource" | "srcLabel" | "xtOf"> &
   Pick<GuideSlice, "eo" | "epgOf" | "nextOf" | "nowOf" | "rawEpg" | "refreshEPG"> &
-  Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopPlayer"> &
+  Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopAll"> &
   LaterSlice;
 
 export let shell: Shell;

@@ -385,6 +385,11 @@ export default [
     "{1} item van het startscherm verwijderd",
   ],
   ["Retirer de l'accueil", "Remove from home", "Van startscherm verwijderen"],
+  [
+    "Vos chaînes favorites restent à l'accueil",
+    "Your favourite channels stay on the home screen",
+    "Uw favoriete zenders blijven op het startscherm",
+  ],
   ["Retiré de l'accueil", "Removed from home", "Van startscherm verwijderd"],
   ["Sélectionner plusieurs…", "Select several…", "Meerdere selecteren…"],
 

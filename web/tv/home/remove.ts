@@ -1,5 +1,5 @@
 import { epPlace } from "../../js/lib/fiche";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { type ContinueEntry, D, nameOf, S } from "../data";
 import { pickMany } from "../pick";
 import { forgetHist, forgetTitles } from "../sync";
@@ -16,6 +16,8 @@ interface Kind<T> {
   nameOf(item: T): string;
   sub?(item: T): string;
   forget(items: readonly T[]): void;
+  /** Said instead when some of them stay where they are. */
+  stay?(items: readonly T[]): string | false;
 }
 
 /** Its season and number, when they are known. */
@@ -29,23 +31,27 @@ export const BEGUN: Kind<ContinueEntry> = {
   forget: (items) => forgetTitles(items.map(({ c }) => c)),
 };
 
+/** Tells whether an id is that of one of these channels, in whatever version. */
+function among(channels: readonly CatalogItem[]): (id: ItemId) => boolean {
+  const keys = new Set(channels.map(versionsOf));
+  return (id) => {
+    const c = D.byId.get(id);
+    return !!c && keys.has(versionsOf(c));
+  };
+}
+
 export const WATCHED: Kind<CatalogItem> = {
   title: "Regardées récemment",
   about: "La chaîne quitte les récentes (aussi sur vos autres appareils)",
   nameOf,
-  forget(items) {
-    const keys = new Set(items.map(versionsOf));
-    forgetHist(
-      (S.tvh ?? []).filter((id) => {
-        const c = D.byId.get(id);
-        return c && keys.has(versionsOf(c));
-      }),
-    );
-  },
+  forget: (items) => forgetHist((S.tvh ?? []).filter(among(items))),
+  stay: (items) => S.fav.some(among(items)) && "Vos chaînes favorites restent à l'accueil",
 };
 
 function remove<T>(kind: Kind<T>, items: readonly T[]): void {
   kind.forget(items);
+  const stay = kind.stay?.(items);
+  if (stay) return toast(stay, "info");
   const [first] = items;
   const what = items.length > 1 ? `${items.length} éléments retirés` : `« ${kind.nameOf(first!)} » retiré`;
   toast(`${what} de l'accueil`, "ok");

@@ -102,13 +102,13 @@ export class Strip {
 
   /** Shows what there is to do now. `titles` are those worth seeing. */
   set(titles: readonly CatalogItem[]): void {
-    const at = this.title;
+    const { title } = this;
     this.titles = opt("tvFeatured") ? [...titles] : [];
-    this.i = Math.max(
-      0,
-      this.titles.findIndex((c) => c.id === at?.id),
-    );
-    this.draw();
+    const at = this.titles.findIndex((c) => c.id === title?.id);
+    this.i = Math.max(0, at);
+    // What the hero shows is no longer among them: OK would open another one.
+    if (at < 0) this.stop();
+    else this.draw();
   }
 
   private draw(): void {

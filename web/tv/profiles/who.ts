@@ -81,6 +81,7 @@ const marks = () => ({
   // A profile that is new here has nothing from before the others.
   gDated: opt("gDated"),
   queue: [] as string[],
+  lastFrom: undefined,
 });
 
 type Bag = Record<string, unknown>;
