@@ -262,9 +262,15 @@ function listen(tell: (event: [EventName, unknown] | null) => void): void {
   };
 }
 
+/** Another tab has taken over: phones drive that one. */
+let retired = false;
+addEventListener("vyn:retired", () => {
+  retired = true;
+});
+
 const hear = (event: [EventName, unknown] | null) => {
-  if (event) for (const f of listeners) f(...event);
-  else location.reload();
+  if (!event) location.reload();
+  else if (!retired || !event[0].startsWith("remote:")) for (const f of listeners) f(...event);
 };
 
 if (navigator.locks && "BroadcastChannel" in window) {

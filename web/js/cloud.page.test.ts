@@ -1,10 +1,11 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { desktop, item, reset, texts } from "../../test/desktop";
+import { answer, desktop, item, reset, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import { provide } from "./app/ctx";
 import { drawNow } from "./changes";
 import * as Cloud from "./cloud";
 import { since } from "./cloud/screens";
-import { opt } from "./store";
+import { opt, S } from "./store";
 import type { SyncEngine } from "./types/sync";
 import { $ } from "./util";
 
@@ -57,6 +58,23 @@ test("a failure stays to be seen until an exchange really took place", async () 
   drawNow();
   expect([ring(), entries().length, texts("#toasts span")]).toEqual(["on", 3, ["Compte synchronisé"]]);
 });
+
+test.each(["pull", "versions"])(
+  "« %s » may bring another parental code: the present one is asked",
+  async (act) => {
+    S.pin = "salt:digest";
+    const pane = document.createElement("div");
+    document.body.append(pane);
+    await Cloud.settings(pane);
+    $(`[data-do=${act}]`, pane)!.click();
+    if (act === "pull") await answer();
+    await vi.waitFor(() => expect(read($("#askM"))).toBe("Code PIN requis pour les réglages parentaux"));
+    $("#askC")!.click();
+    await vi.waitFor(() => expect($("dialog[open], .pop")).toBe(null));
+    expect(exchange).not.toHaveBeenCalled();
+    pane.remove();
+  },
+);
 
 test("who signs out leaves nothing of himself", async () => {
   await Cloud.logout();

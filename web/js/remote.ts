@@ -3,7 +3,7 @@ import { isSep } from "./lib/names";
 import { COVERED } from "./lib/remotelist";
 import type { Player } from "./player";
 import { qrCards } from "./qrcards";
-import { opt, S } from "./store";
+import { mine, opt, S } from "./store";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import type { RemoteChannel, RemoteState } from "./types/remote";
 import { lockShown } from "./ui";
@@ -38,7 +38,8 @@ function state(): RemoteState {
   };
 }
 
-const isOn = (): boolean => opt("remote") && !!globalThis.appx?.remote;
+/** Another tab that took over tells what it plays itself. */
+const isOn = (): boolean => opt("remote") && !!globalThis.appx?.remote && mine();
 
 let waiting = false;
 

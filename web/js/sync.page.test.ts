@@ -1,7 +1,9 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { desktop, item, reset, texts } from "../../test/desktop";
+import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
+import { renameList } from "./app/favs";
 import { readDoc } from "./lib/syncdoc";
+import { renameMe } from "./profiles";
 import { breathe } from "./slices";
 import { opt, S, setOpt, setPos } from "./store";
 import { touch } from "./sync/engine";
@@ -82,6 +84,20 @@ test("what this device refused comes once it is wanted", async () => {
   S.o = { ...S.o, syncNo: {} };
   expect((await sync(account)).changed).toBe(true);
   expect(ctx.getPos("http://film")?.t).toBe(60);
+});
+
+test.each([
+  ["profile", () => renameMe(), () => S.profiles[0]!.name],
+  ["list", () => renameList("l1"), () => S.lists[0]!.name],
+])("a %s that is renamed while a run comes has its new name afterwards", async (_, rename, name) => {
+  S.lists = [{ id: "l1", name: "Sport", ids: ["x1"] }];
+  await sync(account);
+  const renamed = rename();
+  account.change({ fav: ["x2"], favAt: { x2: Date.now() } });
+  expect((await sync(account)).changed).toBe(true);
+  await answer("Foot");
+  await renamed;
+  expect(name()).toBe("Foot");
 });
 
 test("who takes everything from the account gives it nothing as new, and no folder meanwhile", async () => {

@@ -34,11 +34,11 @@ export const hiddenCount = (type: ItemType): number => hiddenGroups(type).length
 // One category
 
 async function rename(name: string, label: string): Promise<void> {
-  const names = opt("gGrenK");
-  const own = (Object.hasOwn(names, name) && names[name]?.[0]) || label;
+  const given = () => (Object.hasOwn(opt("gGrenK"), name) ? opt("gGrenK")[name] : undefined);
+  const own = given()?.[0] || label;
   const typed = (await input({ label: `Nouveau nom de « ${label} »`, value: own }))?.trim();
   if (typed === undefined) return;
-  void setOpt("gGrenK", { ...names, [name]: [typed.slice(0, 60), gestureAt(names[name]?.[1])] });
+  void setOpt("gGrenK", { ...opt("gGrenK"), [name]: [typed.slice(0, 60), gestureAt(given()?.[1])] });
   saveNow();
   tell("catalogue");
   C.syncSoon?.(1500);

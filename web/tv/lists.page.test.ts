@@ -20,6 +20,8 @@ beforeEach(() => {
 async function take(id: string, n: number, text?: string): Promise<string[]> {
   const done = listMenu(channel(id));
   const offered = $$(".it", top()!.el).map((e) => read(e)!);
+  // What comes from other devices meanwhile makes the lists anew.
+  S.lists = structuredClone(S.lists);
   await userEvent.keyboard(`${"{ArrowDown}".repeat(n)}{Enter}`);
   if (text) await userEvent.keyboard(`${text}{Enter}`);
   await done;

@@ -34,7 +34,10 @@ async function create(id: ItemId): Promise<string | undefined> {
   return `Liste « ${name} » créée`;
 }
 
-function toggle(list: FavList, id: ItemId): string {
+function toggle(listId: string, id: ItemId): string | undefined {
+  // Other devices may have changed the lists while the menu was open.
+  const list = S.lists.find((l) => l.id === listId);
+  if (!list) return undefined;
   const inside = list.ids.includes(id);
   list.ids = toggled(list.ids, id);
   return inside ? `Retiré de « ${list.name} »` : `Ajouté à « ${list.name} »`;
@@ -46,7 +49,7 @@ export async function listMenu({ id }: CatalogItem): Promise<void> {
     ...S.lists.map((list) => ({
       l: offer(list.ids.includes(id), list.name),
       d: `${list.ids.length} élément${list.ids.length > 1 ? "s" : ""}`,
-      v: () => toggle(list, id),
+      v: () => toggle(list.id, id),
     })),
     {
       l: offer(famIds().includes(id), "Famille"),

@@ -95,14 +95,18 @@ test("a PC's backup brings its profiles, and the one whose favourites stand in f
   expect([cur().name, S.fav, S.o.skip]).toEqual(["PC p1", ["x"], 30]);
 });
 
-test("the daily backup comes by itself, once a day", async () => {
+test("the daily backup comes by itself, once a day, as long as there is anything to keep", async () => {
   write.mockClear();
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0 }];
   S.o = { ...S.o, bkAt: Date.now() - 23 * HOUR };
   installBackups();
   await vi.advanceTimersByTimeAsync(HOUR / 2);
   expect(write).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2 * HOUR);
   expect(write).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(23 * HOUR);
+  expect(write).toHaveBeenCalledOnce();
+  S.srcs = [];
   await vi.advanceTimersByTimeAsync(23 * HOUR);
   expect(write).toHaveBeenCalledOnce();
 });

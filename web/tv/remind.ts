@@ -1,6 +1,7 @@
 import { tellPlayer } from "../js/hostplayer";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
+import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import type { Reminder } from "../js/types/state";
@@ -52,6 +53,7 @@ export function remindOf(c: CatalogItem, p: Programme): void {
 
 /** Hands the alarms to the host, which shows them while the application is closed. */
 export function nativeSync(): void {
+  if (!mine()) return;
   const alarms = S.rem.flatMap(({ id, cid, s, t, name }) => {
     if (s - lead() <= Date.now()) return [];
     const on = nameOf(D.byId.get(cid)) || name;

@@ -112,11 +112,14 @@ export async function newList(): Promise<FavList | null> {
 }
 
 export async function renameList(id: string): Promise<void> {
-  const list = S.lists.find((l) => l.id === id);
-  if (!list) return;
-  const answer = await ask({ title: "Renommer la liste", value: list.name, ok: "Renommer" });
+  const find = () => S.lists.find((l) => l.id === id);
+  const before = find();
+  if (!before) return;
+  const answer = await ask({ title: "Renommer la liste", value: before.name, ok: "Renommer" });
   const name = listName(answer ?? "");
-  if (!name) return;
+  // Other devices may have changed the lists meanwhile.
+  const list = find();
+  if (!name || !list) return;
   list.name = name;
   changed();
 }

@@ -63,11 +63,15 @@ export function invite(): void {
 
 type Act = (button: HTMLElement) => unknown;
 
+/** What comes back from the account may hold another parental code, or none. */
+const isAdult = async (): Promise<boolean> =>
+  (await import("../profiles")).askPin("Code PIN requis pour les réglages parentaux");
+
 const ACTS: Readonly<Record<string, Act>> = {
   in: login,
   client: enterClient,
   sync: () => run(true),
-  versions,
+  versions: async (anchor) => (await isAdult()) && versions(anchor),
   out: logout,
   profiles: () => import("../profiles").then((profiles) => profiles.open()),
   avatar: (anchor) => import("../profiles").then((profiles) => profiles.avatarMenu(undefined, { anchor })),
@@ -77,7 +81,7 @@ const ACTS: Readonly<Record<string, Act>> = {
       msg: "Sources, réglages, listes, favoris, éléments masqués et rappels : la version de votre compte Google remplace celle de cet appareil quand elles diffèrent.",
       ok: "Récupérer",
     });
-    if (!sure) return;
+    if (!sure || !(await isAdult())) return;
     shell.Sync?.forgetLocalMarks();
     await run(true);
   },

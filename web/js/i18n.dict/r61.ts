@@ -253,6 +253,13 @@ export default [
     "De voornaam van het Google-account wordt gebruikt",
   ],
   ["Profils…", "Profiles…", "Profielen…"],
+  ["Nom de cet appareil", "Name of this device", "Naam van dit toestel"],
+  ["ex. PC du salon", "e.g. Living-room PC", "bijv. Pc in de woonkamer"],
+  [
+    "Pour le reconnaître sur vos autres appareils.",
+    "So that you recognise it on your other devices.",
+    "Zodat u het op uw andere toestellen herkent.",
+  ],
   [
     "Synchroniser mes sources (mots de passe chiffrés)",
     "Sync my sources (passwords encrypted)",

@@ -439,7 +439,10 @@ function takeRecords(
 }
 
 function takeProfiles(S: PcRecords, merged: readonly Profile[], theirs: readonly Profile[]): void {
-  S.profiles = merged.map((p) => ({ ...S.profiles.find((q) => q.id === p.id), ...p, lock: !!p.lock }));
+  // Each stays the object that it is: somebody may be changing it right now.
+  S.profiles = merged.map((p) =>
+    Object.assign(S.profiles.find((q) => q.id === p.id) ?? {}, p, { lock: !!p.lock }),
+  );
   wrote(S, theirs);
 }
 

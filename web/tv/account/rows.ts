@@ -1,10 +1,10 @@
 import { tell } from "../../js/changes";
-import { dtFr } from "../../js/util";
+import { dtFr, html } from "../../js/util";
 import { opt, saveNow, setOpt } from "../data";
 import { cur, profiles } from "../profiles";
-import type { Table } from "../setting";
+import { put, type Table } from "../setting";
 import { forgetLocalMarks, SY, syncNow, syncStatus } from "../sync";
-import { confirm } from "../ui";
+import { confirm, input } from "../ui";
 import { googleSignIn, pickProfile, signOut } from "./join";
 
 /* The account among the settings. */
@@ -35,6 +35,11 @@ async function takeAll(): Promise<void> {
   if (!sure) return;
   forgetLocalMarks();
   await syncNow(true);
+}
+
+async function rename(): Promise<void> {
+  const name = await input({ label: "Nom de cette TV", value: opt("devName") });
+  if (name !== null) put("devName", name.trim().slice(0, 40));
 }
 
 function invitations(): void {
@@ -80,6 +85,14 @@ const signedIn = (email = "Compte Google"): Table => [
     d: "Profil de la version PC dont la TV reprend les données",
     icon: "users",
     ok: () => pickProfile(),
+  },
+  {
+    l: "Nom de cette TV",
+    d: opt("devName")
+      ? html`<span translate="no">${opt("devName")}</span>`
+      : "Pour la reconnaître sur vos autres appareils",
+    icon: "tv",
+    ok: rename,
   },
   {
     k: "syncSrcs",

@@ -214,6 +214,12 @@ export default [
     "The profile on the PC whose data this TV uses",
     "Het profiel op de pc waarvan deze tv de gegevens gebruikt",
   ],
+  ["Nom de cette TV", "Name of this TV", "Naam van deze tv"],
+  [
+    "Pour la reconnaître sur vos autres appareils",
+    "So that you recognise it on your other devices",
+    "Zodat u ze op uw andere toestellen herkent",
+  ],
   ["Synchroniser mes sources", "Sync my sources", "Mijn bronnen synchroniseren"],
   [
     "Comptes et listes ajoutés sur un appareil arrivent sur les autres (mots de passe chiffrés)",

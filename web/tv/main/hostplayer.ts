@@ -204,6 +204,11 @@ export function installHostPlayer(): void {
     if (event.t !== "stat" && event.t !== "perf") note("lecteur vidéo");
     onEvent(event);
   };
+  // Another tab has taken over: it has the connection to the provider now.
+  hear("retired", () => {
+    if (playing()) globalThis.android?.stop();
+    C.previewStop();
+  });
   globalThis.__andInfo = banner;
   globalThis.__andElsewhere = (id, ours) => usedElsewhere(D.byId.get(id), ours + REC.on.size);
   globalThis.__andGuide = lines;

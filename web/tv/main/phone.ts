@@ -5,6 +5,7 @@ import { isLive } from "../../js/lib/itemrules";
 import { isSep } from "../../js/lib/names";
 import { COVERED } from "../../js/lib/remotelist";
 import { isStream, sameStream } from "../../js/lib/streams";
+import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { RemoteChannel, RemoteState } from "../../js/types/remote";
@@ -50,11 +51,14 @@ const channels = (): RemoteChannel[] =>
       no: c._n || 0,
     }));
 
+/** Another tab that took over tells what it plays itself. */
+const isOn = (): boolean => opt("remote") && mine();
+
 const push = debounce(() => {
-  if (opt("remote")) globalThis.appx?.remote?.state?.(JSON.stringify(state()));
+  if (isOn()) globalThis.appx?.remote?.state?.(JSON.stringify(state()));
 }, 200);
 const pushList = debounce(() => {
-  if (opt("remote")) globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
+  if (isOn()) globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
 }, 800);
 
 // What a phone asks for

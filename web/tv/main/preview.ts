@@ -1,5 +1,6 @@
 import { hear } from "../../js/changes";
 import { note } from "../../js/lib/perf";
+import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C, type TvCtx } from "../ctx";
 import { connLimit, liveUrls, nameOf, opt, srcOf } from "../data";
@@ -97,7 +98,8 @@ const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
 
 function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: boolean): void {
   const host = globalThis.VynAndroid;
-  if (!host?.preview || !box.isConnected || document.hidden || depth() > 1 || C.isPlaying?.()) return;
+  if (!host?.preview || !box.isConnected || document.hidden || !mine()) return;
+  if (depth() > 1 || C.isPlaying?.()) return;
   const { x, y, width: w, height: h } = box.getBoundingClientRect();
   shown = { c, silent };
   url = main;

@@ -2,7 +2,7 @@ import { readBackup } from "../../js/lib/backup";
 import type { Bag } from "../../js/lib/bag";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { maskUrl } from "../../js/lib/redact";
-import { exportData, importData } from "../../js/store";
+import { exportData, importData, mine } from "../../js/store";
 import { count, dtFr, saveText } from "../../js/util";
 import { calm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
@@ -112,6 +112,8 @@ export async function exportM3U(): Promise<void> {
 
 async function daily(): Promise<void> {
   if (!bkOk() || Math.abs(Date.now() - opt("bkAt")) <= DAY) return;
+  // What was forgotten here, or is old since another tab took over, must not push out the backups of better days.
+  if (!S.srcs.length || !mine()) return;
   // A large state takes a moment to write.
   await calm(5000);
   await backupNow(true);

@@ -4,6 +4,7 @@ import { two } from "../../js/lib/localtime";
 import { airings, callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
+import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
@@ -98,7 +99,7 @@ async function readdress(): Promise<void> {
 }
 
 async function planAirings(): Promise<number> {
-  if (!recOk()) return 0;
+  if (!recOk() || !mine()) return 0;
   // The short list of a start has few channels.
   await D.fullP;
   await recRefresh();

@@ -11,7 +11,16 @@ const account: Section = {
   groups: [
     {
       h: "Compte Google",
-      rows: [drawnBy("cloud")],
+      rows: [
+        drawnBy("cloud"),
+        {
+          k: "devName",
+          label: "Nom de cet appareil",
+          ph: "ex. PC du salon",
+          desc: "Pour le reconnaître sur vos autres appareils.",
+          when: () => shell.Cloud?.user(),
+        },
+      ],
     },
     {
       h: "Ce que cet appareil reçoit",
