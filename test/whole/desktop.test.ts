@@ -174,6 +174,18 @@ test("a start begins with the top of the channels, which stays where it is when 
   expect(now.slice(0, ids.length)).toEqual(ids);
 });
 
+test("whoever left among the radios finds them again, though only the whole catalogue has them", async () => {
+  await page.evaluate(() => {
+    Object.assign(__vyn.ctx.S.o, { radioTab: true });
+    __vyn.ctx.commit();
+  });
+  await page.click("[data-t=radio]");
+  await page.reload();
+  await page.waitForSelector("#chs .c[data-id]");
+  expect(await tab()).toBe("radio");
+  await page.click("[data-t=live]");
+});
+
 test("a catalogue that was lost comes back from its source", async () => {
   const all = await count();
   await expect.poll(() => stored("look")).toBe(true);

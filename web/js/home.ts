@@ -9,6 +9,7 @@ import type { Tab } from "./types/feature";
 /* The home of the PC and phone face, and what it knows of the user's evening and series. */
 
 export { afterEnd, isQueued, toggleQueue } from "./home/evening";
+export { resumable } from "./home/resume";
 
 /** Opens "Mon année". */
 export const openRecap = (year?: number): void =>

@@ -139,6 +139,10 @@ test("a code is chosen twice, changed by who knows it, and goes with the locks m
     true,
     false,
   ]);
+  // Nothing can be locked now but with a new one.
+  click("#bLock");
+  expect(await question()).toContain("Choisissez un code");
+  cancel();
 });
 
 test("a child can't make a profile with a fresh day, nor a code of its own", async () => {

@@ -3,7 +3,8 @@ import { desktop, item, press, reset, texts } from "../../../test/desktop";
 import { drawNow } from "../changes";
 import { S } from "../store";
 import { $$ } from "../util";
-import { favAll, favSetFor, inList, setInList, toggleFav } from "./favs";
+import { deleteList, favAll, favSetFor, inList, setInList, toggleFav } from "./favs";
+import { openGroup, setTab } from "./nav";
 import { st } from "./state";
 
 beforeAll(desktop);
@@ -35,4 +36,13 @@ test("with personal lists the star asks which; the set of all favourites follows
     ["Un", "Neuf"],
   ]);
   expect([[...favSetFor("F:")], inList("x1", "inconnue"), st.tab]).toEqual([[], false, "fav"]);
+});
+
+test("nobody comes back to a list that was deleted", async () => {
+  reset({ ch: S.ch, fav: ["x1"], lists: [{ id: "l1", name: "Sport", ids: ["x9"] }] }, { tab: "fav" });
+  await openGroup("fav", "F:l1");
+  deleteList("l1");
+  setTab("live");
+  setTab("fav");
+  expect(texts("#chs .t b")).toEqual(["Un"]);
 });

@@ -1,9 +1,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, reset } from "../../../test/desktop";
 import { tell } from "../changes";
-import { S } from "../store";
+import { S, setPos } from "../store";
 import type { HostEvents } from "../types/host";
 import { start } from "./links";
+import { play, stopAll } from "./play";
 import { st } from "./state";
 import { player } from "./video";
 
@@ -55,4 +56,25 @@ test("a shortcut that comes twice counts once", () => {
   st.tab = "live";
   go("fav");
   expect(st.tab).toBe("live");
+});
+
+test("the shortcut to go on leads to what was watched last", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const film = item("film", "film", { type: "film", url: "http://tv/movie/u/p/9.mkv" });
+  reset({ ch: [...S.ch, film] });
+  const resumed = async () => {
+    stopAll();
+    vi.advanceTimersByTime(10_000);
+    go("resume");
+    await settled();
+    return st.cur?.id;
+  };
+  setPos(film.url!, 600, 6000);
+  vi.advanceTimersByTime(10_000);
+  await play(S.ch[0]!);
+  expect(await resumed()).toBe("one");
+  vi.advanceTimersByTime(10_000);
+  setPos(film.url!, 900, 6000);
+  expect(await resumed()).toBe("film");
+  vi.useRealTimers();
 });

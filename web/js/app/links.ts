@@ -1,4 +1,5 @@
 import { hear } from "../changes";
+import { resumable } from "../home";
 import { sameStream } from "../lib/streams";
 import { boot, mine, opt, S } from "../store";
 import { loadFile as loadSub } from "../subs";
@@ -149,11 +150,11 @@ let goAt = 0;
 
 function resume(): void {
   const last = st.byId.get(opt("lastId") ?? "");
-  const title = later.resumeList?.()[0];
-  const seen = title && S.hist.find((h) => h.id === title.id)?.at;
-  if (title && (!last || (seen ?? 0) > (S.lastSeen?.at ?? 0))) {
-    if (title.type === "film") void play(title);
-    else openItem(title);
+  const [title] = resumable();
+  const seen = Math.max(opt("lastAt"), S.lastSeen?.at ?? 0);
+  if (title && (!last || title.p.at > seen)) {
+    if (title.it.type === "film") void play(title.it);
+    else openItem(title.it);
   } else if (last) void play(last);
   else setTab("home");
 }

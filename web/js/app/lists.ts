@@ -1,6 +1,6 @@
 import { hear, tell } from "../changes";
 import { sourceId } from "../lib/sources";
-import { opt, S } from "../store";
+import { boot, opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Tab } from "../types/feature";
 import { ensureIdx, isRadio } from "./catalog";
@@ -37,7 +37,8 @@ export const tabs: readonly Tab[] = [
     id: "radio",
     label: "Radio",
     icon: "radio",
-    when: () => opt("radioTab") && ensureIdx().radioN > 0,
+    // Only the whole catalogue tells that there are none.
+    when: () => opt("radioTab") && (boot.partial || ensureIdx().radioN > 0),
     list: {
       noun: ["radio", "radios"],
       none: "Aucune radio",

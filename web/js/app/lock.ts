@@ -2,7 +2,7 @@ import { hear, tell, told } from "../changes";
 import { kidsContent } from "../lib/kids";
 import { letters } from "../lib/names";
 import { titleOnce } from "../lib/title";
-import { askPin } from "../profiles";
+import { askPin, setupPin } from "../profiles";
 import { curProfile, opt, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
@@ -55,9 +55,10 @@ export function relock(): void {
   tell("profile");
 }
 
-/** The lock button of the bar. */
+/** The lock button of the bar. Without a code nothing is protected yet. */
 export function toggleLock(): void {
   if (lockActive()) return void unlock();
+  if (!S.pin) return void setupPin();
   relock();
   toast("Contenu protégé verrouillé", "ok");
 }

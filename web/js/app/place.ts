@@ -1,4 +1,5 @@
 import { drawNow, tell } from "../changes";
+import { S } from "../store";
 import type { TabId } from "../types/ctx";
 import { $ } from "../util";
 import { ensureIdx } from "./catalog";
@@ -30,11 +31,15 @@ function show(): void {
   scrollBack();
 }
 
+/** A category or list that was seen before may be gone since. */
+const stands = (group: string): boolean =>
+  group === "F:" || S.lists.some((l) => group === `F:${l.id}`) || ensureIdx().types.has(group);
+
 /** Goes to a tab, and there to the category last seen in it. */
 export function goTab(tab: TabId, keepSearch = false): void {
   st.tab = tab;
   const last = st.tgrp[tab] ?? "*";
-  st.grp = last.startsWith("F:") || ensureIdx().types.has(last) ? last : "*";
+  st.grp = stands(last) ? last : "*";
   if (!keepSearch) {
     st.q = "";
     $<HTMLInputElement>("#q")!.value = "";

@@ -1,8 +1,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { item as any, desktop, reset, texts } from "../../../test/desktop";
+import { drawNow } from "../changes";
 import { DEF_OPT, S, setOpts } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
+import { $ } from "../util";
 import { isDeadCh, markDead, watched } from "./health";
 import { itemFor, play, playEp, setEpCtx, stopAll } from "./play";
 import { setSleep } from "./sleep";
@@ -148,6 +150,19 @@ test("the phone's player gets the channel, the list to zap through and the user'
   });
   // The 4K version is replaced by the lighter one, which is listed once.
   expect(requests.at(-1)!.list.map((c) => c.id)).toEqual(["x2", "x3", "x4", "x5"]);
+});
+
+test("beside the list there is room for the picture only where the page shows it", async () => {
+  const room = (event: string) => {
+    V.dispatchEvent(new Event(event));
+    drawNow();
+    return $("#view")!.getClientRects().length > 0;
+  };
+  setOpts({ andEngine: "native" });
+  await play(TWO);
+  expect(room("emptied")).toBe(false);
+  await play({ ...TWO, _r: true });
+  expect(room("loadstart")).toBe(true);
 });
 
 test("what the phone's player tells is remembered", async () => {

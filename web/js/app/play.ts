@@ -124,7 +124,8 @@ export function setCurrent(c: CatalogItem): void {
   st.cur = c;
 }
 
-function remember(c: CatalogItem): void {
+/** Notes that an item is being watched, for the history and for the next start. */
+export function remember(c: CatalogItem): void {
   if (st.epCtx) return addHist(st.epCtx.series);
   if (!st.byId.has(c.id)) return;
   const at = watchedAt();

@@ -1,6 +1,5 @@
 import { tell } from "../changes";
 import { ready } from "../i18n";
-import { weekly } from "../lib/cachegc";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
@@ -8,7 +7,7 @@ import { TextMap } from "../lib/textmap";
 import { log, warm } from "../player";
 import { inSlices, nextPicture } from "../slices";
 import { openSrc } from "../srcui";
-import { boot, idbGet, opt, S, save, setOpt, setOpts, takeHostOptions } from "../store";
+import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
@@ -217,7 +216,6 @@ export async function startApp(): Promise<void> {
     void checkDupSources();
     later.autoBackup?.();
     later.applyRules?.();
-    weekly(S, save);
   }, 4000);
   idle(() => void warm());
 

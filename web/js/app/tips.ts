@@ -23,7 +23,7 @@ const TIPS: Tip[] = [
   {
     icon: "star",
     title: "Vos chaînes",
-    text: "L'étoile d'une chaîne la range dans vos favoris. Clic droit sur n'importe quoi : toutes les actions possibles.",
+    text: "L'étoile d'une chaîne la met dans « Vos chaînes ». Clic droit sur n'importe quoi : toutes les actions possibles.",
   },
   {
     icon: "back",

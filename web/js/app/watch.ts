@@ -60,7 +60,7 @@ function autoLite(): void {
 function onQuota(): void {
   log("Stockage plein : enregistrement impossible");
   toast(
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Videz la corbeille (Éditer › Restaurer) ou faites de la place sur l'appareil.",
+    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
     "err",
     { ms: 12_000 },
   );

@@ -515,9 +515,9 @@ export default [
   ],
   ["Vos chaînes", "Your channels", "Uw zenders"],
   [
-    "L'étoile d'une chaîne la range dans vos favoris. Clic droit sur n'importe quoi : toutes les actions possibles.",
-    "A channel's star puts it in your favourites. Right-click anything to see all you can do with it.",
-    "Met de ster zet u een zender bij uw favorieten. Klik ergens met de rechtermuisknop voor alle mogelijke acties.",
+    "L'étoile d'une chaîne la met dans « Vos chaînes ». Clic droit sur n'importe quoi : toutes les actions possibles.",
+    "A channel's star puts it in “Your channels”. Right-click anything to see all you can do with it.",
+    "Met de ster zet u een zender in „Uw zenders”. Klik ergens met de rechtermuisknop voor alle mogelijke acties.",
   ],
   ["Chaîne précédente", "Previous channel", "Vorige zender"],
   [
@@ -571,9 +571,9 @@ export default [
     "Effecten automatisch verminderd zodat alles vlot blijft (Instellingen › Weergave)",
   ],
   [
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Videz la corbeille (Éditer › Restaurer) ou faites de la place sur l'appareil.",
-    "Storage full: resume points can no longer be saved. Empty the bin (Edit › Restore) or free up space on the device.",
-    "Opslag vol: kijkposities kunnen niet meer worden opgeslagen. Maak de prullenbak leeg (Bewerken › Herstellen) of maak ruimte vrij op het toestel.",
+    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
+    "Storage full: resume points can no longer be saved. Settings › Sources and data › Empty the bin / Empty the cache.",
+    "Opslag vol: kijkposities kunnen niet meer worden opgeslagen. Instellingen › Bronnen en gegevens › Prullenbak leegmaken / Cache leegmaken.",
   ],
   ["Aucune chaîne n° {#1}", "No channel number {1}", "Geen zender met nummer {1}"],
 

@@ -186,7 +186,7 @@ const SETTINGS = {
   remotePort: number(47832, 1, 65_535, host),
 
   // Android
-  andEngine: choice("native", ["native", "web"]),
+  andEngine: choice("native", ["native", "web"], look),
 } satisfies Record<string, Row<unknown>>;
 
 /** The others, and every new one: absent from the stored state until they are set. */
