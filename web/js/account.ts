@@ -45,7 +45,7 @@ export async function open(): Promise<void> {
 }
 
 async function ask(source: Source): Promise<Check> {
-  if (source.kind !== "xt") return { na: true };
+  if (source.kind !== "xt") return { na: source.kind };
   const start = performance.now();
   try {
     const answer = (await shell.apiGet(shell.xtBase(source), "j")) as AccountAnswer;
@@ -59,16 +59,18 @@ async function ask(source: Source): Promise<Check> {
 const cell = (label: string, { t, d, cls }: Partial<Cell>): Markup =>
   html`<div class="${cls}"><dt>${label}</dt><dd>${t}</dd>${d && html`<dd>${d}</dd>`}</div>`;
 
-function card(source: Source, check: Check, n = { live: 0, film: 0, serie: 0 }): Markup {
+function card(
+  source: Source,
+  check: Check = source.kind === "xt" ? undefined : { na: source.kind },
+  n = { live: 0, film: 0, serie: 0 },
+): Markup {
   const about = summary(source.info, Date.now(), check);
-  // A portal tells its state when its channels are loaded, and isn't asked in between.
-  const server = source.kind === "stk" ? { t: "Portail MAG", d: "état du dernier chargement" } : about.srv;
   return html`<section class="acc">
     <h3><span translate="no">${shell.srcLabel(source)}</span><span class="pill ${about.state.cls}">${about.state.t}</span></h3>
     <dl>
       ${cell("Expiration", about.exp)}
       ${cell("Connexions", about.conn)}
-      ${cell("Serveur", server)}
+      ${cell("Serveur", about.srv)}
       ${cell("Contenu", { t: `${count(n.live)} chaîne${s(n.live)}`, d: `${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}` })}
     </dl>
   </section>`;

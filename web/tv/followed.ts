@@ -3,6 +3,7 @@ import type { CatalogItem } from "../js/types/catalog";
 import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../js/upcoming";
 import { sleep } from "../js/util";
 import { calm } from "./calm";
+import { C } from "./ctx";
 import { D, nameOf, opt, S, seriesInfo, setOpt } from "./data";
 import { find, shown } from "./home/offer";
 import { toast } from "./ui";
@@ -62,6 +63,8 @@ export async function lookForNew(): Promise<void> {
     },
   });
   void setOpt("eps", counts);
+  // Their posters say so wherever they stand.
+  if (told) C.changedSoon?.();
 }
 
 const lookAhead = () => upcomingRefresh(followed());

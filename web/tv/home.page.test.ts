@@ -307,12 +307,15 @@ test("new episodes of a loved series are told, from the second look on, until it
   await lookForNew();
   expect([counted() > 2, newEpisodes()]).toEqual([true, []]);
   const known = counted();
+  const posters = vi.fn();
+  C.changedSoon = posters;
   setOpt("eps", { [c.id]: known - 1 });
   await lookForNew();
   expect(counted()).toBe(known - 1);
   setOpt("epAt", Date.now() - 13 * HOUR);
   await lookForNew();
   expect([counted(), said()]).toEqual([known, "Nouvel épisode : Dune HD"]);
+  expect(posters).toHaveBeenCalledOnce();
 
   open();
   expect($(".cr h3")!.textContent).toBe("Nouveaux épisodes de vos séries");

@@ -15,7 +15,7 @@ import { Hero } from "./home/hero";
 import { genreTitles, isTitle } from "./home/offer";
 import { type HomeRow, look, rows, type Sight, type Spot } from "./home/rows";
 import { Strip } from "./home/strip";
-import { Page } from "./pages";
+import { OnAir } from "./pages";
 import { kids } from "./profiles";
 import { welcome } from "./settings";
 import { sportTick } from "./sport";
@@ -39,7 +39,7 @@ const ALONE = 5 * 60_000;
 const SHEETS = 6;
 
 /** The home of the television: the selected title or channel, large, over the rows to choose from. */
-export class Home extends Page {
+export class Home extends OnAir {
   private sight!: Sight;
   private readonly hero = new Hero();
   private readonly strip = new Strip(
@@ -235,12 +235,6 @@ export class Home extends Page {
       }
     }, 3000);
     this.warming = mine;
-  }
-
-  override async tick(): Promise<void> {
-    // Not under the fingers of a user who steps through the rows.
-    await whenIdle(800);
-    if (isTop(this) && !C.isPlaying?.()) this.refresh();
   }
 }
 

@@ -275,6 +275,29 @@ test("films by filter, genre and order", async () => {
   expect(S.sort).toBe("z");
 });
 
+test("a genre that was found late undoes no newer choice, and leaves the focus where the user is", async () => {
+  S.ch = [film(1, "Dune"), film(2, "Alien")];
+  reindex();
+  const found: Record<string, (list: CatalogItem[]) => void> = {};
+  C.genreTitles = (genre) => new Promise((done) => (found[genre] = done));
+  const films = open(new Vod("film"));
+  const [slow, quick] = ["horreur", "action"].map((genre) => films.setGenre(genre));
+  await vi.waitUntil(() => found["action"]);
+  found["action"]!([S.ch[0]!]);
+  found["horreur"]!([S.ch[1]!]);
+  expect(await Promise.all([slow, quick])).toEqual([false, true]);
+  expect(selected(films, ".cats")).toBe("Genre : Action");
+
+  films.focus("rail");
+  const late = films.setGenre("western");
+  const live = open(new Live());
+  live.focus("rail");
+  await vi.waitUntil(() => found["western"]);
+  found["western"]!([S.ch[1]!]);
+  expect([await late, $("#rail")!.classList.contains("on")]).toEqual([true, true]);
+  delete C.genreTitles;
+});
+
 test("a long list is there at once, and in the order that was chosen soon after; the title that has the selection keeps it", async () => {
   S.ch = Array.from({ length: 4001 }, (_, i) => film(i, `Titre ${10_000 + ((i * 1999) % 4001)}`));
   S.sort = "z";

@@ -102,6 +102,7 @@ const SCREENS: readonly ScreenRecord[] = [
     make: async () => new (await ready(import("./pages/favs"))).Favs(),
     old: [...ITEMS, "lists", "guide"],
     ahead: true,
+    lively: true,
   },
   {
     id: "rec",
@@ -133,7 +134,7 @@ const SCREENS: readonly ScreenRecord[] = [
     label: "Réglages",
     icon: "gear",
     make: async () => new (await ready(import("./settings/screen"))).Settings(),
-    old: ["catalogue", "sources", "profile", "guide", "fav", "account"],
+    old: ["catalogue", "sources", "profile", "guide", "fav", "account", "reports"],
     ahead: true,
     pin: true,
   },

@@ -58,6 +58,7 @@ beforeAll(async () => {
   Object.assign(globalThis, {
     android: { env: () => ({ sdk: 30 }) },
     yt: async () => [],
+    gsync: { status: async () => ({ signedIn: false, configured: true }) },
     rec: { start: async () => ({ ok: true }), schedAdd: async () => ({ ok: true }) },
     VynAndroid: {
       prompt: (id: string) => setTimeout(() => globalThis.__andPrompt(id, typed.shift() ?? null)),
@@ -228,6 +229,7 @@ test.each([
   ["4K", "Chaînes en double (HD / FHD / 4K…)"],
   ["veille", "Économiseur d'écran"],
   ["vpn", "Proxy"],
+  ["compte google", "Se connecter avec Google"],
 ])("« %s » finds « %s »", async (words, name) => {
   const found = await find(words);
   expect(found.slice(0, 4)).toContain(name);

@@ -30,7 +30,8 @@ test.each([
 
 test.each([
   [undefined, "Vérification…", ""],
-  [{ na: true }, "Liste M3U", ""],
+  [{ na: "m3u" }, "Liste M3U", ""],
+  [{ na: "stk" }, "Portail MAG", ""],
   [{ err: true }, "Injoignable", "bad"],
   [{ ms: 3000 }, "Joignable", "ok"],
   [{ ms: 3001 }, "Joignable", "warn"],

@@ -1,4 +1,4 @@
-import type { AccountInfo } from "../types/catalog";
+import type { AccountInfo, SourceKind } from "../types/catalog";
 import { locale } from "./locale";
 
 const DAY = 86_400_000;
@@ -13,8 +13,8 @@ export interface Cell {
   cls: "" | "ok" | "warn" | "bad";
 }
 
-/** How the provider's server answered: absent while it is being asked, `na` when there is nothing to ask. */
-export type Check = { ms: number } | { err: true } | { na: true } | undefined;
+/** How the provider's server answered: absent while it is being asked, `na` for sources that can't be asked. */
+export type Check = { ms: number } | { err: true } | { na: Exclude<SourceKind, "xt"> } | undefined;
 
 const cell = (t: string, d = "", cls: Cell["cls"] = ""): Cell => ({ t, d, cls });
 
@@ -51,6 +51,8 @@ function connections(info?: AccountInfo | null): Cell {
 
 function server(check: Check): Cell {
   if (!check) return cell("Vérification…");
+  // A portal tells its state when its channels are loaded, and isn't asked in between.
+  if ("na" in check && check.na === "stk") return cell("Portail MAG", "état du dernier chargement");
   if ("na" in check) return cell("Liste M3U", "pas d'informations de compte");
   if ("err" in check) return cell("Injoignable", "réseau ou fournisseur hors ligne", "bad");
   return cell("Joignable", `répond en ${check.ms} ms`, check.ms > 3000 ? "warn" : "ok");

@@ -275,7 +275,7 @@ export const getJsonQuick = (url: string): Promise<unknown> => get(url, "j", 15 
 
 /** Whether an account answers and how fast. What it says of the subscription is kept. */
 export async function accountCheck(src: Source): Promise<NonNullable<Check>> {
-  if (src.kind !== "xt") return { na: true };
+  if (src.kind !== "xt") return { na: src.kind };
   const from = performance.now();
   try {
     const answer = await account(src, { ms: 15 * SECOND });

@@ -181,6 +181,32 @@ test("the focus finds another place when its list has become empty, also under a
   expect(document.querySelector(".on .f")).not.toBeNull();
 });
 
+test("a screen that the user comes back to tells what is on now", async () => {
+  const [hour, now] = [3_600_000, Date.now()];
+  const shows = [
+    { t: "Journal", s: now - hour, e: now + hour },
+    { t: "Concert", s: now + hour, e: now + 9 * hour },
+  ];
+  for (const c of S.ch) c.tvg = c.id;
+  holdGuide({ E: { c1: shows }, N: {}, I: {} });
+  S.fav = ["c1"];
+  tell("fav");
+  const pages = await Promise.all(["live", "fav"].map(getPage));
+  const seen = async () => {
+    for (const { id } of pages) {
+      go(id);
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+    go("film");
+    return pages.map(({ el }) => /Journal|Concert/.exec($(".ch, .lc", el)!.textContent!)?.[0]);
+  };
+  expect(await seen()).toEqual(["Journal", "Journal"]);
+  vi.setSystemTime(now + 2 * hour);
+  tell("minute");
+  expect(await seen()).toEqual(["Concert", "Concert"]);
+  S.fav = [];
+});
+
 test("a catalogue and a guide that were replaced leave, whatever screens have shown them", async () => {
   const on = { t: "Journal", s: Date.now() - 60_000, e: Date.now() + 3_600_000 };
   for (const c of S.ch) c.tvg = c.id;

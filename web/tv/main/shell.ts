@@ -1,4 +1,4 @@
-import { hear } from "../../js/changes";
+import { hear, told } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, timeFr } from "../../js/util";
@@ -170,6 +170,7 @@ function show(page: Page, enter: boolean): void {
   if (left) {
     left.el.classList.remove("vis");
     left.left?.();
+    left.minute = told("minute");
     if (screenOf(left.id)?.lively) left.dirty = true;
     relLater(left);
   }
@@ -181,6 +182,7 @@ function show(page: Page, enter: boolean): void {
       await whenIdle(800);
       if (page === shown && page.dirty) redraw(page);
     }, 650);
+  else if (page.minute !== told("minute")) page.tick?.();
   setBase(page);
   document.body.dataset["page"] = page.id;
   for (const el of rail.list()) el.classList.toggle("cur", el.dataset["s"] === page.id);

@@ -3,7 +3,7 @@ import { draw, html, type Markup } from "../../js/util";
 import { emptyIll } from "../cards";
 import { C } from "../ctx";
 import { D } from "../data";
-import { $, type Menu, Screen } from "../ui";
+import { $, isTop, type Menu, Screen, whenIdle } from "../ui";
 
 /**
  * A main screen: a heading, its zones and the left rail. While `dirty` it shows data that may be old: it is drawn
@@ -13,6 +13,8 @@ export class Page extends Screen {
   readonly id: string;
   dirty = false;
   drawn = false;
+  /** When it was left, in minutes as `told` counts them. */
+  minute = 0;
 
   constructor(id: string, title = "") {
     const el = document.createElement("section");
@@ -91,6 +93,15 @@ export class Page extends Screen {
   }
 
   override refresh(): void {}
+}
+
+/** A screen with rows of cards that tell what is on. */
+export abstract class OnAir extends Page {
+  override async tick(): Promise<void> {
+    // Not under the fingers of a user who steps through the rows.
+    await whenIdle(800);
+    if (isTop(this) && !C.isPlaying?.()) this.refresh();
+  }
 }
 
 /** A screen with a column of categories, `cats`, beside what the selected one holds, which is its `entry`. */

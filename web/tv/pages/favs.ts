@@ -3,11 +3,11 @@ import { html } from "../../js/util";
 import { favs } from "../data";
 import { famItems, listItems, lists } from "../lists";
 import { type RowSpec, Rows } from "../ui";
-import { Page } from "./base";
+import { OnAir } from "./base";
 import { itemRow } from "./shared";
 
 /** Favourites, the family's list and the user's own lists. */
-export class Favs extends Page {
+export class Favs extends OnAir {
   private readonly rows: Rows<RowSpec<CatalogItem>>;
 
   constructor() {

@@ -4,8 +4,8 @@ import type { ChannelProgramme } from "../../js/types/guide";
 import { html, make } from "../../js/util";
 import { C } from "../ctx";
 import { D, epgOf, favs, nowOf, recentLive } from "../data";
-import { isTop, Menu, type RowSpec, Rows, whenIdle } from "../ui";
-import { Page } from "./base";
+import { Menu, type RowSpec, Rows } from "../ui";
+import { OnAir } from "./base";
 import { PAGES_SEARCH_PROG } from "./programme";
 import { progCard, wideButton } from "./shared";
 
@@ -14,7 +14,7 @@ const CHANNELS = 30;
 const EVENING = 24;
 
 /** What is on now and tonight, and the way to the guide of all channels. */
-export class GuidePage extends Page {
+export class GuidePage extends OnAir {
   private readonly rows: Rows<RowSpec<ChannelProgramme>>;
 
   constructor() {
@@ -57,11 +57,5 @@ export class GuidePage extends Page {
       "Pas encore de programme",
       "Le guide se charge peu après le démarrage, quand votre fournisseur en a un.",
     );
-  }
-
-  override async tick(): Promise<void> {
-    // Not under the fingers of a user who steps through the rows.
-    await whenIdle(800);
-    if (isTop(this) && !C.isPlaying?.()) this.refresh();
   }
 }

@@ -28,6 +28,7 @@ import {
   choose,
   Grid,
   holdImgs,
+  isTop,
   Layer,
   Menu,
   popLayer,
@@ -112,6 +113,8 @@ export class Vod extends Columns {
   showing = "";
 
   private genre?: { key: string; label: string; items: CatalogItem[] };
+  /** Genres chosen so far. */
+  private choices = 0;
   private fresh?: { at: number; entries: CategoryEntry[] };
   private computing = false;
   private readonly sorted = new SortedLists(() => {
@@ -352,6 +355,7 @@ export class Vod extends Columns {
           popLayer(layer);
           const key = tiles[i]![0];
           if (key !== "@none") return void this.setGenre(key);
+          this.choices++;
           this.genre = undefined;
           this.refresh();
         },
@@ -365,11 +369,13 @@ export class Vod extends Columns {
     layer.focus("genres");
   }
 
-  /** Shows the titles of a genre. False, and nothing changes, when there are none. */
+  /** Shows the titles of a genre. False, and nothing changes, when there are none or another was chosen meanwhile. */
   async setGenre(key: string): Promise<boolean> {
     const label = labelOf(key);
+    const mine = ++this.choices;
     if (D.quick) await D.loadFull?.();
     const items = await titlesOf(key, D[this.type]);
+    if (mine !== this.choices) return false;
     if (!items.length) {
       toast(`Aucun titre trouvé pour « ${label} »`, "warn");
       return false;
@@ -379,7 +385,8 @@ export class Vod extends Columns {
     this.cats.i = this.at("@gen");
     this.cats.redraw();
     this.pick();
-    this.focus("grid");
+    // The user may have gone elsewhere.
+    if (isTop(this)) this.focus("grid");
     return true;
   }
 }

@@ -184,6 +184,8 @@ export class Settings extends Page {
     // First those that are called so, then what most people need.
     const ranked = [...findRows(names, q, {}), ...found.filter(({ row }) => !row.adv), ...found];
     const hits = [...new Set(ranked.map(({ row }) => row))];
+    // What only tells something comes last.
+    hits.sort((a, b) => Number(!a.ok) - Number(!b.ok));
     const none = { l: "Aucun réglage trouvé", d: "Essayez un autre mot", icon: "info" };
     return [field, ...(hits.length ? hits : [none])];
   }

@@ -7,8 +7,8 @@ import { C } from "../ctx";
 import { S } from "../data";
 import { autoSrc } from "../main/upkeep";
 import { Page } from "../pages";
-import { welcome } from "../settings";
-import { Menu, setBase } from "../ui";
+import { fromPhone, welcome } from "../settings";
+import { depth, Menu, setBase } from "../ui";
 import { Settings } from "./screen";
 
 const { h, p } = inject("provider").account;
@@ -97,6 +97,24 @@ test("an account is renamed, and removed: there are ways to add another", async 
   await choose("Supprimer");
   await vi.waitUntil(() => !S.srcs.length && $(".set-rows b")!.textContent === "Ajouter un compte Xtream");
   expect(S.ch).toEqual([]);
+});
+
+test("a phone is shown where to type once the way is open, and the window leaves when it has answered", async () => {
+  let on = false;
+  const urls = ["http://10.0.0.2:47832/?k=ab"];
+  globalThis.appx = {
+    cfgSet: async () => void setTimeout(() => (on = true), 300),
+    remote: { info: async () => (on ? { on, urls, token: "ab" } : { on, urls: [], token: "" }) },
+  };
+  page.refresh();
+  page.focus("opts");
+  page.z["opts"]!.i = $$(".set-rows b").findIndex((b) => b.textContent === "Ajouter depuis mon téléphone");
+  press("ok", "ok");
+  await says("http://10.0.0.2:47832/setup?k=ab");
+  expect(depth()).toBe(2);
+  await fromPhone({ kind: "text" } as never);
+  expect(depth()).toBe(1);
+  delete globalThis.appx;
 });
 
 test("a password that this television can't read any more is asked for", async () => {

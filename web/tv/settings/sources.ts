@@ -3,7 +3,7 @@ import { readServer, sourceId } from "../../js/lib/sources";
 import { asIs } from "../../js/lib/translate";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
-import { count, draw, html, type Markup, qrCode, s } from "../../js/util";
+import { count, draw, html, type Markup, qrCode, s, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
@@ -223,14 +223,15 @@ export async function phoneSetup(): Promise<void> {
     await info("Indisponible", html`<p>Cette fonction nécessite l'application Android.</p>`);
     return;
   }
-  await globalThis.appx?.cfgSet?.({ remote: true });
-  setOpt("remote", true);
-  let told = await remote.info();
-  for (let i = 0; i < 6 && !(told.on && told.urls.length); i++) {
-    await new Promise((done) => setTimeout(done, 400));
-    told = await remote.info();
+  const wait = busy("Chargement…");
+  const told = () => remote.info!().catch(() => undefined);
+  await setOpt("remote", true);
+  let way = await told();
+  for (let i = 0; i < 6 && !(way?.on && way.urls.length); i++) {
+    await sleep(400);
+    way = await told();
   }
-  const url = told.urls[0]?.replace("/?k=", "/setup?k=");
+  const url = way?.urls[0]?.replace("/?k=", "/setup?k=");
   const layer = new Layer(
     "dlg",
     html`<div class="box wide">
@@ -251,6 +252,7 @@ export async function phoneSetup(): Promise<void> {
   );
   layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => popLayer(layer) }));
   layer.hidden = () => void (phone = undefined);
+  wait.done();
   phone = layer;
   pushLayer(layer);
   layer.focus("btns");

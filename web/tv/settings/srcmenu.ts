@@ -17,6 +17,7 @@ import {
   srcLabel,
   toggleSource,
 } from "../data";
+import { elsewhere } from "../pages/shared";
 import type { Row, Table } from "../setting";
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
 import { addFlow, reason, sourceForm } from "./sources";
@@ -108,8 +109,9 @@ const row = (title: string, { t, d, cls }: Cell) =>
 
 /** How every subscription stands, as its provider tells it now. */
 export async function accounts(): Promise<void> {
-  const wait = busy("Vérification de vos abonnements…");
   const on = S.srcs.filter((s) => s.on !== false);
+  if (!on.length) return info("Mon abonnement", html`<p>${elsewhere()}</p>`);
+  const wait = busy("Vérification de vos abonnements…");
   const checks = await Promise.all(on.map((s) => accountCheck(s)));
   wait.done();
   await info(
