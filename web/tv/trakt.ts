@@ -16,7 +16,7 @@ import { html, qrCode } from "../js/util";
 import { calm } from "./calm";
 import { C } from "./ctx";
 import { D, S } from "./data";
-import { info, toast } from "./ui";
+import { busy, info, toast } from "./ui";
 
 /* Trakt on the television: the settings lead here. */
 
@@ -39,11 +39,13 @@ async function finish(code: DeviceCode): Promise<void> {
 export async function connect(): Promise<void> {
   if (!hasApp())
     return toast("Renseignez d'abord l'identifiant et le secret de votre application Trakt", "warn", 7000);
+  const wait = busy("Chargement…");
   try {
     const code = await askCode();
     const { user_code, verification_url } = code;
     const picture = await qrCode(verification_url);
     void finish(code);
+    wait.done();
     await info(
       "Connecter Trakt",
       html`<div class="trakt">
@@ -56,6 +58,7 @@ export async function connect(): Promise<void> {
       </div>`,
     );
   } catch (e) {
+    wait.done();
     failed(e);
   }
 }
