@@ -1,11 +1,14 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { remote } from "../../test/provider/remote";
+import { read } from "../../test/read";
 import type { Ctx } from "./app/ctx";
 import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
 import { opt, S, setOpts } from "./store";
 import type { NetTestResult } from "./types/host";
+import type { UpdateCheck } from "./types/updates";
+import { lookForUpdate } from "./update";
 import { $, html, make, sleep } from "./util";
 
 const provider = inject("provider");
@@ -38,7 +41,10 @@ beforeEach(() => {
   const ids = [samples.live, samples.dead, samples.archive, samples.dead + 1, samples.live + 1];
   reset({
     srcs: [{ id: "a", kind: "xt", name: "", at: 1, on: true, ...account, u: user }],
-    ch: ids.map((id, i) => item(`x${i}`, `Chaîne ${i}`, { url: url(id), x: id })),
+    ch: [
+      ...ids.map((id, i) => item(`x${i}`, `Chaîne ${i}`, { url: url(id), x: id })),
+      item("sep", "##### SPORT #####", { url: url(samples.dead) }),
+    ],
   });
 });
 
@@ -51,6 +57,7 @@ test("channels are tested one at a time where the account allows one connection,
   expect(streams.map((a) => a.others)).toEqual(streams.map(() => 0));
   expect(texts("#dDead li b")).toContain("Chaîne 1");
   expect(texts("#dDead li b")).not.toContain("Chaîne 0");
+  expect($('#dDead [data-id="sep"]')).toBeNull();
   expect(S.hidK).toEqual([]);
   click('#dDead [data-do="all"]');
   expect(ctx.visible(S.ch[1]!)).toBe(false);
@@ -89,8 +96,23 @@ test("the pane of cuts says what happened, and its button changes the setting th
   expect(opt("prefetch")).toBe(false);
   press("Mettre de côté", pane);
   expect(ctx.visible(S.ch[1]!)).toBe(false);
+  // It cuts no more: nothing but the pane can bring it back.
+  press("Effacer l'historique des coupures", pane);
+  press("Remettre", pane);
+  expect(ctx.visible(S.ch[1]!)).toBe(true);
   void setOpts({ prefetch: true });
   pane.remove();
+});
+
+test("who looks for updates while that goes on by itself hears what is found", async () => {
+  let found = (_: UpdateCheck) => {};
+  const updCheck = vi.fn(() => new Promise<UpdateCheck>((done) => (found = done)));
+  Object.assign(globalThis.appx!, { updCheck });
+  const both = Promise.all([lookForUpdate(true), lookForUpdate()]);
+  found({ ok: true, current: "1.2.3" });
+  await both;
+  expect(read($("#toasts"))).toContain("Vous avez la dernière version (1.2.3)");
+  expect(updCheck).toHaveBeenCalledOnce();
 });
 
 test("a report of another device that was removed here stays away", () => {

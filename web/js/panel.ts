@@ -15,10 +15,10 @@ import type { DeviceTold, SubSummary } from "./types/telemetry";
  */
 
 /** Where the panel is. An address in the storage goes before the option: for trials. */
-const panel = (): { url: string; key: string } => ({
-  url: (localStorage.getItem("vynPanelUrl") || opt("panelUrl")).trim().replace(/\/+$/, ""),
-  key: opt("panelKey"),
-});
+function panel(): { url: string; key: string } {
+  const typed = (localStorage.getItem("vynPanelUrl") || opt("panelUrl")).trim().replace(/\/+$/, "");
+  return { url: !typed || /^https?:/i.test(typed) ? typed : `https://${typed}`, key: opt("panelKey").trim() };
+}
 
 /** What differs between the faces. `harmless`: failed promises that are no errors of ours. */
 type Hooks = Omit<TelemetryHooks, "panel" | "enabled" | "ask" | "subs" | "perf"> & { harmless: RegExp };

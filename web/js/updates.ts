@@ -13,8 +13,6 @@ import { VERSION } from "./version";
 export const UPD = {
   /** What the host said last, also of a version that is held back. */
   last: undefined as UpdateCheck | undefined,
-  /** It is being asked. */
-  busy: false,
   /** The version whose package is fetched, or is here. */
   got: undefined as { v: string; ok: boolean } | undefined,
 };
@@ -24,15 +22,21 @@ export const canUpdate = (): boolean => !!globalThis.appx?.updCheck && !!globalT
 /** What a host that rejects would have answered. */
 const failed = (e: unknown): HostResult => ({ ok: false, error: (e as Error | undefined)?.message });
 
-/** Asks for the latest version. While that goes on, what was known holds. */
-export async function latest(): Promise<UpdateCheck | undefined> {
-  const ask = globalThis.appx?.updCheck;
-  if (!ask || UPD.busy) return UPD.last;
-  UPD.busy = true;
-  const r: UpdateCheck = await ask(opt("updRepo")).catch(failed);
-  UPD.busy = false;
+let asking: Promise<UpdateCheck> | undefined;
+
+async function askHost(): Promise<UpdateCheck> {
+  const r: UpdateCheck = await globalThis.appx!.updCheck!(opt("updRepo")).catch(failed);
+  asking = undefined;
   UPD.last = r;
   void setOpt("updAt", Date.now());
+  return r;
+}
+
+/** Asks for the latest version. Whoever wants to know it meanwhile hears the same answer. */
+export async function latest(): Promise<UpdateCheck | undefined> {
+  if (!globalThis.appx?.updCheck) return UPD.last;
+  asking ??= askHost();
+  const r = await asking;
   return r?.newer && holdUpdate(r.latest) ? { ...r, newer: false, held: true } : r;
 }
 

@@ -1,5 +1,6 @@
 import "../css/tv/home.css";
 import { hear } from "../js/changes";
+import { note } from "../js/lib/perf";
 import { isAccount } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
 import { stillGood } from "../js/recs";
@@ -91,6 +92,7 @@ export class Home extends OnAir {
   // Drawing
 
   override refresh(): void {
+    note("accueil reconstruit");
     update(this.corner, html`${corner()}`);
     const first = !S.srcs.length;
     this.welcome.el.hidden = !first;

@@ -2,6 +2,7 @@ import "../css/tv.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { visit } from "../../test/outside/remote";
 import type { TrailerEntry } from "../js/lib/trailer";
+import { connect } from "../js/tel";
 import type { VideoHit } from "../js/types/host";
 import { html, insert, sleep } from "../js/util";
 import { C } from "./ctx";
@@ -26,6 +27,7 @@ const video = (n: number) => ({
 });
 const entry = (v: VideoHit): TrailerEntry => ({ ...v, lang: "fr", src: "yt" });
 const PHARE = () => D.film.find((c) => c.name.includes("Phare des cigales"))!;
+const told = vi.fn();
 const yt = vi.fn(async () => [0, 1, 2, 3].map(video));
 
 beforeAll(async () => {
@@ -35,13 +37,13 @@ beforeAll(async () => {
     html`<div id="base"></div><div id="layers"></div><div id="toast"></div>`,
   );
   setBase(new Screen($("#base")!));
+  connect({ ev: told } as never);
   Object.assign(S, { srcs: [], ch: [] });
   await addSource({ kind: "xt", h, u: "demo-tvtrailers-s60", p });
 });
 beforeEach(() => {
   vi.stubGlobal("yt", yt);
   vi.stubGlobal("__vynOutside", world.places);
-  C.tel = { ev: vi.fn() };
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -60,7 +62,7 @@ test("five seconds after its sheet opened a trailer plays behind it, until Back 
   await vi.waitUntil(playing);
   expect(performance.now() - from).toBeGreaterThan(5000);
   expect(shown()).toEqual([...before, "Plein écran", "Muet", "Arrêter"]);
-  expect(C.tel!.ev).toHaveBeenCalledWith("trailer", expect.objectContaining({ res: "ok", n: 4 }));
+  expect(told).toHaveBeenCalledWith("trailer", expect.objectContaining({ res: "ok", n: 4 }));
 
   // The choice holds for the next sheet.
   press(...before.map(() => "right"), "right", "ok");
@@ -85,7 +87,7 @@ test("of videos that may not be embedded three are tried, and the sheet stays wh
   details(PHARE());
   const before = shown();
   await vi.waitFor(() =>
-    expect(C.tel!.ev).toHaveBeenCalledWith("trailer", expect.objectContaining({ res: "blocked", n: 4 })),
+    expect(told).toHaveBeenCalledWith("trailer", expect.objectContaining({ res: "blocked", n: 4 })),
   );
   const tried = (await world.asked()).slice(-3).map((q) => /embed\/([\w-]+)/.exec(q.address)?.[1]);
   expect(tried).toEqual([0, 1, 2].map((n) => video(n).id));

@@ -30,6 +30,8 @@ const day = (date: string | number): string => new Date(date).toLocaleDateString
 let onProgress: ((p: UpdateProgress) => void) | undefined;
 
 function offer(r: UpdateCheck): void {
+  // The user looked for one while that went on by itself, or the panel did.
+  if (onProgress) return;
   const { latest: version = "", current = VERSION, date, notes, dl } = r;
   const main = isHere(version) ? "Installer maintenant" : "Mettre à jour";
   const layer = new Layer(

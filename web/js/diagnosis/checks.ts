@@ -1,6 +1,7 @@
 import { allSilent, canTest, findDead } from "../alive";
 import { capsLines, checkText } from "../lib/capslines";
 import { locale, s } from "../lib/locale";
+import { isSep } from "../lib/names";
 import { opt, S } from "../store";
 import * as Synopsis from "../synopsis";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -253,7 +254,7 @@ let running: AbortController | undefined;
 
 async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<void> {
   const channels = items()
-    .filter((c) => shell.isLive(c) && shell.visible(c))
+    .filter((c) => shell.isLive(c) && !isSep(c) && shell.visible(c))
     .slice(0, most);
   if (!channels.length) return toast("Aucune chaîne à vérifier ici", "warn");
   running?.abort();

@@ -87,9 +87,13 @@ export function health(el: HTMLElement): void {
     xtFmt: opt("xtFmt"),
   });
   const aside = (id: string) => !!S.bad && Object.hasOwn(S.bad, id);
-  const unstable = sum.chans.slice(0, 8).map(({ id, n, r }) => {
+  const worst = sum.chans.slice(0, 8);
+  // What is set aside plays no more and so cuts no more, but must stay here to be put back.
+  const quiet = Object.keys(S.bad ?? {}).filter((id) => !worst.some((one) => one.id === id));
+  const unstable = [...worst, ...quiet.map((id) => ({ id, n: 0, r: {} }))].map(({ id, n, r }) => {
     const c = shell.byId.get(id);
-    return html`<li><div><b translate="no">${c ? shell.name(c) : id}</b><span>${n} coupure${n > 1 && "s"}${reasonOf(r)}</span></div>${button(
+    const cuts = n ? html`${n} coupure${n > 1 && "s"}${reasonOf(r)}` : "Mise de côté";
+    return html`<li><div><b translate="no">${c ? shell.name(c) : id}</b><span>${cuts}</span></div>${button(
       "aside",
       aside(id) ? "Remettre" : "Mettre de côté",
       undefined,

@@ -648,6 +648,15 @@ export default [
     "Diagnostics sent to Vyn TV PANEL",
     "Diagnoses naar Vyn TV PANEL sturen",
   ],
+  ["Adresse de Vyn TV PANEL", "Vyn TV PANEL address", "Adres van Vyn TV PANEL"],
+  ["https://…", "https://…", "https://…"],
+  [
+    "Donnée par la personne qui vous aide à distance. Sans elle, rien n'est envoyé.",
+    "Given by whoever helps you from afar. Without it nothing is sent.",
+    "Krijgt u van wie u op afstand helpt. Zonder dit adres wordt niets verstuurd.",
+  ],
+  ["Clé de Vyn TV PANEL", "Vyn TV PANEL key", "Sleutel van Vyn TV PANEL"],
+  ["Elle va avec l'adresse ci-dessus.", "It goes with the address above.", "Hoort bij het adres hierboven."],
   [
     "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance. Jamais vos identifiants.",
     "Device, connection, playback, drop-outs and crashes, to solve problems from afar. Never your login details.",

@@ -165,6 +165,7 @@ export default [
   ["{#1} coupure", "{1} drop-out", "{1} onderbreking"],
   ["Remettre", "Put back", "Terugzetten"],
   ["Mettre de côté", "Set aside", "Opzijzetten"],
+  ["Mise de côté", "Set aside", "Opzijgezet"],
   [
     "Les coupures des 7 derniers jours sont analysées pour vous proposer des réglages adaptés. Aucune donnée ne quitte votre ordinateur.",
     "The drop-outs of the last 7 days are analysed to suggest the right settings. No data leaves your computer.",

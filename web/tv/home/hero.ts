@@ -1,6 +1,7 @@
 import { hold } from "../../js/lib/bag";
 import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
 import { isLive } from "../../js/lib/itemrules";
+import { note } from "../../js/lib/perf";
 import { cleanTitle } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { type About, cached, find, tmdbWebArt } from "../../js/synopsis";
@@ -224,6 +225,7 @@ export class Hero {
 
   /** Gives a title what others know of it: plot, written title and picture. Each has its place already. */
   private async dress(c: CatalogItem): Promise<void> {
+    note("accueil : grande image");
     const here = () => this.shown?.c.id === c.id;
     void logoOf(c).then((address) => here() && titleLogo($("h1", this.about), address, titleOf(c)));
     const info = await infoOf(c).catch(() => null);

@@ -463,6 +463,11 @@ export default [
     "Scan to open this report on your phone (and copy it into a message).",
     "Scan om dit rapport op uw telefoon te openen (en in een bericht te kopiëren).",
   ],
+  [
+    "Activez Réglages › Téléphone › Télécommande pour l'ouvrir aussi sur le téléphone.",
+    "Turn on Settings › Phone › Phone as a remote to open it there too.",
+    "Zet Instellingen › Telefoon › Telefoon als afstandsbediening aan om het ook daar te openen.",
+  ],
   ["Rapport de la TV", "Report from the TV", "Rapport van de tv"],
   ["Préparation du rapport…", "Preparing the report…", "Rapport voorbereiden…"],
   [
@@ -657,6 +662,12 @@ export default [
     "Geschiedenis en kijkposities wissen?",
   ],
   ["Clé API {1} (vide pour aucune)", "{1} API key (empty for none)", "API-sleutel van {1} (leeg voor geen)"],
+  [
+    "Adresse de Vyn TV PANEL (vide pour aucune)",
+    "Vyn TV PANEL address (empty for none)",
+    "Adres van Vyn TV PANEL (leeg voor geen)",
+  ],
+  ["Aucune : rien n'est envoyé", "None: nothing is sent", "Geen: er wordt niets verstuurd"],
   [
     "Clé {1} enregistrée (aussi sur vos autres appareils)",
     "{1} key saved (on your other devices too)",

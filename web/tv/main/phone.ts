@@ -3,6 +3,7 @@ import { tellPlayer } from "../../js/hostplayer";
 import { settingsOf } from "../../js/lib/backup";
 import { isLive } from "../../js/lib/itemrules";
 import { isSep } from "../../js/lib/names";
+import { note } from "../../js/lib/perf";
 import { COVERED } from "../../js/lib/remotelist";
 import { isStream, sameStream } from "../../js/lib/streams";
 import { mine } from "../../js/store";
@@ -58,7 +59,9 @@ const push = debounce(() => {
   if (isOn()) globalThis.appx?.remote?.state?.(JSON.stringify(state()));
 }, 200);
 const pushList = debounce(() => {
-  if (isOn()) globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
+  if (!isOn()) return;
+  note("télécommande du téléphone");
+  globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
 }, 800);
 
 // What a phone asks for

@@ -238,6 +238,7 @@ export async function start(): Promise<void> {
     await guarded("profils", () => C.askProfile?.());
     // Where somebody else was is no place to go on.
     if (curId() !== last) localStorage.removeItem(NOTE_KEY);
+    add("bProfile", performance.now() - asked);
   }
   const chosen = performance.now();
   document.body.classList.add("ready");

@@ -4,6 +4,7 @@ import { cutWatch } from "../../js/lib/cuts";
 import type { FailedChannel } from "../../js/lib/diagnose";
 import type { CatalogItem } from "../../js/types/catalog";
 import { getJsonQuick, nameOf, srcLabel, srcOf } from "../data";
+import { REC } from "../rec";
 
 /* What follows a cut of a live channel. */
 
@@ -29,5 +30,7 @@ export async function explainCut(c: CatalogItem): Promise<string> {
   failure = { name, reason: "network", code: 0, at: Date.now() };
   if (keepsCutting(c.id)) void report(name);
   const src = srcOf(c);
-  return src ? onCut({ src, label: srcLabel(src), getJson: getJsonQuick, ours: 1, chan: name }) : "";
+  // What this television records itself is no other device.
+  const ours = 1 + REC.on.size;
+  return src ? onCut({ src, label: srcLabel(src), getJson: getJsonQuick, ours, chan: name }) : "";
 }

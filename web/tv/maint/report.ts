@@ -7,7 +7,7 @@ import { serverName } from "../../js/lib/sources";
 import { LOG } from "../../js/lib/trailer";
 import { gestureAt } from "../../js/store";
 import type { Source } from "../../js/types/catalog";
-import { dtFr, html, qrCode } from "../../js/util";
+import { dtFr, html, type Markup, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
@@ -86,20 +86,20 @@ export async function reportText(): Promise<string> {
 
 // Showing it
 
-/** The address at which a phone reads the report, while the phone remote is on. */
-async function phoneAddress(): Promise<string | undefined> {
+/** How a phone comes to read the report: it must be let in first. */
+async function onPhone(): Promise<Markup | undefined> {
   const remote = await globalThis.appx?.remote?.info?.().catch(() => undefined);
-  return remote?.on ? remote.urls[0]?.replace("/?k=", "/api/report?k=") : undefined;
+  if (remote && !remote.on)
+    return html`<p>Activez Réglages › Téléphone › Télécommande pour l'ouvrir aussi sur le téléphone.</p>`;
+  const address = remote?.urls[0]?.replace("/?k=", "/api/report?k=");
+  if (!address) return;
+  return html`<div class="diag-qr">${await qrCode(address)}<p>Scannez pour ouvrir ce rapport sur le téléphone (et le copier dans un message).</p></div>`;
 }
 
 /** Shows a report on the television, with the way to have it on the phone. Settles when it is closed. */
 export async function showReport(title: string, text: string): Promise<void> {
   globalThis.appx?.setReport?.(text.slice(0, 200_000));
-  const address = await phoneAddress();
-  const way =
-    address &&
-    html`<div class="diag-qr">${await qrCode(address)}<p>Scannez pour ouvrir ce rapport sur le téléphone (et le copier dans un message).</p></div>`;
-  await info(title, html`${way}<pre class="diag-rep">${text}</pre>`);
+  await info(title, html`${await onPhone()}<pre class="diag-rep">${text}</pre>`);
 }
 
 /** Hands a report to the account's other devices, and tells whether it has left. What a run can't bring, the next one does. */

@@ -179,6 +179,17 @@ export async function proxy(): Promise<void> {
 
 // Application
 
+/** Where diagnostics go, and the key that is asked for there. */
+export async function panel(): Promise<void> {
+  const label = "Adresse de Vyn TV PANEL (vide pour aucune)";
+  const panelUrl = await typed({ label, type: "url", value: opt("panelUrl") });
+  if (panelUrl === undefined) return;
+  const panelKey = panelUrl
+    ? await typed({ label: "Clé de Vyn TV PANEL", type: "password", value: opt("panelKey") })
+    : "";
+  if (panelKey !== undefined) void setOpts({ panelUrl, panelKey });
+}
+
 export async function clearImages(): Promise<void> {
   try {
     await globalThis.appx!.imgClear!();

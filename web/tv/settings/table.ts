@@ -19,6 +19,7 @@ import {
   moreGuides,
   nameIn,
   PROXIES,
+  panel,
   proxy,
   subtitleKey,
   tmdbKey,
@@ -337,6 +338,13 @@ function application(): Table {
       l: "Diagnostics envoyés à Vyn TV PANEL",
       d: "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance (jamais vos identifiants)",
       icon: "pulse",
+    },
+    {
+      l: "Adresse de Vyn TV PANEL",
+      d: opt("panelUrl") || "Aucune : rien n'est envoyé",
+      icon: "globe",
+      adv: true,
+      ok: panel,
     },
     {
       l: "Signaler un problème",

@@ -3,20 +3,13 @@ import { add, note } from "../../js/lib/perf";
 import { lessMotion } from "../../js/lib/still";
 import type { TrailerList } from "../../js/lib/trailer";
 import { ytWarm } from "../../js/lib/ytwarm";
+import { telemEv } from "../../js/tel";
 import type { CatalogItem } from "../../js/types/catalog";
 import { embedUrl, type PlayerState, YtFrame } from "../../js/ytframe";
-import { C } from "../ctx";
 import { opt, titleOf } from "../data";
 import { tip } from "../tips";
 import { $, type Layer } from "../ui";
 import { trailersOf } from "./find";
-
-declare module "../ctx" {
-  interface TvCtx {
-    /** Absent while telemetry is off. */
-    tel?: { ev(kind: string, data: Record<string, unknown>): void } | null;
-  }
-}
 
 type Outcome = "ok" | "none" | "blocked" | "stuck";
 
@@ -113,7 +106,7 @@ export class BgTrailer {
     if (this.told) return;
     this.told = true;
     const t = titleOf(this.c).slice(0, 80);
-    C.tel?.ev("trailer", { res, t, n: this.list.length, ms: this.age });
+    telemEv("trailer", { res, t, n: this.list.length, ms: this.age });
   }
 
   /** `why`: what became of the video before. */

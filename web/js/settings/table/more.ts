@@ -200,6 +200,21 @@ const diagnosis: Section = {
           desc: "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance. Jamais vos identifiants.",
           when: () => "tel" in shell,
         },
+        {
+          k: "panelUrl",
+          label: "Adresse de Vyn TV PANEL",
+          ph: "https://…",
+          desc: "Donnée par la personne qui vous aide à distance. Sans elle, rien n'est envoyé.",
+          adv: true,
+        },
+        {
+          k: "panelKey",
+          label: "Clé de Vyn TV PANEL",
+          ph: "Collez votre clé…",
+          secret: true,
+          desc: "Elle va avec l'adresse ci-dessus.",
+          adv: true,
+        },
       ],
     },
     {
