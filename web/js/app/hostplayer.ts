@@ -2,7 +2,7 @@ import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../host
 import { query } from "../lib/opensubs";
 import { srcLabel } from "../lib/sources";
 import { isRec, lastRecErr, startRec, stopRec } from "../recui";
-import { addHist, opt, S, save, saveNow, setOpt, setPos, srcOf } from "../store";
+import { opt, S, save, saveNow, setPos, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from "../types/playback";
 import { timeFr } from "../util";
@@ -20,6 +20,7 @@ import {
   play,
   playElsewhere,
   refresh,
+  remember,
   setCurrent,
 } from "./play";
 import { isLive, name, seriesOf, st } from "./state";
@@ -103,10 +104,9 @@ function onZap(id: ItemId): void {
   const c = st.byId.get(id);
   if (!c) return;
   setCurrent(c);
-  void setOpt("lastId", id);
   S.lastSeen = { id, at: Date.now(), n: name(c) };
   save();
-  addHist(c);
+  remember(c);
   refresh();
 }
 
