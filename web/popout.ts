@@ -139,8 +139,6 @@ addEventListener("keydown", (e) => {
 v.addEventListener("dblclick", full);
 for (const near of ["pointermove", "pointerdown", "keydown"]) addEventListener(near, wake, { passive: true });
 for (const change of ["play", "pause"]) v.addEventListener(change, drawPlay);
-// A browser that waits for a click has a picture all the same.
-v.addEventListener("canplay", () => say(""));
 seek.addEventListener("change", () => player.seek(Number(seek.value)));
 
 const volume = $<HTMLInputElement>("#vol")!;

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { desktop, item, press, reset, texts } from "../../test/desktop";
+import { sleepMenu } from "./app/sleep";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { cancelCountdown } from "./countdown";
@@ -64,6 +65,19 @@ test("an announcement that is refused isn't repeated, and nothing follows it", a
   player.emit("state", { s: "idle", msg: "" });
   play(2390);
   expect(card()).toEqual([]);
+});
+
+test("nothing follows an episode with which the viewer wants to sleep", () => {
+  st.epCtx!.i = 1;
+  play(2385);
+  expect(card()[0]).toBe("dans 15 s");
+  sleepMenu();
+  press("À la fin du film / de l'épisode");
+  play(2386);
+  expect(card()).toEqual([]);
+  player.emit("ended");
+  vi.advanceTimersByTime(20_000);
+  expect([loaded, player.item]).toEqual([[], null]);
 });
 
 test("what follows an end without credits, by option and place", async () => {

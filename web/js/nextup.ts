@@ -8,7 +8,7 @@ import { $, html, ic, insert } from "./util";
 /* Both ends of an episode: the way past its opening titles, and the next one, announced while the credits run. */
 
 type Shell = Pick<ShellSlice, "epCtx" | "imgSrc"> &
-  Pick<PlaySlice, "nextEpisode"> & { readonly player: Player };
+  Pick<PlaySlice, "nextEpisode" | "sleepsAtEnd"> & { readonly player: Player };
 type Episode = EpisodeContext["list"][number];
 
 let shell: Shell;
@@ -41,7 +41,7 @@ export function afterEnd(): boolean {
 }
 
 function credits(left: number, length: number): void {
-  if (!inCredits(left, length) || left <= 2 || !opt("nextCountdown")) return;
+  if (!inCredits(left, length) || left <= 2 || !opt("nextCountdown") || shell.sleepsAtEnd()) return;
   const next = following();
   if (!next || next.url === announced || refused.has(next.url)) return;
   announced = next.url;

@@ -102,6 +102,31 @@ test("a portal's reference is resolved at each start, and a failure is tried aga
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
+test("a title says that it loads, also when the last one never came", ({ on: { p } }) => {
+  vi.stubGlobal("__stkResolve", () => new Promise(() => {}));
+  const said: string[] = [];
+  p.on("state", ({ s }) => said.push(`${s} ${p.item?.id}`));
+  for (const id of ["stalker:1", "stalker:2"]) p.load(item(id));
+  expect(said).toEqual(["loading stalker:1", "loading stalker:2"]);
+});
+
+test("a browser that waits for a click shows the picture, and no endless wait", async ({ on }) => {
+  const { p, live } = on;
+  vi.spyOn(p.v, "play").mockRejectedValue(new DOMException("", "NotAllowedError"));
+  p.load(item(live()));
+  await until(() => p.state === "playing");
+  expect([p.v.paused, p.fails]).toEqual([true, 0]);
+});
+
+test("levelled sound doesn't silence what only the media element can read", async ({ on }) => {
+  const { p, film, picture } = on;
+  Object.assign(S.o, { normalize: "on" });
+  p.load(item(film()));
+  await picture();
+  // What comes from another server is silent in the audio chain.
+  expect([p.mode, p._wa]).toEqual(["native", undefined]);
+});
+
 /** The address that the media element gets first. */
 const started = (p: Player) => new Promise<string>((done) => p.on("tracks", () => done(p.v.src)));
 

@@ -78,7 +78,7 @@ import { applyGren } from "./renames";
 import { shownPart } from "./rows";
 import { sharedHooks } from "./shared";
 import { catSheet } from "./sheet";
-import { setSleep, sleepMenu } from "./sleep";
+import { setSleep, sleepMenu, sleepsAtEnd } from "./sleep";
 import { fail, removeSource, srcCounts } from "./sources";
 import { chChanged, commit, isLive, name, st, touch } from "./state";
 import { tabOn, tabsOffered } from "./tabs";
@@ -324,6 +324,7 @@ provide({
   tools,
   setSleep,
   sleepMenu,
+  sleepsAtEnd,
   screenshot: () => void Outside.screenshot(),
   setMini: (on) => void Outside.setMini(on),
   extOpen: (url) => void Outside.extOpen(url),

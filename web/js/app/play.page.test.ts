@@ -168,8 +168,11 @@ test("beside the list there is room for the picture only where the page shows it
 test("what the phone's player tells is remembered", async () => {
   Object.assign(S.o, { andEngine: "auto" });
   await play(TWO);
+  const { lastAt } = S.o;
   tell({ t: "zap", id: "x4" });
   expect([st.cur?.id, st.prevCh?.id, S.o.lastId, S.lastSeen?.n]).toEqual(["x4", "x3", "x4", "Trois HD"]);
+  // The account's other devices take over the latest channel.
+  expect(S.o.lastAt).toBeGreaterThan(lastAt!);
   tell({ t: "dead", id: "x4" });
   expect(isDeadCh(THREE)).toBe(true);
   tell({ t: "ok", id: "x4" });

@@ -1,4 +1,4 @@
-import { tell } from "../changes";
+import { hear, tell } from "../changes";
 import { closeDetached } from "../detached";
 import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
@@ -124,7 +124,7 @@ export function setCurrent(c: CatalogItem): void {
   st.cur = c;
 }
 
-/** Notes that an item is being watched, for the history and for the next start. */
+/** Notes what is watched, for the history, the next start and the account's other devices. */
 export function remember(c: CatalogItem): void {
   if (st.epCtx) return addHist(st.epCtx.series);
   if (!st.byId.has(c.id)) return;
@@ -174,7 +174,6 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   // A series has no address: its episodes do.
   if (!isLive(c) && !c.url) return;
   forget();
-  globalThis.appx?.imgPace?.(1)?.catch(() => {});
   const lite = liteOf(c);
   if (lite) {
     const full = qualityRank(lite.name) >= 3 ? "Full HD" : "HD";
@@ -248,7 +247,6 @@ function close(): void {
   Subs.reset();
   if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
   warmSoon(90_000);
-  globalThis.appx?.imgPace?.(0)?.catch(() => {});
 }
 
 /** What the viewer had in hand is over, by his wish or at its end. `end` lets go of it. */
@@ -323,6 +321,12 @@ export function savePos(now = false): void {
   if (now) saveNow();
 }
 
+/** Pictures are fetched ahead more slowly while something plays. The host remembers it beyond this page. */
+function paceImages(): void {
+  const plays = !!player.item || !!globalThis.__andPlaying;
+  globalThis.appx?.imgPace?.(Number(plays))?.catch(() => {});
+}
+
 let savedAt = 0;
 
 function onTime(): void {
@@ -339,4 +343,9 @@ export function init(): void {
   V.addEventListener("pause", () => V.ended || savePos(true));
   addEventListener("pagehide", () => savePos(true));
   document.addEventListener("visibilitychange", () => document.hidden && savePos(true));
+}
+
+export function start(): void {
+  paceImages();
+  hear("playing", paceImages);
 }

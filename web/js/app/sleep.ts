@@ -1,3 +1,4 @@
+import { cancelCountdown } from "../countdown";
 import { opt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
@@ -88,6 +89,8 @@ const ROWS: readonly MenuRow[] = [
     on: () => atEnd,
     run() {
       set(0, true);
+      // What was to follow doesn't.
+      cancelCountdown();
       toast("Arrêt à la fin de la lecture", "ok");
     },
   },
@@ -99,6 +102,8 @@ export const sleepMenu = (anchor?: Element): void => openMenu(ROWS, undefined, a
 
 /** The sound is being lowered: its level isn't the user's. */
 export const fading = (): boolean => before !== undefined;
+
+export const sleepsAtEnd = (): boolean => atEnd;
 
 /** The title has ended. True when the timer was set for that: playback is over. */
 export function sleepAtEnd(): boolean {

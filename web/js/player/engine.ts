@@ -149,6 +149,8 @@ export class Player {
   /** Plays `item` from `pos` seconds. The item given stays as it is. */
   load(item: PlayItem, { pos = 0 } = {}): void {
     this.stop(true);
+    // That this one loads is news, even when the last one still did.
+    this.state = "idle";
     const plain = <T>(url: T) =>
       typeof url === "string" ? url.replace(/^https?:/i, (s) => s.toLowerCase()) : url;
     this.item = {
@@ -346,6 +348,8 @@ export class Player {
     const sync = this.hls?.liveSyncPosition;
     const { buffered } = this.v;
     this._live = null;
+    // Nobody asks for it to see it stand still.
+    if (this.v.paused) this.v.play().catch(() => {});
     if (sync) this.v.currentTime = Math.max(sync, this.v.currentTime);
     else if (this.mode !== "tx" && buffered.length)
       this.v.currentTime = buffered.end(buffered.length - 1) - 0.5;
@@ -551,9 +555,9 @@ export class Player {
     media("waiting", () => {
       if (this.state === "playing") this.setState("buffering");
     });
-    // Paused, it doesn't say that it plays again.
+    // Paused by its viewer, or by a browser that waits for a click, it doesn't say that it plays.
     media("canplay", () => {
-      if (v.paused && this.state === "buffering") this.setState("playing");
+      if (this.item && v.paused) this.setState("playing");
     });
     media("loadedmetadata", () => {
       this.emit("meta");

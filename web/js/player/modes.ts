@@ -504,6 +504,8 @@ const SOUND = new Map<string, readonly [number, number, number, number, number, 
 export function volFx(p: Player): void {
   const early = Math.max(0, -avOffset());
   if (opt("normalize") === "off" && !p._wa && !early) return;
+  // What the element reads from another server would fall silent in the chain, for as long as the page lives.
+  if (!p._wa && p.mode === "native" && !p.v.src.startsWith(`${location.origin}/`)) return;
   try {
     p._wa ??= audioChain(p.v);
   } catch (e) {

@@ -42,6 +42,8 @@ test.concurrent("it outlives the provider's list of segments", async ({ on }) =>
   await until(() => p.v.currentTime > at + 1);
   expect(p.v.currentTime).toBeLessThan(at + 3);
   expect(told("recover")).toEqual([]);
+  p.v.pause();
   p.goLive();
   await until(() => p.v.currentTime > at + 8);
+  expect(p.v.paused).toBe(false);
 });

@@ -247,6 +247,8 @@ export interface PlaySlice {
   updCtl(): void;
   setSleep(min: number): void;
   sleepMenu(anchor?: Element): void;
+  /** Playback is to stop with the title. */
+  sleepsAtEnd(): boolean;
   hud(): void;
   flashOsd(): void;
   stopAll(): void;
