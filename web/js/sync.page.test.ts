@@ -144,6 +144,7 @@ test("a setting has the date of its change, and not that of the next run", async
 
 test("a channel watched elsewhere is offered here, and one that was shown again leaves the trash", async () => {
   S.o = { ...S.o, syncMsgs: true };
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1, on: true }];
   await ctx.delChs(["x2"]);
   await sync(account);
   const key = Object.keys(account.doc.data["p0"]!.hidAt!)[0]!;

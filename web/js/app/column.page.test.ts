@@ -124,6 +124,15 @@ test("a deleted category comes back from the trash, written with the catalogue",
   await vi.waitFor(async () => expect([(await ids("ch"))?.length, await ids("trash")]).toEqual([4, []]));
 });
 
+test("what a removed source had in the trash comes back with it, not without", async () => {
+  await delChs(["x2"]);
+  S.srcs = [];
+  openMgr();
+  press("Tout restaurer");
+  await vi.waitFor(() => expect(st.tr).toEqual([]));
+  expect(S.ch.map((c) => c.id)).toEqual(["x1", "x3", "x4"]);
+});
+
 test("what is deleted before the full list is there leaves the full list", async () => {
   const [one, ...full] = S.ch;
   S.ch = [one!];

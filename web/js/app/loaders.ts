@@ -1,7 +1,7 @@
 import { tell } from "../changes";
 import { srcLabel } from "../lib/sources";
 import { log } from "../player";
-import { entries, load, offerPortals, type Way } from "../sources";
+import { entries, load, offerPortals, stillWanted, type Way } from "../sources";
 import { save, whenFull } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
@@ -28,12 +28,12 @@ const noted =
   };
 
 /** Tells the Sources dialog how far a load is: every second, and with each step. */
-function progress({ id }: Source): { step: Way["step"]; stop(): void } {
+function progress({ id }: Source, isWanted: () => boolean): { step: Way["step"]; stop(): void } {
   const start = Date.now();
   let detail = () => "";
   const show = () => {
     const txt = `${detail()} (${Math.round((Date.now() - start) / 1000)} s)`;
-    tell("loadstep", { id, txt });
+    if (isWanted()) tell("loadstep", { id, txt });
   };
   const timer = setInterval(show, 1000);
   return {
@@ -60,7 +60,8 @@ function keepLost(source: Source, types: ItemType[], why: string): void {
 
 /** Loads a source and puts what it offers in place. It fails with a sentence for the user. */
 export const loadSrc = noted(async (source) => {
-  const { step, stop } = progress(source);
+  const isWanted = stillWanted(source);
+  const { step, stop } = progress(source, isWanted);
   try {
     const items = await load(source, {
       ext: "m3u8",
@@ -69,9 +70,9 @@ export const loadSrc = noted(async (source) => {
       trial: true,
       step,
       whole: whenFull,
-      lost: (types, why) => keepLost(source, types, why),
+      lost: (types, why) => isWanted() && keepLost(source, types, why),
     });
-    await keep(source, items);
+    await keep(source, items, isWanted);
   } finally {
     stop();
   }
@@ -80,9 +81,9 @@ export const loadSrc = noted(async (source) => {
 /** Puts the entries of a playlist in place as those of the source. */
 export const importList = noted((source, list: CatalogItem[]) => keep(source, entries(source, list)));
 
-/** The last step of every load. Nothing is left of a source that was removed meanwhile. */
-async function keep(source: Source, list: CatalogItem[]): Promise<void> {
-  if (!(await mergeSource(source, list))) return;
+/** The last step of every load. Nothing is left of a source that was removed or given another account meanwhile. */
+async function keep(source: Source, list: CatalogItem[], isWanted = stillWanted(source)): Promise<void> {
+  if (!(await mergeSource(source, list, isWanted))) return;
   source.at = Date.now();
   source.err = null;
   tell("sources");

@@ -4,7 +4,7 @@ import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { xtInfo } from "../lib/xtream";
 import { followNetwork } from "../page/network";
-import { account } from "../sources";
+import { account, stillWanted } from "../sources";
 import { openSrc } from "../srcui";
 import { boot, opt, S, save, whenFull } from "../store";
 import type { Source } from "../types/catalog";
@@ -26,14 +26,15 @@ const busy = (): boolean => boot.partial || st.loading || isPlaying();
 
 async function reload(source: Source): Promise<boolean> {
   const start = Date.now();
+  const isWanted = stillWanted(source);
   try {
     await loadSrc(source);
-    source.ms = Date.now() - start;
+    if (isWanted()) source.ms = Date.now() - start;
     save();
     return true;
   } catch (e) {
-    // Deleted meanwhile: nobody misses it.
-    if (!S.srcs.includes(source)) return true;
+    // Removed or changed meanwhile: nobody misses it.
+    if (!isWanted()) return true;
     noteDown(source, e);
     save();
     toast(`« ${srcLabel(source)} » indisponible : ${source.err!.msg}`, "err");

@@ -320,6 +320,24 @@ test("what a load brings waits for the full list, and is dropped with its source
   expect(S.ch).toEqual([kept]);
 });
 
+test.each(["", "-expired"])(
+  "nothing comes of a refresh of the old account%s once a source has another",
+  async (words) => {
+    const s = source(account(words));
+    const old = s.u;
+    await control.fail({ how: "slow", ms: 800, user: old, path: "action=get_series", times: 2 });
+    const refresh = refreshSource();
+    await vi.waitFor(async () => expect(await control.asked(old)).toHaveLength(7), 5000);
+    Object.assign(s, account());
+    await loadSrc(s);
+    const { ch } = S;
+    expect(ch).toHaveLength(40);
+    await refresh;
+    expect(S.ch).toBe(ch);
+    expect([s.err, s.info?.status]).toEqual([null, "Active"]);
+  },
+);
+
 test("the same account twice: the one with the favourites stays on", async () => {
   const { u } = account();
   source({ id: "a", h: "http://tv.example:8000", u, at: 9 });

@@ -19,8 +19,12 @@ const message = (e: unknown): string => (e instanceof Error ? e.message : String
 
 // The catalogue
 
-/** Puts a source's new items in the place of the old ones. False when the source was removed meanwhile. */
-export async function mergeSource(source: Source, list: CatalogItem[]): Promise<boolean> {
+/** Puts a source's new items in the place of the old ones. False when they are no longer wanted by then. */
+export async function mergeSource(
+  source: Source,
+  list: CatalogItem[],
+  accept: () => boolean,
+): Promise<boolean> {
   let byId = new TextMap<CatalogItem>();
   const placed = await place(source, list, {
     whole: whenFull,
@@ -39,7 +43,7 @@ export async function mergeSource(source: Source, list: CatalogItem[]): Promise<
       if (index) await epgLogos(index).catch(console.error);
       return S.grenK === names;
     },
-    accept: () => S.srcs.includes(source),
+    accept,
     put(items) {
       setCatalogue(items, byId);
       stayPut();

@@ -1,6 +1,6 @@
 import { hostOf } from "../lib/synckeys";
 import { DELETED, deleteForGood } from "../sources";
-import { boot, opt, S, saveCh, whenFull } from "../store";
+import { boot, opt, S, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { ask } from "../ui";
 import { hiddenKeys, itemKey } from "./catalog";
@@ -97,13 +97,13 @@ export async function delGroups(names: string[]): Promise<void> {
   await delChs(items.map((c) => c.id));
 }
 
-/** Items go back to the end of the catalogue, in sight. */
+/** Items go back to the end of the catalogue, in sight. Those of a removed source come when it does. */
 function bringBack(test: (c: CatalogItem) => boolean): number {
   const items = st.tr.filter(test);
   if (!items.length) return 0;
   const back = new Set(items);
   st.tr = st.tr.filter((c) => !back.has(c));
-  S.ch = [...S.ch, ...items];
+  S.ch = [...S.ch, ...items.filter(srcOf)];
   unhideKeys(items);
   // Their categories may have another name by now.
   applyGren();

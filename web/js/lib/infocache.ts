@@ -19,8 +19,9 @@ const STORED = 400;
 const INDEX = "iidx";
 
 /** Changes with the account behind a source: the answers of another one are of no use. */
-export function sigOf(source?: Pick<Source, "h" | "u" | "p"> | null): string {
-  const text = source ? `${source.h ?? ""}|${source.u ?? ""}|${source.p ?? ""}` : "";
+export function sigOf(source?: Pick<Source, "h" | "u" | "p" | "url"> | null): string {
+  const account = source ? `${source.h ?? ""}|${source.u ?? ""}|${source.p ?? ""}` : "";
+  const text = source?.url ? `${account}|${source.url}` : account;
   let h = 5381;
   for (let i = 0; i < text.length; i++) h = (Math.imul(h, 33) + text.charCodeAt(i)) | 0;
   return (h >>> 0).toString(36);

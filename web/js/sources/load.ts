@@ -1,3 +1,4 @@
+import { sigOf } from "../lib/infocache";
 import { count } from "../lib/locale";
 import { notList } from "../lib/m3u";
 import { Refusal, sentence } from "../lib/refusals";
@@ -54,6 +55,15 @@ const LISTS: Record<ListName, { action: string; ms: number; type: ItemType; name
 const NAMES = Object.keys(LISTS) as ListName[];
 const LABELS: Partial<Record<ListName, string>> = { st: "Chaînes", vs: "Films", ss: "Séries" };
 
+/**
+ * Tells at any time whether the source is still there, with the account or link that it has now. What was asked of
+ * another one is of no use any more, nor is its failure.
+ */
+export function stillWanted(source: Source): () => boolean {
+  const account = sigOf(source);
+  return () => S.srcs.includes(source) && sigOf(source) === account;
+}
+
 /** What an account says of itself. */
 export async function account(source: Source, how?: Asking): Promise<AccountAnswer> {
   return ask(xtBase(source), json, how) as Promise<AccountAnswer>;
@@ -75,6 +85,7 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   const { id, h, u, p } = source;
   const { voice, tries } = way;
   const base = xtBase(source);
+  const asked = sigOf(source);
   /** Entries of each list that came; -1 for an answer that is no list. */
   const sizes = new Map<ListName, number>();
   const marks = new Map<ListName, string>();
@@ -147,7 +158,7 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   } finally {
     lists.close();
   }
-  if (about) xtInfo(source, about, Date.now(), way.trial);
+  if (about && sigOf(source) === asked) xtInfo(source, about, Date.now(), way.trial);
   if (items.length) return withLost(source, items, sizes, way, first?.message ?? "");
   const complete = sizes.size === NAMES.length;
   if (!first || (about && complete)) throw new Refusal(about ? "empty" : "invalid", voice);

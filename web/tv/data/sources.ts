@@ -1,6 +1,5 @@
 import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
-import { sigOf } from "../../js/lib/infocache";
 import { type Cause, Refusal } from "../../js/lib/refusals";
 import {
   canReload,
@@ -15,7 +14,7 @@ import {
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
 import { livePair, xtInfo } from "../../js/lib/xtream";
-import { account, load, offerPortals, place, type Stage, stkReq } from "../../js/sources";
+import { account, load, offerPortals, place, type Stage, stillWanted, stkReq } from "../../js/sources";
 import { boot, idbGet, opt, S, save, saveNow, srcOf } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import type { SourceFields } from "../../js/types/sync";
@@ -117,9 +116,9 @@ function catalogueChanged(): void {
 
 /** Loads a source again. When that fails, or it is removed or given another account meanwhile, its lists stay. */
 export async function refreshSource(src: Source, step: Step = () => {}): Promise<void> {
-  const before = sigOf(src);
+  const isWanted = stillWanted(src);
   await take(src, step, () => {
-    if (!S.srcs.includes(src) || sigOf(src) !== before) return false;
+    if (!isWanted()) return false;
     src.at = Date.now();
     return true;
   });

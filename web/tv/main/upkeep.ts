@@ -2,6 +2,7 @@ import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
 import { note, state } from "../../js/lib/perf";
 import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
+import { stillWanted } from "../../js/sources";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { posterUrl } from "../cards";
 import { C } from "../ctx";
@@ -25,7 +26,8 @@ export async function autoSrc(age: number): Promise<void> {
   let done = 0;
   try {
     for (const src of S.srcs.filter((s) => isDue(s, age, tried.get(s.id) ?? 0))) {
-      const wanted = () => S.srcs.includes(src) && src.on !== false;
+      const isThere = stillWanted(src);
+      const wanted = () => isThere() && src.on !== false;
       if (!wanted()) continue;
       tried.set(src.id, Date.now());
       try {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
 import "../../css/tv.css";
+import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { hear } from "../../js/changes";
 import { $, $$, draw, html } from "../../js/util";
@@ -10,6 +11,7 @@ import { Page } from "../pages";
 import { fromPhone, welcome } from "../settings";
 import { depth, Menu, setBase } from "../ui";
 import { Settings } from "./screen";
+import { connect } from "./sources";
 
 const { h, p } = inject("provider").account;
 const asks = () => $("dialog.ask b")?.textContent;
@@ -74,7 +76,7 @@ test("the first account: a pasted link fills the form, which keeps what was type
   await vi.waitUntil(() => lines()[1] === "demo-tvform-s40");
   press("ok");
   await vi.waitUntil(() => S.srcs.length === 1, 10_000);
-  await says(" chaînes, ");
+  await vi.waitUntil(() => /· \d+ chaînes · \d+ films · \d+ séries$/.test(read($("#toast"))!));
   expect(C.go).toHaveBeenCalledExactlyOnceWith("live");
 });
 
@@ -115,6 +117,15 @@ test("a phone is shown where to type once the way is open, and the window leaves
   await fromPhone({ kind: "text" } as never);
   expect(depth()).toBe(1);
   delete globalThis.appx;
+});
+
+test("a status that refuses the access sends the user to what he typed of the account", async () => {
+  const u = "demo-tvform403";
+  await remote(inject("provider")).fail({ how: "refuse", status: 403, user: u });
+  void connect({ kind: "xt", h, u, p });
+  await says("Accès refusé (identifiants ou abonnement).");
+  expect(read($("#layers .in"))).toContain("Vérifiez l'identifiant et le mot de passe.");
+  press("ok");
 });
 
 test("a password that this television can't read any more is asked for", async () => {

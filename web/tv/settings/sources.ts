@@ -1,4 +1,4 @@
-import { type Help, helpFor, isAccount } from "../../js/lib/refusals";
+import { type Help, helpFor, isAccount, type Refusal } from "../../js/lib/refusals";
 import { readServer, sourceId } from "../../js/lib/sources";
 import { asIs } from "../../js/lib/translate";
 import type { SourceKind } from "../../js/types/catalog";
@@ -179,7 +179,9 @@ export function reason(e: unknown): string {
 function advice(kind: SourceKind, e: unknown): Markup | false {
   const help = helpFor(e);
   if (help === "retry" && isAccount(e)) return false;
-  if (help !== "password") return html`<p>Vérifiez l'adresse (avec le port, ex. ${SERVER}).</p>`;
+  // Some panels answer a wrong password with a status alone.
+  const denied = kind === "xt" && (e as Refusal).why === "denied";
+  if (help !== "password" && !denied) return html`<p>Vérifiez l'adresse (avec le port, ex. ${SERVER}).</p>`;
   return html`<p>Vérifiez ${kind === "stk" ? "l'adresse MAC" : "l'identifiant et le mot de passe"}.</p>`;
 }
 
