@@ -16,9 +16,12 @@ const exchange = vi.fn<SyncEngine["syncWith"]>();
 const ring = () => $("#bProf")!.classList.value;
 const entries = () => Cloud.menuItems().flatMap((e) => ("label" in e ? e.label : []));
 
+/** Settles once the exchanges that began are over. */
+const whenFree = () => Promise.allSettled(exchange.mock.results.map((r) => r.value));
+
 beforeAll(async () => {
   await desktop();
-  provide({ Sync: { syncWith: exchange, keepLocalMarks() {} } as unknown as SyncEngine });
+  provide({ Sync: { syncWith: exchange, whenFree, keepLocalMarks() {} } as unknown as SyncEngine });
 });
 beforeEach(async () => {
   const status = { signedIn: true, email: "zoe@example.com" };
@@ -40,7 +43,19 @@ test.each([
   connect.mockResolvedValue(answer);
   expect(await Cloud.login()).toBe(answer.ok);
   expect(texts("#toasts span")).toEqual(said);
-  expect(exchange).toHaveBeenCalledTimes(answer.ok ? 1 : 0);
+  await vi.waitFor(() => expect(exchange).toHaveBeenCalledTimes(answer.ok ? 1 : 0));
+});
+
+test("an exchange that a new sign-in cuts short is no failure of that one, which has its own", async () => {
+  let cut = (_: Error) => {};
+  exchange.mockReturnValueOnce(new Promise((_, reject) => (cut = reject)));
+  const before = Cloud.run();
+  connect.mockResolvedValue({ ok: true, email: "zoe@example.com" });
+  await Cloud.login();
+  expect(exchange).toHaveBeenCalledTimes(1);
+  cut(new Error("Non connecté"));
+  expect([await before, Cloud.lastError()]).toEqual([false, ""]);
+  await vi.waitFor(() => expect(exchange).toHaveBeenCalledTimes(2));
 });
 
 test("a failure stays to be seen until an exchange really took place", async () => {

@@ -12,6 +12,8 @@ const HOUR = 60 * MINUTE;
 /** The last exchange that worked, and what kept the last one from it. */
 let synced = 0;
 let error = "";
+/** How often somebody signed in: what an exchange meets that began before says nothing of who is there now. */
+let signIns = 0;
 
 export const configured = (): boolean => way().configured();
 export const user = () => way().person();
@@ -69,7 +71,7 @@ export const asksSignIn = (why: string): boolean => /reconnect|non connecté/i.t
 /** One exchange with the account. True when this device and the account agree. */
 export async function run(manual = false): Promise<boolean> {
   const engine = shell?.Sync;
-  const who = email();
+  const [who, since] = [email(), signIns];
   if (!engine || !user()) {
     if (manual) shell?.toast("Connectez-vous d'abord avec Google", "warn");
     return false;
@@ -101,8 +103,7 @@ export async function run(manual = false): Promise<boolean> {
     return true;
   } catch (e) {
     const { message } = e as Error;
-    // What ends because of a sign-out is no failure of who signed in since.
-    if (email() !== who) return false;
+    if (email() !== who || signIns !== since) return false;
     error = message;
     if (onDevice() && asksSignIn(message)) await askStatus();
     if (manual) shell.toast(`Synchronisation impossible : ${message}`, "err");
@@ -117,13 +118,15 @@ export async function run(manual = false): Promise<boolean> {
 
 /** After a sign-in, wherever it ended. */
 export function welcome(): void {
+  signIns++;
   error = "";
   asked.name = asked.photo = 0;
   void setOpt("gNever", false);
   tell("account");
   tell("home");
   shell.toast(`Connecté : ${email() || "compte Google"}. Synchronisation…`, "ok");
-  void run();
+  // One that is under way goes by the sign-in before, and would answer for this one.
+  void shell.Sync?.whenFree("gdrive").then(() => run());
 }
 
 /** Leads to where the user's own client is entered. */

@@ -1,8 +1,10 @@
+import { locale, longDay } from "../lib/locale";
 import { redate } from "../lib/redate";
 import { listSnaps, snapText } from "../lib/snaps";
 import { docText, readDoc } from "../lib/syncdoc";
 import { idbGet } from "../store";
 import type { MenuItem } from "../types/ctx";
+import { timeFr } from "../util";
 import { run } from "./account";
 import { place, way } from "./drive";
 import { shell } from "./shell";
@@ -14,10 +16,7 @@ interface Version {
   text(): Promise<string | null>;
 }
 
-const DATE = { weekday: "long", day: "numeric", month: "long" } as const;
-const date = (at: number): string => new Date(at).toLocaleDateString("fr-BE", DATE);
-const time = (at: number): string =>
-  new Date(at).toLocaleTimeString("fr-BE", { hour: "2-digit", minute: "2-digit" });
+const date = (at: number): string => longDay(new Date(at));
 
 /** No document is shorter. */
 const SHORT = 20;
@@ -26,7 +25,7 @@ const SHORT = 20;
 async function restore({ at, text }: Version): Promise<void> {
   const sure = await shell.ask({
     title: "Revenir à une version précédente",
-    msg: `Favoris, listes, reprises, sources et réglages du compte reviennent à leur état du ${new Date(at).toLocaleString("fr-BE")}, sur tous vos appareils.`,
+    msg: `Favoris, listes, reprises, sources et réglages du compte reviennent à leur état du ${new Date(at).toLocaleString(locale())}, sur tous vos appareils.`,
     ok: "Revenir à cette version",
     danger: true,
   });
@@ -63,7 +62,7 @@ export async function versions(anchor: Element): Promise<void> {
   const items: MenuItem[] = [
     ...(daily.length ? [{ hdr: "Copies du jour (cet appareil)" }] : []),
     ...daily.map(({ i, at }) =>
-      entry({ at, text: () => snapText(idbGet, i) }, `${date(at)} · ${time(at)}`, "clock"),
+      entry({ at, text: () => snapText(idbGet, i) }, `${date(at)} · ${timeFr(at)}`, "clock"),
     ),
     ...(weekly.length ? [{ hdr: "Copies de la semaine (Google Drive)" }] : []),
     ...weekly.map(({ id, createdTime }) => {

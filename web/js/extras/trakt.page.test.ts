@@ -87,6 +87,15 @@ test.each([
   click("#dTrakt [data-close]");
 });
 
+test("who presses again reads the new code, not the one before", async () => {
+  await connect();
+  const before = $("#dTrakt")!;
+  await connect();
+  await vi.waitUntil(() => !before.isConnected);
+  expect($("#dTrakt[open] output")).not.toBe(null);
+  click("#dTrakt [data-close]");
+});
+
 test("what is seen to its end goes to Trakt once, also when the first sending fails", async () => {
   await connected();
   await fail({ how: "refuse", status: 503, at: "/sync/history", times: 1 });

@@ -1,6 +1,7 @@
 import "./trakt.css";
 import { openPage } from "../fiche";
 import { type DeviceCode, seenOf } from "../lib/trakt";
+import { boot, whenFull } from "../store";
 import {
   askCode,
   codeTyped,
@@ -14,7 +15,7 @@ import {
 } from "../trakt";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
 import { dlgHead, openDlg, toast } from "../ui";
-import { $, draw, html, ic, insert, qrCode } from "../util";
+import { $, draw, html, ic, make, qrCode } from "../util";
 
 /* Trakt on a PC, a phone or a tablet: the settings lead here. */
 
@@ -26,23 +27,21 @@ let shell: Shell;
 
 /** Shows the code until the dialog is closed. */
 async function showCode({ user_code, verification_url }: DeviceCode): Promise<HTMLDialogElement> {
-  insert(
-    $("#dAsk")!,
-    "beforebegin",
-    html`<dialog id="dTrakt" aria-labelledby="traktT">
-      ${dlgHead("traktT", "Connecter Trakt")}
-      <div class="body">
-        ${await qrCode(verification_url)}
-        <ol>
-          <li>Ouvrez <b>${verification_url.replace(/^https?:\/\//, "")}</b> (ou scannez le code)</li>
-          <li>Tapez ce code :<output>${user_code}</output></li>
-        </ol>
-        <p role="status">En attente de validation…</p>
-      </div>
-      <footer><button type="button" class="btn pri" autofocus>${ic("ext", 16)}Ouvrir la page</button></footer>
-    </dialog>`,
-  );
-  const dialog = $<HTMLDialogElement>("#dTrakt")!;
+  const dialog = make<HTMLDialogElement>(html`<dialog id="dTrakt" aria-labelledby="traktT">
+    ${dlgHead("traktT", "Connecter Trakt")}
+    <div class="body">
+      ${await qrCode(verification_url)}
+      <ol>
+        <li>Ouvrez <b>${verification_url.replace(/^https?:\/\//, "")}</b> (ou scannez le code)</li>
+        <li>Tapez ce code :<output>${user_code}</output></li>
+      </ol>
+      <p role="status">En attente de validation…</p>
+    </div>
+    <footer><button type="button" class="btn pri" autofocus>${ic("ext", 16)}Ouvrir la page</button></footer>
+  </dialog>`);
+  // Who pressed twice has two codes: the last one counts.
+  $<HTMLDialogElement>("#dTrakt")?.close();
+  $("#dAsk")!.before(dialog);
   $("footer button", dialog)!.onclick = () => openPage(verification_url);
   dialog.addEventListener("close", () => dialog.remove());
   return openDlg(dialog);
@@ -87,6 +86,7 @@ export function traktOff(): void {
 export async function traktImport(byHand: boolean): Promise<void> {
   if (!traktOn()) return void (byHand && toast("Connectez d'abord Trakt", "warn"));
   try {
+    if (boot.partial) await whenFull();
     const { film, serie } = shell.ensureIdx();
     const { added, missing } = await importList([...film, ...serie], shell.visible);
     if (added) shell.Sync?.soon(2500);

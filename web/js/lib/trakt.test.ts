@@ -47,6 +47,7 @@ test.each([
   ["Dune", "Dune", ""],
   ["FR - 1917 (2019)", "1917", "2019"],
   ["1917", "1917", ""],
+  ["Cap 2050 (2017)", "Cap 2050", "2017"],
 ])("the film %s is %s of %j", (name, title, year) =>
   expect(seenOf({ name, type: "film" }, "", 5)).toEqual({ kind: "movie", title, year, at: 5 }),
 );

@@ -210,13 +210,13 @@ export function seenOf(
   if (!item) return null;
   const { name, type } = item;
   const year = YEAR.exec(name)?.[1] ?? "";
-  const title = name
+  const whole = name
     .replace(/\([^)]*\)|\[[^\]]*\]/g, " ")
     .replace(/^\s*[A-Z]{2,3}\s*[-|:]\s*/, "")
     .replace(/\s+/g, " ")
-    .trim()
-    // A title may be a year.
-    .replace(/(\S) (?:19|20)\d\d$/, "$1");
+    .trim();
+  // A title may be a year, or end with one before its own: "Cap 2050 (2017)".
+  const title = /[([](?:19|20)\d\d[)\]]/.test(name) ? whole : whole.replace(/(\S) (?:19|20)\d\d$/, "$1");
   if (type === "film") return { kind: "movie", title, year, at };
   const [, s, e] = (type === "serie" && /S(\d{1,2})\s*E(\d{1,3})/i.exec(episode)) || [];
   return s ? { kind: "ep", show: title, year, s: Number(s), e: Number(e), at } : null;
