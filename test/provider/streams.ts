@@ -255,13 +255,14 @@ export const filmKind = (id: number): FilmKind => {
 
 async function ranged(
   call: Call,
-  size: number,
+  whole: number,
   type: string,
   read: (from: number, to: number) => Iterable<Buffer> | Readable,
 ) {
   const { req, res, asked, trouble } = call;
   const m = trouble?.how === "whole" ? null : /^bytes=(\d*)-(\d*)$/.exec(req.headers.range ?? "");
-  const from = m ? (m[1] ? Number(m[1]) : size - Number(m[2])) : 0;
+  const from = m ? (m[1] ? Number(m[1]) : whole - Number(m[2])) : 0;
+  const size = trouble?.how === "short" ? Math.ceil((from + whole) / 2) : whole;
   const to = Math.min(size - 1, m?.[1] && m[2] ? Number(m[2]) : size - 1);
   if (from > to || from < 0) {
     asked.status = 416;

@@ -89,6 +89,8 @@ export type Trouble =
   | { how: "page" }
   /** Half of the answer, then the connection breaks. */
   | { how: "half" }
+  /** A film ends in the middle of what is asked for, as if that were all of it. */
+  | { how: "short" }
   /** A film comes from its beginning, whatever part is asked for. */
   | { how: "whole" }
   /** A stream ends after `ms`, as if it were complete. */

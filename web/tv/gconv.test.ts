@@ -78,6 +78,10 @@ test("an episode goes on where another device left it", () => {
   expect(st.pos[EP]).toEqual({ ...point, sid: "s1" });
   expect(st.sp["s1"]).toEqual({ at: 6, ep: { id: "7", url: EP, s: 0, n: 0, title: "" } });
 
+  // Where it stands in its series is known here.
+  st.sp["s1"]!.ep.n = 3;
+  expect(take(st, { pos: { [EP]: { ...point, at: 7 } } }).st.sp["s1"]).toMatchObject({ at: 7, ep: { n: 3 } });
+
   const after = take(st, { posDel: { [EP]: 6 } }).st;
   expect([Object.keys(after.pos), after.sp["s1"]!.ep.url]).toEqual([["http://old"], "http://old"]);
 });

@@ -172,7 +172,10 @@ function takePos(st: TvSyncState, d: ProfileData): boolean {
     }
     if (!sid || (st.sp[sid] && dateOf(st.sp[sid].at) >= at)) continue;
     const { s, e, et } = p.m as { s?: number; e?: number; et?: string };
-    st.sp[sid] = { at, ep: { id: epIdOf(url), url, s: s || 0, n: e || 0, title: et || "" } };
+    // Others may send the episode alone.
+    const known = st.sp[sid]?.ep.url === url ? st.sp[sid].ep : undefined;
+    const ep = { s: s || known?.s || 0, n: e || known?.n || 0, title: et || known?.title || "" };
+    st.sp[sid] = { at, ep: { id: epIdOf(url), url, ...ep } };
     changed = true;
   }
   const urls = Object.keys(st.pos);

@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { read } from "../../test/read";
+import { setOpts } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { draw, html } from "../js/util";
@@ -243,7 +244,8 @@ test("the actions show what is worth seeing, and OK opens what is shown", async 
   C.supNext!();
   expect(vi.mocked(C.details).mock.lastCall![0]).not.toBe(first);
 
-  setOpt("lastFrom", { id: "film5", at: Date.now() });
+  const at = Date.now();
+  setOpts({ lastFrom: { id: "film5", at }, tvhT: { film5: at } });
   await drawn();
   key("left", "ok");
   expect(C.playVod).toHaveBeenCalledWith(S.ch[5], 0);

@@ -13,6 +13,7 @@ import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } fro
 import { sessionReport } from "./maint";
 import { installProfiles, onSwitch, switchTo } from "./profiles";
 import {
+  forgetHist,
   forgetLocalMarks,
   installSync,
   resetSent,
@@ -298,6 +299,13 @@ test("what was watched elsewhere is offered, and reports and the phone's way to 
   void setOpts({ lastFrom: { ...offer, done: true } });
   await syncNow();
   expect(opt("lastFrom")).toEqual({ ...offer, done: true });
+
+  at("salon");
+  forgetHist(["x2"], false);
+  await syncNow();
+  at("chambre");
+  await syncNow();
+  expect([S.tvh, opt("tvLast")]).toEqual([[], ""]);
 });
 
 /** Time passes when the test says so. */

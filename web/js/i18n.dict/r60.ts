@@ -361,6 +361,16 @@ export default [
   ],
   ["format non pris en charge", "format not supported", "formaat niet ondersteund"],
   [
+    "le fournisseur n'envoie pas la suite",
+    "the provider doesn't send the rest",
+    "de aanbieder stuurt het vervolg niet",
+  ],
+  [
+    "La vidéo s'arrête ici chez le fournisseur. Votre position est gardée : réessayez plus tard.",
+    "The provider's video stops here. Your place is kept: try again later.",
+    "De video van de aanbieder stopt hier. Uw plaats blijft bewaard: probeer het later opnieuw.",
+  ],
+  [
     "Format non pris en charge ici : essayez une autre version, ou un autre lecteur.",
     "Format not supported here: try another version, or another player.",
     "Formaat hier niet ondersteund: probeer een andere versie, of een andere speler.",

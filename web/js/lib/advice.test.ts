@@ -8,7 +8,7 @@ test.each([
   ["Contenu introuvable", /actualisez la source/],
   ["HTTP 503", /ne répond pas/],
   ["Code 1503", /Souvent passager/],
-  ["Codec vidéo inconnu", /un autre lecteur/],
+  ["Flux indisponible : format non pris en charge", /un autre lecteur/],
 ])("%s", (message, advice) => {
   expect(playAdvice(message, { live: true })).toMatch(advice);
   expect(playAdvice(message, { online: false })).toMatch(/^Internet est coupé/);

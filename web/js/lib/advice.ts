@@ -2,13 +2,14 @@ import { adviceOn, type Cause } from "./refusals";
 
 /** What the first known words of a player's message tell. */
 const WORDS: [RegExp, Cause][] = [
+  [/la suite/i, "rest"],
   [/autre appareil/i, "elsewhere"],
   [/injoignable/i, "unreached"],
   [/connexion|déjà utilisé|limite|max/i, "crowded"],
   [/\b40[13]\b|refus|expir|identifiant|mot de passe/i, "denied"],
   [/\b404\b|introuvable|n['’]existe/i, "missing"],
-  [/\b50\d\b|indisponible|serveur/i, "down"],
   [/format|codec|décod|support/i, "format"],
+  [/\b50\d\b|indisponible|serveur/i, "down"],
 ];
 
 /** One line of advice for the user whose playback ended with this message. */

@@ -87,6 +87,9 @@ test("an age that is known isn't asked for, and a failure tells none", async () 
   const asked: string[] = [];
   await titleAge(film, {}, async (url) => void asked.push(url), "k");
   expect(asked[0]).toContain("query=Le%20Film&year=2020");
+  const episode = { id: "h1", name: "La Série S1E4", type: "film" } as const;
+  await titleAge(episode, {}, async (url) => void asked.push(url), "k");
+  expect(asked[1]).toMatch(/\/search\/tv\?.*query=La%20S%C3%A9rie$/);
 });
 
 test("children's content is known by whole words", () => {

@@ -135,6 +135,8 @@ export async function ageFromTmdb(
 /** Minimum ages by item, as TMDB told them once; null where it knows none. */
 export type Ages = Readonly<Record<ItemId, number | null>>;
 
+const EPISODE = / S\d+ ?E\d+$/;
+
 /**
  * The minimum age of a title, from `ages` or from TMDB. Rejects when TMDB doesn't answer: that says nothing of the
  * title, and mustn't be remembered.
@@ -146,8 +148,10 @@ export async function titleAge(
   key: string,
 ): Promise<number | null> {
   if (Object.hasOwn(ages, c.id)) return ages[c.id]!;
-  const { title, year } = titleInfo(c.name);
-  return ageFromTmdb(getJson, key, title, year, c.type === "serie");
+  // Another device hands over an episode under its own name.
+  const series = c.name.replace(EPISODE, "");
+  const { title, year } = titleInfo(series);
+  return ageFromTmdb(getJson, key, title, year, c.type === "serie" || series !== c.name);
 }
 
 const KIDS_WORDS = [

@@ -156,6 +156,10 @@ const ROWS = {
   noLink: { says: "le portail n'a pas fourni le lien de la chaîne" },
 
   // What was to play
+  rest: {
+    says: "le fournisseur n'envoie pas la suite",
+    advice: "La vidéo s'arrête ici chez le fournisseur. Votre position est gardée : réessayez plus tard.",
+  },
   format: {
     says: "format non pris en charge",
     advice: "Format non pris en charge ici : essayez une autre version, ou un autre lecteur.",

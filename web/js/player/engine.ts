@@ -86,6 +86,10 @@ export class Player {
   readonly jobs = new Jobs<Job>();
   /** Where a film is about to start. It stands for its time until the media element is there. */
   _at: number | null = null;
+  /** The element's time before its end: there it says its length, whatever it has shown. */
+  _last = 0;
+  /** Where the provider ended the title too early. */
+  _cut: number | null = null;
   /** Target of a seek that the host's engine is about to follow. */
   _pend: number | null = null;
   /** The address that the present start uses, a portal's reference resolved. */
@@ -163,7 +167,7 @@ export class Player {
     this.altIdx = this._saidIdx = this.lastCode = 0;
     this.lastErr = "";
     this._unread.clear();
-    this.tx = null;
+    this.tx = this._cut = null;
     this.levels = [];
     this._quality = undefined;
     this._silentSaid = this._unheard = false;
@@ -239,15 +243,20 @@ export class Player {
   /** Position in the title, seconds. */
   time(): number {
     if (this._at !== null) return this._at;
-    const t = this.v.currentTime || 0;
+    const t = (this.v.ended ? this._last : this.v.currentTime) || 0;
     return this.mode === "tx" ? (this._pend ?? (this.tx ? this.tx.off + t : t)) : t;
   }
 
   /** Seconds; 0 for a live stream, or when nobody knows. */
   duration(): number {
     if (!this.item || this.live) return 0;
+    return this._length() || this.item.dur || 0;
+  }
+
+  /** The length that the stream itself tells; 0 when it doesn't. */
+  _length(): number {
     const d = this.mode === "tx" ? this.tx?.info.dur : this.v.duration;
-    return d && Number.isFinite(d) && d > 0 ? d : this.item.dur || 0;
+    return d && Number.isFinite(d) && d > 0 ? d : 0;
   }
 
   /** The provider's duration, where the stream has none. */
@@ -548,8 +557,12 @@ export class Player {
     media("play", () => {
       if (this.recovery === "rests") this.reconnect();
     });
+    const note = () => {
+      if (!v.ended) this._last = v.currentTime;
+    };
     media("seeking", () => {
       this.seekAt = Date.now();
+      note();
     });
     media("seeked", there);
     media("waiting", () => {
@@ -564,13 +577,14 @@ export class Player {
       this.emit("tracks");
     });
     media("timeupdate", () => {
+      note();
       if (!v.paused && !v.seeking) this._live ??= { at: performance.now(), time: v.currentTime };
       this.emit("time");
     });
     media("error", () => fallback.videoError(this));
     media("ended", () => {
       if (!this.item) return;
-      if (!this.live) return this.emit("ended");
+      if (!this.live) return recovery.atEnd(this);
       log("Flux direct terminé par le serveur");
       this.recover("eof");
     });

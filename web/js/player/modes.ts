@@ -351,10 +351,13 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
   play(p);
 }
 
+/** Browsers remember of an address that it ended too early, and ask for another one only. */
+const anew = ({ _cut, gen }: Player) => (_cut === null ? "" : `#${gen}`);
+
 /** The media element reads the address by itself. */
 export function native(p: Player, url: string, pos: number): void {
   const { v, item } = p;
-  v.src = way(url);
+  v.src = way(url) + anew(p);
   if (globalThis.tx && !item?.live && /\.mkv(?:\?|$)/i.test(url))
     p.jobs.after(9000, "slow", () => v.readyState < 1 && p._nativeFail("démarrage trop long"));
   if (!item?.live) startAt(p, pos);
@@ -441,7 +444,7 @@ export function txSrc(p: Player): void {
     di: flag(opt("deint")),
   });
   const paused = atRest(p);
-  p.v.src = `${location.origin}/tx?${query}`;
+  p.v.src = `${location.origin}/tx?${query}${anew(p)}`;
   if (!paused) play(p);
   p.emit("tracks");
   p.emit("meta");

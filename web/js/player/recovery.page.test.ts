@@ -1,4 +1,4 @@
-import { describe, expect } from "vitest";
+import { describe, expect, vi } from "vitest";
 import { sleep } from "../util";
 import { control, item, provider, samples, test, until } from "./fixture";
 
@@ -32,6 +32,23 @@ describe.concurrent("the picture comes back by itself", () => {
       await until(() => p.v.currentTime > 90);
     },
   );
+
+  test.for([
+    ["goes on", 1],
+    ["stays there", undefined],
+  ] as const)("a film that ends in its middle is not over: it %s", async ([then, times], { on }) => {
+    const { p, user, film, picture } = on;
+    const over = vi.fn();
+    p.on("ended", over);
+    await control.fail({ how: "short", user, times });
+    p.load(item(film()));
+    await picture();
+    p.seek(320);
+    await until(() => p.recovery !== "calm");
+    if (then === "goes on") await until(() => p.time() > 321);
+    else await until(() => p.state === "error");
+    expect([p.time() >= 320, over.mock.calls]).toEqual([true, []]);
+  });
 
   test.for([
     ["channel", 0, 500],

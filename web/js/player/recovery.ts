@@ -74,6 +74,26 @@ export function recover(p: Player, reason: Reason, immediate: boolean): void {
   STATES[p.recovery]?.(p, failure);
 }
 
+/** What may be missing of a title that is over: its length isn't exact, and few watch the last of its credits. */
+const tail = (length: number) => Math.max(30, length * 0.06);
+
+/**
+ * A film or episode has ended. Some providers break it off as if it were complete: then it goes on from there, unless
+ * they did so in this place before.
+ */
+export function atEnd(p: Player): void {
+  const length = p._length();
+  const at = p.time();
+  if (length - at < tail(length)) return p.emit("ended");
+  log(`Fin prématurée à ${Math.round(at)} s sur ${Math.round(length)} s`);
+  const again = p._cut !== null && at - p._cut < 5;
+  p._cut = at;
+  if (!again) return p.recover("eof", true);
+  p.recovery = "over";
+  giveUp(p, `Flux indisponible : ${sentence("rest")}`);
+  p._at = at;
+}
+
 /** True for what the user paused. Whatever happens to its stream, it waits for him. */
 export function rests(p: Player): boolean {
   if (!atRest(p)) return false;

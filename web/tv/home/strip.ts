@@ -21,8 +21,9 @@ const short = (c: CatalogItem, most: number): string => {
 /** What another device played last, while it is worth going on with here. */
 function elsewhere(): CatalogItem | undefined {
   const { id, at, done } = opt("lastFrom") ?? { id: "", at: 0 };
-  const since = (opt("tvhT")[id] ?? 0) > at;
-  return done || since || Date.now() - at > HOURS ? undefined : find(id);
+  // It was watched here since, or forgotten.
+  const past = opt("tvhT")[id] !== at;
+  return done || past || Date.now() - at > HOURS ? undefined : find(id);
 }
 
 function takeOver(): void {

@@ -85,6 +85,7 @@ export async function clearHistory(): Promise<void> {
   void setOpt("tvhAt", Date.now());
   syncForgetAll();
   saveNow();
+  toast("Historique vidé", "ok");
   C.syncNow?.();
 }
 

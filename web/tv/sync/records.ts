@@ -173,7 +173,11 @@ export function* taking(
   next.li = flagLists(next.li, idx);
   // What is hidden now is what these say.
   hidesOf.set(next.hidAt, [rev, next.tvHid, next.tvHidK, next.shwAt]);
-  if (applied.lastFrom && idx.has(applied.lastFrom.id)) next.tvLast = applied.lastFrom.id;
+  const has = (id: ItemId) => idx.has(id);
+  if (applied.lastFrom && has(applied.lastFrom.id)) next.tvLast = applied.lastFrom.id;
+  // Another device had it forgotten.
+  else if (st.tvh.includes(st.tvLast) && !next.tvh.includes(st.tvLast))
+    next.tvLast = next.tvh.find(has) ?? "";
   return { ...applied, st: remember(current(next, idx), idx) };
 }
 
