@@ -19,7 +19,7 @@ import { installSaver } from "./main/saver";
 import { installJournal, installTimers } from "./main/sched";
 import { installSearch } from "./main/search";
 import { details } from "./main/sheet";
-import { installShell } from "./main/shell";
+import { installShell, newViewer } from "./main/shell";
 import { start } from "./main/start";
 import { installTitles } from "./main/titles";
 import { installUpkeep } from "./main/upkeep";
@@ -68,6 +68,7 @@ installBackups();
 installTrakt();
 installSync();
 onSwitch(() => {
+  newViewer();
   resetSent();
   void C.syncNow?.();
 });

@@ -13,6 +13,8 @@ export interface Watched {
 export interface Changes {
   /** What there is to list: items, their names and order, what is hidden or locked. */
   catalogue: undefined;
+  /** The television has listed it anew, or for the first time: the start says nothing else of what it reads. */
+  index: undefined;
   /** The sources, or how one of them stands. */
   sources: undefined;
   /** The user's favourites or lists. */

@@ -360,6 +360,7 @@ export function buildIndex(): void {
   inPlace = isNow(ahead, S.ch, S.srcs) ? ahead : finish(build(S.ch, S.srcs, inPlace));
   if (ahead?.of === S.ch) ahead = undefined;
   Object.assign(D, inPlace.lists);
+  tell("index");
 }
 
 /** What makes the index old. */

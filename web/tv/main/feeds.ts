@@ -160,10 +160,11 @@ export function installFeeds(): void {
     let soon: ReturnType<typeof setTimeout> | undefined;
     const follow = () => {
       clearTimeout(soon);
-      soon = setTimeout(guarded, 8000, "reprises", () => sendNext(continueList().slice(0, 15).map(nextCard)));
+      // The short list of a start lacks what was begun last.
+      const send = () => D.quick || sendNext(continueList().slice(0, 15).map(nextCard));
+      soon = setTimeout(guarded, 8000, "reprises", send);
     };
-    hear(["history", "catalogue", "profile"], follow);
-    follow();
+    hear(["history", "index"], follow);
   }
   if (!appx?.saverSet) return;
   C.pushSaver = () => void guarded("économiseur d'écran", push);

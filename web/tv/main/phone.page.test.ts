@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { idbSetMany } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, Appx, HostEvents } from "../../js/types/host";
 import { C } from "../ctx";
-import { reindex, S } from "../data";
+import { D, init, reindex, S } from "../data";
 import { installPhone } from "./phone";
 
 const item = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
@@ -38,6 +39,18 @@ beforeEach(() => {
     playOther: (c: CatalogItem, pos: number) => played.push(["other", c.name, c.type, pos]),
   });
   installPhone();
+});
+
+test("a phone has the channels of a start, and plays one that the short list lacks", async () => {
+  const list = vi.fn();
+  Object.assign(globalThis.appx!.remote!, { list });
+  Object.assign(S.o, { remote: true, tvStart: "home" });
+  await idbSetMany({ ch: S.ch, chq: S.ch.slice(2, 3) });
+  await init();
+  command("play:x1");
+  await expect.poll(() => played).toEqual([["live", "x1"]]);
+  await expect.poll(() => JSON.parse(list.mock.lastCall?.[0] ?? "[]")).toMatchObject([{ id: "x1" }]);
+  D.quick = false;
 });
 
 test("a phone plays what the television shows, and nothing else", () => {

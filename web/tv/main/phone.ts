@@ -2,10 +2,10 @@ import { hear } from "../../js/changes";
 import { tellPlayer } from "../../js/hostplayer";
 import { settingsOf } from "../../js/lib/backup";
 import { isLive } from "../../js/lib/itemrules";
-import { isSep } from "../../js/lib/names";
 import { note } from "../../js/lib/perf";
 import { COVERED } from "../../js/lib/remotelist";
 import { isStream, sameStream } from "../../js/lib/streams";
+import { inSlices } from "../../js/slices";
 import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
@@ -39,18 +39,13 @@ function state(): RemoteState {
   };
 }
 
-/** Only what the lock, the children's mode and the sources let through. */
-const channels = (): RemoteChannel[] =>
-  (C.entering ? [] : D.live)
-    .filter((c) => !isSep(c))
-    .slice(0, MOST)
-    .map((c) => ({
-      id: c.id,
-      n: nameOf(c),
-      g: c.group,
-      f: isFav(c.id) ? 1 : 0,
-      no: c._n || 0,
-    }));
+const channel = (c: CatalogItem): RemoteChannel => ({
+  id: c.id,
+  n: nameOf(c),
+  g: c.group,
+  f: isFav(c.id) ? 1 : 0,
+  no: c._n || 0,
+});
 
 /** Another tab that took over tells what it plays itself. */
 const isOn = (): boolean => opt("remote") && mine();
@@ -58,16 +53,27 @@ const isOn = (): boolean => opt("remote") && mine();
 const push = debounce(() => {
   if (isOn()) globalThis.appx?.remote?.state?.(JSON.stringify(state()));
 }, 200);
-const pushList = debounce(() => {
+/** The channels that are being told. */
+let latest: readonly CatalogItem[] = [];
+const pushList = debounce(async () => {
   if (!isOn()) return;
   note("télécommande du téléphone");
-  globalThis.appx?.remote?.list?.(JSON.stringify(channels()));
+  // Only what the lock, the children's mode and the sources let through.
+  const list = C.entering ? [] : D.live.slice(0, MOST);
+  latest = list;
+  const told: RemoteChannel[] = [];
+  await inSlices(list, (c) => told.push(channel(c)));
+  if (list === latest) globalThis.appx?.remote?.list?.(JSON.stringify(told));
 }, 800);
 
 // What a phone asks for
 
-function command(c: string): void {
-  const item = c.startsWith("play:") ? allowed(c.slice(5)) : undefined;
+async function command(c: string): Promise<void> {
+  if (!c.startsWith("play:")) return;
+  const id = c.slice(5);
+  // The phone may have the whole list already.
+  if (!allowed(id) && D.quick) await D.loadFull?.();
+  const item = allowed(id);
   if (item && isLive(item)) playChannel(item);
 }
 
@@ -112,7 +118,7 @@ async function takeFile(file: unknown): Promise<void> {
 export function installPhone(): void {
   const { remote } = globalThis.appx ?? {};
   if (!remote) return;
-  remote.onCmd?.(command);
+  remote.onCmd?.((c) => void command(c));
   remote.onSearch?.(async ({ q }) => {
     if (!q) return;
     if (C.entering) await C.entering;
@@ -127,7 +133,7 @@ export function installPhone(): void {
   });
   remote.onImport?.((file) => void takeFile(file));
   hear(["playing", "minute", "guide", "cover"], () => push());
-  hear(["catalogue", "profile", "hide", "fav", "sources", "cover"], () => pushList());
+  hear(["index", "fav", "cover"], () => pushList());
   hear("option", (k) => {
     if (k !== "remote") return;
     push();

@@ -145,6 +145,7 @@ test("episodes that come late play once, and not when the viewer went back or wa
   begin(1);
   await vi.waitFor(() => expect(waiting()).toBeTruthy());
   back();
+  expect(waiting()).toBeNull();
   await answers(1);
   expect([waiting(), play.mock.calls.length]).toEqual([null, 0]);
 

@@ -302,6 +302,8 @@ let awaited: CatalogItem | undefined;
 
 /** The episodes of a series, as long as the viewer waits for them. */
 async function episodes(c: CatalogItem): Promise<SeriesInfo | null | undefined> {
+  // A second press asks for the same.
+  if (awaited === c) return undefined;
   awaited = c;
   let wait: BusyHandle | undefined;
   const slow = setTimeout(() => {
@@ -312,14 +314,12 @@ async function episodes(c: CatalogItem): Promise<SeriesInfo | null | undefined> 
   }, SILENT);
   try {
     const info = await seriesInfo(c);
-    if (awaited !== c) return undefined;
-    // A second press asked for the same.
-    awaited = undefined;
-    return info;
+    return awaited === c ? info : undefined;
   } catch (e) {
     if (awaited === c) throw e;
     return undefined;
   } finally {
+    if (awaited === c) awaited = undefined;
     clearTimeout(slow);
     wait?.done();
   }

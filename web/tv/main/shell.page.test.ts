@@ -13,7 +13,7 @@ import { choose, depth, popLayer } from "../ui";
 import { installChanged } from "./changed";
 import { installEvents } from "./events";
 import { installKeys } from "./keys";
-import { current, getPage, go, installShell, redraw } from "./shell";
+import { current, getPage, go, installShell, newViewer, redraw } from "./shell";
 import { setPlaying } from "./state";
 
 const item = (id: string, type: "live" | "film", s = "a"): CatalogItem => ({
@@ -156,6 +156,29 @@ test("the rail shows the screen it rests on, and Back leads home and then out", 
   press("down", "right");
   vi.advanceTimersByTime(300);
   expect([current()!.id, onRail()]).toEqual(["live", false]);
+});
+
+test("a child needs the code for the settings, for as long as it holds, and isn't left in them", async () => {
+  const askPin = vi.fn(async () => true);
+  Object.assign(C, { settingsLocked: () => true, askPin });
+  await getPage("settings");
+  const id = () => current()!.id;
+  go("settings", false);
+  expect([id(), askPin.mock.calls.length]).toEqual(["live", 0]);
+  go("settings");
+  await vi.waitFor(() => expect(id()).toBe("settings"));
+  globalThis.__andBack();
+  press("right");
+  expect([onRail(), askPin.mock.calls.length]).toEqual([false, 1]);
+
+  globalThis.__andBack();
+  vi.setSystemTime(Date.now() + 6 * 60_000);
+  press("right");
+  expect([onRail(), askPin.mock.calls.length]).toEqual([true, 2]);
+  await vi.waitFor(() => expect(onRail()).toBe(false));
+  newViewer();
+  expect(id()).toBe("home");
+  C.settingsLocked = undefined;
 });
 
 test("what was drawn without a catalogue is never seen with one", async () => {

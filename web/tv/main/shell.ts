@@ -49,6 +49,16 @@ export const begun = (): boolean => !!(shown || next);
 /** What is known of a screen, when this device has it. */
 export const screenOf = (id: string): ScreenRecord | undefined => screens().find((s) => s.id === id);
 
+/** The code is wanted for a screen, and wasn't given lately. */
+const closed = (id: string): boolean =>
+  !!screenOf(id)?.pin && !!C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS;
+
+/** Somebody else watches. A child doesn't stay where only a code leads. */
+export function newViewer(): void {
+  pinAt = 0;
+  if (shown && closed(shown.id)) go(home());
+}
+
 /** The screen that Back ends on. Without a subscription it welcomes. */
 export const home = (): string => "home";
 
@@ -74,9 +84,11 @@ function buildRail(): void {
   });
   onAnyKey((k) => {
     if (next?.keys) return !!next.keys.push(k);
+    if (k !== "right" || depth() > 1 || shown?.cur !== "rail") return false;
     // Whoever is quicker than the rail enters the screen that he chose, not the one still shown.
-    if (k !== "right" || !next || depth() > 1 || shown?.cur !== "rail") return false;
-    go(next.id);
+    const { id } = next ?? shown;
+    if (!next && !closed(id)) return false;
+    go(id);
     return true;
   });
 }
@@ -133,11 +145,11 @@ export function redraw(page: Page): void {
 
 export function go(name: string, enter = true): void {
   const n = screenOf(name) ? name : home();
-  const { pin, tip: hint } = screenOf(n)!;
+  const { tip: hint } = screenOf(n)!;
   clearTimeout(moving);
   next = undefined;
   note("changement de page");
-  if (pin && C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS) {
+  if (closed(n)) {
     if (enter)
       void C.askPin?.("Code PIN pour ouvrir les réglages").then((right) => {
         if (!right) return;

@@ -159,6 +159,15 @@ test("waiting can be sent to the background, but not by the key that started it"
   expect(depth()).toBe(1);
 });
 
+test("what can be stopped ends with its window, whatever closed that", () => {
+  const stop = vi.fn();
+  busy("Chargement…", stop).done();
+  expect(stop).not.toHaveBeenCalled();
+  busy("Chargement…", stop);
+  popLayer();
+  expect(stop).toHaveBeenCalledOnce();
+});
+
 test("a notice replaces the one before for its full time; a film evening lets only errors through", () => {
   vi.useFakeTimers();
   const el = $("#toast")!;

@@ -220,12 +220,11 @@ export function busy(text: string, stop?: () => void): BusyHandle {
     html`<div class="spin"></div><div class="bt">${text}</div>${stop && html`<small>Retour : arrêter</small>`}`,
   );
   const since = performance.now();
+  let over = false;
+  // Whoever goes elsewhere with a key that closes every layer no longer waits for it either.
+  layer.hidden = () => over || stop?.();
   layer.onBack = () => {
-    if (stop) {
-      popLayer(layer);
-      stop();
-      return true;
-    }
+    if (stop) return false;
     if (performance.now() - since < 1500) return true;
     popLayer(layer);
     toast("Chargement en arrière-plan…");
@@ -236,7 +235,10 @@ export function busy(text: string, stop?: () => void): BusyHandle {
     set(t) {
       draw($(".bt", layer.el)!, t);
     },
-    done: () => popLayer(layer),
+    done() {
+      over = true;
+      popLayer(layer);
+    },
   };
 }
 
