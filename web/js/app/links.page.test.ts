@@ -3,6 +3,7 @@ import { desktop, item, reset } from "../../../test/desktop";
 import { tell } from "../changes";
 import { S } from "../store";
 import type { HostEvents } from "../types/host";
+import { $ } from "../util";
 import { start } from "./links";
 import { st } from "./state";
 import { player } from "./video";
@@ -55,4 +56,13 @@ test("a shortcut that comes twice counts once", () => {
   st.tab = "live";
   go("fav");
   expect(st.tab).toBe("live");
+});
+
+test.each([
+  ["search", "dPal"],
+  ["menu", "dSet"],
+])("the %s key of a phone opens what it stands for", async (key, id) => {
+  globalThis.__andKey(key);
+  await vi.waitFor(() => expect($<HTMLDialogElement>(`#${id}`)?.open).toBe(true), { timeout: 3000 });
+  $<HTMLDialogElement>(`#${id}`)!.close();
 });
