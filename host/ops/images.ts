@@ -196,7 +196,7 @@ export const room: MakeRoom = async (host) => {
             void work();
             return void res.writeHead(204, { "cache-control": "no-store" }).end();
           }
-          const wait = `http://127.0.0.1:${port}/img?s=${signed(url)}&u=${encodeURIComponent(url)}`;
+          const wait = `http://127.0.0.1:${port}/img?${new URLSearchParams({ s: signed(url), u: url, n: q.get("n") ?? "" })}`;
           res.writeHead(307, { location: wait, "cache-control": "no-store" }).end();
         },
       },

@@ -120,6 +120,19 @@ test("pictures that never come hold nothing up, and those that come can be read"
   expect(colour[0]).toBeGreaterThan(0);
 }, 12_000);
 
+test("after the pictures were cleared, another address of one brings it anew", async () => {
+  const load = (n: number) =>
+    page.evaluate(
+      (from) => Object.assign(new Image(), { src: `/img?${from}` }).decode(),
+      `u=${encodeURIComponent(`${url}/a.png`)}&n=${n}`,
+    );
+  await load(1);
+  asked.length = 0;
+  await page.evaluate(() => globalThis.appx!.imgClear!());
+  await load(2);
+  expect(asked).toEqual(["/a.png"]);
+});
+
 test("every tab hears the host through one stream, and comes back when the host was started again", async () => {
   const streams: string[] = [];
   context.on("request", (r) => r.url().includes("/events") && streams.push(r.url()));

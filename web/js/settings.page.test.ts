@@ -325,6 +325,14 @@ test.each([
   await vi.waitFor(() => expect(said()).toBe(text));
 });
 
+test("cleared pictures have new addresses: the browser keeps what the old ones gave", async () => {
+  const logo = () => ctx.imgSrc("http://tv/logo.png");
+  const before = logo();
+  await open("net");
+  run("Vider le cache d'images");
+  await vi.waitFor(() => expect(logo()).not.toBe(before));
+});
+
 test("who has to help finds what runs here, and what the engine said", async () => {
   globalThis.tx = { log: async () => ["GET http://tv/live/joe/s3cret/1.ts : 403"] };
   await open("diag");

@@ -266,13 +266,15 @@ test.each([
   ["can't be read", { fav: ["x9"], profiles: [null] }, "", "fichier invalide"],
   ["doesn't fit", { fav: ["x9"], eu: "y".repeat(300_000) }, "x".repeat(5_000_000), "plein"],
 ])("a backup that %s changes nothing", async (_, settings, other, why) => {
-  const { S, importData, saveNow } = (await open()).store;
+  const tab = await open();
+  const { S, importData, saveNow } = tab.store;
   S.fav = ["x1"];
   saveNow();
   localStorage.setItem("other", other);
   const before = structuredClone({ ...S });
   expect(() => importData(settings)).toThrow(why);
   expect([structuredClone({ ...S }), stored().fav]).toEqual([before, ["x1"]]);
+  expect((await restart(tab)).S.fav).toEqual(["x1"]);
 });
 
 test("hidden items rest packed, and each change of them is kept", async () => {

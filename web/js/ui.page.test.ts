@@ -131,7 +131,11 @@ test("menus stay in the window, also when the page is zoomed", () => {
   }
 });
 
-test("inside an open dialog the menu and the notices are alive, and its Escape closes the menu only", async () => {
+test.each([
+  ["an open dialog", undefined],
+  ["a dialog over one that comes later in the page", "#dAsk"],
+])("inside %s the menu and the notices are alive, and its Escape closes the menu only", async (_, below) => {
+  if (below) openDlg(below);
   toast("Avant", "ok", { action: { label: "Voir", fn() {} } });
   const dialog = openDlg("#dSet");
   dialog.style.filter = "sepia(0.3)";
@@ -144,6 +148,7 @@ test("inside an open dialog the menu and the notices are alive, and its Escape c
   pop([{ label: "Exporter" }]);
   dialog.close();
   await vi.waitFor(() => expect([popOpen(), seen($(".toast button")!)]).toEqual([false, true]));
+  if (below) $<HTMLDialogElement>(below)!.close();
 });
 
 test("over a full-screen picture a notice goes to the warning bar and the menu to the picture", async () => {

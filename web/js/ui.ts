@@ -118,6 +118,9 @@ export const openDlg: DialogSlice["openDlg"] = (target) => {
   const dialog = typeof target === "string" ? $<HTMLDialogElement>(target)! : target;
   if (dialog.open) return dialog;
   closePop();
+  // The one on top is looked for at the end of the page.
+  const below = topDialog();
+  if (below && below.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_PRECEDING) below.after(dialog);
   dialog.showModal();
   // Without any, moving them would cost a layout for nothing.
   if (notices.size) placeNotices();

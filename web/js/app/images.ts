@@ -15,7 +15,8 @@ export function imgSrc(src: string | undefined, w?: number): string {
   if (!src || !host || !opt("imgCache") || !/^https?:/i.test(src)) return src ?? "";
   const base = host.imgScheme && !globalThis.android ? "vynimg://i/" : "/img";
   const scale = (devicePixelRatio > 1.4 ? 2 : 1) * (document.body.classList.contains("lite") ? 0.7 : 1);
-  return `${base}?u=${encodeURIComponent(src)}${w ? `&w=${Math.round(w * scale)}` : ""}`;
+  const since = opt("imgAt");
+  return `${base}?u=${encodeURIComponent(src)}${w ? `&w=${Math.round(w * scale)}` : ""}${since ? `&n=${since}` : ""}`;
 }
 
 /** A picture that loads when it comes near; nothing without an address. */

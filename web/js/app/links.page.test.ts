@@ -3,6 +3,7 @@ import { desktop, item, reset } from "../../../test/desktop";
 import { tell } from "../changes";
 import { S, setPos } from "../store";
 import type { HostEvents } from "../types/host";
+import { $ } from "../util";
 import { start } from "./links";
 import { play, stopAll } from "./play";
 import { st } from "./state";
@@ -77,4 +78,13 @@ test("the shortcut to go on leads to what was watched last", async () => {
   setPos(film.url!, 900, 6000);
   expect(await resumed()).toBe("film");
   vi.useRealTimers();
+});
+
+test.each([
+  ["search", "dPal"],
+  ["menu", "dSet"],
+])("the %s key of a phone opens what it stands for", async (key, id) => {
+  globalThis.__andKey(key);
+  await vi.waitFor(() => expect($<HTMLDialogElement>(`#${id}`)?.open).toBe(true), { timeout: 3000 });
+  $<HTMLDialogElement>(`#${id}`)!.close();
 });

@@ -173,7 +173,14 @@ function onGo(what: string): void {
   go();
 }
 
+/** The search and menu keys of a device, which never come to the page as a keyboard's do. */
+function onDeviceKey(key: string): void {
+  if (key === "search") later.openPalette?.("");
+  else if (key === "menu") later.openSettings?.();
+}
+
 export function init(): void {
+  globalThis.__andKey = unlocked(onDeviceKey);
   if (navigator.mediaSession) mediaKeys(navigator.mediaSession);
   const { appx } = globalThis;
   if (!appx) return;

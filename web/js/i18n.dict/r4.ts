@@ -517,9 +517,9 @@ export default [
     "Hoe bewaar ik mijn favoriete zenders?",
   ],
   [
-    "Cliquez sur l'étoile à côté de leur nom : elles sont dans l'onglet Favoris. Clic droit › Ajouter à une liste pour les ranger par thème.",
-    "Click the star next to their names: they are in the Favourites tab. Right-click › Add to a list to sort them by theme.",
-    "Klik op de ster naast hun naam: ze staan in het tabblad Favorieten. Rechtsklikken › Toevoegen aan een lijst om ze per thema te ordenen.",
+    "Cliquez sur l'étoile à côté de leur nom : elles sont dans l'onglet Favoris. Pour les ranger par thème, choisissez-y « Nouvelle liste » : l'étoile demande ensuite laquelle.",
+    "Click the star next to their names: they are in the Favourites tab. To sort them by theme, choose “New list” there: the star then asks which one.",
+    "Klik op de ster naast hun naam: ze staan in het tabblad Favorieten. Kies daar „Nieuwe lijst” om ze per thema te ordenen: de ster vraagt dan welke.",
   ],
   [
     "Comment retrouver mes favoris et mes reprises sur un autre appareil ?",

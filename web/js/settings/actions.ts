@@ -159,6 +159,7 @@ export async function unlockGroups(): Promise<void> {
 
 export async function emptyImages(): Promise<void> {
   await globalThis.appx!.imgClear!();
+  void setOpt("imgAt", Date.now());
   toast("Cache d'images vidé", "ok");
 }
 
@@ -240,6 +241,9 @@ export async function chooseSyncFolder(): Promise<void> {
   await setOpt("syncDir", dir);
   await shell.Sync!.restart!();
 }
+
+/** Without a folder there is nothing to exchange: it is asked for first. */
+export const syncNow = (): unknown => (opt("syncDir") ? shell.Sync!.restart!() : chooseSyncFolder());
 
 export async function leaveSyncFolder(): Promise<void> {
   await setOpt("syncDir", "");

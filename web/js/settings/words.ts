@@ -86,7 +86,7 @@ export const HELP: readonly Answer[] = [
   },
   {
     q: "Comment garder mes chaînes préférées ?",
-    a: "Cliquez sur l'étoile à côté de leur nom : elles sont dans l'onglet Favoris. Clic droit › Ajouter à une liste pour les ranger par thème.",
+    a: "Cliquez sur l'étoile à côté de leur nom : elles sont dans l'onglet Favoris. Pour les ranger par thème, choisissez-y « Nouvelle liste » : l'étoile demande ensuite laquelle.",
   },
   {
     q: "Comment retrouver mes favoris et mes reprises sur un autre appareil ?",

@@ -55,6 +55,8 @@ export function importData(settings: Bag, under?: object): void {
   put({ ...restoredState(said, before as unknown as Bag, { ...under }), ch: before.ch });
   if (!saveNow()) {
     put(before);
+    // The database may have taken it.
+    saveNow();
     throw new Error("le stockage de cet appareil est plein");
   }
   posChanged();

@@ -75,7 +75,8 @@ async function writeCopy(fields: ReadonlyMap<string, string>): Promise<void> {
 /** Writes the state, given as the text of each field. It fails when local storage has no room for it. */
 export function writeState(fields: ReadonlyMap<string, string>): void {
   const entry = join(fields) + END;
-  if (localStorage.getItem(KEY) === entry) return;
+  // With another number, the database may hold what had no room here.
+  if (localStorage.getItem(KEY) === entry && localStorage.getItem(NUMBER) === String(number)) return;
   number++;
   // A film that plays saves every few seconds: only the fields that changed are written.
   void writeCopy(fields);

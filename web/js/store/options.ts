@@ -338,6 +338,8 @@ const MORE = {
   autoLite: { ...mark(), ...look },
   gcAt: tally(),
   imgGcAt: tally(),
+  /** When the user emptied the pictures. It stands in their addresses: browsers keep each for a day. */
+  imgAt: number(0, 0, Number.MAX_SAFE_INTEGER, lists),
   /** The month and profile whose recap was shown last. */
   monthTip: text(),
   /** When this television was first seen without sources. */

@@ -609,6 +609,8 @@ declare global {
   var __andEmit: <N extends EventName>(channel: N, data?: HostEvents[N]) => void;
   var __andBack: () => boolean;
   var __andBackApp: (() => boolean) | undefined;
+  /** The "search" or "menu" key of a phone. */
+  var __andKey: (key: string) => void;
   /** Every key of the remote, by name, with how often it has repeated. */
   var __tvKey: (key: string, repeat?: number) => void;
   /** The end of a native text entry: the text, or nothing when it was cancelled; and the text while it is typed. */

@@ -69,7 +69,8 @@ let small: boolean | undefined;
 /** The way to a picture: through the host's own cache, which also makes it smaller, when there is one. */
 export function imgSrc(url?: string | null, width?: number): string {
   if (!url || !globalThis.VynAndroid || !/^https?:/i.test(url)) return url || "";
-  const src = `/img?u=${encodeURIComponent(url)}`;
+  const since = opt("imgAt");
+  const src = `/img?u=${encodeURIComponent(url)}${since ? `&n=${since}` : ""}`;
   if (!width) return src;
   small ??= lowMem();
   return `${src}&w=${Math.round(width * (lite() ? 0.7 : small ? 0.85 : 1))}`;

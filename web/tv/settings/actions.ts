@@ -194,6 +194,7 @@ export async function panel(): Promise<void> {
 export async function clearImages(): Promise<void> {
   try {
     await globalThis.appx!.imgClear!();
+    void setOpt("imgAt", Date.now());
     toast("Cache des images vidé", "ok");
   } catch (e) {
     toast(`Échec : ${(e as Error).message}`, "err", 6000);

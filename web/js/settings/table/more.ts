@@ -65,7 +65,7 @@ const account: Section = {
         {
           label: "Synchroniser maintenant",
           btn: "Synchroniser",
-          run: () => shell.Sync!.restart!(),
+          run: Actions.syncNow,
           desc: "Sans attendre la prochaine fois.",
           when: () => pc() && shell.Sync?.restart,
         },
