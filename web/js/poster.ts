@@ -17,7 +17,8 @@ export function drop(el: Element): void {
   if (dropped.push(el) > 1) return;
   afterPicture(() => {
     for (const gone of dropped.splice(0))
-      for (const img of $$<HTMLImageElement>("img", gone)) if (!img.complete) img.removeAttribute("src");
+      // Chromium keeps a picture for ever that loses the attribute outside of the page.
+      for (const img of $$<HTMLImageElement>("img", gone)) if (!img.complete) img.src = "";
   });
 }
 

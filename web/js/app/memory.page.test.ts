@@ -4,9 +4,10 @@ import { desktop, item, reset, show } from "../../../test/desktop";
 import { open as openGrid } from "../grid";
 import { guideWant } from "../lib/epg";
 import { open as openPalette } from "../palette";
+import { drop, poster } from "../poster";
 import { inTurns } from "../slices";
 import { S } from "../store";
-import { $ } from "../util";
+import { $, html, make } from "../util";
 import { guideMaps, holdGuide } from "./epg";
 
 /* Lists of 370,000 entries and guides of a gigabyte are replaced several times an evening: there is no room for two. */
@@ -43,14 +44,29 @@ async function used(tab: string): Promise<WeakRef<object>[]> {
   return [S.ch, S.ch[7]!, S.ch[407]!, guideMaps().E, guideMaps().E["t7"]!].map((part) => new WeakRef(part));
 }
 
-test.each(["live", "home"])("what was replaced leaves, whatever was open before the tab %s", async (tab) => {
-  const old = await used(tab);
-  holdGuide({ E: {}, N: {}, I: {} });
-  show(catalogue());
-  await expect
+const forgotten = (old: WeakRef<object>[]) =>
+  expect
     .poll(async () => {
       await cdp().send("HeapProfiler.collectGarbage" as never);
       return old.map((part) => !!part.deref());
     })
     .toEqual(old.map(() => false));
+
+test.each(["live", "home"])("what was replaced leaves, whatever was open before the tab %s", async (tab) => {
+  const old = await used(tab);
+  holdGuide({ E: {}, N: {}, I: {} });
+  show(catalogue());
+  await forgotten(old);
+});
+
+test("a poster that leaves before its picture came is forgotten", async () => {
+  const left = Array.from({ length: 3 }, (_, i) => {
+    const row = make(
+      html`<div style="position: absolute; top: 9999px">${poster(`/img?u=${i}`, "Film")}</div>`,
+    );
+    document.body.append(row);
+    drop(row);
+    return new WeakRef(row);
+  });
+  await forgotten(left);
 });
