@@ -35,6 +35,7 @@ export const tabs: readonly Tab[] = [
       "home",
       "history",
       "profile",
+      "playing",
       "guide",
       "epgsync",
       "dead",
