@@ -24,6 +24,39 @@ export interface Device {
   close(): Promise<void>;
 }
 
+declare global {
+  /** What the page has told its user: a notice goes after some seconds, or gives way to the next. */
+  var notices: string[];
+}
+
+function noteNotices(): void {
+  globalThis.notices = [];
+  const note = new MutationObserver((changes) => {
+    for (const { textContent } of changes.flatMap(({ addedNodes }) => [...addedNodes]))
+      notices.push((textContent ?? "").replace(/[\u2068\u2069]/g, "").replace(/\s+/g, " "));
+  });
+  addEventListener("DOMContentLoaded", () => {
+    const at = document.querySelector("#toasts, #toast");
+    if (at) note.observe(at, { childList: true });
+  });
+}
+
+/** Waits until the page has told its user so, however long ago. Answers with the whole notice, which counts once. */
+export async function told(page: Page, text: string): Promise<string> {
+  const notice = await page.waitForFunction((text) => {
+    const i = notices.findIndex((notice) => notice.includes(text));
+    return i >= 0 && notices.splice(i, 1)[0]!;
+  }, text);
+  return String(await notice.jsonValue());
+}
+
+/** Takes away what the page has told: the same is told anew then. */
+export const forgetNotices = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    document.querySelector("#toasts")?.replaceChildren();
+    notices.length = 0;
+  });
+
 /** A PC that starts where it was left, which is among its channels, and whose first questions were answered. */
 const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1, wizardDone: true } });
 
@@ -58,6 +91,7 @@ export async function startDevice(
   });
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(30_000);
+  await page.addInitScript(noteNotices);
   if (!atHome)
     await page.addInitScript(
       ([key, state]) => {

@@ -1,6 +1,6 @@
 import { request } from "node:http";
 import { createInterface } from "node:readline";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ask, startHost, type TestHost } from "../../test/host";
 import type { HostOps } from "../../web/js/types/host";
 import { addresses } from "./remote/door";
@@ -90,12 +90,15 @@ atHome("codes can't be tried fast", async () => {
   await host.call("cfg:set", { remote: true });
   const url = (await info()).urls[0]!;
   const wrong = url.replace(/k=.*/, "k=0");
-  const start = performance.now();
+  const right = async () => (await ask(at(url, "/api/state"))).status;
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   const guesses = Array.from({ length: 8 }, () => ask(wrong));
-  await new Promise((done) => setTimeout(done, 300));
   // Among so many, even the right one tells nothing.
-  expect((await ask(at(url, "/api/state"))).status).toBe(403);
+  await expect.poll(right).toBe(403);
+  vi.advanceTimersByTime(900);
+  expect(await right()).toBe(403);
+  vi.advanceTimersByTime(100);
+  vi.useRealTimers();
   expect((await Promise.all(guesses)).every(({ status }) => status === 403)).toBe(true);
-  expect(performance.now() - start).toBeGreaterThan(900);
-  expect((await ask(at(url, "/api/state"))).status).toBe(200);
+  expect(await right()).toBe(200);
 });

@@ -8,7 +8,7 @@ import { KEY } from "../../web/js/store";
 import { placesAt } from "../outside";
 import { CLIENT } from "../outside/google";
 import { type Visit, visit } from "../outside/remote";
-import { type Device, type Program, startDevice, startProgram } from "../program";
+import { type Device, forgetNotices, type Program, startDevice, startProgram, told } from "../program";
 
 /*
  * Two PCs and a phone of one person. On the second PC there is nothing yet but the client with which he signs in; the
@@ -57,8 +57,6 @@ afterAll(async () => {
   await study?.close();
 });
 
-const told = (page: Page, text: string) => page.locator("#toasts .toast", { hasText: text }).last().waitFor();
-
 /** Presses what leads to Google, and does there what people do. */
 async function signIn(page: Page, button: string, how?: { answer: "no" }): Promise<void> {
   const [google] = await Promise.all([page.waitForEvent("popup"), page.click(button)]);
@@ -76,7 +74,7 @@ async function like(page: Page, n: number): Promise<void> {
 
 /** Presses a button of the account in the settings, and waits for what the user is told. */
 async function account(page: Page, act: string, text: string): Promise<void> {
-  await page.evaluate(() => document.querySelector("#toasts")!.replaceChildren());
+  await forgetNotices(page);
   await page.click("#bSet");
   await page.click("#setnav [data-s=account]");
   await page.click(`.cloud-pane [data-do=${act}]`);
@@ -171,7 +169,6 @@ test("a full Drive is named, a sign-out concerns one device, and a lost grant is
   await account(a, "out", "Compte Google déconnecté");
   await account(b, "sync", "ynchronisé");
 
-  await b.evaluate(() => document.querySelector("#toasts")!.replaceChildren());
   await world.fail({ how: "refuse", status: 401, at: "googleapis.com/drive" });
   await world.fail({ how: "refuse", status: 400, reason: "invalid_grant", at: "/token" });
   // The exchange of each minute may be the one that learns it.

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, press, startProgram } from "../program";
+import { type Program, press, startProgram, told } from "../program";
 
 /** A window that was closed fades away for a moment. */
 const SELECTED = ".page.vis .on .f b, .layer:not([inert]) .on .f b";
@@ -50,7 +50,7 @@ test("a family: a code chosen with the arrows, a locked profile, and the questio
   await code();
   await expect.poll(() => page.locator("dialog.code b").innerText()).toContain("Confirmez");
   await code();
-  await page.locator("#toast.ok").waitFor();
+  await told(page, "Code PIN enregistré");
 
   await keys("ArrowUp", "ArrowUp", "ArrowUp", "ArrowRight", "Enter");
   await page.locator("dialog.ask input").waitFor();

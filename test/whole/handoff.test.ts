@@ -5,7 +5,7 @@ import type { Player } from "../../web/js/player";
 import { KEY } from "../../web/js/store";
 import type { CatalogItem } from "../../web/js/types/catalog";
 import type { DeviceRecord } from "../../web/js/types/sync";
-import { type Device, press, startDevice } from "../program";
+import { type Device, press, startDevice, told } from "../program";
 import { type Provider, startProvider } from "../provider";
 
 /* Two devices of one home: a film that was begun at one of them goes on at the other. */
@@ -75,7 +75,7 @@ test.skipIf(!addresses().length)("a film goes on at the other device, and back",
   await pc.evaluate(() => document.querySelector<HTMLElement>("#cmo")!.click());
   await pc.getByRole("menuitem", { name: "Continuer sur un autre appareil" }).click();
   await pc.getByRole("menuitem", { name: "Salon (TV)" }).click();
-  await pc.getByText("Lecture envoyée sur « Salon »").waitFor();
+  await told(pc, "Lecture envoyée sur « Salon »");
   await expect.poll(() => filmAt(tv)).toBeGreaterThan(20);
   expect(await pc.evaluate(() => __vyn.player.item)).toBe(null);
 
@@ -88,6 +88,6 @@ test.skipIf(!addresses().length)("a film goes on at the other device, and back",
   const left = await filmAt(tv);
   await press(tv, "Enter");
   // On the page: its player has made room for the other one.
-  await tv.locator("#toast", { hasText: "Lecture envoyée sur « Bureau »" }).waitFor();
+  await told(tv, "Lecture envoyée sur « Bureau »");
   await pc.waitForFunction((t) => __vyn.player.state === "playing" && __vyn.player.time() > t, left);
 });

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { openKey, wrap } from "../../host/ops/secrets";
 import { placesAt } from "../outside";
 import { CLIENT } from "../outside/google";
-import { type Device, press, startDevice, startProgram } from "../program";
+import { type Device, press, startDevice, startProgram, told } from "../program";
 
 /* Two televisions of one house, with the account of its owner. */
 
@@ -40,7 +40,7 @@ test("a new television has the subscription and the favourites of the other one"
   const chosen = page.locator(".layer .it.f b");
   while ((await chosen.innerText()) !== "Ajouter aux favoris") await press(page, "ArrowDown");
   await press(page, "Enter");
-  await page.getByText("Ajouté aux favoris").waitFor();
+  await told(page, "Ajouté aux favoris");
   await expect
     .poll(() => page.evaluate(() => globalThis.gsync!.get!()), { timeout: 30_000 })
     .toMatch(/"fav":\["/);

@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { home } from "../../host/files";
 import { type Running, serve } from "../../host/server";
 import { chromium as program } from "../../scripts/find.mjs";
-import type { State } from "../../web/js/store";
+import { KEY, type State } from "../../web/js/store";
 
 /* A television is unplugged, a browser crashes: what was set a moment before is there at the next start. */
 
@@ -61,6 +61,19 @@ async function kill(): Promise<void> {
   await ended;
 }
 
+/** The database answers once what was written before is on the disk: on a busy one that takes a while. */
+const isKept = (name: string): Promise<boolean> =>
+  new Promise((done) => {
+    const open = indexedDB.open(name);
+    open.onsuccess = () => {
+      const ask = open.result.transaction("k").objectStore("k").get("fav");
+      ask.onsuccess = () => {
+        open.result.close();
+        done(ask.result === '["x1"]');
+      };
+    };
+  });
+
 test("a favourite and an account outlive the browser, in a state that it would write minutes later", async () => {
   const page = await start();
   await page.evaluate(() => {
@@ -70,7 +83,7 @@ test("a favourite and an account outlive the browser, in a state that it would w
     S.srcs = [{ id: "a", kind: "m3u", name: "Essai", at: 0, on: false }];
     ctx.saveNow();
   });
-  await page.waitForTimeout(1500);
+  await page.waitForFunction(isKept, `${KEY}.state`);
   await kill();
   const found = await (await start()).evaluate(() => {
     const { S } = (globalThis as unknown as { __vyn: Vyn }).__vyn;

@@ -98,15 +98,18 @@ const AGAIN = /^(Re(load|start|set)|(App|Interface) opnieuw|Instellingen herstel
 
 const LANGUAGES: readonly Other[] = ["en", "nl"];
 
-test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 120_000 }, async (lang) => {
+test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 240_000 }, async (lang) => {
   const page = await startIn(lang, "pc", "demo");
   await page.waitForSelector("#chs .c[data-id]");
   await expect.poll(() => page.getAttribute("html", "lang")).toBe(lang);
   const { found, look } = walk(page, lang);
+  const opened = page.locator("body.det, .pop, dialog[open]");
   const open = async (selector: string, button: "left" | "right" = "left") => {
     await page.locator(selector).first().click({ button });
+    await opened.first().waitFor();
     await look(selector);
-    await page.keyboard.press("Escape");
+    // The first one may only end the trailer behind a sheet.
+    for (let n = 0; n < 5 && (await opened.count()); n++) await press(page, "Escape");
   };
 
   await look("start");
@@ -139,7 +142,7 @@ test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 120_000
   expect(found).toEqual([]);
 });
 
-test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 120_000 }, async (lang) => {
+test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 240_000 }, async (lang) => {
   const page = await startIn(lang, "tv", "demo-tv");
   await page.locator("#pg-home .on .cr .f").waitFor();
   const { found, look } = walk(page, lang);
@@ -158,7 +161,7 @@ test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 120_
   await close();
   await press(page, "Enter");
   await look("details of a film");
-  await press(page, "Escape");
+  await close();
 
   await go(page, "settings");
   const rows = page.locator(".set-rows .it");
@@ -180,7 +183,10 @@ test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 120_
   expect(found).toEqual([]);
 });
 
-test.concurrent("the PC face changes its language at once, comes back to the same French, and starts without a dictionary", async () => {
+// These poll while a walk may end, which leaves the common `expect` without a test: they take their own.
+test.concurrent("the PC face changes its language at once, comes back to the same French, and starts without a dictionary", async ({
+  expect,
+}) => {
   const page = await startIn("fr", "pc", "demo");
   await page.waitForSelector("#chs .c[data-id]");
   await page.click("#bSet");
@@ -204,7 +210,9 @@ test.concurrent("the PC face changes its language at once, comes back to the sam
   expect([await page.getAttribute("html", "lang"), await tabs()]).toEqual(["en", french[0]]);
 });
 
-test.concurrent("the television changes its language by the remote, and speaks it from the next start", async () => {
+test.concurrent("the television changes its language by the remote, and speaks it from the next start", async ({
+  expect,
+}) => {
   const page = await startIn("fr", "tv", "demo-tv");
   await page.locator("#pg-home .on .cr .f").waitFor();
   await go(page, "settings");

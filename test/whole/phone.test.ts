@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { addresses } from "../../host/ops/remote/door";
-import { type Program, press, startProgram } from "../program";
+import { type Program, press, startProgram, told } from "../program";
 
 /* A phone at home: it types a subscription for a PC and for a television, and then drives them. */
 
@@ -71,7 +71,7 @@ atHome("a PC takes a subscription from a phone, and is driven by it", async () =
   expect(await rows.count()).toBe(1);
 
   await phone.setInputFiles("#subs", SUBTITLES);
-  await page.getByText("Sous-titres chargés : film.srt").waitFor();
+  await told(page, "Sous-titres chargés : film.srt");
   await phone.fill("#q", "aurore");
   await phone.tap("#find .btn");
   await expect.poll(() => page.locator("input:focus").inputValue()).toBe("aurore");

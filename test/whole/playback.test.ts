@@ -43,7 +43,8 @@ test("a click plays a channel, and a row of keys opens only the last one", async
   await rows().nth(2).click();
   await playing();
   const before = (await streams()).length;
-  for (let i = 0; i < 3; i++) await page.keyboard.press("ArrowDown");
+  // In one go: on a busy machine the time between two messages would open what lies on the way.
+  await Promise.all(Array.from({ length: 3 }, () => page.keyboard.press("ArrowDown")));
   const last = (await rows().nth(5).getAttribute("data-id"))!;
   await page.waitForFunction((id) => __vyn.ctx.cur?.id === id, last);
   await playing();

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram } from "../program";
+import { type Program, startProgram, told } from "../program";
 
 /* Recordings on an account that allows one connection, with the real recorder and player. */
 
@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => program?.close());
 
-const said = (text: string) => page.locator("#toasts > *").getByText(text).first().waitFor();
+const said = (text: string) => told(page, text);
 const row = (n: number) => page.locator("#chs .c[data-id]").nth(n);
 const tool = (name: string) => page.click(`#tools [data-do="${name}"]`);
 
@@ -39,8 +39,8 @@ test("what is watched is recorded over its one connection, and goes on when the 
   await row(0).click();
   await watched(0, "live");
   await tool("rec");
-  await watched(0, "recrelay");
   await said("vous regardez le même flux");
+  await watched(0, "recrelay");
   await page.waitForTimeout(2000);
   await tool("rec");
   await said("Enregistrement terminé");

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Ctx } from "../../web/js/app/ctx";
-import { type Device, type Program, startDesktop, startDevice } from "../program";
+import { type Device, forgetNotices, type Program, startDesktop, startDevice, told } from "../program";
 
 /* Two PCs of one household, with a folder that both can reach. */
 
@@ -35,7 +35,7 @@ afterAll(async () => {
 
 /** Opens the settings of the account and presses a button there; answers what the user is told. */
 async function settings(page: Page, button: string, folder?: string): Promise<string> {
-  await page.evaluate(() => document.querySelector("#toasts")!.replaceChildren());
+  await forgetNotices(page);
   await page.click("#bSet");
   await page.click("#setnav [data-s=account]");
   await page.getByRole("button", { name: button, exact: true }).click();
@@ -43,7 +43,7 @@ async function settings(page: Page, button: string, folder?: string): Promise<st
     await page.locator("dialog[open] input").last().fill(folder);
     await page.locator("dialog[open]").last().getByRole("button", { name: "Choisir", exact: true }).click();
   }
-  const said = await page.locator("#toasts .toast").last().innerText();
+  const said = await told(page, "Synchronisation ");
   await page.evaluate(() => document.querySelector<HTMLDialogElement>("#dSet")!.close());
   return said;
 }

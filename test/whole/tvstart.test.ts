@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { KEY } from "../../web/js/store";
-import { type Program, press as pressOn, startProgram } from "../program";
+import { type Program, press as pressOn, startProgram, told } from "../program";
 
 /* The first start of a television, and the next ones. */
 
@@ -43,7 +43,7 @@ test("three presses after the first account, and the lists are of the chosen cou
     await page.locator(".layer.in h2", { hasText: title }).waitFor();
     await press("Enter");
   }
-  await page.locator("#toast", { hasText: "C'est prêt" }).waitFor();
+  await told(page, "C'est prêt");
   const groups = await page.locator(".cats .row b").allInnerTexts();
   expect(groups.slice(2).map((name) => name.slice(0, 2))).toEqual(
     groups.slice(2).map(() => expect.stringMatching(/FR|BE/)),

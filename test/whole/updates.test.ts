@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { press, startDevice } from "../program";
+import { press, startDevice, told } from "../program";
 import { startReleases } from "../releases";
 
 let releases: Awaited<ReturnType<typeof startReleases>>;
@@ -15,7 +15,8 @@ test("PC: a new version is explained, installed only as it was published, and mi
   const { state } = releases;
   try {
     await page.goto(running.host.origin);
-    await page.locator("#toasts").waitFor({ state: "attached" });
+    // Until the first start has asked for a source, it would do so over what is shown here.
+    await page.waitForSelector("#dSrc[open]");
     const look = () =>
       page.evaluate(() =>
         (globalThis as never as { __vyn: { ctx: { checkUpdate(): void } } }).__vyn.ctx.checkUpdate(),
@@ -27,21 +28,21 @@ test("PC: a new version is explained, installed only as it was published, and mi
 
     state.altered = true;
     await dialog.getByText("Mettre à jour").click();
-    await page.locator(".toast.err", { hasText: "rien n'est installé" }).waitFor();
+    await told(page, "rien n'est installé");
     expect(state.installed).toEqual([]);
 
     state.altered = false;
     await page.reload();
-    await page.locator("#toasts").waitFor({ state: "attached" });
+    await page.waitForSelector("#dSrc[open]");
     await look();
     await dialog.getByText("Mettre à jour").click();
-    await page.locator(".toast.ok", { hasText: "Vyn TV va redémarrer" }).waitFor();
+    await told(page, "Vyn TV va redémarrer");
     expect(state.installed).toEqual(["9.0.0"]);
     const backups = await page.evaluate(() => globalThis.appx!.backupList!());
     expect(backups.map(({ name }) => name)).toEqual([expect.stringContaining("avant-maj")]);
 
     await page.reload();
-    await page.locator(".toast.warn", { hasText: "La mise à jour 9.0.0 ne s'est pas installée" }).waitFor();
+    await told(page, "La mise à jour 9.0.0 ne s'est pas installée");
   } finally {
     await close();
   }

@@ -69,9 +69,10 @@ test("a detached film plays on while this window does something else, and comes 
   });
   await popup.waitForFunction(() => document.querySelector("video")!.currentTime > 110);
   await popup.focus("#back");
-  await popup.keyboard.press("Enter");
+  // It closes while the key is still down.
+  await Promise.all([popup.waitForEvent("close"), popup.keyboard.press("Enter").catch(() => {})]);
   await page.waitForFunction(() => __vyn.player.state === "playing" && __vyn.player.time() >= 110);
-  expect([popup.isClosed(), await page.evaluate(() => __vyn.player.item!.name)]).toEqual([true, name]);
+  expect(await page.evaluate(() => __vyn.player.item!.name)).toBe(name);
 });
 
 test("the detached player counts as playing, and ends with everything else, also while it loads", async () => {

@@ -4,12 +4,12 @@ import { remote } from "../../test/provider/remote";
 import { read } from "../../test/read";
 import { type Ctx, provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
-import { drawNow } from "./changes";
+import { drawNow, tell } from "./changes";
 import * as Cloud from "./cloud";
 import { afterEnd } from "./home";
 import { lookForEpisodes } from "./home/followed";
 import { newPin } from "./lib/pin";
-import { opt, S, type State, setOpt } from "./store";
+import { opt, S, type State, setOpt, setPos } from "./store";
 import type { CatalogItem, ItemType, Source } from "./types/catalog";
 import type { ResumePoint } from "./types/playback";
 import { $, $$ } from "./util";
@@ -99,6 +99,18 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
     ["play", "v1", 600],
     ["sheet", "s7"],
   ]);
+});
+
+test("the film that was left last is the first to go on with", async () => {
+  const url = (n: number) => `http://a.tv/movie/me/pw/${n}.mkv`;
+  const at = Date.now() - DAY;
+  await home([film("v1", "Film 1"), film("v2", "Film 2")], {
+    pos: { [url(1)]: { t: 600, d: 3000, at }, [url(2)]: { t: 600, d: 3000, at: at - 1 } },
+  });
+  setPos(url(2), 700, 3000);
+  tell("playing");
+  drawNow();
+  expect(ids("cont")).toEqual(["v2", "v1"]);
 });
 
 test("what is taken out of the home is forgotten, here and on the other devices", async () => {

@@ -36,6 +36,7 @@ export const tabs: readonly Tab[] = [
       "home",
       "history",
       "profile",
+      "playing",
       "guide",
       "epgsync",
       "dead",

@@ -176,12 +176,24 @@ test("what is done here while a run takes in the account's news stays", async ()
   expect(Object.keys(account.doc.data["p0"]!.pos!).sort()).toEqual(watched);
 });
 
+test("who asks for a run while one is ending gets one of his own", async () => {
+  const { write } = account;
+  let asked: ReturnType<typeof sync> | undefined;
+  account.write = (text) => {
+    S.hidK = ["U|http://tv/1"];
+    asked ??= sync(account);
+    return write(text);
+  };
+  await sync(account);
+  await asked;
+  expect(Object.keys(account.doc.data["p0"]!.hidAt!)).toEqual(["C|U|http://tv/1"]);
+});
+
 test("a run by the clock waits until the keys have rested", async () => {
+  const begun = performance.now();
   touch();
-  const timed = ctx.Sync!.syncWith(account);
-  await sleep(1000);
-  expect(account.writes).toBe(0);
-  expect((await timed).ok).toBe(true);
+  expect((await ctx.Sync!.syncWith(account)).ok).toBe(true);
+  expect(performance.now() - begun).toBeGreaterThan(1400);
 });
 
 test("a long document is read away from the page, and says the same", async () => {

@@ -104,8 +104,9 @@ test("a trailer over the whole screen is paused, moved and changed by the remote
   press("right", "right");
   expect(time()).toMatch(/^0:2\d/);
   press("ok");
-  await sleep(300);
-  const at = time();
+  let at = "";
+  // The video's site hears of it a moment later. Until then another second is shown each time.
+  await vi.waitUntil(() => at === (at = time()), { interval: 1500, timeout: 20_000 });
   // Longer than a player has to start by itself.
   await sleep(4000);
   expect([time(), $(".trl.on") !== null]).toEqual([at, true]);

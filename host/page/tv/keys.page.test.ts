@@ -32,17 +32,17 @@ test("a keyboard is the remote: presses, repeats, long presses, and none of them
   ]);
 
   // OK acts when it is released, unless it was held: then once, and not again on release.
-  await userEvent.keyboard("{Enter>}");
+  send("keydown", "Enter");
   expect(since()).toEqual([]);
   await vi.waitUntil(() => told.length);
-  await userEvent.keyboard("{/Enter}");
+  send("keyup", "Enter");
   expect(since()).toEqual([["long", 0]]);
 
   // In the player Back is one or the other too.
   playing = true;
-  await userEvent.keyboard("{Escape>}");
+  send("keydown", "Escape");
   expect(since()).toEqual([]);
-  await userEvent.keyboard("{/Escape}");
+  send("keyup", "Escape");
   expect(since()).toEqual([["back", false]]);
   send("keydown", "Escape");
   await new Promise((done) => setTimeout(done, 550));

@@ -378,9 +378,12 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) =>
   // Whoever asks waits no longer than he must.
   if (manual) touched = -REST;
   if (current) {
-    const outcome = await current;
+    // What he did last, here or on another device, may have come too late for it.
+    const outcome = await (manual ? current.catch(() => NOTHING) : current);
     // It began before everything was to come from the account.
-    return opt("syncPull") && place.id === "gdrive" ? syncWith(place, manual) : outcome;
+    if (!manual && !(opt("syncPull") && place.id === "gdrive")) return outcome;
+    const next = await syncWith(place, manual);
+    return { ...next, changed: next.changed || outcome.changed };
   }
   if (!isAlive() || !S.ch.length) return NOTHING;
   return alone(place.id, async () => {

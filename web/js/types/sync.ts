@@ -169,8 +169,9 @@ export interface SyncOutcome {
 
 export interface SyncEngine {
   /**
-   * One run. While one is in progress at the same place, its outcome is answered. Rejects with a reason for the user.
-   * Whoever runs by the clock passes nothing for `manual`: the run then waits until the keys have rested.
+   * One run. Rejects with a reason for the user. Whoever runs by the clock passes nothing for `manual`: the run then
+   * waits until the keys have rested, and while one is in progress at the same place, the outcome of that one is
+   * answered. Who asks for it has one of his own after that.
    */
   syncWith(place: SyncTransport, manual?: boolean): Promise<SyncOutcome>;
   /**
