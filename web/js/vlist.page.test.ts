@@ -138,6 +138,6 @@ test("nobody waits for the pictures of what has left the page", async () => {
   const [whole, late] = $$<HTMLImageElement>("img");
   await whole!.decode().catch(() => {});
   drop($("div")!);
-  await expect.poll(() => late!.hasAttribute("src")).toBe(false);
-  expect(whole!.hasAttribute("src")).toBe(true);
+  await expect.poll(() => late!.getAttribute("src")).toBe("");
+  expect(whole!.getAttribute("src")).toBe(there);
 });
