@@ -35,6 +35,7 @@ export const tabs: readonly Tab[] = [
       "hide",
       "home",
       "history",
+      "playing",
       "profile",
       "guide",
       "epgsync",
