@@ -56,6 +56,8 @@ test("by keyboard a film goes on where it was left, and is the first to go on wi
   await expect.poll(() => page.$eval("video", (v) => v.currentTime)).toBeGreaterThan(30);
   await press(page, "Escape");
   await expect.poll(() => first("cont").getAttribute("data-id")).toBe(id);
+  // The player, which hid it, gives the focus back.
+  expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset["id"])).toBe(id);
 });
 
 test("without a network the home is as it was", async () => {

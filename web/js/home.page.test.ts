@@ -233,6 +233,19 @@ test("the evening goes from title to title, over what is gone", async () => {
     [],
     false,
   ]);
+  // It didn't play: a child who was refused it finds it there again.
+  await vi.waitFor(() => expect(S.queue).toEqual(["v1"]));
+});
+
+test("the title on top can be played again once the player has closed", async () => {
+  await home([film("v1", "Un", { logo: "data:," })], {
+    pos: { "http://a.tv/movie/me/pw/1.mkv": { t: 600, d: 3000, at: Date.now() } },
+  });
+  tell("playing");
+  await vi.waitFor(() => {
+    click($('[data-do="hero"]')!);
+    expect(did.mock.calls).toEqual([["play", "v1", 600]]);
+  });
 });
 
 test("on a phone the evening goes on at once: its player lies over the page", async () => {

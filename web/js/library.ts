@@ -1,12 +1,12 @@
 import { recordingAt } from "./lib/streams";
-import type { PlaySlice } from "./types/ctx";
+import type { PlaySlice, ShellSlice } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
 import { ask, closeDlgs, toast } from "./ui";
 import { $$, dtFr, fmtBytes, hash, html, ic, type Markup, update } from "./util";
 
 /* The files of the recordings folder: what was recorded and downloaded. */
 
-type Shell = Pick<PlaySlice, "play">;
+type Shell = Pick<PlaySlice, "play"> & Pick<ShellSlice, "cur">;
 
 let shell: Shell;
 let place: HTMLElement | undefined;
@@ -57,11 +57,13 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
 }
 
 const ACTS: Record<string, (name: string) => unknown> = {
-  play(name) {
-    closeDlgs();
+  async play(name) {
     const url = recordingAt(location.origin, name);
     const about = { logo: "", tvg: "", type: "film", group: "Enregistrements" } as const;
-    void shell.play({ id: `r${hash(name)}`, name: title(name), url, ...about });
+    const c = { id: `r${hash(name)}`, name: title(name), url, ...about };
+    await shell.play(c);
+    // Who isn't allowed it is still among the recordings.
+    if (shell.cur === c) closeDlgs();
   },
 
   async mp4(name) {

@@ -133,6 +133,8 @@ const WAYS: Record<string, (t: Titles) => unknown> = {
   "another device": ({ live }) => host.open({ url: live.url!, live: true, name: live.name }),
   "another device with a server of its own": ({ film }) =>
     host.open({ url: "https://tv.other/9.mkv", name: film.name }),
+  "another device with an episode": ({ serie }) =>
+    host.open({ url: "https://tv.other/8.mkv", type: "serie", name: `${serie.name} S1E4` }),
   "a card of the home": ({ live }) => channelCard(live).press(document.body),
   "the palette": ({ live }) => {
     ctx.openPalette!(live.name);
@@ -303,6 +305,26 @@ test("a title for older ones asks for the code; what can't be looked up now is l
   await give("1234");
   await again;
   expect(player.item?.id).toBe("v3");
+});
+
+test.each([
+  ["a film", { name: "Titre 3", type: "film" }, "movie"],
+  ["an episode of a television", { name: "Titre 4", type: "serie" }, "tv"],
+  ["an episode of a PC", { name: "Titre 4 S1E4", type: "serie" }, "tv"],
+] as const)("%s that another device hands over has an age", async (_, what, kind) => {
+  watch({ kidsAge: 10 }, { pin: await newPin("1234"), tmdb: "key" });
+  const rated = [{ id: 7, iso_3166_1: "FR", rating: "12", release_dates: [{ certification: "12" }] }];
+  const webGet = async (url: string) => {
+    const known = url.includes(`/${kind}`) && (!url.includes("query=") || url.includes("query=Titre%20"));
+    return { ok: true, status: 200, body: JSON.stringify({ results: known ? rated : [] }) };
+  };
+  Object.assign(globalThis.appx!, { webGet });
+  ctx.stopAll();
+  host.open({ ...what, url: "https://tv.other/7.mkv" });
+  await vi.waitFor(() => expect($("#askM")!.textContent).toContain("déconseillé aux moins de 12 ans"));
+  expect(player.item).toBe(null);
+  await give("1234");
+  await vi.waitFor(() => expect(player.item?.name).toBe(what.name));
 });
 
 test("the next episode that a child wasn't allowed is still the next one, and no series watched", async () => {

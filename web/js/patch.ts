@@ -30,6 +30,7 @@ function renew(pieces: readonly Piece[], before: ReadonlyMap<string, Drawn>): Ma
  * pictures and where it was scrolled to. What others have put into `at` is left alone.
  */
 export function patch(at: Element, pieces: readonly Piece[]): void {
+  const focused = document.activeElement as HTMLElement | null;
   const before = held.get(at) ?? new Map<string, Drawn>();
   const now = renew(pieces, before);
   held.set(at, now);
@@ -46,4 +47,6 @@ export function patch(at: Element, pieces: readonly Piece[]): void {
     if (place !== el) at.insertBefore(el, place);
     last = el;
   }
+  // An element that finds another place loses the focus on its way.
+  if (focused !== document.activeElement && at.contains(focused)) focused?.focus({ preventScroll: true });
 }

@@ -16,8 +16,8 @@ export function drop(el: Element): void {
   el.remove();
   if (dropped.push(el) > 1) return;
   afterPicture(() => {
+    // Chromium keeps a picture for ever that loses the attribute outside of the page.
     for (const gone of dropped.splice(0))
-      // Chromium keeps a picture for ever that loses the attribute outside of the page.
       for (const img of $$<HTMLImageElement>("img", gone)) if (!img.complete) img.src = "";
   });
 }

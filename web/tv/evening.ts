@@ -1,3 +1,4 @@
+import { hear } from "../js/changes";
 import { takeNext, toggleQueued } from "../js/lib/evening";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import { C } from "./ctx";
@@ -26,18 +27,29 @@ export function queueToggle({ id }: CatalogItem): void {
   );
 }
 
-/** Starts the first title that can be seen, and takes it off the queue. A hidden one waits. */
+/** What was started from the queue, until something plays. */
+let started: ItemId | undefined;
+
+/** It leaves the queue once it plays, whatever code that takes: a child who is refused it leaves it there. */
+hear("playing", () => {
+  const id = C.curId?.();
+  if (!started || !id) return;
+  on = id === started;
+  started = undefined;
+  if (on && inQueue(id)) void setOpt("queue", toggleQueued(opt("queue"), id));
+});
+
+/** Starts the first title that can be seen. A hidden one waits. */
 export function queueStart(): void {
   const found = takeNext(opt("queue"), find, true);
-  on = !!found;
   if (!found)
     return toast(
       "« Ma soirée » est vide : ajoutez des films (touche Menu › Ajouter à Ma soirée)",
       "info",
       6000,
     );
-  const { c, rest } = found;
-  void setOpt("queue", rest);
+  const { c } = found;
+  started = c.id;
   if (c.url) C.playVod(c, 0);
   else C.resumeSeries?.(c);
 }

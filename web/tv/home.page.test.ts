@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { read } from "../../test/read";
+import { tell } from "../js/changes";
 import { setOpts } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
@@ -175,6 +176,15 @@ test("what was begun is taken out of the home, alone or with others, also under 
 
 test("an evening goes on by itself, until the player is closed", async () => {
   vi.useFakeTimers();
+  const { playVod } = C;
+  let on = "";
+  C.curId = () => on;
+  C.playVod = vi.fn(({ id }) => {
+    on = id;
+    tell("playing");
+  });
+  // A child is refused the first one once: it stays.
+  vi.mocked(C.playVod).mockImplementationOnce(() => {});
   S.ch = some("film", 5);
   reindex();
   const played = () => vi.mocked(C.playVod).mock.calls.map(([c]) => c.id);
@@ -182,7 +192,10 @@ test("an evening goes on by itself, until the player is closed", async () => {
   expect(said()).toBe("Ajouté à « Ma soirée » (3)");
   open();
   key("down", "ok");
-  expect(played()).toEqual(["film0"]);
+  expect([played(), C.inQueue!("film0")]).toEqual([["film0"], true]);
+  vi.mocked(C.playVod).mockClear();
+  key("ok");
+  expect([played(), C.inQueue!("film0")]).toEqual([["film0"], false]);
   expect([C.nextOfEvening!(), said()]).toEqual([true, "Film suivant de « Ma soirée »…"]);
   vi.advanceTimersByTime(1500);
   expect(played()).toEqual(["film0", "film1"]);
@@ -190,6 +203,7 @@ test("an evening goes on by itself, until the player is closed", async () => {
   C.watchEnded!();
   vi.advanceTimersByTime(5000);
   expect([played().length, C.nextOfEvening!(), C.inQueue!("film2")]).toEqual([2, false, true]);
+  Object.assign(C, { playVod, curId: undefined });
 });
 
 test("the hero follows once the selection rests, and its channel plays there", async () => {

@@ -12,7 +12,7 @@ import { refreshEPG } from "./guide/run";
 import { imgSrc } from "./images";
 import { setTab } from "./nav";
 import { openItem } from "./open";
-import { liveUrls, nextEpisode, play, setEpCtx, stopAll } from "./play";
+import { liveUrls, nextEpisode, play, stopAll } from "./play";
 import { checkAccounts, refreshSource } from "./refresh";
 import { isLive, st } from "./state";
 import { tabOn } from "./tabs";
@@ -121,7 +121,7 @@ function onNotify(tag: string): void {
 // Other devices
 
 function onOpen(o: HostEvents["remote:open"]): void {
-  const { url, live, name = "", from, pos = 0, logo = "" } = o ?? {};
+  const { url, live, type, name = "", from, pos = 0, logo = "" } = o ?? {};
   if (!url) return;
   const known = S.ch.find(
     (c) => c.url === url || (!!live && isLive(c) && !!c.url && sameStream(liveUrls(c)[0], url)),
@@ -129,13 +129,13 @@ function onOpen(o: HostEvents["remote:open"]): void {
   // What the catalogue doesn't hold may be anything: players get addresses of the web only.
   if (!known && !/^https?:\/\//i.test(url)) return;
   toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok");
-  setEpCtx(null);
   const other: CatalogItem = {
     id: `h${hash(url)}`,
     url,
     name,
     logo,
-    type: live ? "live" : "film",
+    // The age of an episode is that of its series.
+    type: live ? "live" : type === "serie" ? "serie" : "film",
     group: live ? "Reçu" : "Série",
     tvg: "",
   };

@@ -1,5 +1,5 @@
 import { hear, tell, told } from "../changes";
-import { kidsContent } from "../lib/kids";
+import { kidsContent, seriesName } from "../lib/kids";
 import { letters } from "../lib/names";
 import { titleOnce } from "../lib/title";
 import { askPin, setupPin } from "../profiles";
@@ -74,7 +74,7 @@ export async function leaveKidsMode(): Promise<void> {
 
 /** What a file of the recorder may be called after. It ends with its date, and its programme may stand before that. */
 function calledAfter(file: string): Set<string> {
-  const parts = file.replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, "").split(" - ");
+  const parts = seriesName(file.replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, "")).split(" - ");
   return new Set(parts.map((_, i) => letters(parts.slice(0, i + 1).join())).filter(Boolean));
 }
 

@@ -28,6 +28,12 @@ export function toggleQueue(c: CatalogItem): void {
 
 export const clearQueue = (): void => keep([]);
 
+/** A child may be refused it: then it waits for another evening. */
+async function playQueued(c: CatalogItem): Promise<void> {
+  await shell.play(c, { pos: 0 });
+  if (shell.cur !== c && !isQueued(c)) keep([c.id, ...(S.queue ?? [])]);
+}
+
 /** Starts what comes next, and takes it off the queue. */
 export function startQueue(): void {
   const next = takeNext(queue(), find, true);
@@ -36,7 +42,7 @@ export function startQueue(): void {
   keep(rest);
   if (c.url) {
     shell.setEpCtx(null);
-    void shell.play(c, { pos: 0 });
+    void playQueued(c);
   } else {
     // The film before still lies over the page.
     shell.stopAll();

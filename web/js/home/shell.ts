@@ -13,6 +13,7 @@ export type Shell = DialogSlice &
   Pick<
     ShellSlice,
     | "byId"
+    | "cur"
     | "epCtx"
     | "imgSrc"
     | "isLive"

@@ -135,7 +135,8 @@ export async function ageFromTmdb(
 /** Minimum ages by item, as TMDB told them once; null where it knows none. */
 export type Ages = Readonly<Record<ItemId, number | null>>;
 
-const EPISODE = / S\d+ ?E\d+$/;
+/** What an episode is called after: other devices and files name it "Série S1E4". */
+export const seriesName = (name: string): string => name.replace(/ S\d+ ?E\d+$/, "");
 
 /**
  * The minimum age of a title, from `ages` or from TMDB. Rejects when TMDB doesn't answer: that says nothing of the
@@ -148,8 +149,7 @@ export async function titleAge(
   key: string,
 ): Promise<number | null> {
   if (Object.hasOwn(ages, c.id)) return ages[c.id]!;
-  // Another device hands over an episode under its own name.
-  const series = c.name.replace(EPISODE, "");
+  const series = seriesName(c.name);
   const { title, year } = titleInfo(series);
   return ageFromTmdb(getJson, key, title, year, c.type === "serie" || series !== c.name);
 }

@@ -93,9 +93,13 @@ function take(el: HTMLElement | null | undefined): boolean {
 function giveBack(): void {
   // Behind an open dialog nobody can have it.
   const dialog = $$("dialog[open]").pop();
+  const all = [...before];
   while (before.length && (!dialog || before.at(-1)!.layer === dialog))
     if (take(heirOf(before.pop()!))) return;
-  take(dialog ? $$(FOCUSABLE, dialog).find(able) : home());
+  const last = dialog ? $$(FOCUSABLE, dialog).find(able) : home();
+  take(last);
+  // The player hides the page: who had it there gets it back when the player goes.
+  if (!dialog && last && layerOf(last)) before.push(...all);
 }
 
 /** What covered the page is about to go: the focus goes back, if it is there. */
