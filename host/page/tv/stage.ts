@@ -185,7 +185,7 @@ export const preview = {
     if (same && player.state === "playing") tell("playing");
   },
   hold(): void {
-    if (mode === "preview") hold(15_000);
+    if (mode === "preview") hold(2500);
   },
   stop(): void {
     if (!covered()) stop();

@@ -18,6 +18,16 @@ test("a frame held up by a script while the user moves about is noted with its c
   await vi.waitFor(() => expect(stats()["frame"]?.last).toBeGreaterThan(90), 5000);
 });
 
+test("a frame that is slow after the one that answers the key is noted once", async () => {
+  const before = summary().jank;
+  press();
+  await new Promise((done) => setTimeout(done, 300));
+  block(150);
+  await vi.waitFor(() => expect(summary().jank).toBe(before + 1));
+  await new Promise((done) => setTimeout(done, 300));
+  expect(summary().jank).toBe(before + 1);
+});
+
 test("without any input no frame is asked for", async () => {
   const asked = vi.spyOn(window, "requestAnimationFrame");
   press();

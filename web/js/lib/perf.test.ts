@@ -67,6 +67,22 @@ test("a slow frame is put down to what started up to 400 ms before it", () => {
   expect(perf.causeOf(1000, 1100).c).toBe("images reçues");
 });
 
+test("a browser that doesn't tell of long frames is asked for each, until the user rests", () => {
+  const listeners = new Map<string, () => void>();
+  const frames: FrameRequestCallback[] = [];
+  vi.stubGlobal("document", { addEventListener() {} });
+  vi.stubGlobal("addEventListener", (name: string, f: () => void) => void listeners.set(name, f));
+  vi.stubGlobal("requestAnimationFrame", (f: FrameRequestCallback) => frames.push(f));
+  perf.watchFrames();
+  expect(frames).toHaveLength(0);
+  listeners.get("keydown")!();
+  for (const ms of [16, 95, 16, 1200]) {
+    vi.advanceTimersByTime(ms);
+    frames.pop()!(performance.now());
+  }
+  expect([frames.length, perf.summary().jank]).toEqual([0, 2]);
+});
+
 test("the summary tells where and why frames were slow in the last day", async () => {
   const now = Date.now();
   const jank = (w: string, ms: number, more: object, age = 0) => ({

@@ -209,29 +209,40 @@ function observe(type: string, take: (entry: PerformanceEntry) => void): void {
  */
 export function watchFrames(): void {
   if (active || typeof requestAnimationFrame !== "function") return;
+  // To ask for each frame costs half as much as a key. Where the browser tells of long ones, that which answers is enough.
+  const told = globalThis.PerformanceObserver?.supportedEntryTypes?.includes("long-animation-frame");
   let last = 0;
   let worst = 0;
+  let from = 0;
   let until = 0;
   let second = 0;
+  let noted = 0;
   let away = false;
 
-  const frame = (t: number) => {
-    const ms = away ? 0 : t - last;
+  const see = (ms: number, end: number) => {
+    if (ms > worst && ms < 2000) worst = ms;
+    if (ms <= SLOW_FRAME || ms >= 5000) return;
+    noted = end;
+    slowFrame(Math.round(ms), end);
+  };
+  const frame = (due: number) => {
+    // Without a next frame, only the clock tells how late this one is.
+    const t = told ? clock() : due;
+    see(away ? 0 : t - last, t);
     away = false;
     last = t;
-    if (ms > worst && ms < 2000) worst = ms;
-    if (ms > SLOW_FRAME && ms < 5000) slowFrame(Math.round(ms), t);
     if (t - second > 1000) {
       if (worst > 0) add("frame", Math.round(worst));
       worst = 0;
       second = t;
     }
-    if (t < until) requestAnimationFrame(frame);
+    if (t < until && !told) requestAnimationFrame(frame);
     else last = 0;
   };
 
   active = () => {
     const now = clock();
+    if (now > until) from = now;
     until = now + 1200;
     if (last) return;
     last = now;
@@ -244,6 +255,12 @@ export function watchFrames(): void {
   addEventListener("wheel", active, { capture: true, passive: true });
   addEventListener("touchmove", active, { capture: true, passive: true });
   observe("longtask", (e) => push(longTasks, { start: e.startTime, ms: e.duration }, 30));
+  if (told)
+    observe("long-animation-frame", ({ startTime, duration }) => {
+      const end = startTime + duration;
+      // One that answered an input may be noted already.
+      if (end > from && startTime < until && startTime > noted) see(duration, end);
+    });
 }
 
 /** Says that the user moves about, where no event of the page tells it. */
