@@ -14,8 +14,11 @@ test("a frame held up by a script while the user moves about is noted with its c
   note("guide reçu");
   block(180);
   await vi.waitFor(() => expect(summary().jankWhy).toMatchObject([{ c: "guide reçu", w: "live" }]));
-  press();
-  await vi.waitFor(() => expect(stats()["frame"]?.last).toBeGreaterThan(90), 5000);
+  // Told once a second, while he goes on.
+  await vi.waitFor(() => {
+    press();
+    expect(stats()["frame"]?.last).toBeGreaterThan(90);
+  });
 });
 
 test("a frame that is slow after the one that answers the key is noted once", async () => {
