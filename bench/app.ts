@@ -156,20 +156,19 @@ const shown = async (selector: string): Promise<number> => {
   return performance.now();
 };
 
-/** The whole catalogue was written: the next start finds it. */
-export const stored = (page: Page): Promise<unknown> =>
-  page.waitForFunction(
-    async (name) => {
+/** Until the whole catalogue was written: the next start finds it. */
+export async function stored(page: Page): Promise<void> {
+  const blocks = () =>
+    page.evaluate(async (name) => {
       const open = indexedDB.open(name);
       await new Promise((done) => (open.onsuccess = done));
       const ask = open.result.transaction("k").objectStore("k").get("ch");
       await new Promise((done) => (ask.onsuccess = done));
       open.result.close();
       return ask.result?.blocks.length;
-    },
-    KEY,
-    { polling: 500 },
-  );
+    }, KEY);
+  while (!(await blocks())) await sleep(500);
+}
 
 declare global {
   var longestTask: (() => number) | undefined;
