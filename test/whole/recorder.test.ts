@@ -109,7 +109,8 @@ test("a television records a portal's channel, watches it on the same connection
     });
     await playing(true);
     expect(await provider.open(mac)).toBe(1);
-    await page.waitForFunction(async () => ((await rec?.list?.())?.[0]?.bytes ?? 0) > 2_000_000);
+    const bytes = () => page.evaluate(async () => (await rec?.list?.())?.[0]?.bytes);
+    await expect.poll(bytes).toBeGreaterThan(2_000_000);
     await page.evaluate(() => {
       android?.stop();
       return rec?.stop?.("p/1");
