@@ -68,6 +68,8 @@ export default defineConfig({
         test: {
           ...patient,
           name: "whole",
+          // What waits in a page has limits of its own, which say more.
+          testTimeout: 240_000,
           include: ["test/whole/**/*.test.ts"],
           environment: "node",
           // Five started programs at once are enough: the others are done by then.

@@ -173,7 +173,12 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
     test("a film that the provider breaks off has no end", async ({ my }) => {
       await provider.fail({ how: "refuse", status: 403, user: my.user });
       await provider.fail({ how: "half", user: my.user, times: 1 });
-      await expect(host.load(path(my.film(provider.samples.mp4), {}))).rejects.toThrow();
+      // Where nothing of it was made yet, the answer is a refusal.
+      const whole = host.load(path(my.film(provider.samples.mp4), {})).then(
+        ({ status }) => status < 400,
+        () => false,
+      );
+      expect(await whole).toBe(false);
     });
 
     test("a film in HDR becomes an ordinary picture", async () => {

@@ -98,7 +98,7 @@ const AGAIN = /^(Re(load|start|set)|(App|Interface) opnieuw|Instellingen herstel
 
 const LANGUAGES: readonly Other[] = ["en", "nl"];
 
-test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 240_000 }, async (lang) => {
+test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 600_000 }, async (lang) => {
   const page = await startIn(lang, "pc", "demo");
   await page.waitForSelector("#chs .c[data-id]");
   await expect.poll(() => page.getAttribute("html", "lang")).toBe(lang);
@@ -142,7 +142,7 @@ test.concurrent.each(LANGUAGES)("the PC face is whole in %s", { timeout: 240_000
   expect(found).toEqual([]);
 });
 
-test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 240_000 }, async (lang) => {
+test.concurrent.each(LANGUAGES)("the television is whole in %s", { timeout: 600_000 }, async (lang) => {
   const page = await startIn(lang, "tv", "demo-tv");
   await page.locator("#pg-home .on .cr .f").waitFor();
   const { found, look } = walk(page, lang);

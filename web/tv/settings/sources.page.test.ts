@@ -124,7 +124,7 @@ test("a status that refuses the access sends the user to what he typed of the ac
   await remote(inject("provider")).fail({ how: "refuse", status: 403, user: u });
   void connect({ kind: "xt", h, u, p });
   await says("Accès refusé (identifiants ou abonnement).");
-  expect(read($("#layers .in"))).toContain("Vérifiez l'identifiant et le mot de passe.");
+  await says("Vérifiez l'identifiant et le mot de passe.");
   press("ok");
 });
 
