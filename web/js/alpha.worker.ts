@@ -1,19 +1,20 @@
 import "./old";
+import { nameOrder } from "./lib/order";
 
-/** Names to put in order, one a line, in as many messages as it takes; then the collator's options. */
-export type AlphabetMessage = string | Intl.ResolvedCollatorOptions;
+/** Names to put in order, one a line, in as many messages as it takes; then null. */
+export type AlphabetMessage = string | null;
 
 /** Taken apart at the end only: the page is at work meanwhile, and stands still while a worker tidies its memory. */
 const blocks: string[] = [];
 
 /** Answers the place of each name in the alphabet; names that differ in nothing that counts share theirs. */
 self.onmessage = ({ data }: MessageEvent<AlphabetMessage>) => {
-  if (typeof data === "string") {
+  if (data !== null) {
     blocks.push(data);
     return;
   }
   const names = blocks.flatMap((block) => block.split("\n"));
-  const { compare } = new Intl.Collator(data.locale, data as Intl.CollatorOptions);
+  const { compare } = nameOrder();
   const sorted = [...names.keys()].sort((a, b) => compare(names[a]!, names[b]!));
   const places = new Uint32Array(names.length);
   sorted.forEach((i, at) => {

@@ -1,4 +1,5 @@
 import { inParts } from "./lib/epg";
+import { tidySoon } from "./lib/tidy";
 import { idbSetMany } from "./store";
 import type {
   GuideMaps,
@@ -41,8 +42,10 @@ async function ask<T extends Last>(begin: (post: Post) => unknown, stop?: AbortS
     worker.onerror = (e) => fail(new Error(e.message || "analyse impossible"));
     worker.onmessage = async ({ data }: MessageEvent<GuideWorkerAnswer>) => {
       if ("error" in data) fail(new Error(data.error));
-      else if ("part" in data) Object.assign(E, data.part);
-      else if ("ready" in data) {
+      else if ("part" in data) {
+        Object.assign(E, data.part);
+        tidySoon();
+      } else if ("ready" in data) {
         await calm?.();
         post({ give: true });
       } else done(("E" in data ? { ...data, E } : data) as T);

@@ -170,6 +170,15 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
 
   const jump = (top: number) => el.scrollTo({ top, behavior: "instant" });
 
+  /** Draws what is not seen yet with the next pictures, half of it with each. */
+  function more(): void {
+    afterPicture(() => {
+      if (!above!.isConnected) return;
+      sync(false, 0.6);
+      afterPicture(() => above!.isConnected && sync());
+    });
+  }
+
   return {
     width,
     sync,
@@ -179,7 +188,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
       size(below, heightOf(g));
       jump(y);
       sync(true, 0.1);
-      afterPicture(() => above.isConnected && sync());
+      more();
     },
     change(now, top) {
       if (!now.of || now.of !== items.of) g = geometry(now);
@@ -195,7 +204,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
         renew([...make(a, from), ...made, ...make(to, b)]);
       else replace((shown = seen), made);
       space(shown);
-      afterPicture(() => above.isConnected && sync());
+      more();
     },
     reveal(i, header = 0) {
       const t = origin + topOf(g, i);

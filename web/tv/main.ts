@@ -35,41 +35,46 @@ import { installTheme } from "./theme";
 import { installTrakt } from "./trakt";
 import { firstRun } from "./wizard";
 
-// The order matters: looks before anything is shown, the shell before what it carries.
-installTheme();
-installJournal();
-installSaver();
-installShell();
-installChanged();
-installPreview();
-Object.assign(C, { addFlow, details, explainCut, catMenu, hideItem, wizard: firstRun });
-installTitles();
-installProfiles();
-installGate();
-installPlay();
-installHostPlayer();
-installMany();
-installMulti();
-installMenus();
-installGuide();
-installHome();
-installRec();
-installReminders();
-installKeys();
-installVoice();
-installSearch();
-installEvents();
-installPhone();
-installHandoff();
-installTimers();
-installUpkeep();
-installFeeds();
-installBackups();
-installTrakt();
-installSync();
-onSwitch(() => {
-  newViewer();
-  resetSent();
-  void C.syncNow?.();
-});
-void start();
+/** The order matters: looks before anything is shown, the shell before what it carries. */
+function begin(): void {
+  installTheme();
+  installJournal();
+  installSaver();
+  installShell();
+  installChanged();
+  installPreview();
+  Object.assign(C, { addFlow, details, explainCut, catMenu, hideItem, wizard: firstRun });
+  installTitles();
+  installProfiles();
+  installGate();
+  installPlay();
+  installHostPlayer();
+  installMany();
+  installMulti();
+  installMenus();
+  installGuide();
+  installHome();
+  installRec();
+  installReminders();
+  installKeys();
+  installVoice();
+  installSearch();
+  installEvents();
+  installPhone();
+  installHandoff();
+  installTimers();
+  installUpkeep();
+  installFeeds();
+  installBackups();
+  installTrakt();
+  installSync();
+  onSwitch(() => {
+    newViewer();
+    resetSent();
+    void C.syncNow?.();
+  });
+  void start();
+}
+
+// Not while the modules are evaluated: each request made then has the browser look for its place in all of the program.
+queueMicrotask(begin);

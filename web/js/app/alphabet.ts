@@ -92,7 +92,7 @@ async function askWorker(items: readonly CatalogItem[]): Promise<Uint32Array> {
     post(names.join("\n"));
     names = [];
   });
-  const [places] = await Promise.all([answer, sent.then(() => post(col().resolvedOptions()))]);
+  const [places] = await Promise.all([answer, sent.then(() => post(null))]);
   mine.terminate();
   return places;
 }

@@ -242,13 +242,21 @@ export function hiddenKeys(): ReadonlySet<string> {
   return hidden.keys;
 }
 
-/** Other versions of an item stand in for it. While the user edits, every version shows. */
-export function hiddenDup(c: CatalogItem): boolean {
-  if (st.edit) return false;
-  const i = ensureIdx();
-  if (!isLive(c)) return (i.vdupOf.get(c)?.[0] ?? c) !== c;
-  if (opt("sdHide") && i.sd.has(c)) return true;
-  return opt("merge") === "hide" && (i.dupOf.get(c)?.[0] ?? c) !== c;
+type Test = (c: CatalogItem) => boolean;
+
+/**
+ * Tells of which items other versions stand in for them, as things are now: who asks of thousands has the options read
+ * once. While the user edits, every version shows.
+ */
+export function hiddenDups(): Test {
+  if (st.edit) return () => false;
+  const { sd, dupOf, vdupOf } = ensureIdx();
+  const poor = opt("sdHide");
+  const one = opt("merge") === "hide";
+  return (c) =>
+    isLive(c)
+      ? (poor && sd.has(c)) || (one && (dupOf.get(c)?.[0] ?? c) !== c)
+      : (vdupOf.get(c)?.[0] ?? c) !== c;
 }
 
 let forKids: { of: CatalogIndex; items: Set<CatalogItem>; groups: Set<string> } | undefined;
@@ -279,9 +287,19 @@ export function hiddenByLock(c: CatalogItem): boolean {
 
 const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
 
-/** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */
-export function visible(c: CatalogItem): boolean {
-  if (ensureIdx().off.has(sourceId(c)) || hiddenByLock(c) || hiddenDup(c) || setAside(c.id)) return false;
+/** `visible` for thousands of items at once, as things are now. */
+export function visibles(): Test {
+  const { off } = ensureIdx();
   const keys = hiddenKeys();
-  return !keys.size || !keys.has(itemKey(c));
+  const locks = !!later.lockActive?.();
+  const isDup = hiddenDups();
+  return (c) =>
+    !(off.size && off.has(sourceId(c))) &&
+    !(locks && hiddenByLock(c)) &&
+    !isDup(c) &&
+    !setAside(c.id) &&
+    !(keys.size && keys.has(itemKey(c)));
 }
+
+/** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */
+export const visible: Test = (c) => visibles()(c);

@@ -4,7 +4,7 @@ import { commonPrefix, stripPrefix } from "../lib/names";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import type { TabId } from "../types/ctx";
-import { ensureIdx, hiddenDup } from "./catalog";
+import { ensureIdx, hiddenDups } from "./catalog";
 import { later } from "./ctx";
 import { col, commit, st } from "./state";
 import { listing } from "./tabs";
@@ -28,7 +28,8 @@ export function groups(): readonly Category[] {
   let list = known.tabs.get(st.tab);
   if (!list) {
     const counts = new Map<string, number>();
-    for (const c of pool()) if (!hiddenDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
+    const isDup = hiddenDups();
+    for (const c of pool()) if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
     const names =
       S.gsort === "a"
         ? [...counts.keys()].sort(col().compare)

@@ -1,6 +1,6 @@
 import { drawNow } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, whenIdle } from "../slices";
+import { afterPicture, nextPicture, whenIdle } from "../slices";
 import { boot, S } from "../store";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup } from "./catalog";
@@ -103,10 +103,12 @@ function categoryRows(filter: string): Row[] {
 
 /** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
 const FIRST = 30;
-/** The same where none stood before: a start has more to do than that. */
+/** The same where hardly any stood before: a start has more to do than that. */
 const FEW = 12;
-/** Rows of that rest that come with each of the next pictures. */
-const BLOCK = 30;
+/** Rows of that rest that come with one of the next pictures, and how long that may take, ms. */
+const LEAST = 5;
+const MOST = 40;
+const LONG = 50;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
@@ -125,15 +127,20 @@ function fill(markup: Markup): void {
 
 /** Draws the rows that the first picture needs, and after it the others. */
 function drawFirst(rows: Row[]): void {
-  const first = gl().childElementCount ? FIRST : FEW;
+  const first = gl().childElementCount > FEW ? FIRST : FEW;
   fill(html`${rows.slice(0, first).map(row)}`);
   const mine = filling;
   afterPicture(async () => {
-    for (let i = first; i < rows.length; i += BLOCK) {
+    let block = LEAST;
+    for (let next = first; next < rows.length; ) {
       // The list beside it goes first.
       await whenIdle(100);
       if (mine !== filling) return;
-      insert(gl(), "beforeend", html`${rows.slice(i, i + BLOCK).map(row)}`);
+      const from = performance.now();
+      insert(gl(), "beforeend", html`${rows.slice(next, (next += block)).map(row)}`);
+      await nextPicture();
+      // Names in a script that wasn't shown before take many times as long as others.
+      block = performance.now() - from > LONG ? LEAST : Math.min(MOST, 2 * block);
     }
     markTicks();
   });

@@ -15,6 +15,7 @@ import { isOver, nowNext, placeAt, tidy } from "../lib/epgtidy";
 import { isSep } from "../lib/names";
 import { asIs } from "../lib/translate";
 import { xtBase } from "../lib/xtream";
+import { nextPicture } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { GuideMaps, Programme } from "../types/guide";
@@ -165,7 +166,9 @@ export function ensureShort(c: CatalogItem, gap = false): void {
   if (asking >= AT_ONCE || (known && Date.now() - known.at < FRESH)) return;
   hold(shorts, c.id, { at: Date.now(), list: known?.list ?? [] }, SHORTS);
   asking++;
-  askShort(c)
+  // A list that is being drawn asks of its channels: it comes first.
+  nextPicture()
+    .then(() => askShort(c))
     .then((programmes) => {
       const list = tidy(programmes);
       hold(shorts, c.id, { at: Date.now(), list }, SHORTS);

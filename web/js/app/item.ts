@@ -108,8 +108,11 @@ export interface Drawing {
   probe?: boolean;
 }
 
-/** A title line among the channels, which is no row. */
-export const separates = (c: CatalogItem): boolean => !gridMode() && !st.edit && isLive(c) && isSep(c);
+/** Tells which items are title lines among the channels, and no rows, as things are now. */
+export const separators = (): ((c: CatalogItem) => boolean) =>
+  gridMode() || st.edit ? () => false : (c) => isLive(c) && isSep(c);
+
+export const separates = (c: CatalogItem): boolean => separators()(c);
 
 /** What a row is called: a channel with what is on. */
 export const spoken = (shown: string, now: Programme | null): string => (now ? `${shown}, ${now.t}` : shown);

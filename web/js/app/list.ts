@@ -6,11 +6,11 @@ import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $ } from "../util";
 import { byName, followNames } from "./alphabet";
-import { visible } from "./catalog";
+import { visible, visibles } from "./catalog";
 import { hidSet, pool } from "./categories";
 import { later } from "./ctx";
 import { favAll } from "./favs";
-import { separates } from "./item";
+import { separates, separators } from "./item";
 import { isLive, name, st } from "./state";
 import { gridMode, listing } from "./tabs";
 
@@ -35,10 +35,11 @@ export function recentList(): CatalogItem[] {
 
 function pick(): CatalogItem[] {
   const items = pool();
-  if (st.tab === "fav") return items.filter(visible);
-  if (st.grp !== "*") return items.filter((c) => c.group === st.grp && visible(c));
+  const isVisible = visibles();
+  if (st.tab === "fav") return items.filter(isVisible);
+  if (st.grp !== "*") return items.filter((c) => c.group === st.grp && isVisible(c));
   const hidden = hidSet();
-  return items.filter((c) => !hidden.has(c.group) && visible(c));
+  return items.filter((c) => !hidden.has(c.group) && isVisible(c));
 }
 
 /** The user's own order: that of the main favourites, then what is in other lists only. */
@@ -73,7 +74,8 @@ function byAge(items: CatalogItem[]): CatalogItem[] {
 function inOrder(all: CatalogItem[]): CatalogItem[] {
   if (S.sort === "o") return st.tab === "fav" ? byFavourite(all) : all;
   // Title lines lead what the provider put below them, and nothing else.
-  const items = all.filter((c) => !separates(c));
+  const isTitle = separators();
+  const items = all.filter((c) => !isTitle(c));
   if (S.sort === "a") return byName(items);
   if (S.sort === "z") return byName(items, true);
   return byAge(items);

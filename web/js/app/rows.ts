@@ -14,7 +14,17 @@ import { later } from "./ctx";
 import { nowOf, subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
-import { type Drawing, ICONS, itemHTML, markWatched, progress, separates, spoken, tallest } from "./item";
+import {
+  type Drawing,
+  ICONS,
+  itemHTML,
+  markWatched,
+  progress,
+  separates,
+  separators,
+  spoken,
+  tallest,
+} from "./item";
 import { forgetOld, list, quickFilter, setFilter } from "./list";
 import { sortMenu } from "./menus/sort";
 import { catSheet } from "./sheet";
@@ -255,7 +265,8 @@ function fill(el: HTMLElement, top: number, stay = false): void {
   const head = listHead();
   const sample = items.find((c) => !separates(c));
   const probe = sample && tallest(sample, d);
-  const part = { of: items, n: items.length, isSep: (i: number) => separates(items[i]!), html: from };
+  const isTitle = separators();
+  const part = { of: items, n: items.length, isSep: (i: number) => isTitle(items[i]!), html: from };
   const now = [grid, sizesNow(), head, probe].join();
   if (before && shape === now) {
     windowed = before;

@@ -1,6 +1,7 @@
 import { tell } from "../changes";
 import { isLive } from "../lib/itemrules";
 import { cleanName } from "../lib/names";
+import { nameOrder } from "../lib/order";
 import { TextMap } from "../lib/textmap";
 import { opt, S, save } from "../store";
 import type { CatalogItem, ItemId, ItemMap } from "../types/catalog";
@@ -53,9 +54,7 @@ export const st = {
 
 let order: Intl.Collator | undefined;
 
-/** Order of names in every list: French, "2" before "10", accents and punctuation aside. It takes long to make. */
-export const col = (): Intl.Collator =>
-  (order ??= new Intl.Collator("fr", { numeric: true, sensitivity: "base", ignorePunctuation: true }));
+export const col = (): Intl.Collator => (order ??= nameOrder());
 
 export const SORTL = {
   o: "Ordre du fournisseur",

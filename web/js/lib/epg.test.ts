@@ -98,7 +98,10 @@ it("asks for the programmes of the user's channels, by id and by name", () => {
   expect(finish(guideWant(channels, links))).toBe(wanted);
   expect(finish(guideWant(channels, { ...links }))).not.toBe(wanted);
   const replayed = channels.map((c) => ({ ...c, arch: 1 }));
-  expect(archived(replayed.slice(0, 2), links)).toEqual({ ar: ["tf1.fr", "arab.tv"], arnames: ["tf1"] });
+  expect(finish(archived(replayed.slice(0, 2), links))).toEqual({
+    ar: ["tf1.fr", "arab.tv"],
+    arnames: ["tf1"],
+  });
 });
 
 it("finds a channel's guide by hand, by id, then by name", () => {

@@ -10,7 +10,8 @@ let turns = 0;
 export function tidySoon(): void {
   if (++turns % 4) return;
   try {
-    new ArrayBuffer(BUFFERS);
+    // Without a call of it, the bundler leaves it out.
+    new ArrayBuffer(BUFFERS).slice(0, 0);
   } catch {
     // Without that much room it tidies by itself.
   }

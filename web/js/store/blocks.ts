@@ -269,11 +269,15 @@ async function put(store: IDBObjectStore, { next, fresh, gone, quick }: Change):
   let end = performance.now() + SLICE;
   for (const [block, items] of fresh) {
     const kept = items.map(bare);
-    block.sum = sum(kept);
-    const ask = store.put(kept, keyOf(block.id));
-    if (isLeaving() || performance.now() < end) continue;
-    await answer(ask);
-    end = performance.now() + SLICE;
+    block.sum = 0;
+    for (let i = 0; i < kept.length; i += STEP) {
+      block.sum = sum(kept.slice(i, i + STEP), block.sum);
+      if (isLeaving() || performance.now() < end) continue;
+      // Only what it is asked keeps the transaction open.
+      await answer(store.getKey("ch"));
+      end = performance.now() + SLICE;
+    }
+    store.put(kept, keyOf(block.id));
   }
   store.put(next, "ch");
   if (quick) store.put(quick, "chq");

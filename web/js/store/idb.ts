@@ -61,5 +61,5 @@ export async function erase(): Promise<void> {
 
 if (typeof indexedDB !== "undefined") {
   // An imported playlist is nowhere else: the browser must not clear it for want of room.
-  navigator.storage?.persist?.().catch(() => {});
+  queueMicrotask(() => navigator.storage?.persist?.().catch(() => {}));
 }

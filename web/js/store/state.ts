@@ -194,7 +194,7 @@ async function load(): Promise<State> {
  * All that this device remembers, the same object for the whole run: read it and change it in place, then call
  * `save`.
  */
-export const S: State = await load();
+export const S: State = await Promise.resolve().then(load);
 
 /** The value of an option, of the kind that its row names: the default where nothing of use is stored. */
 export function opt<K extends OptionKey>(k: K): Options[K] {

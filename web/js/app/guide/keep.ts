@@ -31,7 +31,8 @@ export async function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResul
   const known = !boot.partial && S.ch.length > 0;
   const wanted = known ? await inTurns(guideWant(S.ch, S.epgMap)) : { want: [], wnames: [] };
   if (known) void setOpt("epgWantN", wanted.want.length);
-  return readGuide({ buf, now: Date.now(), off, ...archived(S.ch, S.epgMap), ...wanted }, stop.signal);
+  const past = await inTurns(archived(S.ch, S.epgMap));
+  return readGuide({ buf, now: Date.now(), off, ...past, ...wanted }, stop.signal);
 }
 
 // In memory and on the device

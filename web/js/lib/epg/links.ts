@@ -82,11 +82,18 @@ export function* guideWant(channels: readonly CatalogItem[], links?: Links): Gen
 const linkOf = (id: ItemId, links?: Links): string | undefined =>
   links && Object.hasOwn(links, id) ? links[id] : undefined;
 
-/** Guide ids and names of the channels whose provider keeps their past: the parser keeps it too. */
-export function archived(channels: readonly CatalogItem[], links?: Links) {
+interface Archived {
+  ar: string[];
+  arnames: string[];
+}
+
+/** Guide ids and names of the channels whose provider keeps their past: the parser keeps it too. It stops now and then. */
+export function* archived(channels: readonly CatalogItem[], links?: Links): Generator<void, Archived> {
   const ids = new Set<string>();
   const names = new Set<string>();
+  let n = 0;
   for (const c of channels) {
+    if (++n % 200 === 0) yield;
     if (!c.arch) continue;
     ids.add(tvgKey(linkOf(c.id, links) ?? c.tvg));
     names.add(nameKey(c.name));

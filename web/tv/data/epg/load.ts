@@ -51,7 +51,8 @@ async function fetchGuide(url: string): Promise<GuideParseResult> {
   const filter = await wanted();
   const off = keepPast(S.o);
   void setOpt("epgKept", off);
-  const request = { buf, now: Date.now(), off, ...archived(D.live, S.epgMap), ...filter };
+  const past = await inTurns(archived(D.live, S.epgMap));
+  const request = { buf, now: Date.now(), off, ...past, ...filter };
   const guide = await readGuide(request, undefined, calm);
   note("guide reçu");
   // Many servers say "maintenance" with a page and status 200.
