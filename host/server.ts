@@ -1,4 +1,3 @@
-import { AsyncLocalStorage } from "node:async_hooks";
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -70,7 +69,7 @@ export async function serve(o: Serving): Promise<Running> {
   const closers: (() => unknown)[] = [];
   const ending: unknown[] = [];
   const listening = new Set<ServerResponse>();
-  const asking = new AsyncLocalStorage<AbortSignal>();
+  let asking: AbortSignal | undefined;
   const close = () => {
     for (const f of closers.splice(0)) ending.push(f());
     server.close();
@@ -83,7 +82,7 @@ export async function serve(o: Serving): Promise<Running> {
     dist: o.dist,
     outside: o.outside,
     cookie: may.cookie.split(";")[0] ?? "",
-    gone: () => asking.getStore(),
+    gone: () => asking,
     emit(channel, data) {
       for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
       return listening.size > 0;
@@ -142,9 +141,17 @@ export async function serve(o: Serving): Promise<Running> {
 
     const gone = new AbortController();
     res.once("close", () => gone.abort(GONE));
+    const run = () => {
+      asking = gone.signal;
+      try {
+        return op.run(...given.slice(0, op.args.length));
+      } finally {
+        asking = undefined;
+      }
+    };
     let result: unknown;
     try {
-      result = await asking.run(gone.signal, () => op.run(...given.slice(0, op.args.length)));
+      result = await run();
     } catch (e) {
       host.log(`${name} : ${(e as Error).message}`);
       return refuse(500, (e as Error).message);
