@@ -7,7 +7,6 @@ import type { Face } from "../host/room";
 import { startDevice } from "../test/program";
 import { viewer } from "../test/provider";
 import type { Account } from "../test/provider/types";
-import type { Places } from "../web/js/lib/reroute";
 import { KEY } from "../web/js/store";
 import { sleep } from "../web/js/util";
 
@@ -27,8 +26,12 @@ export interface App {
   restart(selector: string): Promise<number>;
 }
 
+const TRAILERS = "www.youtube-nocookie.com";
+
 /** The sample provider and the outside world in a process of their own, as in life: they must not hold up the host. */
-async function startWorld(size: number): Promise<{ account: Account; outside: Places; close(): void }> {
+async function startWorld(
+  size: number,
+): Promise<{ account: Account; outside: Record<string, string>; close(): void }> {
   const module = (name: string) =>
     JSON.stringify(pathToFileURL(resolve(process.env["VYN_DIST"] || "dist", `host/${name}.js`)).href);
   const script = `const { startProvider } = await import(${module("provider")});
@@ -53,6 +56,8 @@ export async function withApp(
   atHome = false,
 ): Promise<void> {
   const { account, outside, close } = await startWorld(size);
+  // Frames of another site have a process of their own in a PC's browser. Ports make no site.
+  if (face === "pc") outside[TRAILERS] = outside[TRAILERS]!.replace("127.0.0.1", "localhost");
   const device = await startDevice(face, account, outside, atHome);
   const { page, running } = device;
   // Somebody has watched television here: the home has something to show.
@@ -76,7 +81,7 @@ export async function withApp(
         await sleep(settle);
         return (await scriptTime(cdp)) - before;
       },
-      heaviest: (act) => heaviest(cdp, act),
+      heaviest: (act) => heaviest(page, cdp, act),
       longest: () => page.evaluate(() => globalThis.longestTask!()),
       slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
       async calm() {
@@ -126,27 +131,31 @@ async function scriptTime(cdp: CDPSession): Promise<number> {
 
 interface TraceEvent {
   name: string;
+  pid: number;
   tid: number;
   /** Microseconds of processor time. */
   tdur?: number;
-  args: { name?: string };
 }
 
-async function heaviest(cdp: CDPSession, act: () => unknown): Promise<number> {
+const MARK = "the page";
+
+async function heaviest(page: Page, cdp: CDPSession, act: () => unknown): Promise<number> {
   const events: TraceEvent[] = [];
   const keep = ({ value }: { value: object[] }) => events.push(...(value as TraceEvent[]));
   cdp.on("Tracing.dataCollected", keep);
   await cdp.send("Tracing.start", {
     transferMode: "ReportEvents",
-    traceConfig: { includedCategories: ["disabled-by-default-devtools.timeline"] },
+    traceConfig: { includedCategories: ["disabled-by-default-devtools.timeline", "blink.user_timing"] },
   });
+  // Frames of other sites have main threads too.
+  await page.evaluate((name) => void performance.mark(name), MARK);
   await act();
   const complete = new Promise((done) => cdp.once("Tracing.tracingComplete", done));
   await cdp.send("Tracing.end");
   await complete;
   cdp.off("Tracing.dataCollected", keep);
-  const main = events.find((e) => e.name === "thread_name" && e.args.name === "CrRendererMain")!.tid;
-  const tasks = events.filter((e) => e.name === "RunTask" && e.tid === main);
+  const main = events.find((e) => e.name === MARK)!;
+  const tasks = events.filter((e) => e.name === "RunTask" && e.pid === main.pid && e.tid === main.tid);
   return tasks.reduce((most, { tdur = 0 }) => Math.max(most, tdur), 0) / 1000;
 }
 

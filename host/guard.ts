@@ -30,6 +30,9 @@ export function guard(origin: string, token: string) {
     cookie: `${cookie}=${token}; Path=/; HttpOnly; SameSite=Strict`,
     /** A page, or a part of one without secrets: only the name must be right. */
     mayLook: (req: IncomingMessage): boolean => req.headers.host === host,
+    /** A page that another site opens, and then holds in its hands. */
+    isHeld: ({ headers: h }: IncomingMessage): boolean =>
+      h["sec-fetch-mode"] === "navigate" && ["cross-site", "same-site"].includes(String(h["sec-fetch-site"])),
     /** What pages load and receive. Never as a page of its own. */
     mayLoad: (req: IncomingMessage): boolean =>
       ours(req) &&

@@ -29,7 +29,10 @@ export interface Host {
   ask(url: string, how?: Asking): Promise<Reached>;
   /** Opens a web address in the user's browser. Absent without a desktop. */
   browse?(url: string): Promise<boolean>;
-  /** Within an operation: aborted when the page that asked for it is gone. */
+  /**
+   * Aborted when the page that asked for an operation is gone. Only what the operation does at once may ask for it: to
+   * know it later too, Node.js would follow every promise of the program.
+   */
   gone(): AbortSignal | undefined;
   /** Pushes an event to the open pages. False when there is none. */
   emit<N extends EventName>(channel: N, data: HostEvents[N]): boolean;

@@ -144,3 +144,13 @@ test("a sign-in's return is given once, to the page that waits for it", async ()
   const code = async () => JSON.parse((await host.load(`/oauth/code?state=${state}`)).body.toString());
   expect([await code(), await code()]).toEqual([{ code: "abc" }, {}]);
 });
+
+test("a page that another site opened gets out of its hands first", async () => {
+  const open = (site: string) =>
+    ask(`${host.origin}/?a=1`, { headers: { "sec-fetch-mode": "navigate", "sec-fetch-site": site } });
+  const policy = "cross-origin-opener-policy";
+  const { headers } = await open("cross-site");
+  expect([headers[policy], headers["refresh"]]).toEqual(["same-origin", `0;url=${host.origin}/?a=1`]);
+  for (const site of ["none", "same-origin"])
+    expect((await open(site)).headers).toEqual(expect.not.objectContaining({ [policy]: expect.anything() }));
+});

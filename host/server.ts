@@ -1,4 +1,3 @@
-import { AsyncLocalStorage } from "node:async_hooks";
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -70,7 +69,7 @@ export async function serve(o: Serving): Promise<Running> {
   const closers: (() => unknown)[] = [];
   const ending: unknown[] = [];
   const listening = new Set<ServerResponse>();
-  const asking = new AsyncLocalStorage<AbortSignal>();
+  let asking: AbortSignal | undefined;
   const close = () => {
     for (const f of closers.splice(0)) ending.push(f());
     server.close();
@@ -83,7 +82,7 @@ export async function serve(o: Serving): Promise<Running> {
     dist: o.dist,
     outside: o.outside,
     cookie: may.cookie.split(";")[0] ?? "",
-    gone: () => asking.getStore(),
+    gone: () => asking,
     emit(channel, data) {
       for (const res of listening) res.write(`data: ${JSON.stringify([channel, data])}\n\n`);
       return listening.size > 0;
@@ -142,9 +141,17 @@ export async function serve(o: Serving): Promise<Running> {
 
     const gone = new AbortController();
     res.once("close", () => gone.abort(GONE));
+    const run = () => {
+      asking = gone.signal;
+      try {
+        return op.run(...given.slice(0, op.args.length));
+      } finally {
+        asking = undefined;
+      }
+    };
     let result: unknown;
     try {
-      result = await asking.run(gone.signal, () => op.run(...given.slice(0, op.args.length)));
+      result = await run();
     } catch (e) {
       host.log(`${name} : ${(e as Error).message}`);
       return refuse(500, (e as Error).message);
@@ -192,13 +199,28 @@ export async function serve(o: Serving): Promise<Running> {
       return looks && may.mayLoad(req) ? script(res, path.slice(6).replace(/\.js$/, "")) : forbid();
     const room = routes.find((r) => (r.path.endsWith("/") ? path.startsWith(r.path) : path === r.path));
     if (room) return room.open || may.mayLoad(req) ? room.handle(req, res, url) : forbid();
-    return looks ? page(req, res, path) : forbid();
+    if (!looks) return forbid();
+    return may.isHeld(req) ? letGo(res, url) : page(req, res, path);
+  }
+
+  /**
+   * A page that another site opened must not stay in its hands. The policy that separates them makes a browser throw
+   * away the process which it has ready, and doubles the time to the first picture: so only an empty page has it, which
+   * then opens the real one.
+   */
+  function letGo(res: ServerResponse, { pathname, search }: URL) {
+    res.writeHead(200, {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      "cross-origin-opener-policy": "same-origin",
+      refresh: `0;url=${origin}${pathname}${search}`,
+    });
+    res.end("<!doctype html>");
   }
 
   answer = async (req, res) => {
     res.setHeader("x-content-type-options", "nosniff");
     res.setHeader("cross-origin-resource-policy", "same-origin");
-    res.setHeader("cross-origin-opener-policy", "same-origin");
     res.setHeader("referrer-policy", "strict-origin-when-cross-origin");
     try {
       await route(req, res);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { addLoader, apply, ready, set } from "./i18n";
-import { count, dates, dayTime, decimal, locale, shortDay } from "./lib/locale";
+import { count, dates, dayOfYear, dayTime, decimal, locale, shortDay } from "./lib/locale";
 import { $, draw, html } from "./util";
 
 const written = (): string => document.body.innerHTML.replace(/\s+/g, " ");
@@ -76,5 +76,8 @@ test("short dates read as the browser would write them", () => {
   for (const language of ["en", "nl", "fr"]) {
     set(language);
     expect([shortDay(at), dayTime(at)]).toEqual([at.toLocaleDateString(locale()), dates(parts).format(at)]);
+    const days = Array.from({ length: 12 }, (_, month) => new Date(2026, month, 1));
+    const day = dates({ day: "numeric", month: "short", year: "numeric" });
+    expect(days.map(dayOfYear)).toEqual(days.map(day.format));
   }
 });

@@ -3,7 +3,7 @@ import { type Trace, traceOf } from "./lib/trace";
 import { sleep } from "./util";
 
 /** Work on the whole catalogue stops this often for the user, ms. */
-const SLICE = 10;
+const SLICE = 7;
 
 /** One way round for all who breathe: to open it takes longer than the way. */
 let round: MessagePort | undefined;
@@ -54,12 +54,19 @@ function sliceEnd(): number {
   return ends;
 }
 
-/** Goes through a long list in short slices. `each` may see the list change meanwhile. */
-export async function inSlices<T>(list: ArrayLike<T>, each: (item: T) => void): Promise<void> {
+/**
+ * Goes through a long list in short slices, with a `rest` between them: who only looks at things needs no more than
+ * `breathe`. `each` may see the list change meanwhile.
+ */
+export async function inSlices<T>(
+  list: ArrayLike<T>,
+  each: (item: T) => void,
+  rest = nextTurn,
+): Promise<void> {
   let end = sliceEnd();
   for (let i = 0; i < list.length; i++) {
-    if (i % 256 === 0 && performance.now() > end) {
-      await nextTurn();
+    if (i % 128 === 0 && performance.now() > end) {
+      await rest();
       end = sliceEnd();
     }
     each(list[i]!);

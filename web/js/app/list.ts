@@ -46,7 +46,7 @@ function pick(): CatalogItem[] {
 function byFavourite(items: CatalogItem[]): CatalogItem[] {
   const place = new Map(S.fav.map((id, i) => [id, i]));
   const of = (c: CatalogItem) => place.get(c.id) ?? place.size;
-  return items.sort((a, b) => of(a) - of(b));
+  return [...items].sort((a, b) => of(a) - of(b));
 }
 
 const added = (c: CatalogItem): number => c.added || 0;
@@ -84,6 +84,8 @@ function inOrder(all: CatalogItem[]): CatalogItem[] {
 /** Lists made since the catalogue last changed, by what else they depend on, with the ids that they were picked by. */
 const made = new Map<string, { by: unknown; items: CatalogItem[] }>();
 let madeFor = -1;
+/** What was picked last, for whoever wants it in another order. */
+let picked: { key: string; by: unknown; items: CatalogItem[] } | undefined;
 /** The names of the list that was searched last. */
 let lowered: { of?: CatalogItem[]; names: string[] } = { names: [] };
 
@@ -91,8 +93,14 @@ let lowered: { of?: CatalogItem[]; names: string[] } = { names: [] };
 export function forgetOld(): void {
   if (madeFor === told("catalogue")) return;
   made.clear();
+  picked = undefined;
   lowered = { names: [] };
   madeFor = told("catalogue");
+}
+
+function chosen(key: string, by: unknown): CatalogItem[] {
+  if (picked?.key !== key || picked.by !== by) picked = { key, by, items: pick() };
+  return picked.items;
 }
 
 /** The items of the current tab and category, in order. The same list until something changes: don't write to it. */
@@ -101,12 +109,13 @@ function base(): CatalogItem[] {
   followNames();
   const filter = quickFilter();
   const who = [S.prof, later.kids?.(), later.lockActive?.()];
-  const key = JSON.stringify([st.tab, st.grp, S.sort, st.edit, who, filter]);
+  const which = JSON.stringify([st.tab, st.grp, st.edit, who]);
+  const key = JSON.stringify([which, S.sort, filter]);
   const recent = st.grp === "@recent";
   const by = recent ? S.hist : st.tab === "fav" && favAll();
   const known = made.get(key);
   if (known?.by === by) return known.items;
-  let items = recent ? recentList() : inOrder(pick());
+  let items = recent ? recentList() : inOrder(chosen(which, by));
   if (gridMode()) items = filterVod(items, filter);
   if (made.size > 11) made.delete(made.keys().next().value!);
   made.set(key, { by, items });

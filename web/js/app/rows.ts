@@ -7,7 +7,7 @@ import { afterPicture } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import { $, $$, draw, html, ic, insert, type Markup } from "../util";
+import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { catLabel } from "./categories";
 import { later } from "./ctx";
@@ -189,8 +189,10 @@ let windowed: WindowedList | undefined;
 let rest: (() => void) | undefined;
 /** What the height of its items depended on when they were measured, beside the width of their column. */
 let sizes = "";
-/** What stands above its items, and the tallest of them: with the same of both, others find their place unmeasured. */
+/** The tallest of its items: others with the same one find their place unmeasured. */
 let shape = "";
+/** What stands above them. */
+let above: Markup | null = null;
 const sizesNow = (): string => [opt("poster"), opt("density"), opt("font"), S.z, opt("tvMode")].join();
 
 /** Draws at once what follows the first picture of a list. */
@@ -243,6 +245,18 @@ export function measureRows(): void {
   if (!st.curList.length && !gridMode() && !$("#vtop", el) && list().length > WHOLE) fill(el, 0, true);
 }
 
+/** Draws what stands above the items. False when it has another height: they have to be measured again. */
+function changeHead(el: HTMLElement, head: Markup | null): boolean {
+  const old = $(".lhd", el);
+  if (!old || !head) return old === head;
+  if (String(above) === String(head)) return true;
+  const height = old.offsetHeight;
+  const fresh = make(head);
+  old.replaceWith(fresh);
+  above = head;
+  return fresh.offsetHeight === height;
+}
+
 /** Draws the list, or has what stands in its place stay there and only measures it. */
 function fill(el: HTMLElement, top: number, stay = false): void {
   const before = windowed;
@@ -267,8 +281,8 @@ function fill(el: HTMLElement, top: number, stay = false): void {
   const probe = sample && tallest(sample, d);
   const isTitle = separators();
   const part = { of: items, n: items.length, isSep: (i: number) => isTitle(items[i]!), html: from };
-  const now = [grid, sizesNow(), head, probe].join();
-  if (before && shape === now) {
+  const now = [grid, sizesNow(), probe].join();
+  if (before && shape === now && changeHead(el, head)) {
     windowed = before;
     windowed.change(part, top);
     // What stays may have been brought up to date since it was drawn.
@@ -284,6 +298,7 @@ function fill(el: HTMLElement, top: number, stay = false): void {
     windowed = mount(el, { ...part, grid, probe });
     sizes = sizesNow();
     shape = now;
+    above = head;
     if (stay) return;
     windowed?.scrollTo(top);
     if (windowed) return;

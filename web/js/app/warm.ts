@@ -37,7 +37,7 @@ async function plan(): Promise<string[]> {
   const favourites = favAll();
   const first: CatalogItem[] = [];
   const groups = new Map<string, { type: ItemType; items: CatalogItem[] }>();
-  await inSlices(S.ch, (c) => {
+  const each = (c: CatalogItem) => {
     const type = c.type ?? "live";
     const key = `${type}|${c.group}`;
     let group = groups.get(key);
@@ -48,7 +48,8 @@ async function plan(): Promise<string[]> {
     if (!c.logo || (isLive(c) && isSep(c))) return;
     if (!group) groups.set(key, (group = { type, items: [] }));
     if (group.items.length < 60) group.items.push(c);
-  });
+  };
+  await inSlices(S.ch, each, breathe);
   await breathe();
   first.push(...(later.resumeList?.() ?? []));
   await breathe();

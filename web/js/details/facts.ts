@@ -1,5 +1,5 @@
 import { told } from "../lib/fiche";
-import { dates, decimal } from "../lib/locale";
+import { dayOfYear, decimal } from "../lib/locale";
 import { langBadge, qualBadges, tagOf } from "../lib/names";
 import type { Row } from "../lib/told";
 import type { CatalogItem } from "../types/catalog";
@@ -9,13 +9,11 @@ import { fmtDur, fmtT } from "../util";
 
 /* What a sheet says, from what the provider and the outside sources tell. */
 
-const DAY = dates({ day: "numeric", month: "short", year: "numeric" });
-
 /** "2026-09-03" as people write it; any other text as it is. */
 export function niceDay(text: string): string {
   const day = /^\d{4}-\d\d-\d\d/.exec(text);
   const noon = new Date(`${day}T12:00`);
-  return day && Number.isFinite(noon.getTime()) ? DAY.format(noon) : text;
+  return day && Number.isFinite(noon.getTime()) ? dayOfYear(noon) : text;
 }
 
 /** A duration, from seconds when they are known, else from "01:59:05" or "45:10". */

@@ -1,4 +1,4 @@
-import { matchCatalog, titlePart, titlesOf } from "../lib/actor";
+import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
 import { offerOf } from "../offer";
@@ -14,18 +14,14 @@ import { shell } from "./shell";
 
 /* What the catalogue has of a saga or an actor, and the plots that are fetched before anybody asks. */
 
-/** Items looked at between two pictures. */
-const STEP = 4000;
-
 /** The visible items among these titles, in catalogue order, one for each. A large catalogue takes several turns. */
 async function among(items: readonly CatalogItem[], titles: readonly KnownTitle[]): Promise<CatalogItem[]> {
   const near: CatalogItem[] = [];
-  await inSlices(items, vodKeyOf);
-  for (let at = 0; at < items.length; at += STEP) {
-    near.push(...matchCatalog(items.slice(at, at + STEP), titles, shell.visible));
-    await breathe();
-  }
-  return matchCatalog(near, titles);
+  const mayBe = mayBeOf(titles);
+  await inSlices(items, (c) => mayBe(String(c.name ?? "")) && near.push(c), breathe);
+  await inSlices(near, vodKeyOf, breathe);
+  await breathe();
+  return matchCatalog(near, titles, shell.visible);
 }
 
 const titleOf = (c: CatalogItem): string => titlePart(vodKeyOf(c)) || c.id;
@@ -92,7 +88,8 @@ async function pool(): Promise<CatalogItem[]> {
   const loved = [...shell.favAll()].flatMap((id) => shell.byId.get(id) ?? []);
   const found = loved.filter((c) => c.type === "film" || c.type === "serie");
   const take = async (items: readonly CatalogItem[], test: (c: CatalogItem) => unknown) => {
-    if (found.length < POOL) await inSlices(items, (c) => found.length < POOL && test(c) && found.push(c));
+    const each = (c: CatalogItem) => found.length < POOL && test(c) && found.push(c);
+    if (found.length < POOL) await inSlices(items, each, breathe);
   };
   await take(film, (c) => c.url && getPos(c.url));
   await take(film, shell.isNew);
@@ -112,9 +109,9 @@ export async function synLoop(): Promise<void> {
     const { rev } = shell.ensureIdx();
     if (of !== rev) wanted = await pool();
     of = rev;
-    const missing = wanted.filter((c) => !has(c.name, about(c)));
+    const missing = (c: CatalogItem) => !has(c.name, about(c));
     // A title that couldn't be asked about waits for the others.
-    const c = missing.find((one) => !tried.has(one)) ?? missing[0];
+    const c = wanted.find((c) => !tried.has(c) && missing(c)) ?? wanted.find(missing);
     if (c) {
       looked++;
       tried.add(c);

@@ -240,7 +240,8 @@ function sync(beside = SCREENS_BESIDE): void {
     band = near(beside);
     for (const [i, d] of drawn) follow(d, rows[i]!);
   }
-  place(rangeFor({ n: rows.length, cols: 1, rowStep: ROW }, top - HEAD, top + height, ROWS_BESIDE * ROW));
+  const more = beside && ROWS_BESIDE * ROW;
+  place(rangeFor({ n: rows.length, cols: 1, rowStep: ROW }, top, top + height - HEAD, more));
   for (const [i, d] of drawn) keepTitle(d, rows[i]!, left);
   if (focus && !focused()) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CatalogItem } from "../types/catalog";
-import { castNames, matchCatalog, titlesOf } from "./actor";
+import { castNames, matchCatalog, mayBeOf, titlesOf } from "./actor";
 
 test("actors are taken out of a cast text, without their parts", () => {
   expect(castNames("Anne Morel (Lise, la voix), Marc Olin et Sara Vidal / Paul Tessier | Li")).toEqual([
@@ -50,9 +50,16 @@ test("titles are matched with the catalogue, each kind with its own, each once",
     item("vo", "Le Phare (2019) VOSTFR", "film"),
     item("other", "千と千尋", "film"),
   ];
-  const found = matchCatalog(items, [
+  const titles = [
     { t: "Le phare !", serie: false },
     { t: "千と千尋", serie: false },
-  ]);
+  ];
+  const found = matchCatalog(items, titles);
   expect(found.map((c) => c.id)).toEqual(["vf"]);
+  expect(items.filter((c) => mayBeOf(titles)(c.name)).map((c) => c.id)).toEqual([
+    "live",
+    "serie",
+    "vf",
+    "vo",
+  ]);
 });

@@ -1,5 +1,5 @@
 import type { CatalogItem } from "../types/catalog";
-import { vodKey, vodKeyOf } from "./names";
+import { plain, vodKey, vodKeyOf } from "./names";
 import type { KnownTitle } from "./title";
 import { rowsOf, told } from "./told";
 
@@ -39,6 +39,22 @@ export async function titlesOf(
 
 /** The title in a key of `vodKey`: what two films of one name have in common. */
 export const titlePart = (key: string): string => key.slice(0, key.lastIndexOf("|"));
+
+/**
+ * Whether a name may be one of these titles: the longest word of one begins in it. What `matchCatalog` compares takes
+ * long to work out for a whole catalogue, and stays in its memory.
+ */
+export function mayBeOf(titles: readonly Pick<KnownTitle, "t">[]): (name: string) => boolean {
+  const words = titles.flatMap(({ t }) => {
+    const [longest] = titlePart(vodKey(t))
+      .split(" ")
+      .sort((a, b) => b.length - a.length);
+    return longest || [];
+  });
+  if (!words.length) return () => false;
+  const any = new RegExp(`(?:^|[^a-z0-9])(?:${[...new Set(words)].join("|")})`, "i");
+  return (name) => any.test(plain(name));
+}
 
 /** The items that are among these titles, in catalogue order, for each title the first that passes `test`. */
 export function matchCatalog(

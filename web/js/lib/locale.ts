@@ -10,6 +10,7 @@ interface Habits {
   thousands: string;
   days: readonly string[];
   months: readonly string[];
+  shortMonths: readonly string[];
 }
 
 const HABITS: Record<Language, Habits> = {
@@ -19,6 +20,7 @@ const HABITS: Record<Language, Habits> = {
     thousands: "\u202f",
     days: "dimanche lundi mardi mercredi jeudi vendredi samedi".split(" "),
     months: "janvier février mars avril mai juin juillet août septembre octobre novembre décembre".split(" "),
+    shortMonths: "janv. févr. mars avr. mai juin juil. août sept. oct. nov. déc.".split(" "),
   },
   en: {
     locale: "en-GB",
@@ -28,6 +30,7 @@ const HABITS: Record<Language, Habits> = {
     months: "January February March April May June July August September October November December".split(
       " ",
     ),
+    shortMonths: "Jan Feb Mar Apr May Jun Jul Aug Sept Oct Nov Dec".split(" "),
   },
   nl: {
     locale: "nl-BE",
@@ -37,6 +40,7 @@ const HABITS: Record<Language, Habits> = {
     months: "januari februari maart april mei juni juli augustus september oktober november december".split(
       " ",
     ),
+    shortMonths: "jan feb mrt apr mei jun jul aug sep okt nov dec".split(" "),
   },
 };
 
@@ -58,6 +62,10 @@ export function longDay(d: Date): string {
   const first = day === 1 && habits === HABITS.fr;
   return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
 }
+
+/** "2 janv. 2026" */
+export const dayOfYear = (d: Date): string =>
+  `${d.getDate()} ${habits.shortMonths[d.getMonth()]} ${d.getFullYear()}`;
 
 /** "02/01/2026" */
 export function shortDay(d: Date): string {
