@@ -185,7 +185,7 @@ function row(
 /** The tallest item that a list like this may hold. */
 export function tallest(sample: CatalogItem, d: Drawing): Markup {
   const long = "Titre suffisamment long pour tenir sur deux lignes sous l'affiche";
-  const told = d.grid ? { name: long, rating: 7.5 } : { name: "Une chaîne" };
+  const told = d.grid ? { name: long, rating: 7.5 } : { name: "A" };
   const c: CatalogItem = { ...sample, id: "", logo: "", ...told };
   return itemHTML(c, { ...d, probe: true });
 }
