@@ -2,7 +2,7 @@ export { Player } from "./player/engine";
 export { Jobs } from "./player/jobs";
 export { getLog, httpMsg, log, type PlayerLogEntry } from "./player/log";
 export { isOver } from "./player/restart";
-export { warm } from "./player/streams";
+export { Hls, Mpegts, warm } from "./player/streams";
 export { pauseLive } from "./player/timeshift";
 export { audioBad, audioLabel, pickAudio } from "./player/tracks";
 export type {

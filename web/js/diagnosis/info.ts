@@ -1,6 +1,7 @@
 import { fmt, LABELS, stats } from "../lib/perf";
 import { redact } from "../lib/redact";
 import { LOG } from "../lib/trailer";
+import { Hls, Mpegts } from "../player";
 import type { AppInfo } from "../types/host";
 import { fmtBytes, html, type Markup, update } from "../util";
 import { shell } from "./shell";
@@ -45,6 +46,8 @@ async function facts(info?: AppInfo): Promise<Fact[]> {
     ],
     ["Chiffrement des mots de passe", info ? yes(info.safe, "actif", "indisponible") : "–"],
     ["Accélération GPU", info ? yes(info.hw, "activée", "désactivée") : "–"],
+    ["hls.js", yes(Hls, "chargé", "absent")],
+    ["mpegts.js", yes(Mpegts, "chargé", "absent")],
     ["Lecture en cours", playing()],
     ["Stockage utilisé", usage === undefined ? "–" : fmtBytes(usage)],
     ["Dossier de données", info?.data ?? "–"],

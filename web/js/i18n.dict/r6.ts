@@ -127,6 +127,7 @@ export default [
   ["Node.js {1}", "Node.js {1}", "Node.js {1}"],
   ["Système", "System", "Systeem"],
   ["Chiffrement des mots de passe", "Password encryption", "Versleuteling van wachtwoorden"],
+  ["chargé", "loaded", "geladen"],
   ["Accélération GPU", "GPU acceleration", "GPU-versnelling"],
   ["désactivée", "off", "uit"],
   ["Lecture en cours", "Now playing", "Speelt nu"],

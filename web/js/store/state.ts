@@ -192,7 +192,7 @@ async function load(): Promise<State> {
 
 /**
  * All that this device remembers, the same object for the whole run: read it and change it in place, then call
- * `save`.
+ * `save`. It is read in a turn of its own, for the reason that `app.ts` gives.
  */
 export const S: State = await Promise.resolve().then(load);
 

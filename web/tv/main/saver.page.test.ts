@@ -34,7 +34,7 @@ test("after five quiet minutes the time is shown, and the key that ends it does 
   expect([ok.mock.calls.length, covered()]).toEqual([1, false]);
   for (const wake of [
     () => globalThis.__tvKey("ok", 0),
-    () => C.wake!(),
+    () => globalThis.__saverPoke(),
     () => userEvent.keyboard("{Enter}"),
   ]) {
     vi.advanceTimersByTime(5 * MINUTE);

@@ -8,6 +8,13 @@ import { playing } from "./state";
 
 /* A dark face with the time, once nobody has touched anything for a while: bright pictures burn into some screens. */
 
+declare global {
+  /** For the host: whether the page is covered. */
+  var __saverOpen: () => boolean;
+  /** For the host's Back: uncovers the page, and tells whether it was covered. */
+  var __saverPoke: () => boolean;
+}
+
 const REST = 5 * 60_000;
 
 /** Takes it away, while it is shown. */
@@ -35,6 +42,8 @@ function wake(): boolean {
 /** Before the shell: the key that wakes the page does nothing else. */
 export function installSaver(): void {
   C.wake = wake;
+  globalThis.__saverOpen = () => !!uncover;
+  globalThis.__saverPoke = wake;
   onAnyKey(wake);
   addEventListener(
     "keydown",

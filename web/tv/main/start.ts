@@ -6,6 +6,7 @@ import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf"
 import { NOTE_KEY, RESUMES, type ResumeNote } from "../../js/lib/snapshot";
 import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
+import { sagaPrep } from "../../js/lib/vod";
 import { nextTurn } from "../../js/slices";
 import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
@@ -45,6 +46,16 @@ const HOUR = 60 * MINUTE;
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>
   void setTimeout(() => void guarded(name, f), ms);
+
+/** Makes the names ready by which a sheet finds the rest of a saga. */
+async function warmSagas(): Promise<void> {
+  const { all } = D;
+  for (let at = 0; at < all.length && D.all === all; await sleep(30)) {
+    await calm(1500);
+    note("noms des sagas");
+    at = sagaPrep(all, at, 1200, 12);
+  }
+}
 
 /** Where the user was, when that is under half an hour ago. */
 function resumeNote(): ResumeNote | undefined {
@@ -270,6 +281,7 @@ export async function start(): Promise<void> {
   if (D.quick) await guarded("listes", wholeCatalogue);
   warmSoon(45_000, true);
   later(20_000, "recherche", () => warmSearch(() => calm(1500)));
+  later(15_000, "sagas", warmSagas);
   later(6000, "écrans", prepareScreens);
   for (const { id, start } of screens()) if (start) void guarded(`écran ${id}`, start);
   later(45_000, "guide", async () => {
