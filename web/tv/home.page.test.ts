@@ -133,6 +133,20 @@ test("rows that come late leave the selection, and what follows it, where they a
   home.left();
   await drawn();
   expect([titles()[0], selected()]).toEqual(["Continuer à regarder", "film 7"]);
+
+  // So he does when the home was drawn meanwhile, and something watched since.
+  S.pos = {};
+  home.left();
+  await drawn();
+  key("down", "right");
+  home.left();
+  home.el.classList.remove("vis");
+  await drawn();
+  tell("playing");
+  S.pos = { "http://tv.test/film/8": { t: 60, d: 100, at: Date.now() } };
+  home.el.classList.add("vis");
+  await drawn();
+  expect([titles()[0], selected()]).toEqual(["Continuer à regarder", "film 8"]);
 });
 
 test("a child finds what is made for children, and its own", async () => {

@@ -120,7 +120,8 @@ export class Home extends OnAir {
   private arranged(now: HomeRow[]): HomeRow[] {
     const { rows, away } = this;
     const alone = away || performance.now() - lastKey() > ALONE;
-    this.away = "";
+    // Drawn out of sight, it hasn't been looked at yet.
+    if (this.el.classList.contains("vis")) this.away = "";
     const before = rows.rs;
     const seen = alone ? [] : before.slice(rows.r, rows.r + 2).map(({ id }) => id);
     const holds = ({ id, items, early }: HomeRow) => !early && stillGood(id, items, this.sight.offer);
