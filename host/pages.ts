@@ -7,7 +7,7 @@ import type { Face, PageStart } from "./room";
 
 const HOME: Record<Face, string> = { pc: "desktop.html", tv: "index.html" };
 /** Classic scripts that stand before a page's modules, because these use the host while they load. */
-const SCRIPTS: Record<Face, string[]> = { pc: ["pc"], tv: ["tv", "bridge"] };
+const SCRIPTS: Record<Face, string[]> = { pc: ["pc"], tv: ["tv"] };
 /** Those that a page asks for itself, further down. */
 const INSIDE = ["instant", "old-view"];
 

@@ -62,11 +62,11 @@ const modulesLater = {
   transformIndexHtml: {
     order: "post",
     handler(page) {
-      const place = '<template id="program">';
-      if (!page.includes(place)) return;
+      const place = /(?<=<template id="program">.*)(?=<\/template>)/;
+      if (!place.test(page)) return;
       const tag = /\s*<script type="module".*?<\/script>/g;
       const modules = page.match(tag) ?? [];
-      return page.replace(tag, "").replace(place, () => place + modules.join(""));
+      return page.replace(tag, "").replace(place, () => modules.join(""));
     },
   },
 };

@@ -4,5 +4,11 @@ declare module "virtual:icons" {
   export default drawings;
 }
 
+/** A drawing's own markup. */
+declare module "*.svg?raw" {
+  const markup: string;
+  export default markup;
+}
+
 /** The icons that the code can draw. `js/util/icons.json` has a row for each: its name here, then in Lucide's set. */
 type IconName = keyof typeof import("./js/util/icons.json");

@@ -1,4 +1,5 @@
 import { lastPicture, type Snapshot } from "./js/lib/snapshot";
+import { enlarge } from "./js/page/enlarge";
 
 /*
  * Runs while the television's page is read: the screen that opens is shown as it was last seen, a second before it can be
@@ -21,22 +22,26 @@ function show({ css, cls, data, z, html }: Snapshot): void {
   document.documentElement.style.cssText = css;
   document.body.className = cls;
   Object.assign(document.body.dataset, data);
-  globalThis.appx?.zoom?.(z);
+  // A PC's own scripts come with the program. Its window is measured when the page has been laid out anyway.
+  if (globalThis.appx) appx!.zoom?.(z);
+  else requestAnimationFrame(() => enlarge(Math.round(1920 / z)));
   const el = document.createElement("div");
   el.id = "snap";
   el.setAttribute("aria-hidden", "true");
   const own = { createHTML: (s: string) => s };
   el.innerHTML = (factory?.createPolicy("snap", own) ?? own).createHTML(html);
   document.body.append(el);
-  document.getElementById("boot")?.classList.add("gone");
+  document.getElementById("boot")?.remove();
   globalThis.__snapAt = performance.now();
   globalThis.VynAndroid?.booted?.();
 }
 
-/** Takes the program's modules out of their template, which sets them going. */
+/** Takes the program out of its template, which sets it going: the scripts of a PC first, then the modules. */
 function begin(): void {
   const program = document.querySelector<HTMLTemplateElement>("#program");
-  program?.replaceWith(program.content);
+  if (!program) return;
+  for (const script of program.content.querySelectorAll("script")) script.async = false;
+  program.replaceWith(program.content);
 }
 
 addEventListener("DOMContentLoaded", () => {

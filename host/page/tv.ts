@@ -1,96 +1,32 @@
+import { player } from "./tv/native";
+import "../../web/android-bridge";
 import { hash } from "../../web/js/lib/hash";
 import { recordingAt } from "../../web/js/lib/streams";
+import { enlarge } from "../../web/js/page/enlarge";
 import {
   type Appx,
   type EVENT_MEMBERS,
   type EventName,
   HOST_MEMBERS,
   type HostEvents,
-  type NativeHost,
   type OpName,
   SYNC_MEMBERS,
 } from "../../web/js/types/host";
 import type { PlayerRequest } from "../../web/js/types/playback";
-import { askText } from "../../web/tv/ui/field";
-import { emit, offers, onEvent, openTab, run, runNow, start } from "./common";
+import { emit, offers, onEvent, openTab } from "./common";
 import { remoteControl } from "./tv/keys";
-import type { TvPlayer } from "./tv/types";
 import { voice } from "./tv/voice";
 
 /*
  * A television's native side, played by a PC: the television page reaches this host through the same bridge as on
- * a real device. It runs before the bridge.
+ * a real device. It runs before the page's modules.
  */
-
-const list = (json: string): unknown[] => JSON.parse(json).map((a: unknown) => a ?? undefined);
-
-const environment = () => ({
-  tv: true,
-  w: innerWidth,
-  h: innerHeight,
-  lowMem: ((navigator as { deviceMemory?: number }).deviceMemory ?? 8) <= 2,
-  // A browser doesn't tell whether a screen reader listens, and speaking to none costs nothing.
-  a11y: true,
-  model: "PC",
-  version: start.version,
-  webview: Number(/Chrome\/(\d+)/.exec(navigator.userAgent)?.[1] ?? 100),
-  actAt: Math.round(performance.timeOrigin),
-  procAt: Math.round(performance.timeOrigin),
-});
 
 /** The keys that a phone has. What there is to know of an item stands in its menu. */
 const KEYS = new Map([
   ...["up", "down", "left", "right", "ok", "menu"].map((key) => [`key:${key}`, key] as const),
   ["key:info", "long"],
 ]);
-
-const MODULE = "/tvplayer.js";
-let loading: Promise<unknown> | undefined;
-
-/** Gives the player an order: at once when its module is there, else in turn when it has come. */
-function player(order: (player: TvPlayer) => void, failed?: () => void): void {
-  const ready = globalThis.__vynTvPlayer;
-  if (ready) order(ready);
-  else {
-    loading ??= import(/* @vite-ignore */ MODULE);
-    loading
-      .then(() => order(globalThis.__vynTvPlayer!))
-      .catch((e) => {
-        loading = undefined;
-        console.error(e);
-        failed?.();
-      });
-  }
-}
-
-const native: NativeHost = {
-  env: () => JSON.stringify(environment()),
-  call(id, method, args) {
-    run(method as OpName, list(args)).then(
-      (result) => globalThis.__andRes(id, true, result),
-      (e: Error) => globalThis.__andRes(id, false, e.message),
-    );
-  },
-  sync: (method, args) => JSON.stringify(runNow(method as OpName, list(args)) ?? null),
-  player: (request) =>
-    player(
-      (p) => p.play(JSON.parse(request)),
-      () => globalThis.__andPl?.({ t: "closed" }),
-    ),
-  playerStop: () => player((p) => p.stop()),
-  exitApp: () => void run("app:quit", []),
-  // The first screen is drawn, and not only its last picture: a good moment to fetch the player before it is needed.
-  booted: () => void (document.readyState !== "loading" && setTimeout(player, 1500, () => {})),
-  playerState: (json) => player((p) => p.say(JSON.parse(json))),
-  preview: (json) => player((p) => p.preview(JSON.parse(json))),
-  previewHold: () => player((p) => p.previewHold()),
-  previewStop: () => player((p) => p.previewStop()),
-  prompt(id, json) {
-    const request = JSON.parse(json);
-    const live = request.live ? (text: string) => globalThis.__andPromptLive(id, text) : undefined;
-    void askText(request, live).then((text) => globalThis.__andPrompt(id, text));
-  },
-};
 
 /** Plays a file of the recorder. It belongs to no list, and the page has no say in how. */
 async function openRecording(name: string, pos = 0): Promise<void> {
@@ -131,25 +67,14 @@ function withdraw(): void {
   delete appx?.["onMemLow" satisfies keyof typeof EVENT_MEMBERS.appx];
 }
 
-/** A browser on a PC ignores the width that the page declares, so the page is enlarged to it. */
+/** Keeps the page as wide as it declares to be. */
 function scalePage(): void {
-  const style = document.head.appendChild(document.createElement("style"));
   const meta = document.querySelector<HTMLMetaElement>("meta[name=viewport]")!;
-  const scale = () => {
-    const width = Number(/width=(\d+)/.exec(meta.content)?.[1]) || 1920;
-    style.textContent = `body { zoom: ${innerWidth / width} }`;
-  };
+  const scale = () => enlarge(Number(/width=(\d+)/.exec(meta.content)?.[1]) || 1920);
   new MutationObserver(scale).observe(meta, { attributes: true });
   addEventListener("resize", scale);
   scale();
 }
-
-globalThis.VynAndroid = native;
-if (offers("tx:probe"))
-  globalThis.tx = {
-    probe: (url) => run("tx:probe", [url]) as never,
-    prefetch: (url) => run("tx:prefetch", [url]) as never,
-  };
 
 onEvent((channel: EventName, data) => globalThis.__andEmit?.(channel, data as never));
 
@@ -205,14 +130,7 @@ document.addEventListener("visibilitychange", () => {
   globalThis.__vynHide?.();
 });
 
-// After the bridge, and before the page's modules.
-document.addEventListener(
-  "readystatechange",
-  () => {
-    withdraw();
-    Object.assign(globalThis.appx!, voice, { mvOpen });
-    if (globalThis.rec) Object.assign(globalThis.rec, { open: openRecording });
-    scalePage();
-  },
-  { once: true },
-);
+withdraw();
+Object.assign(globalThis.appx!, voice, { mvOpen });
+if (globalThis.rec) Object.assign(globalThis.rec, { open: openRecording });
+scalePage();

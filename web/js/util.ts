@@ -1,7 +1,7 @@
 export { posterColor } from "./lib/color";
 export { hash } from "./lib/hash";
 export { count, s } from "./lib/locale";
-export { hydrate, ic } from "./util/icons";
+export { hydrate, ic, mark } from "./util/icons";
 export { draw, esc, html, insert, type Markup, make, update } from "./util/markup";
 export { qrCode } from "./util/qr";
 export { byText, dtFr, fmtBytes, fmtDur, fmtT, hours, initials, lum, onColor, timeFr } from "./util/text";

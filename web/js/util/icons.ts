@@ -1,5 +1,9 @@
 import DRAWINGS from "virtual:icons";
+import MARK from "../../icon.svg?raw";
 import { type Markup, make, own } from "./markup";
+
+/** The mark of Vyn TV. Drawn in place, it costs a start less than as a picture, which is a page of its own. */
+export const mark = (): Markup => own(MARK);
 
 /** One line icon in the current text colour; an unknown name gives an empty icon of the same size. */
 export function ic(name: string, size = 18): Markup {

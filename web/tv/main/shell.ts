@@ -1,7 +1,7 @@
 import { hear, told } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
-import { draw, html, ic, timeFr } from "../../js/util";
+import { draw, html, ic, mark, timeFr } from "../../js/util";
 import { C } from "../ctx";
 import { D, opt } from "../data";
 import type { Page } from "../pages";
@@ -66,7 +66,7 @@ function buildRail(): void {
   const el = $("#rail")!;
   draw(
     el,
-    html`<div class="brand"><img src="${new URL("../../icon.svg", import.meta.url).href}" alt=""><span>Vyn <em>TV</em></span></div>
+    html`<div class="brand">${mark()}<span>Vyn <em>TV</em></span></div>
       <div class="items">${screens().map(
         ({ id, label, icon }) =>
           html`<div class="it" data-s="${id}">${ic(icon, 34)}<span>${label}</span></div>`,

@@ -17,8 +17,11 @@ const MINUTE = 60_000;
 /** What moves by itself or tells the time, and would be wrong by then. */
 const LIVELY =
   ".home-corner, .home-hero.live, canvas, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
-/** Rows and cards, of which there are many more than fit on the screen. */
-const MANY = ".row, .cell, .rw, .cardw";
+/** What has its place and isn't seen: the labels of the closed rail, and the titles under their posters. */
+const UNSEEN =
+  "#rail .it > :not(.ic), #rail .brand > span, #pg-home:not(.home-wait) > .home-coming, .po.ld > .t";
+/** Rows, cards and what stands in them, of which there are many more than fit on the screen. */
+const MANY = ".row, .cell, .rw, .cardw, .card > *";
 
 /** What the body's classes say of this moment only. */
 const PASSING = new Set(["railon", "hid"]);
@@ -26,13 +29,17 @@ const PASSING = new Set(["railon", "hid"]);
 /** Another screen opens the next start, or somebody is asked for first. */
 const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") && profiles().length > 1);
 
-/** Whether a row or card lies beyond the edges of the screen once nothing has moved. */
+/** Whether a row, a card or a part of it has no place, or one beyond the edges of the screen once nothing has moved. */
 function beyond(el: HTMLElement): boolean {
   const view = $("#view")!;
   // These have a place of their own, the others follow each other below what stands above them.
   if (!el.matches(".row, .cell")) {
-    const { offsetTop: y = 0, offsetLeft: x = 0 } = el.closest<HTMLElement>(".rows") ?? {};
-    return y + el.offsetTop > view.clientHeight || x + el.offsetLeft > view.clientWidth;
+    let [x, y] = [0, 0];
+    for (let at: Element | null = el; at instanceof HTMLElement && at !== view; at = at.offsetParent) {
+      x += at.offsetLeft;
+      y += at.offsetTop;
+    }
+    return !el.offsetParent || y > view.clientHeight || x > view.clientWidth;
   }
   const { top, bottom } = el.getBoundingClientRect();
   return bottom < 0 || top > view.getBoundingClientRect().bottom;
@@ -44,7 +51,7 @@ function still(part: Element): string {
   const copy = document.implementation.createHTMLDocument().importNode(part, true) as HTMLElement;
   const many = $$(MANY, copy);
   for (const [i, el] of $$(MANY, part).entries()) if (beyond(el)) many[i]!.remove();
-  for (const el of $$(LIVELY, copy)) el.remove();
+  for (const el of $$(`${LIVELY}, ${UNSEEN}`, copy)) el.remove();
   for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
   for (const el of $$(".rin, .tr", copy)) el.style.transform = "";
   if (copy.classList.contains("page")) copy.classList.add("vis");
