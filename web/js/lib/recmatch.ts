@@ -68,7 +68,8 @@ export const norm = (title: Text): string =>
     .replaceAll("&amp;", "&")
     .replace(/['’`]/g, "")
     .replaceAll("&", " et ")
-    .replace(/[^a-z0-9]+/g, " ")
+    // All but the single spaces, which are most of them.
+    .replace(/[^a-z0-9 ][^a-z0-9]*| [^a-z0-9]+/g, " ")
     .replace(/^(?:les?|la|the|l) /, "")
     .trim();
 

@@ -34,7 +34,8 @@ export interface TitleInfo {
 const TAGS =
   /\b(?:4k|[uf]?hd|sd|hdr(?:10\+?)?|dolby\s*vision|dv|hevc|h\.?26[45]|x26[45]|multi|vostfr|vost|vf[fq]?|truefrench|french|(?:1080|720|2160)p?|web-?dl|bluray|brrip|webrip|dvdrip|[57]\.1|atmos)\b/gi;
 
-const oneSpace = (text: string): string => text.replace(/\s+/g, " ").trim();
+/** Texts whose spaces are single ones stay as they are: most do, and this is asked of whole catalogues. */
+const oneSpace = (text: string): string => text.replace(/[^\S ]\s*| \s+/g, " ").trim();
 
 /** A code of 2 or 3 letters that still leads the title: "xy | Le Titre". "NYC: Taxi" keeps its own. */
 function dropCode(title: string): string {

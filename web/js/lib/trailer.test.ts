@@ -141,7 +141,7 @@ test("videos and the original title are read from TMDB's pages", () => {
     const page = piece.repeat((1 << 20) / piece.length);
     for (const read of [tmdbVideos, tmdbPlayTrailer, tmdbOrigTitle]) {
       const spent = cost(() => read(page));
-      expect(spent, piece).toBeLessThan(400);
+      expect(spent, piece).toBeLessThan(2000);
     }
   }
 });

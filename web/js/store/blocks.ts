@@ -129,7 +129,9 @@ function inOrder(bySource: ReadonlyMap<string, CatalogItem[]>, runs: readonly Ru
 
 // What has changed
 
-/** An item as it rests, without what every start works out anew. */
+/** What every start works out anew: it doesn't rest with the item. */
+const PASSING = new Set(["_dups", "_alts", "_m", "_n"]);
+/** An item as it rests. */
 function bare(c: CatalogItem): CatalogItem {
   if (!c._dups && !c._alts && !c._m && !c._n) return c;
   const { _dups, _alts, _m, _n, ...rest } = c;
@@ -139,23 +141,32 @@ function bare(c: CatalogItem): CatalogItem {
 const PRIME = 0x01000193;
 const double = new Float64Array(1);
 const halves = new Int32Array(double.buffer);
+/** The sum so far. Numbers of 32 bits that functions hand to each other are objects each: of a catalogue, 100 MB. */
+const state = new Int32Array(1);
+
+/** Goes on as `mix` does. */
+function add(text: string): void {
+  let h = state[0]!;
+  for (let i = 0; i < text.length; i++) h = Math.imul(h ^ text.charCodeAt(i), PRIME);
+  state[0] = h;
+}
 
 /** A number that changes with anything these items say: many parts of the program change them in place. */
-function sum(items: readonly CatalogItem[], h = 0): number {
+function sum(items: readonly CatalogItem[], so = 0): number {
+  state[0] = so;
   for (const c of items) {
     const fields = c as unknown as Record<string, unknown>;
     for (const k in fields) {
       const v = fields[k];
-      if (v === undefined) continue;
-      h = mix(k, h);
-      if (typeof v === "string") h = mix(v, h);
-      else if (typeof v === "number") {
+      if (v === undefined || PASSING.has(k)) continue;
+      add(k);
+      if (typeof v === "number") {
         double[0] = v;
-        h = Math.imul(Math.imul(h ^ halves[0]!, PRIME) ^ halves[1]!, PRIME);
-      } else h = mix(JSON.stringify(v), h);
+        state[0] = Math.imul(Math.imul(state[0]! ^ halves[0]!, PRIME) ^ halves[1]!, PRIME);
+      } else add(typeof v === "string" ? v : JSON.stringify(v));
     }
   }
-  return h;
+  return state[0]!;
 }
 
 interface Cut {
@@ -237,7 +248,7 @@ function* changeFor(items: readonly CatalogItem[], own?: Own): Generator<void, C
     const like = old.filter((b) => b.s === s && b.n === part.length && gone.has(b.id));
     let now = 0;
     for (let i = 0; like.length && i < part.length; i += STEP) {
-      now = sum(part.slice(i, i + STEP).map(bare), now);
+      now = sum(part.slice(i, i + STEP), now);
       yield;
     }
     const same = like.find((b) => b.sum === now);

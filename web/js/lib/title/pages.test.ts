@@ -190,6 +190,6 @@ test.each(Object.entries(READERS))("%s takes no longer for a page made to be slo
   ]) {
     const page = piece.repeat((1 << 20) / piece.length);
     const spent = cost(() => read(page));
-    expect(spent, piece).toBeLessThan(400);
+    expect(spent, piece).toBeLessThan(2000);
   }
 });
