@@ -72,8 +72,11 @@ async function open(section: string): Promise<void> {
   ctx.openSettings!(section);
   const rows = () => $$("#setpane .set-cell");
   await vi.waitFor(() => {
+    expect($<HTMLDialogElement>("#dSet")?.open).toBe(true);
     expect($("#setnav [aria-current]")?.dataset["s"]).toBe(section);
     expect(rows().length).toBeGreaterThan(0);
+    // Those below the screen come a moment later.
+    expect($("#setpane .set-cell:empty")).toBeNull();
   });
 }
 

@@ -31,8 +31,8 @@ export interface WindowedList {
   change(items: ListItems, top: number): void;
   /** Scrolls item `i` into view, below a sticky header of that height. */
   reveal(i: number, header?: number): void;
-  /** The shown range, and where items stand inside the scrolled content. */
-  info(): { a: number; b: number; origin: number; n: number; top(i: number): number };
+  /** The shown range, where items stand inside the scrolled content, and how far that was scrolled when last drawn. */
+  info(): { a: number; b: number; origin: number; y: number; n: number; top(i: number): number };
 }
 
 interface Measures {
@@ -98,6 +98,7 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
   let items: ListItems = o;
   let g = geometry(o);
   let shown: Range = [0, 0];
+  let y = 0;
   /** What is in the page of each shown item, as it was drawn. */
   let drawn: Markup[] = [];
   /** How far the first shown item would stand from its computed place; the same at every scroll position. */
@@ -154,10 +155,23 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
     if (drift) size(above!, topOf(g, a) - gap - drift);
   }
 
+  /** Measures the drift while the list is at its top and laid out: once it scrolls, that would cost a whole layout. */
+  function learnDrift(): void {
+    const first = above!.nextElementSibling!;
+    if (drift !== undefined || shown[0] || !first.classList.contains("c")) return;
+    const place = () => first.getBoundingClientRect().top / pageZoom();
+    const before = place();
+    above!.hidden = false;
+    size(above!, rowH);
+    drift = place() - before - rowH - gap;
+    above!.hidden = true;
+  }
+
   /** Draws `screens` more of the list above and below the visible part, once there is less than 0.7. */
   function sync(force = false, screens = 1.2): void {
     view = el.clientHeight || 600;
-    const top = el.scrollTop - origin;
+    y = el.scrollTop;
+    const top = y - origin;
     const near = (screens: number) => rangeFor(g, top, top + view, screens * view);
     if (!force && covers(...shown, ...near(0.7))) return;
     const wanted = near(screens);
@@ -175,7 +189,11 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
     afterPicture(() => {
       if (!above!.isConnected) return;
       sync(false, 0.6);
-      afterPicture(() => above!.isConnected && sync());
+      afterPicture(() => {
+        if (!above!.isConnected) return;
+        learnDrift();
+        sync();
+      });
     });
   }
 
@@ -193,8 +211,9 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
     change(now, top) {
       if (!now.of || now.of !== items.of) g = geometry(now);
       items = now;
-      const y = Math.min(top - origin, Math.max(0, heightOf(g) - view));
-      const seen = rangeFor(g, y, y + view, 0.1 * view);
+      const seenFrom = Math.min(top - origin, Math.max(0, heightOf(g) - view));
+      y = seenFrom + origin;
+      const seen = rangeFor(g, seenFrom, seenFrom + view, 0.1 * view);
       const [from, to] = seen;
       const [a, b] = shown;
       const made = make(from, to);
@@ -212,6 +231,6 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
       else if (t + rowH > el.scrollTop + el.clientHeight) jump(t + rowH - el.clientHeight);
       sync();
     },
-    info: () => ({ a: shown[0], b: shown[1], origin, n: g.n, top: (i) => topOf(g, i) }),
+    info: () => ({ a: shown[0], b: shown[1], origin, y, n: g.n, top: (i) => topOf(g, i) }),
   };
 }

@@ -212,6 +212,18 @@ function* number(i: CatalogIndex): Generator<void> {
   }
 }
 
+let counted = { rev: -1, n: { live: 0, film: 0, serie: 0 } };
+
+/** How many items of each kind there are, hidden ones too. */
+export function counts(): Record<ItemType, number> {
+  const rev = told("catalogue");
+  if (counted.rev !== rev) {
+    counted = { rev, n: { live: 0, film: 0, serie: 0 } };
+    for (const c of S.ch) counted.n[c.type ?? "live"]++;
+  }
+  return counted.n;
+}
+
 export const numOf = (c: CatalogItem): number => ensureIdx().numMap.get(c.id) ?? 0;
 
 export function isRadio(c: CatalogItem): boolean {

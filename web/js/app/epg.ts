@@ -77,7 +77,8 @@ export function rawEpg(c: CatalogItem): Programme[] {
 }
 
 /** Whether that list holds anything. Thousands of channels are asked, and the lists of a few are read. */
-export const hasEpg = (c: CatalogItem): boolean => hasAny(maps.E, epgKey(c)) || rawEpg(c).length > 0;
+export const hasEpg = (c: CatalogItem): boolean =>
+  hasAny(maps.E, epgKey(c)) || (shorts.has(c.id) && rawEpg(c).length > 0);
 
 const onAt = (list: readonly Programme[] | undefined, t: number): Programme | null =>
   list ? nowNext(list, t).now : null;

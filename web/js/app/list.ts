@@ -56,11 +56,20 @@ function byAge(items: CatalogItem[]): CatalogItem[] {
   const n = items.length;
   const latest = 2 ** 33;
   const age = (c: CatalogItem) => latest - Math.max(0, Math.min(latest, Math.floor(added(c) / 1000)));
-  // By seconds as plain numbers first: what is left for the comparisons is in order already.
-  const keys = new Float64Array(items.map((c, i) => age(c) * n + i)).sort();
+  // By seconds as plain numbers first: most providers tell no more, and comparing thousands of items takes long.
+  const keys = new Float64Array(n);
+  for (let i = 0; i < n; i++) keys[i] = age(items[i]!) * n + i;
   const sorted: CatalogItem[] = [];
-  for (const k of keys) sorted.push(items[k % n]!);
-  sorted.sort((a, b) => added(b) - added(a));
+  let exact = true;
+  let before = Number.POSITIVE_INFINITY;
+  for (const k of keys.sort()) {
+    const c = items[k % n]!;
+    const moment = added(c);
+    exact &&= moment <= before;
+    before = moment;
+    sorted.push(c);
+  }
+  if (!exact) sorted.sort((a, b) => added(b) - added(a));
 
   for (let from = 0, to = 1; from < n; from = to++) {
     const moment = added(sorted[from]!);

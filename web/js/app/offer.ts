@@ -203,11 +203,7 @@ provide({
   hiddenByLock: Catalog.hiddenByLock,
   itemKey: Catalog.itemKey,
   byIdAll: () => S.ch,
-  counts() {
-    const n = { live: 0, film: 0, serie: 0 };
-    for (const c of S.ch) n[c.type ?? "live"]++;
-    return n;
-  },
+  counts: Catalog.counts,
   catLabel,
   typesOfGroup,
   migrateHg,

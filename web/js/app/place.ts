@@ -55,5 +55,7 @@ export function goGroup(group: string): void {
 }
 
 export function init(): void {
-  chs().addEventListener("scroll", () => tops.set(here(), chs().scrollTop), { passive: true });
+  const note = () => tops.set(here(), chs().scrollTop);
+  // Before rows come and go: afterwards the answer would cost a layout.
+  chs().addEventListener("scroll", note, { capture: true, passive: true });
 }

@@ -342,6 +342,15 @@ function heir(lost: HTMLElement): HTMLElement | null | undefined {
 }
 
 function inView(): HTMLElement | undefined {
+  if (windowed) {
+    // The list is scrolling: to ask the page would cost a layout.
+    const { a, b, origin, y, top } = windowed.info();
+    for (let i = a; i < b; i++) {
+      const row = origin + top(i) >= y && rowOf(st.curList[i]!.id);
+      if (row) return row;
+    }
+    return;
+  }
   const { top } = chs().getBoundingClientRect();
   return $$(".c[data-id]", chs()).find((row) => row.getBoundingClientRect().top >= top);
 }

@@ -1,6 +1,6 @@
-import { createWarmer, planWarm } from "../lib/imgwarm";
+import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
-import { breathe, inSlices, whenIdle } from "../slices";
+import { breathe, inSlices, inTurns, whenIdle } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";
@@ -53,5 +53,6 @@ async function plan(): Promise<string[]> {
   await breathe();
   first.push(...(later.resumeList?.() ?? []));
   await breathe();
-  return planWarm({ first, groups: [...groups.values()], src: (c) => imgSrc(c.logo, 220) });
+  const src = (c: CatalogItem) => imgSrc(c.logo, 220);
+  return inTurns(planSteps({ first, groups: [...groups.values()], src }), breathe);
 }

@@ -5,7 +5,7 @@ import { offerOf } from "../offer";
 import { getJson } from "../outside";
 import { actorTitles } from "../recs";
 import { breathe, inSlices } from "../slices";
-import { getPos, opt, S } from "../store";
+import { opt, S } from "../store";
 import { find, has, tmdbWebColl } from "../synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../tmdb";
 import type { CatalogItem } from "../types/catalog";
@@ -91,7 +91,8 @@ async function pool(): Promise<CatalogItem[]> {
     const each = (c: CatalogItem) => found.length < POOL && test(c) && found.push(c);
     if (found.length < POOL) await inSlices(items, each, breathe);
   };
-  await take(film, (c) => c.url && getPos(c.url));
+  const begun = new Set(Object.keys(S.pos));
+  if (begun.size) await take(film, (c) => begun.has(c.url ?? ""));
   await take(film, shell.isNew);
   await take(serie, shell.isNew);
   return found.slice(0, POOL);

@@ -1,5 +1,6 @@
-import { blend } from "../lib/color";
-import { $, html, ic, type Markup, posterColor } from "../util";
+import { blend, colorIn, miniature } from "../lib/color";
+import { breathe } from "../slices";
+import { $, html, ic, type Markup } from "../util";
 import { shell } from "./shell";
 
 /* The picture behind a sheet, and the colours of the whole sheet. */
@@ -36,14 +37,11 @@ export async function setBackdrop(D: HTMLElement, url: string): Promise<boolean>
 }
 
 /** A picture so small that the page, which makes it large again, shows its colours only. No filter costs less. */
-async function small(url: string): Promise<string> {
-  const img = Object.assign(new Image(), { crossOrigin: "anonymous", decoding: "async" });
-  img.src = url;
-  await img.decode();
+function small(drawn: HTMLCanvasElement): string {
   const canvas = Object.assign(document.createElement("canvas"), { width: 24, height: 36 });
   const surface = canvas.getContext("2d")!;
   surface.filter = "blur(1.5px) saturate(1.5)";
-  surface.drawImage(img, -2, -2, 28, 40);
+  surface.drawImage(drawn, -2, -2, 28, 40);
   return canvas.toDataURL("image/jpeg", 0.7);
 }
 
@@ -51,9 +49,16 @@ type Colours = [picture: string, main: string | null];
 const MOST = 200;
 const known = new Map<string, Colours>();
 
+async function read(url: string): Promise<Colours> {
+  const drawn = await miniature(url);
+  const main = colorIn(drawn);
+  await breathe();
+  return [small(drawn), main];
+}
+
 /** What a poster leaves to a sheet; nothing when it can't be read. */
 async function coloursOf(url: string): Promise<Colours | undefined> {
-  const found = known.get(url) ?? (await Promise.all([small(url), posterColor(url)]).catch(() => undefined));
+  const found = known.get(url) ?? (await read(url).catch(() => undefined));
   if (known.size >= MOST) known.clear();
   if (found) known.set(url, found);
   return found;

@@ -36,21 +36,28 @@ export function blend(a: string, b: string, share: number): string {
   return toHex([0, 1, 2].map((i) => Math.round(part(a, i) * share + part(b, i) * (1 - share))) as Rgb);
 }
 
+/** A picture drawn small, for its colours. It fails when that may not be read. */
+export async function miniature(src: string): Promise<HTMLCanvasElement> {
+  const img = new Image();
+  img.crossOrigin = "anonymous";
+  img.decoding = "async";
+  img.src = src;
+  await img.decode();
+  const canvas = Object.assign(document.createElement("canvas"), { width: 48, height: 72 });
+  canvas.getContext("2d", { willReadFrequently: true })!.drawImage(img, 0, 0, 48, 72);
+  return canvas;
+}
+
+/** The dominant colour of a miniature as "#rrggbb"; null when it has none. */
+export function colorIn(miniature: HTMLCanvasElement): string | null {
+  const color = dominant(miniature.getContext("2d")!.getImageData(0, 0, 48, 72).data);
+  return color ? toHex(color) : null;
+}
+
 /** The dominant colour of a picture as "#rrggbb"; null when it has none or can't be read. */
 export async function posterColor(src?: string | null): Promise<string | null> {
   if (!src) return null;
-  try {
-    const img = new Image();
-    img.crossOrigin = "anonymous";
-    img.decoding = "async";
-    img.src = src;
-    await img.decode();
-    const canvas = Object.assign(document.createElement("canvas"), { width: 48, height: 72 });
-    const surface = canvas.getContext("2d", { willReadFrequently: true })!;
-    surface.drawImage(img, 0, 0, 48, 72);
-    const color = dominant(surface.getImageData(0, 0, 48, 72).data);
-    return color ? toHex(color) : null;
-  } catch {
-    return null;
-  }
+  return miniature(src)
+    .then(colorIn)
+    .catch(() => null);
 }

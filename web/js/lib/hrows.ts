@@ -4,9 +4,10 @@ import { still } from "./still";
 const GAP = 14;
 
 interface Row {
-  /** Width of a card before any fit, and how many cards there were at the last one. */
+  /** Width of a card before any fit; how many cards there were at the last one, and how wide the row was. */
   natural: number;
   count: number;
+  width: number;
   arrows?: [left: HTMLButtonElement, right: HTMLButtonElement];
 }
 
@@ -46,61 +47,80 @@ export function initRows(root: HTMLElement = document.body): void {
   const resized = new Set<HTMLElement>();
   let scanning = 0;
 
-  /** An arrow shows where there is something to turn to, half way down the cards. */
-  function state(row: HTMLElement): void {
+  /** An arrow shows where there is something to turn to, half way down the cards. Reads first, writes when called. */
+  function state(row: HTMLElement): () => void {
     const [left, right] = rows.get(row)?.arrows ?? [];
-    if (!left || !right) return;
-    left.hidden = row.scrollLeft <= 2;
-    right.hidden = row.scrollLeft + row.clientWidth >= row.scrollWidth - 2;
-    left.style.top = right.style.top = `${row.offsetTop + row.offsetHeight / 2}px`;
+    if (!left || !right) return () => {};
+    const first = row.scrollLeft <= 2;
+    const last = row.scrollLeft + row.clientWidth >= row.scrollWidth - 2;
+    const top = `${row.offsetTop + row.offsetHeight / 2}px`;
+    return () => {
+      left.hidden = first;
+      right.hidden = last;
+      left.style.top = right.style.top = top;
+    };
   }
 
-  function fitRow(row: HTMLElement): void {
+  /** Measures a row, and gives the work of fitting its cards to it. */
+  function fitting(row: HTMLElement): (() => void) | undefined {
     const known = rows.get(row);
     if (!known || !row.isConnected) return;
     const cards = row.querySelectorAll<HTMLElement>(".hc");
     known.count = cards.length;
-    if (!cards.length || !matchMedia("(pointer: fine)").matches) {
-      row.classList.remove("fit");
-      return;
-    }
-    const width = row.clientWidth - 4;
+    if (!cards.length || !matchMedia("(pointer: fine)").matches) return () => row.classList.remove("fit");
+    known.width = row.clientWidth;
+    const width = known.width - 4;
     if (width <= 0) return;
     if (!known.natural) {
       row.classList.remove("fit");
       known.natural = cards[0]!.offsetWidth;
     }
     const n = Math.max(1, Math.floor((width + GAP) / (known.natural + GAP)));
-    row.style.setProperty("--hcw", `${Math.floor(((width - (n - 1) * GAP) / n) * 10) / 10}px`);
-    row.classList.add("fit");
-    if (!known.arrows) {
-      known.arrows = [arrow(row, "l"), arrow(row, "r")];
-      const parent = row.parentElement!;
-      if (getComputedStyle(parent).position === "static") parent.style.position = "relative";
-      row.after(...known.arrows);
-      row.addEventListener("scroll", () => state(row), { passive: true });
-    }
-    state(row);
+    const parent = row.parentElement!;
+    const loose = !known.arrows && getComputedStyle(parent).position === "static";
+    return () => {
+      row.style.setProperty("--hcw", `${Math.floor(((width - (n - 1) * GAP) / n) * 10) / 10}px`);
+      row.classList.add("fit");
+      if (loose) parent.style.position = "relative";
+      if (!known.arrows) {
+        known.arrows = [arrow(row, "l"), arrow(row, "r")];
+        row.after(...known.arrows);
+        row.addEventListener("scroll", () => state(row)(), { passive: true });
+      }
+      // Told anew, once this picture is laid out: that is when its arrows find their places.
+      sizes.unobserve(row);
+      sizes.observe(row);
+    };
   }
+
+  /** All rows are measured before the first one changes: after a change, measuring costs a layout. */
+  const fitAll = (some: Iterable<HTMLElement>) => {
+    for (const work of [...some].map(fitting)) work?.();
+  };
 
   // A fit changes the row's height: done inside the observer's own call, that would be reported as an error.
   const sizes = new ResizeObserver((entries) => {
-    if (!resized.size)
-      requestAnimationFrame(() => {
-        resized.forEach(fitRow);
-        resized.clear();
-      });
-    for (const e of entries) resized.add(e.target as HTMLElement);
+    const told = entries.map((e) => e.target as HTMLElement);
+    for (const row of told) {
+      if (rows.get(row)?.width === row.clientWidth) continue;
+      if (!resized.size)
+        requestAnimationFrame(() => {
+          fitAll(resized);
+          resized.clear();
+        });
+      resized.add(row);
+    }
+    for (const work of told.map(state)) work();
   });
 
-  function watch(row: HTMLElement): void {
+  /** True for a row that is new, or has other cards than before. */
+  function isOther(row: HTMLElement): boolean {
     const known = rows.get(row);
-    if (known?.count === row.querySelectorAll(".hc").length) return;
     if (!known) {
-      rows.set(row, { natural: 0, count: 0 });
+      rows.set(row, { natural: 0, count: 0, width: 0 });
       sizes.observe(row);
     }
-    fitRow(row);
+    return known?.count !== row.querySelectorAll(".hc").length;
   }
 
   function scan(): void {
@@ -111,7 +131,7 @@ export function initRows(root: HTMLElement = document.body): void {
       for (const a of arrows ?? []) a.remove();
       rows.delete(row);
     }
-    for (const row of root.querySelectorAll<HTMLElement>(".hscroll")) watch(row);
+    fitAll([...root.querySelectorAll<HTMLElement>(".hscroll")].filter(isOther));
   }
 
   new MutationObserver((changes) => {

@@ -1,4 +1,5 @@
 import type { CatalogItem, ItemType } from "../types/catalog";
+import { finish } from "./steps";
 
 /** What a category shows before it is scrolled. */
 const FIRST_SCREEN = 12;
@@ -16,13 +17,16 @@ export interface WarmPlan {
 }
 
 /** The pictures to load ahead: the first screen of every category, then the rest of each. */
-export function planWarm({
+export const planWarm = (plan: WarmPlan): string[] => finish(planSteps(plan));
+
+/** The same, with a stop after each category. */
+export function* planSteps({
   first = [],
   groups,
   src,
   per = { film: 36, serie: 36, live: 60 },
   cap = 5000,
-}: WarmPlan): string[] {
+}: WarmPlan): Generator<void, string[]> {
   const plan = new Set<string>();
   const add = (items: readonly CatalogItem[]) => {
     for (const item of items) {
@@ -33,8 +37,14 @@ export function planWarm({
   };
   add(first);
   const most = (type: ItemType): number => per[type] ?? 36;
-  for (const { type, items } of groups) add(items.slice(0, Math.min(FIRST_SCREEN, most(type))));
-  for (const { type, items } of groups) add(items.slice(FIRST_SCREEN, most(type)));
+  for (const { type, items } of groups) {
+    yield;
+    add(items.slice(0, Math.min(FIRST_SCREEN, most(type))));
+  }
+  for (const { type, items } of groups) {
+    yield;
+    add(items.slice(FIRST_SCREEN, most(type)));
+  }
   return [...plan];
 }
 

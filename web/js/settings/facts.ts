@@ -13,14 +13,15 @@ export const recFolder = (): string => S.rdir || `${told.folder || "Vidéos\\Vyn
 /** What the application runs on, and how it is installed. */
 export const program = (): readonly string[] => told.program;
 
-/** Asks anew. Settles when everything is there, or can't be had. */
+/** Asks anew, but for what stays the same. Settles when everything is there, or can't be had. */
 export async function learn(): Promise<void> {
   const [pictures, room, info] = await Promise.all([
     globalThis.appx?.imgStats?.().catch(() => undefined),
     globalThis.rec?.space?.().catch(() => undefined),
-    globalThis.appx?.info?.().catch(() => undefined),
+    told.program.length ? undefined : globalThis.appx?.info?.().catch(() => undefined),
   ]);
   told.images = pictures ? `${pictures.n} image(s) · ${fmtBytes(pictures.bytes)}` : "";
   told.folder = room?.dir ?? "";
-  told.program = [...(info?.node ? [`Node.js ${info.node}`] : []), ...(info?.portable ? ["portable"] : [])];
+  if (info)
+    told.program = [...(info.node ? [`Node.js ${info.node}`] : []), ...(info.portable ? ["portable"] : [])];
 }

@@ -3,7 +3,7 @@ import { hear } from "../changes";
 import { asRead, ready } from "../i18n";
 import { findRows, searchable } from "../lib/findrows";
 import { askPin } from "../profiles";
-import { nextPicture } from "../slices";
+import { nextPicture, whenIdle } from "../slices";
 import { opt, S, saveNow, setOpt } from "../store";
 import { openDlg, toast } from "../ui";
 import { $, $$, draw, html, ic, insert, type Markup, update } from "../util";
@@ -46,11 +46,18 @@ interface Searched {
   text: string;
 }
 let index: Searched[] | undefined;
+/** What the rows are searched by, as far as it was worked out. */
+let texts = new Map<Row, string>();
 // Rows are found by the words that are shown.
 hear("language", async () => {
   await ready().catch(() => {});
-  index = undefined;
+  forget();
 });
+
+function forget(): void {
+  index = undefined;
+  texts = new Map();
+}
 
 function textOf(row: Row, { h }: Group): string {
   if (isPanel(row)) return searchable(...asRead(h), row.words);
@@ -58,10 +65,27 @@ function textOf(row: Row, { h }: Group): string {
   return searchable(...asRead(about.label, descOf(about), h, ...(about.of ?? []).map(([, label]) => label)));
 }
 
-function found(): Section[] {
-  index ??= SECTIONS.flatMap((s) =>
-    s.groups.flatMap((g) => g.rows.filter(offered).map((row) => ({ row, text: textOf(row, g) }))),
+const searched = ({ groups }: Section): Searched[] =>
+  groups.flatMap((g) =>
+    g.rows.filter(offered).map((row) => {
+      const text = texts.get(row) ?? textOf(row, g);
+      texts.set(row, text);
+      return { row, text };
+    }),
   );
+
+/** Works it out in quiet moments: the first letter of a search would wait for all of it. */
+async function prepare(): Promise<void> {
+  const mine = texts;
+  for (const section of SECTIONS) {
+    await whenIdle(500);
+    if (mine !== texts || index || !isOpen()) return;
+    searched(section);
+  }
+}
+
+function found(): Section[] {
+  index ??= SECTIONS.flatMap(searched);
   const rows = new Set(findRows(index, typed, SYNONYMS).map(({ row }) => row));
   return pick((row) => rows.has(row));
 }
@@ -119,14 +143,17 @@ function bring(one: (typeof shown)[number]): void {
   draw(at, now);
 }
 
-/** So many rows fill a screen. Those below come after its picture, as many at a time. */
-const SCREEN = 20;
+/** The lowest row, px. Those that fill the window come at once, the others after its picture, as many at a time. */
+const LOWEST = 62;
+
+const perScreen = (): number => Math.ceil(innerHeight / LOWEST);
 
 async function bringRest(rows: typeof shown): Promise<void> {
-  for (let i = SCREEN; i < rows.length; i += SCREEN) {
+  const some = perScreen();
+  for (let i = some; i < rows.length; i += some) {
     await nextPicture();
     if (rows !== shown) return;
-    rows.slice(i, i + SCREEN).forEach(bring);
+    rows.slice(i, i + some).forEach(bring);
   }
   shell.translate?.(dialog());
 }
@@ -139,7 +166,7 @@ function paint(): void {
   const rows = rowsOf(parts);
   draw(pane(), html`${parts.map(sectionMarkup)}${!typed && technical(rowsOf(all))}${!all.length && NOTHING}`);
   shown = $$(".set-cell", pane()).map((at, i) => ({ row: rows[i]!, at, text: "" }));
-  shown.slice(0, SCREEN).forEach(bring);
+  shown.slice(0, perScreen()).forEach(bring);
   void bringRest(shown);
 }
 
@@ -296,12 +323,13 @@ function goTo(id: string): void {
 /** Opens the dialog: at a section, or as it was left. */
 export function open(at?: string): void {
   if (!dialog()) build();
-  index = undefined;
+  forget();
   if (!isOpen()) adultUntil = 0;
   openDlg(dialog());
   if (at) goTo(at);
   else paint();
   void learn().then(refresh);
+  void prepare();
   // On a phone, a field would bring up its keyboard.
   $(matchMedia("(pointer: coarse)").matches ? "#setT" : "#setq")!.focus();
 }
