@@ -96,6 +96,9 @@ const TURN = 6;
 
 let calm = breathe;
 
+/** Settles when work that nobody waits for may be done. */
+export const whenQuiet = (): Promise<void> => calm();
+
 /** Says what work that nobody waits for waits for, before each of its turns. The television lets the remote rest. */
 export function workAfter(f: () => Promise<void>): void {
   calm = f;

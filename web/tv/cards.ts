@@ -3,7 +3,7 @@ import { decimal } from "../js/lib/locale";
 import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { count, hours, html, ic, initials, type Markup, timeFr } from "../js/util";
+import { count, hours, html, ic, initials, type Markup, make, timeFr } from "../js/util";
 import {
   badges,
   groupNamed,
@@ -212,18 +212,23 @@ export function setText(el: Element, text: string): void {
   else if (node.data !== text) node.data = text;
 }
 
-/** Has a row of the channel list show another channel. Not when one of the two has marks, which few have. */
+/** Has a row of the channel list show another channel. Not when one of the two is dead or recorded, which few are. */
 export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const ch = row.firstElementChild!;
-  // A star stands after the text, a dot in the name.
-  const text = ch.lastElementChild!;
+  const last = ch.lastElementChild!;
+  const starred = last.classList.contains("star");
+  const text = starred ? last.previousElementSibling! : last;
   const [title, line, bar] = text.children as unknown as HTMLElement[];
-  if (isDead(c.id) || isFav(c.id) || recording(c)) return false;
+  if (isDead(c.id) || recording(c)) return false;
   if (ch.classList.contains("dead") || !title || !line || title.firstElementChild) return false;
 
   const box = text.previousElementSibling as HTMLElement;
   const num = box.previousElementSibling;
   const name = nameOf(c);
+  if (isFav(c.id) !== starred) {
+    if (starred) last.remove();
+    else ch.append(make(html`${star(c, 24)}`));
+  }
   if (num) setText(num, String(c._n ?? ""));
   changeLogoSoon(box, c, name);
   setText(title, name);

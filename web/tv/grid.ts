@@ -50,6 +50,11 @@ class GuideGrid extends Layer {
   private marked?: Element;
   private asking?: ReturnType<typeof setTimeout>;
   private readonly rows: Lanes;
+  /** What each key changes, looked up once. */
+  private readonly about = $(".grid-about", this.el)!;
+  private readonly said = [...this.about.children];
+  private readonly ruler = [...$(".grid-ruler", this.el)!.children];
+  private readonly line = $(".grid-now", this.el)!;
 
   constructor() {
     super(
@@ -151,15 +156,15 @@ class GuideGrid extends Layer {
     const now = Date.now();
     const { rows } = this;
     const { from } = rows;
-    const [, ...marks] = $(".grid-ruler", this.el)!.children;
-    for (const [i, mark] of marks.entries()) {
-      const t = from + MARKS[i]!;
-      setText(mark, Math.abs(t - now) > COVERED ? hm(t) : "");
+    for (const [i, part] of MARKS.entries()) {
+      const t = from + part;
+      setText(this.ruler[i + 1]!, Math.abs(t - now) > COVERED ? hm(t) : "");
     }
-    const line = $(".grid-now", this.el)!;
+    const { line } = this;
     line.hidden = now < from || now >= from + SPAN;
     line.style.setProperty("--at", String(rows.place(now) / 100));
-    line.dataset["time"] = hm(now);
+    const time = hm(now);
+    if (line.dataset["time"] !== time) line.dataset["time"] = time;
   }
 
   /** Marks the selected programme, and tells about it. */
@@ -171,14 +176,13 @@ class GuideGrid extends Layer {
     this.marked = cell;
     cell?.classList.add("sel");
 
-    const about = $(".grid-about", this.el)!;
-    about.hidden = !c;
+    this.about.hidden = !c;
     if (!c) return;
-    const [title, line, text] = about.children;
+    const [title, line, text] = this.said;
     setText(title!, p?.t ?? nameOf(c));
     setText(line!, p ? cellText(p, hours(p), Date.now()) : `${hm(this.at)} · Programme non disponible`);
     setText(text!, p?.d ?? "");
-    setText($(".grid-ruler > b", this.el)!, dayName(this.at));
+    setText(this.ruler[0]!, dayName(this.at));
     this.picture(p);
     announce(() => `${nameOf(c)} : ${title!.textContent}, ${line!.textContent}`);
     if (!p) this.asking = setTimeout(ensureShort, REST, c, () => this.draw());

@@ -235,6 +235,7 @@ export class Home extends OnAir {
         if (mine !== this.warming || !isTop(this)) return;
         void ficheWarm(c);
         await sleep(700);
+        await whenIdle(1500);
       }
     }, 3000);
     this.warming = mine;

@@ -108,6 +108,7 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
   }
 
   async function poll(): Promise<void> {
+    await h.idle?.();
     setTimeout(poll, POLL);
     if (!on() || busy || document.hidden) return;
     try {

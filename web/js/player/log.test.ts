@@ -33,7 +33,7 @@ test("a line that comes again within 3 s is counted, with the time of its last o
   ]);
 });
 
-test("the host's journal gets every line in batches, the page keeps the newest 250", () => {
+test("the host's journal gets every line in batches, the page keeps the newest 250", async () => {
   for (let i = 0; i < 300; i++) sut.log(i);
   expect(journal.map((lines) => lines.length)).toEqual(Array(12).fill(25));
   expect(sut.getLog()).toHaveLength(250);
@@ -42,7 +42,7 @@ test("the host's journal gets every line in batches, the page keeps the newest 2
   sut.log("C");
   sut.log("C");
   vi.advanceTimersByTime(4000);
-  expect(journal.at(-1)?.map((l) => l.m)).toEqual(["C", "↳ répété ×2"]);
+  await vi.waitFor(() => expect(journal.at(-1)?.map((l) => l.m)).toEqual(["C", "↳ répété ×2"]));
   expect(sut.getLog().at(-1)?.m).toBe("C");
 });
 

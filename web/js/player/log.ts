@@ -1,4 +1,5 @@
 import { redact } from "../lib/redact";
+import { whenQuiet } from "../slices";
 
 export { httpMsg } from "../lib/refusals";
 
@@ -51,7 +52,8 @@ function add(line: PlayerLogEntry): void {
   if (lines.length > KEEP) lines.shift();
   batch.push(line);
   if (batch.length >= BATCH) flush();
-  else timer ??= setTimeout(flush, 4000);
+  // To hand them over takes longer than a key may.
+  else timer ??= setTimeout(() => void whenQuiet().then(flush), 4000);
 }
 
 function flush(): void {

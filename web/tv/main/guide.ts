@@ -198,7 +198,11 @@ function guide(c: CatalogItem): void {
   layer.focus("list");
 }
 
-const openGrid = async (c?: CatalogItem): Promise<void> => (await import("../grid")).openGrid(c);
+async function openGrid(c?: CatalogItem): Promise<void> {
+  // It would begin, and end when the guide is there.
+  C.previewStop();
+  (await import("../grid")).openGrid(c);
+}
 
 export function installGuide(): void {
   Object.assign(C, { loadGuide, syncGuide, guide, openGrid });

@@ -34,8 +34,15 @@ export function pvBg(element: Element): string {
 export const pvRad = (el: Element): number =>
   Number.parseFloat(getComputedStyle(el).borderTopLeftRadius) || 18;
 
-function hold(): void {
+/** Each key comes here: most find nothing to put off. */
+function wait(): void {
+  if (starting === undefined) return;
   clearTimeout(starting);
+  starting = undefined;
+}
+
+function hold(): void {
+  wait();
   if (!shown || held) return;
   held = url;
   globalThis.VynAndroid?.previewHold?.();
@@ -44,7 +51,7 @@ function hold(): void {
 /** `away`: another player has the channel, so that nothing starts by itself until the next key. */
 function stop(away = false): void {
   if (away) left = lastKey();
-  clearTimeout(starting);
+  wait();
   if (!shown) return;
   shown = undefined;
   url = held = "";
@@ -54,7 +61,7 @@ function stop(away = false): void {
 
 /** The player takes the stream over: the host isn't told to stop it. */
 export function forgetPreview(): void {
-  clearTimeout(starting);
+  wait();
   shown = undefined;
   url = held = "";
   C.pvState?.("");
@@ -82,7 +89,7 @@ export function restPreview(): void {
 }
 
 const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
-  clearTimeout(starting);
+  wait();
   const now = performance.now();
   const rapid = isFast() || now - last < RAPID;
   last = now;
@@ -97,6 +104,7 @@ const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
 };
 
 function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: boolean): void {
+  starting = undefined;
   const host = globalThis.VynAndroid;
   if (!host?.preview || !box.isConnected || document.hidden || !mine()) return;
   if (depth() > 1 || C.isPlaying?.()) return;

@@ -2,7 +2,7 @@ import { coverPage } from "../../js/saverface";
 import { weatherNow } from "../../js/weather";
 import { C } from "../ctx";
 import { opt } from "../data";
-import { onAnyKey } from "../ui";
+import { onAnyKey, putOff } from "../ui";
 import { restPreview } from "./preview";
 import { playing } from "./state";
 
@@ -19,7 +19,7 @@ const REST = 5 * 60_000;
 
 /** Takes it away, while it is shown. */
 let uncover: (() => void) | undefined;
-let resting: ReturnType<typeof setTimeout> | undefined;
+const resting = putOff(cover);
 
 function cover(): void {
   if (uncover || playing() || opt("tvSaver") === "off") return;
@@ -30,8 +30,7 @@ function cover(): void {
 
 /** Somebody is there. True when he finds the page again by it. */
 function wake(): boolean {
-  clearTimeout(resting);
-  resting = setTimeout(cover, REST);
+  resting.in(REST);
   if (!uncover) return false;
   uncover();
   uncover = undefined;

@@ -8,7 +8,7 @@ import { atRest, calm } from "../calm";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
 import { curId } from "../profiles";
-import { toast, top } from "../ui";
+import { toast, top, whenIdle } from "../ui";
 import { screenTime } from "./gate";
 import { current, screenOf } from "./shell";
 import { guarded, logErr, playing } from "./state";
@@ -81,6 +81,14 @@ function monthTip(): void {
   toast(`Votre mois de ${m.month} : ${time} sur ${m.days} jour${m.days > 1 ? "s" : ""}${more}`, "info", 9000);
 }
 
+/** What happens by itself comes after a pause of the remote, ms: it would make the key under way late. */
+const PAUSE = 300;
+
+async function byItself(name: string, f: () => unknown): Promise<void> {
+  await whenIdle(PAUSE);
+  await guarded(name, f);
+}
+
 /** What happens by itself while the application is open: how often, and what. */
 const TIMERS: readonly [ms: number, name: string, f: () => unknown][] = [
   [10_000, "temps de lecture", watchedTime],
@@ -97,7 +105,7 @@ async function afterVideo(name: string, f: () => unknown): Promise<void> {
 }
 
 export function installTimers(): void {
-  for (const [ms, name, f] of TIMERS) setInterval(guarded, ms, name, f);
+  for (const [ms, name, f] of TIMERS) setInterval(byItself, ms, name, f);
   setTimeout(afterVideo, 9000, "astuce", voiceTip);
   setTimeout(afterVideo, 15_000, "mois", monthTip);
   setTimeout(guarded, MINUTE, "cache", clean);

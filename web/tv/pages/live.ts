@@ -19,7 +19,7 @@ import {
   recentLive,
   setOpt,
 } from "../data";
-import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
+import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, putOff, VList, whenIdle } from "../ui";
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
@@ -77,8 +77,23 @@ export class Live extends Columns {
   private readonly head: HTMLElement;
   private readonly inf: HTMLElement;
   private readonly sorted = new SortedLists(() => this.inOrder());
-  private carding?: ReturnType<typeof setTimeout>;
-  private asking?: ReturnType<typeof setTimeout>;
+  /** Ways to its card: the selection has stopped, the user has stopped too, its programmes are asked for. */
+  private readonly carding = putOff(() => {
+    this.frame = requestAnimationFrame(() => this.info());
+  });
+  private readonly drawing = putOff(() => {
+    const c = this.selected();
+    if (c) this.infoNow(c);
+  });
+  private readonly asking = putOff(() => {
+    const c = this.selected();
+    if (!c) return;
+    ensureShort(c, () => {
+      if (this.selected() !== c) return;
+      this.info();
+      this.ch.update(this.ch.i);
+    });
+  });
   private frame = 0;
   private lastInfo = Number.NEGATIVE_INFINITY;
   /** The channel that the card was last drawn for. */
@@ -283,16 +298,12 @@ export class Live extends Columns {
 
   /** At every step: the card waits until the selection stops. */
   private moved(): void {
-    cancelAnimationFrame(this.frame);
-    clearTimeout(this.carding);
-    clearTimeout(this.asking);
+    if (this.frame) cancelAnimationFrame(this.frame);
+    this.frame = 0;
+    this.drawing.stop();
+    this.asking.stop();
     C.previewHold?.();
-    this.carding = setTimeout(
-      () => {
-        this.frame = requestAnimationFrame(() => this.info());
-      },
-      isFast() ? 160 : 90,
-    );
+    this.carding.in(isFast() ? 160 : 90);
   }
 
   private number(c: CatalogItem): string {
@@ -303,12 +314,15 @@ export class Live extends Columns {
     $("h2", this.inf)!.textContent = nameOf(c);
   }
 
+  private still(): void {
+    for (const way of [this.carding, this.drawing, this.asking]) way.stop();
+  }
+
   /** The card of the selected channel. While the user steps on, only its name follows. */
   private info(): void {
     const c = this.selected();
     if (!c) {
-      clearTimeout(this.carding);
-      clearTimeout(this.asking);
+      this.still();
       draw(this.inf, html``);
       this.inf.classList.remove("pv");
       return void C.previewStop();
@@ -318,25 +332,14 @@ export class Live extends Columns {
     this.lastInfo = now;
     if (!stepping || !this.inf.firstElementChild) return void this.infoNow(c);
     this.name(c);
-    clearTimeout(this.carding);
-    this.carding = setTimeout(() => {
-      if (this.selected() === c) this.infoNow(c);
-    }, 160);
+    this.still();
+    this.drawing.in(160);
   }
 
   private infoNow(c: CatalogItem): void {
     note("carte de la chaîne");
-    clearTimeout(this.carding);
-    clearTimeout(this.asking);
-    this.asking = setTimeout(
-      () =>
-        ensureShort(c, () => {
-          if (this.selected() !== c) return;
-          this.info();
-          this.ch.update(this.ch.i);
-        }),
-      350,
-    );
+    this.still();
+    this.asking.in(350);
 
     const box = $(":scope > .pvw", this.inf);
     const later = this.later(c);

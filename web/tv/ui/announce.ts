@@ -1,6 +1,12 @@
+import { putOff } from "./putoff";
+
 let on: boolean | undefined;
 let region: HTMLElement | undefined;
-let timer: ReturnType<typeof setTimeout> | undefined;
+let latest: string | (() => string) = "";
+const saying = putOff(() => {
+  const said = typeof latest === "string" ? latest : latest();
+  if (said) region!.textContent = said.replace(/\s+/g, " ").trim().slice(0, 300);
+});
 
 /** A screen reader runs. Asked of the device once. */
 export function speaks(): boolean {
@@ -36,9 +42,6 @@ export function announce(text: string | (() => string)): void {
     region.setAttribute("role", "status");
   }
   if (!region.isConnected) document.body.append(region);
-  clearTimeout(timer);
-  timer = setTimeout(() => {
-    const said = typeof text === "string" ? text : text();
-    if (said) region!.textContent = said.replace(/\s+/g, " ").trim().slice(0, 300);
-  }, 150);
+  latest = text;
+  saying.in(150);
 }

@@ -1,5 +1,6 @@
 import { noteKey, poke } from "../../js/lib/perf";
 import { KEYBOARD } from "../../js/lib/remotekeys";
+import { putOff } from "./putoff";
 import type { Screen } from "./screen";
 
 /** A held key counts once in this time, however fast the remote repeats it. */
@@ -21,7 +22,7 @@ let lastRepeat = 0;
 let fast = false;
 /** The zone in which keys follow each other quickly: there nothing slides. */
 let hurried: Element | undefined;
-let slowing: ReturnType<typeof setTimeout> | undefined;
+const slowing = putOff(() => setFast(false));
 
 /** Time of the last key, by the page's own clock; 0 before the first one. */
 export const lastKey = (): number => last;
@@ -120,7 +121,7 @@ function press(k: string, rep: number): void {
   // Lists move by keys here: to whoever waits for the end of a scroll it is the same.
   globalThis.__scrollAt = now;
   setFast(quick);
-  if (quick) slowing = setTimeout(setFast, SLOW, false);
+  if (quick) slowing.in(SLOW);
 
   if (rep > 0) {
     if (ONCE.has(k) || now - lastRepeat < REPEAT) return;
@@ -141,7 +142,6 @@ function press(k: string, rep: number): void {
 }
 
 function setFast(on: boolean): void {
-  clearTimeout(slowing);
   fast = on;
   const now = on ? top() : undefined;
   const zone = now?.z[now.cur]?.el;

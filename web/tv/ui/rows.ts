@@ -56,8 +56,8 @@ interface Line<R extends RowSpec = RowSpec> {
 const GAP = 24;
 /** Cards drawn after the selected one: more than fit beside it. */
 const AHEAD = 9;
-/** The same once the user rests in the rows: the next arrows then find theirs. */
-const FAR = 3 * AHEAD;
+/** The same once the user rests in the rows: the next arrows then find theirs. Most rows are shorter. */
+const FAR = 4 * AHEAD;
 /** Cards that are drawn for one picture while the rows fill. */
 const AT_ONCE = 3;
 /** What is out of view waits for this much time without a key, ms. */

@@ -36,7 +36,7 @@ async function rest(): Promise<void> {
 async function wanted() {
   if (D.quick || !D.live.length) return { want: [], wnames: [] };
   void setOpt("epgWantN", D.live.length);
-  return inTurns(guideWant(D.live, S.epgMap));
+  return inTurns(guideWant(D.live, S.epgMap), rest);
 }
 
 /** The result comes when the remote has rested: taking it costs a slow device a few pictures. */
@@ -51,7 +51,7 @@ async function fetchGuide(url: string): Promise<GuideParseResult> {
   const filter = await wanted();
   const off = keepPast(S.o);
   void setOpt("epgKept", off);
-  const past = await inTurns(archived(D.live, S.epgMap));
+  const past = await inTurns(archived(D.live, S.epgMap), rest);
   const request = { buf, now: Date.now(), off, ...past, ...filter };
   const guide = await readGuide(request, undefined, calm);
   note("guide reçu");
