@@ -66,8 +66,11 @@ function turned(cells: Cell[], now: readonly Slot[]): Cell[] {
 export class Lanes extends VList<CatalogItem> {
   /** The moment at the left edge. */
   from = 0;
-  /** The channel that a row shows, and its programmes. */
-  private readonly lanes = new WeakMap<HTMLElement, { c: CatalogItem; cells: Cell[] }>();
+  /** The channel that a row shows, its programmes, and cells that it had more of. */
+  private readonly lanes = new WeakMap<
+    HTMLElement,
+    { c: CatalogItem; cells: Cell[]; spare: HTMLElement[] }
+  >();
   /** Rows that show what is known now. */
   private current = new WeakSet<HTMLElement>();
   /** Nothing but the hours has changed. */
@@ -107,10 +110,16 @@ export class Lanes extends VList<CatalogItem> {
       const there =
         before?.cells ?? Array.from(box.children, (el) => ({ el: el as HTMLElement, slot: NEVER }));
       const cells = same ? turned(there, slots) : there;
-      while (cells.length > slots.length) cells.pop()!.el.remove();
+      const spare = before?.spare ?? [];
+      while (cells.length > slots.length) {
+        const { el } = cells.pop()!;
+        el.hidden = true;
+        spare.push(el);
+      }
       for (const [i, slot] of slots.entries()) {
         const known = cells[i];
-        const el = known?.el ?? (box.appendChild(CELL.cloneNode(true)) as HTMLElement);
+        const el = known?.el ?? spare.pop() ?? (box.appendChild(CELL.cloneNode(true)) as HTMLElement);
+        if (!known) el.hidden = false;
         cells[i] = { el, slot };
         const left = this.place(slot.s);
         el.style.left = `${left}%`;
@@ -118,7 +127,7 @@ export class Lanes extends VList<CatalogItem> {
         const stays = same && this.turning && known?.slot.p === slot.p;
         if (!known || !stays) fillCell(el, c, slot, now);
       }
-      this.lanes.set(row, { c, cells });
+      this.lanes.set(row, { c, cells, spare });
       this.current.add(row);
     });
   }

@@ -96,6 +96,9 @@ export class Live extends Columns {
   });
   private frame = 0;
   private lastInfo = Number.NEGATIVE_INFINITY;
+  /** When the selection last moved, and how many quick steps in a row that makes. */
+  private lastStep = Number.NEGATIVE_INFINITY;
+  private steps = 0;
   /** The channel that the card was last drawn for. */
   private carded = "";
   /** The channel whose logo it holds. */
@@ -298,6 +301,9 @@ export class Live extends Columns {
 
   /** At every step: the card waits until the selection stops. */
   private moved(): void {
+    const now = performance.now();
+    this.steps = now - this.lastStep < STEPPING ? this.steps + 1 : 0;
+    this.lastStep = now;
     if (this.frame) cancelAnimationFrame(this.frame);
     this.frame = 0;
     this.drawing.stop();
@@ -328,7 +334,8 @@ export class Live extends Columns {
       return void C.previewStop();
     }
     const now = performance.now();
-    const stepping = now - this.lastInfo < STEPPING;
+    // Of quick steps some come before the card, and the one after them would find the last card long ago.
+    const stepping = now - this.lastInfo < STEPPING || this.steps > 1;
     this.lastInfo = now;
     if (!stepping || !this.inf.firstElementChild) return void this.infoNow(c);
     this.name(c);
