@@ -129,12 +129,8 @@ function fillGroups(): void {
     html`${entries.map(([value, label]) => html`<option value="${value}" ${value && !value.startsWith("__") && html`translate="no"`}>${label}</option>`)}`,
   );
   select.value = choice.grp;
-}
-
-/** A category that was chosen before may be gone since. */
-function keepGroup(): void {
-  const { grp } = choice;
-  if (grp && !grp.startsWith("__") && !channels.some((c) => c.group === grp)) choice.grp = "";
+  // The category may be gone since.
+  if (select.selectedIndex < 0) select.value = choice.grp = "";
 }
 
 // Cells
@@ -240,7 +236,7 @@ function sync(beside = SCREENS_BESIDE): void {
     Math.min(x(span.to, span), left + (1 + screens) * screen),
   ];
   const focus = focused();
-  if (!covers(...band, ...near(Math.min(beside, SCREENS_BESIDE / 2)))) {
+  if (!covers(...band, ...near(SCREENS_BESIDE / 2))) {
     band = near(beside);
     for (const [i, d] of drawn) follow(d, rows[i]!);
   }
@@ -266,16 +262,12 @@ function ruler(): Markup {
   return html`${marks}`;
 }
 
-/**
- * Takes the measures of the scrolled part; before it is shown, those of the window. False when they are the same as
- * before.
- */
+/** Takes the measures of the scrolled part. False when they are the same as before. */
 function measure(): boolean {
   const sc = el("gSc");
   const before = [width, height, side].join();
-  const whole = [innerWidth, innerHeight].map((px) => px / pageZoom()) as Range;
-  side = sideOf(whole[0]);
-  [width, height] = isOpen() ? [sc.clientWidth, sc.clientHeight] : whole;
+  side = sideOf(innerWidth / pageZoom());
+  [width, height] = [sc.clientWidth, sc.clientHeight];
   sc.style.setProperty("--gside", `${side}px`);
   return before !== [width, height, side].join();
 }
@@ -446,7 +438,7 @@ function onPress(e: Event): void {
 // The dialog
 
 const tools = (): Markup => html`<div class="grid-tools">
-  <select id="gGrp" class="field" aria-label="Catégorie"><option>Toutes les catégories</option></select>
+  <select id="gGrp" class="field" aria-label="Catégorie"></select>
   <input id="gQ" class="field" type="search" placeholder="Filtrer les chaînes…" aria-label="Filtrer les chaînes" autocomplete="off" spellcheck="false">
   <div class="grid-day">
     <button type="button" data-day="-1" title="Jour précédent" aria-label="Jour précédent">${ic("left", 20)}</button>
@@ -520,18 +512,17 @@ function build(): void {
 
 export function open(ctx: Shell): void {
   shell = ctx;
-  if (!$("#dGrid")) {
-    build();
-    measure();
-  }
+  if (!$("#dGrid")) build();
   choice.day = 0;
   findChannels();
-  keepGroup();
-  // Drawn before it is shown: that saves a layout.
+  fillGroups();
+  // The first time it has to be shown to be measured. Afterwards it is drawn before: that saves a layout.
+  if (!width) {
+    shell.openDlg("#dGrid");
+    measure();
+  }
   arrange(true);
   shell.openDlg("#dGrid");
-  if (measure()) sync(0);
+  if (measure()) redraw();
   scroll({});
-  // Its categories are asked for later than its programmes.
-  afterPicture(() => isOpen() && fillGroups());
 }
