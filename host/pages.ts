@@ -6,9 +6,7 @@ import { reroute } from "../web/js/lib/reroute";
 import type { Face, PageStart } from "./room";
 
 const HOME: Record<Face, string> = { pc: "desktop.html", tv: "index.html" };
-/** Classic scripts that stand before a page's modules, because these use the host while they load. */
-const SCRIPTS: Record<Face, string[]> = { pc: ["pc"], tv: ["tv"] };
-/** Those that a page asks for itself, further down. */
+/** Classic scripts that a page asks for itself, beside that of its face. */
 const INSIDE = ["instant", "old-view"];
 
 /** Trailers play in frames of this site. */
@@ -32,8 +30,8 @@ const POLICY = [
 ].join("; ");
 
 /**
- * The built pages and page scripts. A page gets the scripts of this host in place of its `<!--host-->`, and the
- * first of them begins with what it must know.
+ * The built pages and page scripts. A page gets the script of this host in place of its `<!--host-->`, which begins
+ * with what it must know.
  */
 export function pages(dist: string, face: Face, cookie: string, start: () => PageStart) {
   const web = sirv(join(dist, "web"), {
@@ -46,7 +44,8 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
   });
   const frames = reroute(FRAMES, start().outside);
   const policy = frames === FRAMES ? POLICY : POLICY.replace(FRAMES, new URL(frames).origin);
-  const tags = SCRIPTS[face].map((name) => `<script src="/page/${name}.js"></script>`).join("");
+  // Before the page's modules, which use the host while they load.
+  const tag = `<script src="/page/${face}.js"></script>`;
 
   return {
     async page(req: IncomingMessage, res: ServerResponse, path: string): Promise<void> {
@@ -64,18 +63,17 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
         "cache-control": "no-store",
         "set-cookie": cookie,
       });
-      res.end(html.replace("<!--host-->", tags));
+      res.end(html.replace("<!--host-->", tag));
     },
 
     async script(res: ServerResponse, name: string): Promise<void> {
-      const place = [...SCRIPTS[face], ...INSIDE].indexOf(name);
-      const code =
-        place < 0
-          ? undefined
-          : await readFile(join(dist, "page", `${name}.js`), "utf8").catch(() => undefined);
+      const known = name === face || INSIDE.includes(name);
+      const code = known
+        ? await readFile(join(dist, "page", `${name}.js`), "utf8").catch(() => undefined)
+        : undefined;
       if (code === undefined) return void res.writeHead(404).end();
       res.writeHead(200, { "content-type": "text/javascript; charset=utf-8", "cache-control": "no-store" });
-      res.end(place ? code : `globalThis.__vynStart=${JSON.stringify(start())};\n${code}`);
+      res.end(name === face ? `globalThis.__vynStart=${JSON.stringify(start())};\n${code}` : code);
     },
   };
 }

@@ -36,7 +36,6 @@ export {
   top,
   whenIdle,
 } from "./ui/nav";
-export { putOff } from "./ui/putoff";
 export { fitRow, Menu, type RowSpec, Rows } from "./ui/rows";
 export { Layer, Screen, Zone, type ZoneOptions } from "./ui/screen";
 export { working } from "./ui/working";

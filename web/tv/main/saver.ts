@@ -2,7 +2,7 @@ import { coverPage } from "../../js/saverface";
 import { weatherNow } from "../../js/weather";
 import { C } from "../ctx";
 import { opt } from "../data";
-import { onAnyKey, putOff } from "../ui";
+import { onAnyKey } from "../ui";
 import { restPreview } from "./preview";
 import { playing } from "./state";
 
@@ -19,7 +19,7 @@ const REST = 5 * 60_000;
 
 /** Takes it away, while it is shown. */
 let uncover: (() => void) | undefined;
-const resting = putOff(cover);
+let resting: ReturnType<typeof setTimeout> | undefined;
 
 function cover(): void {
   if (uncover || playing() || opt("tvSaver") === "off") return;
@@ -30,7 +30,8 @@ function cover(): void {
 
 /** Somebody is there. True when he finds the page again by it. */
 function wake(): boolean {
-  resting.in(REST);
+  clearTimeout(resting);
+  resting = setTimeout(cover, REST);
   if (!uncover) return false;
   uncover();
   uncover = undefined;

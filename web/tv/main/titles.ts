@@ -6,7 +6,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { atRest } from "../calm";
 import { opt } from "../data";
 import { ficheWarm, stopTrailers, trailersOf } from "../trailers";
-import { onAnyKey, putOff, top } from "../ui";
+import { onAnyKey, top } from "../ui";
 
 /* What every screen with films and series relies on, and the sheet of the title that is probably opened next. */
 
@@ -23,8 +23,7 @@ function selected(): CatalogItem | undefined {
 
 /** Without a key for this long, ms, the selected title is prepared; its trailers are looked for a little later. */
 const REST = 600;
-const resting = putOff(prepare);
-const looking = putOff(search);
+let resting: ReturnType<typeof setTimeout> | undefined;
 let searching = false;
 let searched = "";
 
@@ -34,7 +33,7 @@ function prepare(): void {
   void ficheWarm(c);
   if (!opt("autoTrailer") || !globalThis.yt || globalThis.__vynSafe) return;
   ytWarm();
-  looking.in(REST);
+  resting = setTimeout(search, REST);
 }
 
 /** One search at a time: what is selected meanwhile has its turn when it still is then. */
@@ -42,7 +41,7 @@ async function search(): Promise<void> {
   const c = selected();
   if (!c || c.id === searched) return;
   if (searching) {
-    looking.in(REST);
+    resting = setTimeout(search, REST);
     return;
   }
   searched = c.id;
@@ -56,8 +55,8 @@ export function installTitles(): void {
   synopsis.init();
   trailers.init({ getText, getJson, tmdbKnownId: synopsis.tmdbKnownId });
   onAnyKey(() => {
-    looking.stop();
-    resting.in(REST);
+    clearTimeout(resting);
+    resting = setTimeout(prepare, REST);
     return false;
   });
   document.addEventListener("visibilitychange", () => document.hidden && stopTrailers());

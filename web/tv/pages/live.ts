@@ -19,7 +19,7 @@ import {
   recentLive,
   setOpt,
 } from "../data";
-import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, putOff, VList, whenIdle } from "../ui";
+import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
@@ -77,23 +77,8 @@ export class Live extends Columns {
   private readonly head: HTMLElement;
   private readonly inf: HTMLElement;
   private readonly sorted = new SortedLists(() => this.inOrder());
-  /** Ways to its card: the selection has stopped, the user has stopped too, its programmes are asked for. */
-  private readonly carding = putOff(() => {
-    this.frame = requestAnimationFrame(() => this.info());
-  });
-  private readonly drawing = putOff(() => {
-    const c = this.selected();
-    if (c) this.infoNow(c);
-  });
-  private readonly asking = putOff(() => {
-    const c = this.selected();
-    if (!c) return;
-    ensureShort(c, () => {
-      if (this.selected() !== c) return;
-      this.info();
-      this.ch.update(this.ch.i);
-    });
-  });
+  private carding?: ReturnType<typeof setTimeout>;
+  private asking?: ReturnType<typeof setTimeout>;
   private frame = 0;
   private lastInfo = Number.NEGATIVE_INFINITY;
   /** When the selection last moved, and how many quick steps in a row that makes. */
@@ -304,12 +289,16 @@ export class Live extends Columns {
     const now = performance.now();
     this.steps = now - this.lastStep < STEPPING ? this.steps + 1 : 0;
     this.lastStep = now;
-    if (this.frame) cancelAnimationFrame(this.frame);
-    this.frame = 0;
-    this.drawing.stop();
-    this.asking.stop();
+    cancelAnimationFrame(this.frame);
+    clearTimeout(this.carding);
+    clearTimeout(this.asking);
     C.previewHold?.();
-    this.carding.in(isFast() ? 160 : 90);
+    this.carding = setTimeout(
+      () => {
+        this.frame = requestAnimationFrame(() => this.info());
+      },
+      isFast() ? 160 : 90,
+    );
   }
 
   private number(c: CatalogItem): string {
@@ -320,15 +309,12 @@ export class Live extends Columns {
     $("h2", this.inf)!.textContent = nameOf(c);
   }
 
-  private still(): void {
-    for (const way of [this.carding, this.drawing, this.asking]) way.stop();
-  }
-
   /** The card of the selected channel. While the user steps on, only its name follows. */
   private info(): void {
     const c = this.selected();
     if (!c) {
-      this.still();
+      clearTimeout(this.carding);
+      clearTimeout(this.asking);
       draw(this.inf, html``);
       this.inf.classList.remove("pv");
       return void C.previewStop();
@@ -339,14 +325,25 @@ export class Live extends Columns {
     this.lastInfo = now;
     if (!stepping || !this.inf.firstElementChild) return void this.infoNow(c);
     this.name(c);
-    this.still();
-    this.drawing.in(160);
+    clearTimeout(this.carding);
+    this.carding = setTimeout(() => {
+      if (this.selected() === c) this.infoNow(c);
+    }, 160);
   }
 
   private infoNow(c: CatalogItem): void {
     note("carte de la chaîne");
-    this.still();
-    this.asking.in(350);
+    clearTimeout(this.carding);
+    clearTimeout(this.asking);
+    this.asking = setTimeout(
+      () =>
+        ensureShort(c, () => {
+          if (this.selected() !== c) return;
+          this.info();
+          this.ch.update(this.ch.i);
+        }),
+      350,
+    );
 
     const box = $(":scope > .pvw", this.inf);
     const later = this.later(c);

@@ -1,12 +1,6 @@
-import { putOff } from "./putoff";
-
 let on: boolean | undefined;
 let region: HTMLElement | undefined;
-let latest: string | (() => string) = "";
-const saying = putOff(() => {
-  const said = typeof latest === "string" ? latest : latest();
-  if (said) region!.textContent = said.replace(/\s+/g, " ").trim().slice(0, 300);
-});
+let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** A screen reader runs. Asked of the device once. */
 export function speaks(): boolean {
@@ -42,6 +36,9 @@ export function announce(text: string | (() => string)): void {
     region.setAttribute("role", "status");
   }
   if (!region.isConnected) document.body.append(region);
-  latest = text;
-  saying.in(150);
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    const said = typeof text === "string" ? text : text();
+    if (said) region!.textContent = said.replace(/\s+/g, " ").trim().slice(0, 300);
+  }, 150);
 }

@@ -1,6 +1,5 @@
 import { noteKey, poke } from "../../js/lib/perf";
 import { KEYBOARD } from "../../js/lib/remotekeys";
-import { putOff } from "./putoff";
 import type { Screen } from "./screen";
 
 /** A held key counts once in this time, however fast the remote repeats it. */
@@ -22,7 +21,7 @@ let lastRepeat = 0;
 let fast = false;
 /** The zone in which keys follow each other quickly: there nothing slides. */
 let hurried: Element | undefined;
-const slowing = putOff(() => setFast(false));
+let slowing: ReturnType<typeof setTimeout> | undefined;
 
 /** Time of the last key, by the page's own clock; 0 before the first one. */
 export const lastKey = (): number => last;
@@ -121,7 +120,7 @@ function press(k: string, rep: number): void {
   // Lists move by keys here: to whoever waits for the end of a scroll it is the same.
   globalThis.__scrollAt = now;
   setFast(quick);
-  if (quick) slowing.in(SLOW);
+  if (quick) slowing = setTimeout(setFast, SLOW, false);
 
   if (rep > 0) {
     if (ONCE.has(k) || now - lastRepeat < REPEAT) return;
@@ -142,6 +141,7 @@ function press(k: string, rep: number): void {
 }
 
 function setFast(on: boolean): void {
+  clearTimeout(slowing);
   fast = on;
   const now = on ? top() : undefined;
   const zone = now?.z[now.cur]?.el;
