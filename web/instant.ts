@@ -31,7 +31,10 @@ function show({ css, cls, data, z, html }: Snapshot): void {
   const own = { createHTML: (s: string) => s };
   el.innerHTML = (factory?.createPolicy("snap", own) ?? own).createHTML(html);
   document.body.append(el);
-  document.getElementById("boot")?.remove();
+  const boot = document.getElementById("boot");
+  boot?.classList.add("gone");
+  // Nobody sees its picture any more, and the browser would still draw it.
+  boot?.querySelector("img")?.remove();
   globalThis.__snapAt = performance.now();
   globalThis.VynAndroid?.booted?.();
 }
