@@ -298,6 +298,20 @@ test("hidden items rest packed, and each change of them is kept", async () => {
   expect(next.pd.p1!.hidK).toHaveLength(250);
 });
 
+test("letters of other scripts come back, and a few of them don't make the whole state wide", async () => {
+  const tab = await open();
+  const { S, saveNow } = tab.store;
+  S.fav = ["l’été ✓ 𝄞"];
+  saveNow();
+  expect(localStorage.getItem(ENTRY)).toMatch(/^[\0-\xff]+$/);
+  const many = "اسم القناة ".repeat(20);
+  S.tvh = [many];
+  saveNow();
+  expect(localStorage.getItem(ENTRY)).toContain(many);
+  const next = (await restart(tab)).S;
+  expect([next.fav, next.tvh]).toEqual([["l’été ✓ 𝄞"], [many]]);
+});
+
 test("a writing in turns never undoes a later one", async () => {
   const { S, saveInTurns, saveNow } = (await open()).store;
   let writing = true;

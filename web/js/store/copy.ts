@@ -72,14 +72,19 @@ async function writeCopy(fields: ReadonlyMap<string, string>): Promise<void> {
   if (!done) held = undefined;
 }
 
-/** Writes the state, given as the text of each field. It fails when local storage has no room for it. */
-export function writeState(fields: ReadonlyMap<string, string>): void {
+/**
+ * Writes the state, given as the text of each field, with stops between what takes long. It fails when local storage has
+ * no room for it.
+ */
+export function* writing(fields: ReadonlyMap<string, string>): Generator<void, void> {
   const entry = join(fields) + END;
   // With another number, the database may hold what had no room here.
   if (localStorage.getItem(KEY) === entry && localStorage.getItem(NUMBER) === String(number)) return;
+  yield;
   number++;
   // A film that plays saves every few seconds: only the fields that changed are written.
   void writeCopy(fields);
+  yield;
   localStorage.setItem(KEY, entry);
   localStorage.setItem(NUMBER, String(number));
 }

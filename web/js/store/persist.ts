@@ -1,8 +1,9 @@
 import { tell } from "../changes";
 import type { Bag } from "../lib/bag";
 import { packList, packMap, packState } from "../lib/packkeys";
+import { finish } from "../lib/steps";
 import { nextTurn } from "../slices";
-import { writeState } from "./copy";
+import { writing } from "./copy";
 import { tellFull } from "./db";
 import {
   DEF_OPT,
@@ -88,20 +89,38 @@ interface Look {
 let looks = 0;
 let written = 0;
 
+const WIDE = /[^\0-\xff]/g;
+/** So many letters beyond Latin-1 in a field are written by their codes. */
+const FEW = 100;
+
+/** The same JSON. A single letter beyond Latin-1 doubles the room and the time that the whole state takes. */
+function narrow(text: string): string {
+  let n = 0;
+  WIDE.lastIndex = 0;
+  while (n <= FEW && WIDE.test(text)) n++;
+  if (!n || n > FEW) return text;
+  return text.replace(WIDE, (c) => `\\u${c.charCodeAt(0).toString(16).padStart(4, "0")}`);
+}
+
 function look(): Look {
   const fields = new Map<string, string>();
   for (const [k, v] of Object.entries(resting(encPw))) {
     const text = JSON.stringify(v);
-    if (text !== undefined) fields.set(k, text);
+    if (text !== undefined) fields.set(k, narrow(text));
   }
   return { n: ++looks, fields };
 }
 
-function write({ n, fields }: Look): void {
-  // A later look was written meanwhile.
-  if (n < written) return;
-  writeState(fields);
-  written = n;
+function* write({ n, fields }: Look): Generator<void, void> {
+  const task = writing(fields);
+  // Between two steps a later look may have been written, or another window have taken over.
+  while (n >= written && mine()) {
+    if (task.next().done) {
+      written = n;
+      return;
+    }
+    yield;
+  }
 }
 
 /** Writes the state in turns: what is done until it settles may be for the next time. */
@@ -114,7 +133,7 @@ export async function saveInTurns(): Promise<void> {
     }
     const now = look();
     await nextTurn();
-    if (mine()) write(now);
+    for (const _ of write(now)) await nextTurn();
   } catch {
     saveNow();
   }
@@ -136,7 +155,7 @@ export function saveNow(): boolean {
   for (const makeRoom of steps) {
     try {
       makeRoom();
-      write(look());
+      finish(write(look()));
       return true;
     } catch (e) {
       failure = e;

@@ -129,9 +129,11 @@ export function place(next: TvRecords): Change[] {
   if (isNew("pos")) posChanged();
   if (options.length) void setOpts(Object.fromEntries(options));
   else if (state.length) save();
+  // Of a record itself it is known already whether it says the same.
+  const known = new Set<unknown>(Object.values(now));
   return (Object.keys(SHOWN) as Change[]).filter((change) => {
     const shown = SHOWN[change]!(before);
-    return SHOWN[change]!(now).some((v, i) => !same(v, shown[i]));
+    return SHOWN[change]!(now).some((v, i) => v !== shown[i] && (known.has(v) || !same(v, shown[i])));
   });
 }
 

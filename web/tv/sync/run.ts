@@ -6,7 +6,7 @@ import { writing } from "../../js/lib/syncdoc";
 import { dateOf } from "../../js/lib/synchide";
 import { mergeReps } from "../../js/lib/syncreps";
 import { breathe, inTurns } from "../../js/slices";
-import { boot, gestureAt, mine, setOpts } from "../../js/store";
+import { boot, gestureAt, mine, saveInTurns, setOpts } from "../../js/store";
 import { readAway } from "../../js/syncdoc.client";
 import type { Change } from "../../js/types/changes";
 import type { HistoryEntry } from "../../js/types/playback";
@@ -221,10 +221,10 @@ async function answer(
   const data = bare<ProfileData>();
   for (const [id, d] of Object.entries(doc.data)) data[id] = { ...d };
   const next = await inTurns(writing({ ...doc, data }));
+  // What has a date must keep it: it is stored before it is told.
+  await saveInTurns();
   // Another window may have taken over: what is here is old.
   if (!mine()) return false;
-  // What has a date must keep it: it is stored before it is told.
-  saveNow();
   await breathe();
   const { put } = globalThis.gsync!;
   // The file may have been removed meanwhile: the second try makes it anew.
