@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { desktop, item, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
-import { holdGuide } from "./app/epg";
+import { guideMaps, holdGuide } from "./app/epg";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
@@ -110,6 +110,25 @@ it("is crossed by keyboard, which stays where it is while the guide is drawn ane
   expect($("#gdays [aria-pressed=true]")!.textContent).toBe("mer. 13 mai");
 });
 
+it("draws anew what a change concerns, and leaves the other rows as they are", async () => {
+  await frame();
+  const row = (i: number) => $(`.grid-row[data-r="${i}"]`);
+  const [first, second, third] = [row(0), row(1), row(2)];
+  guideMaps().E["t1"] = day(1).map((p) => ({ ...p, t: `Autre ${p.t}` }));
+  S.fav = ["x2"];
+  tell("epgsync");
+  drawNow();
+  expect(row(0)).toBe(first);
+  expect(row(1)).not.toBe(second);
+  expect(read(cell("Autre 14 h sur 1"))).toContain("encore 13 min");
+  expect(row(2)).not.toBe(third);
+  expect($(".grid-ch b", row(2)!)!.textContent).toBe("★ Chaîne 2");
+  vi.setSystemTime(NOW + 60_000);
+  tell("minute");
+  drawNow();
+  expect(read(cell("14 h sur 0"))).toContain("encore 12 min");
+});
+
 it("goes to other days and back, and shows the chosen channels only", async () => {
   await page.getByRole("button", { name: "Jour suivant" }).click();
   expect($("#gDay")!.textContent).toBe("mercredi 13 mai");
@@ -118,6 +137,7 @@ it("goes to other days and back, and shows the chosen channels only", async () =
   await frame();
   expect([$("#gDay")!.textContent, scroller().scrollLeft]).toEqual(["Aujourd'hui", 7.5 * 360 - 60]);
   expect($("#gBack")!.hidden).toBe(false);
+  $("#gGrp")!.focus();
   await userEvent.selectOptions($("#gGrp")!, "Cinéma");
   expect($("#gInfo")!.textContent).toBe("3 chaînes avec programme");
   await userEvent.type($("#gQ")!, "chaîne 2");

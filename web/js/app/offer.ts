@@ -197,6 +197,7 @@ provide({
   // The catalogue
   ensureIdx: Catalog.ensureIdx,
   visible: Catalog.visible,
+  visibles: Catalog.visibles,
   numOf: Catalog.numOf,
   isRadio: Catalog.isRadio,
   isNew: Catalog.isNew,

@@ -27,7 +27,6 @@ import {
   type Markup,
   make,
   timeFr,
-  update,
 } from "../util";
 import { cellOf, HEAD, PER_HOUR, ROW, rest, type Span, sideOf, spanOf, timeAt, x } from "./geometry";
 
@@ -59,9 +58,14 @@ function rowOf(c: CatalogItem): Row {
   };
 }
 
-/** A row in the page: which programmes have their cells there, and the one whose title is kept in sight. */
+/**
+ * A row in the page: what it was drawn from, which programmes have their cells there, and the one whose title is kept
+ * in sight.
+ */
 interface Drawn {
   el: HTMLElement;
+  channel: string;
+  list: readonly Programme[];
   shown: Range;
   cut: number;
 }
@@ -84,6 +88,8 @@ let favs: ReadonlySet<ItemId> = new Set();
 let span: Span = { from: 0, to: 0 };
 /** Shown time less guide time. */
 let shift = 0;
+/** The minute that the cells were drawn in: they say how long a programme still goes on. */
+let minute = 0;
 const drawn = new Map<number, Drawn>();
 /** The part of the day that the drawn rows hold, px. */
 let band: Range = [0, 0];
@@ -99,7 +105,8 @@ export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
 let channels: readonly CatalogItem[] = [];
 
 function findChannels(): void {
-  channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && shell.visible(c));
+  const isVisible = shell.visibles();
+  channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && isVisible(c));
 }
 
 /** Those that the user chose, as far as they have programmes. */
@@ -115,22 +122,33 @@ function pick(): Row[] {
   return found;
 }
 
+type Choice = readonly [value: string, label: string];
+
+const GENERAL: readonly Choice[] = [
+  ["", "Toutes les catégories"],
+  ["__fav", "★ Favoris"],
+  ["__epg", "Avec programme"],
+];
+
+const option = ([value, label]: Choice): Markup =>
+  html`<option value="${value}" ${value && !value.startsWith("__") && html`translate="no"`}>${label}</option>`;
+
+/** Of hundreds of categories a closed menu shows one: the others would be styled and measured at each opening. */
+function showGroup(): void {
+  // It may be gone since.
+  if (!channels.some((c) => c.group === choice.grp) && !choice.grp.startsWith("__")) choice.grp = "";
+  const { grp } = choice;
+  draw(el("gGrp"), option(GENERAL.find(([value]) => value === grp) ?? [grp, shell.catLabel(grp)]));
+}
+
+/** Before the menu opens, which takes a press or the focus. */
 function fillGroups(): void {
-  const groups = [...new Set(channels.map((c) => c.group))].sort(byText);
-  const entries = [
-    ["", "Toutes les catégories"],
-    ["__fav", "★ Favoris"],
-    ["__epg", "Avec programme"],
-    ...groups.map((g) => [g, shell.catLabel(g)]),
-  ];
   const select = el<HTMLSelectElement>("gGrp");
-  update(
-    select,
-    html`${entries.map(([value, label]) => html`<option value="${value}" ${value && !value.startsWith("__") && html`translate="no"`}>${label}</option>`)}`,
-  );
+  if (select.length > 1) return;
+  const groups = [...new Set(channels.map((c) => c.group))].sort(byText);
+  const choices = [...GENERAL, ...groups.map((g): Choice => [g, shell.catLabel(g)])];
+  draw(select, html`${choices.map(option)}`);
   select.value = choice.grp;
-  // The category may be gone since.
-  if (select.selectedIndex < 0) select.value = choice.grp = "";
 }
 
 // Cells
@@ -176,13 +194,9 @@ function follow(d: Drawn, row: Row): void {
   if (to > oldTo) insert(at, "beforeend", cells(row, [oldTo, to]));
 }
 
-function row(i: number): Markup {
-  const { c } = rows[i]!;
+function channel({ c }: Row): Markup {
   const name = shell.name(c);
-  return html`<div class="grid-row" data-r="${i}" style="top:${i * ROW}px">
-    <button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${favs.has(c.id) && "★ "}${name}</b></button>
-    <div>${cells(rows[i]!, inBand(rows[i]!))}</div>
-  </div>`;
+  return html`<button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${favs.has(c.id) && "★ "}${name}</b></button>`;
 }
 
 /** Puts the rows from a to b into the page, and takes the others out. The one with the focus stays. */
@@ -192,14 +206,24 @@ function place([a, b]: Range): void {
     drop(el);
     drawn.delete(i);
   }
-  const missing: number[] = [];
-  for (let i = a; i < b; i++) if (!drawn.has(i)) missing.push(i);
-  if (!missing.length) return;
-  const made = make(html`<div>${missing.map(row)}</div>`);
-  for (const i of missing) {
-    const el = made.firstElementChild as HTMLElement;
-    drawn.set(i, { el, shown: inBand(rows[i]!), cut: -1 });
-    $("#gRows")!.append(el);
+  const missing = new Map<number, Omit<Drawn, "el">>();
+  const markup: Markup[] = [];
+  for (let i = a; i < b; i++) {
+    if (drawn.has(i)) continue;
+    const row = rows[i]!;
+    const head = channel(row);
+    const shown = inBand(row);
+    missing.set(i, { channel: String(head), list: row.list, shown, cut: -1 });
+    markup.push(
+      html`<div class="grid-row" data-r="${i}" style="top:${i * ROW}px">${head}<div>${cells(row, shown)}</div></div>`,
+    );
+  }
+  if (!missing.size) return;
+  const made = make(html`<div>${markup}</div>`);
+  for (const [i, d] of missing) {
+    const row = made.firstElementChild as HTMLElement;
+    drawn.set(i, { el: row, ...d });
+    el("gRows").append(row);
   }
 }
 
@@ -251,6 +275,8 @@ function sync(beside = SCREENS_BESIDE): void {
 
 // The whole
 
+const minuteNow = (): number => Math.floor(Date.now() / 60_000);
+
 const DAY = dates({ weekday: "long", day: "numeric", month: "long" });
 
 const dayLabel = (): string => (choice.day ? DAY.format(span.from) : "Aujourd'hui");
@@ -276,6 +302,7 @@ function measure(): boolean {
 function redraw(): void {
   const focus = focused();
   band = [0, 0];
+  minute = minuteNow();
   clear();
   // What is seen of it comes at once.
   sync(0);
@@ -297,16 +324,14 @@ function markNow(): void {
   }
 }
 
-/** Draws the chosen channels with what the guide holds now. */
+/** Finds the chosen channels that have programmes now. */
 function fill(): void {
-  shift = shell.eo();
   rows = pick();
   const n = rows.length;
   el("gInfo").textContent = n ? `${count(n)} ${n > 1 ? "chaînes" : "chaîne"} avec programme` : "";
   el("gNone").hidden = n > 0;
   el("gCv").style.height = `${HEAD + n * ROW}px`;
   markNow();
-  redraw();
 }
 
 // Going about
@@ -336,13 +361,35 @@ function arrange(first = false): void {
   el("gCv").style.width = `${side + x(span.to, span)}px`;
   if (!choice.day) left = Math.max(0, x(Date.now(), span) - NOW_AT);
   else if (first) left = 0;
+  shift = shell.eo();
   fill();
+  redraw();
 }
 
-/** Draws the open grid anew, where it stands. */
+/**
+ * Brings the open grid in line with what the guide holds now, where it stands. Changes come by the dozen, and most
+ * concern few of its rows or none.
+ */
 export function render(): void {
+  const before = rows.length;
   findChannels();
   fill();
+  if (shift !== shell.eo() || minute !== minuteNow()) {
+    shift = shell.eo();
+    return redraw();
+  }
+  const focus = focused();
+  let same = rows.length === before;
+  for (const [i, d] of drawn) {
+    const row = rows[i];
+    if (row && row.list === d.list && String(channel(row)) === d.channel) continue;
+    same = false;
+    drop(d.el);
+    drawn.delete(i);
+  }
+  if (same) return;
+  sync();
+  if (focus && !focused()) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
 }
 
 function layout(): void {
@@ -477,6 +524,7 @@ function build(): void {
   el("gEve").onclick = () => goTo(new Date().setHours(21, 0, 0, 0), EVENING_AT);
   for (const button of el("dGrid").querySelectorAll<HTMLElement>("[data-day]"))
     button.onclick = () => goDay(choice.day + Number(button.dataset["day"]));
+  el("gGrp").onpointerdown = el("gGrp").onfocus = fillGroups;
   el("gGrp").onchange = () => {
     choice.grp = el<HTMLSelectElement>("gGrp").value;
     layout();
@@ -515,7 +563,7 @@ export function open(ctx: Shell): void {
   if (!$("#dGrid")) build();
   choice.day = 0;
   findChannels();
-  fillGroups();
+  showGroup();
   // The first time it has to be shown to be measured. Afterwards it is drawn before: that saves a layout.
   if (!width) {
     shell.openDlg("#dGrid");

@@ -12,13 +12,18 @@ const COUNTRY = /^\s*[|[(┃]\s*[A-Z]{2,3}\s*[|\])┃]\s*/;
 /** True for the titles that providers write when they know nothing. */
 export const isEmptyTitle = (title?: string | null): boolean => !title || EMPTY.test(title.trim());
 
+/** The title of an entry without the country before it. Empty for one that says nothing, which no tidy list keeps. */
+export function titleIn(p: Programme): string {
+  if (!(p?.s > 0) || isEmptyTitle(p.t)) return "";
+  const t = p.t.replace(COUNTRY, "");
+  return t === p.t || !isEmptyTitle(t) ? t : "";
+}
+
 function clean(list: readonly Programme[]): Programme[] {
   const kept: Programme[] = [];
   for (const p of list) {
-    if (!(p?.s > 0) || isEmptyTitle(p.t)) continue;
-    const t = p.t.replace(COUNTRY, "");
-    if (t === p.t) kept.push(p);
-    else if (!isEmptyTitle(t)) kept.push({ ...p, t });
+    const t = titleIn(p);
+    if (t) kept.push(t === p.t ? p : { ...p, t });
   }
   return kept.sort((a, b) => a.s - b.s);
 }

@@ -131,6 +131,8 @@ export interface CatalogSlice {
   /** The index of the catalogue as it is now. */
   ensureIdx(): CatalogIndex;
   visible(c: CatalogItem): boolean;
+  /** `visible` for thousands of items at once, as things are now. */
+  visibles(): (c: CatalogItem) => boolean;
   numOf(c: CatalogItem): number;
   isRadio(c: CatalogItem): boolean;
   isNew(c: CatalogItem): boolean;

@@ -1,6 +1,6 @@
 import type { CatalogItem } from "../../types/catalog";
 import type { GuideMaps, Programme } from "../../types/guide";
-import { tidy } from "../epgtidy";
+import { tidy, titleIn } from "../epgtidy";
 
 const tidied = new WeakSet<Programme[]>();
 
@@ -17,7 +17,7 @@ export function listAt(E: GuideMaps["E"], key: string): Programme[] | undefined 
 /** Whether that list would hold anything, without tidying it. */
 export function hasAny(E: GuideMaps["E"], key: string): boolean {
   const list = key && Object.hasOwn(E, key) && E[key];
-  return !!list && (tidied.has(list) ? list.length > 0 : list.some((p) => tidy([p]).length > 0));
+  return !!list && (tidied.has(list) ? list.length > 0 : list.some(titleIn));
 }
 
 const empty = (): GuideMaps => ({ E: Object.create(null), N: Object.create(null), I: Object.create(null) });
