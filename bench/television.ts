@@ -4,6 +4,8 @@ import { type Bench, median, quantile } from "./table";
 /** Of the screen itself, not of its last picture. */
 const CARD = "#view #pg-home .rw .card";
 const ROW = "#view .vl .row";
+/** Of three hundred the slowest hundredth is three: one clearing of memory, and it says nothing of the keys. */
+const KEYS = 900;
 const HELD_MS = 2000;
 const REPEAT_MS = 33;
 
@@ -102,7 +104,7 @@ function age(): void {
 async function home(app: App, add: Parameters<Bench>[0]): Promise<void> {
   const { page, script } = app;
   const keys: number[] = [];
-  for (let i = 0; i < 300; i++) {
+  for (let i = 0; i < KEYS; i++) {
     const key = i % 6 < 5 ? "ArrowRight" : i % 96 < 48 ? "ArrowDown" : "ArrowUp";
     keys.push(await script(() => page.keyboard.press(key)));
   }
@@ -227,7 +229,7 @@ const bench: Bench = (add) =>
       for (let i = 0; i < n; i++) keys.push(await script(() => page.keyboard.press(key), settle));
       return keys;
     };
-    const keys = await arrows(300);
+    const keys = await arrows(KEYS);
     add({
       what: "… une flèche parmi les chaînes, 99e centile",
       value: quantile(keys, 0.99),
@@ -237,7 +239,7 @@ const bench: Bench = (add) =>
     const rested = median(await arrows(20, 700));
     add({ what: "… une flèche puis le repos, avec fiche et aperçu", value: rested, unit: "ms" });
     const reads = await page.evaluate(() => globalThis.layoutReads!);
-    add({ what: "… mesures de la page pendant 320 flèches", value: reads, unit: "", limit: 0 });
+    add({ what: "… mesures de la page pendant ces flèches", value: reads, unit: "", limit: 0 });
     add({ what: "… flèche tenue", value: await held(app), unit: "fps", limit: 30 });
 
     add({
@@ -245,7 +247,7 @@ const bench: Bench = (add) =>
       value: await script(() => page.keyboard.press("g")),
       unit: "ms",
     });
-    const across = [...(await arrows(100, 50, "ArrowRight")), ...(await arrows(200))];
+    const across = [...(await arrows(KEYS / 3, 50, "ArrowRight")), ...(await arrows((KEYS * 2) / 3))];
     add({
       what: "… une flèche dans le guide, 99e centile",
       value: quantile(across, 0.99),
