@@ -133,6 +133,8 @@ test("what the provider doesn't tell comes from outside, each asked once, and no
       JSON.stringify($(`.det ${s}`)!.getBoundingClientRect()),
     );
   await new Promise((done) => setTimeout(done, 400));
+  // On a busy machine it is still on its way in.
+  await Promise.all(document.getAnimations().map((a) => a instanceof CSSTransition && a.finished));
   const before = places();
   await vi.waitFor(() => {
     expect($(".plot:not(.wait)")!.textContent!.length).toBeGreaterThan(80);
