@@ -82,6 +82,8 @@ const ATTRIBUTES = ["title", "placeholder", "aria-label"];
 
 function doText(node: Node): void {
   const now = node.nodeValue ?? "";
+  // Half of the texts of a template only keep its lines apart.
+  if (!/\S/.test(now)) return;
   const next = change(now, ofText.get(node));
   if (!next) return;
   ofText.set(node, next);
@@ -117,8 +119,10 @@ function visit(node: Node): void {
   if (node.nodeType === Node.TEXT_NODE) return doText(node);
   if (node.nodeType !== Node.ELEMENT_NODE || CLOSED.has(node.nodeName)) return;
   const el = node as Element;
-  if (el.getAttribute("translate") === "no") return;
-  doAttributes(el);
+  if (el.hasAttributes()) {
+    if (el.getAttribute("translate") === "no") return;
+    doAttributes(el);
+  }
   for (let child = el.firstChild; child; child = child.nextSibling) visit(child);
 }
 
