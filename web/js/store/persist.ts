@@ -2,7 +2,7 @@ import { tell } from "../changes";
 import type { Bag } from "../lib/bag";
 import { packList, packMap, packState } from "../lib/packkeys";
 import { finish } from "../lib/steps";
-import { nextTurn } from "../slices";
+import { inTurns, nextTurn } from "../slices";
 import { writing } from "./copy";
 import { tellFull } from "./db";
 import {
@@ -123,8 +123,19 @@ function* write({ n, fields }: Look): Generator<void, void> {
   }
 }
 
-/** Writes the state in turns: what is done until it settles may be for the next time. */
-export async function saveInTurns(): Promise<void> {
+let turns: Promise<unknown> = Promise.resolve();
+
+/**
+ * Writes the state in turns: what is done until it settles may be for the next time. One writing begins after another
+ * has ended: else the earlier state could reach the database last.
+ */
+export function saveInTurns(): Promise<void> {
+  const done = turns.then(writeInTurns);
+  turns = done;
+  return done;
+}
+
+async function writeInTurns(): Promise<void> {
   try {
     for (const records of [S, ...Object.values(S.pd)]) {
       // What this makes is remembered, and most of the work.
@@ -133,7 +144,7 @@ export async function saveInTurns(): Promise<void> {
     }
     const now = look();
     await nextTurn();
-    for (const _ of write(now)) await nextTurn();
+    await inTurns(write(now));
   } catch {
     saveNow();
   }
