@@ -121,7 +121,7 @@ function versions(c: CatalogItem): Markup | false {
   const all = shell.ensureIdx().vdupOf.get(c) ?? [];
   return (
     all.length > 1 &&
-    html`<section id="dvers"><h2>${ic("layers", 17)}${all.length} versions : choisissez la langue ou la qualité</h2><div>${all.map(
+    html`<section id="dvers"><h2>${ic("layers", 17)}${opt("mergeVod") ? `${all.length} versions : choisissez la langue ou la qualité` : "Autres versions"}</h2><div>${all.map(
       (v) =>
         html`<button type="button" class="btn" data-do="open" data-id="${v.id}" aria-pressed="${String(v === c)}">${versionLabel(v)}</button>`,
     )}</div></section>`

@@ -99,17 +99,17 @@ async function pool(): Promise<CatalogItem[]> {
 }
 
 let wanted: CatalogItem[] = [];
-/** The revision of the catalogue that they are from. */
-let of = -1;
+/** The catalogue, favourites and positions that they are from. */
+let of = "";
 
 /** Looks up one plot, and comes back for the next. */
 export async function synLoop(): Promise<void> {
   let next = EVERY;
   if (opt("bgSyn") && opt("autoSyn") && !document.hidden && Date.now() >= paused && looked < MOST) {
-    // The catalogue is gone through once for each revision, and when nothing is left.
-    const { rev } = shell.ensureIdx();
-    if (of !== rev) wanted = await pool();
-    of = rev;
+    // The catalogue is gone through once for each state of these, and when nothing is left.
+    const now = [shell.ensureIdx().rev, shell.favAll().size, Object.keys(S.pos).length].join();
+    if (of !== now) wanted = await pool();
+    of = now;
     const missing = (c: CatalogItem) => !has(c.name, about(c));
     // A title that couldn't be asked about waits for the others.
     const c = wanted.find((c) => !tried.has(c) && missing(c)) ?? wanted.find(missing);
@@ -119,7 +119,7 @@ export async function synLoop(): Promise<void> {
       const found = await find(c.name, about(c)).catch(() => ({ tmp: true }));
       if (found.tmp) paused = Date.now() + 15 * MINUTE;
     } else {
-      of = -1;
+      of = "";
       next = 5 * MINUTE;
     }
   }

@@ -55,12 +55,13 @@ const nameKey = (c: CatalogItem): string => (c._nn ??= normName(c.name));
 export function sagaRelated(item: CatalogItem, all: readonly CatalogItem[], max = 14): CatalogItem[] {
   const key = sagaKey(item.name);
   if (!key) return [];
-  // Taking a title apart is slow: only names that hold the key are worth it.
-  const sign = normName(key);
+  // Taking a title apart is slow: only names that hold the words of the key are worth it.
+  const words = normName(key).split(" ");
   const seen = new Set([vodKeyOf(item) || item.id]);
   const found: { c: CatalogItem; year: string }[] = [];
   for (const c of all) {
-    if (c === item || kindOf(c) !== kindOf(item) || !nameKey(c).includes(sign)) continue;
+    if (c === item || kindOf(c) !== kindOf(item) || !words.every((word) => nameKey(c).includes(word)))
+      continue;
     const { title, year } = titleInfo(c.name);
     if (!`${titleKey(title)} `.startsWith(`${key} `)) continue;
     const version = vodKeyOf(c) || c.id;

@@ -29,7 +29,11 @@ let searched = "";
 
 function prepare(): void {
   const c = selected();
-  if (!c) return;
+  // Its list may still be on its way.
+  if (!c) {
+    resting = setTimeout(prepare, REST);
+    return;
+  }
   void ficheWarm(c);
   if (!opt("autoTrailer") || !globalThis.yt || globalThis.__vynSafe) return;
   ytWarm();
@@ -54,6 +58,7 @@ async function search(): Promise<void> {
 export function installTitles(): void {
   synopsis.init();
   trailers.init({ getText, getJson, tmdbKnownId: synopsis.tmdbKnownId });
+  resting = setTimeout(prepare, REST);
   onAnyKey(() => {
     clearTimeout(resting);
     resting = setTimeout(prepare, REST);

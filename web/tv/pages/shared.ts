@@ -194,11 +194,11 @@ const colours = new Map<string, string>();
 let colouring: ReturnType<typeof setTimeout> | undefined;
 
 /** Lights the top of a screen in the colour of the selected item, once the selection rests. */
-export function ambiance(el?: HTMLElement | null, c?: CatalogItem | null): void {
+export function ambiance(el?: HTMLElement | null, c?: CatalogItem | null, alpha = "66"): void {
   clearTimeout(colouring);
   colouring = undefined;
   const set = (colour = "") => {
-    if (colour) el?.style.setProperty("--amb", `${colour}66`);
+    if (colour) el?.style.setProperty("--amb", `${colour}${alpha}`);
     else el?.style.removeProperty("--amb");
   };
   if (!el || !c?.logo || !opt("tvAmbiance")) return void set();

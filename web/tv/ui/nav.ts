@@ -18,6 +18,8 @@ export const hooks: { layer?: ((layer: Screen) => void) | null } = {};
 
 let last = 0;
 let lastRepeat = 0;
+/** How often the keyboard has repeated the key that is held. */
+let repeats = 0;
 let fast = false;
 /** The zone in which keys follow each other quickly: there nothing slides. */
 let hurried: Element | undefined;
@@ -162,7 +164,7 @@ globalThis.__tvKey = (k, rep) => {
 // A device sends its keys itself.
 if (!globalThis.VynAndroid)
   addEventListener("keydown", (e) => {
-    const rep = e.repeat ? 1 : 0;
+    const rep = (repeats = e.repeat ? repeats + 1 : 0);
     if (/^\d$/.test(e.key)) return globalThis.__tvKey(`d${e.key}`, rep);
     const leave = e.key === "Escape" || e.key === "Backspace";
     const k = KEYBOARD.get(e.key);

@@ -127,7 +127,10 @@ export function tmdbPlayTrailer(html?: string | null): Video | null {
     const video = /\bplay_trailer\b/.test(attr(tag, "class")) && videoOf(tag);
     if (video) return { ...video, title: video.title || "Bande-annonce" };
   }
-  return null;
+  // Older pages have a sign in its place.
+  const [, tag] = /(<[a-z][^<>]*>)\s*<span[^<>]*\sclass="glyphicons play\b/i.exec(html ?? "") ?? [];
+  const video = tag ? videoOf(tag) : undefined;
+  return video?.title ? video : null;
 }
 
 /** The original title that a title's page tells. */

@@ -16,7 +16,7 @@ const aboutOf = ({ c }: Sheet) => ({ year: yearOf(c), serie: c.type === "serie" 
  */
 export async function tmdbExtra(sheet: Sheet, pictured: Promise<boolean>): Promise<void> {
   const { c, el } = sheet;
-  ambiance(el, c);
+  ambiance(el, c, "59");
   void logoOf(c).then((logo) => titleLogo($("h1", el), logo, titleOf(c)));
   if (await pictured) return;
   if (S.tmdb && opt("tmdbMode") !== "off") return void sheet.backdrop((await keyed(c))?.backdrop);
