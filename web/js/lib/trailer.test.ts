@@ -125,6 +125,8 @@ test("videos and the original title are read from TMDB's pages", () => {
     video("b", "Bande-annonce"),
     null,
   ]);
+  const older = link("o", "Ancienne", "card").replace("<span>", '<span class="glyphicons play">');
+  expect(tmdbPlayTrailer(link("x", "Making of", "card") + older)).toEqual(video("o", "Ancienne"));
   const labels = ["<strong><bdi>Titre d&#39;origine</bdi></strong> ", "<b>Original Name</b>"];
   expect(labels.map((l) => tmdbOrigTitle(`<p>${l}The &amp; Lighthouse</p>`))).toEqual([
     "The & Lighthouse",
