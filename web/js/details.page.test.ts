@@ -12,6 +12,7 @@ import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type { EpisodeContext } from "./types/ctx";
 import { $, $$, draw, html, sleep } from "./util";
+import { YtFrame } from "./ytframe";
 
 /* The sheets of titles, with a provider and the outside world beside them. */
 
@@ -161,6 +162,13 @@ test("a provider's picture stays where a better one can't be had", async () => {
   await vi.waitFor(() => expect($<HTMLImageElement>("#dbd .big")?.src).toContain("/image/"));
 });
 
+test("a poster that can't be read stands blurred behind its sheet", async () => {
+  const poster = `${provider.account.h}/"away".png`;
+  void Details.openDet({ ...FILM, logo: poster });
+  await vi.waitFor(() => expect(D().classList.contains("sbgx")).toBe(true));
+  expect(getComputedStyle($(".dim", D())!, "::before").backgroundImage).toContain("away");
+});
+
 test("an opinion is noted, and said again it is taken back", async () => {
   void Details.openDet(FILM);
   const marks = () => ["like", "dislike"].map((act) => $(`[data-do="${act}"]`, D())!.ariaPressed);
@@ -254,6 +262,19 @@ test("where no trailer may be embedded the sheet keeps its picture, and the wind
   press("trailer");
   await vi.waitFor(() => expect(watch).toHaveBeenCalledWith(videos[0]!.id));
   expect($("#tr")).toHaveProperty("open", false);
+});
+
+test.each([
+  ["fr", "unloadModule"],
+  ["en", "loadModule"],
+])("the captions of a trailer that is spoken in « %s »", async (lc, order) => {
+  const name = `Phare ${lc}`;
+  vi.stubGlobal("yt", async () => [{ id: videos[lc === "fr" ? 1 : 2]!.id, title: `${name} trailer` }]);
+  vi.stubGlobal("ytcc", async () => [{ lc, asr: true }]);
+  const send = vi.spyOn(YtFrame.prototype, "send");
+  void Fiche.trailer(name, "", false);
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith(order, "captions"));
+  $<HTMLDialogElement>("#tr")!.close();
 });
 
 test("what is found for a trailer window that was closed draws nothing", async () => {

@@ -167,7 +167,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
       pictures.push(setBackdrop(o.D, found.backdrop).then((there) => there || setBackdrop(o.D, picture)));
     void setLogo(o, found.logo);
     if (!names.length) drawCast(o, (names = castNames(found.cast)));
-    if (!c.logo && found.poster && opt("posterTint")) void softBg(o.D, shell.imgSrc(found.poster, 220));
+    if (!c.logo && found.poster) void softBg(o.D, shell.imgSrc(found.poster, 220));
   }
   if (found?.plot && (always || !plot))
     drawPlot(

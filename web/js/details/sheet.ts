@@ -201,7 +201,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   ($(".pri", D) ?? D).focus({ preventScroll: true });
   if (c.logo) zoomOpen(from, () => $("#dpo", D));
 
-  void softBg(D, opt("posterTint") ? shell.imgSrc(c.logo, 220) : "");
+  void softBg(D, shell.imgSrc(c.logo, 220));
   if (c.sid === undefined) Episodes.probe(c.url);
   autoTrailer(D, o);
   await ask(o);

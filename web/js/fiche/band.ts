@@ -1,5 +1,6 @@
 import { blend, colorIn, miniature } from "../lib/color";
 import { breathe } from "../slices";
+import { opt } from "../store";
 import { $, html, ic, type Markup } from "../util";
 import { shell } from "./shell";
 
@@ -65,18 +66,21 @@ async function coloursOf(url: string): Promise<Colours | undefined> {
 }
 
 /**
- * Gives the sheet `D` the colours of a poster: out of focus behind its top until there is a better picture, and a shade
- * of them under all the rest. Without an address it is plain.
+ * Shows a poster out of focus behind the top of the sheet `D`, until there is a better picture, and gives all the rest a
+ * shade of its colours if the user wants that. Without an address the sheet is plain.
  */
 export async function softBg(D: HTMLElement, url: string): Promise<void> {
-  D.classList.remove("tint");
+  D.classList.remove("tint", "sbgx");
   D.style.removeProperty("--pbg");
+  if (!url) return;
   const { id } = D.dataset;
-  const found = url ? await coloursOf(url) : undefined;
-  if (!found || D.dataset["id"] !== id) return;
-  const [picture, main] = found;
-  D.style.setProperty("--pbg", `url(${picture})`);
-  if (!main) return;
+  const found = await coloursOf(url);
+  if (D.dataset["id"] !== id) return;
+  // What can't be read may still be shown.
+  const [picture, main] = found ?? [url, null];
+  D.style.setProperty("--pbg", `url(${JSON.stringify(picture)})`);
+  D.classList.toggle("sbgx", !found);
+  if (!main || !opt("posterTint")) return;
   D.style.setProperty("--deep", blend(main, "#06070c", 0.15));
   D.style.setProperty("--paper", blend(main, "#fbf9f6", 0.08));
   D.classList.add("tint");

@@ -60,10 +60,9 @@ const versionOf = ({ lang, title }: TrailerEntry): string =>
  * then.
  */
 async function captions(player: YtFrame, trailer: TrailerEntry): Promise<void> {
-  const dubbed = isVF(trailer);
-  const choice = dubbed ? null : await ccTrackFor(trailer.id);
-  // Without a better choice, the player follows its address.
-  if (!choice && !dubbed) return;
+  const choice = isVF(trailer) ? null : await ccTrackFor(trailer.id);
+  // Whoever can't tell leaves it to the player, which follows its address.
+  if (choice === undefined) return;
   for (const ms of [0, 900, 2500]) player.later(ms, () => player.captions(choice));
 }
 

@@ -111,7 +111,7 @@ const dressed = new WeakSet<Element>();
 export function dress(at: HTMLElement, { c }: Hero): void {
   if (dressed.has(at)) return;
   dressed.add(at);
-  void softBg(at, opt("posterTint") ? shell.imgSrc(c.logo, 220) : "");
+  void softBg(at, shell.imgSrc(c.logo, 220));
   void showPicture(at, c);
   void showLogo(at, c);
 }

@@ -575,6 +575,7 @@ export default [
     "nothing found on the page (blocked or changed?)",
     "niets gevonden op de pagina (geblokkeerd of gewijzigd?)",
   ],
+  ["Autres versions", "Other versions", "Andere versies"],
   ["TMDB (site)", "TMDB (website)", "TMDB (website)"],
   ["TMDB : {1}", "TMDB: {=1}", "TMDB: {=1}"],
   ["Wikipédia", "Wikipedia", "Wikipedia"],

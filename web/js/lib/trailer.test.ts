@@ -270,7 +270,7 @@ test.each([
 });
 
 test("a video's captions are asked for once, also when that fails", async () => {
-  expect(await ccTrackFor("a")).toBeNull();
+  expect(await ccTrackFor("a")).toBeUndefined();
   const ytcc = vi.fn(async (id: string) => {
     if (id === "b") throw new Error("HTTP 429");
     return [{ lc: "fr", asr: false }];
@@ -279,8 +279,8 @@ test("a video's captions are asked for once, also when that fails", async () => 
   expect(await Promise.all(["a", "a", "b", "b"].map(ccTrackFor))).toEqual([
     { languageCode: "fr" },
     { languageCode: "fr" },
-    null,
-    null,
+    undefined,
+    undefined,
   ]);
   expect(ytcc).toHaveBeenCalledTimes(2);
   vi.unstubAllGlobals();

@@ -22,17 +22,19 @@ export function ccChoose(tracks?: readonly CaptionTrack[] | null): CaptionChoice
 }
 
 const MOST = 200;
-const asked = new Map<string, Promise<CaptionChoice | null>>();
+/** Undefined where the tracks can't be had. */
+type Answer = CaptionChoice | null | undefined;
+const asked = new Map<string, Promise<Answer>>();
 
 /** The same for a video, whose tracks the host knows how to find. Each is asked for once. */
-export function ccTrackFor(id: string): Promise<CaptionChoice | null> {
+export async function ccTrackFor(id: string): Promise<Answer> {
   const { ytcc } = globalThis;
-  if (!id || !ytcc) return Promise.resolve(null);
+  if (!id || !ytcc) return undefined;
   let choice = asked.get(id);
   if (!choice) {
     choice = ytcc(id).then(
       (tracks) => ccChoose(Array.isArray(tracks) ? tracks : []),
-      () => null,
+      () => undefined,
     );
     hold(asked, id, choice, MOST);
   }
