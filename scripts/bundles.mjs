@@ -71,10 +71,24 @@ const modulesLater = {
   },
 };
 
+/** The MPEG-TS player would write its worker's script anew at each start, and keep each: it's told where one is. */
+const tsWorker = {
+  name: "vyn-ts-worker",
+  transform(code, id) {
+    if (!id.includes("mpegts.js/dist/")) return;
+    const found = code.replace(
+      /(function \w\(\w,(\w)\)\{if\(this\.TAG="Transmuxer".{0,120}?this\._worker=)(?=\w+\(\)\()/,
+      "$1$2.workerPath?new Worker($2.workerPath):",
+    );
+    if (found === code) this.error("mpegts.js starts its worker in another way.");
+    return { code: found, map: null };
+  },
+};
+
 /** The pages and the modules that they share, hashed. */
 export const pages = () => ({
   ...common,
-  plugins: [icons(), modulesLater],
+  plugins: [icons(), modulesLater, tsWorker],
   worker: { format: "es", plugins: () => [icons()] },
   build: {
     outDir: at(`${DIST}/web`),

@@ -4,6 +4,13 @@ declare module "virtual:icons" {
   export default drawings;
 }
 
+/** What the MPEG-TS player runs in a worker. */
+declare module "mpegts.js/src/core/transmuxing-worker.js" {
+  export default class TransmuxingWorker {
+    constructor(scope: typeof globalThis);
+  }
+}
+
 /** A drawing's own markup. */
 declare module "*.svg?raw" {
   const markup: string;

@@ -8,7 +8,7 @@ import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
 import { atRest, unfit } from "./recovery";
 import { isOver } from "./restart";
-import { dropSound, Hls, Mpegts, OTHER_READER, type Reader, ready, relayed, way } from "./streams";
+import { dropSound, Hls, Mpegts, OTHER_READER, type Reader, ready, relayed, tsWorker, way } from "./streams";
 import { audioBad, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
 import type { EngineSession, LoadedItem, Mode } from "./types";
 
@@ -302,6 +302,7 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
   if (radio) source.hasVideo = false;
   const player = Mpegts!.createPlayer(source, {
     enableWorker: true,
+    ...{ workerPath: tsWorker },
     enableStashBuffer: !!radio || !low,
     stashInitialSize: (radio ? 32 : stash) * 1024,
     liveBufferLatencyChasing: live && low,

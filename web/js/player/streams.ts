@@ -9,6 +9,8 @@ import { via } from "../net";
  */
 export let Hls: typeof HlsPlayer | undefined;
 export let Mpegts: typeof MpegtsPlayer | undefined;
+/** Where the script is that takes MPEG-TS streams apart. */
+export let tsWorker = "";
 
 const loading = {
   async hls() {
@@ -19,8 +21,12 @@ const loading = {
     return true;
   },
   async ts() {
-    const lib = (await import("mpegts.js")).default;
+    const [{ default: lib }, worker] = await Promise.all([
+      import("mpegts.js"),
+      import("./ts.worker?worker&url"),
+    ]);
     if (!lib.isSupported()) return false;
+    tsWorker = worker.default;
     lib.LoggingControl.applyConfig({ enableAll: false });
     Mpegts = lib;
     return true;
