@@ -22,6 +22,11 @@ export interface App {
   slow(times: number): Promise<void>;
   /** Waits until the page has done what it does after a start: guide, pictures, writes. Gives its longest stop. */
   calm(): Promise<number>;
+  /**
+   * Leaves the page, and clears its memory. On a device each start is the first of its process: here the next one would
+   * clear hundreds of megabytes that are none of its own.
+   */
+  forget(): Promise<void>;
   /** Starts the application anew. Gives the milliseconds until there is an element for `selector`. */
   restart(selector: string): Promise<number>;
 }
@@ -93,6 +98,10 @@ export async function withApp(
           most = Math.max(most, ms);
         }
         return most;
+      },
+      async forget() {
+        await page.goto("about:blank");
+        await cdp.send("HeapProfiler.collectGarbage");
       },
       async restart(selector) {
         await page.goto("about:blank");

@@ -189,16 +189,27 @@ const bench: Bench = (add) =>
       screens.push(await app.restart(CARD));
       pictures.push(await page.evaluate(picture));
     }
-    // Such a script takes as long as the first picture may: only the last start has it.
+    const snap = await page.evaluate(() => globalThis.__snapAt);
+    // Such a script takes as long as the first picture may: only the starts after those have it.
     await page.addInitScript(age);
-    await app.restart(CARD);
-    await app.longest();
+    const stops: number[] = [];
+    for (let i = 0; i < 3; i++) {
+      await app.forget();
+      await app.restart(CARD);
+      await app.longest();
+      // The whole catalogue comes once the remote has been left alone, and then the provider's.
+      await page.waitForFunction(() => JSON.parse(localStorage["brontv"]).srcs[0].at, undefined, {
+        polling: 500,
+      });
+      await page.waitForTimeout(5000);
+      stops.push(await app.calm());
+    }
     add({
       what: "TV, 85 000 éléments, 6 fois plus lente : première image",
       value: median(pictures),
       unit: "ms",
       limit: 300,
-      note: (await page.evaluate(() => globalThis.__snapAt)) ? "" : "sans celle de la dernière fois",
+      note: snap ? "" : "sans celle de la dernière fois",
     });
     add({
       what: "… premier écran",
@@ -206,16 +217,12 @@ const bench: Bench = (add) =>
       unit: "ms",
       limit: 1500,
     });
-    // The whole catalogue comes once the remote has been left alone, and then the provider's.
-    await page.waitForFunction(() => JSON.parse(localStorage["brontv"]).srcs[0].at, undefined, {
-      polling: 500,
-    });
-    await page.waitForTimeout(5000);
     add({
       what: "… la suite du démarrage et une actualisation : page arrêtée",
-      value: await app.calm(),
+      value: median(stops),
       unit: "ms",
       limit: 100,
+      note: `au plus ${Math.round(Math.max(...stops))} ms`,
     });
     await home(app, add);
 

@@ -2,7 +2,7 @@
  * The subscriptions and the catalogue that they fill, for every face of the program: asking a provider, reading what
  * it offers, and putting that in the place of what was there.
  */
-export { type Asking, ask, bytes, json } from "./sources/ask";
+export { type Asking, ask, askLarge, json } from "./sources/ask";
 export { srcCheck } from "./sources/check";
 export { anyDeleted, deleteForGood, forgetDeleted, KEY as DELETED } from "./sources/deleted";
 export { account, entries, load, type Stage, stillWanted, usedElsewhere, type Way } from "./sources/load";

@@ -1,6 +1,8 @@
 import { causeOf, Refusal, type Voice } from "../lib/refusals";
 import { request } from "../net";
 import { sleep } from "../util";
+import { type Large, requestLarge } from "./away";
+import type { Taking } from "./bytes";
 
 export interface Asking {
   /** In whose words a failure is told. */
@@ -14,9 +16,24 @@ export interface Asking {
 }
 
 /** Asks a provider, and reads its answer to the end. It fails with a `Refusal`, whose message is for the user. */
-export async function ask<T>(
+export const ask = <T>(url: string, read: (answer: Response) => Promise<T>, how?: Asking): Promise<T> =>
+  askBy((signal) => request(url, { signal }), read, how);
+
+/** The same for an answer of megabytes: it is received away from the page. */
+export const askLarge = <T>(
   url: string,
-  read: (answer: Response) => Promise<T>,
+  read: (body: Promise<Blob>) => Promise<T>,
+  how?: Asking & Taking,
+): Promise<T> =>
+  askBy(
+    (stop) => requestLarge(url, stop, how),
+    ({ body }: Large) => read(body),
+    how,
+  );
+
+async function askBy<A extends { ok: boolean; status: number }, T>(
+  send: (stop: AbortSignal) => Promise<A>,
+  read: (answer: A) => Promise<T>,
   { voice, ms = 90_000, tries = 1, stop: early }: Asking = {},
 ): Promise<T> {
   for (let left = tries - 1; ; left--) {
@@ -28,10 +45,10 @@ export async function ask<T>(
     };
     const timer = setTimeout(end, ms);
     early?.addEventListener("abort", end);
-    let answer: Response | undefined;
+    let answer: A | undefined;
     let failure: Refusal;
     try {
-      answer = await request(url, { signal: stop.signal });
+      answer = await send(stop.signal);
       if (answer.ok) return await read(answer);
       const { status } = answer;
       failure = new Refusal(causeOf(status), voice, status);
@@ -62,50 +79,4 @@ export async function json(answer: Response): Promise<unknown> {
   } catch {
     throw new Refusal("unreadable");
   }
-}
-
-/** Guides have gigabytes at most. What is longer doesn't end: the address is that of a channel. */
-const MOST = 2 ** 32;
-/** Enough for the first 4000 characters of any text. */
-const HEAD = 16_000;
-
-export interface Taking {
-  /** The answer is refused beyond these bytes, counted after unpacking. */
-  most?: number;
-  /** Sees the beginning as soon as it is there. What it throws ends the answer. */
-  look?(head: Uint8Array): void;
-  /** Told of every part that comes. */
-  came?(bytes: number): void;
-}
-
-/** The bytes of a large answer; the browser may keep them on the disk. */
-export async function bytes(answer: Response, { most = MOST, look, came }: Taking = {}): Promise<Blob> {
-  const head = new Uint8Array(HEAD);
-  let size = 0;
-  /** Browsers hide why a stream was broken off. */
-  let fault: unknown;
-  const see = (part: Uint8Array) => {
-    if (look && size < HEAD) head.set(part.subarray(0, HEAD - size), size);
-    const before = size;
-    size += part.length;
-    came?.(part.length);
-    if (size > most) throw new Refusal("endless");
-    if (before < HEAD && size >= HEAD) look?.(head);
-  };
-  const through = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
-    transform(part, out) {
-      try {
-        see(part);
-      } catch (e) {
-        fault = e;
-        throw e;
-      }
-      out.enqueue(part);
-    },
-  });
-  const body = await new Response(answer.body?.pipeThrough(through)).blob().catch((e) => {
-    throw fault ?? e;
-  });
-  if (size < HEAD) look?.(head.subarray(0, size));
-  return body;
 }

@@ -13,7 +13,7 @@ import type { AccountAnswer } from "../types/ctx";
 import { fmtBytes } from "../util";
 import { openLists } from "../xtream.client";
 import type { ListName } from "../xtream.worker";
-import { type Asking, ask, bytes, json } from "./ask";
+import { type Asking, ask, askLarge, json } from "./ask";
 import { stkReq } from "./portal";
 
 const MINUTE = 60_000;
@@ -118,15 +118,15 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   const lists = openLists();
   const fetchList = async (name: ListName, stop?: AbortSignal): Promise<void> => {
     const { action, ms } = LISTS[name];
-    const read = async (answer: Response) => {
+    const read = async (coming: Promise<Blob>) => {
       answers++;
-      const body = await bytes(answer, { most: MOST });
+      const body = await coming;
       return lists.take(name, body).catch(() => {
         throw new Refusal("unreadable");
       });
     };
     try {
-      const n = await ask(`${base}&action=${action}`, read, { voice, tries, ms, stop });
+      const n = await askLarge(`${base}&action=${action}`, read, { voice, tries, ms, stop, most: MOST });
       sizes.set(name, n);
       mark(name, n < 0 ? "✓" : `✓ ${count(n)}`);
     } catch (e) {
@@ -208,11 +208,12 @@ async function playlist(source: Source, { voice, tries, playlist: ms, step }: Wa
     if (other) throw new Refusal(other);
   };
   step("playlist", detail);
-  const read = (answer: Response) => {
+  const read = (body: Promise<Blob>) => {
     came = 0;
-    return bytes(answer, { most: MOST, look, came: (n) => (came += n) });
+    return body;
   };
-  const body = await ask(source.url ?? "", read, { voice, tries, ms });
+  const taking = { most: MOST, look, came: (n: number) => (came += n) };
+  const body = await askLarge(source.url ?? "", read, { voice, tries, ms, ...taking });
   step("entries", detail);
   return entries(source, await parseInWorker(body));
 }

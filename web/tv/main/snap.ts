@@ -50,7 +50,12 @@ function still(part: Element): string {
   // In a document of its own: the page would ask for the pictures of a copy again.
   const copy = document.implementation.createHTMLDocument().importNode(part, true) as HTMLElement;
   const many = $$(MANY, copy);
-  for (const [i, el] of $$(MANY, part).entries()) if (beyond(el)) many[i]!.remove();
+  let gone: Element | undefined;
+  for (const [i, el] of $$(MANY, part).entries()) {
+    if (gone?.contains(el) || !beyond(el)) continue;
+    gone = el;
+    many[i]!.remove();
+  }
   for (const el of $$(`${LIVELY}, ${UNSEEN}`, copy)) el.remove();
   for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
   for (const el of $$(".rin, .tr", copy)) el.style.transform = "";

@@ -4,7 +4,7 @@ import { shouldAuto, summary } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
 import { log } from "../../player";
-import { ask as askProvider, bytes } from "../../sources";
+import { askLarge } from "../../sources";
 import { opt, S, save, setOpt } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
@@ -52,7 +52,7 @@ function isDue(): boolean {
 // Downloading
 
 const fromPage = (url: string): Promise<Blob> =>
-  askProvider(url, (answer) => bytes(answer), { voice: "brief", ms: 3 * MINUTE });
+  askLarge(url, (body) => body, { voice: "brief", ms: 3 * MINUTE });
 
 /** The host waits longer and puts up with more than a page; the page is the second way. */
 async function download(url: string): Promise<ArrayBuffer | Blob> {
