@@ -1,3 +1,4 @@
+import { sleep } from "../web/js/util";
 import { type App, stored, withApp } from "./app";
 import { type Bench, median, quantile } from "./table";
 
@@ -198,10 +199,9 @@ const bench: Bench = (add) =>
       await app.restart(CARD);
       await app.longest();
       // The whole catalogue comes once the remote has been left alone, and then the provider's.
-      await page.waitForFunction(() => JSON.parse(localStorage["brontv"]).srcs[0].at, undefined, {
-        polling: 500,
-      });
-      await page.waitForTimeout(5000);
+      // Not by `waitForFunction`: it gives the page a script of 330 KB to read.
+      while (!(await page.evaluate(() => JSON.parse(localStorage["brontv"]).srcs[0].at))) await sleep(500);
+      await sleep(5000);
       stops.push(await app.calm());
     }
     add({
