@@ -258,10 +258,12 @@ test("without workers an account is loaded all the same, and only the guide is m
 
 test("where the browser lets only the page itself out, an account is loaded all the same", async () => {
   const shut = "data:text/javascript,onmessage = (e) => e.ports[0].postMessage({ why: undefined })";
-  const Real = Worker;
-  vi.stubGlobal("Worker", function (url: URL, how: WorkerOptions) {
-    return new Real(url.href.includes("fetch.worker") ? shut : url, how);
-  });
+  class Shut extends Worker {
+    constructor(url: URL, how: WorkerOptions) {
+      super(url.href.includes("fetch.worker") ? shut : url, how);
+    }
+  }
+  vi.stubGlobal("Worker", Shut);
   source({});
   expect([await refreshSource(), S.ch.length]).toEqual([true, 40]);
   vi.unstubAllGlobals();
