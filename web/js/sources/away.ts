@@ -64,7 +64,7 @@ function away(url: string, stop: AbortSignal, { most, look, came }: Taking): Pro
         if (!ok) end();
       } else if ("head" in word) look?.(word.head);
       else if ("came" in word) came?.(word.came);
-      else if ("why" in word) refuse(word.why ? new Refusal(word.why) : new Error("connexion interrompue"));
+      else if ("why" in word) refuse(word.why ? new Refusal(word.why) : new Error("lecture impossible"));
       else {
         end();
         done(word.body);
