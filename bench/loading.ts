@@ -1,5 +1,5 @@
 import { stored, withApp } from "./app";
-import type { Bench } from "./table";
+import { type Bench, median } from "./table";
 
 interface Sources {
   refreshSource(manual: boolean): Promise<unknown>;
@@ -23,13 +23,30 @@ const bench: Bench = async (add) => {
       await stored(page);
       const unit = "ms";
       add({ what: `${entries} : arrivée, écriture comprise`, value: await calm(), unit, limit });
-      add({ what: "… premières lignes au démarrage suivant", value: await restart(ROW), unit, limit: first });
-      await longest();
-      add({ what: "… la suite de ce démarrage, lecture comprise", value: await calm(), unit, limit });
-      await page.evaluate(() =>
-        (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
-      );
-      add({ what: "… actualisation, écriture comprise", value: await calm(), unit, limit });
+      const rows: number[] = [];
+      const rests: number[] = [];
+      const refreshes: number[] = [];
+      for (let i = 0; i < 3; i++) {
+        rows.push(await restart(ROW));
+        await longest();
+        rests.push(await calm());
+        await page.evaluate(() =>
+          (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
+        );
+        refreshes.push(await calm());
+      }
+      for (const [what, all, most] of [
+        ["premières lignes au démarrage suivant", rows, first],
+        ["la suite de ce démarrage, lecture comprise", rests, limit],
+        ["actualisation, écriture comprise", refreshes, limit],
+      ] as const)
+        add({
+          what: `… ${what}`,
+          value: median([...all]),
+          unit,
+          limit: most,
+          note: `au plus ${Math.round(Math.max(...all))} ms`,
+        });
     });
   }
 };
