@@ -41,7 +41,11 @@ async function compare(f: (i: number) => unknown): Promise<Compared> {
     await measure("again", i);
   }
   set("fr");
-  const [french, first, again] = [times.french, times.first, times.again].map((all) => median(all.slice(4)));
+  // One of the two may take three times as long: a median of both together would be that of either, by chance.
+  const [french, first, again] = [times.french, times.first, times.again].map((all) => {
+    const each = [0, 1].map((turn) => median(all.slice(4).filter((_, i) => i % 2 === turn)));
+    return (each[0]! + each[1]!) / 2;
+  });
   return { french: french!, first: first!, again: again! };
 }
 
