@@ -42,7 +42,7 @@ const bench: Bench = async (add) => {
       ] as const)
         add({
           what: `… ${what}`,
-          value: median([...all]),
+          value: median(all),
           unit,
           limit: most,
           note: `au plus ${Math.round(Math.max(...all))} ms`,

@@ -9,7 +9,7 @@ import { via } from "../net";
  */
 export let Hls: typeof HlsPlayer | undefined;
 export let Mpegts: typeof MpegtsPlayer | undefined;
-/** Where the script is that takes MPEG-TS streams apart. */
+/** Where the script is that takes MPEG-TS streams apart. The build has the player know its option `workerPath`. */
 export let tsWorker = "";
 
 const loading = {

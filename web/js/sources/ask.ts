@@ -27,11 +27,11 @@ export const askLarge = <T>(
 ): Promise<T> =>
   askBy(
     (stop) => requestLarge(url, stop, how),
-    ({ body }: Large) => read(body),
+    (answer: Large) => read(answer.body()),
     how,
   );
 
-async function askBy<A extends { ok: boolean; status: number }, T>(
+async function askBy<A extends Pick<Response, "ok" | "status">, T>(
   send: (stop: AbortSignal) => Promise<A>,
   read: (answer: A) => Promise<T>,
   { voice, ms = 90_000, tries = 1, stop: early }: Asking = {},

@@ -5,11 +5,8 @@ import type { Question, Word } from "./fetch.worker";
 
 /* Large answers: a page that receives megabytes itself stands still for a moment with each. */
 
-export interface Large {
-  ok: boolean;
-  status: number;
-  /** Only of an answer that is `ok`. */
-  body: Promise<Blob>;
+export interface Large extends Pick<Response, "ok" | "status"> {
+  body(): Promise<Blob>;
 }
 
 let worker: Worker | undefined;
@@ -25,61 +22,42 @@ export async function requestLarge(url: string, stop: AbortSignal, taking: Takin
     // Some web views let only the page itself out.
     const answer = await request(url, { signal: stop });
     const { ok, status } = answer;
-    return { ok, status, body: ok ? bytes(answer, taking) : new Promise(() => {}) };
+    return { ok, status, body: () => bytes(answer, taking) };
   }
 }
 
-function away(url: string, stop: AbortSignal, { most, look, came }: Taking): Promise<Large> {
+async function away(url: string, stop: AbortSignal, { most, look, came }: Taking): Promise<Large> {
   const helper = (worker ??= new Worker(new URL("./fetch.worker.ts", import.meta.url), { type: "module" }));
-  const { port1, port2 } = new MessageChannel();
+  const { port1: port, port2 } = new MessageChannel();
   open++;
-  return new Promise((answered, failed) => {
-    let done = (_: Blob) => {};
-    let fail = failed;
-    const end = () => {
-      stop.removeEventListener("abort", cancel);
-      helper.removeEventListener("error", broken);
-      port1.postMessage(0);
-      port1.close();
-      if (--open) return;
-      helper.terminate();
-      worker = undefined;
+  let begin = (_: Pick<Response, "ok" | "status">) => {};
+  const answer = new Promise<Parameters<typeof begin>[0]>((done) => (begin = done));
+  const body = new Promise<Blob>((done, fail) => {
+    const broken = new Error("lecture impossible");
+    stop.addEventListener("abort", () => fail(stop.reason));
+    helper.addEventListener("error", () => fail(broken));
+    port.onmessage = ({ data }: MessageEvent<Word>) => {
+      if ("status" in data) begin(data);
+      else if ("came" in data) came?.(data.came);
+      else if ("body" in data) done(data.body);
+      else if ("why" in data) fail(data.why ? new Refusal(data.why) : broken);
+      else
+        try {
+          look?.(data.head);
+        } catch (e) {
+          fail(e);
+        }
     };
-    const refuse = (e: unknown) => {
-      end();
-      fail(e);
-    };
-    const cancel = () => refuse(stop.reason);
-    const broken = () => refuse(new Error("lecture impossible"));
-    const hear = (word: Word) => {
-      if ("status" in word) {
-        const { status } = word;
-        const ok = status >= 200 && status < 300;
-        const body = new Promise<Blob>((resolve, reject) => {
-          done = resolve;
-          fail = reject;
-        });
-        body.catch(() => {});
-        answered({ ok, status, body });
-        if (!ok) end();
-      } else if ("head" in word) look?.(word.head);
-      else if ("came" in word) came?.(word.came);
-      else if ("why" in word) refuse(word.why ? new Refusal(word.why) : new Error("lecture impossible"));
-      else {
-        end();
-        done(word.body);
-      }
-    };
-    port1.onmessage = ({ data }: MessageEvent<Word>) => {
-      try {
-        hear(data);
-      } catch (e) {
-        refuse(e);
-      }
-    };
-    stop.addEventListener("abort", cancel);
-    helper.addEventListener("error", broken);
-    const question: Question = { url, relay: globalThis.__vynRelay, most };
-    helper.postMessage(question, [port2]);
+  }).finally(() => {
+    port.postMessage(0);
+    port.close();
+    if (--open) return;
+    helper.terminate();
+    worker = undefined;
   });
+  const question: Question = { url, relay: globalThis.__vynRelay, most };
+  helper.postMessage(question, [port2]);
+  // Before there is an answer, what ends its body ends all.
+  const { ok, status } = await Promise.race([answer, body as Promise<never>]);
+  return { ok, status, body: () => body };
 }

@@ -13,7 +13,7 @@ export interface Question {
 }
 
 export type Word =
-  | { status: number }
+  | { ok: boolean; status: number }
   | { head: Uint8Array }
   /** Bytes that came since the last such word. */
   | { came: number }
@@ -41,8 +41,9 @@ self.onmessage = async ({ data, ports }: MessageEvent<Question>) => {
   };
   try {
     const answer = await request(data.url, { signal: stop.signal });
-    say({ status: answer.status });
-    if (!answer.ok) return stop.abort();
+    const { ok, status } = answer;
+    say({ ok, status });
+    if (!ok) return stop.abort();
     say({ body: await bytes(answer, { most: data.most, look: (head) => say({ head }), came: count }) });
   } catch (e) {
     say({ why: e instanceof Refusal ? e.why : undefined });

@@ -200,9 +200,6 @@ export class Settings extends Page {
   }
   private find(q: string): void {
     this.q = q;
-    const { classList } = this.opts.el;
-    classList.add("near");
-    void nextPicture().then(() => classList.remove("near"));
     this.show(FIND.id);
     this.secs.i = 0;
     this.secs.draw();
