@@ -45,7 +45,7 @@ const said = (page: Page): Promise<string[]> =>
     // Some come again in tooltips and in the middle of lines.
     const names = [...document.querySelectorAll('[translate="no"], [translate="no"] *')]
       .map((el) => el.textContent.trim())
-      .filter((name) => name.length > 3)
+      .filter((name) => name.length > 3 && /\p{L}/u.test(name))
       .sort((a, b) => b.length - a.length);
     return [...all].map((text) => names.reduce((rest, name) => rest.replaceAll(name, " "), text));
   });
