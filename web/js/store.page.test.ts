@@ -539,13 +539,13 @@ test("a tab left open doesn't undo what is set in the next one", async () => {
   old.store.save();
 
   const next = await open();
-  // What the first one hadn't written yet has arrived in the second.
-  await vi.waitFor(() =>
-    expect(next.store.S).toMatchObject({ fav: ["x1"], pos: { "http://film": { t: 60 } } }),
-  );
+  // What the first one hadn't written yet has arrived in the second, which may start again for it.
+  await vi.waitFor(() => {
+    expect(next.store.S).toMatchObject({ fav: ["x1"], pos: { "http://film": { t: 60 } } });
+    next.store.S.fav = ["x2"];
+    expect(next.store.saveNow()).toBe(true);
+  });
   expect(retired).toHaveBeenCalledOnce();
-  next.store.S.fav = ["x2"];
-  expect(next.store.saveNow()).toBe(true);
   expect([old.store.saveNow(), await old.store.idbSetMany({ ch: [] }), stored().fav]).toEqual([
     false,
     false,

@@ -73,13 +73,16 @@ function keyBefore(text: string, end: number): Key | undefined {
   }
 }
 
-/** `slice` and `trim` in one: `trim` costs more than the rest of an entry's name. */
-function cut(text: string, from: number, to: number): string {
-  let at = from;
-  let end = to;
-  while (at < end && isBlank(text.charCodeAt(at))) at++;
-  while (at < end && isBlank(text.charCodeAt(end - 1))) end--;
-  return text.slice(at, end);
+/** Where a part of a text begins and ends without its blanks: `trim` costs more than the rest of an entry's name. */
+function first(text: string, at: number, to: number): number {
+  let i = at;
+  while (i < to && isBlank(text.charCodeAt(i))) i++;
+  return i;
+}
+function end(text: string, at: number, to: number): number {
+  let i = to;
+  while (i > at && isBlank(text.charCodeAt(i - 1))) i--;
+  return i;
 }
 
 /** A character looked for in a text that is read forwards. */
@@ -98,16 +101,9 @@ function next(text: string, mark: Mark, from: number): number {
 /** A category, with the types of its entries by what their addresses have in common. */
 interface Shelf {
   readonly group: string;
+  /** The characters of its name: comparing two texts takes twice as long. */
+  readonly chars: Uint16Array;
   readonly types: Map<number, ItemType>;
-}
-
-interface Entry {
-  name: string;
-  logo: string;
-  shelf: Shelf;
-  tvg: string;
-  num: number;
-  cu: CatchupAttrs | null;
 }
 
 /** A playlist being read. The functions below share it: closures made for each playlist would start slowly. */
@@ -116,32 +112,51 @@ interface Reading {
   readonly equals: Mark;
   readonly commas: Mark;
   readonly shelves: Map<string, Shelf>;
-  /** The shelf of the entry before: most entries follow others of their category. */
+  /** The shelf of the last entry: most entries follow others of their category. */
   shelf: Shelf;
   /** The category of an "#EXTGRP:" line, for the next entry. */
   category: string;
-  /** Catch-up as the header line offers it for all channels. */
+  /** Catch-up as the header line offers it for all channels, and as the last line read does. */
   header: CatchupAttrs | null;
+  cu: CatchupAttrs | null;
+  /** Where the name of the last entry stands. */
+  nameAt: number;
+  nameTo: number;
+  /** The entries, with their codes, and how many there are. Both have room for all: growing would cost a tenth more. */
   readonly list: CatalogItem[];
   readonly codes: number[];
+  count: number;
 }
 
+const NAMELESS = "Sans nom";
+
 function shelfOf(r: Reading, group: string): Shelf {
-  if (group === r.shelf.group) return r.shelf;
   let shelf = r.shelves.get(group);
   if (!shelf) {
-    shelf = { group, types: new Map() };
+    const chars = Uint16Array.from({ length: group.length }, (_, i) => group.charCodeAt(i));
+    shelf = { group, chars, types: new Map() };
     r.shelves.set(group, shelf);
   }
-  r.shelf = shelf;
   return shelf;
 }
 
-function readEntry(r: Reading, at: number, to: number): Entry {
+/** The shelf whose name stands in the text. */
+function shelfAt(r: Reading, at: number, to: number): Shelf {
   const { text } = r;
-  let name = "";
+  const { chars } = r.shelf;
+  let i = to - at === chars.length ? 0 : -1;
+  while (i >= 0 && i < chars.length) i = text.charCodeAt(at + i) === chars[i] ? i + 1 : -1;
+  return i < 0 ? shelfOf(r, text.slice(at, to)) : r.shelf;
+}
+
+/** An entry as its line describes it. Its address comes on another one. */
+function readEntry(r: Reading, at: number, to: number): CatalogItem {
+  const { text } = r;
+  let nameAt = 0;
+  let nameTo = 0;
+  let groupAt = 0;
+  let groupTo = 0;
   let logo = "";
-  let group = "";
   let tvg = "";
   let num = 0;
   let cu: CatchupAttrs | null = null;
@@ -150,34 +165,52 @@ function readEntry(r: Reading, at: number, to: number): Entry {
     from = eq + 1;
     if (text.charCodeAt(from) !== QUOTE || !inKey(text.charCodeAt(eq - 1))) continue;
     const value = from + 1;
-    const end = text.indexOf('"', value);
-    if (end < 0 || end >= to) break;
-    from = end + 1;
+    const close = text.indexOf('"', value);
+    if (close < 0 || close >= to) break;
+    from = close + 1;
     const key = keyBefore(text, eq);
     if (!key) continue;
-    const given = text.slice(value, end);
-    if (key === "tvg-name") name = given;
-    else if (key === "tvg-logo") logo = ownLogo(given);
-    else if (key === "group-title") group = given;
-    else if (key === "tvg-id") tvg = given;
-    else if (key === "tvg-chno") num = Number.parseInt(given, 10) || 0;
-    else (cu ??= {})[key] = given;
+    if (key === "tvg-name") {
+      nameAt = value;
+      nameTo = close;
+    } else if (key === "group-title") {
+      groupAt = value;
+      groupTo = close;
+    } else {
+      const given = text.slice(value, close);
+      if (key === "tvg-logo") logo = ownLogo(given);
+      else if (key === "tvg-id") tvg = given;
+      else if (key === "tvg-chno") num = Number.parseInt(given, 10) || 0;
+      else (cu ??= {})[key] = given;
+    }
   }
   let comma = text.charCodeAt(from) === COMMA ? from : -1;
   for (let c = next(text, r.commas, from + 1); c < to; c = next(text, r.commas, c + 1)) comma = c;
   if (comma < 0) comma = at + text.slice(at, to).lastIndexOf(",");
-  return {
-    name: (comma > at && cut(text, comma + 1, to)) || name || "Sans nom",
-    logo,
-    shelf: shelfOf(r, group || r.category || "Sans catégorie"),
-    tvg,
-    num,
-    cu,
-  };
+  const shown = comma > at ? first(text, comma + 1, to) : to;
+  if (shown < to) {
+    nameAt = shown;
+    nameTo = end(text, shown, to);
+  }
+  r.nameAt = nameAt;
+  r.nameTo = nameTo;
+  r.cu = cu;
+  r.shelf = groupTo > groupAt ? shelfAt(r, groupAt, groupTo) : shelfOf(r, r.category || "Sans catégorie");
+  const name = text.slice(nameAt, nameTo) || NAMELESS;
+  const { group } = r.shelf;
+  const item: CatalogItem = { id: "", type: "live", name, logo, group, tvg, num, url: "", seq: 0 };
+  const offer = (cu || r.header) && cuInfo(cu ?? {}, r.header ?? {});
+  if (offer) {
+    item.cu = offer;
+    item.arch = 1;
+    item.ad = offer.days;
+  }
+  return item;
 }
 
-function add(r: Reading, { name, logo, shelf, tvg, num, cu }: Entry, at: number, to: number): void {
-  const { text, codes } = r;
+/** Completes the entry read last, whose address has come. */
+function add(r: Reading, item: CatalogItem, at: number, to: number): void {
+  const { text, shelf, nameAt, nameTo } = r;
   let file = to;
   while (file > at && text.charCodeAt(file - 1) !== SLASH) file--;
   let ending = file;
@@ -192,56 +225,58 @@ function add(r: Reading, { name, logo, shelf, tvg, num, cu }: Entry, at: number,
     type = typeOf(url, shelf.group);
     shelf.types.set(alike, type);
   }
-  const code = mix(name, mix("|", address));
-  codes.push(code);
-  const item: CatalogItem = {
-    id: idOf(code),
-    type,
-    name,
-    logo,
-    group: shelf.group,
-    tvg,
-    num,
-    url,
-    seq: codes.length,
-  };
-  r.list.push(item);
-  const offer = (cu || r.header) && cuInfo(cu ?? {}, r.header ?? {});
-  if (!offer) return;
-  item.cu = offer;
-  item.arch = 1;
-  item.ad = offer.days;
+  const start = mix("|", address);
+  const code = nameTo > nameAt ? mix(text, start, nameAt, nameTo) : mix(NAMELESS, start);
+  item.id = idOf(code);
+  item.type = type;
+  item.url = url;
+  r.codes[r.count] = code;
+  r.list[r.count] = item;
+  item.seq = ++r.count;
+}
+
+/** How often a text has another in it. */
+function occurrences(text: string, part: string): number {
+  let n = 0;
+  for (let at = text.indexOf(part); at >= 0; at = text.indexOf(part, at + 1)) n++;
+  return n;
 }
 
 /** The entries of a playlist, in its order. Nothing in a text makes it fail: what it can't read is left out. */
 export function parseM3U(text: string): CatalogItem[] {
+  const eol = text.includes("\n") ? "\n" : "\r";
+  const room = Math.min(occurrences(text, `${eol}#`) + 1, 1 << 22);
   const r: Reading = {
     text,
     equals: { sign: "=", at: -1 },
     commas: { sign: ",", at: -1 },
     shelves: new Map(),
-    shelf: { group: "", types: new Map() },
+    shelf: { group: "", chars: new Uint16Array(), types: new Map() },
     category: "",
     header: null,
-    list: [],
-    codes: [],
+    cu: null,
+    nameAt: 0,
+    nameTo: 0,
+    list: new Array<CatalogItem>(room),
+    codes: new Array<number>(room),
+    count: 0,
   };
-  const eol = text.includes("\n") ? "\n" : "\r";
-  let entry: Entry | null = null;
+  let entry: CatalogItem | null = null;
   for (let line = 0; line < text.length; ) {
-    let at = line;
-    let to = text.indexOf(eol, at);
+    let to = text.indexOf(eol, line);
     if (to < 0) to = text.length;
+    const at = first(text, line, to);
     line = to + 1;
-    while (at < to && isBlank(text.charCodeAt(at))) at++;
-    while (at < to && isBlank(text.charCodeAt(to - 1))) to--;
     if (at === to) continue;
+    to = end(text, at, to);
     if (text.charCodeAt(at) === HASH) {
       if (text.startsWith("#EXTINF", at)) entry = readEntry(r, at, to);
-      else if (text.startsWith("#EXTGRP:", at)) r.category = cut(text, at + 8, to);
+      else if (text.startsWith("#EXTGRP:", at)) r.category = text.slice(first(text, at + 8, to), to);
       else if (text.startsWith("#EXTM3U", at)) {
-        const { cu } = readEntry(r, at, to);
-        if (cu) r.header = { ...r.header, ...cu };
+        // What is known of an entry that still waits for its address stays.
+        const header = { ...r };
+        readEntry(header, at, to);
+        if (header.cu) r.header = { ...r.header, ...header.cu };
       }
     } else if (entry) {
       add(r, entry, at, to);
@@ -249,6 +284,7 @@ export function parseM3U(text: string): CatalogItem[] {
       r.category = "";
     }
   }
+  r.list.length = r.codes.length = r.count;
   partTwins(r.list, r.codes);
   return r.list;
 }

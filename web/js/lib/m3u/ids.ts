@@ -9,7 +9,7 @@ const HIGH = 36 ** 4;
 export function idOf(code: number): string {
   const n = code >>> 0;
   const high = (n / HIGH) | 0;
-  const low = n - high * HIGH;
+  const low = (n - high * HIGH) | 0;
   const a = DIGITS[(high / 36 ** 2) | 0]!;
   const b = DIGITS[((high / 36) | 0) % 36]!;
   const c = DIGITS[high % 36]!;
