@@ -88,6 +88,7 @@ const capitals = (s: string) =>
   s
     .normalize("NFD")
     .toUpperCase()
+    .replaceAll("Œ", "OE")
     .replace(/[^A-Z' ]/g, "");
 
 function hue(h: number, s: number, l: number): Colour {

@@ -198,19 +198,12 @@ function readEntry(r: Reading, at: number, to: number): CatalogItem {
   r.shelf = groupTo > groupAt ? shelfAt(r, groupAt, groupTo) : shelfOf(r, r.category || "Sans catégorie");
   const name = text.slice(nameAt, nameTo) || NAMELESS;
   const { group } = r.shelf;
-  const item: CatalogItem = { id: "", type: "live", name, logo, group, tvg, num, url: "", seq: 0 };
-  const offer = (cu || r.header) && cuInfo(cu ?? {}, r.header ?? {});
-  if (offer) {
-    item.cu = offer;
-    item.arch = 1;
-    item.ad = offer.days;
-  }
-  return item;
+  return { id: "", type: "live", name, logo, group, tvg, num, url: "", seq: 0 };
 }
 
 /** Completes the entry read last, whose address has come. */
 function add(r: Reading, item: CatalogItem, at: number, to: number): void {
-  const { text, shelf, nameAt, nameTo } = r;
+  const { text, shelf, nameAt, nameTo, cu, header } = r;
   let file = to;
   while (file > at && text.charCodeAt(file - 1) !== SLASH) file--;
   let ending = file;
@@ -233,6 +226,11 @@ function add(r: Reading, item: CatalogItem, at: number, to: number): void {
   r.codes[r.count] = code;
   r.list[r.count] = item;
   item.seq = ++r.count;
+  const offer = (cu || header) && cuInfo(cu ?? {}, header ?? {});
+  if (!offer) return;
+  item.cu = offer;
+  item.arch = 1;
+  item.ad = offer.days;
 }
 
 /** How often a text has another in it. */
