@@ -32,11 +32,14 @@ async function compare(f: (i: number) => unknown): Promise<Compared> {
   };
   for (let i = 0; i < 20; i++) {
     set("fr");
-    // The first drawing after a change has more to do.
+    // The first drawing after a change has more to do, and the page has other views to draw.
     f(i);
+    await sleep(120);
     await measure("french", i);
     set("en");
     await ready();
+    f(i + 1);
+    await sleep(120);
     await measure("first", i);
     await measure("again", i);
   }
