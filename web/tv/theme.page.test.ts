@@ -3,8 +3,8 @@ import { read } from "../../test/read";
 import { type Options, S, setOpt, setOpts } from "../js/store";
 import { draw, html } from "../js/util";
 import { installTheme, season } from "./theme";
-import { TIPS, type TipId, tip } from "./tips";
-import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
+import { dropTip, TIPS, type TipId, tip } from "./tips";
+import { Layer, popLayer, pushLayer, Screen, setBase, toast } from "./ui";
 
 beforeAll(installTheme);
 beforeEach(() => {
@@ -79,4 +79,9 @@ test("each tip comes once, at a good moment, away from the others", () => {
   popLayer(sheet);
   vi.advanceTimersByTime(90_000);
   expect(ask("vod")).toEqual([true, TIPS.vod]);
+  dropTip();
+  expect(told.className).toBe("");
+  toast("Ajouté aux favoris", "ok");
+  dropTip();
+  expect(told.className).toBe("show ok");
 });

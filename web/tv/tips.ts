@@ -1,5 +1,5 @@
 import { opt, setOpt } from "../js/store";
-import { depth, toast } from "./ui";
+import { depth, hush, toast } from "./ui";
 
 /** First-use tips. Each is shown once. */
 export const TIPS = {
@@ -14,6 +14,7 @@ export type TipId = keyof typeof TIPS;
 /** Between two tips. */
 const SPACING = 90_000;
 let last = 0;
+let shown: Node | null | undefined;
 
 const seen = (id: TipId): boolean => !!opt("tipsSeen")[id];
 
@@ -31,6 +32,13 @@ export function tip(id: TipId, playing: () => boolean = () => false, delay = 120
     last = now;
     void setOpt("tipsSeen", { ...opt("tipsSeen"), [id]: now });
     toast(TIPS[id], "info", 9000);
+    shown = document.getElementById("toast")?.firstChild;
   }, delay);
   return true;
+}
+
+/** A tip gives way to what opens over the page. Another notice may have taken its place, and stays. */
+export function dropTip(): void {
+  if (shown?.isConnected) hush();
+  shown = undefined;
 }

@@ -7,7 +7,7 @@ import { D, opt } from "../data";
 import type { Page } from "../pages";
 import { type ScreenRecord, screens } from "../screens";
 import { lowMem } from "../theme";
-import { tip } from "../tips";
+import { dropTip, tip } from "../tips";
 import { $, $$, depth, hooks, Menu, onAnyKey, popLayer, setBase, toast, top, whenIdle } from "../ui";
 import { logErr, playing } from "./state";
 
@@ -238,7 +238,10 @@ export function installShell(): void {
   Object.assign(C, { go, home, clock });
   hear(["minute", "shown"], clock);
   hear("option", (k) => k === "tvClock" && clock());
-  hooks.layer = () => C.previewStop();
+  hooks.layer = () => {
+    dropTip();
+    C.previewStop();
+  };
   globalThis.__vynPages = PAGES;
   globalThis.__vynGo = (n) => go(n);
 }
