@@ -27,19 +27,18 @@ async function compare(f: (i: number) => unknown): Promise<Compared> {
   const times: Record<keyof Compared, number[]> = { french: [], first: [], again: [] };
   const measure = async (what: keyof Compared, i: number) => {
     f(i + 1);
-    await sleep(30);
+    // Whatever was drawn before, and the other views after a change of language, must not count for this drawing.
+    await sleep(120);
     times[what].push(await drawn(() => f(i)));
   };
-  for (let i = 0; i < 20; i++) {
+  for (let i = 0; i < 32; i++) {
     set("fr");
-    // The first drawing after a change has more to do, and the page has other views to draw.
+    // The first drawing after a change has more to do.
     f(i);
-    await sleep(120);
     await measure("french", i);
     set("en");
     await ready();
     f(i + 1);
-    await sleep(120);
     await measure("first", i);
     await measure("again", i);
   }
