@@ -29,6 +29,8 @@ export interface App {
   forget(): Promise<void>;
   /** Starts the application anew. Gives the milliseconds until there is an element for `selector`. */
   restart(selector: string): Promise<number>;
+  /** Starts it anew, and asks the page nothing before it has shown something: each question takes time from it. */
+  startAlone(): Promise<void>;
 }
 
 const TRAILERS = "www.youtube-nocookie.com";
@@ -67,6 +69,12 @@ export async function withApp(
   const { page, running } = device;
   // Somebody has watched television here: the home has something to show.
   if (face === "tv") running.past = viewer({ account, length: 600 });
+  const start = async () => {
+    await page.goto("about:blank");
+    // What a page writes as it leaves may reach the next one late, which then begins anew.
+    await sleep(500);
+    await page.goto(running.host.origin, { waitUntil: "commit" });
+  };
   try {
     page.setDefaultTimeout(180_000);
     await page.addInitScript(watchTasks);
@@ -104,11 +112,12 @@ export async function withApp(
         await cdp.send("HeapProfiler.collectGarbage");
       },
       async restart(selector) {
-        await page.goto("about:blank");
-        // What a page writes as it leaves may reach the next one late, which then begins anew.
-        await sleep(500);
-        await page.goto(running.host.origin, { waitUntil: "commit" });
+        await start();
         return page.evaluate(shown, selector);
+      },
+      async startAlone() {
+        await start();
+        await sleep(2000);
       },
     });
   } finally {

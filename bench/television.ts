@@ -186,10 +186,11 @@ const bench: Bench = (add) =>
     const picture = () => performance.getEntriesByName("first-contentful-paint")[0]!.startTime;
     const pictures: number[] = [];
     const screens: number[] = [];
-    for (let i = 0; i < 5; i++) {
-      screens.push(await app.restart(CARD));
+    for (let i = 0; i < 9; i++) {
+      await app.startAlone();
       pictures.push(await page.evaluate(picture));
     }
+    for (let i = 0; i < 3; i++) screens.push(await app.restart(CARD));
     const snap = await page.evaluate(() => globalThis.__snapAt);
     // Such a script takes as long as the first picture may: only the starts after those have it.
     await page.addInitScript(age);
