@@ -238,7 +238,7 @@ export function versions(c: CatalogItem): readonly CatalogItem[] {
 }
 
 export function isNew(c: CatalogItem): boolean {
-  return opt("newBadge") && !!c.added && Date.now() - c.added < opt("newDays") * DAY;
+  return !!c.added && Date.now() - c.added < opt("newDays") * DAY && opt("newBadge");
 }
 
 // What is shown

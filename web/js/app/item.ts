@@ -47,8 +47,7 @@ function seen(c: CatalogItem): { t: number; d: number } | null {
   return at && at.d > 0 ? at : null;
 }
 
-function watched(c: CatalogItem): Markup | null {
-  const at = seen(c);
+function watched(at: ReturnType<typeof seen>): Markup | null {
   if (!at) return null;
   const share = at.t / at.d;
   if (share > 0.92) return html`<span class="vu" title="Déjà vu">${ICONS.check}Vu</span>`;
@@ -58,15 +57,15 @@ function watched(c: CatalogItem): Markup | null {
 /** Brings the sign of how far a title was watched up to date. */
 export function markWatched(poster: HTMLElement, c: CatalogItem): void {
   $(".vu, .pb", poster)?.remove();
-  const mark = watched(c);
+  const mark = watched(seen(c));
   if (mark) insert($(".po", poster)!, "beforeend", mark);
 }
 
 /** Rating and duration under a poster. */
-function posterMeta(c: CatalogItem): Markup | false {
+function posterMeta(c: CatalogItem, at: ReturnType<typeof seen>): Markup | false {
   if (!opt("posterMeta")) return false;
   const rating = Number(c.rating) || 0;
-  const seconds = seen(c)?.d ?? 0;
+  const seconds = at?.d ?? 0;
   const parts = [
     rating > 0 && html`<span class="rt">★ ${decimal(rating > 10 ? rating / 10 : rating)}</span>`,
     seconds > 600 && fmtDur(seconds),
@@ -95,9 +94,23 @@ const editButtons = (): Markup =>
     button("d", "Supprimer", ICONS.trash),
   ]}</span>${button("m", "Options", ICONS.more, html`class="mo"`)}`;
 
+/** Fingers rest on nothing: for them every star shows. */
+export const touch = matchMedia("(hover: none)");
+
+const NONE = html``;
+
 function star(on: boolean): Markup {
   const state = html`class="star ${on && "f"}" aria-pressed="${String(on)}"`;
-  return button("f", "Favori", ICONS.star, state);
+  return button("f", "Favori", on || touch.matches ? ICONS.star : NONE, state);
+}
+
+/** Gives an item the icons that show once the pointer or the focus is on it. Most items never need them. */
+export function dress(item: HTMLElement): void {
+  for (const [place, icon] of [
+    [$(".star", item), ICONS.star],
+    [$(".pl", item), ICONS.play],
+  ] as const)
+    if (place && !place.firstChild) insert(place, "beforeend", icon);
 }
 
 /** How a list is drawn: worked out once for all its items. */
@@ -140,7 +153,9 @@ export function itemHTML(c: CatalogItem, d: Drawing): Markup {
   const id = !probe && html`data-id="${c.id}"`;
   const title =
     leads && html`title="${group.length} versions de cette chaîne · bascule automatique si l'une coupe"`;
-  const tick = html`<input type="checkbox" class="ck" aria-label="Sélectionner" tabindex="-1" ${ticked && html`checked`}>`;
+  const tick =
+    st.edit &&
+    html`<input type="checkbox" class="ck" aria-label="Sélectionner" tabindex="-1" ${ticked && html`checked`}>`;
   const now = !live || grid ? null : probe ? SAMPLE : nowOf(c);
   const inside = grid ? poster(c, shown, probe) : row(c, shown, now, leads ? group.length : 0, probe);
   return html`<div class="${cls.filter(Boolean).join(" ")}" tabindex="0" role="group" aria-label="${spoken(shown, now)}" ${id} ${title}>${[
@@ -153,14 +168,15 @@ export function itemHTML(c: CatalogItem, d: Drawing): Markup {
 
 function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
   const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
+  const at = seen(c);
   const picture = [
     logoImg(c.logo),
-    html`<span translate="no" class="ini">${shown}</span><span class="pl">${ICONS.play}</span>`,
+    html`<span translate="no" class="ini">${shown}</span><span class="pl"></span>`,
     !probe && newBadge(c),
     badges.length > 0 && html`<span translate="no" class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
-    watched(c),
+    watched(at),
   ];
-  return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div translate="no" class="t"><b>${shown}</b>${posterMeta(c)}</div>`;
+  return html`<div class="po ${!c.logo && "noimg"}">${picture}</div><div translate="no" class="t"><b>${shown}</b>${posterMeta(c, at)}</div>`;
 }
 
 function row(

@@ -3,9 +3,10 @@ import { elapsed, minutesLeft } from "../lib/itemrules";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { pageZoom } from "../ui";
-import { $, draw, hours, html, timeFr } from "../util";
+import { $, $$, draw, hours, html, timeFr } from "../util";
 import { nextOf, nextUp, nowOf } from "./epg";
 import { toggleFav } from "./favs";
+import { dress, touch } from "./item";
 import { itemMenu, remove, rename } from "./menus/item";
 import { openItem } from "./open";
 import { turnPage } from "./rows";
@@ -42,7 +43,7 @@ function onClick(e: MouseEvent): void {
   const target = e.target as Element;
   const button = target.closest<HTMLElement>("[data-a]");
   if (button) BUTTONS[button.dataset["a"]!]?.(c, button);
-  else if (st.edit || target.matches(".ck")) tick(c);
+  else if (st.edit) tick(c);
   else openItem(c);
 }
 
@@ -138,6 +139,13 @@ export function init(): void {
     hideCard();
     itemMenu(c, e.button === 2 ? { x: e.clientX, y: e.clientY } : { anchor: rowOf(e.target)! });
   });
+  const reach = (e: Event) => {
+    const row = rowOf(e.target);
+    if (row) dress(row);
+  };
+  el.addEventListener("pointerover", reach, { passive: true });
+  el.addEventListener("focusin", reach);
+  touch.addEventListener("change", () => $$(".c[data-id]", el).forEach(dress));
   el.addEventListener("mousemove", onMove, { passive: true });
   el.addEventListener("mouseleave", hideCard);
   el.addEventListener("scroll", hideCard, { passive: true });

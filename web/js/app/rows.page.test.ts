@@ -8,6 +8,7 @@ import { addHist, S, setOpt, setPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$ } from "../util";
 import { holdGuide } from "./epg";
+import { toggleFav } from "./favs";
 import { note } from "./images";
 import { itemMenu } from "./menus/item";
 import { revealItem, shownPart } from "./rows";
@@ -192,6 +193,17 @@ test("a poster tells how far a film was seen, and what it is worth", () => {
   tell("playing");
   drawNow();
   expect(texts(`#chs [data-id="v2"] :is(.vu, .pb)`)).toEqual(["Vu"]);
+});
+
+test("an item has its icons once the pointer or the keyboard is on it", async () => {
+  show([film("v1", "Un"), film("v2", "Deux"), film("v3", "Trois")], { tab: "film" });
+  const icons = () => $$("#chs .c").map((c) => $$(":is(.star, .pl) > svg", c).length);
+  await userEvent.hover(rowOf("v1"));
+  rowOf("v2").focus();
+  expect(icons()).toEqual([2, 2, 0]);
+  toggleFav("v3");
+  drawNow();
+  expect($(".star.f > svg", rowOf("v3"))).not.toBeNull();
 });
 
 test("a press plays; in edit mode it ticks, once for a key that became a click", async () => {

@@ -16,6 +16,7 @@ import { favAll } from "./favs";
 import { isDeadCh } from "./health";
 import {
   type Drawing,
+  dress,
   ICONS,
   itemHTML,
   markWatched,
@@ -410,13 +411,15 @@ export function refreshRows(): void {
     const { classList } = row;
     const ticked = st.selC.has(c.id);
     classList.toggle("sel", c.id === st.cur?.id);
-    if (classList.toggle("chk", ticked) !== $<HTMLInputElement>(".ck", row)!.checked)
-      $<HTMLInputElement>(".ck", row)!.checked = ticked;
+    classList.toggle("chk", ticked);
+    const box = st.edit && $<HTMLInputElement>(".ck", row);
+    if (box && box.checked !== ticked) box.checked = ticked;
     const star = $(".star", row)!;
     const on = favs.has(c.id);
     if (star.classList.contains("f") !== on) {
       star.classList.toggle("f", on);
       star.ariaPressed = String(on);
+      if (on) dress(row);
     }
     if (!rows) markWatched(row, c);
     if (!rows || !isLive(c)) continue;

@@ -74,6 +74,8 @@ const EVERY = 7 * SECOND;
 /** Lookups after one start, and titles that are worth one. */
 const MOST = 150;
 const POOL = 400;
+/** Titles looked at each time: to tell whether one is known takes long enough to be felt by the hundred. */
+const GLANCE = 20;
 
 let looked = 0;
 /** No lookups until then: the network failed. */
@@ -95,12 +97,22 @@ async function pool(): Promise<CatalogItem[]> {
   if (begun.size) await take(film, (c) => begun.has(c.url ?? ""));
   await take(film, shell.isNew);
   await take(serie, shell.isNew);
-  return found.slice(0, POOL);
+  // A title that couldn't be asked about waits for the others.
+  return found.slice(0, POOL).sort((a, b) => Number(tried.has(a)) - Number(tried.has(b)));
 }
 
+/** Those that are still to be looked at. */
 let wanted: CatalogItem[] = [];
 /** The catalogue, favourites and positions that they are from. */
 let of = "";
+
+/** Takes out the next title without a plot, if there is one near. */
+function nextTitle(): CatalogItem | undefined {
+  for (let i = 0; i < GLANCE; i++) {
+    const c = wanted.shift();
+    if (!c || !has(c.name, about(c))) return c;
+  }
+}
 
 /** Looks up one plot, and comes back for the next. */
 export async function synLoop(): Promise<void> {
@@ -110,15 +122,16 @@ export async function synLoop(): Promise<void> {
     const now = [shell.ensureIdx().rev, shell.favAll().size, Object.keys(S.pos).length].join();
     if (of !== now) wanted = await pool();
     of = now;
-    const missing = (c: CatalogItem) => !has(c.name, about(c));
-    // A title that couldn't be asked about waits for the others.
-    const c = wanted.find((c) => !tried.has(c) && missing(c)) ?? wanted.find(missing);
+    const c = nextTitle();
     if (c) {
       looked++;
       tried.add(c);
       const found = await find(c.name, about(c)).catch(() => ({ tmp: true }));
-      if (found.tmp) paused = Date.now() + 15 * MINUTE;
-    } else {
+      if (found.tmp) {
+        wanted.push(c);
+        paused = Date.now() + 15 * MINUTE;
+      }
+    } else if (!wanted.length) {
       of = "";
       next = 5 * MINUTE;
     }
