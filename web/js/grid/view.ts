@@ -27,6 +27,7 @@ import {
   type Markup,
   make,
   timeFr,
+  update,
 } from "../util";
 import { cellOf, HEAD, PER_HOUR, ROW, rest, type Span, sideOf, spanOf, timeAt, x } from "./geometry";
 
@@ -43,20 +44,14 @@ export type Shell = DialogSlice &
 
 interface Row {
   c: CatalogItem;
-  /** In guide time: shown times would be a copy of the whole guide. */
-  readonly list: readonly Programme[];
+  list?: readonly Programme[];
 }
 
-/** Its list is read when the row is drawn: that of thousands would take a fifth of a second. */
-function rowOf(c: CatalogItem): Row {
-  let list: readonly Programme[] | undefined;
-  return {
-    c,
-    get list() {
-      return (list ??= shell.rawEpg(c));
-    },
-  };
-}
+/**
+ * The programmes of a row, in guide time: shown times would be a copy of the whole guide. They are read when the row is
+ * drawn: those of thousands would take a fifth of a second.
+ */
+const listOf = (row: Row): readonly Programme[] => (row.list ??= shell.rawEpg(row.c));
 
 /**
  * A row in the page: what it was drawn from, which programmes have their cells there, and the one whose title is kept
@@ -117,7 +112,7 @@ function pick(): Row[] {
   for (const c of channels) {
     if (grp === "__fav" ? !favs.has(c.id) : grp && grp !== "__epg" && c.group !== grp) continue;
     if (q && !shell.name(c).toLowerCase().includes(q)) continue;
-    if (shell.hasEpg(c) && found.push(rowOf(c)) === MOST) break;
+    if (shell.hasEpg(c) && found.push({ c }) === MOST) break;
   }
   return found;
 }
@@ -136,9 +131,10 @@ const option = ([value, label]: Choice): Markup =>
 /** Of hundreds of categories a closed menu shows one: the others would be styled and measured at each opening. */
 function showGroup(): void {
   // It may be gone since.
-  if (!channels.some((c) => c.group === choice.grp) && !choice.grp.startsWith("__")) choice.grp = "";
+  if (choice.grp && !choice.grp.startsWith("__") && !channels.some((c) => c.group === choice.grp))
+    choice.grp = "";
   const { grp } = choice;
-  draw(el("gGrp"), option(GENERAL.find(([value]) => value === grp) ?? [grp, shell.catLabel(grp)]));
+  update(el("gGrp"), option(GENERAL.find(([value]) => value === grp) ?? [grp, shell.catLabel(grp)]));
 }
 
 /** Before the menu opens, which takes a press or the focus. */
@@ -147,7 +143,7 @@ function fillGroups(): void {
   if (select.length > 1) return;
   const groups = [...new Set(channels.map((c) => c.group))].sort(byText);
   const choices = [...GENERAL, ...groups.map((g): Choice => [g, shell.catLabel(g)])];
-  draw(select, html`${choices.map(option)}`);
+  update(select, html`${choices.map(option)}`);
   select.value = choice.grp;
 }
 
@@ -168,7 +164,8 @@ function cell(p: Programme, i: number, now: number): Markup {
 }
 
 /** The programmes of a row that the drawn part of the day holds. */
-function inBand({ list }: Row): Range {
+function inBand(row: Row): Range {
+  const list = listOf(row);
   const from = placeAt(list, timeAt(band[0], span) - shift);
   const until = timeAt(band[1], span) - shift;
   let to = from;
@@ -176,9 +173,11 @@ function inBand({ list }: Row): Range {
   return [from, to];
 }
 
-function cells({ list }: Row, [from, to]: Range): Markup {
+function cells(row: Row, [from, to]: Range): Markup {
   const now = Date.now();
-  return html`${list.slice(from, to).map((p, i) => cell(shiftP(p, shift), from + i, now))}`;
+  return html`${listOf(row)
+    .slice(from, to)
+    .map((p, i) => cell(shiftP(p, shift), from + i, now))}`;
 }
 
 /** Brings the cells of a row in line with the drawn part of the day. Those that are there already stay. */
@@ -213,7 +212,7 @@ function place([a, b]: Range): void {
     const row = rows[i]!;
     const head = channel(row);
     const shown = inBand(row);
-    missing.set(i, { channel: String(head), list: row.list, shown, cut: -1 });
+    missing.set(i, { channel: String(head), list: listOf(row), shown, cut: -1 });
     markup.push(
       html`<div class="grid-row" data-r="${i}" style="top:${i * ROW}px">${head}<div>${cells(row, shown)}</div></div>`,
     );
@@ -228,7 +227,8 @@ function place([a, b]: Range): void {
 }
 
 /** Keeps the title of what the channels cover in part readable in the rest of its cell. */
-function keepTitle(d: Drawn, { list }: Row, edge: number): void {
+function keepTitle(d: Drawn, row: Row, edge: number): void {
+  const list = listOf(row);
   const cells = d.el.lastElementChild!.children as HTMLCollectionOf<HTMLElement>;
   const at = placeAt(list, timeAt(edge, span) - shift);
   const [first] = d.shown;
@@ -357,7 +357,7 @@ function scroll(to: { left?: number; top?: number }, smooth = false): void {
 function arrange(first = false): void {
   span = spanOf(choice.day, Date.now());
   el("gDay").textContent = dayLabel();
-  draw(el("gHours"), ruler());
+  update(el("gHours"), ruler());
   el("gCv").style.width = `${side + x(span.to, span)}px`;
   if (!choice.day) left = Math.max(0, x(Date.now(), span) - NOW_AT);
   else if (first) left = 0;
@@ -382,7 +382,7 @@ export function render(): void {
   let same = rows.length === before;
   for (const [i, d] of drawn) {
     const row = rows[i];
-    if (row && row.list === d.list && String(channel(row)) === d.channel) continue;
+    if (row && listOf(row) === d.list && String(channel(row)) === d.channel) continue;
     same = false;
     drop(d.el);
     drawn.delete(i);
@@ -432,7 +432,8 @@ const focused = (): Place | undefined => {
 
 /** Gives a programme the focus, with enough of it in sight. False when the day has no such programme. */
 function focus(to: Place): boolean {
-  const p = shiftP(rows[to.row]?.list[to.i] ?? null, shift);
+  const row = rows[to.row];
+  const p = shiftP((row && listOf(row)[to.i]) ?? null, shift);
   if (!p || p.e <= span.from || p.s >= span.to) return false;
   const cell = cellOf(p, span);
   const enough = Math.min(cell.width, EVENING_AT * 2);
@@ -449,14 +450,15 @@ function focus(to: Place): boolean {
 function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
   if (!at) return scroll({ left: left + step * PER_HOUR }, !held);
   const to = { row: at.row, i: at.i + step };
-  if (focus(to)) moment = Math.max(span.from - shift, rows[to.row]!.list[to.i]!.s);
+  if (focus(to)) moment = Math.max(span.from - shift, listOf(rows[to.row]!)[to.i]!.s);
 }
 
 function upright(at: Place | undefined, step: number): void {
   if (!at) moment = (choice.day ? timeAt(left, span) : Date.now()) - shift;
-  const row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
-  const list = rows[row]?.list;
-  if (list) focus({ row, i: Math.min(placeAt(list, moment), list.length - 1) });
+  const i = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
+  const row = rows[i];
+  const list = row && listOf(row);
+  if (list) focus({ row: i, i: Math.min(placeAt(list, moment), list.length - 1) });
 }
 
 function onKey(e: KeyboardEvent): void {
@@ -476,7 +478,7 @@ function onPress(e: Event): void {
   const at = placeOf(e.target as Element);
   const chosen = at && rows[at.row];
   if (!chosen) return;
-  const p = shiftP(chosen.list[at.i] ?? null, shift);
+  const p = shiftP(listOf(chosen)[at.i] ?? null, shift);
   if (p && !isOn(p, Date.now())) return shell.openGuide(chosen.c, p.s);
   el<HTMLDialogElement>("dGrid").close();
   void shell.play(chosen.c);
