@@ -3,8 +3,8 @@ import { hear } from "../js/changes";
 import { note } from "../js/lib/perf";
 import { isAccount } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
-import { stillGood } from "../js/recs";
-import { workAfter } from "../js/slices";
+import { stillGood, titles } from "../js/recs";
+import { breathe, workAfter } from "../js/slices";
 import type { CatalogItem } from "../js/types/catalog";
 import { html, make, sleep, update } from "../js/util";
 import { posterUrl } from "./cards";
@@ -73,6 +73,8 @@ export class Home extends OnAir {
       return "cust";
     };
     this.links = { rows: { left: "rail", up }, cust: { left: "rail", down: "rows" }, wel: { left: "rail" } };
+    // The rows will ask for the titles of a new catalogue: to begin with those takes a turn of its own.
+    hear("index", () => void breathe().then(titles));
     hear("playing", () => {
       this.away ||= "watching";
       if (!C.isPlaying?.()) return;

@@ -36,7 +36,7 @@ export async function mergeSource(
     },
     async ready(items) {
       const names = S.grenK;
-      byId = new TextMap();
+      byId = new TextMap([], items.length);
       await inSlices(items, (c) => byId.set(c.id, c));
       const index = await indexAhead(items);
       // Those without one come with a logo at once.

@@ -51,7 +51,7 @@ async function install([items, trash]: Stored): Promise<void> {
   try {
     if (Array.isArray(trash)) st.tr = trash;
     if (Array.isArray(items) && items.length) {
-      const byId = new TextMap<CatalogItem>();
+      const byId = new TextMap<CatalogItem>([], items.length);
       await inSlices(items, (c) => byId.set(c.id, c));
       await indexAhead(items);
       setCatalogue(items, byId);

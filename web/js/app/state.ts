@@ -11,7 +11,11 @@ import type { ResumePoint } from "../types/playback";
 /** The open category: "*" for all, "@recent", a name, or "F:" with or without a list's id among the favourites. */
 export type GroupId = string;
 
-const mapOf = (items: readonly CatalogItem[]): ItemMap => new TextMap(items.map((c) => [c.id, c]));
+const mapOf = (items: readonly CatalogItem[]): ItemMap =>
+  new TextMap(
+    items.map((c) => [c.id, c]),
+    items.length,
+  );
 
 /** The catalogue that the map of items was made from. A change of its items is always another list. */
 let mapped: { of: readonly CatalogItem[]; byId: ItemMap } = { of: [], byId: new Map() };

@@ -28,7 +28,7 @@ const STEP = 200;
 /** The items of each key, in the order of the first ones. */
 function* groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Generator<void, T[][]> {
   const groups: T[][] = [];
-  const byKey = new TextMap<T[]>();
+  const byKey = new TextMap<T[]>([], items.length);
   let n = 0;
   for (const item of items) {
     if (++n % STEP === 0) yield;

@@ -87,7 +87,7 @@ export function* titleIndex(
   items: readonly CatalogItem[],
   titleOf: (name: string) => string,
 ): Generator<void, TitleIndex> {
-  const index = new TextMap<ItemId | ItemId[]>();
+  const index = new TextMap<ItemId | ItemId[]>([], items.length);
   const add = (form: string, id: ItemId) => {
     const held = index.get(form);
     if (Array.isArray(held)) held.push(id);

@@ -25,14 +25,19 @@ export const serverName = (address: string): string =>
     .replace(/[/?#].*$/s, "");
 
 /** How many items of each type every source has. */
-export function countItems(items: readonly CatalogItem[]): Map<string, Record<ItemType, number>> {
-  const counts = new Map<string, Record<ItemType, number>>();
-  for (const c of items) {
-    const id = sourceId(c);
-    let n = counts.get(id);
-    if (!n) counts.set(id, (n = { live: 0, film: 0, serie: 0 }));
-    n[c.type ?? "live"]++;
-  }
+export type Counts = Map<string, Record<ItemType, number>>;
+
+/** Counts one more item. */
+export function countItem(counts: Counts, c: CatalogItem): void {
+  const id = sourceId(c);
+  let n = counts.get(id);
+  if (!n) counts.set(id, (n = { live: 0, film: 0, serie: 0 }));
+  n[c.type ?? "live"]++;
+}
+
+export function countItems(items: readonly CatalogItem[]): Counts {
+  const counts: Counts = new Map();
+  for (const c of items) countItem(counts, c);
   return counts;
 }
 
@@ -94,7 +99,7 @@ export function* mergeSteps(
   { deleted, again }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const others: CatalogItem[] = [];
-  const before = new TextMap<CatalogItem>();
+  const before = new TextMap<CatalogItem>([], catalogue.length);
   let n = 0;
   for (const c of catalogue) {
     if (++n % 1000 === 0) yield;
@@ -126,7 +131,7 @@ export function* keepGroups(
   before: readonly CatalogItem[],
   types: ReadonlySet<ItemType | undefined>,
 ): Generator<void, void> {
-  const groups = new TextMap<string>();
+  const groups = new TextMap<string>([], before.length);
   let n = 0;
   for (const c of before) {
     if (++n % 1000 === 0) yield;

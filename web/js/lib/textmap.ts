@@ -10,9 +10,13 @@ export class TextMap<T> {
   private hashes: number[] = [];
   private values: T[] = [];
   /** Places in these, from 1. That of a text is where its hash says, or the first free one after it. */
-  private places = new Uint32Array(64);
+  private places: Uint32Array;
 
-  constructor(entries: Iterable<readonly [string, T]> = []) {
+  /** With `room` for so many texts it needn't grow on the way: that takes as long as all of them at once. */
+  constructor(entries: Iterable<readonly [string, T]> = [], room = 0) {
+    let size = 64;
+    while (size < 2 * room) size *= 2;
+    this.places = new Uint32Array(size);
     for (const [text, value] of entries) this.set(text, value);
   }
 

@@ -2,6 +2,7 @@ import type HlsPlayer from "hls.js";
 import type { HlsConfig, Loader, LoaderContext, PlaylistLoaderContext } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { via } from "../net";
+import { breathe } from "../slices";
 
 /*
  * The two stream players are large, so a page pays for them at its first playback. Each is undefined until then,
@@ -36,10 +37,13 @@ const asked: Partial<Record<keyof typeof loading, Promise<boolean>>> = {};
 
 /** Loads a stream player. False where it can't be had; a failed download is tried again at the next call. */
 export function ready(kind: keyof typeof loading): Promise<boolean> {
-  asked[kind] ??= loading[kind]().catch(() => {
-    delete asked[kind];
-    return false;
-  });
+  // To read such a script takes a turn of its own: who plays something has just drawn it.
+  asked[kind] ??= breathe()
+    .then(loading[kind])
+    .catch(() => {
+      delete asked[kind];
+      return false;
+    });
   return asked[kind];
 }
 

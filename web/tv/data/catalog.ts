@@ -3,7 +3,7 @@ import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupe
 import { nameKey } from "../../js/lib/epg";
 import { kidsContent } from "../../js/lib/kids";
 import { isAdultName, isSep, qualityRank } from "../../js/lib/names";
-import { itemKey as keyOf, sourceId } from "../../js/lib/sources";
+import { type Counts, countItem, itemKey as keyOf, sourceId } from "../../js/lib/sources";
 import { finish } from "../../js/lib/steps";
 import { TextMap } from "../../js/lib/textmap";
 import { inTurns } from "../../js/slices";
@@ -34,6 +34,8 @@ export interface TvIndex extends ByType<CatalogItem[]> {
   full: CatalogItem[];
   /** The whole catalogue, whatever the lock says. */
   byId: ItemMap;
+  /** How many items each source has of it. */
+  counts: Counts;
   /** Films by address, their other versions too. */
   byUrl: ItemMap;
   /** `all` and the versions behind them, by their ids. */
@@ -74,6 +76,7 @@ export const D: TvIndex = {
   all: [],
   full: [],
   byId: new Map(),
+  counts: new Map(),
   byUrl: new Map(),
   vis: new Map(),
   front: new Map(),
@@ -212,6 +215,7 @@ const STEP = 200;
 interface Sifted {
   full: CatalogItem[];
   byId: TvIndex["byId"];
+  counts: Counts;
   items: ByType<CatalogItem[]>;
   /** Versions that stand behind channels. */
   hidden: CatalogItem[];
@@ -221,13 +225,15 @@ interface Sifted {
 function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generator<void, Sifted> {
   const visible = gate(sources);
   const keys = new Set(S.tvHidK);
-  const byId = new TextMap<CatalogItem>();
+  const byId = new TextMap<CatalogItem>([], all.length);
+  const counts: Counts = new Map();
   const full: CatalogItem[] = [];
   const items = byType((): CatalogItem[] => []);
   let n = 0;
   for (const c of all) {
     if (++n % STEP === 0) yield;
     byId.set(c.id, c);
+    countItem(counts, c);
     if (!visible(c)) continue;
     full.push(c);
     items[typeOf(c)].push(c);
@@ -253,12 +259,12 @@ function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generat
     }
     groups[type] = [...named.values()];
   }
-  return { full, byId, items, hidden, groups };
+  return { full, byId, counts, items, hidden, groups };
 }
 
 type Lists = Pick<
   TvIndex,
-  ItemType | "all" | "full" | "byId" | "byUrl" | "vis" | "front" | "named" | "groupsAll" | "groups"
+  ItemType | "all" | "full" | "byId" | "counts" | "byUrl" | "vis" | "front" | "named" | "groupsAll" | "groups"
 >;
 
 /** More channels of one name than this are as good as none. */
@@ -272,19 +278,24 @@ function addName(named: TvIndex["named"], c: CatalogItem): void {
 }
 
 /** The lists as the user arranged them. All are new: who kept one sees that something changed. */
-function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void, Lists> {
-  const vis = new TextMap<CatalogItem>(hidden.map((c) => [c.id, c]));
-  const byUrl = new TextMap<CatalogItem>();
+function* arrange({ full, byId, counts, items, hidden, groups }: Sifted): Generator<void, Lists> {
+  const vis = new TextMap<CatalogItem>([], full.length);
+  const byUrl = new TextMap<CatalogItem>([], items.film.length);
   const front = new TextMap<CatalogItem>();
   const named: TvIndex["named"] = new Map();
   const shown = byType((): CatalogItem[] => []);
   const groupsAll = byType((type) => orderGroups(groups[type].map((g) => ({ ...g, items: [...g.items] }))));
   const groupsShown = { ...groupsAll };
   let n = 0;
+  for (const c of hidden) {
+    if (++n % STEP === 0) yield;
+    vis.set(c.id, c);
+  }
   for (const type of TYPES) {
     const closed = new Set(hiddenGroups(type));
     if (closed.size) groupsShown[type] = groupsAll[type].filter((g) => !closed.has(g.name));
-    shown[type] = items[type].filter((c) => !closed.size || !closed.has(groupOf(c)));
+    shown[type] = closed.size ? items[type].filter((c) => !closed.has(groupOf(c))) : [...items[type]];
+    yield;
     for (const c of shown[type]) {
       if (++n % STEP === 0) yield;
       vis.set(c.id, c);
@@ -299,8 +310,21 @@ function* arrange({ full, byId, items, hidden, groups }: Sifted): Generator<void
       for (const { url } of c._alts ?? []) if (url) byUrl.set(url, c);
     }
   }
+  yield;
   const all = [...shown.live, ...shown.film, ...shown.serie];
-  return { ...shown, all, full: [...full], byId, byUrl, vis, front, named, groupsAll, groups: groupsShown };
+  return {
+    ...shown,
+    all,
+    full: [...full],
+    byId,
+    counts,
+    byUrl,
+    vis,
+    front,
+    named,
+    groupsAll,
+    groups: groupsShown,
+  };
 }
 
 /** An index, and all that it was made from. */

@@ -83,12 +83,15 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
     whole: wholeList,
   });
   let placed = false;
+  let logos: typeof D.I;
   try {
     placed = await place(src, items, {
       whole: wholeList,
       // The same device may have been tidied up with the other interface.
       trash: (await idbGet<CatalogItem[]>("trash")) ?? [],
       async ready(all) {
+        logos = D.I;
+        await tvLogos(all);
         await indexAhead(all, src);
         return true;
       },
@@ -96,6 +99,8 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
       put(all) {
         S.ch = all;
         catalogueChanged();
+        // Another guide came meanwhile.
+        if (D.I !== logos) void tvLogos();
       },
     });
   } finally {
@@ -108,7 +113,6 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
 }
 
 function catalogueChanged(): void {
-  tvLogos();
   reindex();
   saveLists();
   saveNow();

@@ -7,7 +7,7 @@ import { NOTE_KEY, RESUMES, type ResumeNote } from "../../js/lib/snapshot";
 import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { sagaPrep } from "../../js/lib/vod";
-import { nextTurn } from "../../js/slices";
+import { nextPicture, nextTurn } from "../../js/slices";
 import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
 import { sleep } from "../../js/util";
@@ -196,8 +196,13 @@ async function prepareScreens(): Promise<void> {
     await guarded(`écran ${id}`, async () => {
       const page = await getPage(id);
       page.el.classList.add("prep");
-      await nextTurn();
+      // The empty screen is laid out, and its lists learn their sizes.
+      await nextPicture();
+      // Its categories have a picture before what they hold: to lay out both together would stop the page for long.
+      page.el.classList.add("part");
       redraw(page);
+      await nextPicture();
+      page.el.classList.remove("part");
       await sleep(400);
       page.el.classList.remove("prep");
     });

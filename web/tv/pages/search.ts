@@ -144,7 +144,9 @@ export class Search extends Page {
         this.idle();
       },
     };
-    this.rows.set([queries, itemRow("n", "Nouveaux films", items.length ? items : recent("film", NEW))]);
+    const rows = [queries, itemRow("n", "Nouveaux films", items.length ? items : recent("film", NEW))];
+    if (this.el.classList.contains("vis")) this.rows.set(rows);
+    else void this.rows.grow(rows);
     this.emptyShow(false);
   }
 }

@@ -2,7 +2,7 @@ import { tell } from "../../js/changes";
 import { type Cell, summary } from "../../js/lib/account";
 import { s, shortDay } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
-import { countItems, sourceId } from "../../js/lib/sources";
+import { sourceId } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
 import { C } from "../ctx";
@@ -96,13 +96,9 @@ async function sourceMenu(src: Source): Promise<void> {
   await (await choose(label, items, undefined, { own: true }))?.();
 }
 
-const counted = new WeakMap<object, ReturnType<typeof countItems>>();
-
-/** How many items a source has. They are counted once a catalogue. */
-function sizeOf({ id }: Source): Record<ItemType, number> {
-  if (!counted.has(D.byId)) counted.set(D.byId, countItems(S.ch));
-  return counted.get(D.byId)!.get(id) ?? { live: 0, film: 0, serie: 0 };
-}
+/** How many items a source has. */
+const sizeOf = ({ id }: Source): Record<ItemType, number> =>
+  D.counts.get(id) ?? { live: 0, film: 0, serie: 0 };
 
 const row = (title: string, { t, d, cls }: Cell) =>
   html`<p>${title} : <b class="${cls}">${t}</b> <span class="mu">${d}</span></p>`;

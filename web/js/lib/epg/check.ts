@@ -92,8 +92,10 @@ export function conclude(
 }
 
 /** True for 3 days after a check found the channel linked to the wrong guide channel. */
-export const isMisled = (o: GuideOptions, id: ItemId, now: number): boolean =>
-  now - (o.epgShortIds?.[id] ?? Number.NEGATIVE_INFINITY) < 72 * 60 * MINUTE;
+export function isMisled({ epgShortIds: ids }: GuideOptions, id: ItemId, now: number): boolean {
+  // Asked for its value, an object would have the browser keep the id of every channel in a table of its own.
+  return !!ids && Object.hasOwn(ids, id) && now - ids[id]! < 72 * 60 * MINUTE;
+}
 
 /**
  * Why the guide must be loaded again after a check: it is "stale", or it was parsed with too little "past" for the

@@ -3,7 +3,7 @@ import { inSteps, loadStored, readGuide, storeGuide } from "../../../js/epg.clie
 import { archived, guideWant, keepPast, listAt, mergeGuides, epgUrls as urlsOf } from "../../../js/lib/epg";
 import { applyLogos } from "../../../js/lib/epglogos";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
-import { inTurns } from "../../../js/slices";
+import { inSlices, inTurns } from "../../../js/slices";
 import { S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
@@ -74,14 +74,17 @@ async function keep(maps: GuideMaps): Promise<void> {
 
 const current = (): GuideMaps => ({ E: D.E, N: D.N, I: D.I ?? {} });
 
-/** Lends the guide's logos to the channels without one. */
-export function tvLogos(): void {
-  if (D.I && applyLogos(S.ch, epgKey, D.I)) setTimeout(saveLists, 4000);
+/** Lends the guide's logos to the channels without one, of this catalogue or of one that is about to come. */
+export async function tvLogos(items = S.ch): Promise<void> {
+  const { I } = D;
+  let changed = 0;
+  if (I) await inSlices(items, (c) => (changed += applyLogos([c], epgKey, I)));
+  if (changed && items === S.ch) setTimeout(saveLists, 4000);
 }
 
-function take(maps: GuideMaps): void {
+async function take(maps: GuideMaps): Promise<void> {
   holdGuide(maps);
-  tvLogos();
+  await tvLogos();
   tell("guide");
 }
 
@@ -89,7 +92,7 @@ function take(maps: GuideMaps): void {
 export async function takeGuide(): Promise<void> {
   // Unreadable: the next run brings another one.
   const maps = await loadStored().catch(() => null);
-  if (maps && Object.keys(maps.E).length && !Object.keys(D.E).length) take(maps);
+  if (maps && Object.keys(maps.E).length && !Object.keys(D.E).length) await take(maps);
 }
 
 // Runs
@@ -117,7 +120,7 @@ async function run(urls: readonly string[]): Promise<GuideRun> {
   const maps = await inSteps(mergeGuides(guides, before, Date.now() - 5 * DAY), rest);
   S.elast = Date.now();
   save();
-  take(maps);
+  await take(maps);
   void keep(maps);
   done("epg");
   return { kept, errs };
