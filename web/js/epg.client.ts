@@ -1,6 +1,9 @@
 import { inParts } from "./lib/epg";
+import { applyLogos } from "./lib/epglogos";
 import { tidySoon } from "./lib/tidy";
+import { inSlices } from "./slices";
 import { idbSetMany } from "./store";
+import type { CatalogItem } from "./types/catalog";
 import type {
   GuideMaps,
   GuideParseRequest,
@@ -84,4 +87,15 @@ export async function storeGuide({ E, N, I }: GuideMaps, pause: Pause, stop?: Ab
     post({ store: { N, I } });
   }, stop);
   if (!stored) throw new Error("stockage plein");
+}
+
+/** Lends the guide's logos to the channels without one, in short slices. Answers how many changed. */
+export async function lendLogos(
+  items: readonly CatalogItem[],
+  keyOf: (c: CatalogItem) => string,
+  icons?: GuideMaps["I"] | null,
+): Promise<number> {
+  let changed = 0;
+  if (icons) await inSlices(items, (c) => (changed += applyLogos([c], keyOf, icons)));
+  return changed;
 }

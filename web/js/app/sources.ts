@@ -2,17 +2,15 @@ import { tell } from "../changes";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { maybeBlocked } from "../lib/refusals";
 import { countItems, forget, sourceId } from "../lib/sources";
-import { TextMap } from "../lib/textmap";
-import { inSlices } from "../slices";
 import { place } from "../sources";
 import { boot, opt, S, save, saveCh, setOpt, whenFull } from "../store";
-import type { CatalogItem, Source } from "../types/catalog";
+import type { CatalogItem, ItemMap, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { draw } from "../util";
 import { ensureIdx, indexAhead } from "./catalog";
 import { favAll } from "./favs";
 import { epgLogos } from "./guide/keep";
-import { setCatalogue, st } from "./state";
+import { mapAhead, setCatalogue, st } from "./state";
 import { listing } from "./tabs";
 
 const message = (e: unknown): string => (e instanceof Error ? e.message : String(e));
@@ -25,7 +23,7 @@ export async function mergeSource(
   list: CatalogItem[],
   accept: () => boolean,
 ): Promise<boolean> {
-  let byId = new TextMap<CatalogItem>();
+  let byId: ItemMap | undefined;
   const placed = await place(source, list, {
     whole: whenFull,
     get trash() {
@@ -36,8 +34,7 @@ export async function mergeSource(
     },
     async ready(items) {
       const names = S.grenK;
-      byId = new TextMap([], items.length);
-      await inSlices(items, (c) => byId.set(c.id, c));
+      byId = await mapAhead(items);
       const index = await indexAhead(items);
       // Those without one come with a logo at once.
       if (index) await epgLogos(index).catch(console.error);

@@ -3,9 +3,8 @@ import { ready } from "../i18n";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
-import { TextMap } from "../lib/textmap";
 import { log, warm } from "../player";
-import { inSlices, nextPicture } from "../slices";
+import { nextPicture } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -25,7 +24,7 @@ import { autoRefresh, checkAccounts, refreshSource } from "./refresh";
 import { applyGren } from "./renames";
 import { sharedHooks } from "./shared";
 import { checkDupSources } from "./sources";
-import { isLive, setCatalogue, st } from "./state";
+import { isLive, mapAhead, setCatalogue, st } from "./state";
 import { tabsOffered } from "./tabs";
 import { warmSoon } from "./warm";
 import { hideBoot } from "./watch";
@@ -51,8 +50,7 @@ async function install([items, trash]: Stored): Promise<void> {
   try {
     if (Array.isArray(trash)) st.tr = trash;
     if (Array.isArray(items) && items.length) {
-      const byId = new TextMap<CatalogItem>([], items.length);
-      await inSlices(items, (c) => byId.set(c.id, c));
+      const byId = await mapAhead(items);
       await indexAhead(items);
       setCatalogue(items, byId);
       complete = true;

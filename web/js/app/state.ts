@@ -3,6 +3,7 @@ import { isLive } from "../lib/itemrules";
 import { cleanName } from "../lib/names";
 import { nameOrder } from "../lib/order";
 import { TextMap } from "../lib/textmap";
+import { inSlices } from "../slices";
 import { opt, S, save } from "../store";
 import type { CatalogItem, ItemId, ItemMap } from "../types/catalog";
 import type { EpisodeContext, TabId } from "../types/ctx";
@@ -11,11 +12,14 @@ import type { ResumePoint } from "../types/playback";
 /** The open category: "*" for all, "@recent", a name, or "F:" with or without a list's id among the favourites. */
 export type GroupId = string;
 
-const mapOf = (items: readonly CatalogItem[]): ItemMap =>
-  new TextMap(
-    items.map((c) => [c.id, c]),
-    items.length,
-  );
+const mapOf = (items: readonly CatalogItem[]): ItemMap => new TextMap(items.map((c) => [c.id, c]));
+
+/** The same for a catalogue that is about to come, in slices. */
+export async function mapAhead(items: readonly CatalogItem[]): Promise<ItemMap> {
+  const byId = new TextMap<CatalogItem>([], items.length);
+  await inSlices(items, (c) => byId.set(c.id, c));
+  return byId;
+}
 
 /** The catalogue that the map of items was made from. A change of its items is always another list. */
 let mapped: { of: readonly CatalogItem[]; byId: ItemMap } = { of: [], byId: new Map() };

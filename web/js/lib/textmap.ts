@@ -13,7 +13,7 @@ export class TextMap<T> {
   private places: Uint32Array;
 
   /** With `room` for so many texts it needn't grow on the way: that takes as long as all of them at once. */
-  constructor(entries: Iterable<readonly [string, T]> = [], room = 0) {
+  constructor(entries: readonly (readonly [string, T])[] = [], room = entries.length) {
     let size = 64;
     while (size < 2 * room) size *= 2;
     this.places = new Uint32Array(size);

@@ -198,11 +198,7 @@ async function prepareScreens(): Promise<void> {
       page.el.classList.add("prep");
       // The empty screen is laid out, and its lists learn their sizes.
       await nextPicture();
-      // Its categories have a picture before what they hold: to lay out both together would stop the page for long.
-      page.el.classList.add("part");
       redraw(page);
-      await nextPicture();
-      page.el.classList.remove("part");
       await sleep(400);
       page.el.classList.remove("prep");
     });

@@ -144,9 +144,7 @@ export class Search extends Page {
         this.idle();
       },
     };
-    const rows = [queries, itemRow("n", "Nouveaux films", items.length ? items : recent("film", NEW))];
-    if (this.el.classList.contains("vis")) this.rows.set(rows);
-    else void this.rows.grow(rows);
+    this.rows.set([queries, itemRow("n", "Nouveaux films", items.length ? items : recent("film", NEW))]);
     this.emptyShow(false);
   }
 }

@@ -1,7 +1,6 @@
 import { tell } from "../../changes";
-import { inSteps, loadStored, readGuide, storeGuide } from "../../epg.client";
+import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../epg.client";
 import { archived, covers, guideEnd, guideWant, keepPast, listAt, mergeGuides } from "../../lib/epg";
-import { applyLogos } from "../../lib/epglogos";
 import { isSep } from "../../lib/names";
 import { log } from "../../player";
 import { breathe, inSlices, inTurns } from "../../slices";
@@ -150,9 +149,7 @@ function sibLogo(c: CatalogItem, versions: readonly CatalogItem[] = []): boolean
  * logos: it need not be made again.
  */
 export async function epgLogos({ live, dupOf }: CatalogIndex = ensureIdx()): Promise<void> {
-  const { I } = guideMaps();
-  let changed = 0;
-  if (I) await inSlices(live, (c) => (changed += applyLogos([c], epgKey, I)));
+  let changed = await lendLogos(live, epgKey, guideMaps().I);
   await inSlices(live, (c) => (changed += Number(sibLogo(c, dupOf.get(c)))));
   if (changed) saveCh(undefined, 4000);
 }

@@ -1,9 +1,8 @@
 import { tell } from "../../../js/changes";
-import { inSteps, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
+import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
 import { archived, guideWant, keepPast, listAt, mergeGuides, epgUrls as urlsOf } from "../../../js/lib/epg";
-import { applyLogos } from "../../../js/lib/epglogos";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
-import { inSlices, inTurns } from "../../../js/slices";
+import { inTurns } from "../../../js/slices";
 import { S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
@@ -76,9 +75,7 @@ const current = (): GuideMaps => ({ E: D.E, N: D.N, I: D.I ?? {} });
 
 /** Lends the guide's logos to the channels without one, of this catalogue or of one that is about to come. */
 export async function tvLogos(items = S.ch): Promise<void> {
-  const { I } = D;
-  let changed = 0;
-  if (I) await inSlices(items, (c) => (changed += applyLogos([c], epgKey, I)));
+  const changed = await lendLogos(items, epgKey, D.I);
   if (changed && items === S.ch) setTimeout(saveLists, 4000);
 }
 
