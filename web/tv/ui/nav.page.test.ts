@@ -105,6 +105,22 @@ test("a held arrow is thinned and counts as fast until it rests", () => {
   expect([isFast(), !!document.querySelector(".fast")]).toEqual([false, false]);
 });
 
+test("a held arrow stops with the key where drawing takes longer than it repeats", () => {
+  load(1000);
+  screen.focus("list");
+  globalThis.__tvKey("down", 0);
+  vi.advanceTimersByTime(100);
+  globalThis.__tvKey("down", 1);
+  // These waited while the page was drawing.
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 100);
+  for (const rep of [2, 3, 4]) globalThis.__tvKey("down", rep);
+  expect(list.i).toBe(2);
+  clock.mockRestore();
+  vi.advanceTimersByTime(100);
+  globalThis.__tvKey("down", 5);
+  expect(list.i).toBe(3);
+});
+
 test("a held menu key opens one menu; Play means OK once; a failing listener stops nothing", () => {
   load(3);
   screen.focus("list");

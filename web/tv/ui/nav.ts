@@ -18,6 +18,11 @@ export const hooks: { layer?: ((layer: Screen) => void) | null } = {};
 
 let last = 0;
 let lastRepeat = 0;
+/**
+ * What the last repeat changed is yet to be shown. On a slow device those that came meanwhile would pile up, and the
+ * selection would go on after the key is let go.
+ */
+let drawing = false;
 /** How often the keyboard has repeated the key that is held. */
 let repeats = 0;
 let fast = false;
@@ -124,9 +129,13 @@ function press(k: string, rep: number): void {
   setFast(quick);
   if (quick) slowing = setTimeout(setFast, SLOW, false);
 
+  // Where no picture came, the next press goes on all the same.
+  drawing &&= rep > 0;
   if (rep > 0) {
-    if (ONCE.has(k) || now - lastRepeat < REPEAT) return;
+    if (ONCE.has(k) || drawing || now - lastRepeat < REPEAT) return;
     lastRepeat = now;
+    drawing = true;
+    requestAnimationFrame(() => setTimeout(() => (drawing = false)));
   }
   for (const f of listeners) {
     try {
