@@ -29,24 +29,41 @@ const PASSING = new Set(["railon", "hid"]);
 /** Another screen opens the next start, or somebody is asked for first. */
 const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") && profiles().length > 1);
 
-/** Whether a row, a card or a part of it has no place, or one beyond the edges of the screen once nothing has moved. */
-function beyond(el: HTMLElement): boolean {
+type Beyond = (el: HTMLElement) => boolean;
+
+/**
+ * Tells whether a row, a card or a part of it has no place, or one beyond the edges of the screen once nothing has
+ * moved.
+ */
+function edges(): Beyond {
   const view = $("#view")!;
-  // These have a place of their own, the others follow each other below what stands above them.
-  if (!el.matches(".row, .cell")) {
-    let [x, y] = [0, 0];
-    for (let at: Element | null = el; at instanceof HTMLElement && at !== view; at = at.offsetParent) {
-      x += at.offsetLeft;
-      y += at.offsetTop;
+  const { clientHeight, clientWidth } = view;
+  const { bottom: end } = view.getBoundingClientRect();
+  const places = new Map<Element | null, [x: number, y: number]>([
+    [view, [0, 0]],
+    [null, [0, 0]],
+  ]);
+  const place = (el: HTMLElement): [number, number] => {
+    const known = places.get(el);
+    if (known) return known;
+    const [x, y] = place(el.offsetParent as HTMLElement);
+    const here: [number, number] = [x + el.offsetLeft, y + el.offsetTop];
+    places.set(el, here);
+    return here;
+  };
+  return (el) => {
+    // These have a place of their own, the others follow each other below what stands above them.
+    if (el.matches(".row, .cell")) {
+      const { top, bottom } = el.getBoundingClientRect();
+      return bottom < 0 || top > end;
     }
-    return !el.offsetParent || y > view.clientHeight || x > view.clientWidth;
-  }
-  const { top, bottom } = el.getBoundingClientRect();
-  return bottom < 0 || top > view.getBoundingClientRect().bottom;
+    const [x, y] = place(el);
+    return !el.offsetParent || y > clientHeight || x > clientWidth;
+  };
 }
 
 /** The markup of a part of the page, as it looks when nothing is selected and nothing has moved. */
-function still(part: Element): string {
+function still(part: Element, beyond: Beyond): string {
   // In a document of its own: the page would ask for the pictures of a copy again.
   const copy = document.implementation.createHTMLDocument().importNode(part, true) as HTMLElement;
   const many = $$(MANY, copy);
@@ -70,7 +87,8 @@ export function saveSnap(): void {
   const page = current();
   const rail = $("#rail");
   if (page?.id !== home() || !rail || depth() > 1 || playing() || unlocked() || $("#saver")) return;
-  const html = still(rail) + still(page.el);
+  const beyond = edges();
+  const html = still(rail, beyond) + still(page.el, beyond);
   if (html.length > MOST) return;
   const cls = [...document.body.classList].filter((c) => !PASSING.has(c)).join(" ");
   const css = document.documentElement.style.cssText;

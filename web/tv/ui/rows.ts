@@ -42,8 +42,8 @@ interface Line<R extends RowSpec = RowSpec> {
   track: HTMLElement;
   cards: HTMLElement[];
   looks: string[];
-  /** The row changed since its cards were drawn. */
-  old: boolean;
+  /** Places of cards that were drawn before the row changed. */
+  old: Set<number>;
   /** From one card to the next; 0 while the row has not been laid out. */
   step: number;
   width: number;
@@ -270,7 +270,7 @@ function renew<R extends RowSpec>(row: R, before: Line<R> | undefined, current: 
   const at = !follows ? -1 : items.findIndex((item) => key(item) === key(selected));
   line.i = at < 0 ? Math.min(line.i, items.length - 1) : at;
   line.row = row;
-  line.old = true;
+  line.old = new Set(line.cards.keys());
   return line;
 }
 
@@ -280,31 +280,35 @@ function empty<R extends RowSpec>(row: R): Line<R> {
   );
   const track = section.querySelector<HTMLElement>(".tr")!;
   return {
-    ...{ row, section, track, cards: [], looks: [], old: true },
+    ...{ row, section, track, cards: [], looks: [], old: new Set<number>() },
     ...{ i: 0, step: 0, width: 0, top: 0, shift: 0 },
   };
 }
 
 /**
- * Brings the cards of a row up to date, and adds those that are in reach now, `most` of them. False when there was
- * nothing to do.
+ * Brings the cards of a row up to date and adds others, those that are in reach; or `most` of them, wherever they stand.
+ * False when there was nothing to do.
  */
-function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most = Number.POSITIVE_INFINITY): boolean {
-  const { row, cards, looks, track } = line;
+function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most?: number): boolean {
+  const { row, cards, looks, track, old } = line;
   const { items } = row;
-  const end = Math.min(items.length, Math.max(line.i + 1 + ahead, cards.length));
-  if (!line.old && cards.length === end) return false;
+  const reach = line.i + 1 + ahead;
+  const end = Math.min(items.length, Math.max(reach, cards.length));
+  if (!old.size && cards.length === end) return false;
   for (const card of cards.splice(end)) card.remove();
-  if (line.old)
-    for (const [i, card] of cards.entries()) {
-      const look = row.card(items[i], i);
-      if (looks[i] === String(look)) continue;
-      looks[i] = String(look);
-      draw(card, look);
-    }
-  line.old = false;
+  let left = most ?? cards.length;
+  for (const i of old) {
+    if (!left) return true;
+    if (!most && i >= reach) continue;
+    old.delete(i);
+    const look = i < end && row.card(items[i]!, i);
+    if (!look || looks[i] === String(look)) continue;
+    looks[i] = String(look);
+    draw(cards[i]!, look);
+    left--;
+  }
   const fresh = items
-    .slice(cards.length, Math.min(end, cards.length + most))
+    .slice(cards.length, Math.min(end, cards.length + (most ? left : end)))
     .map((item, k) => row.card(item, cards.length + k));
   if (!fresh.length) return true;
   for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
