@@ -4,6 +4,8 @@ import type { Screen } from "./screen";
 
 /** A held key counts once in this time, however fast the remote repeats it. */
 const REPEAT = 70;
+/** It waits this long for the picture of the last time: behind a film, a device may draw none. */
+const DRAWING = 300;
 /** Keys closer than this are fast navigation, which ends this long after the last one. */
 const FAST = 170;
 const SLOW = 220;
@@ -129,10 +131,8 @@ function press(k: string, rep: number): void {
   setFast(quick);
   if (quick) slowing = setTimeout(setFast, SLOW, false);
 
-  // Where no picture came, the next press goes on all the same.
-  drawing &&= rep > 0;
   if (rep > 0) {
-    if (ONCE.has(k) || drawing || now - lastRepeat < REPEAT) return;
+    if (ONCE.has(k) || now - lastRepeat < (drawing ? DRAWING : REPEAT)) return;
     lastRepeat = now;
     drawing = true;
     requestAnimationFrame(() => setTimeout(() => (drawing = false)));
