@@ -57,8 +57,10 @@ function edges(): Beyond {
       const { top, bottom } = el.getBoundingClientRect();
       return bottom < 0 || top > end;
     }
+    // Nor has an icon one.
+    if (!el.offsetParent) return true;
     const [x, y] = place(el);
-    return !el.offsetParent || y > clientHeight || x > clientWidth;
+    return y > clientHeight || x > clientWidth;
   };
 }
 
