@@ -1,11 +1,8 @@
-import { once } from "node:events";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { sleep } from "../web/js/util";
 import { withBrowser } from "./browser";
 import { type Bench, median } from "./table";
 
-const PAGE = "<!doctype html><title>Bench</title><link rel=icon href=data:,><body><h1>Bonjour</h1>";
+const PAGE = "data:text/html,<!doctype html><title>Bench</title><h1>Bonjour</h1>";
 
 /** Draws 200 plain rows and has them laid out, ms. */
 const rows = (): number => {
@@ -25,13 +22,8 @@ const rows = (): number => {
  * What the machine and its browser take for a page that does next to nothing. The limits of the other areas are the
  * product's, whatever it runs on: where these figures have doubled since the last time, so will theirs.
  */
-const bench: Bench = async (add) => {
-  const server = createServer((_, answer) =>
-    answer.setHeader("content-type", "text/html; charset=utf-8").end(PAGE),
-  );
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const { port } = server.address() as AddressInfo;
-  await withBrowser(async (browser) => {
+const bench: Bench = (add) =>
+  withBrowser(async (browser) => {
     const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
     const cdp = await page.context().newCDPSession(page);
     await cdp.send("Emulation.setCPUThrottlingRate", { rate: 6 });
@@ -40,7 +32,7 @@ const bench: Bench = async (add) => {
     for (let i = 0; i < 9; i++) {
       await page.goto("about:blank");
       await sleep(500);
-      await page.goto(`http://127.0.0.1:${port}`, { waitUntil: "commit" });
+      await page.goto(PAGE, { waitUntil: "commit" });
       await sleep(1000);
       pictures.push(
         await page.evaluate(() => performance.getEntriesByName("first-contentful-paint")[0]!.startTime),
@@ -51,7 +43,5 @@ const bench: Bench = async (add) => {
     add({ what, value: median(pictures), unit: "ms" });
     add({ what: "… 200 lignes simples dessinées", value: median(drawings), unit: "ms" });
   });
-  server.close();
-};
 
 export default bench;

@@ -296,7 +296,7 @@ function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most?: number): b
   const end = Math.min(items.length, Math.max(reach, cards.length));
   if (!old.size && cards.length === end) return false;
   for (const card of cards.splice(end)) card.remove();
-  let left = most ?? cards.length;
+  let left = most ?? Number.POSITIVE_INFINITY;
   for (const i of old) {
     if (!left) return true;
     if (!most && i >= reach) continue;
@@ -308,7 +308,7 @@ function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most?: number): b
     left--;
   }
   const fresh = items
-    .slice(cards.length, Math.min(end, cards.length + (most ? left : end)))
+    .slice(cards.length, Math.min(end, cards.length + left))
     .map((item, k) => row.card(item, cards.length + k));
   if (!fresh.length) return true;
   for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
