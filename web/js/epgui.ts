@@ -4,7 +4,7 @@ import { followReminders } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
 import { isOn, midnight } from "./lib/guidegrid";
 import { elapsed } from "./lib/itemrules";
-import { dates } from "./lib/locale";
+import { dayMonth, shortDayName } from "./lib/locale";
 import type { Player } from "./player";
 import { opt, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
@@ -139,8 +139,6 @@ let channel: CatalogItem;
 let day = 0;
 let rows: Programme[] = [];
 
-const DAY = dates({ weekday: "short", day: "numeric", month: "short" });
-
 export const guideShown = (): boolean => !!dialog()?.open;
 
 /** Draws the open day of the dialog. */
@@ -156,7 +154,7 @@ export function renderGuide(): void {
     html`${days.map(
       (d) =>
         html`<button type="button" data-d="${d}" aria-pressed="${String(d === day)}">${
-          d === today ? "Aujourd'hui" : DAY.format(d)
+          d === today ? "Aujourd'hui" : `${shortDayName(d)} ${dayMonth(d)}`
         }</button>`,
     )}`,
   );

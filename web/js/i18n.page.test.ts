@@ -1,6 +1,16 @@
 import { expect, test, vi } from "vitest";
 import { addLoader, apply, ready, set } from "./i18n";
-import { count, dates, dayOfYear, dayTime, decimal, locale, shortDay } from "./lib/locale";
+import {
+  count,
+  dayMonth,
+  dayOfYear,
+  dayTime,
+  decimal,
+  locale,
+  longDay,
+  shortDay,
+  shortDayName,
+} from "./lib/locale";
 import { $, draw, html } from "./util";
 
 const written = (): string => document.body.innerHTML.replace(/\s+/g, " ");
@@ -60,24 +70,29 @@ test("the page is put into a language as it stands and as it changes, and comes 
 });
 
 test("dates and numbers are written as the language does", () => {
-  const day = dates({ weekday: "long", day: "numeric", month: "long" });
   const say = (language: string) => {
     set(language);
-    return [day.format(new Date(2026, 11, 24)), decimal(7.25), count(1234567)];
+    return [longDay(new Date(2026, 11, 24)), decimal(7.25), count(1234567)];
   };
   expect(say("en")).toEqual(["Thursday 24 December", "7.3", "1,234,567"]);
   expect(say("nl")).toEqual(["donderdag 24 december", "7,3", "1.234.567"]);
   expect(say("fr")).toEqual(["jeudi 24 décembre", "7,3", "1\u202f234\u202f567"]);
 });
 
+const browser = (parts: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale(), parts);
+
 test("short dates read as the browser would write them", () => {
   const at = new Date(2026, 0, 2, 4, 5);
   const parts = { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" } as const;
   for (const language of ["en", "nl", "fr"]) {
     set(language);
-    expect([shortDay(at), dayTime(at)]).toEqual([at.toLocaleDateString(locale()), dates(parts).format(at)]);
+    expect([shortDay(at), dayTime(at)]).toEqual([at.toLocaleDateString(locale()), browser(parts).format(at)]);
+    // Every month and every day of the week.
     const days = Array.from({ length: 12 }, (_, month) => new Date(2026, month, 1));
-    const day = dates({ day: "numeric", month: "short", year: "numeric" });
-    expect(days.map(dayOfYear)).toEqual(days.map(day.format));
+    const day = { day: "numeric", month: "short" } as const;
+    expect(days.map(dayOfYear)).toEqual(days.map(browser({ ...day, year: "numeric" }).format));
+    expect(days.map((d) => `${shortDayName(d.getTime())} ${dayMonth(d.getTime())}`)).toEqual(
+      days.map(browser({ ...day, weekday: "short" }).format),
+    );
   }
 });

@@ -1,4 +1,4 @@
-import { dates } from "./lib/locale";
+import { shortDayName } from "./lib/locale";
 import { asIs } from "./lib/translate";
 import "./palette.css";
 import { hear } from "./changes";
@@ -46,11 +46,10 @@ const SECTIONS: Record<Result["of"], string> = {
 };
 
 const KINDS = { live: "Chaîne", film: "Film", serie: "Série" };
-const weekday = dates({ weekday: "short" });
 
 function when(s: number): string {
   if (s <= Date.now()) return "en ce moment";
-  return `${weekday.format(s)} ${timeFr(s)}`;
+  return `${shortDayName(s)} ${timeFr(s)}`;
 }
 
 function content(r: Result): Markup {

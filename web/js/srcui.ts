@@ -2,7 +2,7 @@ import "../css/sources.css";
 import { hear } from "./changes";
 import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";
-import { count, locale, s } from "./lib/locale";
+import { count, s, shortDay } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
 import { helpFor, isAccount } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
@@ -250,7 +250,7 @@ function welcome(): Markup {
 function subscription({ info }: Source): string {
   if (!info) return "";
   const left = daysLeft(info.exp, Date.now());
-  const until = new Date(info.exp).toLocaleDateString(locale());
+  const until = shortDay(new Date(info.exp));
   return [
     !info.status || info.status === "Active" ? "Actif" : info.status,
     info.exp && (left > 0 ? `expire dans ${left} j (${until})` : "expiré"),

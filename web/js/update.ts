@@ -1,5 +1,5 @@
 import "./update.css";
-import { locale } from "./lib/locale";
+import { locale, shortDay } from "./lib/locale";
 import { nextStep, type Step, saidOf } from "./lib/updates";
 import { updNotesHtml } from "./notes";
 import { opt, setOpt } from "./store";
@@ -49,7 +49,7 @@ async function fetchAhead(r: UpdateCheck): Promise<void> {
 
 // Offering
 
-const day = (date: string | number): string => new Date(date).toLocaleDateString(locale());
+const day = (date: string | number): string => shortDay(new Date(date));
 
 const facts = ({ current = VERSION, date, size }: UpdateCheck): Markup =>
   html`Version installée : ${current}${date && html` · publiée le ${day(date)}`}${size && html` · ${fmtBytes(size)}`}`;

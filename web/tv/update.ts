@@ -1,5 +1,5 @@
 import "../css/tv/diag.css";
-import { locale } from "../js/lib/locale";
+import { shortDay } from "../js/lib/locale";
 import type { UpdateMode } from "../js/lib/updates";
 import { MODES, nextStep, saidOf } from "../js/lib/updates";
 import { notesFor, notesHtml, updNotesHtml } from "../js/notes";
@@ -24,7 +24,7 @@ export async function lookForUpdate(quiet = false): Promise<UpdateCheck | undefi
   return r;
 }
 
-const day = (date: string | number): string => new Date(date).toLocaleDateString(locale());
+const day = (date: string | number): string => shortDay(new Date(date));
 
 /** Told how far the download is, while the offer is open. */
 let onProgress: ((p: UpdateProgress) => void) | undefined;

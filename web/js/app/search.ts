@@ -1,7 +1,7 @@
 import { hear, tell } from "../changes";
 import { openGuide } from "../epgui";
 import { searchGuide } from "../lib/epg";
-import { dates } from "../lib/locale";
+import { dayName } from "../lib/locale";
 import { S } from "../store";
 import type { ChannelProgramme } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
@@ -35,11 +35,10 @@ function search(): void {
 }
 
 const DAY = 86_400_000;
-const WEEKDAY = dates({ weekday: "long" });
 
 function when(t: number): string {
   const day = Math.floor((t - new Date().setHours(0, 0, 0, 0)) / DAY);
-  return `${["Aujourd'hui", "Demain"][day] ?? WEEKDAY.format(t)} ${timeFr(t)}`;
+  return `${["Aujourd'hui", "Demain"][day] ?? dayName(t)} ${timeFr(t)}`;
 }
 
 let found: ChannelProgramme[] = [];

@@ -4,7 +4,7 @@ import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
 import { elapsed } from "../lib/itemrules";
-import { dates } from "../lib/locale";
+import { longDay } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
@@ -277,9 +277,7 @@ function sync(beside = SCREENS_BESIDE): void {
 
 const minuteNow = (): number => Math.floor(Date.now() / 60_000);
 
-const DAY = dates({ weekday: "long", day: "numeric", month: "long" });
-
-const dayLabel = (): string => (choice.day ? DAY.format(span.from) : "Aujourd'hui");
+const dayLabel = (): string => (choice.day ? longDay(new Date(span.from)) : "Aujourd'hui");
 
 function ruler(): Markup {
   const marks: Markup[] = [];

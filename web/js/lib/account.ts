@@ -1,5 +1,5 @@
 import type { AccountInfo, SourceKind } from "../types/catalog";
-import { locale } from "./locale";
+import { month } from "./locale";
 
 const DAY = 86_400_000;
 
@@ -27,11 +27,8 @@ function state(info?: AccountInfo | null): Cell {
 function expiry(info: AccountInfo | null | undefined, now: number): Cell {
   if (!info?.exp) return cell(info ? "Illimité" : "–");
   const days = daysLeft(info.exp, now);
-  const date = new Date(info.exp).toLocaleDateString(locale(), {
-    day: "numeric",
-    month: "long",
-    year: "numeric",
-  });
+  const end = new Date(info.exp);
+  const date = `${end.getDate()} ${month(end.getMonth())} ${end.getFullYear()}`;
   if (days <= 0) return cell("Expiré", `depuis le ${date}`, "bad");
   return cell(
     days === 1 ? "1 jour" : `${days} jours`,

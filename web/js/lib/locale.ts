@@ -1,6 +1,9 @@
 import { two } from "./localtime";
 
-/* How the interface's language writes dates and numbers. The translation engine says which language that is. */
+/*
+ * How the interface's language writes dates and numbers. The translation engine says which language that is. The
+ * browser's own formatters would do it too, but to make the first one stops a television for a tenth of a second or two.
+ */
 
 export type Language = "fr" | "en" | "nl";
 
@@ -9,6 +12,7 @@ interface Habits {
   point: string;
   thousands: string;
   days: readonly string[];
+  shortDays: readonly string[];
   months: readonly string[];
   shortMonths: readonly string[];
 }
@@ -19,6 +23,7 @@ const HABITS: Record<Language, Habits> = {
     point: ",",
     thousands: "\u202f",
     days: "dimanche lundi mardi mercredi jeudi vendredi samedi".split(" "),
+    shortDays: "dim. lun. mar. mer. jeu. ven. sam.".split(" "),
     months: "janvier février mars avril mai juin juillet août septembre octobre novembre décembre".split(" "),
     shortMonths: "janv. févr. mars avr. mai juin juil. août sept. oct. nov. déc.".split(" "),
   },
@@ -27,6 +32,7 @@ const HABITS: Record<Language, Habits> = {
     point: ".",
     thousands: ",",
     days: "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" "),
+    shortDays: "Sun Mon Tue Wed Thu Fri Sat".split(" "),
     months: "January February March April May June July August September October November December".split(
       " ",
     ),
@@ -37,6 +43,7 @@ const HABITS: Record<Language, Habits> = {
     point: ",",
     thousands: ".",
     days: "zondag maandag dinsdag woensdag donderdag vrijdag zaterdag".split(" "),
+    shortDays: "zo ma di wo do vr za".split(" "),
     months: "januari februari maart april mei juni juli augustus september oktober november december".split(
       " ",
     ),
@@ -52,7 +59,7 @@ export function speak(language: Language): void {
 
 export const locale = (): string => habits.locale;
 
-/** Names of the days from Sunday on, and of the months. They come without a formatter: each start counts. */
+/** Names of the days from Sunday on, and of the months. */
 export const weekday = (i: number): string => habits.days[i]!;
 export const month = (i: number): string => habits.months[i]!;
 
@@ -63,9 +70,19 @@ export function longDay(d: Date): string {
   return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
 }
 
+/** "jeudi" */
+export const dayName = (t: number): string => weekday(new Date(t).getDay());
+/** "jeu." */
+export const shortDayName = (t: number): string => habits.shortDays[new Date(t).getDay()]!;
+
+/** "24 déc." */
+export function dayMonth(t: number): string {
+  const d = new Date(t);
+  return `${d.getDate()} ${habits.shortMonths[d.getMonth()]}`;
+}
+
 /** "2 janv. 2026" */
-export const dayOfYear = (d: Date): string =>
-  `${d.getDate()} ${habits.shortMonths[d.getMonth()]} ${d.getFullYear()}`;
+export const dayOfYear = (d: Date): string => `${dayMonth(d.getTime())} ${d.getFullYear()}`;
 
 /** "02/01/2026" */
 export function shortDay(d: Date): string {
@@ -81,14 +98,6 @@ export function dayTime(d: Date): string {
 
 /** The ending of French words that follow a number: `${n} film${s(n)}`. */
 export const s = (n: number): string => (n > 1 ? "s" : "");
-
-/** Writes dates as `options` say. The formatter takes long to make: that waits until one is needed. */
-export function dates(options: Intl.DateTimeFormatOptions): { format(t: number | Date): string } {
-  const made: Record<string, Intl.DateTimeFormat> = {};
-  return {
-    format: (t) => (made[habits.locale] ??= new Intl.DateTimeFormat(habits.locale, options)).format(t),
-  };
-}
 
 /** A number with so many decimals: "7,5". */
 export const decimal = (n: number, digits = 1): string => n.toFixed(digits).replace(".", habits.point);

@@ -1,5 +1,6 @@
 import type { Weather } from "../types/ctx";
-import { dates } from "./locale";
+import { longDay } from "./locale";
+import { two } from "./localtime";
 
 const node = (name: string, cls: string, ...inside: (Node | string)[]): HTMLElement => {
   const el = document.createElement(name);
@@ -26,9 +27,6 @@ export function saverHtml(): DocumentFragment {
   return face;
 }
 
-const TIME = dates({ hour: "2-digit", minute: "2-digit" });
-const DAY = dates({ weekday: "long", day: "numeric", month: "long" });
-
 /** A whole number from -most to most. */
 const about = (most: number) => Math.round((Math.random() * 2 - 1) * most);
 
@@ -42,10 +40,9 @@ export function saverPaint(face: Element, weather?: Weather | null, move = false
     if (el && el.textContent !== text) el.textContent = text;
   };
   const now = new Date();
-  const [hours = "", minutes = ""] = TIME.format(now).split(":");
-  put("svhh", hours);
-  put("svmm", minutes);
-  const day = DAY.format(now);
+  put("svhh", two(now.getHours()));
+  put("svmm", two(now.getMinutes()));
+  const day = longDay(now);
   put("svd", day.charAt(0).toUpperCase() + day.slice(1));
 
   const known = typeof weather?.t === "number";

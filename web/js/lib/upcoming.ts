@@ -1,6 +1,6 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { keepNewest } from "./cachegc";
-import { dates } from "./locale";
+import { dayMonth, shortDayName } from "./locale";
 import type { TitleInfo } from "./title";
 import { isRow, type Row, rowsOf, told } from "./told";
 
@@ -105,14 +105,12 @@ export function upcoming(
   return [...found.values()].sort((a, b) => (a.next.d < b.next.d ? -1 : a.next.d > b.next.d ? 1 : 0));
 }
 
-const dayName = dates({ weekday: "short", day: "numeric", month: "short" });
-
 /** A day as people say it: "aujourd'hui", "demain", "jeu. 24 déc.". */
 export function dayLabel(day: string, today = new Date()): string {
-  const noon = new Date(`${day}T12:00`);
+  const noon = new Date(`${day}T12:00`).getTime();
   const midnight = new Date(today.getFullYear(), today.getMonth(), today.getDate());
-  const days = Math.floor((noon.getTime() - midnight.getTime()) / (24 * HOUR));
+  const days = Math.floor((noon - midnight.getTime()) / (24 * HOUR));
   if (days < 1) return "aujourd'hui";
   if (days === 1) return "demain";
-  return dayName.format(noon);
+  return `${shortDayName(noon)} ${dayMonth(noon)}`;
 }

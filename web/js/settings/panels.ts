@@ -1,5 +1,5 @@
 import { tell } from "../changes";
-import { dates } from "../lib/locale";
+import { locale } from "../lib/locale";
 import { ACCENTS, THEMES } from "../lib/themes";
 import { getLog, type PlayerLogEntry } from "../player";
 import * as Profiles from "../profiles";
@@ -125,9 +125,8 @@ export const help = (at: HTMLElement): void =>
   );
 
 const LAST = 80;
-const clock = dates({ timeStyle: "medium" });
 const lines = (entries: readonly PlayerLogEntry[]): string =>
-  entries.map(({ t, m }) => `[${clock.format(t)}] ${m}`).join("\n");
+  entries.map(({ t, m }) => `[${new Date(t).toLocaleTimeString(locale())}] ${m}`).join("\n");
 
 async function copyLog(): Promise<void> {
   const copied = await navigator.clipboard.writeText(lines(getLog())).then(

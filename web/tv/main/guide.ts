@@ -1,7 +1,7 @@
 import "../../css/tv/guide.css";
 import { covers, guideEnd } from "../../js/lib/epg";
 import { shouldAuto } from "../../js/lib/epgpolicy";
-import { count, locale, s } from "../../js/lib/locale";
+import { count, s, shortDayName } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
 import { $, hours, html, ic, type Markup } from "../../js/util";
@@ -140,7 +140,7 @@ export async function firstGuide(): Promise<void> {
 
 // Programmes of one channel
 
-const dayOf = (p: Programme): string => new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
+const dayOf = (p: Programme): string => shortDayName(p.s);
 
 function row(c: CatalogItem, p: Programme): Markup {
   const now = Date.now();

@@ -1,6 +1,6 @@
 import { hear, tell } from "../../js/changes";
 import { bannerOf, onPlayer, tellPlayer } from "../../js/hostplayer";
-import { locale } from "../../js/lib/locale";
+import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { usedElsewhere } from "../../js/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -168,7 +168,7 @@ function lines(id: ItemId): string[] {
   listed = { c, list };
   return list.map((p) => {
     const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
-    const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
+    const day = shortDayName(p.s);
     return `${mark}${day} ${hours(p)}   ${p.t}`;
   });
 }

@@ -1,7 +1,7 @@
 import { tell } from "../../js/changes";
 import { playerOptions, zapAhead } from "../../js/hostplayer";
 import { epPlace, ownTitle } from "../../js/lib/fiche";
-import { locale } from "../../js/lib/locale";
+import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
 import { relayOf } from "../../js/lib/streams";
@@ -166,7 +166,7 @@ function playReplay(c: CatalogItem, p: Programme, pos = 0): void {
   }
   C.previewStop();
   const [url, alt] = address;
-  const day = new Date(p.s).toLocaleDateString(locale(), { weekday: "short" });
+  const day = shortDayName(p.s);
   start({ kind: "replay", c, url, p }, `Replay : ${p.t}`, () => ({
     item: {
       id: `${c.id}@${p.s}`,

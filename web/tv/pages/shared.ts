@@ -1,7 +1,7 @@
 import { hold } from "../../js/lib/bag";
 import { midnight } from "../../js/lib/guidegrid";
 import { isLive } from "../../js/lib/itemrules";
-import { dates } from "../../js/lib/locale";
+import { shortDayName } from "../../js/lib/locale";
 import { finish } from "../../js/lib/steps";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { ofGenre } from "../../js/lib/vodgenre";
@@ -144,14 +144,12 @@ export function becT(c: CatalogItem): string {
   return cleanTitle(titleInfo(title).title) || title;
 }
 
-const dayName = dates({ weekday: "short", day: "numeric" });
-
 /** When a programme is on: "21:05", or with its day when that isn't today. */
 function when({ s }: Programme): string {
   const now = Date.now();
   if (s <= now) return "en ce moment";
   if (s < midnight(now, 1)) return hm(s);
-  return `${dayName.format(s)} · ${hm(s)}`;
+  return `${shortDayName(s)} ${new Date(s).getDate()} · ${hm(s)}`;
 }
 
 /** A programme to come, or on now, as a card of its channel. */

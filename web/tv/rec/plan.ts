@@ -1,5 +1,5 @@
 import { midnight } from "../../js/lib/guidegrid";
-import { locale } from "../../js/lib/locale";
+import { dayName, longDay } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
 import { airings, callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
@@ -21,8 +21,6 @@ const MINUTE = 60_000;
 const AHEAD = 80;
 /** A programme that begins so close to the chosen time is probably the one that is meant. */
 const NEAR = 16 * MINUTE;
-
-const weekday = (t: number): string => new Date(t).toLocaleDateString(locale(), { weekday: "long" });
 
 const scheduleOf = (cid: ItemId, s: number): RecordingSchedule | undefined =>
   planOf(REC.sched, cid, s, pad());
@@ -167,16 +165,10 @@ async function chooseChannel(): Promise<CatalogItem | undefined> {
 /** A moment of the next 7 days, by the clock on the wall. */
 async function chooseStart(c: CatalogItem): Promise<number | undefined> {
   const now = Date.now();
-  const dayName = (i: number) =>
-    ["Aujourd'hui", "Demain"][i] ??
-    new Date(midnight(now, i)).toLocaleDateString(locale(), {
-      weekday: "long",
-      day: "numeric",
-      month: "long",
-    });
+  const label = (i: number) => ["Aujourd'hui", "Demain"][i] ?? longDay(new Date(midnight(now, i)));
   const day = await choose(
     `Enregistrer ${nameOf(c)} – quel jour ?`,
-    Array.from({ length: 7 }, (_, i) => text(dayName(i), i)),
+    Array.from({ length: 7 }, (_, i) => text(label(i), i)),
   );
   if (day === undefined) return undefined;
   const hours = Array.from({ length: 24 }, (_, h) => text(`${two(h)} h`, h));
@@ -227,7 +219,7 @@ export async function recPlan(given?: CatalogItem): Promise<void> {
   const ok = await add(c, when);
   await recRefresh(true);
   const from = one?.s ?? s;
-  if (ok) toast(`Programmé : ${nameOf(c)}, ${weekday(from)} à ${hm(from)}`, "ok", 5000);
+  if (ok) toast(`Programmé : ${nameOf(c)}, ${dayName(from)} à ${hm(from)}`, "ok", 5000);
   else toast("Programmation impossible", "err", 5000);
 }
 
@@ -279,7 +271,7 @@ const ACTS: Record<Act, (c: CatalogItem, p: Programme) => unknown> = {
 /** Offers what can be done with a programme that isn't over, and does it. "play" is left to the caller. */
 export async function recFromGuide(c: CatalogItem, p: Programme): Promise<Act | undefined> {
   const act = await choose(p.t, offers(c, p), undefined, {
-    text: `${asIs(nameOf(c))} · ${weekday(p.s)} ${hours(p)}`,
+    text: `${asIs(nameOf(c))} · ${dayName(p.s)} ${hours(p)}`,
   });
   if (act) await ACTS[act](c, p);
   return act;

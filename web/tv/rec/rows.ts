@@ -1,4 +1,4 @@
-import { decimal, locale } from "../../js/lib/locale";
+import { dayMonth, dayName, decimal } from "../../js/lib/locale";
 import { asIs } from "../../js/lib/translate";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type {
@@ -33,13 +33,12 @@ const channel = (id: ItemId): CatalogItem | undefined => D.byId.get(id);
 const size = (bytes: number): string =>
   bytes >= 1e9 ? `${decimal(bytes / 1e9)} Go` : `${Math.max(1, Math.round(bytes / 1e6))} Mo`;
 
-const day = (t: number, weekday?: "long"): string =>
-  new Date(t).toLocaleDateString(locale(), { weekday, day: "numeric", month: "short" });
+const day = (t: number): string => `${dayName(t)} ${dayMonth(t)}`;
 
 /** Something that went wrong, until it was read. */
 function failure(warning: { at: number; msg: string }): RecRow {
   const { at, msg } = warning;
-  const when = `${day(at, "long")} · ${hm(at)}`;
+  const when = `${day(at)} · ${hm(at)}`;
   return {
     id: `warn:${at}`,
     icon: "warn",
@@ -85,7 +84,7 @@ function planned(plan: RecordingSchedule): RecRow {
     id: `sch:${id}`,
     icon: "clock",
     title,
-    text: `${day(s, "long")} · ${hm(s)} → ${hm(e)}${rule ? " · série" : ""}`,
+    text: `${day(s)} · ${hm(s)} → ${hm(e)}${rule ? " · série" : ""}`,
     tag: "Programmé",
     async ok() {
       const yes = "Annuler l'enregistrement";
@@ -125,7 +124,7 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
     id: `lib:${name}`,
     icon: "film",
     title,
-    text: `${day(at)} ${hm(at)} · ${size(bytes)}`,
+    text: `${dayMonth(at)} ${hm(at)} · ${size(bytes)}`,
     async ok() {
       const act = await choose(title, [
         ...(globalThis.rec?.open ? [{ l: "Regarder", icon: "play", v: "play" }] : []),
