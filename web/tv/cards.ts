@@ -3,7 +3,7 @@ import { decimal } from "../js/lib/locale";
 import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { count, hours, html, ic, initials, type Markup, make, timeFr } from "../js/util";
+import { count, hours, html, ic, initials, insert, type Markup, make, timeFr } from "../js/util";
 import {
   badges,
   groupNamed,
@@ -17,7 +17,7 @@ import {
   progress,
   titleOf,
 } from "./data";
-import { askLater, wasSeen } from "./ui";
+import { askLater, isFast, wasSeen } from "./ui";
 
 /** Width asked for posters: sharp also while the selected one is larger. */
 export const POSTER_W = 280;
@@ -58,22 +58,26 @@ export function logo(c: CatalogItem, cls = "lg"): Markup {
 
 /** Has a logo box show another item, without markup to parse and with as few changes as possible. */
 export function changeLogo(box: HTMLElement, c: CatalogItem, cls = "lg", name = nameOf(c)): void {
-  const src = c.logo ? imgSrc(c.logo, LOGO_W) : "";
   const text = box.firstChild;
   if (text instanceof Text) text.data = initials(name);
   else box.prepend(initials(name));
   box.style.setProperty("--h", String(hueOf(name)));
+  changePicture(box, c.logo ? imgSrc(c.logo, LOGO_W) : "", cls);
+}
 
-  let img = box.lastElementChild as HTMLImageElement | null;
+function changePicture(box: HTMLElement, src: string, cls: string): void {
+  let img = box.querySelector<HTMLImageElement>(":scope > img");
   if (img && img.getAttribute("src") === src && box.classList.contains("ld")) return;
   // The old picture stays in the element until the next has come, so it is out of sight until then.
   box.className = src ? `${cls} li ${wasSeen(src) ? "sn" : ""}` : cls;
   if (!src) return img?.remove();
   if (img) img.className = "";
   else {
-    img = box.appendChild(new Image());
+    img = new Image();
     img.alt = "";
     img.decoding = "async";
+    // What lies on a poster follows its picture.
+    box.firstChild!.after(img);
   }
   img.src = src;
 }
@@ -135,30 +139,74 @@ export interface PosterOptions {
   sub?: string;
 }
 
-/** A film or series. */
-export function posterCard(c: CatalogItem, { pr, rank, sub }: PosterOptions = {}): Markup {
-  const src = posterUrl(c);
+/** What lies on the picture of a film or series. */
+function marks(c: CatalogItem, { pr, rank }: PosterOptions = {}): Markup {
   const watched = pr ?? (c.type === "film" ? progress(c.url ?? "") : 0);
   const seenAll = pr === undefined && watched > 0.92;
-  const rate = rateOf(c);
-  const marks = badges(c);
+  const signs = badges(c);
   const fresh = c.type === "serie" && Date.now() - (opt("newEp")[c.id] ?? 0) < FRESH;
+  return html`${
+    signs.length > 0 && html`<span translate="no" class="bds">${signs.map((b) => html`<em>${b}</em>`)}</span>`
+  }${star(c, 22)}${fresh && html`<span class="nep">Nouvel épisode</span>`}${
+    rank && html`<span class="rank">${rank}</span>`
+  }${
+    seenAll
+      ? html`<span class="vu">${ic("check", 20)}Vu</span>`
+      : watched > 0.01 && bar(Math.min(100, Math.round(watched * 100)))
+  }`;
+}
+
+/** A film or series. */
+export function posterCard(c: CatalogItem, o: PosterOptions = {}): Markup {
+  const src = posterUrl(c);
+  const rate = rateOf(c);
   const title = titleOf(c);
+  const { sub } = o;
   return html`<div class="card pc">
-    <div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span translate="no" class="t">${title}</span>${src && picture(src)}${
-      marks.length > 0 &&
-      html`<span translate="no" class="bds">${marks.map((b) => html`<em>${b}</em>`)}</span>`
-    }${star(c, 22)}${fresh && html`<span class="nep">Nouvel épisode</span>`}${
-      rank && html`<span class="rank">${rank}</span>`
-    }${
-      seenAll
-        ? html`<span class="vu">${ic("check", 20)}Vu</span>`
-        : watched > 0.01 && bar(Math.min(100, Math.round(watched * 100)))
-    }</div>
+    <div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span translate="no" class="t">${title}</span>${src && picture(src)}${marks(c, o)}</div>
     <b translate="no" class="${!sub && rate && "one"}">${title}</b>${
       sub ? html`<small>${sub}</small>` : rate && html`<small>★ ${rate}</small>`
     }
   </div>`;
+}
+
+/** The marks of posters that have shown another title before. */
+const marked = new WeakMap<Element, string>();
+
+/** Has a poster show another title, and asks for its picture late while the user moves. */
+export function changePoster(cell: HTMLElement, c: CatalogItem): true {
+  const card = cell.firstElementChild!;
+  const [box, name, line] = card.children as unknown as [HTMLElement, HTMLElement, HTMLElement?];
+  const title = titleOf(c);
+  setText(box.firstElementChild!, title);
+  setText(name, title);
+
+  const rate = rateOf(c);
+  if (!rate !== !line) {
+    name.className = rate ? "one" : "";
+    if (line) line.remove();
+    else name.after(element("small"));
+  }
+  if (rate) setText(card.lastElementChild!, `★ ${rate}`);
+
+  const on = marks(c);
+  if (marked.get(box) !== String(on)) {
+    marked.set(box, String(on));
+    for (const el of [...box.children].slice(1)) if (el.localName !== "img") el.remove();
+    insert(box, "beforeend", on);
+  }
+
+  const src = posterUrl(c);
+  const show = () => {
+    // Its own colour shows where the picture is missing. To set it takes as long as the texts.
+    if (!wasSeen(src)) box.style.setProperty("--h", String(hueOf(title)));
+    changePicture(box, src, "po");
+  };
+  const late = !!src && isFast() && !wasSeen(src);
+  askLater(box, late ? show : undefined);
+  if (late) box.className = "po li";
+  else show();
+  return true;
 }
 
 /** Head of the menu of a film or series: a small poster, and what it is. */

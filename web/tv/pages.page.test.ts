@@ -4,7 +4,7 @@ import { read } from "../../test/read";
 import { hear } from "../js/changes";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
-import { hueOf, posterCard } from "./cards";
+import { changePoster, hueOf, posterCard } from "./cards";
 import { C } from "./ctx";
 import { D, opt, reindex, S } from "./data";
 import { installMenus } from "./main/menus";
@@ -319,14 +319,37 @@ test("a long list is there at once, and in the order that was chosen soon after;
 
 test("posters passed on the way don't hold up those in view", async () => {
   await vi.waitFor(() => expect(isFast()).toBe(false));
-  const logo = `${inject("provider").url}/image/1.png`;
-  S.ch = Array.from({ length: 200 }, (_, i) => ({ ...film(i, `Film ${i}`), logo }));
+  const logo = (i: number) => `${inject("provider").url}/image/1.png?${i}`;
+  S.ch = Array.from({ length: 200 }, (_, i) => ({ ...film(i, `Film ${i}`), logo: logo(i) }));
   reindex();
   const films = open(new Vod("film"));
   films.gr.set(100);
-  const passed = $$("img[src]", films.el).at(-1)!;
+  const asked = () => $$<HTMLImageElement>("img[src]", films.el).map((img) => img.src);
+  expect(asked()).toContain(logo(100));
   films.gr.set(0);
-  expect([passed.isConnected, passed.hasAttribute("src")]).toEqual([false, false]);
+  expect(asked().filter((src) => Number(src.split("?")[1]) > 50)).toEqual([]);
+});
+
+test("a poster that shows another title keeps nothing of the one before", () => {
+  const titles = [
+    { ...film(0, "Aimé 4K"), logo: "/a.png" },
+    { ...film(1, "Noté"), logo: "/b.png", rating: 7.5 },
+    film(2, "Simple"),
+  ] as const;
+  const [loved, rated, plain] = titles;
+  S.fav = [loved.id];
+  const made = (c: CatalogItem) => el(html`<div class="cell">${posterCard(c)}</div>`);
+  const look = (cell: Element) => [
+    read(cell),
+    $("b", cell)!.classList.contains("one"),
+    $$("img", cell).map((img) => img.getAttribute("src")),
+    $(".po", cell)!.classList.contains("li"),
+  ];
+  const cell = made(loved);
+  for (const c of [rated, plain, loved, plain, rated]) {
+    changePoster(cell, c);
+    expect(look(cell)).toEqual(look(made(c)));
+  }
 });
 
 test("menus offer what the item and the device can do", async () => {

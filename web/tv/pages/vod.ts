@@ -7,7 +7,7 @@ import { filterVod, type VodFilter } from "../../js/lib/vod";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, onColor } from "../../js/util";
-import { catRow, posterCard, posterUrl } from "../cards";
+import { catRow, changePoster, posterCard, posterUrl } from "../cards";
 import { C } from "../ctx";
 import {
   catLabel,
@@ -154,6 +154,7 @@ export class Vod extends Columns {
         cols: () => Math.max(3, Math.floor(((this.gr.width || 1270) - 24) / 204)),
         items: () => this.list,
         render: (_, c) => posterCard(c),
+        reuse: changePoster,
         pre: posterUrl,
         move: (i, c) => this.sub(`${asIs(titleOf(c))}  ·  ${count(i + 1)} / ${count(this.list.length)}`),
         ok: (_, c) => C.details(c),

@@ -217,7 +217,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     for (let i = first; i < end; i++) if (!cells.has(i) && !this.reused(i, left)) missing.push(i);
     for (const el of left) {
       el.remove();
-      if (this.o.reuse && this.spare.length <= kind.above) this.spare.push(el);
+      if (this.o.reuse && this.spare.length < this.spares) this.spare.push(el);
     }
     if (missing.length) this.add(missing, width);
     for (const [i, cell] of cells) {
@@ -230,6 +230,11 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
 
   /** After each drawing, with the items that now exist. */
   protected drawn?(first: number, end: number): void;
+
+  /** As many as are drawn above the view, and one row more: one is then cut at both edges. */
+  private get spares(): number {
+    return (this.kind.above + 1) * this.columns;
+  }
 
   /** Shows an item in one of the rows that left. */
   private reused(i: number, left: HTMLElement[]): boolean {
@@ -271,9 +276,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
    */
   private async rehearse(): Promise<void> {
     await whenIdle(REST);
-    const { above, cls } = this.kind;
-    // One more: a row is then cut at both edges.
-    while (this.spare.length <= above) {
+    const { cls } = this.kind;
+    while (this.spare.length < this.spares) {
       const row = this.cells.get(this.i)?.el.cloneNode(true) as HTMLElement | undefined;
       if (!row || !this.o.reuse?.(row, this.item(this.i))) return;
       row.className = cls;
