@@ -77,10 +77,13 @@ const lookUp = (page: Page, texts: string[]): Promise<number[]> =>
   page.evaluate(async (texts) => {
     const times: number[] = [];
     __vyn.ctx.openPalette!("");
+    const rows = document.querySelector("#palR")!;
     for (const text of texts) {
       await new Promise((done) => setTimeout(done, 400));
       const t0 = performance.now();
+      const drawn = new Promise((done) => new MutationObserver(done).observe(rows, { childList: true }));
       __vyn.ctx.openPalette!(text);
+      await drawn;
       times.push(performance.now() - t0);
     }
     document.querySelector<HTMLDialogElement>("#dPal")!.close();

@@ -1,10 +1,10 @@
 import { shortDayName } from "./lib/locale";
 import { asIs } from "./lib/translate";
 import "./palette.css";
-import { hear } from "./changes";
+import { hear, told } from "./changes";
 import { categoryName } from "./lib/catname";
 import { prepMatch } from "./lib/names";
-import { channels, find, forms, type Result } from "./palette/results";
+import { channels, find, forms, keepNames, type Result } from "./palette/results";
 import { type Shell, shell, use } from "./palette/shell";
 import { breathe, whenIdle } from "./slices";
 import { opt, S, setOpt } from "./store";
@@ -210,6 +210,8 @@ function show(text: string, wanted?: typeof choice): void {
   choice = wanted;
   field().placeholder = field().ariaLabel = wanted?.label ?? LABEL;
   field().value = text;
+  // What the last search found is no answer to this one, which may take a moment.
+  if (!dialog().open) box().replaceChildren();
   search();
   shell.openDlg(dialog());
   field().focus();
@@ -288,15 +290,18 @@ export function init(ctx: Shell): void {
 export async function warm(): Promise<void> {
   const { ch } = S;
   const form = forms();
+  const at = told("catalogue");
+  const names: string[] = [];
   for (let i = 0; i < ch.length; ) {
     await whenIdle(2000);
     if (S.ch !== ch) return;
     for (const end = performance.now() + TURN / 2; i < ch.length && performance.now() < end; i++) {
       const c = ch[i]!;
-      prepMatch(form(c));
+      names.push(prepMatch(form(c)).nc!);
       if (shell.isLive(c)) shell.rawEpg(c);
     }
   }
+  keepNames(ch, at, names);
 }
 
 export function start(): void {

@@ -2,6 +2,7 @@ import { hear, tell } from "../changes";
 import { openGuide } from "../epgui";
 import { searchGuide } from "../lib/epg";
 import { dayName } from "../lib/locale";
+import { breathe, inTurns } from "../slices";
 import { S } from "../store";
 import type { ChannelProgramme } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
@@ -45,7 +46,11 @@ let found: ChannelProgramme[] = [];
 
 const qprog = (): HTMLElement | null => $("#qprog");
 
+/** Each drawing outdates the one under way. */
+let drawing = 0;
+
 function hideQProg(): void {
+  drawing++;
   found = [];
   st.found = 0;
   const box = qprog();
@@ -55,19 +60,16 @@ function hideQProg(): void {
 }
 
 /** Draws the programmes that the search finds in the guide, or hides them. */
-function renderQProg(): void {
+async function renderQProg(): Promise<void> {
+  const mine = ++drawing;
   const shown = !!listing() && st.tab !== "radio";
   const off = eo();
-  found = shown
-    ? searchGuide(lazily(ensureIdx().live, visible), st.q, {
-        listOf: rawEpg,
-        now: Date.now() - off,
-        off,
-        max: 14,
-        enough: 300,
-        once: true,
-      })
+  const ways = { listOf: rawEpg, now: Date.now() - off, off, max: 14, enough: 300, once: true };
+  const hits = shown
+    ? await inTurns(searchGuide(lazily(ensureIdx().live, visible), st.q, ways), breathe)
     : [];
+  if (mine !== drawing) return;
+  found = hits;
   if (st.found !== found.length) {
     st.found = found.length;
     // An empty list says what there is instead.

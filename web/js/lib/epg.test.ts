@@ -248,16 +248,17 @@ it("searches the titles of the week, whatever their accents", () => {
   ];
   const list = [week[0]!, week[2]!, week[1]!, week[3]!];
   const channels = [channel("1"), channel("2")];
-  const ways = { listOf: () => list, now: NOW, off: HOUR };
-  const found = searchGuide(channels, "Ete", { ...ways, once: true });
+  const search = (text: string, ways = {}) =>
+    finish(searchGuide(channels, text, { listOf: () => list, now: NOW, off: HOUR, ...ways }));
+  const found = search("Ete", { once: true });
   expect(found.map(({ c, p }) => [c.id, p.t, (p.s - NOW) / HOUR])).toEqual([
     ["1", "Un e\u0301te\u0301", 1],
     ["1", "L'ÉTÉ (1/2)", 2],
   ]);
-  expect(searchGuide(channels, "été", ways)).toHaveLength(4);
-  expect(searchGuide(channels, "été", { ...ways, enough: 1 })).toHaveLength(2);
-  expect(searchGuide(channels, "été", { ...ways, max: 3 })).toHaveLength(3);
-  expect(searchGuide(channels, "ét", ways)).toEqual([]);
+  expect(search("été")).toHaveLength(4);
+  expect(search("été", { enough: 1 })).toHaveLength(2);
+  expect(search("été", { max: 3 })).toHaveLength(3);
+  expect(search("ét")).toEqual([]);
 });
 
 it("lends the guide's logo to channels without one of their own", () => {

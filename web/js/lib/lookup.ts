@@ -9,8 +9,33 @@ export interface LookupWays {
   typoMs: number;
   /** The comparable name of an item. */
   title(c: CatalogItem): Title;
+  /** The names of all items in their order, when they are at hand. */
+  names?: AllNames | undefined;
   /** Whether the user may see an item. Only what fits is asked about. */
   shown?(c: CatalogItem): boolean;
+}
+
+/** The comparable names of a catalogue, without their spaces, as one text. It is read many times faster than they are. */
+export interface AllNames {
+  text: string;
+  /** Where each name begins. */
+  starts: Uint32Array;
+}
+
+export function allNames(names: readonly string[]): AllNames {
+  const starts = new Uint32Array(names.length);
+  for (let i = 1; i < names.length; i++) starts[i] = starts[i - 1]! + names[i - 1]!.length + 1;
+  return { text: names.join("\n"), starts };
+}
+
+/** The places of the names that hold a word. */
+function* holding({ text, starts }: AllNames, word: string): Generator<number> {
+  for (let i = 0; i < starts.length; ) {
+    const at = text.indexOf(word, starts[i]);
+    if (at < 0) return;
+    while (i < starts.length && starts[i]! <= at) i++;
+    yield i - 1;
+  }
 }
 
 export interface Hits {
@@ -19,14 +44,15 @@ export interface Hits {
   levels: Map<CatalogItem, number>;
 }
 
-/**
- * Looks a comparable text up in the names of a catalogue: of each type what comes first. The search for mistyped
- * names takes its time, and stops now and then.
- */
+/** It stops now and then: after so many names, and after fewer while it looks for mistyped ones, which takes longer. */
+const TURN = 4096;
+const TYPO_TURN = 512;
+
+/** Looks a comparable text up in the names of a catalogue: of each type what comes first. */
 export function* lookUp(
   items: readonly CatalogItem[],
   text: string,
-  { max, few, typoMs, title, shown = () => true }: LookupWays,
+  { max, few, typoMs, title, names, shown = () => true }: LookupWays,
 ): Generator<void, Hits> {
   const hits: Hits = { found: { live: [], film: [], serie: [] }, levels: new Map() };
   const { found, levels } = hits;
@@ -43,14 +69,18 @@ export function* lookUp(
     room--;
   };
 
-  for (const c of items) {
+  // What fits has all the words.
+  const word = text.split(" ").reduce((a, b) => (b.length > a.length ? b : a));
+  let looked = 0;
+  for (const i of names ? holding(names, word) : items.keys()) {
     if (!room) return hits;
-    look(c, false);
+    if (++looked % TURN === 0) yield;
+    look(items[i]!, false);
   }
   if (levels.size >= few) return hits;
   const end = performance.now() + typoMs;
   for (let i = 0; i < items.length && room; i++) {
-    if (i % 512 === 511) {
+    if (i % TYPO_TURN === TYPO_TURN - 1) {
       if (performance.now() > end) break;
       yield;
     }

@@ -1,5 +1,6 @@
+import { told } from "../changes";
 import { searchGuide } from "../lib/epg";
-import { lookUp } from "../lib/lookup";
+import { type AllNames, allNames, lookUp } from "../lib/lookup";
 import { isSep, normName, type Title } from "../lib/names";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
@@ -36,6 +37,18 @@ export function forms(): (c: CatalogItem) => Form {
   };
 }
 
+/** The same forms as one text, for the list that they belong to. They are old once the catalogue changed. */
+const ready = new WeakMap<readonly CatalogItem[], { at: number; names: AllNames }>();
+
+/** Keeps the names of a list, which were made when `catalogue` had been told `at` times. */
+export const keepNames = (list: readonly CatalogItem[], at: number, names: readonly string[]): void =>
+  void ready.set(list, { at, names: allNames(names) });
+
+function namesNow(): AllNames | undefined {
+  const kept = ready.get(S.ch);
+  return kept?.at === told("catalogue") ? kept.names : undefined;
+}
+
 const RECENT = 5;
 
 /** Title lines between channels lead nowhere. */
@@ -48,6 +61,7 @@ function* items(text: string, max: Record<ItemType, number>): Generator<void, Re
     few: text.length < 4 ? 0 : 3,
     typoMs: 350,
     title: forms(),
+    names: namesNow(),
     shown: offered,
   });
   return (["live", "film", "serie"] as const).flatMap((of) =>
@@ -55,14 +69,12 @@ function* items(text: string, max: Record<ItemType, number>): Generator<void, Re
   );
 }
 
-function programmes(text: string): Result[] {
+function* programmes(text: string): Generator<void, Result[]> {
   const off = shell.eo();
   const channels = shell.ensureIdx().live.filter(shell.visible);
   const now = Date.now() - off;
-  return searchGuide(channels, text, { listOf: shell.rawEpg, now, off }).map((hit) => ({
-    of: "guide",
-    ...hit,
-  }));
+  const found = yield* searchGuide(channels, text, { listOf: shell.rawEpg, now, off });
+  return found.map((hit) => ({ of: "guide", ...hit }));
 }
 
 /** What a typed text leads to, in the order of its rows. A leading ">" asks for commands only. */
@@ -79,7 +91,7 @@ export function* find(typed: string): Generator<void, Result[]> {
       .slice(0, RECENT)
       .map((text) => ({ of: "recent", text }));
   const found = yield* items(text, { live: 8, film: 8, serie: 6 });
-  return [...found, ...programmes(text), ...commands];
+  return [...found, ...(yield* programmes(text)), ...commands];
 }
 
 /** Channels to choose from: those that the text finds, or without one what the user watches. */

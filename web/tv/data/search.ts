@@ -1,4 +1,4 @@
-import { lookUp } from "../../js/lib/lookup";
+import { type AllNames, allNames, lookUp } from "../../js/lib/lookup";
 import { normName, normOnce, prepMatch, type Title } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
@@ -26,6 +26,9 @@ const title = (c: CatalogItem): Title => {
   return c._m as Title;
 };
 
+/** The titles of a catalogue that was prepared, as one text. */
+const prepared = new WeakMap<readonly CatalogItem[], AllNames>();
+
 /** Titles that are known under another name: see `origHits`. */
 function originals(query: string): ((c: CatalogItem) => boolean) | undefined {
   const hits = new Set(origHits(S, query));
@@ -52,6 +55,7 @@ export function search(query: string, max = 40): Found {
       few: FEW,
       typoMs: TYPO_MAX,
       title,
+      names: prepared.get(D.all),
     }),
   );
   const known = originals(query);
@@ -74,6 +78,7 @@ export function search(query: string, max = 40): Found {
  */
 export async function warmSearch(wait: () => Promise<unknown> = () => whenIdle(1500)): Promise<void> {
   const { all } = D;
+  const names: string[] = [];
   for (let i = 0; i < all.length; await sleep(16)) {
     await wait();
     if (D.all !== all) return;
@@ -81,9 +86,10 @@ export async function warmSearch(wait: () => Promise<unknown> = () => whenIdle(1
     const end = performance.now() + 12;
     while (i < all.length && performance.now() < end) {
       const c = all[i++]!;
-      prepMatch(title(c));
+      names.push(prepMatch(title(c)).nc!);
       // Alphabetical lists then open at once.
       nameOf(c);
     }
   }
+  prepared.set(all, allNames(names));
 }

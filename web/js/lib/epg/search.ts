@@ -59,12 +59,15 @@ export interface SearchWays {
   once?: boolean;
 }
 
+/** It stops after so many channels: there are thousands, with hundreds of programmes each. */
+const TURN = 64;
+
 /** Programmes of the next 7 days by their title, soonest first, in shown time. Nothing under 3 letters. */
-export function searchGuide(
+export function* searchGuide(
   channels: Iterable<CatalogItem>,
   text: string,
   { listOf, now, off, max = 40, enough = 400, once = false }: SearchWays,
-): ChannelProgramme[] {
+): Generator<void, ChannelProgramme[]> {
   const fits = titleFinder(text);
   if (!fits) return [];
   /** What each list has. The versions of a channel share one. */
@@ -76,6 +79,7 @@ export function searchGuide(
     if (hits && once) continue;
     if (!hits) {
       read.set(list, (hits = []));
+      if (read.size % TURN === 0) yield;
       for (let i = placeAt(list, now); i < list.length && list[i]!.s < now + WEEK; i++) {
         const p = list[i]!;
         if (p.e <= now || !fits(p.t)) continue;

@@ -15,6 +15,7 @@ import { type Candidate, candidates } from "../../../js/lib/epgassoc";
 import { isOver, nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
 import { isLive } from "../../../js/lib/itemrules";
 import { normName } from "../../../js/lib/names";
+import { finish } from "../../../js/lib/steps";
 import { xtBase } from "../../../js/lib/xtream";
 import { S, srcOf } from "../../../js/store";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
@@ -123,7 +124,7 @@ export function epgEndOf(c: CatalogItem): number {
 
 /** Programmes of the next 7 days by their title, soonest first. */
 export const epgSearch = (q: string, max = 40): ChannelProgramme[] =>
-  searchGuide(D.live, q, { listOf: rawEpg, now: guideNow(), off: off(), max });
+  finish(searchGuide(D.live, q, { listOf: rawEpg, now: guideNow(), off: off(), max }));
 
 // Links made by hand
 
