@@ -119,7 +119,8 @@ async function picture(): Promise<string> {
     parts.push($(".inf", screen.el)?.className ?? "");
     for (const el of $$(`.cat, .card, .kick, ${tiles ? ".ct" : ".ch"}`, screen.el)) parts.push(el.outerHTML);
   }
-  return parts.join("\n");
+  // Cards that are used again name their classes without spaces to spare.
+  return parts.join("\n").replace(/ +"/g, '"');
 }
 
 /** Told to change what is listed, and yet seen elsewhere only: in homes and sheets, or once pictures have loaded. */

@@ -1,6 +1,5 @@
 import { note } from "../../js/lib/perf";
 import { finish } from "../../js/lib/steps";
-import { afterPicture } from "../../js/slices";
 import type { CatalogItem } from "../../js/types/catalog";
 import { count, draw, html, ic, type Markup } from "../../js/util";
 import { catRow, changeLogo, changeRow, chanRow, chanTile, hm, logo, nowNext } from "../cards";
@@ -19,7 +18,7 @@ import {
   recentLive,
   setOpt,
 } from "../data";
-import { $, $$, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
+import { $, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
 
@@ -346,8 +345,7 @@ export class Live extends Columns {
     );
 
     const box = $(":scope > .pvw", this.inf);
-    const later = this.later(c);
-    const body = html`${nowNext(c)}${later}`;
+    const body = html`${nowNext(c)}${this.later(c)}`;
     const title = html`<span class="kick"></span><h2 translate="no"></h2>`;
     const big = () => logo(c, "lg xl");
     if (!opt("tvPreview")) {
@@ -383,7 +381,6 @@ export class Live extends Columns {
     this.carded = c.id;
     this.body = String(body);
     this.name(c);
-    if (later) afterPicture(() => this.trim());
     this.pv();
   }
 
@@ -392,20 +389,13 @@ export class Live extends Columns {
     const rest = after ? epgOf(c, 6).filter((p) => p.s > after.s) : [];
     return (
       rest.length > 0 &&
-      html`<div class="later"><span>Plus tard</span>${rest
+      html`<div class="later">${rest
         .slice(0, 4)
-        .map((p) => html`<div translate="no"><em>${hm(p.s)}</em>${p.t}</div>`)}</div>`
+        .map(
+          (p, i) =>
+            html`<div>${!i && html`<span>Plus tard</span>`}<p translate="no"><em>${hm(p.s)}</em>${p.t}</p></div>`,
+        )}</div>`
     );
-  }
-
-  /** No line of the card is cut in half. */
-  private trim(): void {
-    const later = $(".later", this.inf);
-    if (!later) return;
-    const end = this.inf.getBoundingClientRect().bottom - 10;
-    for (const line of $$(":scope > div", later).reverse())
-      if (line.getBoundingClientRect().bottom > end) line.remove();
-    if (!$(":scope > div", later)) later.remove();
   }
 
   /** The live picture runs while a channel has the selection, and nothing stands over the screen. */

@@ -115,8 +115,9 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     // Beside the selected row, cards of before may stand for one more picture.
     for (const [k, line] of this.near.entries()) if (!k || !line.cards.length) fill(line);
     this.draw(true, moved);
-    void nextPicture().then(() => {
+    void nextPicture().then(async () => {
       this.fillNear();
+      await nextPicture();
       void this.fillAll();
     });
   }
