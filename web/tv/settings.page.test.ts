@@ -114,6 +114,8 @@ async function picture(): Promise<string> {
   const parts = [style.cssText, classes.join(" "), $("#clock")!.hidden];
   for (const id of ["live", "film"]) {
     const screen = await getPage(id);
+    // One out of sight is drawn in pieces.
+    screen.el.classList.add("vis");
     screen.refresh();
     const tiles = screen.el.classList.contains("lgrid");
     parts.push($(".inf", screen.el)?.className ?? "");

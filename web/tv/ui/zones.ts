@@ -1,4 +1,5 @@
 import { note } from "../../js/lib/perf";
+import { nextPicture } from "../../js/slices";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { addCards, dropImgs, preImg } from "./images";
@@ -56,6 +57,9 @@ const CELLS: Kind = {
   jump: 2,
   under: 40,
 };
+
+/** So many are drawn for one picture where nobody sees them yet. */
+const UNSEEN = 6;
 
 /** New rows are a probable cause of slow frames: noted once in a burst of work. */
 const noted = new Set<string>();
@@ -214,7 +218,13 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
       cells.delete(i);
     }
     const missing: number[] = [];
-    for (let i = first; i < end; i++) if (!cells.has(i) && !this.reused(i, left)) missing.push(i);
+    let most = this.el.closest(".page:not(.vis)") ? UNSEEN : Number.POSITIVE_INFINITY;
+    for (let i = first; i < end && most; i++) {
+      if (cells.has(i)) continue;
+      if (!this.reused(i, left)) missing.push(i);
+      most--;
+    }
+    if (!most) void nextPicture().then(() => this.show(instant));
     for (const el of left) {
       el.remove();
       if (this.o.reuse && this.spare.length < this.spares) this.spare.push(el);
