@@ -8,7 +8,8 @@ import { seriesDetails } from "./sheet/series";
 /** Opens the sheet of a film or series. The poster that was selected grows into it. */
 export function details(c: CatalogItem): void {
   note("ouverture de fiche");
-  const poster = $(".page.vis .on .f .po > img, #layers .on .f .po > img");
+  // One that is used again for another title holds the old picture until its own has come.
+  const poster = $(".page.vis .on .f .po.ld > img, #layers .on .f .po.ld > img");
   // A playlist lists the episodes of its series one by one, each with an address.
   if (c.type === "serie" && !c.url) seriesDetails(c);
   else filmDetails(c);
