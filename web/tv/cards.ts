@@ -170,9 +170,6 @@ export function posterCard(c: CatalogItem, o: PosterOptions = {}): Markup {
   </div>`;
 }
 
-/** The marks of posters that have shown another title before. */
-const marked = new WeakMap<Element, string>();
-
 /** Has a poster show another title, and asks for its picture late while the user moves. */
 export function changePoster(cell: HTMLElement, c: CatalogItem): true {
   const card = cell.firstElementChild!;
@@ -189,12 +186,8 @@ export function changePoster(cell: HTMLElement, c: CatalogItem): true {
   }
   if (rate) setText(card.lastElementChild!, `★ ${rate}`);
 
-  const on = marks(c);
-  if (marked.get(box) !== String(on)) {
-    marked.set(box, String(on));
-    for (const el of [...box.children].slice(1)) if (el.localName !== "img") el.remove();
-    insert(box, "beforeend", on);
-  }
+  for (const el of [...box.children].slice(1)) if (el.localName !== "img") el.remove();
+  insert(box, "beforeend", marks(c));
 
   const src = posterUrl(c);
   const show = () => {

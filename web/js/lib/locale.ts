@@ -76,13 +76,13 @@ export const dayName = (t: number): string => weekday(new Date(t).getDay());
 export const shortDayName = (t: number): string => habits.shortDays[new Date(t).getDay()]!;
 
 /** "24 déc." */
-export function dayMonth(t: number): string {
+export function dayMonth(t: number | Date): string {
   const d = new Date(t);
   return `${d.getDate()} ${habits.shortMonths[d.getMonth()]}`;
 }
 
 /** "2 janv. 2026" */
-export const dayOfYear = (d: Date): string => `${dayMonth(d.getTime())} ${d.getFullYear()}`;
+export const dayOfYear = (d: Date): string => `${dayMonth(d)} ${d.getFullYear()}`;
 
 /** "02/01/2026" */
 export function shortDay(d: Date): string {

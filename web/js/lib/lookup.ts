@@ -38,6 +38,10 @@ function* holding({ text, starts }: AllNames, word: string): Generator<number> {
   }
 }
 
+/** What holds a text holds this word of it, which rules out most of the rest. */
+export const longestWord = (text: string): string =>
+  text.split(" ").reduce((a, b) => (b.length > a.length ? b : a));
+
 export interface Hits {
   found: Record<ItemType, CatalogItem[]>;
   /** How close each name came: see `makeMatcher`. */
@@ -69,10 +73,8 @@ export function* lookUp(
     room--;
   };
 
-  // What fits has all the words.
-  const word = text.split(" ").reduce((a, b) => (b.length > a.length ? b : a));
   let looked = 0;
-  for (const i of names ? holding(names, word) : items.keys()) {
+  for (const i of names ? holding(names, longestWord(text)) : items.keys()) {
     if (!room) return hits;
     if (++looked % TURN === 0) yield;
     look(items[i]!, false);

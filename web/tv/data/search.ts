@@ -1,4 +1,4 @@
-import { type AllNames, allNames, lookUp } from "../../js/lib/lookup";
+import { type AllNames, allNames, longestWord, lookUp } from "../../js/lib/lookup";
 import { normName, normOnce, prepMatch, type Title } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
@@ -34,11 +34,7 @@ function originals(query: string): ((c: CatalogItem) => boolean) | undefined {
   const hits = new Set(origHits(S, query));
   if (!hits.size) return undefined;
   // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
-  const words = [...hits].map((hit) =>
-    normName(hit)
-      .split(" ")
-      .reduce((a, b) => (b.length > a.length ? b : a)),
-  );
+  const words = [...hits].map((hit) => longestWord(normName(hit)));
   return (c) => {
     const renamed = Object.hasOwn(S.ren, c.id);
     const { n } = title(c);

@@ -140,15 +140,13 @@ export async function firstGuide(): Promise<void> {
 
 // Programmes of one channel
 
-const dayOf = (p: Programme): string => shortDayName(p.s);
-
 function row(c: CatalogItem, p: Programme): Markup {
   const now = Date.now();
   const over = p.e <= now;
   const on = !over && p.s <= now;
   const recorded = C.isScheduled?.(c, p) || (on && globalThis.__andRecOn?.(c.id));
   return html`<div class="ch ${on && "now"}">
-    <time>${dayOf(p)} ${hm(p.s)}</time>
+    <time>${shortDayName(p.s)} ${hm(p.s)}</time>
     <div class="tx"><b>${recorded && html`<i class="recdot"></i>`}${p.t}</b>${
       on
         ? html`<i class="bar"><i style="width:${pct(p)}%"></i></i>`

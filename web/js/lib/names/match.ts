@@ -72,13 +72,10 @@ export function makeMatcher(query: string): (title: Title, typo?: boolean) => nu
   return (title, typo = false) => {
     if (!letters) return -1;
     const { n } = title;
-    const close = letters.length > 2 && (title.nc ??= noSpaces(n)).includes(letters);
-    // A word whose letters aren't there isn't either: one look rules out most of a catalogue.
-    if (close || several || letters.length < 3) {
-      const at = n.indexOf(query);
-      if (at >= 0) return at ? 1 : 0;
-      if (close || (several && words.every((w) => n.includes(w)))) return 2;
-    }
+    const at = n.indexOf(query);
+    if (at >= 0) return at ? 1 : 0;
+    if (several && words.every((w) => n.includes(w))) return 2;
+    if (letters.length > 2 && (title.nc ??= noSpaces(n)).includes(letters)) return 2;
     if (!typo) return -1;
 
     const { sn, nt } = prepMatch(title) as Required<Title>;
