@@ -4,7 +4,7 @@ import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
 import { elapsed } from "../lib/itemrules";
-import { longDay } from "../lib/locale";
+import { fullDate } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
@@ -277,7 +277,7 @@ function sync(beside = SCREENS_BESIDE): void {
 
 const minuteNow = (): number => Math.floor(Date.now() / 60_000);
 
-const dayLabel = (): string => (choice.day ? longDay(new Date(span.from)) : "Aujourd'hui");
+const dayLabel = (): string => (choice.day ? fullDate(new Date(span.from)) : "Aujourd'hui");
 
 function ruler(): Markup {
   const marks: Markup[] = [];

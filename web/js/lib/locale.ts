@@ -63,12 +63,12 @@ export const locale = (): string => habits.locale;
 export const weekday = (i: number): string => habits.days[i]!;
 export const month = (i: number): string => habits.months[i]!;
 
-/** "jeudi 24 décembre" */
-export function longDay(d: Date): string {
-  const day = d.getDate();
-  const first = day === 1 && habits === HABITS.fr;
-  return `${weekday(d.getDay())} ${first ? "1er" : day} ${month(d.getMonth())}`;
-}
+/** "jeudi 24 décembre", "samedi 1 août" */
+export const fullDate = (d: Date): string => `${weekday(d.getDay())} ${d.getDate()} ${month(d.getMonth())}`;
+
+/** The same as in a sentence: "samedi 1er août". */
+export const longDay = (d: Date): string =>
+  habits === HABITS.fr ? fullDate(d).replace(" 1 ", " 1er ") : fullDate(d);
 
 /** "jeudi" */
 export const dayName = (t: number): string => weekday(new Date(t).getDay());

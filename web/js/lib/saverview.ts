@@ -1,5 +1,5 @@
 import type { Weather } from "../types/ctx";
-import { longDay } from "./locale";
+import { fullDate } from "./locale";
 import { two } from "./localtime";
 
 const node = (name: string, cls: string, ...inside: (Node | string)[]): HTMLElement => {
@@ -42,7 +42,7 @@ export function saverPaint(face: Element, weather?: Weather | null, move = false
   const now = new Date();
   put("svhh", two(now.getHours()));
   put("svmm", two(now.getMinutes()));
-  const day = longDay(now);
+  const day = fullDate(now);
   put("svd", day.charAt(0).toUpperCase() + day.slice(1));
 
   const known = typeof weather?.t === "number";

@@ -43,7 +43,7 @@ test("the screensaver shows the weather only when it is known", () => {
   saverPaint(face);
   const line = face.querySelector<HTMLElement>(".svw")!;
   expect([line.hidden, face.querySelector(".svh")!.textContent]).toEqual([true, "07:05"]);
-  expect(face.querySelector(".svd")!.textContent).toBe("Samedi 1er août");
+  expect(face.querySelector(".svd")!.textContent).toBe("Samedi 1 août");
   saverPaint(face, { icon: "☀", t: 21.6, city: "<Liège>" }, true);
   expect([line.hidden, line.textContent]).toEqual([false, "☀22°<Liège>"]);
   vi.useRealTimers();

@@ -1,5 +1,5 @@
 import { midnight } from "../../js/lib/guidegrid";
-import { dayName, longDay } from "../../js/lib/locale";
+import { dayName, fullDate } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
 import { airings, callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
@@ -165,7 +165,7 @@ async function chooseChannel(): Promise<CatalogItem | undefined> {
 /** A moment of the next 7 days, by the clock on the wall. */
 async function chooseStart(c: CatalogItem): Promise<number | undefined> {
   const now = Date.now();
-  const label = (i: number) => ["Aujourd'hui", "Demain"][i] ?? longDay(new Date(midnight(now, i)));
+  const label = (i: number) => ["Aujourd'hui", "Demain"][i] ?? fullDate(new Date(midnight(now, i)));
   const day = await choose(
     `Enregistrer ${nameOf(c)} – quel jour ?`,
     Array.from({ length: 7 }, (_, i) => text(label(i), i)),
