@@ -42,19 +42,25 @@ export function makeSplicer(torn: () => void = () => {}) {
   let state: "search" | "packets" | "plain" = "search";
   /** Less than a packet, or too little to know what it is. */
   let rest = NOTHING;
-  /** What wasn't given out yet. After a cut it begins with a mark, or there is none. */
-  let held = NOTHING;
+  /** What wasn't given out yet, and how long it is. After a cut it begins with a mark, or there is none. */
+  let held: Buffer[] = [];
+  let waiting = 0;
   let given = 0;
   let pictures = false;
   /** What came since a cut, until the held mark comes again. */
   let joining: { since: number; size: number; parts: Buffer[] } | undefined;
 
+  function hold(...parts: Buffer[]): void {
+    held = parts;
+    waiting = parts.reduce((size, part) => size + part.length, 0);
+  }
+
   function release(): Buffer {
-    const parts = [held, ...(joining?.parts ?? [])];
+    const all = Buffer.concat([...held, ...(joining?.parts ?? [])]);
     if (joining?.size) torn();
     joining = undefined;
-    held = NOTHING;
-    return Buffer.concat(parts);
+    hold();
+    return all;
   }
 
   /** All whole packets of `b`, without what is damaged between them. */
@@ -77,12 +83,12 @@ export function makeSplicer(torn: () => void = () => {}) {
 
   /** Gives out everything before the last mark. */
   function split(b: Buffer): Buffer {
-    held = NOTHING;
+    hold();
     for (let at = b.length - PACKET; at >= 0; at -= PACKET)
       if (marks(b, at, !pictures)) {
         pictures ||= marks(b, at, false);
         if (b.length - at > LARGEST) break;
-        held = b.subarray(at);
+        hold(b.subarray(at));
         return b.subarray(0, at);
       }
     return b;
@@ -90,22 +96,20 @@ export function makeSplicer(torn: () => void = () => {}) {
 
   /** A few times a second is enough: each write costs more than what is in it. */
   function pass(b: Buffer): Buffer {
-    const all = held.length ? Buffer.concat([held, b]) : b;
-    if (all.length > BATCH || performance.now() - given > 250) {
-      given = performance.now();
-      return split(all);
-    }
-    held = all;
-    return NOTHING;
+    held.push(b);
+    waiting += b.length;
+    if (waiting <= BATCH && performance.now() - given <= 250) return NOTHING;
+    given = performance.now();
+    return split(Buffer.concat(held));
   }
 
   function join(b: Buffer): Buffer {
     const { since, parts } = joining!;
-    const mark = held.subarray(0, PACKET);
+    const mark = held[0]!.subarray(0, PACKET);
     for (let at = b.indexOf(mark); at >= 0; at = b.indexOf(mark, at + 1))
       if (at % PACKET === 0) {
         joining = undefined;
-        held = NOTHING;
+        hold();
         return pass(b.subarray(at));
       }
     parts.push(b);
@@ -135,7 +139,7 @@ export function makeSplicer(torn: () => void = () => {}) {
 
     /** The connection broke. `again`: the next one may repeat what came before. */
     cut(again: boolean): Buffer {
-      const ready = split(joining ? release() : held);
+      const ready = split(release());
       const short = state === "search" ? rest : NOTHING;
       rest = NOTHING;
       state = "search";
