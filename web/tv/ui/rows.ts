@@ -5,7 +5,7 @@ import { announce, speaks, textOf } from "./announce";
 import { addCards } from "./images";
 import { isFast, select, whenIdle } from "./nav";
 import { Zone, type ZoneOptions } from "./screen";
-import { watchSize } from "./size";
+import { askSize, watchSize } from "./size";
 
 /** One horizontal row of cards. Further members may ride along for the screen that made it. */
 export interface RowSpec<T = unknown> {
@@ -42,7 +42,7 @@ interface Line<R extends RowSpec = RowSpec> {
   track: HTMLElement;
   cards: HTMLElement[];
   looks: string[];
-  /** Places of cards that were drawn before the row changed. */
+  /** Places of cards that were drawn before the row changed, those in view first. */
   old: Set<number>;
   /** From one card to the next; 0 while the row has not been laid out. */
   step: number;
@@ -112,14 +112,13 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   /** Shows these rows. What looks as before stays as it is, and the selection stays on its row and card. */
   set(rows: readonly R[]): void {
     const moved = this.arrange(rows);
-    // Beside the selected row, cards of before may stand for one more picture.
-    for (const [k, line] of this.near.entries()) if (!k || !line.cards.length) fill(line);
-    this.draw(true, moved);
-    void nextPicture().then(async () => {
-      this.fillNear();
-      await nextPicture();
-      void this.fillAll();
-    });
+    // The selected card is right at once. Others of before may stand for some more pictures: to change one takes as
+    // long as to make one.
+    for (const [k, line] of this.near.entries())
+      if (!line.cards[line.i]) fill(line);
+      else if (!k) fill(line, AHEAD, AT_ONCE);
+    this.show(moved);
+    void nextPicture().then(() => this.fillAll());
   }
 
   /** The same where nobody waits for them: their cards come one by one, and it settles when they are there. */
@@ -149,7 +148,13 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   first(): void {
     this.r = 0;
     this.fillNear();
-    this.draw(true);
+    this.show(true);
+  }
+
+  /** Shows the selection, and brings it to its place once the page is laid out: to ask it now would have that done twice. */
+  private show(moved: boolean): void {
+    if (moved || this.isFresh) askSize(this.inner);
+    this.mark(true, true);
   }
 
   /** Puts the rows in their order, and moves only those that stand elsewhere. */
@@ -235,12 +240,23 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     }
   }
 
-  draw(instant = false, moved = instant): void {
+  /** The selected row has not been laid out yet. */
+  private get isFresh(): boolean {
+    const line = this.lines[this.r];
+    return !!line?.cards.length && !line.step;
+  }
+
+  draw(instant = false): void {
+    const fresh = this.isFresh;
+    if (instant || fresh) this.measure();
+    this.mark(instant || fresh, instant);
+  }
+
+  /** Shows the selection where the rows were when they were measured. */
+  private mark(all: boolean, instant: boolean): void {
     const { lines, inner } = this;
     const line = lines[this.r];
-    const fresh = !!line?.cards.length && !line.step;
-    if (moved || fresh) this.measure();
-    if (instant || fresh) {
+    if (all) {
       for (const each of lines) mark(each, each === line, instant);
     } else {
       if (this.last && this.last !== line) mark(this.last, false, false);
@@ -271,7 +287,8 @@ function renew<R extends RowSpec>(row: R, before: Line<R> | undefined, current: 
   const at = !follows ? -1 : items.findIndex((item) => key(item) === key(selected));
   line.i = at < 0 ? Math.min(line.i, items.length - 1) : at;
   line.row = row;
-  line.old = new Set(line.cards.keys());
+  const places = [...line.cards.keys()];
+  line.old = new Set([...places.slice(line.i), ...places]);
   return line;
 }
 

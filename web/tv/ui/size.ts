@@ -8,3 +8,9 @@ export function watchSize(el: Element, f: () => void): void {
   watched.set(el, f);
   observer.observe(el);
 }
+
+/** The same `f` runs after the next layout, whatever it changed: for who has changed the page and needs to measure it. */
+export function askSize(el: Element): void {
+  observer.unobserve(el);
+  observer.observe(el);
+}

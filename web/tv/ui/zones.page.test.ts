@@ -193,7 +193,7 @@ test("rows keep their place and card through a refresh, and moves read no layout
   expect([rows.can(), rows.key("ok")]).toEqual([false, false]);
 });
 
-test("of a long row only the cards in reach exist, and those that stay the same stay", () => {
+test("of a long row only the cards in reach exist, and those that stay the same stay", async () => {
   const rows = new Rows(box("height:600px;width:1000px"));
   rows.set([row("a", 500), row("b", 500)]);
   const cards = () => $$(".cr .card");
@@ -205,6 +205,7 @@ test("of a long row only the cards in reach exist, and those that stay the same 
   const items = ["new", ...row("a", 500).items];
   rows.set([{ ...row("a", 0), items }, row("b", 500)]);
   expect([rows.cur(), rows.i, $(".cr .f")!.textContent]).toEqual(["a20", 21, "a20"]);
+  await expect.poll(() => cards().length).toBe(31);
   const drawn = cards();
   rows.set([{ ...row("a", 0), title: "A", items }]);
   expect(cards()).toEqual(drawn);

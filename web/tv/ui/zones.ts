@@ -133,8 +133,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     this.redraw();
   }
   redraw(): void {
-    // Measured while the page is still laid out.
-    this.measure();
+    // It hears when its size changes: to ask has a screen out of sight laid out for nothing.
+    if (!this.height) this.measure();
     this.clear();
     this.show(true);
   }
