@@ -211,6 +211,28 @@ test("of a long row only the cards in reach exist, and those that stay the same 
   expect(cards()).toEqual(drawn);
 });
 
+test("rows that come above the selected one never show it in another place", async () => {
+  const rows = new Rows(box("height:600px;width:1000px"), { topPad: 40 });
+  rows.set([row("a", 8), row("b", 8)]);
+  rows.focus();
+  rows.key("down");
+  await vi.waitUntil(() => !document.getAnimations().length);
+  /** Where a picture shows it: between two of them the page may be in any state. */
+  const place = () =>
+    new Promise<number>((done) => {
+      const seen = new IntersectionObserver(([entry]) => {
+        seen.disconnect();
+        done(Math.round(entry!.boundingClientRect.top));
+      });
+      seen.observe($(".rw.cr")!);
+    });
+  const shown = [await place()];
+  rows.set([row("new", 8), row("a", 8), row("b", 8)]);
+  for (let i = 0; i < 6; i++) shown.push(await place());
+  expect(shown).toEqual(shown.map(() => shown[0]));
+  expect(rows.r).toBe(2);
+});
+
 test("a menu knows its choices by attributes; a bar of two lines leads to the nearest button", () => {
   const bar = el(html`<div style="width:440px;display:flex;flex-wrap:wrap">
     ${Array.from({ length: 8 }, (_, i) => html`<b class="it" style="flex:none;width:100px;height:50px">${i}</b>`)}
