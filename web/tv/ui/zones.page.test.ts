@@ -142,6 +142,22 @@ test("pictures are fetched three at a time, the newest first, and one that hangs
   expect(begun).not.toContain(4);
 });
 
+test("while an arrow is held no picture is fetched ahead, and then the newest first", async () => {
+  vi.useFakeTimers();
+  const begun: string[] = [];
+  vi.spyOn(HTMLImageElement.prototype, "src", "set").mockImplementation((url) => void begun.push(url));
+  vi.spyOn(HTMLImageElement.prototype, "decode").mockResolvedValue();
+  for (let i = 1; i <= 10; i++) {
+    globalThis.__tvKey("down", i);
+    preImg(`held${i}`);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(begun).toEqual([]);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(begun).toHaveLength(10);
+  expect(begun[0]).toBe("held10");
+});
+
 test("a logo that fails gives way to the initials", async () => {
   draw(
     document.body,
