@@ -50,9 +50,9 @@ export function makeSplicer(torn: () => void = () => {}) {
   /** What came since a cut, until the held mark comes again. */
   let joining: { since: number; size: number; parts: Buffer[] } | undefined;
 
-  function hold(...parts: Buffer[]): void {
-    held = parts;
-    waiting = parts.reduce((size, part) => size + part.length, 0);
+  function hold(part?: Buffer): void {
+    held = part ? [part] : [];
+    waiting = part?.length ?? 0;
   }
 
   function release(): Buffer {

@@ -14,7 +14,7 @@ const PATIENCE = 8000;
 const known = new Set<string>();
 let queue: string[] = [];
 let running = 0;
-let resting = false;
+let later: ReturnType<typeof setTimeout> | undefined;
 
 /** Fetches and decodes a picture that the user is about to reach. Each address counts once. */
 export function preImg(url?: string | null): void {
@@ -28,12 +28,8 @@ export function preImg(url?: string | null): void {
 function pump(): void {
   // Who holds an arrow has passed them before they come, and each request costs a picture of the way.
   if (isFast()) {
-    if (!resting)
-      setTimeout(() => {
-        resting = false;
-        pump();
-      }, REST);
-    resting = true;
+    clearTimeout(later);
+    later = setTimeout(pump, REST);
     return;
   }
   while (running < RUNNING && queue.length) {

@@ -154,7 +154,7 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   /** Shows the selection, and brings it to its place once the page is laid out: to ask it now would have that done twice. */
   private show(moved: boolean): void {
     if (moved || this.isFresh) askSize(this.inner);
-    this.mark(true, true);
+    this.point(true, true);
   }
 
   /** Puts the rows in their order, and moves only those that stand elsewhere. */
@@ -249,11 +249,11 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
   draw(instant = false): void {
     const fresh = this.isFresh;
     if (instant || fresh) this.measure();
-    this.mark(instant || fresh, instant);
+    this.point(instant || fresh, instant);
   }
 
-  /** Shows the selection where the rows were when they were measured. */
-  private mark(all: boolean, instant: boolean): void {
+  /** Shows the selection where the rows were when they were measured: in its own row, or in `all` that may have changed. */
+  private point(all: boolean, instant: boolean): void {
     const { lines, inner } = this;
     const line = lines[this.r];
     if (all) {
