@@ -122,6 +122,11 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     return this.o.items ? this.o.items()[i]! : (i as T);
   }
 
+  /** It is on a screen that isn't shown. */
+  private get isUnseen(): boolean {
+    return !!this.el.closest(".page:not(.vis)");
+  }
+
   private inside(i: number): number {
     return clamp(i, 0, Math.max(0, this.n - 1));
   }
@@ -133,8 +138,8 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     this.redraw();
   }
   redraw(): void {
-    // It hears when its size changes: to ask has a screen out of sight laid out for nothing.
-    if (!this.height) this.measure();
+    // Out of sight a screen would be laid out for nothing: it hears of a new size when it is shown.
+    if (!this.height || !this.isUnseen) this.measure();
     this.clear();
     this.show(true);
   }
@@ -218,7 +223,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
       cells.delete(i);
     }
     const missing: number[] = [];
-    let most = this.el.closest(".page:not(.vis)") ? UNSEEN : Number.POSITIVE_INFINITY;
+    let most = this.isUnseen ? UNSEEN : Number.POSITIVE_INFINITY;
     for (let i = first; i < end && most; i++) {
       if (cells.has(i)) continue;
       if (!this.reused(i, left)) missing.push(i);
