@@ -37,8 +37,8 @@ const bench: Bench = async (add) => {
   const bytes = async () => ((await host.call("rec:list")) as { bytes: number }[])[0]?.bytes ?? 0;
   try {
     await record("live");
-    // The program has long been running when a recording is.
-    await sleep(5000);
+    // The program has long been running when a recording is. A young one tidies its memory up some 8 seconds after its start.
+    await sleep(12_000);
     const before = process.cpuUsage();
     await sleep(SECONDS * 1000);
     const { user, system } = process.cpuUsage(before);

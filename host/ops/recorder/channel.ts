@@ -55,13 +55,13 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
   /** The file is of an earlier run: its end tells where the stream stopped. */
   let older = tape.size > 0;
   const splicer = makeSplicer(() => lost(away));
-  const write = (part: Buffer) => tape.write(splicer.push(part));
+  const write = (part: Buffer) => tape.write(...splicer.push(part));
   const segments = makeSegments(host, {
     write,
     all: !!film,
     async lost(seconds) {
       // What came of a segment that was given up doesn't go on in the next one.
-      await tape.write(splicer.cut(false));
+      await tape.write(...splicer.cut(false));
       lost(seconds * 1000);
     },
     progress: film?.progress ?? counted,
@@ -70,7 +70,7 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
   /** ffmpeg reads the list of all versions, and takes the best one with every sound that belongs to it. */
   async function together(url: string, best: number, signal: AbortSignal): Promise<boolean> {
     const source = (await intake()).open(url);
-    await tape.write(splicer.cut(false));
+    await tape.write(...splicer.cut(false));
     const maps = best < 0 ? ["0:v?", "0:a?"] : [`0:p:${best}:v?`, `0:p:${best}:a?`];
     const args = [
       "-rw_timeout",
@@ -110,7 +110,7 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
       if (older) await write(await tape.back(TAIL));
       older = false;
       // A segment goes on where it broke off. Anything else may repeat what came before.
-      if (!listed) await tape.write(splicer.cut(true));
+      if (!listed) await tape.write(...splicer.cut(true));
       const answer = await host.ask(await address(signal), { signal, silence: SILENCE });
       const { body, start } = await opened(answer);
       met();
@@ -119,6 +119,6 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
       for await (const part of body as AsyncIterable<Buffer>) await write(part);
       return !!film;
     },
-    end: () => tape.write(splicer.end()),
+    end: () => tape.write(...splicer.end()),
   };
 }

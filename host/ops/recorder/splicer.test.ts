@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { media } from "../../../test/provider/media";
-import { makeSplicer } from "./splicer";
+import { makeSplicer, sizeOf } from "./splicer";
 
 const loop = await media(undefined, "").live("plain");
 const parts = (from: number, to: number) =>
@@ -11,11 +11,11 @@ function spliced(connections: Buffer[], torn?: () => void): Buffer {
   const splicer = makeSplicer(torn);
   const out: Buffer[] = [];
   for (const connection of connections) {
-    out.push(splicer.cut(true));
+    out.push(...splicer.cut(true));
     for (let at = 0; at < connection.length; at += 7001)
-      out.push(splicer.push(connection.subarray(at, at + 7001)));
+      out.push(...splicer.push(connection.subarray(at, at + 7001)));
   }
-  return Buffer.concat([...out, splicer.end()]);
+  return Buffer.concat([...out, ...splicer.end()]);
 }
 
 test("a stream goes on after a cut where it stopped, wherever that was", () => {
@@ -38,9 +38,9 @@ test("a reader doesn't wait for ever for the place of the cut", () => {
   const splicer = makeSplicer();
   splicer.push(parts(0, 1));
   splicer.cut(true);
-  expect(splicer.push(parts(5, 6)).length).toBe(0);
+  expect(sizeOf(splicer.push(parts(5, 6)))).toBe(0);
   vi.advanceTimersByTime(5000);
-  expect(splicer.push(parts(6, 7)).length).toBeGreaterThan(parts(5, 6).length);
+  expect(sizeOf(splicer.push(parts(6, 7)))).toBeGreaterThan(parts(5, 6).length);
   vi.useRealTimers();
 });
 

@@ -31,10 +31,14 @@ function marks(b: Uint8Array, at: number, sound: boolean): boolean {
 
 const NOTHING: Buffer = Buffer.alloc(0);
 
+export const sizeOf = (parts: readonly Uint8Array[]): number =>
+  parts.reduce((n, { length }) => n + length, 0);
+
 /**
  * Makes one stream of what a provider sends over several connections. MPEG-TS comes out in whole packets, and goes on
  * after a cut exactly where it stopped when the provider sends that moment again, as most do. The last picture is
- * therefore held back until the next begins. Everything else passes as it is.
+ * therefore held back until the next begins. Everything else passes as it is. It comes out in pieces, as it came in:
+ * memory that is only asked for to copy into has to be tidied up.
  *
  * `torn` is told when a stream doesn't go on where it stopped.
  */
@@ -50,24 +54,28 @@ export function makeSplicer(torn: () => void = () => {}) {
   /** What came since a cut, until the held mark comes again. */
   let joining: { since: number; size: number; parts: Buffer[] } | undefined;
 
-  function hold(part?: Buffer): void {
-    held = part ? [part] : [];
-    waiting = part?.length ?? 0;
+  function hold(...parts: Buffer[]): void {
+    held = parts;
+    waiting = sizeOf(parts);
   }
 
-  function release(): Buffer {
-    const all = Buffer.concat([...held, ...(joining?.parts ?? [])]);
+  function release(): Buffer[] {
+    const all = [...held, ...(joining?.parts ?? [])];
     if (joining?.size) torn();
     joining = undefined;
     hold();
     return all;
   }
 
-  /** All whole packets of `b`, without what is damaged between them. */
-  function packets(b: Buffer): Buffer {
+  /** All whole packets up to the end of `b`, without what is damaged between them. */
+  function packets(b: Buffer): Buffer[] {
     const good: Buffer[] = [];
     let from = 0;
-    let at = 0;
+    if (rest[0] === SYNC && rest.length + b.length >= PACKET) {
+      from = PACKET - rest.length;
+      good.push(Buffer.concat([rest, b.subarray(0, from)]));
+    } else if (rest.length) b = Buffer.concat([rest, b]);
+    let at = from;
     while (at + PACKET <= b.length) {
       if (b[at] === SYNC) {
         at += PACKET;
@@ -78,79 +86,83 @@ export function makeSplicer(torn: () => void = () => {}) {
       from = at;
     }
     rest = b.subarray(at);
-    return good.length ? Buffer.concat([...good, b.subarray(from, at)]) : b.subarray(from, at);
+    return [...good, b.subarray(from, at)];
   }
 
   /** Gives out everything before the last mark. */
-  function split(b: Buffer): Buffer {
+  function split(parts: Buffer[]): Buffer[] {
     hold();
-    for (let at = b.length - PACKET; at >= 0; at -= PACKET)
-      if (marks(b, at, !pictures)) {
-        pictures ||= marks(b, at, false);
-        if (b.length - at > LARGEST) break;
-        hold(b.subarray(at));
-        return b.subarray(0, at);
-      }
-    return b;
+    let after = 0;
+    for (const [i, b] of [...parts.entries()].reverse()) {
+      for (let at = b.length - PACKET; at >= 0; at -= PACKET)
+        if (marks(b, at, !pictures)) {
+          pictures ||= marks(b, at, false);
+          if (after + b.length - at > LARGEST) return parts;
+          hold(b.subarray(at), ...parts.slice(i + 1));
+          return [...parts.slice(0, i), b.subarray(0, at)];
+        }
+      after += b.length;
+    }
+    return parts;
   }
 
   /** A few times a second is enough: each write costs more than what is in it. */
-  function pass(b: Buffer): Buffer {
-    held.push(b);
-    waiting += b.length;
-    if (waiting <= BATCH && performance.now() - given <= 250) return NOTHING;
+  function pass(parts: Buffer[]): Buffer[] {
+    held.push(...parts);
+    waiting += sizeOf(parts);
+    if (waiting <= BATCH && performance.now() - given <= 250) return [];
     given = performance.now();
-    return split(Buffer.concat(held));
+    return split(held);
   }
 
-  function join(b: Buffer): Buffer {
+  function join(b: Buffer): Buffer[] {
     const { since, parts } = joining!;
     const mark = held[0]!.subarray(0, PACKET);
     for (let at = b.indexOf(mark); at >= 0; at = b.indexOf(mark, at + 1))
       if (at % PACKET === 0) {
         joining = undefined;
         hold();
-        return pass(b.subarray(at));
+        return pass([b.subarray(at)]);
       }
     parts.push(b);
     joining!.size += b.length;
-    return joining!.size > MOST || Date.now() - since > LONGEST ? pass(release()) : NOTHING;
+    return joining!.size > MOST || Date.now() - since > LONGEST ? pass(release()) : [];
   }
 
   return {
     /** Takes what came; answers what belongs into the file now. */
-    push(part: Buffer): Buffer {
-      if (state === "plain") return part;
-      let b = rest.length ? Buffer.concat([rest, part]) : part;
+    push(part: Buffer): Buffer[] {
+      if (state === "plain") return [part];
       if (state === "search") {
+        const b = Buffer.concat([rest, part]);
         const start = firstPacket(b);
         if (start === undefined) {
           rest = b;
-          return NOTHING;
+          return [];
         }
         rest = NOTHING;
         state = start < 0 ? "plain" : "packets";
-        if (start < 0) return Buffer.concat([release(), b]);
-        b = b.subarray(start);
+        if (start < 0) return [...release(), b];
+        part = b.subarray(start);
       }
-      const whole = packets(b);
-      return joining ? join(whole) : pass(whole);
+      const whole = packets(part);
+      return joining ? join(Buffer.concat(whole)) : pass(whole);
     },
 
     /** The connection broke. `again`: the next one may repeat what came before. */
-    cut(again: boolean): Buffer {
+    cut(again: boolean): Buffer[] {
       const ready = split(release());
       const short = state === "search" ? rest : NOTHING;
       rest = NOTHING;
       state = "search";
       if (again && held.length) joining = { since: Date.now(), size: 0, parts: [] };
-      return Buffer.concat([ready, short]);
+      return [...ready, short];
     },
 
     /** What is still held, at the end. */
-    end(): Buffer {
+    end(): Buffer[] {
       const short = state === "search" ? rest : NOTHING;
-      return Buffer.concat([release(), short]);
+      return [...release(), short];
     },
   };
 }

@@ -2,6 +2,7 @@ import { EventEmitter, once } from "node:events";
 import { type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { freeBytes } from "../../files";
+import { sizeOf } from "./splicer";
 
 /** What the rest of the machine keeps of the disk. */
 const RESERVE = 200_000_000;
@@ -26,8 +27,8 @@ export interface Tape {
   readonly size: number;
   /** When something last came, on the clock of `performance`. */
   readonly at: number;
-  /** Counts all of `part` or nothing: what a full disk took only half of is written over. */
-  write(part: Uint8Array): Promise<void>;
+  /** Counts all of `parts` or nothing: what a full disk took only half of is written over. */
+  write(...parts: Uint8Array[]): Promise<void>;
   /** Begins anew. */
   clear(): Promise<void>;
   /** Takes back its last `bytes`, or fewer. */
@@ -64,17 +65,20 @@ export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
     get at() {
       return at;
     },
-    async write(part) {
-      if (!part.length) return;
-      if (size + part.length - looked > LOOK) {
+    async write(...parts) {
+      const length = sizeOf(parts);
+      if (!length) return;
+      if (size + length - looked > LOOK) {
         await spare(dirname(file));
         looked = size;
       }
-      for (let done = 0; done < part.length; )
-        done += (await handle.write(part, done, part.length - done, size + done)).bytesWritten;
+      for (let done = 0; done < length; ) {
+        const left = done ? [Buffer.concat(parts).subarray(done)] : parts;
+        done += (await handle.writev(left, size + done)).bytesWritten;
+      }
       at = performance.now();
       if (at - marks.at(-1)![0] >= 1000) marks.push([at, size]);
-      size += part.length;
+      size += length;
       grown.emit("more");
     },
     async clear() {
