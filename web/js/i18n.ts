@@ -153,6 +153,13 @@ function watch(): MutationObserver {
   return watching;
 }
 
+/** Puts what was just written into the language, for whoever measures it: afterwards it would be laid out again. */
+export function catchUp(): void {
+  if (!observer) return;
+  follow(observer.takeRecords());
+  observer.takeRecords();
+}
+
 /** Puts a part of the page into the language at once. In French there is nothing to do. */
 export function apply(root: Node | null = document.body): void {
   if (!root || !observer) return;

@@ -21,11 +21,11 @@ export interface ListOptions extends ListItems {
 }
 
 export interface WindowedList {
-  /** Of the column, when its items were measured. */
-  readonly width: number;
+  /** For another list of the same shape. */
+  readonly measures: Measures;
   /** Brings the page in line with the scroll position; most calls change nothing. */
   sync(force?: boolean): void;
-  /** Jumps to a scroll position, also one far below what was shown so far. */
+  /** Shows a new list at a scroll position, also one far below what was shown so far. It stands at its top. */
   scrollTo(y: number): void;
   /** Shows other items of the same size, at scroll position `top`. Those that look as before stay in the page. */
   change(items: ListItems, top: number): void;
@@ -35,7 +35,7 @@ export interface WindowedList {
   info(): { a: number; b: number; origin: number; y: number; n: number; top(i: number): number };
 }
 
-interface Measures {
+export interface Measures {
   geometry(items: ListItems): Geometry;
   rowH: number;
   gap: number;
@@ -76,7 +76,6 @@ function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions):
   const sepStep = grid ? step : tops[3]! - tops[1]! - step;
   const { clientWidth: width, clientHeight: view } = el;
   for (const p of probes) p.remove();
-  el.style.setProperty("--vrh", `${rowH}px`);
 
   if (!rowH || step <= 0 || sepStep <= 0) return;
   const geometry = ({ n, isSep }: ListItems) =>
@@ -86,14 +85,16 @@ function measure(el: HTMLElement, above: Element, { grid, probe }: ListOptions):
 
 /**
  * Keeps only the items near the visible part of `el` in the page. `el` holds, after its header, the hidden
- * spacers `vtop` and `vbot`. Nothing when the items can't be measured: the caller then draws them all.
+ * spacers `vtop` and `vbot`. Nothing when the items can't be measured: the caller then draws them all. `known` saves
+ * the measuring.
  */
-export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined {
+export function mount(el: HTMLElement, o: ListOptions, known?: Measures): WindowedList | undefined {
   const above = $("#vtop", el);
   const below = $("#vbot", el);
-  const measures = above && measure(el, above, o);
+  const measures = known ?? (above && measure(el, above, o));
   if (!measures || !below) return;
-  const { geometry, rowH, gap, origin, width } = measures;
+  const { geometry, rowH, gap, origin } = measures;
+  el.style.setProperty("--vrh", `${rowH}px`);
   let { view } = measures;
   let items: ListItems = o;
   let g = geometry(o);
@@ -198,14 +199,21 @@ export function mount(el: HTMLElement, o: ListOptions): WindowedList | undefined
   }
 
   return {
-    width,
+    measures,
     sync,
-    scrollTo(y) {
-      // The position must not be cut short by what is shown so far.
-      below.hidden = false;
-      size(below, heightOf(g));
-      jump(y);
-      sync(true, 0.1);
+    scrollTo(top) {
+      if (top) {
+        // The position must not be cut short by what is shown so far.
+        below.hidden = false;
+        size(below, heightOf(g));
+        jump(top);
+        sync(true, 0.1);
+      } else {
+        // To ask where it stands would cost a layout.
+        y = 0;
+        replace((shown = rangeFor(g, -origin, view - origin, 0.1 * view)));
+        space(shown);
+      }
       more();
     },
     change(now, top) {

@@ -46,14 +46,21 @@ function label(name: string): Markup {
 
 function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   const ticks = own && st.edit;
-  return html`<div class="gr ${cls}" data-g="${id}" ${ticks && html`data-move`}>
-    <button type="button" class="g" tabindex="-1" ${title && html`title="${title}"`} ${ticks && html`role="checkbox" aria-checked="false" aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"`}>
-      ${ticks && html`<i class="tick">${ic("check", 12)}</i>`}${icon && ic(icon, 17)}<span ${(own || id.startsWith("F:")) && html`translate="no"`}>${label}</span>
-      ${count !== undefined && html`<small>${number(count)}</small>`}
-    </button>
-    ${menu && st.edit && html`<button type="button" class="gm" tabindex="-1" title="Options" aria-label="Options">${ic("more", 16)}</button>`}
-    ${ticks && html`<i class="grip" title="Glisser pour déplacer (Alt + ↑ ou ↓)" aria-hidden="true"></i>`}
-  </div>`;
+  const inside = [
+    ticks && html`<i class="tick">${ic("check", 12)}</i>`,
+    icon && ic(icon, 17),
+    html`<span ${(own || id.startsWith("F:")) && html`translate="no"`}>${label}</span>`,
+    count !== undefined && html`<small>${number(count)}</small>`,
+  ];
+  const state =
+    ticks && html`role="checkbox" aria-checked="false" aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"`;
+  return html`<div class="gr ${cls}" data-g="${id}" ${ticks && html`data-move`}>${[
+    html`<button type="button" class="g" tabindex="-1" ${title && html`title="${title}"`} ${state}>${inside}</button>`,
+    menu &&
+      st.edit &&
+      html`<button type="button" class="gm" tabindex="-1" title="Options" aria-label="Options">${ic("more", 16)}</button>`,
+    ticks && html`<i class="grip" title="Glisser pour déplacer (Alt + ↑ ou ↓)" aria-hidden="true"></i>`,
+  ]}</div>`;
 }
 
 function favRows(): Row[] {

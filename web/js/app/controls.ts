@@ -4,7 +4,7 @@ import { opt, setOpts } from "../store";
 import * as Subs from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import { popOpen } from "../ui";
-import { $, draw, fmtT, html, hydrate, ic, insert, type Markup } from "../util";
+import { $, draw, fmtT, html, hydrate, ic, insert, type Markup, update } from "../util";
 import { later } from "./ctx";
 import { maxConn } from "./health";
 import { type Said, said } from "./menu";
@@ -29,8 +29,7 @@ function setIcon(id: string, icon: string, size = 20): void {
 }
 
 function setLabel(id: string, text: string): void {
-  const label = $("span", el(id))!;
-  if (label.textContent !== text) label.textContent = text;
+  update($("span", el(id))!, html`${text}`);
 }
 
 /** A range shows how far it is by a share of its own. */
@@ -153,7 +152,7 @@ function updMenus(): void {
 
   const late = player.behind();
   const behind = late > 12 ? `−${fmtT(late)}` : "";
-  el("lv").textContent = behind || "Direct";
+  update(el("lv"), html`${behind || "Direct"}`);
   el("lv").classList.toggle("late", !!behind);
 }
 
@@ -168,9 +167,8 @@ export function updCtl(): void {
     ["cf", "Avancer", "→"],
   ] as const) {
     const button = el(id);
-    const title = `${word} de ${skip()} s (${key})`;
-    if (button.title === title) continue;
-    button.title = button.ariaLabel = title;
+    if ($("i", button)?.textContent === String(skip())) continue;
+    button.title = button.ariaLabel = `${word} de ${skip()} s (${key})`;
     draw(button, html`${ic("rewind", 24)}<i>${skip()}</i>`);
   }
   el("ott").textContent = item?.name ?? "";

@@ -84,9 +84,9 @@ export const ICONS = {
   down: ic("down", 14),
 };
 
-/** For the pointer: the keyboard finds the same in the row's menu. */
+/** For the pointer: the keyboard finds the same in the row's menu. Its tooltip is also what it is called. */
 const button = (act: string, label: string, icon: Markup, more?: Markup): Markup =>
-  html`<button type="button" tabindex="-1" data-a="${act}" title="${label}" aria-label="${label}" ${more}>${icon}</button>`;
+  html`<button type="button" tabindex="-1" data-a="${act}" title="${label}" ${more}>${icon}</button>`;
 
 const editButtons = (): Markup =>
   html`<span class="act">${[

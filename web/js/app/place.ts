@@ -1,4 +1,5 @@
 import { drawNow, tell } from "../changes";
+import { catchUp } from "../i18n";
 import { S } from "../store";
 import type { TabId } from "../types/ctx";
 import { $ } from "../util";
@@ -28,6 +29,7 @@ function show(): void {
   chs().scrollTop = 0;
   tell("view");
   drawNow();
+  catchUp();
   scrollBack();
 }
 

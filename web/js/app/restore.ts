@@ -105,7 +105,8 @@ const rowHtml = (e: Entry, i: number): Markup =>
     PANES[open]!.button
   }</button></div>`;
 
-function paint(top = body().scrollTop): void {
+function paint(): void {
+  const top = body().scrollTop;
   draw(
     $("[role=tablist]", dialog())!,
     html`${Object.entries(PANES).map(
@@ -146,7 +147,8 @@ function paint(top = body().scrollTop): void {
 
 function show(pane: string): void {
   open = pane;
-  paint(0);
+  body().scrollTop = 0;
+  paint();
   $("[aria-selected=true]", dialog())!.focus();
 }
 

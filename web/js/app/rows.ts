@@ -8,7 +8,7 @@ import { openSrc } from "../srcui";
 import { boot, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
-import { mount, type WindowedList } from "../vlist";
+import { type Measures, mount, type WindowedList } from "../vlist";
 import { catLabel } from "./categories";
 import { later } from "./ctx";
 import { nowOf, subOf } from "./epg";
@@ -192,6 +192,8 @@ let rest: (() => void) | undefined;
 let sizes = "";
 /** The tallest of its items: others with the same one find their place unmeasured. */
 let shape = "";
+/** What was measured in a column of this width, by the tallest of its items and what stands above them. */
+const measured = new Map<string, Measures>();
 /** What stands above them. */
 let above: Markup | null = null;
 const sizesNow = (): string => [opt("poster"), opt("density"), opt("font"), S.z, opt("tvMode")].join();
@@ -296,7 +298,10 @@ function fill(el: HTMLElement, top: number, stay = false): void {
     insert(el, "afterbegin", html`${head}<div class="vsp" id="vtop" hidden></div>`);
     insert(el, "beforeend", html`<div class="vsp" id="vbot" hidden></div>`);
     el.classList.add("virt");
-    windowed = mount(el, { ...part, grid, probe });
+    const key = [now, head].join();
+    windowed = mount(el, { ...part, grid, probe }, measured.get(key));
+    if (measured.size > 20) measured.clear();
+    if (windowed) measured.set(key, windowed.measures);
     sizes = sizesNow();
     shape = now;
     above = head;
@@ -453,8 +458,9 @@ export function init(): void {
   });
   new ResizeObserver(() => {
     const now = el.clientWidth;
-    if (!now || !windowed || now === windowed.width || !listing()) return;
+    if (!now || !windowed || now === windowed.measures.width || !listing()) return;
     shape = "";
+    measured.clear();
     requestAnimationFrame(renderChs);
   }).observe(el);
 }

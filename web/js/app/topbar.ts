@@ -3,7 +3,7 @@ import { tell } from "../changes";
 import { openSrc } from "../srcui";
 import { S, save } from "../store";
 import { pageZoom } from "../ui";
-import { $, $$, draw, html, ic } from "../util";
+import { $, $$, draw, html, ic, update } from "../util";
 import { later } from "./ctx";
 import { quickFilter } from "./list";
 import { toggleLock } from "./lock";
@@ -40,7 +40,7 @@ function drawTabs(): void {
 
 function text(selector: string, label: string): void {
   const el = $(selector);
-  if (el && el.textContent !== label) el.textContent = label;
+  if (el) update(el, html`${label}`);
 }
 
 /** Draws the top bar, and gives the page the layout of the current tab. */
