@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
@@ -8,6 +9,8 @@ import type { Face, PageStart } from "./room";
 const HOME: Record<Face, string> = { pc: "desktop.html", tv: "index.html" };
 /** Classic scripts that a page asks for itself, beside that of its face. */
 const INSIDE = ["instant", "old-view"];
+/** The first picture waits for this one, and would for the answer to a question too: the page brings it. */
+const FIRST = /<script\s+src="\/page\/instant\.js"><\/script>/;
 
 /** Trailers play in frames of this site. */
 const FRAMES = "https://www.youtube-nocookie.com";
@@ -46,6 +49,7 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
   const policy = frames === FRAMES ? POLICY : POLICY.replace(FRAMES, new URL(frames).origin);
   // Before the page's modules, which use the host while they load.
   const tag = `<script src="/page/${face}.js"></script>`;
+  const code = (name: string) => readFile(join(dist, "page", `${name}.js`), "utf8").catch(() => undefined);
 
   return {
     async page(req: IncomingMessage, res: ServerResponse, path: string): Promise<void> {
@@ -58,22 +62,25 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
       const other = name !== HOME[face] && Object.values(HOME).includes(name);
       const html = other ? undefined : await readFile(join(dist, "web", name), "utf8").catch(() => undefined);
       if (html === undefined) return void res.writeHead(404).end();
+      const first = FIRST.test(html) && (await code("instant"))?.replaceAll("</script", "<\\/script");
+      if (first) {
+        const hash = createHash("sha256").update(first).digest("base64");
+        res.setHeader("content-security-policy", policy.replace("script-src", `$& 'sha256-${hash}'`));
+      }
       res.writeHead(200, {
         "content-type": "text/html; charset=utf-8",
         "cache-control": "no-store",
         "set-cookie": cookie,
       });
-      res.end(html.replace("<!--host-->", tag));
+      const page = html.replace("<!--host-->", tag);
+      res.end(first ? page.replace(FIRST, () => `<script>${first}</script>`) : page);
     },
 
     async script(res: ServerResponse, name: string): Promise<void> {
-      const known = name === face || INSIDE.includes(name);
-      const code = known
-        ? await readFile(join(dist, "page", `${name}.js`), "utf8").catch(() => undefined)
-        : undefined;
-      if (code === undefined) return void res.writeHead(404).end();
+      const text = name === face || INSIDE.includes(name) ? await code(name) : undefined;
+      if (text === undefined) return void res.writeHead(404).end();
       res.writeHead(200, { "content-type": "text/javascript; charset=utf-8", "cache-control": "no-store" });
-      res.end(name === face ? `globalThis.__vynStart=${JSON.stringify(start())};\n${code}` : code);
+      res.end(name === face ? `globalThis.__vynStart=${JSON.stringify(start())};\n${text}` : text);
     },
   };
 }

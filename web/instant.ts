@@ -15,6 +15,8 @@ interface Policy {
   createHTML(s: string): string;
 }
 
+const boot = document.getElementById("boot");
+
 function show({ css, cls, data, z, html }: Snapshot): void {
   const { trustedTypes: factory } = globalThis as {
     trustedTypes?: { createPolicy(name: string, rules: Policy): Policy };
@@ -31,16 +33,17 @@ function show({ css, cls, data, z, html }: Snapshot): void {
   const own = { createHTML: (s: string) => s };
   el.innerHTML = (factory?.createPolicy("snap", own) ?? own).createHTML(html);
   document.body.append(el);
-  const boot = document.getElementById("boot");
   boot?.classList.add("gone");
-  // Nobody sees its picture any more, and the browser would still draw it.
-  boot?.querySelector("img")?.remove();
   globalThis.__snapAt = performance.now();
   globalThis.VynAndroid?.booted?.();
 }
 
 /** Takes the program out of its template, which sets it going: the scripts of a PC first, then the modules. */
 function begin(): void {
+  for (const img of document.querySelectorAll<HTMLImageElement>("#snap img[data-src]")) {
+    img.src = img.dataset["src"]!;
+    img.removeAttribute("data-src");
+  }
   const program = document.querySelector<HTMLTemplateElement>("#program");
   if (!program) return;
   for (const script of program.content.querySelectorAll("script")) script.async = false;
@@ -59,4 +62,9 @@ try {
   if (snap) show(snap);
 } catch {
   // The start goes on without it.
+}
+if (!globalThis.__snapAt) {
+  // Behind the last picture nobody sees it, and the browser would still ask for it.
+  const sign = boot?.querySelector("template");
+  sign?.replaceWith(sign.content);
 }

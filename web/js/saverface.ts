@@ -1,4 +1,3 @@
-import "../css/saver.css";
 import { saverHtml, saverPaint } from "./lib/saverview";
 import type { Weather } from "./types/ctx";
 

@@ -18,3 +18,5 @@ factory?.createPolicy("default", {
     throw new TypeError(`script refused: ${to.origin}`);
   },
 });
+
+void import("../css/letters.css");

@@ -114,13 +114,9 @@ export function liveCard(c: CatalogItem): Markup {
   const image = progImg(p);
   const dead = isDead(c.id);
   const line = p ? p.t : after ? `À suivre ${next(after)}` : groupNamed(c);
-  return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">
-    ${behind(image)}
-    ${logo(c)}${star(c, 22)}${dead && html`<span class="badge">Indisponible</span>`}
-    <div class="cap"><b translate="no">${nameOf(c)}</b><small ${p && html`translate="no"`}>${line}</small>${p && bar(pct(p))}${
-      p && after && html`<small>Ensuite ${next(after)}</small>`
-    }</div>
-  </div>`;
+  const signs = [star(c, 22), dead && html`<span class="badge">Indisponible</span>`];
+  const later = p && after && html`<small>Ensuite ${next(after)}</small>`;
+  return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">${behind(image)}${logo(c)}${signs}<div class="cap"><b translate="no">${nameOf(c)}</b><small ${p && html`translate="no"`}>${line}</small>${p && bar(pct(p))}${later}</div></div>`;
 }
 
 /** Providers rate out of 5, 10 or 100. */
@@ -162,12 +158,8 @@ export function posterCard(c: CatalogItem, o: PosterOptions = {}): Markup {
   const rate = rateOf(c);
   const title = titleOf(c);
   const { sub } = o;
-  return html`<div class="card pc">
-    <div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span translate="no" class="t">${title}</span>${src && picture(src)}${marks(c, o)}</div>
-    <b translate="no" class="${!sub && rate && "one"}">${title}</b>${
-      sub ? html`<small>${sub}</small>` : rate && html`<small>★ ${rate}</small>`
-    }
-  </div>`;
+  const line = sub ? html`<small>${sub}</small>` : rate && html`<small>★ ${rate}</small>`;
+  return html`<div class="card pc"><div class="po ${filled(src)}" style="--h:${hueOf(title)}"><span translate="no" class="t">${title}</span>${src && picture(src)}${marks(c, o)}</div><b translate="no" class="${!sub && rate && "one"}">${title}</b>${line}</div>`;
 }
 
 /** Has a poster show another title, and asks for its picture late while the user moves. */

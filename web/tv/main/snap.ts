@@ -78,6 +78,11 @@ function still(part: Element, beyond: Beyond): string {
   for (const el of $$(`${LIVELY}, ${UNSEEN}`, copy)) el.remove();
   for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
   for (const el of $$(".rin, .tr", copy)) el.style.transform = "";
+  // Pictures are asked for once the rest is there.
+  for (const img of $$<HTMLImageElement>("img[src]", copy)) {
+    img.dataset["src"] = img.getAttribute("src")!;
+    img.removeAttribute("src");
+  }
   if (copy.classList.contains("page")) copy.classList.add("vis");
   return copy.outerHTML;
 }
