@@ -1,4 +1,5 @@
 import "./grid.css";
+import { told } from "../changes";
 import { shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
@@ -104,15 +105,28 @@ function findChannels(): void {
   channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && isVisible(c));
 }
 
+/** Whether a channel has programmes, and the guide that says so: to ask thousands takes a frame. */
+let listed = new WeakMap<CatalogItem, boolean>();
+let guide = -1;
+
+function isListed(c: CatalogItem): boolean {
+  let has = listed.get(c);
+  if (has === undefined) listed.set(c, (has = shell.hasEpg(c)));
+  return has;
+}
+
 /** Those that the user chose, as far as they have programmes. */
 function pick(): Row[] {
   const { grp, q } = choice;
   favs = shell.favAll();
+  const now = told("guide") + told("epgsync") + told("option");
+  if (guide !== now) listed = new WeakMap();
+  guide = now;
   const found: Row[] = [];
   for (const c of channels) {
     if (grp === "__fav" ? !favs.has(c.id) : grp && grp !== "__epg" && c.group !== grp) continue;
     if (q && !shell.name(c).toLowerCase().includes(q)) continue;
-    if (shell.hasEpg(c) && found.push({ c }) === MOST) break;
+    if (isListed(c) && found.push({ c }) === MOST) break;
   }
   return found;
 }
