@@ -19,23 +19,23 @@ import { gridMode, listing, tabOn, tabsOffered } from "./tabs";
 
 // What it shows
 
-/** Draws the tabs, when they show something else than before. */
+/** Draws the tabs, when others are offered than before. */
 function drawTabs(): void {
   const bar = $("#tabs")!;
   const shown = tabsOffered();
-  const key = `${shown.map((t) => t.id)}|${st.tab}`;
-  if (bar.dataset["k"] === key) return;
-  bar.dataset["k"] = key;
-  draw(
-    bar,
-    html`${shown.map(
-      ({ id, label, icon }) =>
-        html`<button type="button" role="tab" data-t="${id}" class="${id === st.tab && "on"}" aria-selected="${String(
-          id === st.tab,
-        )}" title="${label}">${ic(icon)}<span>${label}</span></button>`,
-    )}`,
-  );
-  later.translate?.(bar);
+  const key = shown.map((t) => t.id).join();
+  if (bar.dataset["k"] !== key) {
+    bar.dataset["k"] = key;
+    const tab = ({ id, label, icon }: (typeof shown)[number]) =>
+      html`<button type="button" role="tab" data-t="${id}" title="${label}">${ic(icon)}<span>${label}</span></button>`;
+    draw(bar, html`${shown.map(tab)}`);
+    later.translate?.(bar);
+  }
+  for (const button of $$("button", bar)) {
+    const on = button.dataset["t"] === st.tab;
+    button.classList.toggle("on", on);
+    button.ariaSelected = String(on);
+  }
 }
 
 function text(selector: string, label: string): void {
