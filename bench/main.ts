@@ -5,7 +5,6 @@ import { type Bench, kept, line } from "./table";
  * The speed table. Each area is a file of its own; name some to run only these: `npm run bench -- guide player`.
  */
 const AREAS: Record<string, () => Promise<{ default: Bench }>> = {
-  mine: () => import("./mine"),
   machine: () => import("./machine"),
   playlist: () => import("./playlist"),
   guide: () => import("./guide"),

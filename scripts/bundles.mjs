@@ -90,7 +90,7 @@ export const pages = () => ({
   ...common,
   plugins: [icons(), modulesLater, tsWorker],
   worker: { format: "es", plugins: () => [icons()] },
-  build: { minify: !process.env.PLAIN,
+  build: {
     outDir: at(`${DIST}/web`),
     emptyOutDir: true,
     target: "chrome90",
