@@ -63,6 +63,16 @@ function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   ]}</div>`;
 }
 
+/** Rows that the browser leaves out together while none of them is in sight. */
+const BLOCK = 40;
+
+/** Rows in blocks: it looks at each with every picture, and hundreds take longer than the picture. Edited, rows move. */
+function inBlocks(rows: Row[]): Markup {
+  if (st.edit) return html`${rows.map(row)}`;
+  const block = (part: Row[]) => html`<div class="grs" style="--n:${part.length}">${part.map(row)}</div>`;
+  return html`${Array.from({ length: Math.ceil(rows.length / BLOCK) }, (_, i) => block(rows.slice(i * BLOCK, (i + 1) * BLOCK)))}`;
+}
+
 function favRows(): Row[] {
   return [
     { id: "*", label: "Tous les favoris", icon: "star", count: favAll().size },
@@ -112,10 +122,9 @@ function categoryRows(filter: string): Row[] {
 const FIRST = 30;
 /** The same where hardly any stood before: a start has more to do than that. */
 const FEW = 12;
-/** Rows of that rest that come with one of the next pictures, and how long that may take, ms. */
+/** Rows of that rest that come with one of the next pictures, and how much longer that may take than others, ms. */
 const LEAST = 5;
-const MOST = 40;
-const LONG = 50;
+const LONG = 25;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
@@ -127,6 +136,8 @@ let dragging = false;
 /** The tab in which categories were ticked: another one has others, some of the same name. */
 let tickedIn = "";
 
+const standing = (): number => $$(".gr", gl()).length;
+
 function fill(markup: Markup): void {
   filling++;
   draw(gl(), markup);
@@ -134,20 +145,23 @@ function fill(markup: Markup): void {
 
 /** Draws the rows that the first picture needs, and after it the others. */
 function drawFirst(rows: Row[]): void {
-  const first = gl().childElementCount > FEW ? FIRST : FEW;
+  const first = standing() > FEW ? FIRST : FEW;
   fill(html`${rows.slice(0, first).map(row)}`);
   const mine = filling;
   afterPicture(async () => {
     let block = LEAST;
+    let usual = Number.POSITIVE_INFINITY;
     for (let next = first; next < rows.length; ) {
       // The list beside it goes first.
       await whenIdle(100);
       if (mine !== filling) return;
       const from = performance.now();
-      insert(gl(), "beforeend", html`${rows.slice(next, (next += block)).map(row)}`);
+      insert(gl(), "beforeend", inBlocks(rows.slice(next, (next += block))));
       await nextPicture();
+      const took = performance.now() - from;
+      usual = Math.min(usual, took);
       // Names in a script that wasn't shown before take many times as long as others.
-      block = performance.now() - from > LONG ? LEAST : Math.min(MOST, 2 * block);
+      block = took - usual > LONG ? LEAST : Math.min(BLOCK, 2 * block);
     }
     markTicks();
   });
@@ -169,10 +183,9 @@ export function renderGroups(): void {
   const now = summary(rows, none);
   if (now !== drawn) {
     drawn = now;
-    const el = gl();
-    const fresh = other || el.childElementCount <= FIRST;
+    const fresh = other || standing() <= FIRST;
     if (fresh && rows.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) drawFirst(rows);
-    else fill(html`${rows.map(row)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`);
+    else fill(html`${inBlocks(rows)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`);
   }
   markTicks();
   markOpen();

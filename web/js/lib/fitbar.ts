@@ -17,10 +17,13 @@ function fits(bar: HTMLElement): boolean {
 export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false): () => void {
   if (!bar) return () => {};
   const names = Array.from({ length: levels }, (_, i) => `f${i + 1}`);
+  const page = document.documentElement;
   let asked = 0;
+  let width = 0;
 
   const adapt = () => {
     asked = 0;
+    width = page.clientWidth;
     bar.classList.remove(...names);
     if (skip() || !bar.clientWidth) return;
     for (const name of names) {
@@ -32,7 +35,9 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
     if (!asked) asked = requestAnimationFrame(adapt);
   };
 
-  if (globalThis.ResizeObserver) new ResizeObserver(again).observe(document.documentElement);
+  // It also tells the size that the page has already.
+  const resized = () => width !== page.clientWidth && again();
+  if (globalThis.ResizeObserver) new ResizeObserver(resized).observe(page);
   else addEventListener("resize", again);
   new MutationObserver(again).observe(bar, {
     childList: true,
