@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { timeOfDay } from "../../js/lib/curfew";
-import { locale, s } from "../../js/lib/locale";
+import { decimal, s } from "../../js/lib/locale";
 import { isAdultName } from "../../js/lib/names";
 import { byText } from "../../js/util";
 import { C } from "../ctx";
@@ -16,7 +16,7 @@ import { askPin, forgotten, kids, pinSet, relock, removePin, setupPin, unlock, u
 const soon = (): void => C.syncSoon?.(1500);
 
 const hours = (min: number): string =>
-  min < 60 ? `${min} minutes` : `${(min / 60).toLocaleString(locale())} h`;
+  min < 60 ? `${min} minutes` : `${decimal(min / 60, min % 60 ? 1 : 0)} h`;
 
 /** How long a child may watch, and up to which age a title needs no code. */
 const dayLimits = () =>
