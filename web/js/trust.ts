@@ -19,4 +19,5 @@ factory?.createPolicy("default", {
   },
 });
 
-void import("../css/letters.css");
+// Without them the device's own letters stand in.
+import("../css/letters.css").catch(() => {});

@@ -20,9 +20,16 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
   const page = document.documentElement;
   let asked = 0;
   let width = 0;
+  /** What takes room in the bar: much is written there that doesn't change it, and to fit it costs two layouts. */
+  const contents = () => {
+    const hidden = [...bar.querySelectorAll("[hidden]")].map((el) => el.id);
+    return [bar.textContent, bar.querySelectorAll("*").length, hidden.length, hidden].join();
+  };
+  let fitted = "";
 
   const adapt = () => {
     asked = 0;
+    fitted = contents();
     width = page.clientWidth;
     bar.classList.remove(...names);
     if (skip() || !bar.clientWidth) return;
@@ -39,7 +46,7 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
   const resized = () => width !== page.clientWidth && again();
   if (globalThis.ResizeObserver) new ResizeObserver(resized).observe(page);
   else addEventListener("resize", again);
-  new MutationObserver(again).observe(bar, {
+  new MutationObserver(() => contents() !== fitted && again()).observe(bar, {
     childList: true,
     subtree: true,
     characterData: true,
