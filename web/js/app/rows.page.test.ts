@@ -53,6 +53,23 @@ test("a long list keeps a few screens of rows, of one height, and finds any of t
   expect(box.top - list.top + $("#chs")!.scrollTop).toBeCloseTo(origin + top(1777), 0);
 });
 
+test("posters find their place after the window changed while a short list was shown", async () => {
+  const films = Array.from({ length: 900 }, (_, i) => film(`v${i}`, `Film n${i}`));
+  show([...films, item("x1", "Un")]);
+  const el = $("#chs")!;
+  press("Films");
+  press("Chaînes");
+  el.style.maxWidth = "300px";
+  await vi.waitFor(() => expect(el.clientWidth).toBeLessThanOrEqual(300));
+  await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  press("Films");
+  revealItem(films[800]!);
+  const { top, origin } = shownPart()!;
+  const at = rowOf("v800").getBoundingClientRect().top - el.getBoundingClientRect().top + el.scrollTop;
+  el.style.maxWidth = "";
+  expect(at).toBeCloseTo(origin + top(800), 0);
+});
+
 test.each([
   ["o", ["Zoé", "Été 10", "ete 9", "Arte", "arté"]],
   ["a", ["Arte", "arté", "ete 9", "Été 10", "Zoé"]],

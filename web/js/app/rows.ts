@@ -458,9 +458,11 @@ export function init(): void {
   });
   new ResizeObserver(() => {
     const now = el.clientWidth;
-    if (!now || !windowed || now === windowed.measures.width || !listing()) return;
-    shape = "";
+    if (!now || now === windowed?.measures.width) return;
+    // Also those that aren't shown now were measured in a column of the old width.
     measured.clear();
+    if (!windowed || !listing()) return;
+    shape = "";
     requestAnimationFrame(renderChs);
   }).observe(el);
 }

@@ -30,8 +30,8 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
   const adapt = () => {
     asked = 0;
     fitted = contents();
-    width = page.clientWidth;
     bar.classList.remove(...names);
+    width = page.clientWidth;
     if (skip() || !bar.clientWidth) return;
     for (const name of names) {
       if (fits(bar)) return;
