@@ -1,4 +1,5 @@
 import "./js/trust";
+import "./js/letters";
 import { answerFor } from "./js/detached";
 import { isOver, Player, type PlayerSignals } from "./js/player";
 import { S } from "./js/store";

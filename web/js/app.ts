@@ -1,4 +1,5 @@
 import "./trust";
+import "./letters";
 import { ctx } from "./app/ctx";
 import { install } from "./app/install";
 import { startApp } from "./app/start";

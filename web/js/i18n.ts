@@ -163,7 +163,7 @@ export function catchUp(): void {
 /** Puts a part of the page into the language at once. In French there is nothing to do. */
 export function apply(root: Node | null = document.body): void {
   if (!root || !observer) return;
-  follow(observer.takeRecords());
+  catchUp();
   if (isOurs(root)) visit(root);
   observer.takeRecords();
 }

@@ -18,6 +18,3 @@ factory?.createPolicy("default", {
     throw new TypeError(`script refused: ${to.origin}`);
   },
 });
-
-// Without them the device's own letters stand in.
-import("../css/letters.css").catch(() => {});

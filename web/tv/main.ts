@@ -1,4 +1,5 @@
 import "../js/trust";
+import "../js/letters";
 import { catMenu, hideItem } from "./cats";
 import { C } from "./ctx";
 import { installHome } from "./home";
