@@ -162,6 +162,7 @@ class GuideGrid extends Layer {
     }
     const { line } = this;
     line.hidden = now < from || now >= from + SPAN;
+    if (line.hidden) return;
     line.style.setProperty("--at", String(rows.place(now) / 100));
     const time = hm(now);
     if (line.dataset["time"] !== time) line.dataset["time"] = time;

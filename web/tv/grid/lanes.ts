@@ -25,6 +25,9 @@ const NEVER: Slot = { s: 0, e: 0 };
 interface Cell {
   el: HTMLElement;
   slot: Slot;
+  /** Where it stands, percent. */
+  left?: number;
+  width?: number;
 }
 
 const nameIn = (c: CatalogItem): string => (c._n ? `${c._n} · ${nameOf(c)}` : nameOf(c));
@@ -107,7 +110,7 @@ export class Lanes extends VList<CatalogItem> {
       if (same && this.current.has(row)) return;
       const slots = this.slots(c);
       const box = row.lastElementChild!;
-      const there =
+      const there: Cell[] =
         before?.cells ?? Array.from(box.children, (el) => ({ el: el as HTMLElement, slot: NEVER }));
       const cells = same ? turned(there, slots) : there;
       const spare = before?.spare ?? [];
@@ -120,10 +123,11 @@ export class Lanes extends VList<CatalogItem> {
         const known = cells[i];
         const el = known?.el ?? spare.pop() ?? (box.appendChild(CELL.cloneNode(true)) as HTMLElement);
         if (!known) el.hidden = false;
-        cells[i] = { el, slot };
         const left = this.place(slot.s);
-        el.style.left = `${left}%`;
-        el.style.width = `${Math.max(0.6, this.place(slot.e) - left)}%`;
+        const width = Math.max(0.6, this.place(slot.e) - left);
+        if (known?.left !== left) el.style.left = `${left}%`;
+        if (known?.width !== width) el.style.width = `${width}%`;
+        cells[i] = { el, slot, left, width };
         const stays = same && this.turning && known?.slot.p === slot.p;
         if (!known || !stays) fillCell(el, c, slot, now);
       }
