@@ -106,7 +106,8 @@ export async function startDevice(
     async close() {
       await browser.close();
       running.close();
-      rmSync(dir, { recursive: true, force: true });
+      // A picture may still be on its way to the disk.
+      rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }
