@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { chromium, which } from "./find.mjs";
 
@@ -20,9 +21,46 @@ function fail(text) {
 
 const run = (cmd, args, options = {}) => spawnSync(cmd, args, { stdio: "inherit", ...options }).status ?? 1;
 
-function packages() {
+/** Commands may be started side by side: the first one installs and builds, the others wait for it. */
+async function prepare(act) {
+  const mark = join(ROOT, ".cache/preparing");
+  const left = () => {
+    try {
+      if (Date.now() - statSync(mark).mtimeMs > 15 * 60_000) return true;
+      process.kill(Number(readFileSync(mark, "utf8")), 0);
+      return false;
+    } catch (e) {
+      return e.code === "ESRCH";
+    }
+  };
+  const free = () => rmSync(mark, { force: true });
+  mkdirSync(dirname(mark), { recursive: true });
+  for (let told = false; ; ) {
+    try {
+      writeFileSync(mark, String(process.pid), { flag: "wx" });
+      break;
+    } catch (e) {
+      if (e.code !== "EEXIST") throw e;
+    }
+    if (left()) free();
+    else {
+      if (!told) console.info("Une autre commande prépare l'application : un instant…");
+      told = true;
+      await sleep(300);
+    }
+  }
+  process.once("exit", free);
+  await act();
+  free();
+  process.off("exit", free);
+}
+
+function installed() {
   const done = join(ROOT, "node_modules/.package-lock.json");
-  if (existsSync(done) && statSync(done).mtimeMs >= statSync("package-lock.json").mtimeMs - 1000) return;
+  return existsSync(done) && statSync(done).mtimeMs >= statSync("package-lock.json").mtimeMs - 1000;
+}
+
+function packages() {
   console.info("Installation des dépendances…");
   if (run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" }) !== 0)
     fail(
@@ -48,10 +86,12 @@ function debian(needs) {
 const [major, minor] = process.versions.node.split(".").map(Number);
 if (major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 && minor < 12))
   fail("Vyn TV demande Node.js 20.19, 22.12 ou plus récent.");
-packages();
-
 const { build, stale } = await import("./build.mjs");
-if (what === "build" || stale()) await build();
+if (what === "build" || !installed() || stale())
+  await prepare(async () => {
+    if (!installed()) packages();
+    if (what === "build" || stale()) await build();
+  });
 
 if (what === "start" || what === "tv" || what === "demo") {
   const { main } = await import(
