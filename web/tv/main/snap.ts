@@ -24,7 +24,7 @@ const UNSEEN =
 const MANY = ".row, .cell, .rw, .cardw, .card > *";
 
 /** What the body's classes say of this moment only. */
-const PASSING = new Set(["railon", "hid"]);
+const PASSING = new Set(["railon", "hid", "ready"]);
 
 /** Another screen opens the next start, or somebody is asked for first. */
 const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") && profiles().length > 1);
