@@ -1,4 +1,6 @@
 import "../../css/tv.css";
+// Once they were opened, the looks of other screens are in the page too.
+import "../../css/tv/settings.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { visit } from "../../../test/outside/remote";
@@ -73,6 +75,7 @@ test("a film's sheet tells what the provider does, and keeps the selection on wh
   expect(read($(".chips"))).toMatch(/\d min/);
   press("right", "ok");
   expect([selected(), S.fav]).toEqual(["Favoris", [film.id]]);
+  expect((await vi.waitUntil(() => $(".det .btn.set"))).offsetWidth).toBeLessThan(300);
   press("right", "right", "right", "ok");
   await vi.waitUntil(() => depth() === 3);
   press("down", "ok");

@@ -61,7 +61,7 @@ export class Settings extends Page {
     super("settings", "Réglages");
     this.tiles = [FIND, ...sections()];
     this.el.append(
-      make(html`<div class="cols set">
+      make(html`<div class="cols set-cols">
         <div class="list set-secs">${this.tiles.map(
           ({ l, icon, color }) =>
             html`<div class="it" style="--c:${color}"><i class="set-ic">${ic(icon, 28)}</i><b>${l}</b></div>`,
