@@ -24,7 +24,8 @@ const run = (cmd, args, options = {}) => spawnSync(cmd, args, { stdio: "inherit"
 /** Commands may be started side by side: the first one installs and builds, the others wait for it. */
 async function prepare(act) {
   const mark = join(ROOT, ".cache/preparing");
-  const left = () => {
+  /** By a command that was ended in the midst of it. */
+  const abandoned = () => {
     try {
       if (Date.now() - statSync(mark).mtimeMs > 15 * 60_000) return true;
       process.kill(Number(readFileSync(mark, "utf8")), 0);
@@ -42,7 +43,7 @@ async function prepare(act) {
     } catch (e) {
       if (e.code !== "EEXIST") throw e;
     }
-    if (left()) free();
+    if (abandoned()) free();
     else {
       if (!told) console.info("Une autre commande prépare l'application : un instant…");
       told = true;
@@ -86,6 +87,7 @@ function debian(needs) {
 const [major, minor] = process.versions.node.split(".").map(Number);
 if (major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 && minor < 12))
   fail("Vyn TV demande Node.js 20.19, 22.12 ou plus récent.");
+
 const { build, stale } = await import("./build.mjs");
 if (what === "build" || !installed() || stale())
   await prepare(async () => {
