@@ -70,7 +70,7 @@ function portraits(language: string, titles: string[]) {
         ns: 0,
         title,
         ...(hasPhoto(found) && { thumbnail: { source, width: 200, height: 267 } }),
-        description: language === "de" ? "actor" : "acteur ou actrice de cinéma",
+        description: language === "de" ? "deutsche Schauspielerin" : "acteur ou actrice de cinéma",
       },
     ];
   });

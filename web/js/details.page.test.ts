@@ -11,6 +11,7 @@ import { likeOf } from "./recs";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type { EpisodeContext } from "./types/ctx";
+import { toast } from "./ui";
 import { $, $$, draw, html, sleep } from "./util";
 import { YtFrame } from "./ytframe";
 
@@ -287,4 +288,14 @@ test("what is found for a trailer window that was closed draws nothing", async (
   found([]);
   await sleep(50);
   expect([$("#tr")!.childElementCount, document.body.className]).toEqual([0, "det"]);
+});
+
+test("a notice stays while the trailer's window fills, and whatever plays next closes that", async () => {
+  vi.stubGlobal("yt", async () => []);
+  void Fiche.trailer("Sans annonce", "", false);
+  toast("Un rappel");
+  await vi.waitFor(() => expect(text("#tr")).toContain("Aucune bande-annonce"));
+  expect(text("#tr #toasts")).toBe("Un rappel");
+  Fiche.endTrailers();
+  expect($("#tr")).toHaveProperty("open", false);
 });

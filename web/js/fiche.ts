@@ -8,7 +8,7 @@ import { installWindow } from "./fiche/window";
 export { autoTrailer, haltTrailer, stopAuto } from "./fiche/auto";
 export { heroHtml, setBackdrop, softBg } from "./fiche/band";
 export { ficheWarm, infoOf, providerTells, titleYear, trailersFor } from "./fiche/warm";
-export { openPage, trailer } from "./fiche/window";
+export { endTrailers, openPage, trailer } from "./fiche/window";
 
 export function init(ctx: Shell): void {
   use(ctx);

@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { visit } from "../../test/outside/remote";
+import { tell } from "../js/changes";
 import type { TrailerEntry } from "../js/lib/trailer";
 import { connect } from "../js/tel";
 import type { VideoHit } from "../js/types/host";
@@ -114,6 +115,30 @@ test("a trailer over the whole screen is paused, moved and changed by the remote
   expect(said()).toBe("2 / 2");
   back();
   expect([depth(), $(".trl iframe")]).toEqual([1, null]);
+});
+
+test("what another device starts ends the trailer, and one found later doesn't begin", async () => {
+  let plays = false;
+  C.isPlaying = () => plays;
+  const play = (on: boolean) => {
+    plays = on;
+    tell("playing");
+  };
+  trailerPlayer("Le Phare", [entry(video(0))]);
+  play(true);
+  expect([depth(), $(".trl iframe")]).toEqual([1, null]);
+  play(false);
+
+  let found = (_: VideoHit[]) => {};
+  vi.stubGlobal("yt", () => new Promise((done) => (found = done)));
+  details(D.film.find((c) => c !== PHARE())!);
+  for (let i = shown().indexOf("Bande-annonce"); i > 0; i--) press("right");
+  press("ok");
+  play(true);
+  found([video(0)]);
+  await sleep(100);
+  expect(depth()).toBe(2);
+  delete C.isPlaying;
 });
 
 test("the title over a trailer that starts late goes once it plays", async () => {

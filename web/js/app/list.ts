@@ -1,5 +1,6 @@
 import { tell, told } from "../changes";
-import { isSep } from "../lib/names";
+import { longestWord } from "../lib/lookup";
+import { isSep, normName } from "../lib/names";
 import { titleInfo, titleKey } from "../lib/title";
 import { filterVod, type VodFilter } from "../lib/vod";
 import { S, save } from "../store";
@@ -139,7 +140,11 @@ export function list(): readonly CatalogItem[] {
   if (lowered.of !== items) lowered = { of: items, names: items.map((c) => name(c).toLowerCase()) };
   const { names } = lowered;
   const titles = later.origHits?.(text);
+  // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
+  const words = [...(titles ?? [])].map((title) => longestWord(normName(title)));
   const isOther = (c: CatalogItem) =>
-    !!titles?.size && !isLive(c) && titles.has(titleKey(titleInfo(c.name).title));
+    !isLive(c) &&
+    words.some((word) => normName(c.name).includes(word)) &&
+    titles!.has(titleKey(titleInfo(c.name).title));
   return items.filter((c, i) => (names[i]!.includes(text) ? !separates(c) : isOther(c)));
 }

@@ -30,7 +30,7 @@ export function init(ctx: Ctx): void {
 
 provide({
   openDet: (c) => void Details.openDet(c),
-  stopAuto: Fiche.stopAuto,
+  stopAuto: Fiche.endTrailers,
   haltTrailer: Fiche.haltTrailer,
   tmdbWebArt: Synopsis.tmdbWebArt,
   origHits: (text) => new Set(origHits(S, text)),

@@ -28,6 +28,12 @@ const search = (...words: string[]): void =>
 
 const close = (): void => box().close();
 
+/** Ends every trailer, before anything else plays. */
+export function endTrailers(): void {
+  stopAuto();
+  close();
+}
+
 function onClose(): void {
   turn++;
   frame?.stop();
@@ -42,7 +48,9 @@ const button = (id: string, label: string, icon: string): Markup =>
   html`<button type="button" id="${id}" title="${label}" aria-label="${label}">${ic(icon, 20)}</button>`;
 
 function show(content: Markup, more?: Markup): void {
-  draw(box(), html`<div class="trb">${more}${button("trX", "Fermer", "x")}</div>${content}`);
+  // Notices stand in the dialog on top.
+  for (const el of [...box().children]) if (el.id !== "toasts") el.remove();
+  insert(box(), "afterbegin", html`<div class="trb">${more}${button("trX", "Fermer", "x")}</div>${content}`);
   const out = $("#trX")!;
   out.onclick = close;
   out.focus();

@@ -23,9 +23,9 @@ export function backdropOf(info?: Info | null): string {
   return "";
 }
 
-/** The year that a provider tells, under the names it may have. */
+/** The year that a provider tells, under the names and in the forms that its date may have. */
 export const yearTold = (info: Info): string =>
-  told(info["releasedate"] || info["release_date"] || info["releaseDate"]).slice(0, 4);
+  /(?:19|20)\d\d/.exec(told(info["releasedate"] || info["release_date"] || info["releaseDate"]))?.[0] ?? "";
 
 /** The title's logo among those that TMDB lists: the best liked one, in French if there is any. */
 export function pickLogo(logos: unknown): string {

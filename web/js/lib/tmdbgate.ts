@@ -56,7 +56,8 @@ export function makeGate(
 
   function startNext(): void {
     while (running < par && waiting.length) {
-      const wait = Math.max(pauseEnd, started + gap) - now();
+      // A clock that was set back must not hold the pages up for as long.
+      const wait = Math.max(pauseEnd - now(), Math.min(gap, started + gap - now()));
       if (wait > 0) {
         if (!waking) void sleep(wait).then(wake);
         waking = true;

@@ -1,6 +1,6 @@
 import { type About, cacheOf, DAY, HOUR, keep, MINUTE, type Title, titleOf, younger } from "../found";
 import { together } from "../lib/pending";
-import { type Portrait, titleKey, tmdbCastPhotos, wikiPhotos } from "../lib/title";
+import { type Portrait, titleKey, tmdbBest, tmdbCastPhotos, wikiPhotos } from "../lib/title";
 import { getJson, tmdbIdle, tmdbState } from "../outside";
 import { searchSite, titlePage } from "./site";
 
@@ -71,7 +71,10 @@ async function fromTmdb(title: Title, names: readonly string[], missed: Missed):
         missed("recherche TMDB", e);
         return [];
       });
-      const same = hits.filter((hit) => hit.kind === (serie ? "tv" : "movie")).slice(0, 2);
+      const kind = serie ? "tv" : "movie";
+      // Where no names tell the title from its namesakes, its own name and year do.
+      const best = tmdbBest(hits, kind, variants, Number(year) || 0);
+      const same = names.length ? hits.filter((hit) => hit.kind === kind).slice(0, 2) : best ? [best] : [];
       for (const { id } of same) {
         const found = await castOf(id);
         if (!found.length || !fits(found)) continue;

@@ -1,7 +1,9 @@
 import "../../css/tv/trailer.css";
+import { hear } from "../../js/changes";
 import { ccTrackFor, isVF, type TrailerEntry } from "../../js/lib/trailer";
 import { draw, fmtT, html, ic } from "../../js/util";
 import { embedUrl, FRENCH_CAPTIONS, type FrameFailure, type PlayerState, YtFrame } from "../../js/ytframe";
+import { C } from "../ctx";
 import { $, Layer, popLayer, pushLayer } from "../ui";
 
 const FAILURES: Record<FrameFailure | "stuck", string> = {
@@ -42,6 +44,7 @@ class TrailerPlayer extends Layer {
   private held = false;
   private drawn = 0;
   private hiding?: ReturnType<typeof setTimeout>;
+  private deaf?: () => void;
 
   constructor(
     name: string,
@@ -64,9 +67,12 @@ class TrailerPlayer extends Layer {
   override shown(): void {
     // It said that the trailer was being looked for.
     document.getElementById("toast")?.removeAttribute("class");
+    // A phone or another device may start something meanwhile: there is one picture and one sound.
+    this.deaf = hear("playing", () => C.isPlaying?.() && popLayer(this));
     this.load();
   }
   override hidden(): void {
+    this.deaf?.();
     clearTimeout(this.hiding);
     this.frame?.stop();
   }
@@ -175,6 +181,8 @@ class TrailerPlayer extends Layer {
     this.drawn = performance.now();
     const { trailer, list, k, frame } = this;
     const { time = 0, length = 0 } = frame ?? {};
+    // Whoever watches presses nothing.
+    if (frame?.state === "playing") C.wake?.();
     const about = [versionOf(trailer), trailer.title, list.length > 1 && `${k + 1} / ${list.length}`];
     $(".sub", this.el)!.textContent = about.filter(Boolean).join("\u00a0 · \u00a0");
     $(".pos i i", this.el)!.style.transform = `scaleX(${length && Math.min(1, time / length)})`;

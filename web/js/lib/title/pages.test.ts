@@ -130,11 +130,13 @@ test("an encyclopedia's portrait goes to the name asked for, when it is that of 
       page("Luc Roi", "footballeur français"),
       page("Max Or", "acteur", { missing: true }),
       page("Zoé Ti", "actrice", { thumbnail: undefined }),
+      page("Eva Hof", "deutsche Schauspielerin"),
     ],
   };
   const names = [" ana sol", "Luc Roi", "Max Or", "Zoé Ti"];
   const ana = [{ name: "ana sol", photo: "https://img.test/Ana Sol.jpg" }];
-  expect(wikiPhotos({ query }, names)).toEqual(ana);
+  const eva = { name: "Eva Hof", photo: "https://img.test/Eva Hof.jpg" };
+  expect(wikiPhotos({ query }, [...names, eva.name])).toEqual([...ana, eva]);
   expect(wikiPhotos({ query: { ...query, pages: { 1: query.pages[0] } } }, names)).toEqual(ana);
   expect([null, {}, { query: { pages: "x", redirects: 3 } }].map((a) => wikiPhotos(a, names))).toEqual([
     [],

@@ -216,7 +216,7 @@ export function tmdbCastPhotos(html: Page): Portrait[] {
 
 /** Trades of people who play in films: a footballer of the same name is someone else. */
 const TRADES =
-  /\b(?:act(?:eur|rice|or|ress)|comedi(?:en|an)|humorist|chanteu[rs]|realisat(?:eur|rice)|animat(?:eur|rice)|mannequin|danseu[rs]|singer|film ?maker|director|model|presenter|scenarist|doubleu[rs]|voice)/i;
+  /\b(?:act(?:eur|rice|or|ress|riz)|att(?:ore|rice)|at(?:or|riz)\b|schauspieler|comedi(?:en|an)|humorist|chanteu[rs]|realisat(?:eur|rice)|animat(?:eur|rice)|mannequin|danseu[rs]|singer|film ?maker|director|model|presenter|scenarist|doubleu[rs]|voice)/i;
 
 /** The portraits in an encyclopedia's answer for these names, which it may know under another spelling. */
 export function wikiPhotos(json: unknown, names: readonly string[]): Portrait[] {

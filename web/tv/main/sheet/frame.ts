@@ -206,7 +206,7 @@ export abstract class Sheet extends Layer {
     this.trailer?.stop();
     toast("Recherche de la bande-annonce…");
     const list = await trailersOf(this.c);
-    if (!isTop(this)) return;
+    if (!isTop(this) || C.isPlaying?.()) return;
     if (list.length) trailerPlayer(titleOf(this.c), list);
     else toast("Aucune bande-annonce trouvée", "warn");
   }
