@@ -228,7 +228,8 @@ export const pickChannel = (label: string): Promise<CatalogItem | undefined> =>
 const KEYS: Record<string, () => unknown> = {
   ArrowDown: () => select((selected + 1) % results.length),
   ArrowUp: () => select((selected + results.length - 1) % results.length),
-  Enter: () => settled().then(() => run()),
+  // It may have been closed before the search was over.
+  Enter: () => settled().then(() => dialog().open && run()),
 };
 
 function onKey(e: KeyboardEvent): void {

@@ -257,6 +257,8 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
 
   const box = text.previousElementSibling as HTMLElement;
   const num = box.previousElementSibling;
+  // Drawn before the user wished for numbers, or against them.
+  if (!num === opt("showNum")) return false;
   const name = nameOf(c);
   if (isFav(c.id) !== starred) {
     if (starred) last.remove();

@@ -54,7 +54,9 @@ export function showAll(types: readonly ItemType[]): void {
 /** What can be done with a category. The entries that a screen adds itself, whose ids begin with "@", have fewer. */
 export async function catMenu(type: ItemType, category?: { id: string; name: string }): Promise<void> {
   const { id = "@", name: label = "Catégories" } = category ?? {};
-  const move = (to: Parameters<typeof moveGroup>[2]) => () => {
+  const move = (to: Parameters<typeof moveGroup>[2]) => async () => {
+    // The short list of a start has few categories: they would all go before the others.
+    if (D.quick) await D.loadFull?.();
     moveGroup(type, id, to);
     toast(`« ${label} » déplacée (ordre commun à vos appareils)`, "ok");
   };
@@ -81,18 +83,23 @@ export async function catMenu(type: ItemType, category?: { id: string; name: str
     { l: "Mettre en dernier", icon: "sort", v: move("last") },
   ];
   const hidden = hiddenCount(type);
-  const act = await choose(label, [
-    ...(id.startsWith("@") ? [] : own),
-    {
-      l: "Gérer les catégories…",
-      d: "Masquer ou réafficher plusieurs catégories d'un coup",
-      icon: "layers",
-      v: () => manageCats(type),
-    },
-    ...(hidden
-      ? [{ l: `Réafficher les catégories masquées (${hidden})`, icon: "eye", v: () => showAll([type]) }]
-      : []),
-  ]);
+  const act = await choose(
+    label,
+    [
+      ...(id.startsWith("@") ? [] : own),
+      {
+        l: "Gérer les catégories…",
+        d: "Masquer ou réafficher plusieurs catégories d'un coup",
+        icon: "layers",
+        v: () => manageCats(type),
+      },
+      ...(hidden
+        ? [{ l: `Réafficher les catégories masquées (${hidden})`, icon: "eye", v: () => showAll([type]) }]
+        : []),
+    ],
+    undefined,
+    id.startsWith("@") ? {} : { own: true },
+  );
   await act?.();
 }
 

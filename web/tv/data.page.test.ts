@@ -24,6 +24,7 @@ import {
   setPos,
   titleOf,
   toggleFav,
+  zapFrom,
 } from "./data";
 import { indexAhead } from "./data/catalog";
 
@@ -79,6 +80,11 @@ test.each([
   expect(names(D.live)).toEqual(want);
   expect(D.live.find((c) => c.name.startsWith("TF1"))!._dups).toHaveLength(2);
   expect(D.vis.has("TF1 FHD")).toBe(true);
+});
+
+test("who chose a version zaps on from the channel that it stands for", () => {
+  show(...["Arte", "TF1 SD", "TF1 FHD", "TF1 4K", "M6"].map((name) => item(name)));
+  expect(names(zapFrom(S.ch[1]!))).toEqual(["Arte", "TF1 SD", "M6"]);
 });
 
 test("a small box lists Full HD before 4K, for channels only", () => {

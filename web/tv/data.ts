@@ -13,6 +13,7 @@ export {
   INDEXED,
   indexAhead,
   itemKey,
+  listed,
   lockHook,
   mayShow,
   moveGroup,

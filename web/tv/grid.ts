@@ -3,6 +3,7 @@ import { hear } from "../js/changes";
 import { GENRES } from "../js/lib/genre";
 import { beside, cellText, HALF_HOUR, halfHour, isOn, midnight } from "../js/lib/guidegrid";
 import { longDay } from "../js/lib/locale";
+import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { $, count, draw, hours, html } from "../js/util";
@@ -38,7 +39,7 @@ function dayName(t: number): string {
 }
 
 const labelOf = (group: string): string =>
-  group === ALL ? "Toutes les chaînes" : groupLabel(catLabel("live", group));
+  group === ALL ? "Toutes les chaînes" : asIs(groupLabel(catLabel("live", group)));
 
 /** The guide of all channels: they stand above each other, and time runs to the right. */
 class GuideGrid extends Layer {
@@ -60,7 +61,7 @@ class GuideGrid extends Layer {
     super(
       "grid-tv",
       html`<header><h1>Guide TV</h1><span></span></header>
-        <div class="grid-about"><h2></h2><small></small><p></p></div>
+        <div class="grid-about"><h2 translate="no"></h2><small></small><p translate="no"></p></div>
         <div class="grid-picture"></div>
         <div class="grid-time">
           <div class="grid-ruler"><b></b>${MARKS.map(() => html`<span></span>`)}</div>
@@ -262,7 +263,7 @@ class GuideGrid extends Layer {
         },
       },
     );
-    (await choose(p?.t ?? nameOf(c), entries))?.();
+    (await choose(p?.t ?? nameOf(c), entries, undefined, { own: true }))?.();
   }
 
   private async chooseGroup(): Promise<void> {

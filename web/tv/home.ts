@@ -75,6 +75,9 @@ export class Home extends OnAir {
     this.links = { rows: { left: "rail", up }, cust: { left: "rail", down: "rows" }, wel: { left: "rail" } };
     // The rows will ask for the titles of a new catalogue: to begin with those takes a turn of its own.
     hear("index", () => void breathe().then(titles));
+    // Another one looks, or may see more.
+    hear("profile", () => void (this.away ||= "watching"));
+    hear("option", (name) => void (name === "kidsMode" && (this.away ||= "watching")));
     hear("playing", () => {
       this.away ||= "watching";
       if (!C.isPlaying?.()) return;
@@ -146,18 +149,18 @@ export class Home extends OnAir {
   private nothing(): "coming" | "none" {
     const on = S.srcs.filter((src) => src.on !== false);
     const down = on.find((src) => src.err && src.err.at > src.at);
-    if (!on.length) this.hero.note("Vos sources sont désactivées", "Activez-les dans Sources.");
+    if (!on.length) this.hero.explain("Vos sources sont désactivées", "Activez-les dans Sources.");
     else if (D.all.length)
-      this.hero.note(
+      this.hero.explain(
         "Votre accueil est vide",
         "« Personnaliser » lui rend ses rangées. Elles se remplissent avec ce que vous regardez.",
       );
     else if (down) {
       const { err } = down;
       const why = isAccount(err) ? `refuse ce compte : ${err!.msg}` : "ne répond pas";
-      this.hero.note(`« ${srcLabel(down)} » ${why}`, "Rien n'est perdu : tout revient dès qu'il répond.");
+      this.hero.explain(`« ${srcLabel(down)} » ${why}`, "Rien n'est perdu : tout revient dès qu'il répond.");
     } else {
-      this.hero.note("Chargement…", "Vos listes sont en cours de chargement.");
+      this.hero.explain("Chargement…", "Vos listes sont en cours de chargement.");
       return "coming";
     }
     return "none";

@@ -413,9 +413,9 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   expect(opt("tvRecentQ")).toEqual(["dune"]);
 });
 
-test("favourites and the programmes of one's own channels lead to what they show", () => {
+test("favourites and the programmes of one's own channels lead to what they show", async () => {
   const [tf1, arte, m6] = channels(["TF1", "Arte", "M6"]);
-  S.ch = [tf1!, arte!, m6!, film(1, "Dune")];
+  S.ch = [tf1!, arte!, m6!, { ...film(1, "Dune"), logo: "http://tv.test/dune.jpg" }];
   S.fav = [arte!.id, S.ch[3]!.id, tf1!.id];
   S.lists = [
     { id: "x", name: "Soirée", ids: [m6!.id, "gone"] },
@@ -425,6 +425,12 @@ test("favourites and the programmes of one's own channels lead to what they show
   const titles = (page: Page) => $$(".rw h3", page.el).map((h) => h.textContent);
   const favs = open(new Favs());
   expect(titles(favs)).toEqual(["Chaînes2", "Films1", "Soirée1"]);
+  const pictures = () => $$("img[src]", favs.el).length;
+  await vi.waitUntil(pictures);
+  favs.release();
+  expect(pictures()).toBe(0);
+  favs.renew();
+  expect(pictures()).toBe(1);
   key("right", "ok");
   expect(C.playLive).toHaveBeenLastCalledWith(tf1, [arte, tf1]);
 

@@ -26,19 +26,25 @@ const KINDS: readonly [type: ItemType, name: string, list: "live" | "films" | "s
   ["serie", "Séries", "series", "Séries"],
 ];
 
+const YOURS = { live: "Vos chaînes", films: "Vos films", series: "Vos séries" };
+
 /** How the time was shared between channels, films and series. A short piece has no room for its name. */
-const shares = ({ share }: Pick<YearSummary, "share">): Markup =>
+const shares = ({ share }: MonthSummary): Markup =>
   html`<div class="recap-shares">${KINDS.filter(([type]) => share[type] > 0).map(
     ([type, name]) =>
       html`<i class="${type}" style="flex:${share[type]}">${share[type] > 9 && `${name} ${share[type]} %`}</i>`,
   )}</div>`;
 
+/** The same in one line, with the shortest ones. */
+const told = ({ share }: YearSummary): Markup =>
+  html`<p class="recap-told">${KINDS.map(([type, name]) => `${name} ${share[type]} %`).join(" · ")}</p>`;
+
 const titles = (list: readonly RecapTitle[]): Markup =>
   html`<ol>${list.map(({ c, s }) => html`<li><b translate="no">${nameOf(c)}</b><small>${fmtH(s)}</small></li>`)}</ol>`;
 
-const columns = (of: MonthSummary | YearSummary): Markup =>
+const columns = (of: MonthSummary | YearSummary, yours = false): Markup =>
   html`<div class="recap-cols">${KINDS.filter(([, , list]) => of[list].length).map(
-    ([, , list, name]) => html`<section><h3>${name}</h3>${titles(of[list])}</section>`,
+    ([, , list, name]) => html`<section><h3>${yours ? YOURS[list] : name}</h3>${titles(of[list])}</section>`,
   )}</div>`;
 
 const figure = (value: string, about: string): Markup => html`<li><b>${value}</b><span>${about}</span></li>`;
@@ -92,6 +98,6 @@ export function recapShow(year = new Date().getFullYear()): Promise<void> {
       figure(`${y.hours} h`, `regardées en ${year}`),
       figure(capital(y.day), `votre jour préféré, surtout ${y.when}`),
       figure(capital(y.month), "votre mois le plus télé"),
-    ]}</ul>${months(y)}${shares(y)}${columns(y)}`,
+    ]}</ul>${months(y)}${told(y)}${columns(y, true)}`,
   );
 }

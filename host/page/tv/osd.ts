@@ -19,7 +19,7 @@ draw(
   <div class="shade"></div>
   <aside></aside>
   <div class="top"><span class="num"></span><span class="clk"></span></div>
-  <div class="subs"></div>
+  <div class="subs" translate="no"></div>
   <div class="say" role="status"></div>
   <div class="mid"></div>
   <div class="foot">

@@ -145,7 +145,8 @@ function fill(markup: Markup): void {
 
 /** Draws the rows that the first picture needs, and after it the others. */
 function drawFirst(rows: Row[]): void {
-  const first = standing() > FEW ? FIRST : FEW;
+  const open = rows.findIndex((r) => r.id === st.grp) + 1;
+  const first = standing() > FEW ? FIRST : Math.max(FEW, open);
   fill(html`${rows.slice(0, first).map(row)}`);
   const mine = filling;
   afterPicture(async () => {

@@ -2,7 +2,7 @@ import { tell, told } from "../changes";
 import { longestWord } from "../lib/lookup";
 import { isSep, normName } from "../lib/names";
 import { titleInfo, titleKey } from "../lib/title";
-import { filterVod, type VodFilter } from "../lib/vod";
+import { filterVod, nameKey, type VodFilter } from "../lib/vod";
 import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $ } from "../util";
@@ -144,7 +144,7 @@ export function list(): readonly CatalogItem[] {
   const words = [...(titles ?? [])].map((title) => longestWord(normName(title)));
   const isOther = (c: CatalogItem) =>
     !isLive(c) &&
-    words.some((word) => normName(c.name).includes(word)) &&
+    words.some((word) => nameKey(c).includes(word)) &&
     titles!.has(titleKey(titleInfo(c.name).title));
   return items.filter((c, i) => (names[i]!.includes(text) ? !separates(c) : isOther(c)));
 }

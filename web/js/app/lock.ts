@@ -94,7 +94,9 @@ function shutByName(c: CatalogItem): boolean {
 export async function mayWatch(item: CatalogItem): Promise<boolean> {
   if (lockShown()) return false;
   const c = subject(item);
-  const shut = st.byId.has(c.id) ? hiddenByLock(c) : shutByName(c);
+  // A sheet or the player may hold it from before a refresh.
+  const now = st.byId.get(c.id);
+  const shut = now ? hiddenByLock(now) : shutByName(c);
   if (shut && !(await unlock())) return false;
   return (await later.kidsGate?.(c)) !== false && !lockShown();
 }

@@ -257,7 +257,7 @@ export function leaveTitle(end: () => void): void {
   end();
   if (st.cur && !isLive(st.cur)) st.cur = null;
   refresh();
-  if (title && title.id === from) later.openDet?.(title);
+  if (title && title.id === from) later.openDet?.(st.byId.get(title.id) ?? title);
 }
 
 /** Closes the player. A live channel stays the current one. */

@@ -179,7 +179,7 @@ export function init(): void {
     "afterend",
     html`<div id="fz" hidden></div>
       <div id="cover" hidden></div>
-      <div id="subs" hidden></div>
+      <div id="subs" translate="no" hidden></div>
       <div id="idle"></div>
       <div id="ov" aria-live="polite" hidden></div>
       <div id="psd" aria-hidden="true">${ic("pause", 34)}</div>

@@ -119,7 +119,8 @@ const MOST_LENGTHS = 20_000;
 
 export async function showSeason(o: Opening, n: number): Promise<void> {
   const season = seasons.find((s) => s.n === n);
-  if (!season) return;
+  // The cards of one that is open already may still be coming.
+  if (!season || season === open) return;
   open = season;
   stills = {};
   for (const tab of $$(".dss button", o.D)) tab.ariaPressed = String(tab.dataset["s"] === String(n));
@@ -170,5 +171,7 @@ export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void
     const strip = tab?.parentElement;
     if (strip) strip.scrollLeft = tab.offsetLeft - (strip.clientWidth - tab.offsetWidth) / 2;
   });
-  if (wanted) playNext(o, main);
+  // Not over a window that the user has opened meanwhile.
+  if (wanted && !$("dialog[open]")) playNext(o, main);
+  wanted = false;
 }

@@ -47,13 +47,16 @@ async function worksOf(name: string): Promise<{ who: string | null; found: Catal
   return { who, found: who ? await among([...film, ...serie], titles) : [] };
 }
 
-/** The menu of an actor's films and series in the catalogue. */
+let asked = 0;
+
+/** The menu of an actor's films and series in the catalogue, unless another one was asked for before it came. */
 export async function actorWorks(name: string, anchor: Element): Promise<void> {
+  const mine = ++asked;
   toast(`Recherche des films avec ${name}…`);
   try {
     const { who, found } = await worksOf(name);
+    if (mine !== asked || !anchor.isConnected) return;
     if (!who) return toast(`Acteur introuvable sur TMDB : ${name}`, "warn");
-    if (!anchor.isConnected) return;
     if (!found.length) return toast(`Aucun film ou série avec ${who} dans vos listes`, "info");
     const entry = (c: CatalogItem) => ({
       label: shell.name(c) + (c.type === "serie" ? " (série)" : ""),
@@ -62,7 +65,7 @@ export async function actorWorks(name: string, anchor: Element): Promise<void> {
     });
     pop([{ hdr: `Avec ${who} · ${found.length}` }, ...found.slice(0, 40).map(entry)], { anchor });
   } catch (e) {
-    toast(`TMDB indisponible : ${(e as Error).message}`, "err");
+    if (mine === asked) toast(`TMDB indisponible : ${(e as Error).message}`, "err");
   }
 }
 

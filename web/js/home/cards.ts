@@ -17,6 +17,8 @@ import { shell } from "./shell";
 export interface Card extends Piece {
   c: CatalogItem;
   press(card: HTMLElement): void;
+  /** The same card, with what is known by now. */
+  again?(): Card;
 }
 
 const WIDTH = 220;
@@ -47,7 +49,8 @@ function badge(c: CatalogItem, plain?: boolean): Markup | false {
   return !plain && shell.isNew(c) && html`<span class="nw">Nouveau</span>`;
 }
 
-export function titleCard(c: CatalogItem, { sub, p, rank, plain }: About = {}): Card {
+export function titleCard(c: CatalogItem, about: About = {}): Card {
+  const { sub, p, rank, plain } = about;
   const { tt: name, yr } = titleYear(c);
   const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
   const on = [
@@ -65,6 +68,7 @@ export function titleCard(c: CatalogItem, { sub, p, rank, plain }: About = {}): 
       ...on,
     )}${place}<b translate="no">${name}</b><small>${sub || yr}</small></button>`,
     press: () => openTitle(c, p),
+    again: () => titleCard(c, about),
   };
 }
 

@@ -77,7 +77,8 @@ function channels({ offer }: Sight): CatalogItem[] {
 
 const loved = (): CatalogItem[] => shown(shell.favAll(), isChannel);
 
-const programmesOf = (c: CatalogItem) => (shell.visible(c) ? shell.rawEpg(c) : []);
+/** A channel that is out of service must not stand for the others that show the same. */
+const programmesOf = (c: CatalogItem) => (shell.visible(c) && !shell.isDeadCh(c) ? shell.rawEpg(c) : []);
 
 function sport({ offer }: Sight): Card[] {
   const guide = [told("guide"), offer.rev].join();

@@ -71,7 +71,11 @@ function render(): void {
   if (S.ch.length) {
     sight = look();
     hero = chooseHero(sight, hero);
-    shown = settle(shown, rows(sight, awaited), seen, holds);
+    const before = new Set(shown);
+    // What a row holds are its titles: what is said of them may be new.
+    shown = settle(shown, rows(sight, awaited), seen, holds).map((row) =>
+      before.has(row) ? { ...row, cards: row.cards.map((card) => card.again?.() ?? card) } : row,
+    );
   }
   patch(page, pieces(hero, shown, edit));
   for (const row of $$(".home-row", page)) eyes.observe(row);
@@ -242,8 +246,8 @@ function open(at: HTMLElement): void {
   setTimeout(giveUp, PATIENCE);
   hear("view", () => shell.tab !== "home" && arrange());
   hear("catalogue", () => shell.tab !== "home" && leave());
-  hear("playing", arrange);
-  hear("option", (name) => /^home(?:Hide|Show|Eve)$/.test(name) && arrange());
+  hear(["playing", "profile"], arrange);
+  hear("option", (name) => /^(?:home(?:Hide|Show|Eve)|kidsMode)$/.test(name) && arrange());
 }
 
 export function draw(at: HTMLElement): void {

@@ -759,4 +759,10 @@ export default [
   ["Adresse MAC", "MAC address", "MAC-adres"],
   ["Nom (facultatif)", "Name (optional)", "Naam (optioneel)"],
   ["Chargement : {1}", "Loading: {=1}", "Laden: {=1}"],
+  ["{1} …", "{=1} …", "{=1} …"],
+  ["{1} ✓", "{=1} ✓", "{=1} ✓"],
+  ["{1} ✓ {#2}", "{=1} ✓ {2}", "{=1} ✓ {2}"],
+  ["{1} ✗", "{=1} ✗", "{=1} ✗"],
+  ["{1} nouvel essai…", "{=1} trying again…", "{=1} nieuwe poging…"],
+  ["{1} ({#2} s)", "{=1} ({2} s)", "{=1} ({2} s)"],
 ] satisfies readonly Entry[];

@@ -46,3 +46,17 @@ test("the bar gives up only what it must, and takes it back", async () => {
   await new Promise((done) => setTimeout(done, 100));
   expect(bar.className).toBe("");
 });
+
+test("a page that is shown larger leaves it less room", async () => {
+  const { style } = document.documentElement;
+  const bar = document.querySelector<HTMLElement>("#top")!;
+  bar.style.maxWidth = "100%";
+  document.body.style.width = "620px";
+  fitBar(bar, 3, () => false);
+  await new Promise((done) => setTimeout(done, 100));
+  expect(bar.className).toBe("");
+  document.body.style.width = "";
+  style.zoom = String((1.2 * document.body.clientWidth) / 620);
+  await vi.waitFor(() => expect(bar.className).toBe("f1"));
+  style.zoom = "";
+});

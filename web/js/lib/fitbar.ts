@@ -31,7 +31,7 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
     asked = 0;
     fitted = contents();
     bar.classList.remove(...names);
-    width = page.clientWidth;
+    width = bar.clientWidth;
     if (skip() || !bar.clientWidth) return;
     for (const name of names) {
       if (fits(bar)) return;
@@ -42,8 +42,8 @@ export function fitBar(bar: HTMLElement | null, levels = 5, skip = () => false):
     if (!asked) asked = requestAnimationFrame(adapt);
   };
 
-  // It also tells the size that the page has already.
-  const resized = () => width !== page.clientWidth && again();
+  // It also tells the size that the page has already. The bar has less room in a page that is shown larger.
+  const resized = () => width !== bar.clientWidth && again();
   if (globalThis.ResizeObserver) new ResizeObserver(resized).observe(page);
   else addEventListener("resize", again);
   new MutationObserver(() => contents() !== fitted && again()).observe(bar, {

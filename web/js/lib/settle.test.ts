@@ -17,3 +17,10 @@ test("a row that holds keeps what it shows, for as long as it is there", () => {
   const shown = settle(rows("a b c", "1"), rows("a b d", "2"), new Set("ac"), ({ id }) => id !== "b");
   expect(read(shown)).toBe("a1 b2 d2");
 });
+
+test("what a row still holds isn't shown again by the one that has it now", () => {
+  const row = (id: string, title: string) => ({ id, title });
+  const now = [row("because", "A"), row("because2", "B"), row("top", "C")];
+  const shown = settle([row("because", "B"), row("top", "C")], now, new Set(["because"]), () => true);
+  expect(shown.map(({ id, title }) => id + title)).toEqual(["becauseB", "topC"]);
+});

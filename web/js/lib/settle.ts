@@ -1,5 +1,6 @@
 interface Standing {
   id: string;
+  title?: string;
 }
 
 /**
@@ -17,5 +18,8 @@ export function settle<R extends Standing>(
     const next = now.find(({ id }) => id === old.id);
     return next ? [hold(old) ? old : next] : [];
   });
-  return [...kept, ...now.filter(({ id }) => !kept.some((row) => row.id === id))];
+  // What one still holds may have moved to another meanwhile: it isn't shown twice.
+  const held = new Set(kept.filter((row) => !now.includes(row)).map(({ title }) => title));
+  const isNew = ({ id, title }: R) => !kept.some((row) => row.id === id) && !(title && held.has(title));
+  return [...kept, ...now.filter(isNew)];
 }

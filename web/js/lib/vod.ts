@@ -1,5 +1,5 @@
 import type { CatalogItem } from "../types/catalog";
-import { cleanName, normName, qualBadges, versionLang, vodKeyOf, yearIn } from "./names";
+import { cleanName, normName, normOnce, qualBadges, versionLang, vodKeyOf, yearIn } from "./names";
 import { titleInfo, titleKey } from "./title";
 
 /** Quick filter of the film and series lists; an empty field asks for nothing. */
@@ -49,7 +49,8 @@ export function sagaKey(name: string): string {
 }
 
 const kindOf = (c: CatalogItem) => c.type ?? "film";
-const nameKey = (c: CatalogItem): string => (c._nn ??= normName(c.name));
+/** The name of a title as it is compared, kept on the title. */
+export const nameKey = (c: CatalogItem): string => (c._nn ??= normOnce(c.name));
 
 /** The other titles of the same saga, the oldest first, each in one version. */
 export function sagaRelated(item: CatalogItem, all: readonly CatalogItem[], max = 14): CatalogItem[] {

@@ -67,7 +67,7 @@ function textOf(row: Row, { h }: Group): string {
 
 const searched = ({ groups }: Section): Searched[] =>
   groups.flatMap((g) =>
-    g.rows.filter(offered).map((row) => {
+    g.rows.map((row) => {
       const text = texts.get(row) ?? textOf(row, g);
       texts.set(row, text);
       return { row, text };
@@ -86,7 +86,9 @@ async function prepare(): Promise<void> {
 
 function found(): Section[] {
   index ??= SECTIONS.flatMap(searched);
-  const rows = new Set(findRows(index, typed, SYNONYMS).map(({ row }) => row));
+  // What is offered changes with who watches.
+  const now = index.filter(({ row }) => offered(row));
+  const rows = new Set(findRows(now, typed, SYNONYMS).map(({ row }) => row));
   return pick((row) => rows.has(row));
 }
 

@@ -48,16 +48,21 @@ export async function history(): Promise<void> {
     );
     if (!c) return;
     at = list.findIndex((entry) => entry.c === c);
-    const act = await choose(titleOf(c), [
-      { l: isLive(c) ? "Regarder" : "Voir la fiche", icon: "play", v: "go" },
-      {
-        l: "Retirer de l'historique",
-        d: "Et de « Continuer à regarder »",
-        icon: "trash",
-        danger: true,
-        v: "del",
-      },
-    ]);
+    const act = await choose(
+      titleOf(c),
+      [
+        { l: isLive(c) ? "Regarder" : "Voir la fiche", icon: "play", v: "go" },
+        {
+          l: "Retirer de l'historique",
+          d: "Et de « Continuer à regarder »",
+          icon: "trash",
+          danger: true,
+          v: "del",
+        },
+      ],
+      undefined,
+      { own: true },
+    );
     if (act === "go") return open(c);
     if (!act) return;
     forget(c);

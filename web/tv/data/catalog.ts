@@ -408,9 +408,16 @@ export function byNumber(n: number): CatalogItem | null {
   return by.get(n) ?? null;
 }
 
-/** What the user zaps through from a channel: its category, else `others`. */
-export const zapFrom = (c: CatalogItem, others: readonly CatalogItem[] = D.live): readonly CatalogItem[] =>
-  D.groups.live.find((g) => g.name === c.group)?.items ?? others;
+/** What stands in the lists for a channel: itself, or the one that it is a version of. */
+export const listed = (c: CatalogItem): CatalogItem =>
+  D.front.get(c.id) ?? (D.vis.has(c.id) ? c : (D.live.find((v) => v._dups?.includes(c)) ?? c));
+
+/** What the user zaps through from a channel: its category, with it in its place, else `others`. */
+export function zapFrom(c: CatalogItem, others: readonly CatalogItem[] = D.live): readonly CatalogItem[] {
+  const one = listed(c);
+  const items = D.groups.live.find((g) => g.name === one.group)?.items;
+  return (one === c ? items : items?.map((v) => (v === one ? c : v))) ?? others;
+}
 
 // What the user hides and moves
 

@@ -37,6 +37,8 @@ interface Words {
   /** Where it goes on, or what is on. */
   on?: Markup | false;
   plot?: string;
+  /** These are words of ours, not names from outside. */
+  ours?: boolean;
 }
 
 /** Its colours alone. They are blurred once: a filter would be worked out again for each picture of what moves above. */
@@ -151,13 +153,13 @@ export class Hero {
   }
 
   /** Says why there is nothing to select. */
-  note(title: string, plot: string): void {
+  explain(title: string, plot: string): void {
     this.rest();
     clearTimeout(this.dressing);
     this.shown = undefined;
     void this.picture();
     this.el.classList.remove("live", "chan");
-    this.write({ kick: [], title, plot }, false);
+    this.write({ kick: [], title, plot, ours: true }, false);
   }
 
   /** The selection rests: the channel, or a trailer, may play after a while. */
@@ -197,17 +199,18 @@ export class Hero {
   }
 
   /** What reads as before stays as it is, with the picture that may have taken the place of the title. */
-  private write({ kick, title, on, plot }: Words, other: boolean): void {
+  private write({ kick, title, on, plot, ours = false }: Words, other: boolean): void {
     const [first, heading, middle, text] = this.about.children as unknown as HTMLElement[];
     update(first!, html`${kick.filter(Boolean).join(" · ")}`);
     // A new one for each: a written title that comes late finds its own gone.
     if (other || heading!.dataset["t"] !== title)
       heading!.replaceWith(
         make(
-          html`<h1 translate="no" data-t="${title}" class="headline ${title.length > LONG && "long"}"><span>${title}</span></h1>`,
+          html`<h1 ${!ours && html`translate="no"`} data-t="${title}" class="headline ${title.length > LONG && "long"}"><span>${title}</span></h1>`,
         ),
       );
     update(middle!, html`${on}`);
+    if (text!.translate !== ours) text!.translate = ours;
     update(text!, html`${plot}`);
     if (other && !lite() && !still.matches)
       this.about.animate(ENTRANCE, { duration: 260, easing: "ease-out" });
@@ -218,7 +221,10 @@ export class Hero {
   /** What a channel shows, as a picture: on its screen, and as light behind. */
   private scene({ c, p }: Spot): void {
     const scene = progImg(p ?? nowOf(c));
-    void this.picture(scene, true);
+    const coming = this.picture(scene, true);
+    const mine = this.pictures;
+    // One that can't be had leaves nothing of the title before.
+    void coming.then((there) => !there && mine === this.pictures && this.picture());
     update(this.tv, html`${logo(c, "lg xl")}${scene && html`<img src="${scene}" alt="">`}`);
     if (!p && !nowOf(c)) ensureShort(c, () => this.say());
   }

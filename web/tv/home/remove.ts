@@ -86,15 +86,20 @@ export async function removeMenu<T>(
   all: readonly T[],
   more: () => unknown,
 ): Promise<void> {
-  const act = await choose<() => unknown>(kind.nameOf(item), [
-    { l: "Retirer de l'accueil", d: kind.about, icon: "x", v: () => remove(kind, [item]) },
-    {
-      l: "Retirer plusieurs…",
-      d: "Cocher les éléments à retirer, ou tout sélectionner",
-      icon: "check",
-      v: () => removeSome(kind, all, item),
-    },
-    { l: "Plus d'options…", icon: "more", v: more },
-  ]);
+  const act = await choose<() => unknown>(
+    kind.nameOf(item),
+    [
+      { l: "Retirer de l'accueil", d: kind.about, icon: "x", v: () => remove(kind, [item]) },
+      {
+        l: "Retirer plusieurs…",
+        d: "Cocher les éléments à retirer, ou tout sélectionner",
+        icon: "check",
+        v: () => removeSome(kind, all, item),
+      },
+      { l: "Plus d'options…", icon: "more", v: more },
+    ],
+    undefined,
+    { own: true },
+  );
   await act?.();
 }

@@ -172,6 +172,22 @@ export default [
   ["Voir {1}", "See {=1}", "{=1} bekijken"],
   ["À la une", "Featured", "In de kijker"],
   ["Personnaliser", "Customise", "Aanpassen"],
+  ["Vos sources sont désactivées", "Your sources are switched off", "Uw bronnen zijn uitgeschakeld"],
+  ["Activez-les dans Sources.", "Switch them on under Sources.", "Schakel ze in bij Bronnen."],
+  ["Votre accueil est vide", "Your home is empty", "Uw startscherm is leeg"],
+  [
+    "« Personnaliser » lui rend ses rangées. Elles se remplissent avec ce que vous regardez.",
+    "“Customise” brings its rows back. They fill with what you watch.",
+    "„Aanpassen” geeft de rijen terug. Ze vullen zich met wat u bekijkt.",
+  ],
+  [
+    "Rien n'est perdu : tout revient dès qu'il répond.",
+    "Nothing is lost: everything comes back as soon as it answers.",
+    "Er is niets verloren: alles komt terug zodra hij antwoordt.",
+  ],
+  ["Vos listes sont en cours de chargement.", "Your lists are loading.", "Uw lijsten worden geladen."],
+  ["Chargement des épisodes…", "Loading episodes…", "Afleveringen laden…"],
+  ["Aucun épisode disponible.", "No episodes available.", "Geen afleveringen beschikbaar."],
 
   // What the application tells by itself
   [

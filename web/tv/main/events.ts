@@ -6,7 +6,7 @@ import { C } from "../ctx";
 import { D, getPos, zapFrom } from "../data";
 import { fromPhone } from "../settings";
 import { toast } from "../ui";
-import { closeLayers, current, PAGES, release } from "./shell";
+import { closeLayers, current, PAGES } from "./shell";
 import { guarded, logErr } from "./state";
 
 declare module "../ctx" {
@@ -106,7 +106,7 @@ function launcher(): void {
     C.go(page === "fav" || page === "search" ? page : "home");
   });
   appx?.onMemLow?.(() => {
-    for (const page of Object.values(PAGES)) if (page !== current()) release(page);
+    for (const page of Object.values(PAGES)) if (page !== current()) page.release();
     logErr("mémoire faible : images des écrans cachés libérées");
   });
 }

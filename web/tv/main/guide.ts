@@ -147,7 +147,7 @@ function row(c: CatalogItem, p: Programme): Markup {
   const recorded = C.isScheduled?.(c, p) || (on && globalThis.__andRecOn?.(c.id));
   return html`<div class="ch ${on && "now"}">
     <time>${shortDayName(p.s)} ${hm(p.s)}</time>
-    <div class="tx"><b>${recorded && html`<i class="recdot"></i>`}${p.t}</b>${
+    <div class="tx"><b translate="no">${recorded && html`<i class="recdot"></i>`}${p.t}</b>${
       on
         ? html`<i class="bar"><i style="width:${pct(p)}%"></i></i>`
         : html`<small>${hours(p)}${over && html` · ${ic("rewind", 22)} Revoir`}</small>`

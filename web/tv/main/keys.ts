@@ -2,7 +2,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { byNumber, D, zapFrom } from "../data";
 import { $, back, depth, keyed, onAnyKey, toast } from "../ui";
-import { closeLayers, current, stay } from "./shell";
+import { closeLayers, current, stay, wholeList } from "./shell";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -46,7 +46,7 @@ async function dial(): Promise<void> {
   const shown = digits;
   hangUp();
   // The short list of a start has few channels, with other numbers.
-  if (D.quick) await D.loadFull?.();
+  if (D.quick && !(await wholeList())) return;
   const c = byNumber(Number(shown));
   if (c) C.playLive(c, zapFrom(c));
   else toast(`Aucune chaîne n° ${shown}`, "warn");

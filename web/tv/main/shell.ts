@@ -1,4 +1,5 @@
 import { hear, told } from "../../js/changes";
+import { same } from "../../js/lib/bag";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, mark, timeFr } from "../../js/util";
@@ -8,7 +9,7 @@ import type { Page } from "../pages";
 import { type ScreenRecord, screens } from "../screens";
 import { lowMem } from "../theme";
 import { dropTip, tip } from "../tips";
-import { $, $$, depth, hooks, Menu, onAnyKey, popLayer, setBase, toast, top, whenIdle } from "../ui";
+import { $, depth, hooks, Menu, onAnyKey, popLayer, setBase, toast, top, whenIdle } from "../ui";
 import { logErr, playing } from "./state";
 
 declare module "../ctx" {
@@ -200,12 +201,6 @@ function show(page: Page, enter: boolean): void {
   for (const el of rail.list()) el.classList.toggle("cur", el.dataset["s"] === page.id);
 }
 
-/** Gives back the pictures of a screen, which come again when it is next drawn. */
-export function release(page: Page): void {
-  for (const img of $$<HTMLImageElement>("img", page.el)) img.removeAttribute("src");
-  page.dirty = true;
-}
-
 /** A small box gets back the memory of a screen that was left two minutes ago. */
 function relLater(page: Page): void {
   if (!lowMem() || page.id === "home") return;
@@ -214,7 +209,7 @@ function relLater(page: Page): void {
     page,
     setTimeout(() => {
       const over = top();
-      if (page !== shown && !(over && page.el.contains(over.el))) release(page);
+      if (page !== shown && !(over && page.el.contains(over.el))) page.release();
     }, 120_000),
   );
 }
@@ -223,6 +218,16 @@ function clock(): void {
   const el = $("#clock")!;
   el.hidden = !opt("tvClock");
   el.textContent = timeFr(Date.now());
+}
+
+/**
+ * Waits for the whole catalogue, which what was asked for right after the start needs. False when the user has opened
+ * something else meanwhile.
+ */
+export async function wholeList(): Promise<boolean> {
+  const before = [top(), playing()?.c.id];
+  await D.loadFull?.();
+  return same(before, [top(), playing()?.c.id]);
 }
 
 /** Every layer closes, one by one, so that each can put its things away. */

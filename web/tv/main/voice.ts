@@ -7,7 +7,7 @@ import { D, nameOf, opt, search, titleOf, zapFrom } from "../data";
 import type { Vod } from "../pages/vod";
 import { toast } from "../ui";
 import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
-import { closeLayers, getPage } from "./shell";
+import { closeLayers, getPage, wholeList } from "./shell";
 import { guarded } from "./state";
 
 declare module "../ctx" {
@@ -48,7 +48,7 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
     return;
   }
 
-  if (D.quick) await D.loadFull?.();
+  if (D.quick && !(await wholeList())) return;
   const query = cleanSpoken(text);
   const kind = spokenKind(text);
   const name = normName(query);

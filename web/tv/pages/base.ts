@@ -3,7 +3,7 @@ import { draw, html, type Markup } from "../../js/util";
 import { emptyIll } from "../cards";
 import { C } from "../ctx";
 import { D } from "../data";
-import { $, isTop, type Menu, Screen, whenIdle } from "../ui";
+import { $, $$, isTop, type Menu, Screen, whenIdle } from "../ui";
 
 /**
  * A main screen: a heading, its zones and the left rail. While `dirty` it shows data that may be old: it is drawn
@@ -42,10 +42,24 @@ export class Page extends Screen {
     return [...new Set(names)].filter((name) => name && name !== "rail");
   }
 
+  /** Gives back the memory of its pictures, until it is next drawn. */
+  release(): void {
+    for (const img of $$<HTMLImageElement>("img[src]", this.el)) {
+      img.dataset["src"] = img.getAttribute("src")!;
+      img.removeAttribute("src");
+    }
+    this.dirty = true;
+  }
+
   /** Draws it anew. What it says of an empty catalogue must not be seen once there is one: that counts for nothing. */
   renew(): void {
     this.dirty = false;
     this.drawn = D.all.length > 0;
+    // Cards that look as before aren't drawn anew.
+    for (const img of $$<HTMLImageElement>("img[data-src]", this.el)) {
+      img.src = img.dataset["src"]!;
+      delete img.dataset["src"];
+    }
     this.refresh();
   }
 
@@ -63,7 +77,11 @@ export class Page extends Screen {
     if (!this.dirty) return;
     // The selection is seen to move first.
     this.dirty = false;
-    setTimeout(() => this.renew());
+    setTimeout(() => {
+      this.renew();
+      if (isTop(this) && !this.z[this.cur]?.can())
+        this.focus(this.entryZone().find((zone) => this.z[zone]?.can()) ?? "rail");
+    });
   }
 
   /** To the rail, from there home, and from home out. */

@@ -11,6 +11,7 @@ import {
   epgOf,
   favs,
   groupLabel,
+  listed,
   nameOf,
   nextOf,
   nowOf,
@@ -441,8 +442,7 @@ export class Live extends Columns {
 
   /** Selects a channel, in its own category when the one shown doesn't have it. */
   select(c: CatalogItem): void {
-    // A version that the user chose stands in no list: the channel that it is a version of does.
-    const one = D.vis.has(c.id) ? c : (D.live.find((v) => v._dups?.includes(c)) ?? c);
+    const one = listed(c);
     const i = this.list.findIndex((other) => other.id === one.id);
     if (i >= 0) {
       this.ch.i = i;

@@ -113,17 +113,24 @@ export class Search extends Page {
     this.emptyShow(false);
 
     await nextPicture();
-    const genre = genreOf(q);
-    const titles = genre ? await titlesOf(genre.name, [...D.film, ...D.serie]) : [];
     if (q !== this.q) return;
-    this.later = [itemRow("g", `Genre : ${genre?.label}`, titles), programmes(epgSearch(q, MOST))];
-    this.rows.set([...found, ...this.later]);
-    this.emptyShow(
-      !this.rows.can(),
-      "search",
-      `Aucun résultat pour « ${q} »`,
-      html`Essayez un autre mot, un genre (« comédie ») ou la recherche vocale.`,
-    );
+    const coming = programmes(epgSearch(q, MOST));
+    const show = (titles: RowSpec[]) => {
+      this.later = [...titles, coming];
+      this.rows.set([...found, ...this.later]);
+      this.emptyShow(
+        !this.rows.can(),
+        "search",
+        `Aucun résultat pour « ${q} »`,
+        html`Essayez un autre mot, un genre (« comédie ») ou la recherche vocale.`,
+      );
+    };
+    show(this.later.filter(({ id }) => id === "g"));
+    const genre = genreOf(q);
+    if (!genre) return;
+    // TMDB may take seconds to tell which ones are popular.
+    const titles = await titlesOf(genre.name, [...D.film, ...D.serie]);
+    if (q === this.q) show([itemRow("g", `Genre : ${genre.label}`, titles)]);
   }
 
   /** What was looked for lately, and new films: the screen is never empty. */

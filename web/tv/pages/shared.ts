@@ -174,13 +174,14 @@ export async function titlesOf(genre: string, items: readonly CatalogItem[]): Pr
   }
 }
 
-/** A row of channels, films and series. Among its channels one zaps. */
+/** A row of channels, films and series, which have one width where they stand together. Among its channels one zaps. */
 export function itemRow(id: string, title: string, items: readonly CatalogItem[]): RowSpec<CatalogItem> {
   return {
     id,
     title,
     count: items.length,
     items,
+    cls: new Set(items.map(isLive)).size > 1 ? "mix" : "",
     card: (c): Markup => (isLive(c) ? liveCard(c) : posterCard(c)),
     ok: (c) => (isLive(c) ? C.playLive(c, items.filter(isLive)) : C.details(c)),
     menu: (c) => void (isLive(c) ? C.liveMenu(c) : C.vodMenu(c)),

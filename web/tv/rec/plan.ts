@@ -271,6 +271,7 @@ const ACTS: Record<Act, (c: CatalogItem, p: Programme) => unknown> = {
 /** Offers what can be done with a programme that isn't over, and does it. "play" is left to the caller. */
 export async function recFromGuide(c: CatalogItem, p: Programme): Promise<Act | undefined> {
   const act = await choose(p.t, offers(c, p), undefined, {
+    own: true,
     text: `${asIs(nameOf(c))} · ${dayName(p.s)} ${hours(p)}`,
   });
   if (act) await ACTS[act](c, p);

@@ -128,11 +128,12 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     await this.fillAll(1);
   }
 
-  /** True when a row has another place than before. */
+  /** True when a row has another place than before, or cards of another size. */
   private arrange(rows: readonly R[]): boolean {
     note("rangées dessinées");
     const old = this.lines;
     const before = new Map(old.map((line) => [line.row.id, line]));
+    const classes = old.map(({ row }) => row.cls);
     const id = this.lines[this.r]?.row.id;
     this.lines = rows
       .filter((row) => row.items.length)
@@ -141,7 +142,10 @@ export class Rows<R extends RowSpec = RowSpec> extends Zone<unknown, RowsOptions
     this.r = same < 0 ? Math.max(0, Math.min(this.r, this.lines.length - 1)) : same;
     this.place();
     // Rows that stand where they stood are measured when they grow: to ask the page now would have it laid out twice.
-    return old.length !== this.lines.length || this.lines.some((line, k) => line !== old[k]);
+    return (
+      old.length !== this.lines.length ||
+      this.lines.some((line, k) => line !== old[k] || line.row.cls !== classes[k])
+    );
   }
 
   /** Selects the first row, without telling `move`. */
@@ -303,6 +307,10 @@ function empty<R extends RowSpec>(row: R): Line<R> {
   };
 }
 
+/** A card as it is compared with a later one. Whether its picture was there already doesn't count. */
+const lookOf = (card: Markup): string =>
+  String(card).replaceAll("<img data-src=", "<img src=").replaceAll("li ld", "li");
+
 /**
  * Brings the cards of a row up to date and adds others, those that are in reach; or `most` of them, wherever they stand.
  * False when there was nothing to do.
@@ -319,20 +327,21 @@ function fill<R extends RowSpec>(line: Line<R>, ahead = AHEAD, most?: number): b
     if (!left) return true;
     if (!most && i >= reach) continue;
     old.delete(i);
-    const look = i < end && row.card(items[i]!, i);
-    if (!look || looks[i] === String(look)) continue;
-    looks[i] = String(look);
-    draw(cards[i]!, look);
+    const card = i < end && row.card(items[i]!, i);
+    const look = card && lookOf(card);
+    if (!look || looks[i] === look) continue;
+    looks[i] = look;
+    draw(cards[i]!, card);
     left--;
   }
-  const fresh = items
-    .slice(cards.length, Math.min(end, cards.length + left))
-    .map((item, k) => row.card(item, cards.length + k));
-  if (!fresh.length) return true;
-  for (const [k, look] of fresh.entries()) looks[cards.length + k] = String(look);
-  addCards({ el: track }, () =>
-    insert(track, "beforeend", html`${fresh.map((look) => html`<div class="cardw">${look}</div>`)}`),
-  );
+  const from = cards.length;
+  const added = items.slice(from, Math.min(end, from + left));
+  if (!added.length) return true;
+  addCards({ el: track }, () => {
+    const fresh = added.map((item, k) => row.card(item, from + k));
+    for (const [k, card] of fresh.entries()) looks[from + k] = lookOf(card);
+    insert(track, "beforeend", html`${fresh.map((card) => html`<div class="cardw">${card}</div>`)}`);
+  });
   cards.push(...([...track.children].slice(cards.length) as HTMLElement[]));
   return true;
 }

@@ -255,8 +255,11 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private reused(i: number, left: HTMLElement[]): boolean {
     const rows = left.length ? left : this.spare;
     const el = rows[rows.length - 1];
-    if (!el || !this.o.reuse?.(el, this.item(i))) return false;
-    rows.pop();
+    if (!el) return false;
+    const fits = this.o.reuse?.(el, this.item(i));
+    // One that doesn't would stand before the other spare ones for good.
+    if (fits || rows === this.spare) rows.pop();
+    if (!fits) return false;
     if (rows === this.spare) this.track.append(el);
     this.cells.set(i, { el, at: "" });
     return true;

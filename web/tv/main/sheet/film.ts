@@ -43,8 +43,10 @@ class FilmSheet extends Sheet {
 
   override refresh(): void {
     const { c } = this;
-    // It may have been begun in another version.
-    const begun = [c, ...(c._alts ?? [])].find((v) => startOf(v.url)) ?? c;
+    // It may have been begun in another version, or in several: the last one watched counts.
+    const [begun = c] = [c, ...(c._alts ?? [])]
+      .filter((v) => startOf(v.url))
+      .sort((a, b) => getPos(b.url!)!.at - getPos(a.url!)!.at);
     const at = startOf(begun.url);
     const n = c._alts?.length ?? 0;
     this.show(

@@ -144,13 +144,13 @@ class SeriesSheet extends Sheet {
   }
 
   /** Stands where the seasons would. */
-  private note(text: string): void {
+  private instead(text: string): void {
     draw(this.seasons.el, html`<p class="none">${text}</p>`);
   }
 
   protected async fill(): Promise<void> {
     this.loading = true;
-    this.note("Chargement des épisodes…");
+    this.instead("Chargement des épisodes…");
     try {
       const info = (await seriesInfo(this.c)) ?? { info: {}, seasons: [] };
       if (!this.el.isConnected) return;
@@ -158,7 +158,7 @@ class SeriesSheet extends Sheet {
       const n = info.seasons.length;
       void this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
       if (!n) {
-        this.note("Aucun épisode disponible.");
+        this.instead("Aucun épisode disponible.");
         this.bar.i--;
       }
       if (n && this.wanted && isTop(this)) this.play();
@@ -166,7 +166,7 @@ class SeriesSheet extends Sheet {
       if (!this.el.isConnected) return;
       const { message } = e as Error;
       this.plot(`Fiche indisponible : ${message}`, true);
-      this.note("");
+      this.instead("");
       if (this.wanted) toast(`Série indisponible : ${message}`, "err");
     }
     this.loading = this.wanted = false;
