@@ -53,6 +53,14 @@ function start(): void {
   else say("Rien à lire");
 }
 
+/** The recording from which a channel is watched has ended. */
+function toOwn(): void {
+  const { id = "", name = "", own } = item;
+  if (!own) return;
+  item = { ...item, url: own, own: "" };
+  player.load({ id, name, url: own, live: true, type: "live" });
+}
+
 function onState({ s, msg }: PlayerSignals["state"]): void {
   if (s === "loading" || s === "buffering") say("Chargement…");
   else if (s === "reconnecting") say(msg);
@@ -156,7 +164,7 @@ try {
   }
 } catch {}
 
-player.on("state", onState).on("time", onTime);
+player.on("state", onState).on("time", onTime).on("recover", toOwn);
 addEventListener("pagehide", stop);
 // Another title was sent to the window that is open already.
 addEventListener("hashchange", () => location.hash && start());

@@ -5,6 +5,7 @@ import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { maskUrl } from "./lib/redact";
 import { askPin } from "./profiles";
 import { boot, exportData, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
+import { revive } from "./sync";
 import type { CatalogItem, ItemId } from "./types/catalog";
 import type { CatalogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice, SourceSlice } from "./types/ctx";
 import { ask, pop, toast } from "./ui";
@@ -63,7 +64,9 @@ export async function importFile(file?: Blob): Promise<void> {
     if (!settings) return;
     shell.stopAll();
     if (boot.partial) await whenFull();
+    const before = { ...S };
     importData(settings);
+    revive(before);
   } catch (e) {
     return toast(`Import impossible : ${(e as Error).message}`, "err");
   }
@@ -193,8 +196,9 @@ export async function autoBackup(): Promise<void> {
   const today = new Date().toISOString().slice(0, 10);
   try {
     if (localStorage.getItem(DAY) === today) return;
-    const { ok } = await appx.backupWrite(exportData());
-    if (ok) localStorage.setItem(DAY, today);
+    // Some hosts answer nothing when it went well.
+    const answer = await appx.backupWrite(exportData());
+    if (answer?.ok !== false) localStorage.setItem(DAY, today);
   } catch {}
 }
 

@@ -71,7 +71,7 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
     case "live":
       closeDlgs();
       if (shell.player?.item?.id === c.id) shell.player.goLive();
-      else void shell.play(c);
+      else void shell.play(shell.byId?.get(c.id) ?? c);
       return false;
     case "replay":
       replay(c, p.s - off, p.e - off, p.t);

@@ -110,6 +110,16 @@ it("is crossed by keyboard, which stays where it is while the guide is drawn ane
   expect($("#gdays [aria-pressed=true]")!.textContent).toBe("mer. 13 mai");
 });
 
+it("passes channels with nothing on that day", async () => {
+  const one = (t: string, from: number) => ({ t, s: at(from) - OFFSET, e: at(from + 0.5) - OFFSET });
+  guideMaps().E["t1"] = [one("Après-demain", 60)];
+  guideMaps().E["t2"] = [one("Plus tôt", 13.7), one("Après-demain", 60)];
+  tell("epgsync");
+  drawNow();
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}");
+  expect(focused()).toBe("Plus tôt");
+});
+
 it("draws anew what a change concerns, and leaves the other rows as they are", async () => {
   await frame();
   const row = (i: number) => $(`.grid-row[data-r="${i}"]`);

@@ -15,7 +15,10 @@ declare global {
 
 export const devices = (): DeviceRecord[] => targets(opt("devs"), opt("devId"));
 
-export const deviceNames = (): string[] => devices().map(labelOf);
+/** What the host's player lists. It names a device by its place there, whoever comes or goes meanwhile. */
+let listed: DeviceRecord[] = [];
+export const deviceNames = (): string[] => (listed = devices()).map(labelOf);
+export const deviceAt = (i: number): DeviceRecord | undefined => listed[i];
 
 /** True when the device has taken it. */
 export const sendTo = (device: DeviceRecord, message: Handoff): Promise<boolean> =>

@@ -61,7 +61,10 @@ let before: { c: CatalogItem; ep: EpisodeContext | null; pos: number | undefined
 const box = (): HTMLElement => $("#mv")!;
 const picture = (cell: Cell): HTMLElement => $(".mv-pic", cell.el)!;
 
-export const count = (): number => cells.length;
+/** Channels that the host's own player shows side by side. */
+let beyond = 0;
+
+export const count = (): number => cells.length + beyond;
 export const isOpen = (): boolean => cells.length > 0;
 
 /** Gives a cell the sound. */
@@ -133,6 +136,7 @@ function arrange(): void {
 
 /** `back`: the user leaves, and finds the player as it was. */
 export function close(back = false): void {
+  if (beyond) globalThis.android?.stop();
   if (!isOpen()) return;
   const was = before;
   before = undefined;
@@ -200,7 +204,11 @@ function mvItem(c: CatalogItem): MvItem {
 
 async function showNative(c: CatalogItem): Promise<void> {
   if (chosen.some(({ id }) => id === c.id)) return alreadyThere();
-  chosen = [...chosen, c].slice(-MOST);
+  // Another one may have chosen them, who may watch more.
+  const still = chosen
+    .flatMap(({ id }) => shell.byId.get(id) ?? [])
+    .filter((one) => !shell.hiddenByLock(one));
+  chosen = [...still, c].slice(-MOST);
   const n = chosen.length;
   if (n === 1) {
     const text = `« ${shell.name(c)} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir`;
@@ -209,6 +217,7 @@ async function showNative(c: CatalogItem): Promise<void> {
   countConnections(n);
   const items = await playable(chosen.map(mvItem), globalThis.__stkResolve);
   const shown = await globalThis.appx!.mvOpen!(items).catch(() => n);
+  beyond = shown;
   if (shown < n) shell.toast(`Cet appareil affiche ${shown} chaînes à la fois au plus`);
 }
 
@@ -282,7 +291,13 @@ export function init(ctx: Shell): void {
   for (const near of ["pointermove", "pointerdown"]) box().addEventListener(near, flash, { passive: true });
   // Another title plays, or the user went elsewhere.
   hear(["playing", "view"], () => isOpen() && (shell.player.item || shell.tab !== tab) && close());
+  // The recording that a cell was watched from has ended, and its address with it.
+  hear("recording", () => {
+    for (const { c, player } of cells)
+      if (player.item?.relay && !shell.isRec?.(c)) player.load(shell.itemFor(c));
+  });
   globalThis.appx?.onMvClosed?.(({ full, id }) => {
+    beyond = 0;
     const alone = full && chosen.find((c) => c.id === id);
     if (alone) void shell.play(alone);
     else if (!full) chosen = [];

@@ -6,7 +6,7 @@ import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow } from "./changes";
-import { addRule, applyRules, openPlan, pollRec, RECS } from "./recui";
+import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
 import { S } from "./store";
 import type { HostEvents } from "./types/host";
@@ -150,6 +150,26 @@ it("goes back to what was watched when a planned recording can't start, and keep
   expect(read($("#rNews b"))).toBe(why);
   press("Compris");
   await vi.waitFor(() => expect($("#rNews")!.hidden).toBe(true));
+});
+
+it("leaves the viewer what he chose while a planned recording began", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  const watch = (c: typeof one) => {
+    st.cur = c;
+    player.item = { id: c.id, name: c.name, url: c.url!, live: true };
+  };
+  watch(one);
+  let answer = (_: { ok: boolean }) => {};
+  const start = vi.spyOn(globalThis.rec!, "start");
+  start.mockReturnValueOnce(new Promise((done) => (answer = done)));
+  S.sch = [plan({})];
+  const begun = tick();
+  await toggleRec(one);
+  watch(two);
+  answer({ ok: true });
+  await begun;
+  expect([start.mock.calls.length, player.item?.id]).toEqual([1, two.id]);
+  start.mockRestore();
 });
 
 it("records every broadcast of a programme, but for those that the user calls off", () => {

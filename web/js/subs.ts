@@ -113,7 +113,8 @@ function find(t: number): number {
 
 /** Draws what is said at this time of a film or episode. */
 export function tick(time: number): void {
-  if (!cues.length) return;
+  // The clock of a channel says nothing of what is said there.
+  if (!cues.length || shell.player.live) return;
   const t = time - offset;
   const cue = cues[at];
   const following = cues[at + 1];
@@ -188,7 +189,6 @@ function setCues(list: Cue[], choice: Choice): void {
   at = -1;
   active = choice;
   refused = false;
-  shown = "";
   mark();
   tick(shell.player.time());
 }
@@ -260,12 +260,15 @@ export function onTracks(): void {
 export async function onMeta(): Promise<void> {
   const { player } = shell;
   const { item } = player;
+  // Each connection of a stream begins with its own choice.
+  if (active?.kind === "hls" && player.hls) player.hls.subtitleTrack = active.i;
+  else if (active && active.kind !== "tt") noHls();
   if (!item || active || coming) return;
   const remembered = opt("rememberTracks") && item.key ? getTrk(item.key)?.s : undefined;
   const auto = opt("subAuto");
   const wanted = refused ? "" : (remembered ?? (auto === "off" ? "" : auto));
   if (!wanted) {
-    if (player.live) return;
+    if (player.live && !refused) return;
     hideTracks();
     noHls();
     return;
@@ -398,7 +401,9 @@ export async function menu(anchor?: Element): Promise<void> {
   const { player, toast, pop } = shell;
   if (canProbe() && probed !== player.curUrl()) {
     toast("Recherche des sous-titres…");
+    const { item } = player;
     await probe();
+    if (player.item !== item) return;
   }
   const inside = (embedded ?? []).map((t) => ({
     label: nameOf(t) + (TEXT_SUB.has(t.codec) ? "" : " (image)"),

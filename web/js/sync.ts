@@ -5,6 +5,7 @@ import {
   begin,
   firstRun,
   forgetLocalMarks,
+  instead,
   keepLocalMarks,
   localizeDoc,
   type Shell,
@@ -18,6 +19,7 @@ import type { SyncEngine } from "./types/sync";
 
 /* The same on every device: what was watched, liked, hidden and named goes through a document that all share. */
 
+export { revive } from "./sync/engine";
 export { start } from "./sync/folder";
 export { forgetHist, forgetPos } from "./sync/forget";
 
@@ -30,6 +32,7 @@ export const Sync: SyncEngine = {
   syncWith,
   firstRun,
   whenFree,
+  instead,
   run,
   restart,
   soon,

@@ -78,6 +78,15 @@ test("OK watches what runs, plays again what is over and reminds of what comes",
   press("left", "ok");
   expect(C.playReplay).toHaveBeenCalledWith(one, D.E["une"]![0]);
 
+  // In the short pause between two programmes there is only the channel to watch.
+  D.E["sport"] = [
+    { t: "Match", s: at("20:00"), e: at("20:45") },
+    { t: "Reprise", s: at("20:49"), e: at("21:40") },
+  ];
+  openGrid(sport);
+  press("ok");
+  expect(C.playLive).toHaveBeenLastCalledWith(sport, [sport]);
+
   openGrid(one);
   press("right", "ok");
   expect([said(), !!$(".sel .ic")]).toEqual(["Rappel : « Débat » à 22:10", true]);
@@ -102,11 +111,13 @@ test("the menu changes the category and comes back to now; new data keeps the pl
   press("down", "down", "down", "ok");
   await vi.waitFor(() => expect(selected()[1]).toBe("Programme non disponible"));
 
+  // Also what comes while the menu is open.
+  press("menu");
   D.E["deux"] = [{ t: "Concert", s: at("20:00"), e: at("23:00") }];
   tell("guide");
   S.ch = [two, sport];
   reindex();
-  (await import("./ui")).top()!.refresh!();
+  back();
   expect([selected()[1], $$(".grid-rows .row").length]).toEqual(["Concert", 1]);
 
   press("menu", "down", "ok");
@@ -118,4 +129,5 @@ test("the menu changes the category and comes back to now; new data keeps the pl
   reindex();
   (await import("./ui")).top()!.refresh!();
   expect($(".grid-empty")!.textContent).toContain("Aucune chaîne");
+  expect($(".grid-tv header span")!.textContent).toBe("Toutes les chaînes");
 });

@@ -1,5 +1,5 @@
 import "../css/tv/grid.css";
-import { hear } from "../js/changes";
+import { hear, told } from "../js/changes";
 import { GENRES } from "../js/lib/genre";
 import { beside, cellText, HALF_HOUR, halfHour, isOn, midnight } from "../js/lib/guidegrid";
 import { longDay } from "../js/lib/locale";
@@ -11,7 +11,7 @@ import { atRest } from "./calm";
 import { emptyIll, hm, progImg, setText } from "./cards";
 import { C } from "./ctx";
 import { catLabel, D, ensureShort, epgRange, groupLabel, nameOf, replayUrl } from "./data";
-import { Lanes, SPAN } from "./grid/lanes";
+import { GAP, Lanes, SPAN } from "./grid/lanes";
 import { elsewhere } from "./pages/shared";
 import { recFromGuide } from "./rec";
 import { hasReminder, remindOf } from "./remind";
@@ -27,6 +27,9 @@ const COVERED = 12 * MINUTE;
 /** The provider is asked about a channel once the selection rests on it. */
 const REST = 500;
 const ALL = "*";
+
+/** Grows with every change of the channels or their programmes. */
+const news = (): number => told("index") + told("guide") + told("epgsync");
 
 const MARKS = Array.from({ length: SPAN / HALF_HOUR }, (_, i) => i * HALF_HOUR);
 
@@ -46,6 +49,8 @@ class GuideGrid extends Layer {
   /** The name of a category, or all channels. */
   private group = ALL;
   private channels: readonly CatalogItem[] = [];
+  /** What `news` was when they were read. */
+  private seen = 0;
   /** The moment that the selection holds on to from channel to channel. */
   private at = 0;
   private marked?: Element;
@@ -98,7 +103,6 @@ class GuideGrid extends Layer {
   /** Lists a category, on `channel` when it has it. */
   private list(group: string, channel?: CatalogItem): void {
     this.group = group;
-    $("header > span", this.el)!.textContent = labelOf(group);
     const at = this.find(channel);
     this.rows.reset(Math.max(0, at));
     this.drawHours();
@@ -107,7 +111,12 @@ class GuideGrid extends Layer {
 
   /** Reads the channels again, and finds the place of one. */
   private find(channel?: CatalogItem): number {
-    this.channels = D.groups.live.find((g) => g.name === this.group)?.items ?? D.live;
+    this.seen = news();
+    const group = D.groups.live.find((g) => g.name === this.group);
+    // It may be gone since.
+    if (!group) this.group = ALL;
+    this.channels = group?.items ?? D.live;
+    setText($("header > span", this.el)!, labelOf(this.group));
     const none = this.channels.length ? html`` : emptyIll("tv", "Aucune chaîne", elsewhere());
     draw($(".grid-empty", this.el)!, none);
     return this.channels.findIndex((c) => c.id === channel?.id);
@@ -121,6 +130,12 @@ class GuideGrid extends Layer {
     rows.redraw();
     this.drawHours();
     this.mark();
+  }
+
+  override focusLayer(): void {
+    // What changed while its menu was open.
+    if (this.seen !== news()) this.refresh();
+    super.focusLayer();
   }
 
   // Time
@@ -233,7 +248,9 @@ class GuideGrid extends Layer {
   private act(c: CatalogItem): void {
     const { p } = this.rows.find(this.at);
     const now = Date.now();
-    if (!p || isOn(p, now)) this.watch(c);
+    // In the pause between two programmes the one before is selected, but nobody asks for that.
+    const pause = !!p && p.e <= Math.min(this.at, now) && now < p.e + GAP;
+    if (!p || pause || isOn(p, now)) this.watch(c);
     else if (p.e <= now) this.replay(c, p);
     else this.remind(c, p);
   }

@@ -120,6 +120,19 @@ test("the channel that is watched is recorded on the same stream, until its prog
   expect(C.playLive).toHaveBeenLastCalledWith(tf1, [tf1, m6]);
 });
 
+test("a recording that begins slowly takes neither a second press nor what the viewer chose since", async () => {
+  Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
+  let answer = (_: { ok: boolean }) => {};
+  rec.start.mockReturnValueOnce(new Promise((done) => (answer = done)));
+  const first = recToggle(tf1);
+  await vi.waitUntil(() => rec.start.mock.calls.length);
+  await recToggle(tf1);
+  C.playingLive = () => m6;
+  answer({ ok: true });
+  await first;
+  expect([rec.start, C.playLive].map((f) => vi.mocked(f).mock.calls.length)).toEqual([1, 0]);
+});
+
 test("a second stream is tried once, and what the provider refused is asked the next time", async () => {
   Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
   host.bytes = 0;
@@ -228,10 +241,16 @@ test("every airing is planned, but not the one that the user called off", async 
   expect(said()).toContain("2 diffusion(s) programmée(s)");
   expect(await applyRules()).toBe(0);
 
+  // The host begins before the programme. What failed or was stopped isn't recorded, though its plan stays.
+  host.plans[0]!.on = 1;
+  await recRefresh();
+  expect(C.isScheduled!(tf1, news!)).toBe(false);
+  host.on = [{ id: "tf1", file: "/rec/TF1.ts", start: NOW, bytes: 1 }];
+  await recRefresh();
   const act = recFromGuide(tf1, news!);
   await choose("Annuler l'enregistrement programmé");
   expect(await act).toBe("unsch");
-  expect([await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([0, [tomorrow!.s]]);
+  expect([host.on, await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([[], 0, [tomorrow!.s]]);
 
   await recRule(tf1, D.E["tf1"]![3]!);
   expect(opt("recRules")).toHaveLength(1);

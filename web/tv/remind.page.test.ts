@@ -75,6 +75,17 @@ test("who watches or reads something else is told there, without losing his plac
   const note = JSON.parse(playerState.mock.lastCall![0]);
   expect(note).toMatchObject({ note: true, msg: expect.stringContaining("« Le match » commence dans") });
   globalThis.__vynCinema = false;
+
+  // He begins to watch while the reminder waits for the remote to rest.
+  C.isPlaying = () => false;
+  toggleReminder(tf1, show("Le débat", 2));
+  while (notify.mock.calls.length < 2) {
+    globalThis.__tvKey("down", 0);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  C.isPlaying = () => true;
+  await pass(1);
+  expect(JSON.parse(playerState.mock.lastCall![0]).msg).toContain("« Le débat »");
   C.isPlaying = () => false;
 
   const layer = new Layer("dlg", html``);

@@ -83,6 +83,8 @@ async function announce(r: Reminder): Promise<void> {
   const body = message(r, c);
   void ask(() => appx?.notify?.({ title: "Rappel Vyn TV", body, tag: `rem:${r.id}` }));
 
+  // An OK that was meant for something else must not answer: it may also start a video.
+  if (c && !C.isPlaying?.()) await Promise.race([whenIdle(1500), sleep(10_000)]);
   // Whoever watches sees nothing of the page. A reminder was asked for: it shows over a film, too.
   if (C.isPlaying?.()) {
     const there = !c || C.curId?.() === c.id;
@@ -93,8 +95,6 @@ async function announce(r: Reminder): Promise<void> {
     });
   }
   if (!c) return toast(body, "info", 8000);
-  // An OK that was meant for something else must not answer.
-  await Promise.race([whenIdle(1500), sleep(10_000)]);
   if (depth() > 1) return toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
   const entries = [
     { l: `Regarder ${nameOf(c)}`, icon: "play", v: true },

@@ -3,18 +3,20 @@ import "../css/tv.css";
 import { Account } from "../../test/gsync";
 import { read } from "../../test/read";
 import { hear } from "../js/changes";
+import { readBackup } from "../js/lib/backup";
 import { readDoc } from "../js/lib/syncdoc";
-import { idbDel, posChanged, type State, setOpts } from "../js/store";
+import { exportData, idbDel, posChanged, type State, setOpts } from "../js/store";
 import type { CatalogItem, Source } from "../js/types/catalog";
 import type { ProfileData } from "../js/types/sync";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } from "./data";
-import { sessionReport } from "./maint";
+import { sessionReport, takeBackup } from "./maint";
 import { installProfiles, onSwitch, switchTo } from "./profiles";
 import {
   forgetHist,
   forgetLocalMarks,
+  forgetPos,
   installSync,
   resetSent,
   restoreSnapshot,
@@ -224,7 +226,8 @@ test("a version of before comes back on every television, and stays", async () =
   await syncNow();
   expect([S.fav, S.tvHid?.live]).toEqual([["x2"], ["Infos"]]);
 
-  expect(await restoreSnapshot(0)).toBe(true);
+  const [day] = await snapshots();
+  expect(await restoreSnapshot(day!.at)).toBe(true);
   expect(said()).toContain("Synchronisé");
   for (const [name, fav] of [
     ["chambre", "b:x1"],
@@ -236,9 +239,44 @@ test("a version of before comes back on every television, and stays", async () =
     expect([name, S.fav, S.tvHid?.live]).toEqual([name, [fav], []]);
   }
   google.refuses = 1;
-  expect(await restoreSnapshot(0)).toBe(false);
+  expect(await restoreSnapshot(day!.at)).toBe(false);
   expect(await restoreSnapshot("d:unknown")).toBe(false);
   vi.useRealTimers();
+});
+
+test("what a backup brings back stays, and what came since too", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  toggleFav("x1");
+  setPos(FILM, 600, 6000);
+  S.lists = [{ id: "l1", name: "Soir", ids: ["x1", "x3"] }];
+  S.ren = { x3: "Trois" };
+  await syncNow();
+  const backup = readBackup(exportData())!;
+
+  toggleFav("x1");
+  toggleFav("x2");
+  forgetPos([FILM]);
+  setHidden("live", ["Infos"], true);
+  Object.assign(S, { lists: [{ id: "l2", name: "Matin", ids: ["x1"] }], ren: {} });
+  await syncNow();
+  takeBackup(backup, "");
+  // The page would start anew.
+  vi.clearAllTimers();
+  vi.useRealTimers();
+  for (const name of ["salon", "chambre"]) {
+    at(name);
+    await syncNow();
+    expect([[...S.fav].sort(), getPos(FILM)?.t, S.tvHid?.live, S.ren]).toEqual([
+      ["x1", "x2"],
+      600,
+      [],
+      { x3: "Trois" },
+    ]);
+    expect(S.lists.map((l) => [l.name, l.ids]).sort()).toEqual([
+      ["Matin", ["x1"]],
+      ["Soir", ["x1", "x3"]],
+    ]);
+  }
 });
 
 test("a house with several televisions has one copy a week", async () => {

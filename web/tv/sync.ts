@@ -2,6 +2,7 @@
  * The account's other devices: what is done here reaches them, and what is done there comes here. On a host without an
  * account only the forgetting works.
  */
+export { revive } from "./sync/back";
 export {
   boxCopies,
   boxRestore,

@@ -4,7 +4,7 @@ import { linesOf, nameOf } from "../../../web/js/subs";
 import type { Cue, PlayerRequest, ProbeTrack } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { say, side, spoken } from "./osd";
-import { player } from "./stage";
+import { on, player } from "./stage";
 
 /*
  * Subtitles. The host's engine reads those inside a file, the browser draws those of a stream, and more are found
@@ -29,10 +29,17 @@ let turn = 0;
 /** Text tracks of the file; absent until someone has looked. */
 let inside: Track[] | undefined;
 
+/** The track that was chosen in the stream, -1 for none: each connection begins with a choice of its own. */
+let inStream: number | undefined;
+on("tracks", () => {
+  if (player.hls && inStream !== undefined) player.hls.subtitleTrack = inStream;
+});
+
 /** Another title plays. */
 export function reset(): void {
   inside = undefined;
   none();
+  inStream = undefined;
 }
 
 /** The track that the browser draws; -1 for none. */
@@ -43,6 +50,7 @@ function none(stream = -1): void {
   chosen = "";
   cues = [];
   tick();
+  inStream = stream;
   if (player.hls) player.hls.subtitleTrack = stream;
 }
 

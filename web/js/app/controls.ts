@@ -6,12 +6,12 @@ import type { CatalogItem } from "../types/catalog";
 import { popOpen } from "../ui";
 import { $, draw, fmtT, html, hydrate, ic, insert, type Markup, update } from "../util";
 import { later } from "./ctx";
-import { maxConn } from "./health";
+import { connFree, maxConn } from "./health";
 import { type Said, said } from "./menu";
 import { audioMenu, moreMenu, qualityMenu, speedMenu } from "./menus/player";
 import { flashOsd, hideOsd } from "./osd";
 import { extOpen, setMini } from "./outside";
-import { closePl, play } from "./play";
+import { closePl, outsideUrl, play } from "./play";
 import { fading, sleepMenu } from "./sleep";
 import { isLive, name, st } from "./state";
 import { player, reconnect, setVolume, stage, toggleFs, togglePip, togglePlay, V } from "./video";
@@ -306,8 +306,9 @@ const TOOLS: readonly Tool[] = [
     icon: "ext",
     label: "VLC",
     title: "Ouvrir dans VLC",
-    when: () => globalThis.ext && !later.kids?.(),
-    run: () => extOpen(player.curUrl()),
+    // Beside a recording it takes a connection of its own.
+    when: () => globalThis.ext && !later.kids?.() && (!player.item?.relay || connFree()),
+    run: () => extOpen(outsideUrl()),
   },
 ];
 

@@ -3,7 +3,7 @@ import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
 import { toast } from "../ui";
 import { resolved } from "./outside";
-import { play, savePos, setEpCtx, stopPlayer } from "./play";
+import { outsideUrl, play, savePos, setEpCtx, stopPlayer } from "./play";
 import { st } from "./state";
 import { player } from "./video";
 
@@ -23,7 +23,8 @@ export async function popOut(): Promise<void> {
   try {
     const url = await resolved(item.url);
     if (player.item !== item) return;
-    if (!(await open({ id: cur.id, name, url, live, pos, at: Date.now() })))
+    const own = item.relay && { own: await resolved(outsideUrl()) };
+    if (!(await open({ id: cur.id, name, url, live, pos, at: Date.now(), ...own })))
       return toast("La fenêtre n'a pas pu s'ouvrir : autorisez-la dans votre navigateur", "warn");
   } catch (e) {
     return toast(`Échec : ${(e as Error).message}`, "err");

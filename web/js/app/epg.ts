@@ -66,10 +66,17 @@ export const epgKey = (c: CatalogItem): string =>
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
 const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -eo());
 
+/** A check found its link to the guide wrong. One made by hand stands. */
+function isWrong(c: CatalogItem): boolean {
+  if (!isMisled(S.o, c.id, Date.now())) return false;
+  const chosen = S.epgMap && Object.hasOwn(S.epgMap, c.id) ? S.epgMap[c.id] : "";
+  return !chosen || epgKey(c) !== chosen;
+}
+
 /** The channel's programmes in guide time. All versions of a channel may share one list: don't write to it. */
 export function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
-  if (isMisled(S.o, c.id, Date.now())) {
+  if (isWrong(c)) {
     if (isOver(short, Date.now() - eo())) ensureShort(c, true);
     if (short.length) return short;
   }
@@ -150,7 +157,7 @@ export async function askShort(c: CatalogItem): Promise<Programme[]> {
 export const canAsk = (c: CatalogItem): boolean => isLive(c) && !!xtOf(c) && !!xid(c);
 
 function needsShort(c: CatalogItem, gap: boolean): boolean {
-  if (gap || isMisled(S.o, c.id, Date.now())) return true;
+  if (gap || isWrong(c)) return true;
   return opt("epgShort") && !Object.hasOwn(maps.E, epgKey(c));
 }
 

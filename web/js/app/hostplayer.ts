@@ -6,7 +6,7 @@ import { opt, S, save, saveNow, setPos, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from "../types/playback";
 import { timeFr } from "../util";
-import { isRadio, numOf } from "./catalog";
+import { hiddenByLock, isRadio, numOf } from "./catalog";
 import { later } from "./ctx";
 import { nextOf, nextUp, nowOf } from "./epg";
 import { afterFav, favAll, inList, setInList } from "./favs";
@@ -103,6 +103,14 @@ const tellButtons = (c: CatalogItem, msg = ""): void => tellPlayer({ ...buttons(
 function onZap(id: ItemId): void {
   const c = st.byId.get(id);
   if (!c) return;
+  // Its list is as old as the first channel: the lock may have closed since.
+  if (hiddenByLock(c)) {
+    globalThis.android?.stop();
+    return void play(c);
+  }
+  // What is being recorded is watched from there.
+  if (globalThis.rec?.relay && isRec(c)) return void play(c);
+  globalThis.__relayId = null;
   setCurrent(c);
   remember(c);
   S.lastSeen = { id, at: Date.now(), n: name(c) };
@@ -204,8 +212,9 @@ async function toggleRec(id: ItemId): Promise<void> {
     );
   }
   // The player moves to the recording: one connection serves both.
-  const shared = globalThis.rec.relay && st.cur?.id === id;
-  if (shared) setTimeout(play, 300, c);
+  const watched = () => !!globalThis.__andPlaying && st.cur?.id === id;
+  const shared = globalThis.rec.relay && watched();
+  if (shared) setTimeout(() => watched() && void play(c), 300);
   tellButtons(c, `● Enregistrement lancé${shared ? " · même flux, la lecture continue" : ""}`);
 }
 

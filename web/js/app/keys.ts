@@ -16,7 +16,7 @@ import { screenshot, setMini } from "./outside";
 import { closePl, nextEpisode, play } from "./play";
 import { entryRow } from "./rows";
 import { catSheet } from "./sheet";
-import { isLive, name, st } from "./state";
+import { isLive, name, st, subject } from "./state";
 import { gridMode, hasPlayer, listing, tabOn, tabsOffered } from "./tabs";
 import {
   cycleAspect,
@@ -83,8 +83,9 @@ const ACTIONS: Record<KeyAction, () => void> = {
   },
   next: nextEpisode,
   fav() {
-    const c = st.cur;
-    if (!c) return;
+    // Of an episode its series, of a past programme its channel.
+    const c = st.cur && subject(st.cur);
+    if (!c || !st.byId.has(c.id)) return;
     const on = !inList(c.id, "");
     setInList(c.id, "", on);
     afterFav(c.id, on ? `★ « ${name(c)} » ajouté aux favoris` : "Retiré des favoris");

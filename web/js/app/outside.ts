@@ -2,6 +2,7 @@ import { isStream } from "../lib/streams";
 import { opt, S } from "../store";
 import { pop, toast } from "../ui";
 import { later } from "./ctx";
+import { outsideUrl } from "./play";
 import { st } from "./state";
 import { player, V } from "./video";
 
@@ -76,17 +77,19 @@ export async function extOpen(url: string): Promise<void> {
 export async function castMenu(anchor?: Element): Promise<void> {
   if (staysHere()) return;
   const cast = globalThis.appx?.cast;
-  const { item } = player;
   if (!cast?.scan || !cast.play) return toast(WINDOWS, "warn");
-  if (!item) return toast("Lancez d'abord une chaîne ou un film", "warn");
+  if (!player.item) return toast("Lancez d'abord une chaîne ou un film", "warn");
   toast("Recherche des appareils Chromecast…");
   const found = await cast.scan().catch((e: Error) => ({ ok: false, error: e.message, devices: [] }));
   if (!found.ok) return toast(found.error || "Recherche impossible", "err");
   if (!found.devices?.length) return toast("Aucun appareil Chromecast trouvé sur le réseau", "warn");
   const send = (host: string, device: string) => async () => {
+    // Another one may play by now.
+    const item = player.item;
+    if (!item) return;
     st.nCast = 1;
     try {
-      const url = await resolved(item.url);
+      const url = await resolved(outsideUrl());
       const answer = await cast.play!({ host, url, title: item.name, live: item.live });
       if (!answer.ok) throw new Error(answer.error);
       V.pause();

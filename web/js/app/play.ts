@@ -40,6 +40,10 @@ export function liveUrls(c: CatalogItem): [string, string | null] {
   return [c.url ?? "", c.alt || null];
 }
 
+/** The address of what plays, for other programs: a running recording is served to this page only. */
+export const outsideUrl = (): string =>
+  player.item?.relay && st.cur ? liveUrls(st.cur)[0] : player.curUrl();
+
 /** What the chosen tracks of an item are remembered by. */
 export const trkKey = (c: CatalogItem): string => (st.epCtx && !isLive(c) ? st.epCtx.series.id : c.id);
 
@@ -181,7 +185,14 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
     c = lite;
   }
   closePop();
-  if (!(await allowed(c))) return;
+  // A question for the code closes the host's player, which must neither end the series nor open its sheet.
+  const { epCtx } = st;
+  const from = sheet;
+  if (globalThis.__andPlaying) sheet = undefined;
+  const may = await allowed(c);
+  sheet = from;
+  if (!may) return;
+  st.epCtx ??= epCtx;
   try {
     later.stopAuto?.();
   } catch {}
@@ -337,6 +348,13 @@ function onTime(): void {
 
 export function init(): void {
   player.on("time", onTime);
+  // The stream is about to start again, in the new format.
+  hear("option", (k) => {
+    const { item } = player;
+    if (k !== "xtFmt" || !item?.live || item.relay || !st.cur || st.cur.id !== item.id) return;
+    [item.url, item.alt] = liveUrls(st.cur);
+    player.altIdx = 0;
+  });
   V.addEventListener("loadeddata", () => stage.classList.add("pic"));
   V.addEventListener("emptied", () => stage.classList.remove("pic"));
   // The element pauses by itself at the end, whose place is noted there.

@@ -1,4 +1,4 @@
-import { srcLabel } from "../lib/sources";
+import { removedTwin, srcLabel } from "../lib/sources";
 import { newSrcId, opt, S, save } from "../store";
 import type { Source } from "../types/catalog";
 import type { SharedHooks } from "../types/ctx";
@@ -9,9 +9,12 @@ import { removeSource } from "./sources";
 /** What the account's other devices change among the sources of this one. */
 export const sharedHooks: SharedHooks = {
   async addSrc(fields, secret) {
-    const more = { ...(secret && { p: secret }), id: newSrcId(), at: 0, on: true };
+    // Recording rules and guides chosen by hand cite the id.
+    const id = removedTwin(S.srcGone, S.srcs, fields)?.id ?? newSrcId();
+    const more = { ...(secret && { p: secret }), id, at: 0, on: true };
     const source: Source = { name: "", ...fields, ...more };
     S.srcs.push(source);
+    S.srcGone = S.srcGone?.filter((gone) => gone.id !== id);
     save();
     try {
       await loadSrc(source);

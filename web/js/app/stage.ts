@@ -11,7 +11,7 @@ import { nowOf } from "./epg";
 import { isDeadCh, markDead } from "./health";
 import { hideBanner, logo, thaw } from "./osd";
 import { extOpen } from "./outside";
-import { closePl, nextEpisode, play, vodUrl } from "./play";
+import { closePl, nextEpisode, outsideUrl, play, vodUrl } from "./play";
 import { sleepAtEnd } from "./sleep";
 import { isLive, name, seriesOf, st } from "./state";
 import { player, stage, V } from "./video";
@@ -169,7 +169,7 @@ function onEnded(): void {
 const ACTIONS: Record<string, () => void> = {
   retry: () => player.reconnect(),
   prev: () => st.prevCh && void play(st.prevCh),
-  ext: () => extOpen(player.curUrl()),
+  ext: () => extOpen(outsideUrl()),
 };
 
 export function init(): void {

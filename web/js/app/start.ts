@@ -26,6 +26,7 @@ import { sharedHooks } from "./shared";
 import { checkDupSources } from "./sources";
 import { isLive, mapAhead, setCatalogue, st } from "./state";
 import { tabsOffered } from "./tabs";
+import { isPlaying } from "./video";
 import { warmSoon } from "./warm";
 import { hideBoot } from "./watch";
 
@@ -207,7 +208,8 @@ export async function startApp(): Promise<void> {
 
   if (opt("fullscreenStart")) globalThis.appx?.full?.(true)?.catch(() => {});
   const last = opt("resumeLast") && st.byId.get(opt("lastId") ?? "");
-  if (last && isLive(last)) void play(last);
+  // The user may have chosen something by now.
+  if (last && isLive(last) && !st.cur && !isPlaying()) void play(last);
   oldIntervals();
   setTimeout(() => {
     void checkAccounts();

@@ -115,6 +115,6 @@ export function init(): void {
   // Several options of a stream may change together, and each new start costs a connection.
   hear(
     "stream",
-    debounce(() => player.reconnect(), 100),
+    debounce(() => player.renew(), 100),
   );
 }

@@ -61,7 +61,7 @@ const VIEWS: readonly View[] = [
   { on: ["playing", "recording"], draw: tools },
   { on: ["playing", "catalogue", "guide", "epgsync", "minute"], draw: showInfo },
 
-  { on: ["guide", "minute"], shown: guideShown, draw: renderGuide },
+  { on: ["guide", "epgsync", "minute"], shown: guideShown, draw: renderGuide },
   { on: ["guide", "epgsync", "catalogue", "fav", "minute"], shown: gridShown, draw: renderGrid },
   { on: ["guide", "sources"], shown: guideOpen, draw: epgStatus },
   { on: ["sources", "catalogue"], draw: renderDown },

@@ -11,12 +11,17 @@ const DAY = 86_400_000;
 /** How this device reaches the account. */
 export const way = (): Way => (onDevice() ? device : browser);
 
-/** Keeps the document as it was read, when the last copy is a week old. One that fails is tried again a day later. */
+/**
+ * Keeps the document as it was read, when the last copy is a week old, whichever device made it: Drive keeps few. One
+ * that fails is tried again a day later.
+ */
 async function weekly(text: string): Promise<void> {
   const copies = way().copies();
   if (!copies || !text || Date.now() - opt("gbkAt") < 7 * DAY) return;
   void setOpt("gbkAt", Date.now());
   try {
+    const [newest] = await copies.list();
+    if (Date.now() - Date.parse(newest?.createdTime ?? "") < 6 * DAY) return;
     await copies.keep(text);
   } catch {
     void setOpt("gbkAt", Date.now() - 6 * DAY);

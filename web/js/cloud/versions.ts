@@ -35,12 +35,13 @@ async function restore({ at, text }: Version): Promise<void> {
     if (!old || old.length < SHORT) throw new Error("copie vide");
     const copy = readDoc(old).accepted;
     if (!copy) throw new Error("copie illisible");
-    // A run under way would write its own document over this one.
-    await shell.Sync?.whenFree("gdrive");
-    const there = place();
-    const present = readDoc(await there.read()).accepted;
-    if (!(await there.write(docText(redate(copy, present))))) throw new Error("écriture refusée");
-    shell.Sync?.forgetLocalMarks();
+    // A run would write its own document over this one.
+    await shell.Sync?.instead("gdrive", async () => {
+      const there = place();
+      const present = readDoc(await there.read()).accepted;
+      if (!(await there.write(docText(redate(copy, present))))) throw new Error("écriture refusée");
+      shell.Sync?.forgetLocalMarks();
+    });
     if (await run(true)) shell.toast(`Version du ${date(at)} rétablie`, "ok");
   } catch (e) {
     shell.toast(`Impossible : ${(e as Error).message}`, "err");
@@ -61,8 +62,8 @@ export async function versions(anchor: Element): Promise<void> {
   ]);
   const items: MenuItem[] = [
     ...(daily.length ? [{ hdr: "Copies du jour (cet appareil)" }] : []),
-    ...daily.map(({ i, at }) =>
-      entry({ at, text: () => snapText(idbGet, i) }, `${date(at)} · ${timeFr(at)}`, "clock"),
+    ...daily.map(({ at }) =>
+      entry({ at, text: () => snapText(idbGet, at) }, `${date(at)} · ${timeFr(at)}`, "clock"),
     ),
     ...(weekly.length ? [{ hdr: "Copies de la semaine (Google Drive)" }] : []),
     ...weekly.map(({ id, createdTime }) => {

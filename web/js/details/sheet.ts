@@ -244,7 +244,8 @@ function onPage(): void {
 
 function play({ c }: Opening, pos: number): void {
   shell.setEpCtx(null);
-  void shell.play(c, { pos });
+  // It may have another address since the sheet was opened.
+  void shell.play(shell.byId.get(c.id) ?? c, { pos });
 }
 
 /** Takes the focus from a button that is about to go. */

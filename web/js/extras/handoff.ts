@@ -1,4 +1,4 @@
-import { deviceNames, devices, type Handoff, sendTo } from "../handoff";
+import { deviceAt, deviceNames, devices, type Handoff, sendTo } from "../handoff";
 import { labelOf } from "../lib/devices";
 import type { Player } from "../player";
 import { getPos, opt } from "../store";
@@ -78,7 +78,7 @@ export function init(ctx: Shell): void {
   shell = ctx;
   globalThis.__handoffTargets = deviceNames;
   globalThis.__handoffSend = (i, pos) => {
-    const device = devices()[i];
+    const device = deviceAt(i);
     if (device) void handoffTo(device, Number(pos) || 0);
     return true;
   };

@@ -467,10 +467,12 @@ function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
 
 function upright(at: Place | undefined, step: number): void {
   if (!at) moment = (choice.day ? timeAt(left, span) : Date.now()) - shift;
-  const i = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
-  const row = rows[i];
-  const list = row && listOf(row);
-  if (list) focus({ row: i, i: Math.min(placeAt(list, moment), list.length - 1) });
+  let row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
+  // Past channels with nothing on that day.
+  for (; rows[row]; row += Math.sign(step)) {
+    const i = placeAt(listOf(rows[row]!), moment);
+    if (focus({ row, i }) || focus({ row, i: i - 1 })) return;
+  }
 }
 
 function onKey(e: KeyboardEvent): void {

@@ -336,6 +336,11 @@ export default [
   ["écriture refusée", "writing refused", "schrijven geweigerd"],
   ["copie vide", "empty copy", "lege kopie"],
   ["copie illisible", "unreadable copy", "onleesbare kopie"],
+  [
+    "une synchronisation est en cours, réessayez dans un instant",
+    "a synchronisation is in progress, try again in a moment",
+    "er loopt een synchronisatie, probeer het zo opnieuw",
+  ],
   ["Copies du jour (cet appareil)", "Daily copies (this device)", "Dagelijkse kopieën (dit toestel)"],
   [
     "Copies de la semaine (Google Drive)",

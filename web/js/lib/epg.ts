@@ -6,6 +6,7 @@ export {
   conclude,
   decodeShort,
   isMisled,
+  lacksPast,
   needsReread,
   sampleGuide,
 } from "./epg/check";

@@ -68,5 +68,5 @@ test("the first document of each day is kept for a week", async () => {
       await keepSnap(get, set, text(day) + hour, NOW + day * DAY + hour * 3_600_000);
   const kept = await listSnaps(get);
   expect(kept.map((snap) => snap.d.slice(-2))).toEqual(["08", "07", "06", "05", "04", "03", "02"]);
-  expect([await snapText(get, 6), await snapText(get, 7)]).toEqual([`${text(1)}1`, ""]);
+  expect([await snapText(get, kept[6]!.at), await snapText(get, NOW)]).toEqual([`${text(1)}1`, ""]);
 });

@@ -167,6 +167,46 @@ test("the family's list holds the same items where the sources have another orde
   expect(a.S.o["famIds"]).toEqual(["x2", "x1"]);
 });
 
+test("who begins to share his settings and his look takes those of the account", async () => {
+  const looks = (look: string) => ({
+    key: "lookApp" as const,
+    on: () => isOn,
+    get: () => look,
+    set: (v: unknown) => {
+      look = String(v);
+    },
+  });
+  let isOn = true;
+  const file = await device({ o: { skip: 30 } }, { look: looks("dark") }).run();
+  isOn = false;
+  const look = looks("light");
+  const { S, run } = device({ o: { skip: 20 } }, { look, setsOn: () => isOn });
+  await run(file);
+  expect([S.o["skip"], look.get()]).toEqual([20, "light"]);
+  isOn = true;
+  expect(await run(file)).toMatchObject({ set: file.set, lookApp: file.lookApp });
+  expect([S.o["skip"], look.get()]).toEqual([30, "dark"]);
+});
+
+test.each([
+  ["a source", [], xt("typo")],
+  ["a password", [xt("pw")], xt("typo")],
+  ["an account", [xt("pw")], { ...xt("pw"), u: "typo" }],
+])("%s that is still being tried stays here, and stays as it is", async (_, before, tried) => {
+  let trying = false;
+  const { S, run } = device({ srcs: [xt("pw")] }, { trying: () => trying });
+  let file = await run();
+  S.srcs = before;
+  file = await run(file);
+  trying = true;
+  S.srcs = [{ ...tried }];
+  expect((await run(file)).srcs).toEqual(file.srcs);
+  expect(S.srcs).toEqual([tried]);
+  trying = false;
+  expect((await run(file)).srcs).not.toEqual(file.srcs);
+  expect(S.srcs).toEqual([tried]);
+});
+
 test("taking everything from the account replaces what is here, and adds nothing twice", async () => {
   const file = await device({ srcs: [{ ...xt("pw"), name: "Account" }], o: { skip: 30 } }).run();
   const { S, engine } = device({ srcs: [xt("old")], o: { skip: 20 } });

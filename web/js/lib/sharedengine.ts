@@ -59,6 +59,8 @@ export interface SharedHooks {
   updateSrc(s: Source, d: SourceFields, secret: string): Promise<unknown>;
   /** Whether the secret of a source couldn't be unwrapped at this start, and is only kept aside. */
   locked?(s: Source): boolean;
+  /** Whether a new source, or what was changed of a known one, hasn't been loaded yet: it may be mistyped. */
+  trying?(s: Source): boolean;
   /** The way from the stored starts of reminders to the shown ones, ms. */
   shift?(): number;
   /** Where categories are shown under names of the user's: the provider's names for those, and back. */
@@ -135,6 +137,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
   const secretOf = (s?: Source) => (s && hasPw(s.kind) ? (s.p ?? "") : "");
   const tagOf = (s?: Source) => (s && hasPw(s.kind) ? pwTag(s.p ?? "") : "");
   const locked = () => S.srcs.filter((s) => h.locked?.(s));
+  /** The sources but for the one that is being tried. */
+  const settled = () => S.srcs.filter((s) => !h.trying?.(s));
   const shift = () => h.shift?.() ?? 0;
 
   /** Category names as the account has them: those held already, when they mean what is here. */
@@ -170,9 +174,9 @@ export function makeShared(h: SharedHooks): SharedEngine {
     settleFamily(idx);
     const out: Marks = { ...marks() };
     if (h.srcsOn()) {
-      const shut = locked();
-      const open = S.srcs.filter((s) => !shut.includes(s));
-      out.srcs = reconcileSrcs(open, out.srcs, now, !shut.length);
+      const open = settled().filter((s) => !h.locked?.(s));
+      // A key that is missing may be that of a source left out.
+      out.srcs = reconcileSrcs(open, out.srcs, now, open.length === S.srcs.length);
       const who = h.email() && hash(h.email().trim().toLowerCase());
       if (who && out.who && who !== out.who) for (const m of Object.values(out.srcs)) m.pe = "";
       if (who) out.who = who;
@@ -267,8 +271,9 @@ export function makeShared(h: SharedHooks): SharedEngine {
     const has = (key: string) => byKey(S.srcs).has(key);
     /** Whether the user changed the source since it was compared: that is the later gesture. */
     const touched = (key: string, s: Source) => {
+      if (h.trying?.(s) || !S.srcs.includes(s)) return true;
       const held = shut.has(key) ? undefined : mine.srcs?.[key];
-      return !S.srcs.includes(s) || (!!held && (!same(srcData(s), held.d) || tagOf(s) !== (held.pt ?? "")));
+      return !!held && (!same(srcData(s), held.d) || tagOf(s) !== (held.pt ?? ""));
     };
     /** Loading takes minutes, in which the device may be switched off: the outcome is noted as soon as it shows. */
     const carryOut = async (work: unknown, shows: () => boolean, note: () => void) => {
@@ -314,7 +319,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
     async stamp(idx) {
       stampNow(idx, h.now());
       if (h.srcsOn() && h.email()) {
-        const sources = byKey(S.srcs);
+        const sources = byKey(settled());
         const srcs = await sealSrcs(copy(marks().srcs ?? {}), (key) => sources.get(key)?.p, h.email());
         keep({ ...marks(), srcs });
       }
@@ -336,12 +341,17 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const shut = new Map(locked().flatMap((s) => [[keyOfLocked(s, m), s] as const]));
       shut.delete("");
       if (pulling) mine.srcs = stamped.srcs!;
-      const plan = h.srcsOn() ? planSrcs(S.srcs, m.srcs, mine.srcs) : { add: [], remove: [], update: [] };
-      plan.add = plan.add.filter(({ k }) => !shut.has(k));
+      const plan = h.srcsOn() ? planSrcs(settled(), m.srcs, mine.srcs) : { add: [], remove: [], update: [] };
+      // What this device has by its marks alone is being changed, or was removed.
+      plan.add = plan.add.filter(({ k }) => !shut.has(k) && !stamped.srcs?.[k]?.here);
       const waits = new Set([...plan.remove, ...plan.update.map(({ s }) => s)].map(srcKey));
 
       const { who, ks } = marks();
-      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }), met: 1 };
+      const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }) };
+      // What this device doesn't follow, it hasn't met.
+      if (h.setsOn()) next.met = 1;
+      else next.set = {};
+      if (h.look && !h.look.on()) next[h.look.key] = null;
       for (const [key, mark] of Object.entries(next.srcs!)) {
         const held = stamped.srcs?.[key];
         if (waits.has(key)) next.srcs![key] = held!;

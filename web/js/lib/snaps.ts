@@ -32,8 +32,10 @@ export async function keepSnap(get: Get, set: Set, txt: string, now = Date.now()
   await set(KEY, [{ d, at: now, txt }, ...list].slice(0, DAYS));
 }
 
-/** The kept days, newest first; `i` is for `snapText`. */
-export const listSnaps = async (get: Get): Promise<{ i: number; d: string; at: number; size: number }[]> =>
-  (await stored(get)).map(({ d, at, txt }, i) => ({ i, d, at, size: txt.length }));
+/** The kept days, newest first. */
+export const listSnaps = async (get: Get): Promise<{ d: string; at: number; size: number }[]> =>
+  (await stored(get)).map(({ d, at, txt }) => ({ d, at, size: txt.length }));
 
-export const snapText = async (get: Get, i: number): Promise<string> => (await stored(get))[i]?.txt ?? "";
+/** The document kept at that time: another may have come before it since the list was read. */
+export const snapText = async (get: Get, at: number): Promise<string> =>
+  (await stored(get)).find((snap) => snap.at === at)?.txt ?? "";

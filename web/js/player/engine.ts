@@ -171,6 +171,7 @@ export class Player {
     this.levels = [];
     this._quality = undefined;
     this._silentSaid = this._unheard = false;
+    this._convertedAt = Number.NEGATIVE_INFINITY;
     log(`Lecture : ${item.name} [${this.live ? "direct" : "vod"}]`);
     this._start(pos);
   }
@@ -216,6 +217,11 @@ export class Player {
     if (!this.item) return;
     recovery.calm(this);
     this._reload(0, true);
+  }
+
+  /** Options of the stream have changed. What is paused takes them when it goes on. */
+  renew(): void {
+    if (!recovery.rests(this)) this.reconnect();
   }
 
   get live(): boolean {
@@ -343,6 +349,11 @@ export class Player {
   /** Starts the host's engine again at `t` of the same title. */
   _engineAt(t: number): void {
     if (!this.tx) return;
+    // A new start is due: it takes along what has changed, and begins there.
+    if (this.jobs.has("restart")) {
+      if (!this.live) this._at = t;
+      return this._reload();
+    }
     this.tx.off = t;
     this._pend = null;
     this.setState("buffering");
@@ -409,8 +420,12 @@ export class Player {
       const t = this.live ? 0 : this.time();
       this.tx.ai = i;
       this._engineAt(t);
-    } else if (this.hls && this.hls.audioTracks.length > 1) this.hls.audioTrack = i;
-    else
+    } else if (this.hls && this.hls.audioTracks.length > 1) {
+      this.hls.audioTrack = i;
+      // The next connection looks for it too.
+      const lang = this.hls.audioTracks[i]?.lang;
+      if (lang && this.item) this.item.aLang = lang;
+    } else
       Array.from(this.v.audioTracks ?? []).forEach((t, k) => {
         t.enabled = k === i;
       });
@@ -518,8 +533,9 @@ export class Player {
   /** The sound options changed. */
   applyVolFx(): void {
     const needed = modes.soundWanted();
-    if (needed && !this._wa && this.item && this.mode === "native") this.reconnect();
-    else this._volFx();
+    if (needed && !this._wa && this.item && this.mode === "native") return this.renew();
+    this._volFx();
+    if (modes.isShifted(this)) this._refresh();
   }
 
   /**

@@ -12,15 +12,17 @@ const NO_SOUND = "Son indisponible : codec audio non pris en charge.";
 /** Moves a title to the host's engine, for as long as it plays. */
 function toEngine(p: Player, at: number): void {
   p.item!.forceTx = true;
-  teardown(p);
   p.tx = null;
   p._pend = null;
   p._at = at;
+  // A new start is due: it goes there.
+  if (p.jobs.has("restart")) return p._reload();
+  teardown(p);
   p.mode = "tx";
   p.emit("mode");
   p.setState("loading");
-  // What fails here is left to the watchdog.
-  p._tx(p._url, at).catch(() => {});
+  const { gen } = p;
+  p._tx(p._url, at).catch(() => gen === p.gen && p.recover("start"));
 }
 
 /** Direct playback doesn't work out. True when the host's engine took over. */
@@ -34,11 +36,13 @@ export function nativeFail(p: Player, why: string, at = p.time()): boolean {
 export async function videoError(p: Player): Promise<void> {
   const { v, item, gen } = p;
   if (!item || !v.getAttribute("src")) return;
-  const code = v.error?.code;
-  log(`Erreur vidéo ${code ?? "?"} ${v.error?.message ?? ""} [${p.mode}]`);
+  const { error } = v;
+  const code = error?.code;
+  log(`Erreur vidéo ${code ?? "?"} ${error?.message ?? ""} [${p.mode}]`);
   // The element calls a provider's refusal a wrong format.
   const refused = code === 4 && !item.live ? await refusal(p._url) : null;
-  if (gen !== p.gen) return;
+  // The engine may have had another address meanwhile.
+  if (gen !== p.gen || v.error !== error) return;
   if (!refused) return unreadable(p, code);
   p.lastCode = refused.status;
   p.lastErr = refused.why;

@@ -6,9 +6,9 @@ import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
-import { atRest, unfit } from "./recovery";
+import { unfit } from "./recovery";
 import { isOver } from "./restart";
-import { dropSound, Hls, Mpegts, OTHER_READER, type Reader, ready, relayed, tsWorker, way } from "./streams";
+import { dropSound, Hls, Mpegts, otherReader, type Reader, ready, relayed, tsWorker, way } from "./streams";
 import { audioBad, DESCRIBED_RE, nativeOk, pickAudio, VF_RE } from "./tracks";
 import type { EngineSession, LoadedItem, Mode } from "./types";
 
@@ -223,8 +223,8 @@ function hls(p: Player, url: string, pos: number): void {
     const expired =
       item.live && details === "levelLoadError" && EXPIRED.has(status) && player.levels.length < 2;
     if (!fatal && !expired) return;
-    const other = status === OTHER_READER;
-    if (other && otherwise(p, response!.text as Reader)) return;
+    const other = otherReader(status, response?.text);
+    if (other && otherwise(p, other)) return;
     if (details === "manifestParsingError" && !globalThis.__vynRelay && otherwise(p)) return;
     p.lastCode = other ? 0 : status;
     p.lastErr = httpMsg(p.lastCode) || (/timeout/i.test(details) ? "le serveur ne répond pas" : "");
@@ -318,8 +318,8 @@ function ts(p: Player, url: string, _pos = 0, local = false): void {
   const on = Mpegts!.Events;
 
   player.on(on.ERROR, (type: string, detail: string, info?: { code?: number; msg?: string }) => {
-    const other = info?.code === OTHER_READER;
-    if (other && otherwise(p, info.msg as Reader)) return;
+    const other = otherReader(info?.code, info?.msg);
+    if (other && otherwise(p, other)) return;
     if (detail === "FormatUnsupported" && !globalThis.__vynRelay && otherwise(p)) return;
     const code = other ? 0 : (info?.code ?? 0);
     const refused = /mse/i.test(detail);
@@ -421,6 +421,18 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
   txSrc(p);
 }
 
+/** By how much the engine shifts the sound of a title, ms. */
+const soundShift = ({ ad = 0 }: LoadedItem): string => String(ad - Math.max(0, avOffset()));
+
+/** The engine serves a title with another shift than what is wished by now. */
+export const isShifted = ({ mode, tx, item, v }: Player): boolean =>
+  mode === "tx" &&
+  !!tx &&
+  !!item &&
+  !item.live &&
+  v.hasAttribute("src") &&
+  new URL(v.src).searchParams.get("ad") !== soundShift(item);
+
 /** Has the engine serve the title from `off` on. */
 export function txSrc(p: Player): void {
   const { tx: session, item } = p;
@@ -439,12 +451,13 @@ export function txSrc(p: Player): void {
     h: flag(info.video?.codec === "hevc"),
     vt: flag(vt || hdr),
     fast: flag(!item.live),
-    ad: String((item.ad || 0) - Math.max(0, avOffset())),
+    ad: soundShift(item),
     c: opt("surround") === "5.1" && track && track.ch !== "stereo" ? "6" : "2",
     hdr: flag(hdr),
     di: flag(opt("deint")),
   });
-  const paused = atRest(p);
+  // Also while an earlier jump still loads.
+  const paused = p.v.paused && !p.v.ended && p.v.hasAttribute("src");
   p.v.src = `${location.origin}/tx?${query}${anew(p)}`;
   if (!paused) play(p);
   p.emit("tracks");

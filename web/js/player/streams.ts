@@ -109,7 +109,11 @@ export function way(url: string, reader?: Reader): string {
   return reader && to !== url ? `${to}&for=${reader}` : to;
 }
 
-export const OTHER_READER = 406;
+const OTHER_READER = 406;
+
+/** Who reads what came, when the relay says so. Providers refuse with the same status. */
+export const otherReader = (status = 0, text = ""): Reader | undefined =>
+  status === OTHER_READER && /^(?:hls|ts|native)$/.test(text) ? (text as Reader) : undefined;
 
 type HlsLoader = Loader<LoaderContext>;
 type Load = HlsLoader["load"];

@@ -23,6 +23,8 @@ export async function askPin(msg = "Entrez votre code PIN"): Promise<boolean> {
     pinPassed(localStorage);
     return true;
   }
+  // The question would stand behind the host's own player.
+  if (globalThis.__andPlaying) globalThis.android?.stop();
   for (let said = msg; ; said = "Code incorrect. Réessayez.") {
     const pause = pinPause(localStorage);
     if (pause) {

@@ -75,6 +75,11 @@ export async function pollRec(): Promise<void> {
 
 type Started = ReturnType<HostOps["rec:start"]>;
 
+/** Channels whose recording the host is about to begin. */
+const starting = new Set<ItemId>();
+/** It is recorded, or about to be: the host refuses a second recording. */
+export const isBusy = (id: ItemId): boolean => RECS.has(id) || starting.has(id);
+
 /** Why the host refused the last start. */
 export let lastRecErr: Started | undefined;
 
@@ -87,6 +92,7 @@ export async function startRec(
   from?: number,
 ): Promise<boolean> {
   let answer: Started;
+  starting.add(id);
   try {
     // A portal that refuses says so here. The host of a PC asks it again for each connection.
     const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
@@ -94,6 +100,8 @@ export async function startRec(
     answer = await recorder()!.start!({ id, url: address, name, dir: S.rdir, ms, ...(from && { from }) });
   } catch (e) {
     answer = { ok: false, error: (e as Error).message };
+  } finally {
+    starting.delete(id);
   }
   lastRecErr = answer.ok ? undefined : answer;
   if (answer.ok) noteRec({ id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
@@ -173,23 +181,26 @@ async function begin(c: CatalogItem, mode: Mode): Promise<void> {
   const name = shell.name(c);
   if (!(await startRec(c.id, shell.itemFor(c).url, name, opt("recMax") * HOUR)))
     return toast(whyNot(lastRecErr!), "err", { ms: 6000 });
-  if (mode === "free") toast("Enregistrement lancé", "ok");
-  else if (mode === "bg") toast(`Enregistrement de « ${name} » lancé en arrière-plan`, "ok");
+  // The start may have taken seconds, in which the viewer chose something else.
+  const stays = mode === "share" ? watchingLive() && shell.cur?.id === c.id : mode === "watch" && !shell.cur;
+  if (mode === "bg") toast(`Enregistrement de « ${name} » lancé en arrière-plan`, "ok");
   else if (mode === "try") {
     const msg = "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…";
     toast(msg, "info", { ms: 6000 });
     void tryDual(c);
-  } else {
+  } else if (stays) {
     await shell.play(c);
     const msg = "Enregistrement lancé · vous regardez le même flux (une seule connexion)";
     toast(msg, "ok", { ms: 4000 });
-  }
+  } else toast("Enregistrement lancé", "ok");
 }
 
 /** Records a channel now, or ends its recording. */
 export async function toggleRec(c: CatalogItem): Promise<void> {
   if (!recorder()) return;
   if (isRec(c)) return stopRec(c.id);
+  // Pressed twice.
+  if (isBusy(c.id)) return;
   const mode = await modeFor(c);
   if (mode) await begin(c, mode);
 }

@@ -9,6 +9,7 @@ import { ask, toast } from "../ui";
 import {
   complain,
   dualOk,
+  isBusy,
   isRec,
   lastRecErr,
   RECS,
@@ -73,7 +74,7 @@ async function look(now: number): Promise<void> {
   if (over.length) changed();
   for (const plan of [...S.sch]) {
     // Of two programmes in a row on one channel, the second waits for the first.
-    if (plan.s > now || plan.on || RECS.has(plan.cid) || !S.sch.includes(plan)) continue;
+    if (plan.s > now || plan.on || isBusy(plan.cid) || !S.sch.includes(plan)) continue;
     plan.on = 1;
     repeat(plan, now);
     delete plan.rep;
@@ -95,10 +96,10 @@ async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promis
   const address = c ? shell.itemFor(c).url : url;
   const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), s);
   if (!ok) {
-    if (stops && cur) void shell.play(cur);
+    if (stops && cur && !shell.cur) void shell.play(cur);
     return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
   }
-  if (c && same && relays()) {
+  if (c && same && relays() && !shell.cur) {
     await shell.play(c);
     const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${shell.name(c)} » par le même flux`;
     toast(msg, "ok", { ms: 5000 });

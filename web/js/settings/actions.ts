@@ -9,6 +9,7 @@ import {
   curProfile,
   DEF_OPT,
   erase,
+  type OptionKey,
   opt,
   posChanged,
   resetOptions,
@@ -206,7 +207,9 @@ export async function recommend(): Promise<void> {
   const msg =
     "Lecture, direct, guide et fluidité reviennent aux valeurs conseillées. L'apparence, les sources et les favoris ne changent pas.";
   if (!(await ask({ title: "Réglages recommandés", msg, ok: "Appliquer" }))) return;
-  void setOpts(defaults(RECOMMENDED));
+  // What has its value already must not start the picture anew.
+  const other = Object.entries(defaults(RECOMMENDED)).filter(([k, v]) => opt(k as OptionKey) !== v);
+  void setOpts(Object.fromEntries(other));
   toast("Réglages recommandés appliqués", "ok");
 }
 

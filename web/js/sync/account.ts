@@ -44,7 +44,7 @@ const look = {
 let engine: SharedEngine | undefined;
 
 export function account(shell: Shell): SharedEngine {
-  const { addSrc, removeSrc, updateSrc } = shell.sharedHooks;
+  const { addSrc, removeSrc, updateSrc, trying } = shell.sharedHooks;
   engine ??= makeShared({
     S,
     now: () => gestureAt(),
@@ -57,6 +57,7 @@ export function account(shell: Shell): SharedEngine {
     addSrc,
     removeSrc,
     updateSrc,
+    trying,
     locked: isLocked,
     shift: shell.eo,
     names: {

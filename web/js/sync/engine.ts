@@ -3,6 +3,7 @@ import { alike } from "../lib/bag";
 import { cacheApply, cacheLocal, cacheMerge } from "../lib/sharecache";
 import { keepSnap } from "../lib/snaps";
 import { finish } from "../lib/steps";
+import { sharedBack } from "../lib/syncback";
 import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
 import { lacksShared } from "../lib/syncshared";
 import { breathe, inTurns, nextTurn } from "../slices";
@@ -15,6 +16,7 @@ import {
   opt,
   posChanged,
   S,
+  type State,
   save,
   saveInTurns,
   setOpt,
@@ -266,7 +268,10 @@ async function lacking({ accepted }: Known, now: number): Promise<Profiles | und
   if (!accepted || lacks(accepted, out)) return out;
 }
 
-async function exchange(place: SyncTransport): Promise<SyncOutcome> {
+/** An answer of the account is old after this time. */
+const OLD = 15_000;
+
+async function exchange(place: SyncTransport, again = false): Promise<SyncOutcome> {
   const account = place.id === "gdrive" ? Account.account(shell) : undefined;
   const pulls = () => !!opt("syncPull");
   // Before the answer comes: everything has its own date.
@@ -275,6 +280,7 @@ async function exchange(place: SyncTransport): Promise<SyncOutcome> {
   if (account && !pulls()) await account.stamp(view().idx);
 
   const known = await readAt(place);
+  const from = performance.now();
   const { doc, accepted } = known;
   keepCopies(place, known);
   await ready();
@@ -301,6 +307,11 @@ async function exchange(place: SyncTransport): Promise<SyncOutcome> {
     if (run.reload) Account.reloaded(shell);
     if (run.changed) tell("catalogue");
     changed ||= run.changed;
+    // Sources were loaded for minutes: others may have written.
+    if (!again && performance.now() - from > OLD) {
+      const next = await exchange(place, true);
+      return { ...next, changed: changed || next.changed };
+    }
     news ||= lacksShared(shared, run.merged, gestureAt());
     shared = run.merged;
     const all = await devices(doc, gestureAt());
@@ -410,7 +421,18 @@ export const firstRun: SyncEngine["firstRun"] = (place) =>
     : Promise.resolve(NOTHING));
 
 export const whenFree: SyncEngine["whenFree"] = async (id) => {
-  await Promise.race([running.get(id)?.catch(() => {}), sleep(PATIENCE)]);
+  const end = performance.now() + PATIENCE;
+  for (let run = running.get(id); run && performance.now() < end; run = running.get(id))
+    await Promise.race([run.catch(() => {}), sleep(end - performance.now())]);
+};
+
+export const instead: SyncEngine["instead"] = async (id, work) => {
+  await whenFree(id);
+  if (running.has(id)) throw new Error("une synchronisation est en cours, réessayez dans un instant");
+  await alone(id, async () => {
+    await work();
+    return NOTHING;
+  });
 };
 
 export function forgetLocalMarks(): void {
@@ -419,6 +441,15 @@ export function forgetLocalMarks(): void {
   delete S.renAt;
   void setOpts({ shared: {}, syncPull: 1 });
   forgetPlaces();
+}
+
+/** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
+export function revive(before: State): void {
+  const now = gestureAt();
+  Records.revive(S, before, now);
+  posChanged();
+  if (before.o.shared) void setOpt("shared", sharedBack(opt("shared") ?? {}, before.o.shared, now));
+  save();
 }
 
 export const keepLocalMarks = (): void => {

@@ -1,5 +1,6 @@
 import { alike, bare, same, sameSet } from "../lib/bag";
 import { finish } from "../lib/steps";
+import { profileBack, valued } from "../lib/syncback";
 import {
   applyLists,
   applyRen,
@@ -78,6 +79,12 @@ export type Refused = Partial<Record<"fav" | "pos" | "hist" | "ren", boolean>>;
 
 const point = (p: ResumePoint | number): ResumePoint => (typeof p === "number" ? { t: p, d: 0, at: 0 } : p);
 
+function points(r: ParkedProfile): Record<string, ResumePoint> {
+  const pos = bare<ResumePoint>();
+  for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
+  return pos;
+}
+
 /** The records of every profile, the active one last. */
 function* records(S: PcRecords): Generator<[id: string, r: ParkedProfile]> {
   for (const [id, parked] of Object.entries(S.pd)) if (parked && id !== S.prof) yield [id, parked];
@@ -98,9 +105,7 @@ function marksOf(S: PcRecords, type: string, name: string, view: PcView): string
 /** Brings the items of a profile's records to their present ids. */
 function refresh(_S: PcRecords, r: ParkedProfile, { idx }: PcView): void {
   const { fav, favAt, favDel, histDel, lists, hist } = r;
-  const pos = bare<ResumePoint>();
-  for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
-  const d = settle({ fav, favAt, favDel, histDel, lists, hist, pos } as ProfileData, idx);
+  const d = settle({ fav, favAt, favDel, histDel, lists, hist, pos: points(r) } as ProfileData, idx);
   for (const [k, v] of Object.entries(d)) if (v !== undefined) Object.assign(r, { [k]: v });
 }
 
@@ -260,6 +265,19 @@ export const allMarks = (S: PcRecords): unknown[] => [
   ...[...records(S)].flatMap(([, r]) => [r.hidAt, r.shwAt, r.lm, r.li]),
 ];
 
+/** Dates what a backup has brought back, once it stands in the place of `before`. */
+export function revive(S: PcRecords, before: PcRecords, now: number): void {
+  // Who never shared anything has no removals that others know of.
+  if (!before.hidAt) return;
+  const replaced = new Map(records(before));
+  for (const [id, r] of records(S)) {
+    const was = replaced.get(id);
+    if (was) Object.assign(r, profileBack({ ...r, pos: points(r) }, { ...was, pos: {} }, now));
+  }
+  S.renAt = valued(S.renAt, before.renAt, now);
+  S.grenK = valued(S.grenK, before.grenK, now);
+}
+
 /** The profiles that have records here, the active one last. */
 export const held = (S: PcRecords): string[] => Array.from(records(S), ([id]) => id);
 
@@ -274,13 +292,11 @@ export function local(S: PcRecords, last: LastChannel, view: PcView, only?: read
       const n = item?.n || h.n;
       return item && !item.live ? [] : [{ id: h.id, at: h.at || 0, ...(n && { n }), ...(h.k && { k: h.k }) }];
     });
-    const pos = bare<ResumePoint>();
-    for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
     data[id] = withKeys<ProfileData>(
       {
         fav: r.fav ?? [],
         lists: r.lists ?? [],
-        pos,
+        pos: points(r),
         favAt: r.favAt ?? {},
         favDel: r.favDel ?? {},
         posDel: r.posDel ?? {},

@@ -197,6 +197,8 @@ export interface SharedHooks {
   addSrc(fields: Partial<Source> & Pick<Source, "kind">, secret?: string): Promise<void>;
   removeSrc(s: Source): Promise<void>;
   updateSrc(s: Source, fields: Partial<Source>, secret?: string): Promise<void>;
+  /** Whether the form is loading the source: what it holds of it is no choice yet. */
+  trying(s: Source): boolean;
 }
 
 /** `app/epg`, `app/guide`, `epgui` */

@@ -78,6 +78,8 @@ export interface PopoutItem {
   pos: number;
   /** When it was detached. */
   at: number;
+  /** The provider's address, for when the recording ends from which the channel is watched. */
+  own?: string;
 }
 
 /** One line of the list that the user zaps through in the host's player. */

@@ -179,8 +179,13 @@ export interface SyncEngine {
    * writes nothing. It lasts until the sources are loaded, which takes minutes.
    */
   firstRun(place: SyncTransport): Promise<SyncOutcome>;
-  /** Settles when no run is in progress at the place, or after half a minute: whoever replaces the document waits. */
+  /** Settles when no run is in progress at the place, or after half a minute. */
   whenFree(id: SyncTransport["id"]): Promise<void>;
+  /**
+   * For whoever replaces the document: does `work` after the run in progress, and no other one begins before its end.
+   * Rejects with a reason for the user.
+   */
+  instead(id: SyncTransport["id"], work: () => Promise<unknown>): Promise<void>;
   /** One run with the shared folder, if there is one. */
   run(manual?: boolean): Promise<void>;
   /** The same at the user's wish, whatever was written last. */

@@ -21,11 +21,11 @@ export async function versions(): Promise<void> {
   if (!(await askPin("Code PIN pour revenir à une version précédente"))) return;
   const [days, weeks] = await Promise.all([snapshots(), driveCopies()]);
   const choices: ChoiceItem<number | string>[] = [
-    ...days.map(({ i, at }) => ({
+    ...days.map(({ at }) => ({
       l: dayOf(at),
       d: `Copie du jour sur cette TV · ${timeFr(at)}`,
       icon: "clock",
-      v: i,
+      v: at,
     })),
     ...weeks.map(({ id, createdTime }) => ({
       l: dayOf(createdTime),

@@ -11,7 +11,7 @@ import { VList, type ZoneOptions } from "../ui";
 /** What the guide shows at a time. */
 export const SPAN = 3 * 3_600_000;
 /** Gaps shorter than this come from times that were rounded. */
-const GAP = 5 * 60_000;
+export const GAP = 5 * 60_000;
 
 /** A part of a channel's time; without a programme where the guide has none. */
 interface Slot {
@@ -122,7 +122,8 @@ export class Lanes extends VList<CatalogItem> {
       for (const [i, slot] of slots.entries()) {
         const known = cells[i];
         const el = known?.el ?? spare.pop() ?? (box.appendChild(CELL.cloneNode(true)) as HTMLElement);
-        if (!known) el.hidden = false;
+        // A copy of a row may have cells that the row didn't need.
+        el.hidden = false;
         const left = this.place(slot.s);
         const width = Math.max(0.6, this.place(slot.e) - left);
         if (known?.left !== left) el.style.left = `${left}%`;

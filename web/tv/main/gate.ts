@@ -151,8 +151,11 @@ function locked(c: CatalogItem): boolean {
   return lockActive() && !mayShow({ ...(namesake(c) ?? c), s });
 }
 
-/** Before anything plays. For an adult by day it plays at once. */
+let turn = 0;
+
+/** Before anything plays. For an adult by day it plays at once. What was asked for last holds. */
 async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
+  const mine = ++turn;
   if (C.entering) await C.entering;
   if (c && locked(c)) {
     await makeRoom();
@@ -164,7 +167,7 @@ async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
     if (!(await askPin("Heure du coucher : code PIN pour continuer ce soir"))) return;
     void setOpt("cfSkip", Date.now());
   } else if (kids() && !(await forChild(c))) return;
-  play();
+  if (mine === turn) play();
 }
 
 /** Plays a file of the recorder, from where it was left. */

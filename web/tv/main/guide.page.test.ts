@@ -6,7 +6,7 @@ import type { Programme } from "../../js/types/guide";
 import { $, html, insert } from "../../js/util";
 import { C } from "../ctx";
 import { D, reindex, S } from "../data";
-import { depth, Screen, setBase } from "../ui";
+import { back, depth, Screen, setBase } from "../ui";
 import { firstGuide, installGuide } from "./guide";
 
 const HOUR = 3_600_000;
@@ -26,7 +26,7 @@ beforeAll(() => {
     html`<div id="base"></div><div id="layers"></div><div id="toast"></div>`,
   );
   setBase(new Screen($("#base")!));
-  Object.assign(C, { playLive: vi.fn(), playReplay: vi.fn() });
+  Object.assign(C, { playLive: vi.fn(), playReplay: vi.fn(), previewStop: vi.fn() });
   installGuide();
 });
 beforeEach(() => {
@@ -51,6 +51,12 @@ it("opens a channel's programmes at the current one, with the past to see again 
   press("ok");
   await vi.waitUntil(() => depth() === 1);
   expect(C.playLive).toHaveBeenCalledWith(c, [c]);
+});
+
+it("opens the guide of all channels once, however often it was asked for", async () => {
+  await Promise.all([C.openGrid!(), C.openGrid!()]);
+  expect(depth()).toBe(2);
+  back();
 });
 
 it("tells the user how loading and checking went", async () => {

@@ -1,5 +1,6 @@
 import "../../css/tv/guide.css";
-import { covers, guideEnd } from "../../js/lib/epg";
+import { hear } from "../../js/changes";
+import { covers, guideEnd, lacksPast } from "../../js/lib/epg";
 import { shouldAuto } from "../../js/lib/epgpolicy";
 import { count, s, shortDayName } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -10,7 +11,7 @@ import { hm, pct } from "../cards";
 import { C } from "../ctx";
 import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, opt, pastOf, refreshEPG, S } from "../data";
 import { recFromGuide } from "../rec";
-import { Layer, popLayer, pushLayer, toast, VList } from "../ui";
+import { Layer, popLayer, pushLayer, toast, top, VList } from "../ui";
 import { guarded, playing } from "./state";
 
 declare module "../ctx" {
@@ -199,12 +200,19 @@ function guide(c: CatalogItem): void {
 async function openGrid(c?: CatalogItem): Promise<void> {
   // It would begin, and end when the guide is there.
   C.previewStop();
-  (await import("../grid")).openGrid(c);
+  const [under, video] = [top(), playing()];
+  const grid = await import("../grid");
+  // The first time it takes a while: the viewer may have pressed again, or chosen something else.
+  if (top() === under && playing() === video) grid.openGrid(c);
 }
 
 export function installGuide(): void {
   Object.assign(C, { loadGuide, syncGuide, guide, openGrid });
   later(30_000, epgCheck);
+  // An offset chosen by hand may need programmes that were over when the guide was read.
+  hear("option", (k) => {
+    if (k === "epgOffset" && S.elast && lacksPast(S.o)) void guarded("guide", () => loadGuide());
+  });
   setInterval(guarded, 10 * MINUTE, "guide", epgCheck);
   document.addEventListener("visibilitychange", () => {
     if (!document.hidden && Date.now() - checkedAt > 30 * MINUTE) later(8000, epgCheck);

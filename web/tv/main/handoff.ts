@@ -1,4 +1,4 @@
-import { deviceNames, devices, type Handoff, sendTo } from "../../js/handoff";
+import { deviceAt, deviceNames, type Handoff, sendTo } from "../../js/handoff";
 import { tellPlayer } from "../../js/hostplayer";
 import type { DeviceRecord } from "../../js/types/sync";
 import { calm } from "../calm";
@@ -46,7 +46,7 @@ async function send(device: DeviceRecord, p: Playing, message: Handoff): Promise
 
 /** False when there is nothing to send, or nobody to send it to. */
 function handOff(i: number, pos: unknown): boolean {
-  const device = devices()[i];
+  const device = deviceAt(i);
   const p = playing();
   if (!device || !p) return false;
   const about = ABOUT[p.kind](p as never);

@@ -30,8 +30,8 @@ import {
 } from "../data";
 import { REC } from "../rec";
 import { keyed, toast } from "../ui";
-import { following, redate } from "./play";
-import { current, selectLive } from "./shell";
+import { following, isMoved, redate } from "./play";
+import { current, selectLive, wholeList } from "./shell";
 import { guarded, type Playing, playing, setPlaying } from "./state";
 import { warmSoon } from "./upkeep";
 
@@ -118,7 +118,7 @@ const onEvent = onPlayer({
     // Its list is as old as the first channel: the lock may have closed, or bedtime begun.
     const c = D.byId.get(id);
     if (!c || !mayShow(c)) return shut();
-    if (C.barred?.()) return C.playLive(c, zapFrom(c));
+    if (C.barred?.() || isMoved(c)) return C.playLive(c, zapFrom(c));
     const p = playing();
     const was = p?.kind === "live" ? p : undefined;
     setPlaying({ ...was, kind: "live", c });
@@ -127,7 +127,7 @@ const onEvent = onPlayer({
     C.watched?.({ kind: "live", c });
   },
   async num({ n }) {
-    if (D.quick) await D.loadFull?.();
+    if (D.quick && !(await wholeList())) return;
     const c = byNumber(Number(n));
     if (c) C.playLive(c, D.live);
     else toast(`Aucune chaîne n° ${n}`, "warn");

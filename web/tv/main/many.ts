@@ -1,5 +1,6 @@
+import { hear } from "../../js/changes";
 import { playable, tooMany } from "../../js/lib/mvitems";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { MvItem } from "../../js/types/playback";
 import { C } from "../ctx";
 import { connLimit, mayShow, srcOf, zapFrom } from "../data";
@@ -31,11 +32,15 @@ function exceeded(channels: readonly CatalogItem[]): number {
   return 0;
 }
 
+/** Those that were being recorded when they were shown. */
+let relayed: ReadonlySet<ItemId> = new Set();
+
 async function show(all: readonly CatalogItem[], again: boolean): Promise<void> {
   C.previewStop();
   globalThis.__vynCinema = false;
   const mine = { kind: "live", c: all[0]!, all } as const;
   setPlaying(mine);
+  relayed = new Set(all.map(({ id }) => id).filter(isRecording));
   const items = await playable(all.map(mvItem), globalThis.__stkResolve);
   // A portal takes its time, and the viewer may have chosen something else.
   if (playing() !== mine) return;
@@ -58,6 +63,12 @@ export function installMany(): void {
     const all = channels.filter(mayShow);
     if (all.length) play(all[0], all, again);
   };
+  // The recording of one has ended, and its address with it.
+  hear("recording", () => {
+    const p = playing();
+    const all = p?.kind === "live" ? p.all : undefined;
+    if (all?.some(({ id }) => relayed.has(id) && !isRecording(id))) C.playMany?.(all, true);
+  });
   appx.onMvClosed?.(({ id }) => {
     const p = playing();
     const all = p?.kind === "live" ? p.all : undefined;

@@ -14,6 +14,7 @@ import { debounce } from "../../js/util";
 import { C } from "../ctx";
 import { D, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
+import { askPin } from "../profiles";
 import { confirm, toast } from "../ui";
 import { allowed } from "./events";
 import { playing } from "./state";
@@ -111,8 +112,14 @@ async function takeFile(file: unknown): Promise<void> {
   if (!settings) return;
   const text =
     "Sources, favoris, listes, reprises et réglages de ce fichier remplacent ceux de cette TV. L'application redémarre.";
-  if (await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true))
+  const sure = await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true);
+  // It may hold another code, or none.
+  if (!sure || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
+  try {
     takeBackup(settings, "Sauvegarde importée : redémarrage…");
+  } catch (e) {
+    toast(`Restauration impossible : ${(e as Error).message}`, "err");
+  }
 }
 
 export function installPhone(): void {

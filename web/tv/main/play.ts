@@ -5,7 +5,7 @@ import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
 import { relayOf } from "../../js/lib/streams";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerRequest, PlayItem } from "../../js/types/playback";
 import type { Episode, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
@@ -71,6 +71,11 @@ function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
 /** Where a channel that is being recorded can be watched without a second connection; else empty. */
 const relayUrl = (c: CatalogItem): string =>
   globalThis.rec?.relay && globalThis.__andRecOn?.(c.id) ? relayOf(location.origin, c.id) : "";
+
+/** The channels that the player was given as recordings. */
+let relayed: ReadonlySet<ItemId> = new Set();
+/** A recording of the channel has begun or ended since the player was given its address. */
+export const isMoved = (c: CatalogItem): boolean => relayed.has(c.id) !== !!relayUrl(c);
 
 /** A channel as the player gets it. */
 export function liveItem(c: CatalogItem): PlayItem {
@@ -151,11 +156,12 @@ export function playLive(
   forgetPreview();
   void setOpt("tvLast", c.id);
   addHist(c);
-  start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => ({
-    item: liveItem(c),
-    list: zapList(c, around(c, list)).map(liveItem),
-    zapPre: zapAhead(srcOf(c)),
-  }));
+  start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => {
+    const items = zapList(c, around(c, list)).map(liveItem);
+    const item = liveItem(c);
+    relayed = new Set([item, ...items].flatMap(({ id, relay }) => (relay ? id : [])));
+    return { item, list: items, zapPre: zapAhead(srcOf(c)) };
+  });
 }
 
 function playReplay(c: CatalogItem, p: Programme, pos = 0): void {

@@ -8,6 +8,7 @@ import { calm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { askPin } from "../profiles";
 import type { Table } from "../setting";
+import { revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
 
 const HOUR = 3_600_000;
@@ -38,11 +39,13 @@ export async function backupNow(quiet = false): Promise<boolean> {
 
 /**
  * Puts a backup in place of what this television remembers, and starts anew. Its own options stay for what the file
- * leaves open, but for the profiles: those are the file's.
+ * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
  */
 export function takeBackup(settings: Bag, said: string): void {
-  const { gProfiles, gProf, gProfEd, ...own } = S.o;
+  const { gProfiles, gProf, gProfEd, shared, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
+  const before = { ...S };
   importData(settings, { ...own, gProf: settings["prof"] });
+  revive(before);
   toast(said, "ok");
   setTimeout(() => location.reload(), 1200);
 }

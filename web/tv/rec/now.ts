@@ -95,6 +95,9 @@ type Mode = "free" | "try" | "share" | "watch" | "bg";
 /** Channels whose second stream is being tried, until it is judged. What the user stops himself proves nothing. */
 const trials = new Map<ItemId, ReturnType<typeof setTimeout>>();
 
+/** Channels whose recording the host is about to begin. */
+const starting = new Set<ItemId>();
+
 /** How a recording gets its stream beside what is being watched; nothing when the user calls it off. */
 async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
   const watched = C.playingLive?.();
@@ -143,6 +146,8 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
     await stopRec(c.id);
     return say(`Enregistrement arrêté : ${name}`, "ok");
   }
+  // Pressed twice.
+  if (starting.has(c.id)) return;
   const length = await lengthFor(c, askLen);
   const mode = length && (await modeFor(c));
   if (!mode) return;
@@ -156,10 +161,12 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   const ms = Math.max(MINUTE, length);
   const title = nowOf(c)?.t;
   const order = { id: c.id, url: liveUrls(c)[0], name: title ? `${name} - ${title}` : name, ms };
+  starting.add(c.id);
   const answer: ReturnType<HostOps["rec:start"]> = await recorder().start!(order).catch((e: Error) => ({
     ok: false,
     error: e.message,
   }));
+  starting.delete(c.id);
   if (!answer.ok) {
     const why = answer.error ? ` : ${answer.error}` : "";
     const said =
@@ -171,7 +178,9 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   }
   REC.on.set(c.id, { id: c.id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
   told();
-  if (mode === "share" || mode === "watch") {
+  // The start may have taken seconds, in which the viewer chose something else.
+  const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && !C.isPlaying?.();
+  if (stays) {
     C.playLive(c, [c]);
     say(`Enregistrement lancé : ${name} · même flux, vous continuez à regarder`, "ok", 5000);
   } else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
@@ -253,7 +262,8 @@ export function followRecorder(): void {
   onWarn?.(warned);
   onEnd?.(ended);
   onSched?.(() => void recRefresh(true));
-  setInterval(() => REC.on.size && recRefresh(), PACE);
+  // What the host begins by itself runs a little after it has said so.
+  setInterval(() => (REC.on.size || REC.sched.some((plan) => plan.on)) && recRefresh(), PACE);
   globalThis.__andRecToggle = pressed;
   globalThis.__andRecOn = isRecording;
   globalThis.__recIds = () => [...REC.on.keys()];

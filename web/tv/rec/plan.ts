@@ -14,7 +14,7 @@ import { C } from "../ctx";
 import { D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt } from "../data";
 import { hasReminder, remindOf } from "../remind";
 import { type ChoiceItem, choose, toast } from "../ui";
-import { isRecording, pad, REC, recOk, recRefresh, recToggle } from "./now";
+import { isRecording, pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
 
 const MINUTE = 60_000;
 /** Programmes of a channel that are looked through. */
@@ -25,7 +25,11 @@ const NEAR = 16 * MINUTE;
 const scheduleOf = (cid: ItemId, s: number): RecordingSchedule | undefined =>
   planOf(REC.sched, cid, s, pad());
 
-export const isScheduled = (cid: ItemId, p: Programme): boolean => !!scheduleOf(cid, p.s);
+/** It will be recorded, or is. The host also keeps a schedule whose recording was stopped or failed, until its end. */
+export function isScheduled(cid: ItemId, p: Programme): boolean {
+  const plan = scheduleOf(cid, p.s);
+  return !!plan && (!plan.on || isRecording(cid));
+}
 
 /** Leaves a recording to the host, which starts it also while the application is closed. False when it refuses. */
 async function add(c: CatalogItem, when: Omit<RecordingPlan, "cid" | "url" | "name">): Promise<boolean> {
@@ -64,7 +68,10 @@ export async function schedule(c: CatalogItem, p: Programme): Promise<void> {
 /** Calls a planned recording off. A rule that made it doesn't plan it again. */
 export async function unschedule(plan: RecordingSchedule): Promise<void> {
   void setOpt("recRules", callOff(opt("recRules"), plan));
+  // The margin before the programme may be running.
+  const begun = REC.sched.some((p) => p.id === plan.id && p.on);
   await globalThis.rec?.schedDel?.(plan.id);
+  if (begun) await stopRec(plan.cid);
   await recRefresh(true);
   toast("Programmation annulée");
 }
@@ -107,7 +114,7 @@ async function planAirings(): Promise<number> {
     const c = D.byId.get(rule.cid);
     if (!c) continue;
     for (const p of airings(rule, epgOf(c, AHEAD), titleKey)) {
-      if (isScheduled(c.id, p) || (p.s <= Date.now() && isRecording(c.id))) continue;
+      if (scheduleOf(c.id, p.s) || (p.s <= Date.now() && isRecording(c.id))) continue;
       if (await add(c, airing(p, rule.id))) n++;
     }
   }

@@ -94,7 +94,7 @@ const copyText = async (id: string): Promise<string> =>
 export const driveCopies = () => listed(globalThis.gsync?.bkList);
 
 /**
- * Makes a version the account's present one, on all devices: a daily one by its place, one of Drive by "d:" and its id.
+ * Makes a version the account's present one, on all devices: a daily one by its date, one of Drive by "d:" and its id.
  * True once this television has followed.
  */
 export async function restoreSnapshot(choice: number | string): Promise<boolean> {

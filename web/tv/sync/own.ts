@@ -15,7 +15,7 @@ import type { TvRecords } from "./records";
 /** Those in the state itself. */
 const STATE = ["fav", "lists", "pos", "sp", "tvh", "tvHid", "tvHidK", "ren", "ks"] as const;
 /** Those among the options, by their names there. */
-const OPTIONS = {
+export const OPTIONS = {
   tvhT: "tvhT",
   tvhAt: "tvhAt",
   tvLast: "tvLast",
@@ -60,7 +60,7 @@ function ownLists(): FavList[] {
 export const isSame = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((v, i) => v === b[i]);
 
-function read(state: Bag, option: (k: OptionKey) => unknown): TvRecords {
+export function read(state: Bag, option: (k: OptionKey) => unknown): TvRecords {
   const out: Bag = {};
   for (const k of STATE) out[k] = state[k] ?? EMPTY[k];
   for (const [k, name] of IN_OPTIONS) out[k] = option(name);

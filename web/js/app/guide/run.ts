@@ -1,5 +1,5 @@
 import { hear, tell } from "../../changes";
-import { epgUrls, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
+import { epgUrls, lacksPast, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
 import { shouldAuto, summary } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
@@ -8,7 +8,7 @@ import { askLarge } from "../../sources";
 import { opt, S, save, setOpt } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
-import { sleep } from "../../util";
+import { debounce, sleep } from "../../util";
 import { guideMaps } from "../epg";
 import { isCellular } from "../health";
 import { isPlaying } from "../video";
@@ -82,6 +82,7 @@ async function fetchGuide(url: string): Promise<GuideParseResult> {
     await sleep(3000);
     return download(url);
   });
+  readFor ??= S.ch;
   const guide = await epgParse(buf);
   // Many servers say "maintenance" with a page and status 200.
   if (!guide.total) throw new Error("réponse sans programme");
@@ -90,7 +91,11 @@ async function fetchGuide(url: string): Promise<GuideParseResult> {
 
 const PAUSED = "en pause (3 échecs de suite, nouvel essai demain)";
 
+/** The catalogue for which the run under way has read its first guide. */
+let readFor: typeof S.ch | undefined;
+
 async function run(urls: string[], mode: Mode): Promise<Outcome> {
+  readFor = undefined;
   lastTry = Date.now();
   mark("epg");
   const failing = { ...opt("epgFail") };
@@ -171,7 +176,8 @@ let running: { links: string; end: Promise<Outcome> } | undefined;
 
 /**
  * Loads every guide of the user. One run at a time: what is asked for by hand during a run shares it, or waits for
- * its turn when the addresses have changed since. Nothing comes back when nothing was to be done.
+ * its turn when the addresses have changed since, or when it asks for channels that the run doesn't know. Nothing comes
+ * back when nothing was to be done.
  */
 export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
   if (mode === "sync" && isPlaying()) return void setTimeout(refreshEPG, 2 * MINUTE, mode);
@@ -184,7 +190,8 @@ export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
   await takeGuide();
   if (mode === "auto" && (running || !isDue())) return;
   if (mode === "manual") toast("Mise à jour du guide…");
-  while (running && (mode === "sync" || running.links !== links)) await running.end.catch(() => {});
+  const isShared = () => running!.links === links && !(mode === "force" && readFor && readFor !== S.ch);
+  while (running && (mode === "sync" || !isShared())) await running.end.catch(() => {});
   running ??= { links, end: run(urls, mode).finally(() => (running = undefined)) };
   const outcome = await running.end;
   const said = summary({ ...outcome, manual: mode !== "auto" });
@@ -196,11 +203,18 @@ export async function refreshEPG(mode: Mode | boolean = "auto"): Promise<void> {
   await loadGuides(mode === true ? "manual" : mode || "auto");
 }
 
+/** An offset chosen by hand may need programmes that were over when the guide was read. */
+const moved = debounce(() => {
+  if (S.elast && lacksPast(S.o)) void refreshEPG("sync");
+}, 3000);
+
 export function init(): void {
   // A check against the provider may show that what was read is of no use.
   hear("option", (k) => {
     const why = k === "epgSync" && needsReread(S.o, S.elast, Date.now());
     if (why) void refreshEPG(why === "stale" ? "auto" : "sync");
+    // Its slider tells every step.
+    if (k === "epgOffset") moved();
   });
 }
 

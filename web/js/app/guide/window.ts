@@ -53,8 +53,8 @@ export function epgStatus(): void {
 
 export const guideOpen = (): boolean => dialog()!.open;
 
-/** Runs one action of the window, which says how it went. */
-async function attempt(work: () => Promise<string>): Promise<void> {
+/** Runs one action of the window, which says how it went. `file`: no server has to do with it. */
+async function attempt(work: () => Promise<string>, file = false): Promise<void> {
   const buttons = $$<HTMLButtonElement>(".btn, input", dialog()!);
   const message = el("em");
   message.className = "busy";
@@ -65,7 +65,8 @@ async function attempt(work: () => Promise<string>): Promise<void> {
     message.className = "ok";
   } catch (e) {
     message.className = "err";
-    fail(message, e);
+    if (file) draw(message, `Échec : ${(e as Error).message}.`);
+    else fail(message, e);
   }
   for (const b of buttons) b.disabled = false;
 }
@@ -126,7 +127,7 @@ export function init(): void {
   $("#bEpg")?.addEventListener("click", open);
   el("goE").addEventListener("click", () => attempt(loadTyped));
   el("eNow").addEventListener("click", () => attempt(load));
-  el("fE").addEventListener("change", (e) => attempt(() => loadFile(e.target as HTMLInputElement)));
+  el("fE").addEventListener("change", (e) => attempt(() => loadFile(e.target as HTMLInputElement), true));
   el("ei").addEventListener("change", (e) => {
     S.ei = Number((e.target as HTMLSelectElement).value);
     save();

@@ -1,7 +1,7 @@
 import type { CatalogItem, ItemId } from "../../types/catalog";
 import type { GuideCheck, Programme } from "../../types/guide";
 import { analyze, type GuideSample } from "../epgsync";
-import type { TimeOptions } from "./time";
+import { guideOffset, type TimeOptions } from "./time";
 
 const MINUTE = 60_000;
 
@@ -97,6 +97,9 @@ export function isMisled({ epgShortIds: ids }: GuideOptions, id: ItemId, now: nu
   return !!ids && Object.hasOwn(ids, id) && now - ids[id]! < 72 * 60 * MINUTE;
 }
 
+/** The offset in force needs more past than the last parse kept. */
+export const lacksPast = (o: GuideOptions): boolean => guideOffset(o) - (o.epgKept ?? 0) > 15 * MINUTE;
+
 /**
  * Why the guide must be loaded again after a check: it is "stale", or it was parsed with too little "past" for the
  * offset now known. `installed` is when the guide in memory came.
@@ -104,6 +107,5 @@ export function isMisled({ epgShortIds: ids }: GuideOptions, id: ItemId, now: nu
 export function needsReread(o: GuideOptions, installed: number, now: number): "stale" | "past" | null {
   const check = o.epgSync;
   if (check?.stale && now - installed > 20 * MINUTE) return "stale";
-  const lacking = (o.epgAuto ?? 0) * MINUTE - (o.epgKept ?? 0);
-  return check?.sure && !o.epgOffset && lacking > 15 * MINUTE ? "past" : null;
+  return check?.sure && !o.epgOffset && lacksPast(o) ? "past" : null;
 }

@@ -127,12 +127,12 @@ let running: { by: string; end: Promise<GuideRun> } | undefined;
 
 /**
  * Loads every guide of the user. Who asks during a run shares it, or waits for a run of their own when addresses,
- * links or offset have changed since. The guide in memory stays when nothing better comes.
+ * links, offset or sources have changed since. The guide in memory stays when nothing better comes.
  */
 export async function refreshEPG(): Promise<GuideRun> {
   const urls = epgUrls();
   if (!urls.length) return { kept: 0, errs: [] };
-  const by = JSON.stringify([urls, S.epgMap, keepPast(S.o)]);
+  const by = JSON.stringify([urls, S.epgMap, keepPast(S.o), S.srcs.map(({ id }) => id)]);
   while (running && running.by !== by) await running.end.catch(() => {});
   running ??= { by, end: run(urls).finally(() => (running = undefined)) };
   return running.end;

@@ -55,7 +55,9 @@ export const guideList = (c: CatalogItem): Programme[] | undefined => listAt(D.E
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
 const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -off());
 
-const misled = (c: CatalogItem): boolean => isMisled(S.o, c.id, Date.now());
+/** A check found its link to the guide wrong. One made by hand stands. */
+const misled = (c: CatalogItem): boolean =>
+  isMisled(S.o, c.id, Date.now()) && (!epgMapOf(c) || epgKey(c) !== epgMapOf(c));
 
 /** The channel's programmes in guide time. Don't write to the list: it may be that of other channels too. */
 export function rawEpg(c: CatalogItem): Programme[] {

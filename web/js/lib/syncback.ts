@@ -1,0 +1,59 @@
+import type { ProfileData, SharedData } from "../types/sync";
+import { bare } from "./bag";
+import { after, newest, overlay } from "./synchide";
+import { alive } from "./syncshared";
+
+/*
+ * A backup brings its marks along, and they are older than what was removed since: the account would remove it again
+ * within a minute. So what is back counts as added now. Nothing is removed for it: what was added since stays with the
+ * account, and comes from there.
+ */
+
+type Marks<T> = Readonly<Record<string, T>> | undefined;
+
+/** The marks of what was added and removed. `before` are those that the backup replaced. */
+const added = <M extends { at: number; del: number }>(marks: Marks<M>, before: Marks<M>, now: number) =>
+  overlay(marks, before, (gone, mine) =>
+    alive(mine) && !alive(gone) ? { ...mine!, at: after(now, gone.del) } : undefined,
+  );
+
+type Valued<V> = [value: V, at: number, away?: 1];
+
+/** The same where a mark has a value, such as a name, and an empty one for none. */
+export const valued = <V>(marks: Marks<Valued<V>>, before: Marks<Valued<V>>, now: number) =>
+  overlay<Valued<V>>(marks, before, ([value, at], mine) =>
+    mine?.[0] && !value ? [mine[0], after(now, at)] : undefined,
+  );
+
+/** The marks and resume points of a profile. What it hides will be compared with the last marks, and dated. */
+export function profileBack(d: ProfileData, before: ProfileData, now: number) {
+  const favAt = bare(d.favAt);
+  const held = new Set(before.fav);
+  for (const id of d.fav ?? []) if (!held.has(id)) favAt[id] = after(now, favAt[id], before.favDel?.[id]);
+  const pos = bare(d.pos);
+  for (const url in before.posDel)
+    if (pos[url]) pos[url] = { ...pos[url], at: after(pos[url].at, before.posDel[url]) };
+  return {
+    favAt,
+    pos,
+    hidAt: d.hidAt && newest(d.hidAt, before.hidAt),
+    shwAt: d.hidAt && newest(d.shwAt, before.shwAt),
+    lm: added(d.lm, before.lm, now),
+    li: valued(d.li, before.li, now),
+  };
+}
+
+/**
+ * The marks of what belongs to the account as a whole. Settings are compared with the last marks, but for those that
+ * are newer than the backup. The parental code stays that of the account: other devices are locked by it.
+ */
+export function sharedBack<M extends Partial<SharedData>>(marks: M, before: M, now: number): M {
+  const { ord = marks.ord, lookTv = marks.lookTv, lookApp = marks.lookApp } = before;
+  return {
+    ...marks,
+    ...{ ord, lookTv, lookApp },
+    srcs: added(marks.srcs, before.srcs, now),
+    rem: added(marks.rem, before.rem, now),
+    set: overlay(marks.set, before.set, (last, mine) => mine && last),
+  };
+}

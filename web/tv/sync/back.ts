@@ -1,0 +1,39 @@
+import type { Bag } from "../../js/lib/bag";
+import { profileBack, sharedBack, valued } from "../../js/lib/syncback";
+import { gestureAt, type Options, posChanged, type State, setOpts } from "../../js/store";
+import { opt, S, saveNow } from "../data";
+import { followed } from "../gconv";
+import { OPTIONS, read } from "./own";
+
+/** A profile's records, and the options that go with them. */
+type Kept = [r: Bag, o: Bag];
+
+function profilesOf(state: State): Map<string, Kept> {
+  const parked = Object.entries((state.tvPd ?? {}) as Record<string, { o?: Bag }>);
+  const out = new Map(parked.map(([id, r]): [string, Kept] => [id, [r, r.o ?? {}]]));
+  return out.set(followed({ prof: state.o.gProf ?? "" }), [state, state.o] as unknown as Kept);
+}
+
+const records = ([r, o]: Kept) => read(r, (k) => o[k]);
+
+/** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
+export function revive(before: State): void {
+  const now = gestureAt();
+  const next: Bag = {
+    gRenK: valued(opt("gRenK"), before.o.gRenK, now),
+    gGrenK: valued(opt("gGrenK"), before.o.gGrenK, now),
+    ...(before.o.shared && { shared: sharedBack(opt("shared") ?? {}, before.o.shared, now) }),
+  };
+  const replaced = profilesOf(before);
+  for (const [id, kept] of profilesOf(S)) {
+    const was = replaced.get(id);
+    if (!was) continue;
+    const { pos, ...marks } = profileBack(records(kept), records(was), now);
+    const [r, o] = kept;
+    r["pos"] = pos;
+    for (const [k, v] of Object.entries(marks)) ((r as unknown) === S ? next : o)[OPTIONS[k as keyof typeof marks]] = v;
+  }
+  posChanged();
+  void setOpts(next as Partial<Options>);
+  saveNow();
+}
