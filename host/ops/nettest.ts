@@ -1,16 +1,17 @@
+import { httpMsg } from "../../web/js/lib/refusals";
 import type { NetTestResult } from "../../web/js/types/host";
 import { reason } from "../net";
 import { type Host, type MakeRoom, num, webUrl } from "../room";
 
-/** Counts what arrives, second by second of the time spent waiting for it. */
+/** Counts what arrives, second by second of the time spent waiting for it once the first of it is there. */
 function meter() {
   const seconds: number[] = [];
   let bytes = 0;
   let spent = 0;
   return {
     add(size: number, ms: number) {
+      if (bytes) spent += ms;
       bytes += size;
-      spent += ms;
       const s = Math.floor(spent / 1000);
       while (seconds.length <= s) seconds.push(0);
       seconds[s]! += size;
@@ -51,7 +52,7 @@ export async function measure(
     status = answer.status;
     if (status >= 400) {
       answer.body.destroy();
-      throw new Error(`HTTP ${status}`);
+      throw new Error(httpMsg(status));
     }
     let list: string | undefined;
     let first = true;

@@ -247,6 +247,18 @@ test("the stream test follows a playlist to its segments", async () => {
   expect(await host.call("net:test", `${url}/other`, 1)).toMatchObject({ ok: false, status: 403, bytes: 0 });
 });
 
+test("a channel that is slow to start isn't uneven for that", async () => {
+  answer = async (_req, res) => {
+    await sleep(1100);
+    res.write(Buffer.alloc(50_000));
+    await sleep(100);
+    res.end(Buffer.alloc(50_000));
+  };
+  const { ttfb, min } = (await host.call("net:test", url, 1)) as { ttfb: number; min: number };
+  expect(ttfb).toBeGreaterThan(1000);
+  expect(min).toBeGreaterThan(0);
+});
+
 test("a stream test that is no longer wanted ends at once", async () => {
   answer = (_req, res) => {
     const stream = setInterval(() => res.write("x".repeat(1000)), 5);

@@ -392,6 +392,12 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     const refused = await start({ id: "dl-no", url: film("no"), name: "Non", vod: true });
     expect(refused).toMatchObject({ ok: false, error: expect.stringContaining("accès refusé") });
 
+    await provider.fail({ how: "silence", user: "early" });
+    const begun = start({ id: "dl-early", url: film("early"), name: "Tôt", vod: true });
+    await vi.waitUntil(() => running("dl-early"), PATIENT);
+    await host.call("rec:stop", "dl-early");
+    expect(await begun).toMatchObject({ ok: false });
+
     await provider.fail({ how: "half", user: "stop" });
     const { file } = await start({ id: "dl-stop", url: film("stop"), name: "Stop", vod: true });
     await grown("dl-stop", 0);

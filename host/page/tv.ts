@@ -1,6 +1,7 @@
 import { player } from "./tv/native";
 import "../../web/android-bridge";
 import { hash } from "../../web/js/lib/hash";
+import { KEYBOARD } from "../../web/js/lib/remotekeys";
 import { recordingAt } from "../../web/js/lib/streams";
 import { enlarge } from "../../web/js/page/enlarge";
 import {
@@ -13,6 +14,7 @@ import {
   SYNC_MEMBERS,
 } from "../../web/js/types/host";
 import type { PlayerRequest } from "../../web/js/types/playback";
+import { typing } from "../../web/tv/ui/field";
 import { emit, offers, onEvent, openTab } from "./common";
 import { remoteControl } from "./tv/keys";
 import { voice } from "./tv/voice";
@@ -90,6 +92,13 @@ function back(long: boolean): void {
   else if (!long) globalThis.__andBack?.();
 }
 
+/** An open field has the keys, whoever presses them. */
+function toField(name: string): void {
+  const key = name === "back" ? "Escape" : [...KEYBOARD].find(([, k]) => k === name)?.[0];
+  const init = { key, bubbles: true, cancelable: true };
+  if (key) document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", init));
+}
+
 // A phone has the keys of the remote control, and orders for the player. What the page itself does, it hears too.
 onEvent((channel, data) => {
   const on = globalThis.__vynTvPlayer;
@@ -99,6 +108,7 @@ onEvent((channel, data) => {
   }
   if (channel !== "remote:cmd") return;
   const asked = String(data);
+  if (typing() && asked.startsWith("key:")) return toField(asked.slice(4));
   const key = KEYS.get(asked);
   if (asked === "key:back") back(false);
   else if (key && !(on?.open() && asked === "key:info")) press(key, 0);

@@ -25,8 +25,12 @@ export function init(ctx: Shell): void {
   );
 }
 
+/** Servers that are silent may answer after the dialog was opened anew. */
+let run = 0;
+
 /** Draws the cards at once, and again when every server has answered or failed to. */
 export async function open(): Promise<void> {
+  const mine = ++run;
   const sources = S.srcs.filter((s) => s.on !== false);
   const counts = shell.srcCounts();
   const checks = new Map<Source, Check>();
@@ -41,7 +45,7 @@ export async function open(): Promise<void> {
   shell.openDlg("#dAcc");
   await Promise.all(sources.map(async (s) => checks.set(s, await ask(s))));
   save();
-  paint();
+  if (mine === run) paint();
 }
 
 async function ask(source: Source): Promise<Check> {

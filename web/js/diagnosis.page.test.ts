@@ -83,9 +83,10 @@ test("a check can be stopped at once, and doesn't begin while the connection is 
   other.abort();
 });
 
-test("the pane of cuts says what happened, and its button changes the setting that helps", () => {
+test("the pane of cuts says what happened, and its button changes the setting that helps", async () => {
   const day = new Date().toISOString().slice(0, 10);
-  S.fl = { x1: { t: Date.now(), d: { [day]: 7 }, r: { stall: 5, eof: 2 }, c: { "458": 3 }, f: {}, m: {} } };
+  const c = { "403": 2, "458": 3 };
+  S.fl = { x1: { t: Date.now(), d: { [day]: 7 }, r: { stall: 5, eof: 2 }, c, f: {}, m: {} } };
   const pane = make(html`<div></div>`);
   document.body.append(pane);
   health(pane);
@@ -94,6 +95,8 @@ test("the pane of cuts says what happened, and its button changes the setting th
   );
   press("Désactiver le préchargement", pane);
   expect(opt("prefetch")).toBe(false);
+  press("Utiliser l'identité VLC", pane);
+  await vi.waitUntil(() => read($("#toasts"))?.includes("Échec : "));
   press("Mettre de côté", pane);
   expect(ctx.visible(S.ch[1]!)).toBe(false);
   // It cuts no more: nothing but the pane can bring it back.
@@ -101,6 +104,24 @@ test("the pane of cuts says what happened, and its button changes the setting th
   press("Remettre", pane);
   expect(ctx.visible(S.ch[1]!)).toBe(true);
   void setOpts({ prefetch: true });
+  pane.remove();
+});
+
+test("a stream test borrows the only connection from the player, which then goes on", async () => {
+  const pane = make(html`<div></div>`);
+  document.body.append(pane);
+  void setOpts({ maxConn: 1 });
+  await ctx.play(S.ch[0]!);
+  const plays = () => ctx.player.state === "playing";
+  await vi.waitUntil(plays, { timeout: 10_000 });
+  const before = (await asked()).length;
+  health(pane);
+  press("Tester la chaîne en cours", pane);
+  await vi.waitUntil(() => read($(".diag-result", pane))?.includes("Verdict"), { timeout: 10_000 });
+  await vi.waitUntil(plays, { timeout: 10_000 });
+  const streams = (await asked()).slice(before);
+  expect(streams.map((a) => a.others)).toEqual([0, 0]);
+  ctx.stopPlayer();
   pane.remove();
 });
 
@@ -113,6 +134,44 @@ test("who looks for updates while that goes on by itself hears what is found", a
   await both;
   expect(read($("#toasts"))).toContain("Vous avez la dernière version (1.2.3)");
   expect(updCheck).toHaveBeenCalledOnce();
+});
+
+test("an update is installed when its user still waits for it, and never once he ignores it", async () => {
+  let latest = "";
+  let arrive = () => {};
+  const updOnQuit = vi.fn(async (on: boolean) => on);
+  const updInstall = vi.fn(async () => ({ ok: true }));
+  Object.assign(globalThis.appx!, {
+    updCheck: async () => ({ ok: true, newer: true, latest, dl: "x" }),
+    updDownload: () => new Promise((done) => (arrive = () => done({ ok: true }))),
+    updOnQuit,
+    updInstall,
+  });
+  const come = async () => {
+    await sleep(20);
+    arrive();
+    await sleep(20);
+    return [updOnQuit.mock.lastCall?.[0], updInstall.mock.calls.length];
+  };
+
+  latest = "9.0.1";
+  await lookForUpdate(true);
+  await lookForUpdate();
+  press("Ignorer cette version");
+  expect(await come()).toEqual([false, 0]);
+
+  latest = "9.0.2";
+  await lookForUpdate();
+  press("Plus tard");
+  await lookForUpdate();
+  press("Mettre à jour", $("#dUpd")!);
+  expect(await come()).toEqual([false, 1]);
+
+  latest = "9.0.3";
+  await lookForUpdate();
+  press("Mettre à jour", $("#dUpd")!);
+  press("Plus tard");
+  expect(await come()).toEqual([true, 1]);
 });
 
 test("a report of another device that was removed here stays away", () => {

@@ -1,7 +1,7 @@
 import { tell } from "./changes";
 import { redact } from "./lib/redact";
 import { add, boot, crashSig, fromCrash, remove } from "./lib/reports";
-import { S, save } from "./store";
+import { mine, S, save } from "./store";
 import { telemEv } from "./tel";
 import type { IncidentReport } from "./types/diagnosis";
 
@@ -23,6 +23,8 @@ export const dropReport = (id?: string): void => keep(id === undefined ? [] : re
  * `about` tells of the device; reports that nobody wanted go meanwhile.
  */
 export async function crashNotice(version: string, about: () => Promise<string>): Promise<void> {
+  // Another tab may be the one that keeps what is taken here.
+  if (!mine()) return;
   keep(boot(S.reports));
   const crash = await globalThis.appx?.crashTake?.().catch(() => null);
   if (!crash) return;

@@ -193,8 +193,11 @@ function count(): void {
     toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
 }
 
-/** True when a child may watch this now. A title made for older ones asks for the code. */
-export async function kidsGate(c: CatalogItem): Promise<boolean> {
+/**
+ * True when a child may watch this now. A title made for older ones asks for the code, unless something else was asked
+ * for meanwhile.
+ */
+export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<boolean> {
   if (!curProfile().kids) return true;
   check();
   if (lockShown()) return false;
@@ -210,6 +213,7 @@ export async function kidsGate(c: CatalogItem): Promise<boolean> {
   }
   if (!Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   if (age === null || age <= most) return true;
+  if (isOver?.()) return false;
   return askPin(`« ${shell.name(c)} » est déconseillé aux moins de ${age} ans. Code PIN pour le regarder :`);
 }
 

@@ -140,11 +140,12 @@ test("a host with a player of its own gets the whole list, a portal's references
     return `http://portal/${url.slice(8)}`;
   };
   const portal = [channel("k1", "A", "stalker:1"), channel("k2", "B", "stalker:bad")];
+  reset({ ch: [...channels, ...portal] });
   await add(un, ...portal);
   expect(shown.at(-1)!.map(({ url }) => url)).toEqual(["http://tv/c1.ts", "http://portal/1", "stalker:bad"]);
   expect([shown.length, count(), texts("#toasts > *").at(-1)]).toEqual([
     2,
-    0,
+    2,
     "Cet appareil affiche 2 chaînes à la fois au plus",
   ]);
   ended({ full: false });

@@ -151,6 +151,7 @@ async function submitSrc(
   if (pending) return false;
   const known = editing;
   const source = known ?? newSource(kind, fields);
+  const before = { ...source };
   if (source.kind !== kind)
     Object.assign(source, { h: undefined, u: undefined, p: undefined, url: undefined });
   Object.assign(source, fields, { kind, name: typed("sn") });
@@ -165,6 +166,10 @@ async function submitSrc(
     await done;
   } catch (e) {
     if (!known) S.srcs = S.srcs.filter((other) => other !== source);
+    // The form keeps what was typed. The source goes on with what worked, here and on the other devices.
+    else
+      for (const k of ["kind", "name", "h", "u", "p", "url"] as const)
+        Object.assign(source, { [k]: before[k] });
     setPending(undefined);
     renderSrcs();
     shell.fail(el("msg"), e);
@@ -199,6 +204,9 @@ function setPending(source: Source | undefined): void {
   for (const b of $$<HTMLButtonElement>("button, input[type=file]", el("srcForm"))) b.disabled = !!source;
 }
 
+/** Whether the form is still loading a source: until that has worked, other devices are to hear nothing of it. */
+export const isTrying = (source: Source): boolean => source === pending;
+
 /** Repeats the message where it is seen when the dialog was closed during the load. */
 function tell(kind: "ok" | "err"): void {
   if (!dialog().open) shell.toast(el("msg").textContent ?? "", kind, { ms: 8000 });
@@ -214,7 +222,7 @@ export async function importFile(file: File): Promise<void> {
 }
 
 async function importText(text: string | Blob, name = ""): Promise<void> {
-  await settled;
+  while (pending) await settled;
   if (!dialog().open) openSrc();
   // A list can take the place of a list only.
   if (editing && editing.kind !== "m3u") srcForm();
@@ -313,7 +321,7 @@ async function remove(source: Source): Promise<void> {
   if (!sure) return;
   await shell.removeSource(source);
   renderSrcs();
-  srcForm();
+  if (!pending) srcForm();
 }
 
 /** Brings what the user has on his other devices; then the welcome is over. */
@@ -406,7 +414,7 @@ async function onPhone(message: PhoneSource): Promise<void> {
     return;
   }
   if (message.kind === "text") return;
-  await settled;
+  while (pending) await settled;
   if (!dialog().open) openSrc();
   srcForm();
   field("sn").value = message.name ?? "";

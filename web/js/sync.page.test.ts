@@ -2,10 +2,12 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
 import { renameList } from "./app/favs";
+import { importFile } from "./backups";
+import { hear } from "./changes";
 import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
-import { opt, S, setOpt, setPos } from "./store";
+import { exportData, opt, S, setOpt, setPos } from "./store";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
@@ -123,10 +125,67 @@ test("a device without sources gets those of the account, and writes nothing", a
   S.srcs = [{ ...link, id: "a", at: 0, on: true }];
   S.o = { ...S.o, skip: 30 };
   await sync(account);
-  reset({ ch: [] });
+  // Recording rules cite the id that it had here before.
+  reset({ ch: [], srcGone: [{ ...link, id: "c", h: "", u: "", at: Date.now() }] });
   expect((await sync(account)).ok).toBe(false);
   expect((await ctx.Sync!.firstRun(account)).ok).toBe(true);
-  expect([S.srcs.map((s) => s.name), account.writes]).toEqual([["Salon"], 1]);
+  expect([S.srcs.map((s) => [s.id, s.name]), S.srcGone, account.writes]).toEqual([[["c", "Salon"]], [], 1]);
+});
+
+test("what others write while a new source is being loaded is kept", async () => {
+  S.srcs = [{ id: "a", kind: "m3u", url: `${location.origin}/none.m3u`, name: "Salon", at: 0, on: true }];
+  await sync(account);
+  reset({ ch: [one, two] });
+  // It takes a minute.
+  const real = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => real() + (S.srcs.length && 60_000));
+  const stop = hear("sources", () => {
+    stop();
+    account.change({ fav: ["x2"], favAt: { x2: Date.now() } });
+  });
+  expect((await sync(account)).changed).toBe(true);
+  clock.mockRestore();
+  expect([S.srcs.length, S.fav, account.doc.data["p0"]!.fav]).toEqual([1, ["x2"], ["x2"]]);
+});
+
+test("no run begins while somebody replaces the document", async () => {
+  await sync(account);
+  let run: ReturnType<typeof sync> | undefined;
+  await ctx.Sync!.instead("gdrive", async () => {
+    S.hidK = ["U|http://tv/1"];
+    run = sync(account);
+    await sleep(100);
+    expect(account.writes).toBe(1);
+  });
+  await run;
+  expect(account.writes).toBe(2);
+});
+
+test("what a backup brings back stays, and what came since too", async () => {
+  const link = { kind: "m3u" as const, url: `${location.origin}/none.m3u`, name: "Salon" };
+  const lists = [{ id: "l1", name: "Soir", ids: ["x1"] }];
+  const film = { "http://film": { t: 60, d: 90, at: Date.now() } };
+  reset({ ch: [one, two], srcs: [{ ...link, id: "a", at: 0, on: true }], fav: ["x1"], lists, pos: film });
+  await sync(account);
+  const backup = exportData();
+
+  Object.assign(S, { srcs: [], lists: [], hidK: ["U|http://tv/2"] });
+  ctx.toggleFav("x1");
+  S.lists = [{ id: "l2", name: "Matin", ids: ["x1"] }];
+  ctx.forgetPos(["http://film"]);
+  await setOpt("skip", 30);
+  await sync(account);
+  await importFile(new Blob([backup]));
+  await sync(account);
+  expect([S.srcs.map((s) => s.name), S.fav, S.hidK, opt("skip"), ctx.getPos("http://film")?.t]).toEqual([
+    ["Salon"],
+    ["x1"],
+    [],
+    10,
+    60,
+  ]);
+  expect(S.lists.map((l) => l.name).sort()).toEqual(["Matin", "Soir"]);
+  expect(account.doc.data["p0"]).toMatchObject({ fav: ["x1"], hg: [] });
 });
 
 test("a setting has the date of its change, and not that of the next run", async () => {

@@ -14,8 +14,12 @@ import { VERSION } from "./version";
 
 /** A PC installs a fetched version when it is closed; a phone asks its user each time. */
 const onQuit = () => (globalThis.android ? undefined : globalThis.appx?.updOnQuit);
-/** The version that is put off until then. */
+/** The version that is put off. */
 let later = "";
+/** The user waits for a download. */
+let waits = false;
+/** He watches or answers something. */
+let busy = (): boolean => false;
 
 const arm = async (on: boolean): Promise<boolean> => !!(await onQuit()?.(on).catch(() => false));
 
@@ -37,8 +41,9 @@ const KINDS: { [S in Step]?: "err" | "ok" } = { failed: "err", held: "ok", curre
 /** Fetches a version before the user hears of it. */
 async function fetchAhead(r: UpdateCheck): Promise<void> {
   const version = r.latest ?? "";
-  if (!(await fetchPackage(r, version)).ok) return;
-  if (!(await arm(true))) return offer(r);
+  // Meanwhile he may have asked for it, or ignored it.
+  if (!(await fetchPackage(r, version)).ok || waits || opt("updSkip") === version) return;
+  if (!(await arm(true))) return offerSoon(r);
   if (later === version) return;
   later = version;
   toast(`Vyn TV ${version} est prête : elle s'installera quand vous fermerez l'application`, "ok", {
@@ -49,6 +54,15 @@ async function fetchAhead(r: UpdateCheck): Promise<void> {
 
 // Offering
 
+const AGAIN = 30_000;
+let soon: ReturnType<typeof setTimeout> | undefined;
+
+/** Offers a version that is here already, once its user is free for it. */
+function offerSoon(r: UpdateCheck): void {
+  if (busy() && !$("#dUpd[open]")) soon = setTimeout(offerSoon, AGAIN, r);
+  else offer(r);
+}
+
 const day = (date: string | number): string => shortDay(new Date(date));
 
 const facts = ({ current = VERSION, date, size }: UpdateCheck): Markup =>
@@ -56,6 +70,7 @@ const facts = ({ current = VERSION, date, size }: UpdateCheck): Markup =>
 
 /** Shows what a new version brings, and what can be done with it. */
 function offer(r: UpdateCheck): void {
+  clearTimeout(soon);
   const version = r.latest ?? "";
   if (!$("#dUpd"))
     insert($("#dAsk")!, "beforebegin", html`<dialog id="dUpd" aria-labelledby="updT"></dialog>`);
@@ -81,7 +96,7 @@ function offer(r: UpdateCheck): void {
   );
   const acts: Record<string, () => unknown> = {
     skip: () => skip(version),
-    later: () => putOff(r, version),
+    later: () => putOff(version),
     async main() {
       if (r.dl) return updateNow(r, version);
       dialog.close();
@@ -106,9 +121,8 @@ function skip(version: string): void {
   toast(`Version ${version} ignorée (Réglages › Mises à jour pour l'installer quand même)`);
 }
 
-async function putOff(r: UpdateCheck, version: string): Promise<void> {
+async function putOff(version: string): Promise<void> {
   close();
-  if (!onQuit() || !r.dl) return;
   later = version;
   if (isHere(version) && (await arm(true)))
     toast(`La version ${version} s'installera quand vous fermerez Vyn TV`, "info", { ms: 6000 });
@@ -129,12 +143,14 @@ function progress(p?: UpdateProgress): void {
 
 async function updateNow(r: UpdateCheck, version: string): Promise<void> {
   if (!isHere(version)) {
+    waits = true;
     progress({});
     const { ok, error } = await fetchPackage(r, version);
+    waits = false;
     progress();
     if (!ok) return toast(`Téléchargement impossible : ${error || "erreur"}`, "err");
-    // He put it off meanwhile.
-    if (later === version && (await arm(true))) return;
+    // Closed meanwhile, it waits for the end of the program, or for the next offer.
+    if (!$("#dUpd[open]")) return putOff(version);
   }
   await installNow(version);
 }
@@ -241,8 +257,8 @@ export function updatePane(el: HTMLElement): void {
 
 /** Looks for new versions from now on. */
 export function start({ isPlaying }: Pick<PlaySlice, "isPlaying">): void {
-  // One that comes late must not lock the buttons again.
-  globalThis.appx?.onUpdProgress?.((p) => UPD.got?.ok === false && progress(p));
-  // A moment at which he watches or answers something is left out.
-  lookAhead(9000, () => !isPlaying() && !$("dialog[open]") && lookForUpdate(true));
+  busy = () => isPlaying() || !!$("dialog[open]");
+  // One that nobody waits for must not lock the buttons.
+  globalThis.appx?.onUpdProgress?.((p) => waits && progress(p));
+  lookAhead(9000, () => !busy() && lookForUpdate(true));
 }

@@ -43,16 +43,22 @@ export async function latest(): Promise<UpdateCheck | undefined> {
 export const isHere = (version?: string): boolean =>
   !!version && UPD.got?.ok === true && UPD.got.v === version;
 
-/** Fetches a package, unless it is here. */
-export async function fetchPackage(
-  { dl = "", name = "", size = 0 }: UpdateCheck | PreviousRelease,
-  version = "",
-): Promise<HostResult> {
-  if (isHere(version)) return { ok: true };
+type Package = UpdateCheck | PreviousRelease;
+
+let coming: Promise<HostResult> | undefined;
+
+async function download({ dl = "", name = "", size = 0 }: Package, version: string): Promise<HostResult> {
   UPD.got = { v: version, ok: false };
   const r: HostResult = (await globalThis.appx?.updDownload?.(dl, name, size).catch(failed)) ?? { ok: false };
   UPD.got = r.ok ? { v: version, ok: true } : undefined;
   return r;
+}
+
+/** Fetches a package, unless it is here. Whoever wants one that is on its way waits for the same. */
+export async function fetchPackage(from: Package, version = ""): Promise<HostResult> {
+  if (isHere(version)) return { ok: true };
+  if (!coming || UPD.got?.v !== version) coming = download(from, version);
+  return coming;
 }
 
 /** The release before the running one, where the host can go back to it. */

@@ -60,7 +60,7 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
     gProfiles: [{ id: "p7", name: "Zoé", color: "#3da9ff" }],
     gProf: "p7",
   });
-  Object.assign(S, { fav: ["a"], tvh: ["a"], tvPd: { p0: { fav: ["b"] } }, pin: "1:2" });
+  Object.assign(S, { fav: ["a"], tvh: ["a"], tvPd: { p0: { fav: ["b"], pos: {} } }, pin: "1:2" });
   await backupNow();
   S.pin = "";
   Object.assign(S.o, { devId: "other", gProfiles: [], gProf: "p0", tvSize: "xl" });
@@ -77,7 +77,7 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
   expect([S.fav, S.tvh, S.tvPd, S.pin, cur().name]).toEqual([
     ["a"],
     ["a"],
-    { p0: { fav: ["b"] } },
+    { p0: { fav: ["b"], pos: {} } },
     "1:2",
     "Zoé",
   ]);

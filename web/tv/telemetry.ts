@@ -111,9 +111,10 @@ const COMMANDS: Readonly<Record<string, (arg: unknown) => string | Promise<strin
     stop();
     return "vidéo arrêtée";
   },
-  play(arg) {
+  async play(arg) {
     const query = String(arg ?? "").trim();
     if (!query) return "chaîne non indiquée";
+    if (D.quick) await D.loadFull?.();
     const c = channelNamed(query);
     if (!c || !isLive(c)) return `chaîne introuvable : ${query}`;
     const group = D.groups.live.find(({ name }) => name === c.group);

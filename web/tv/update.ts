@@ -19,7 +19,11 @@ export async function lookForUpdate(quiet = false): Promise<UpdateCheck | undefi
   const step = nextStep(r, { quiet, skipped: opt("updSkip"), ahead: opt("updMode") === "auto" });
   if (step === "offer") offer(r!);
   else if (step === "fetch") {
-    if ((await fetchPackage(r!, r!.latest)).ok) offer(r!);
+    const { ok } = await fetchPackage(r!, r!.latest);
+    // The user may have looked for it himself meanwhile, or ignored it.
+    if (!ok || onProgress || opt("updSkip") === r!.latest) return r;
+    if (isCalm()) offer(r!);
+    else setTimeout(lookSoon, AGAIN);
   } else if (!quiet) toast(saidOf(step, r), step === "failed" ? "err" : "ok", 6000);
   return r;
 }
@@ -49,6 +53,7 @@ function offer(r: UpdateCheck): void {
     </div>`,
   );
   let busy = false;
+  let left = false;
   const acts: Record<string, () => unknown> = {
     later: () => popLayer(layer),
     skip() {
@@ -59,7 +64,7 @@ function offer(r: UpdateCheck): void {
     async main() {
       if (busy) return;
       busy = true;
-      if (await download(r, version)) await installNow(version);
+      if ((await download(r, version)) && !left) await installNow(version);
       busy = false;
     },
   };
@@ -70,6 +75,7 @@ function offer(r: UpdateCheck): void {
     $("span", bar)!.textContent = tot ? `Téléchargement : ${pct} %` : "Téléchargement…";
   };
   layer.hidden = () => {
+    left = true;
     onProgress = undefined;
   };
   layer.onKey = readOn(layer);
@@ -123,9 +129,12 @@ export const whatsNew = async (): Promise<void> =>
 
 const AGAIN = 30_000;
 
-/** Looks at a moment at which nobody watches or chooses something, for twenty minutes at most. */
+/** Nobody watches or chooses something. */
+const isCalm = (): boolean => depth() <= 1 && !C.isPlaying?.();
+
+/** Looks at such a moment, for twenty minutes at most. */
 function lookSoon(tries = 40): void {
-  if (depth() <= 1 && !C.isPlaying?.()) void lookForUpdate(true);
+  if (isCalm()) void lookForUpdate(true);
   else if (tries) setTimeout(lookSoon, AGAIN, tries - 1);
 }
 

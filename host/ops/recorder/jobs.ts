@@ -253,7 +253,8 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
             met = done;
           });
           const job = launch(begun, tape, { accepted: false, met });
-          const why = await Promise.race([answer, sleep(FIRST)]);
+          const stopped = job.ended.then(() => job.stop.signal.aborted && new Error("arrêté"));
+          const why = await Promise.race([answer, sleep(FIRST), stopped]);
           if (why) {
             await job.ended;
             return refusal(why, dir);

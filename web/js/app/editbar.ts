@@ -2,6 +2,7 @@ import { tell } from "../changes";
 import { boot, S, whenFull } from "../store";
 import { toast } from "../ui";
 import { $, count, draw, html, ic, type Markup, s } from "../util";
+import { lockedGroup } from "./catalog";
 import { groups, hgK } from "./categories";
 import { later } from "./ctx";
 import { list } from "./list";
@@ -68,6 +69,10 @@ function hideTicked(hide: boolean): void {
   later.Sync?.soon(2500);
 }
 
+/** Locked categories are changed by those only who may open them. */
+const mayChange = async (): Promise<boolean> =>
+  !later.lockActive?.() || ![...st.selG].some(lockedGroup) || !!(await later.unlock?.());
+
 /** What each button of the bar does. */
 const ACTIONS: Record<string, () => unknown> = {
   groups() {
@@ -79,8 +84,8 @@ const ACTIONS: Record<string, () => unknown> = {
     tell("ticks");
   },
   none: unselect,
-  hide: () => hideTicked(true),
-  show: () => hideTicked(false),
+  hide: async () => (await mayChange()) && hideTicked(true),
+  show: async () => (await mayChange()) && hideTicked(false),
   async lock() {
     if (!S.pin && !(await later.setupPin?.())) return;
     S.lock = [...new Set([...S.lock, ...st.selG])];
@@ -92,7 +97,7 @@ const ACTIONS: Record<string, () => unknown> = {
     const names = [...st.selG];
     const ids = [...st.selC];
     const question = `Supprimer ${names.length + ids.length} sélection(s) ? Elles iront dans la corbeille.`;
-    if (!(await confirmDel(question))) return;
+    if (!(await mayChange()) || !(await confirmDel(question))) return;
     if (boot.partial) await whenFull();
     const before = st.tr.length;
     await delGroups(names);

@@ -80,7 +80,7 @@ export function liveCut(c: CatalogItem, ours: number, say: (message: string) => 
   if (!src) return;
   later
     .onCut?.({ src, label: srcLabel(src), getJson: (url) => apiGet(url, "j"), ours, chan: name(c) })
-    .then((message) => message && say(message))
+    .then((message) => message && st.cur?.id === c.id && say(message))
     .catch(() => {});
 }
 

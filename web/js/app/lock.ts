@@ -91,14 +91,14 @@ function shutByName(c: CatalogItem): boolean {
 }
 
 /** Whether the one who watches may see this, now. Asks for the code where that helps. */
-export async function mayWatch(item: CatalogItem): Promise<boolean> {
+export async function mayWatch(item: CatalogItem, isOver?: () => boolean): Promise<boolean> {
   if (lockShown()) return false;
   const c = subject(item);
   // A sheet or the player may hold it from before a refresh.
   const now = st.byId.get(c.id);
   const shut = now ? hiddenByLock(now) : shutByName(c);
   if (shut && !(await unlock())) return false;
-  return (await later.kidsGate?.(c)) !== false && !lockShown();
+  return (await later.kidsGate?.(c, isOver)) !== false && !lockShown();
 }
 
 // Who watches

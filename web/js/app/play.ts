@@ -108,7 +108,7 @@ let turn = 0;
 
 async function allowed(c: CatalogItem): Promise<boolean> {
   const mine = ++turn;
-  const may = await mayWatch(c);
+  const may = await mayWatch(c, () => mine !== turn);
   if (mine !== turn) return false;
   if (!may) stay();
   return may;

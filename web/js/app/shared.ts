@@ -1,4 +1,5 @@
 import { removedTwin, srcLabel } from "../lib/sources";
+import { isTrying } from "../srcui";
 import { newSrcId, opt, S, save } from "../store";
 import type { Source } from "../types/catalog";
 import type { SharedHooks } from "../types/ctx";
@@ -30,4 +31,5 @@ export const sharedHooks: SharedHooks = {
     // The next refresh tells why it failed.
     await loadSrc(source).catch(() => {});
   },
+  trying: isTrying,
 };

@@ -9,7 +9,7 @@ import { opt, S, save, setOpt, setOpts } from "../store";
 import type { IncidentReport } from "../types/diagnosis";
 import type { NetTestResult } from "../types/host";
 import { toast } from "../ui";
-import { $, $$, draw, dtFr, html, ic, type Markup } from "../util";
+import { $, $$, draw, dtFr, html, ic, type Markup, sleep } from "../util";
 import { checkRow } from "./row";
 import { failedLately, shell } from "./shell";
 
@@ -113,8 +113,9 @@ export function health(el: HTMLElement): void {
   );
   onPress(el, {
     async fix(id) {
-      await setOpts(found.find((a) => a.id === id)!.fix!.set);
-      toast("Réglage appliqué", "ok");
+      const refusal = await setOpts(found.find((a) => a.id === id)!.fix!.set);
+      if (refusal && globalThis.appx) toast(`Échec : ${refusal}`, "err");
+      else toast("Réglage appliqué", "ok");
       health(el);
     },
     aside(id) {
@@ -150,6 +151,26 @@ function measured(r: NetTestResult): Markup {
   }`;
 }
 
+/** Providers take a moment to notice that a connection is free again. */
+const BREATH = 1500;
+
+/** Runs a stream test on the player's connection. Nothing comes back when the user plays something else meanwhile. */
+async function onLoan(test: () => Promise<NetTestResult>): Promise<NetTestResult | undefined> {
+  const { player } = shell;
+  const { item } = player;
+  const stays = () => player.item === item;
+  const deaf = hear("playing", () => void (stays() || globalThis.appx?.netStop?.().catch(() => {})));
+  // It keeps its place, and starts again once the test is over.
+  player.reconnect();
+  player.jobs.stop("restart");
+  await sleep(BREATH);
+  const result = stays() ? await test() : undefined;
+  deaf();
+  if (!stays()) return;
+  player.reconnect();
+  return result;
+}
+
 async function testStream(at: HTMLElement, pressed: HTMLButtonElement): Promise<void> {
   const url = shell.curUrl();
   const { appx } = globalThis;
@@ -157,11 +178,12 @@ async function testStream(at: HTMLElement, pressed: HTMLButtonElement): Promise<
   if (!appx?.netTest) return draw(at, html`Disponible dans l'application Windows.`);
   draw(at, html`Test en cours (8 s)…`);
   pressed.disabled = true;
-  const result = await appx
-    .netTest(url, 8)
-    .catch((e: Error): NetTestResult => ({ ok: false, bytes: 0, error: e.message }));
+  const test = () =>
+    appx.netTest!(url, 8).catch((e: Error): NetTestResult => ({ ok: false, bytes: 0, error: e.message }));
+  const free = shell.player.item?.relay || shell.connFree();
+  const result = await (free ? test() : onLoan(test));
   pressed.disabled = false;
-  draw(at, measured(result));
+  draw(at, result ? measured(result) : html``);
 }
 
 // "Rapports"

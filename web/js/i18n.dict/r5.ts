@@ -32,6 +32,7 @@ export default [
     "„{1}”: {=2}. De opname gaat zo snel mogelijk verder.",
   ],
   ["déjà en cours", "already running", "al bezig"],
+  ["arrêté", "stopped", "gestopt"],
   [
     "Ce fichier ne se convertit pas.",
     "This file can't be converted.",

@@ -38,6 +38,10 @@ export function accountOf({ id, kind, h, u = "", url = "" }: Source): string {
 /** An address without server and query. */
 const pathOf = (url = ""): string => /^[a-z][\w+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(url)?.[1] ?? "";
 
+/** What a query says of the stream itself: many panels serve all of them at one path. */
+const streamIn = (url = ""): string =>
+  (url.match(/[?&](?:stream(?:_?id)?|id|ch(?:annel)?)=[^&#]*/gi) ?? []).join("");
+
 /** User and password in the path of a panel's stream, with or without the word that tells its type. */
 const LOGIN = /^(\/(?:live|movie|series|timeshift))?\/[^/]+\/[^/]+(?=\/\d+(?:\.\w+)?$)/i;
 
@@ -48,7 +52,7 @@ const bareId = (id: ItemId, source: string): ItemId => (source === "a" ? id : id
 /** A number that stands for an item of an account, whatever the source's id, port and password. */
 export function markOf(c: CatalogItem, account: string): number {
   if (!isList(account)) return wideHash(bareId(c.id, sourceId(c)));
-  return wideHash(`${c._og ?? c.group}\n${c.name}\n${pathOf(c.url).replace(LOGIN, "$1")}`);
+  return wideHash(`${c._og ?? c.group}\n${c.name}\n${pathOf(c.url).replace(LOGIN, "$1")}${streamIn(c.url)}`);
 }
 
 const sourceOf = (id: ItemId): string => /^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a";

@@ -21,7 +21,7 @@ export function maskUrl(url: string): string {
     .replace(USER_INFO, "$1***:***@")
     .replace(ACCOUNT_PATH, "$1***/***/")
     .replace(SHORT_LINK, "$1***/***$2")
-    .replace(/((?:username|password)=)[^&#\s]+/gi, "$1***");
+    .replace(/(\b(?:username|user|password|pass|mac|\w*token)=)[^&#\s]+/gi, "$1***");
 }
 
 const maskText = (text: string): string =>

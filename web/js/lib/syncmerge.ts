@@ -43,10 +43,13 @@ function mergePos(a: ProfileData, b: ProfileData, del: DatedMarks): Record<strin
 export const isForgotten = ({ id, k, at }: HistoryEntry, del: DatedMarks): boolean =>
   [id, k].some((mark) => !!mark && mark in del && dateOf(del[mark]) >= dateOf(at));
 
+/** Films and series stay in the history of the device where they were watched. */
+export const isTitle = (k?: string): boolean => /^[FS]\|/.test(k ?? "");
+
 function mergeHist(a: ProfileData, b: ProfileData, del: DatedMarks): HistoryEntry[] {
   const out = new Map<ItemId, HistoryEntry>();
   for (const h of [...(a.hist ?? []), ...(b.hist ?? [])]) {
-    if (!h?.id || isForgotten(h, del)) continue;
+    if (!h?.id || isTitle(h.k) || isForgotten(h, del)) continue;
     const held = out.get(h.id);
     if (!held || dateOf(h.at) > dateOf(held.at)) out.set(h.id, { ...held, ...h });
   }

@@ -265,7 +265,9 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
       setTimeout(poll, delay + 5 * SECOND);
     },
     watchStart(what) {
-      seen.start(what);
+      // What is watched while it is off stays here.
+      if (on()) seen.start(what);
+      else seen.end();
       schedule(8 * SECOND);
     },
     watchEnd() {

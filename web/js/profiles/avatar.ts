@@ -5,7 +5,7 @@ import { curProfile, S, save } from "../store";
 import type { LaterSlice, MenuPlace } from "../types/ctx";
 import type { Profile } from "../types/state";
 import { pop, toast } from "../ui";
-import { chooseFile, html, initials, type Markup } from "../util";
+import { chooseFile, html, initials, type Markup, sleep } from "../util";
 
 /* What stands for a profile: a photo, a picture, a sign or initials. */
 
@@ -63,7 +63,8 @@ export async function avatarMenu(
   p = curProfile(),
   place: MenuPlace = { x: innerWidth / 2 - 120, y: 80 },
 ): Promise<void> {
-  await shell.Cloud?.fetchPhoto?.().catch(() => {});
+  // The account's own photo is one choice of many: nobody waits long for it.
+  await Promise.race([shell.Cloud?.fetchPhoto?.().catch(() => {}), sleep(700)]);
   const { av = "" } = p;
   let choice: string | undefined | Promise<string | undefined>;
   const entry = (label: string, value: string, icon?: string, cls?: string) => ({

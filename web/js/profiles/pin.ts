@@ -33,6 +33,8 @@ export async function askPin(msg = "Entrez votre code PIN"): Promise<boolean> {
     }
     const code = await askCode("Code PIN", said, "Valider");
     if (code === null) return false;
+    // Another device has given it up meanwhile.
+    if (!S.pin) return true;
     const left = await tryPin(code, S.pin, localStorage);
     if (left === true) return true;
     if (!left) {

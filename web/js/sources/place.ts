@@ -2,7 +2,7 @@ import { settle } from "../lib/deleted";
 import { Refusal } from "../lib/refusals";
 import { canReload, mergeSteps } from "../lib/sources";
 import { inTurns } from "../slices";
-import { idbSetMany, quickList, S, saveCh } from "../store";
+import { idbSetMany, quickList, S, saveCh, writes } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { deletedOf, hold, KEY, memory } from "./deleted";
 import { typeChanges } from "./hidden";
@@ -56,7 +56,12 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
 
 /** Writes the catalogue. False when there is no room for it. */
 async function fits(items: CatalogItem[]): Promise<boolean> {
-  if (await idbSetMany({ ch: items, chq: quickList(items) })) return true;
-  // A page that another one has taken over from may write nothing at all.
-  return !(await idbSetMany({}));
+  for (;;) {
+    const before = writes();
+    if (await idbSetMany({ ch: items, chq: quickList(items) })) return true;
+    // Another write took the place of this one: that says nothing of the room.
+    if (writes() > before + 1) continue;
+    // A page that another one has taken over from may write nothing at all.
+    return !(await idbSetMany({}));
+  }
 }

@@ -298,6 +298,8 @@ async function put(store: IDBObjectStore, { next, fresh, gone, quick }: Change):
 let turn = 0;
 let writing: IDBTransaction | undefined;
 
+export const writes = (): number => turn;
+
 function overtake(): number {
   if (writing) stop(writing);
   return ++turn;

@@ -66,7 +66,11 @@ export function account(shell: Shell): SharedEngine {
     },
     toast: (text) => toast(text, "ok", { ms: 7000 }),
     log: (line) => globalThis.appx?.log?.([line]),
-    onPar: () => tell("profile"),
+    onPar() {
+      // What is locked by now counts at once, also while new sources still load.
+      tell("catalogue");
+      tell("profile");
+    },
   });
   return engine;
 }

@@ -362,7 +362,9 @@ const running = new Map<string, Promise<SyncOutcome>>();
 
 /** Half a run is worse than none: one at a time for each place. */
 function alone(id: string, work: () => Promise<SyncOutcome>): Promise<SyncOutcome> {
-  const run = work().finally(() => running.delete(id));
+  const run = Promise.resolve()
+    .then(work)
+    .finally(() => running.delete(id));
   running.set(id, run);
   return run;
 }

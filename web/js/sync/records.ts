@@ -32,7 +32,7 @@ import {
   settle,
   withKeys,
 } from "../lib/synckeys";
-import { adds, entryText, isForgotten, layProfiles, mergeAll, mergeNames } from "../lib/syncmerge";
+import { adds, entryText, isForgotten, isTitle, layProfiles, mergeAll, mergeNames } from "../lib/syncmerge";
 import { isNew, type Memo } from "../lib/whennew";
 import type { FavList, ItemId } from "../types/catalog";
 import type { HistoryEntry, ResumePoint } from "../types/playback";
@@ -497,9 +497,13 @@ function takeHist(
 ): LastChannel {
   const histDel = d.histDel ?? {};
   const forgotten = (id: ItemId, at: number) => isForgotten({ id, at, k: view.idx.k(id) }, histDel);
-  // Films and series stay on the device where they were watched.
-  const own = (r.hist ?? []).filter((h) => view.item(h.id)?.live === false && !forgotten(h.id, h.at));
-  const hist = [...(d.hist ?? []), ...own].sort((a, b) => dateOf(b.at) - dateOf(a.at)).slice(0, histMax);
+  const stays = ({ id, k }: HistoryEntry) => view.item(id)?.live === false || isTitle(k ?? view.idx.k(id));
+  const mine = (r.hist ?? []).filter((h) => stays(h) && !forgotten(h.id, h.at));
+  // Older versions had them travel, and come back beside the own ones.
+  const own = new Map(mine.map((h) => [h.id, h])).values();
+  const hist = [...(d.hist ?? []).filter((h) => !stays(h)), ...own]
+    .sort((a, b) => dateOf(b.at) - dateOf(a.at))
+    .slice(0, histMax);
   Object.assign(r, { hist, histDel });
   if (d.last?.id) return { lastId: d.last.id, lastAt: d.last.at || 0 };
   return last.lastId && forgotten(last.lastId, last.lastAt) ? { ...last, lastId: null } : last;

@@ -292,7 +292,7 @@ export interface LaterSlice {
   leaveKidsMode?(): Promise<void>;
   kids?(): boolean;
   /** True when the profile may watch this now. */
-  kidsGate?(c: CatalogItem): Promise<boolean>;
+  kidsGate?(c: CatalogItem, isOver?: () => boolean): Promise<boolean>;
   /** Asks for a new PIN, twice. True when there is one now. */
   setupPin?(): Promise<boolean>;
   openDet?(c: CatalogItem): void;

@@ -168,7 +168,9 @@ export async function accountStart(): Promise<void> {
     void greetOwner();
     await whenIdle(2500);
     await syncNow();
-    return tell("account");
+    tell("account");
+    // The page may have begun anew before the one of the sign-in could ask.
+    return pickProfile(true);
   }
   await sleep(4000);
   await whenIdle(2500);

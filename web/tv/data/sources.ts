@@ -106,7 +106,7 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
   } finally {
     if (!placed) {
       // The versions of what stays were noted for a catalogue that never came.
-      await indexAhead(S.ch);
+      await indexAhead(S.ch, undefined, true);
       reindex();
     }
   }
@@ -118,14 +118,27 @@ function catalogueChanged(): void {
   saveNow();
 }
 
-/** Loads a source again. When that fails, or it is removed or given another account meanwhile, its lists stay. */
+/**
+ * Loads a source again. When that fails, or it is removed or given another account meanwhile, its lists stay. Why it
+ * failed is noted: the home tells those who have nothing else to see.
+ */
 export async function refreshSource(src: Source, step: Step = () => {}): Promise<void> {
   const isWanted = stillWanted(src);
-  await take(src, step, () => {
-    if (!isWanted()) return false;
-    src.at = Date.now();
-    return true;
-  });
+  try {
+    await take(src, step, () => {
+      if (!isWanted()) return false;
+      src.at = Date.now();
+      return true;
+    });
+  } catch (e) {
+    if (isWanted()) {
+      const why = e instanceof Refusal ? e.why : undefined;
+      src.err = { at: Date.now(), msg: (e as Error).message, why };
+      save();
+      tell("sources");
+    }
+    throw e;
+  }
 }
 
 /** Loads every enabled source again, and tells which failed and why. */

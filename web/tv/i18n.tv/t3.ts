@@ -281,6 +281,11 @@ export default [
     "Back-up geïmporteerd: opnieuw starten…",
   ],
   [
+    "Sauvegarde reçue : Retour pour la confirmer",
+    "Backup received: Back to confirm it",
+    "Back-up ontvangen: Terug om te bevestigen",
+  ],
+  [
     "Recherche prête : Retour pour la voir",
     "Search ready: press Back to see it",
     "Zoekopdracht klaar: druk op Terug om ze te zien",

@@ -83,6 +83,7 @@ async function cutShort(): Promise<void> {
   if (!was || playing() || curId() !== who || !minutes()) return;
   const { kind, c } = was;
   if (kind === "live" && was.all) C.playMany?.(was.all, true);
+  else if (kind === "live" && !was.from && !D.byId.has(c.id)) C.playOther?.(c, 0, 0);
   else if (kind === "live") C.playLive(c, [], was.from);
   else if (kind === "replay") C.playReplay(c, was.p, getPos(was.url)?.t);
   else if (kind === "ep") C.resumeSeries?.(c, was.info);
@@ -109,7 +110,8 @@ async function ageOf(c: CatalogItem): Promise<number | null> {
   return age ?? null;
 }
 
-async function forChild(c?: CatalogItem | null): Promise<boolean> {
+/** `isOver`: something else was asked for meanwhile. */
+async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean): Promise<boolean> {
   if (!minutes()) {
     await timeUp();
     // An adult may have taken over.
@@ -120,6 +122,7 @@ async function forChild(c?: CatalogItem | null): Promise<boolean> {
   if (!limit || !S.tmdb || !c || isLive(c)) return true;
   const age = await ageOf(c);
   if (age === null || age <= limit) return true;
+  if (isOver()) return false;
   if (pinSet()) await makeRoom();
   return askPin(`« ${titleOf(c)} » : déconseillé aux moins de ${age} ans. Code PIN :`);
 }
@@ -156,7 +159,9 @@ let turn = 0;
 /** Before anything plays. For an adult by day it plays at once. What was asked for last holds. */
 async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
   const mine = ++turn;
+  const isOver = () => mine !== turn;
   if (C.entering) await C.entering;
+  if (isOver()) return;
   if (c && locked(c)) {
     await makeRoom();
     if (!(await unlock())) return;
@@ -166,8 +171,8 @@ async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
     if (kids() || !pinSet()) return curfewMsg();
     if (!(await askPin("Heure du coucher : code PIN pour continuer ce soir"))) return;
     void setOpt("cfSkip", Date.now());
-  } else if (kids() && !(await forChild(c))) return;
-  if (mine === turn) play();
+  } else if (kids() && !(await forChild(c, isOver))) return;
+  if (!isOver()) play();
 }
 
 /** Plays a file of the recorder, from where it was left. */

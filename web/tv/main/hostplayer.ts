@@ -73,7 +73,7 @@ async function explainCut(): Promise<void> {
   const p = playing();
   if (p?.kind !== "live") return;
   const msg = await C.explainCut?.(p.c);
-  if (msg) tellPlayer({ note: true, msg });
+  if (msg && playing()?.c.id === p.c.id) tellPlayer({ note: true, msg });
 }
 
 /** The player, or its several pictures, left the screen. */

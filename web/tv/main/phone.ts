@@ -112,6 +112,7 @@ async function takeFile(file: unknown): Promise<void> {
   if (!settings) return;
   const text =
     "Sources, favoris, listes, reprises et réglages de ce fichier remplacent ceux de cette TV. L'application redémarre.";
+  if (playing()) tellPlayer({ note: true, long: true, msg: "Sauvegarde reçue : Retour pour la confirmer" });
   const sure = await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true);
   // It may hold another code, or none.
   if (!sure || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;

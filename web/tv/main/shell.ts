@@ -1,5 +1,4 @@
 import { hear, told } from "../../js/changes";
-import { same } from "../../js/lib/bag";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import { draw, html, ic, mark, timeFr } from "../../js/util";
@@ -225,9 +224,10 @@ function clock(): void {
  * something else meanwhile.
  */
 export async function wholeList(): Promise<boolean> {
-  const before = [top(), playing()?.c.id];
+  const layer = top();
+  const id = playing()?.c.id;
   await D.loadFull?.();
-  return same(before, [top(), playing()?.c.id]);
+  return layer === top() && id === playing()?.c.id;
 }
 
 /** Every layer closes, one by one, so that each can put its things away. */

@@ -42,7 +42,7 @@ export async function backupNow(quiet = false): Promise<boolean> {
  * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
  */
 export function takeBackup(settings: Bag, said: string): void {
-  const { gProfiles, gProf, gProfEd, shared, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
+  const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
   importData(settings, { ...own, gProf: settings["prof"] });
   revive(before);

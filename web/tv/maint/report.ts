@@ -167,5 +167,7 @@ export async function reportList(): Promise<void> {
 /** What is known of a channel that keeps cutting. */
 export async function cutReport(name: string): Promise<string> {
   const title = `Vyn TV ${VERSION} – coupures répétées sur « ${name} » le ${now()}`;
-  return redact([title, device(), "", "Journal du lecteur :", ...(await journal(100))].join("\n"));
+  // Some players name user and password by a letter.
+  const lines = (await journal(100)).map((line) => line.replace(/\b([up])=[^&\s]+/gi, "$1=…"));
+  return redact([title, device(), "", "Journal du lecteur :", ...lines].join("\n"));
 }

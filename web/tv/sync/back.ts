@@ -1,6 +1,7 @@
 import type { Bag } from "../../js/lib/bag";
 import { profileBack, sharedBack, valued } from "../../js/lib/syncback";
 import { gestureAt, type Options, posChanged, type State, setOpts } from "../../js/store";
+import type { ProfileData } from "../../js/types/sync";
 import { opt, S, saveNow } from "../data";
 import { followed } from "../gconv";
 import { OPTIONS, read } from "./own";
@@ -14,12 +15,17 @@ function profilesOf(state: State): Map<string, Kept> {
   return out.set(followed({ prof: state.o.gProf ?? "" }), [state, state.o] as unknown as Kept);
 }
 
-const records = ([r, o]: Kept) => read(r, (k) => o[k]);
+/** The file of a PC knows nothing of what is hidden here. */
+function records([r, o]: Kept): ProfileData {
+  const st = read(r, (k) => o[k]);
+  return { ...st, hidAt: st.hidAt ?? (st.dated ? {} : undefined) };
+}
 
 /** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
 export function revive(before: State): void {
   const now = gestureAt();
   const next: Bag = {
+    gDated: opt("gDated") || before.o.gDated,
     gRenK: valued(opt("gRenK"), before.o.gRenK, now),
     gGrenK: valued(opt("gGrenK"), before.o.gGrenK, now),
     ...(before.o.shared && { shared: sharedBack(opt("shared") ?? {}, before.o.shared, now) }),
@@ -31,7 +37,8 @@ export function revive(before: State): void {
     const { pos, ...marks } = profileBack(records(kept), records(was), now);
     const [r, o] = kept;
     r["pos"] = pos;
-    for (const [k, v] of Object.entries(marks)) ((r as unknown) === S ? next : o)[OPTIONS[k as keyof typeof marks]] = v;
+    for (const [k, v] of Object.entries(marks))
+      ((r as unknown) === S ? next : o)[OPTIONS[k as keyof typeof marks]] = v;
   }
   posChanged();
   void setOpts(next as Partial<Options>);
