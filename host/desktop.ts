@@ -3,14 +3,15 @@ import { which } from "../scripts/find.mjs";
 
 /** Starts a program that outlives this one. False when it can't be started. */
 export function launch(program: string, args: readonly string[]): Promise<boolean> {
-  return new Promise((done) => {
+  return new Promise<boolean>((done) => {
     const child = spawn(program, args, { detached: true, stdio: "ignore" });
     child.once("spawn", () => {
       child.unref();
       done(true);
     });
     child.once("error", () => done(false));
-  });
+    // It refuses some texts at once.
+  }).catch(() => false);
 }
 
 /** True where windows can be opened. */

@@ -27,6 +27,8 @@ export interface Host {
   onConfig(f: (config: Readonly<Record<string, unknown>>) => void): void;
   /** A request to the outside, with the user agent and the proxy that the user chose. It rejects when nobody answers. */
   ask(url: string, how?: Asking): Promise<Reached>;
+  /** Ends what is asked of providers ahead of time: the user wants something now. Absent without ffmpeg. */
+  giveWay?(): void;
   /** Opens a web address in the user's browser. Absent without a desktop. */
   browse?(url: string): Promise<boolean>;
   /**

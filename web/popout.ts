@@ -3,7 +3,7 @@ import "./js/letters";
 import { answerFor } from "./js/detached";
 import { isOver, Player, type PlayerSignals } from "./js/player";
 import { S } from "./js/store";
-import type { PopoutItem } from "./js/types/playback";
+import type { PopoutItem, Reason } from "./js/types/playback";
 import { $, draw, fmtT, html, hydrate, ic } from "./js/util";
 
 /* The detached player: a window of its own for one title, which can go back to where it came from. */
@@ -53,10 +53,13 @@ function start(): void {
   else say("Rien à lire");
 }
 
-/** The recording from which a channel is watched has ended. */
-function toOwn(): void {
+/**
+ * Goes to the channel itself, once the recording from which it is watched has ended. Any other failure mends itself:
+ * a second connection might take that of the recording.
+ */
+function toOwn(why: Reason): void {
   const { id = "", name = "", own } = item;
-  if (!own) return;
+  if (!own || (why !== "eof" && player.lastCode !== 503)) return;
   item = { ...item, url: own, own: "" };
   player.load({ id, name, url: own, live: true, type: "live" });
 }

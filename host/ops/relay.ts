@@ -111,6 +111,8 @@ export const room: MakeRoom = (host) => ({
           const body = /^(GET|HEAD)$/.test(method) ? undefined : await whole(req, 64 << 20);
           // The page decides how long it waits.
           const how = { method, headers, body, signal: gone.signal, silence: 0 };
+          // Players name themselves, or ask for a part of a film.
+          if (q.get("for") || req.headers.range) host.giveWay?.();
           const given = takeKept(url) ?? (await host.ask(url, how));
           const player = given.status < 300 && q.get("for");
           const answer = player ? await suited(url, given, player) : given;

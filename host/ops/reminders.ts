@@ -12,7 +12,8 @@ const alarms = (v: unknown): v is Alarm[] =>
 const LATE = 10 * 60_000;
 
 /** Desktops read the text as markup. */
-const plain = (text: string) => text.replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
+const plain = (text: string) =>
+  text.replaceAll("\0", "").replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
 /** The television's alarms, shown by the desktop while its page is closed. */
 export const room: MakeRoom = (host) => {
@@ -24,7 +25,8 @@ export const room: MakeRoom = (host) => {
     for (const { id, at, title, body } of set.values()) {
       if (at > now) continue;
       set.delete(id);
-      if (now - at < LATE) void launch(program, ["--app-name=Vyn TV", "--", title, plain(body)]);
+      if (now - at < LATE)
+        void launch(program, ["--app-name=Vyn TV", "--", title.replaceAll("\0", ""), plain(body)]);
     }
   }, 1000);
   host.onClose(() => clearInterval(clock));

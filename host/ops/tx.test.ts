@@ -6,6 +6,7 @@ import { which } from "../../scripts/find.mjs";
 import { startHost, type TestHost } from "../../test/host";
 import { type Provider, startProvider } from "../../test/provider";
 import type { ProbeInfo } from "../../web/js/types/playback";
+import { room as relay } from "./relay";
 import { room as tx } from "./tx";
 
 const ffmpeg = which("ffmpeg") && which("ffprobe") ? (which("ffmpeg") as string) : "";
@@ -36,7 +37,7 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
 
   beforeAll(async () => {
     provider = await startProvider({ connections: 1 });
-    host = await startHost({ rooms: { tx } });
+    host = await startHost({ rooms: { relay, tx } });
     await new Promise<void>((up) => server.listen(0, "127.0.0.1", up));
     files = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   });
@@ -101,13 +102,19 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
     return ((top / rate - first) % 4) * 1000;
   }
 
-  test("a probe made ahead lets go of the provider when the user wants another title", async ({ my }) => {
-    const ahead = account(`${my.user}-ahead`);
-    await provider.fail({ how: "silence", user: ahead.user });
-    await host.call("tx:prefetch", ahead.film());
-    await expect.poll(async () => (await ahead.asked()).length, PATIENT).toBe(1);
-    expect((await probe(my.film())).ok).toBe(true);
-    await expect.poll(async () => (await ahead.asked())[0]?.end, PATIENT).toBeGreaterThan(0);
+  test("a probe made ahead lets go of the provider when the user wants another title, or a channel", async ({
+    my,
+  }) => {
+    const channel = `/relay?u=${encodeURIComponent(my.channel(provider.samples.live))}&for=ts`;
+    for (const [i, want] of [() => probe(my.film()), () => watch(channel, 1000)].entries()) {
+      const ahead = account(`${my.user}-ahead${i}`);
+      await provider.fail({ how: "silence", user: ahead.user });
+      await host.call("tx:prefetch", ahead.film());
+      await vi.waitUntil(async () => (await ahead.asked()).length, PATIENT);
+      await want();
+      // By itself it would give up after 8 s.
+      await vi.waitUntil(async () => (await ahead.asked())[0]?.end, { timeout: 5000 });
+    }
   });
 
   test("a film being made behaves like a file: it has an end, and parts that can be asked for again", async ({

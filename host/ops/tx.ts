@@ -102,6 +102,7 @@ export const room: MakeRoom = async (host) => {
     probes.get(ahead)?.stop.abort();
     ahead = undefined;
   }
+  host.giveWay = () => giveWay("");
 
   function probe(url: string, early: boolean): Promise<ProbeInfo> {
     const known = probes.get(url);
@@ -117,6 +118,8 @@ export const room: MakeRoom = async (host) => {
     const t0 = Date.now();
     // A large file may take its time, but a provider that doesn't answer at all won't soon.
     const silence = setTimeout(() => source.reached || stop.abort(), SILENCE);
+    // The program takes a moment to die, and whoever it gives way to asks at once.
+    stop.signal.addEventListener("abort", source.close);
     if (early) ahead = url;
     const info = collect(ffprobe as string, args, limit, 4 << 20)
       .then((json) => {

@@ -57,7 +57,7 @@ export interface Checking {
 }
 
 /**
- * Tests channels until all are done, it is stopped, or the user plays something. Nothing comes back when the
+ * Tests channels until all are done, it is stopped, or the user plays or records something. Nothing comes back when the
  * subscription has no connection left for it.
  */
 export async function findDead(
@@ -76,7 +76,7 @@ export async function findDead(
 
   const letGo = () => void globalThis.appx?.netStop?.().catch(() => {});
   signal.addEventListener("abort", letGo);
-  const deaf = hear("playing", () => stop.abort());
+  const deaf = hear(["playing", "recording"], () => stop.abort());
   try {
     return await scan(channels, { at, pause, told, stop: signal, answers: (c) => patiently(address(c)) });
   } finally {

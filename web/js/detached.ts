@@ -2,27 +2,34 @@
 
 const link = new BroadcastChannel("vyn-detached");
 
-/** What the player says of itself: when its title was detached, and whether it plays. */
+/** What the player says of itself: when its title was detached, whether it plays, and whether it has a connection. */
 interface Beat {
   at: number;
   plays: boolean;
+  holds: boolean;
 }
 
 const BEAT = 5000;
 let heard = 0;
+let held = 0;
 /** When everything had to end. The window of a title from before that may only have begun to load. */
 let ended = 0;
 link.addEventListener("message", ({ data }: MessageEvent<Beat | "close">) => {
   if (data === "close") return;
   if (data.at <= ended) link.postMessage("close");
-  else heard = data.plays ? Date.now() : 0;
+  else {
+    heard = data.plays ? Date.now() : 0;
+    held = data.holds ? Date.now() : 0;
+  }
 });
 
 /** The detached player has a picture. */
 export const isDetached = (): boolean => Date.now() - heard < 2 * BEAT;
+/** It has a connection of the provider, which a pause keeps. */
+export const holdsDetached = (): boolean => Date.now() - held < 2 * BEAT;
 
 export function closeDetached(): void {
-  heard = 0;
+  heard = held = 0;
   ended = Date.now();
   link.postMessage("close");
 }
@@ -30,9 +37,14 @@ export function closeDetached(): void {
 /** For the detached player: it says whether it plays, and closes when the application wants it to. */
 export function answerFor(v: HTMLVideoElement, detachedAt: () => number, close: () => void): void {
   link.addEventListener("message", ({ data }) => data === "close" && close());
-  const tell = (plays = !v.paused) => link.postMessage({ at: detachedAt(), plays } satisfies Beat);
+  const tell = (there = true) =>
+    link.postMessage({
+      at: detachedAt(),
+      plays: there && !v.paused,
+      holds: there && v.hasAttribute("src"),
+    } satisfies Beat);
   for (const change of ["play", "pause"]) v.addEventListener(change, () => tell());
-  setInterval(tell, BEAT);
+  setInterval(() => tell(), BEAT);
   addEventListener("pagehide", () => tell(false));
   tell();
 }

@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vite
 import { userEvent } from "vitest/browser";
 import { visit } from "../../test/outside/remote";
 import { remote } from "../../test/provider/remote";
+import { tell } from "./changes";
 import * as Details from "./details";
 import { synLoop } from "./details/works";
 import * as Fiche from "./fiche";
@@ -217,6 +218,10 @@ test("a series goes on where it was left, and any episode plays from its start",
   expect(text(".dss [aria-pressed=true]")).toBe("Saison 2");
   $$(".ep button")[0]!.click();
   expect(did).toHaveBeenLastCalledWith("episode", "La Nuit du nord S2E1", 0);
+  S.srcs = [{ ...source, p: "new" }];
+  tell("catalogue");
+  $$(".ep button")[0]!.click();
+  expect(context!.list[0]!.url).toContain("/new/");
   $$(".dss button")[0]!.click();
   expect([$$(".ep.seen"), text(".ep.seen small")]).toEqual([
     expect.objectContaining({ length: 1 }),

@@ -189,10 +189,12 @@ export function openGuide(c: CatalogItem, at?: number): void {
 let shown: CatalogItem | null = null;
 let coming: Programme[] = [];
 
-/** The channel being watched. A phone whose player has closed keeps showing the last one. */
+/** The channel being watched. The last one stays when its player has closed, unless it is locked. */
 function subject(): CatalogItem | null {
   const c = shell.cur ?? (globalThis.android && shell.byId.get(opt("lastId") ?? ""));
-  return c && shell.isLive(c) && !c.replay ? c : null;
+  if (!c || !shell.isLive(c) || c.replay) return null;
+  const plays = !!shell.player?.item || !!globalThis.__andPlaying;
+  return plays || !shell.hiddenByLock(c) ? c : null;
 }
 
 /** What the panel says above its programmes. */

@@ -139,6 +139,22 @@ it("draws anew what a change concerns, and leaves the other rows as they are", a
   expect(read(cell("14 h sur 0"))).toContain("encore 12 min");
 });
 
+it("keeps its rows where they are when others come or go above them", async () => {
+  await scroll(scroller().scrollLeft, 100.5 * 72);
+  const watched = () => cell("14 h sur 103")!;
+  watched().focus({ preventScroll: true });
+  const { top } = watched().getBoundingClientRect();
+  const { E } = guideMaps();
+  const gone = { t1: E["t1"]!, t2: E["t2"]! };
+  for (const channels of [{ t1: [], t2: [] }, gone]) {
+    Object.assign(E, channels);
+    tell("epgsync");
+    drawNow();
+    await frame();
+    expect([focused(), watched().getBoundingClientRect().top]).toEqual(["14 h sur 103", top]);
+  }
+});
+
 it("goes to other days and back, and shows the chosen channels only", async () => {
   await page.getByRole("button", { name: "Jour suivant" }).click();
   expect($("#gDay")!.textContent).toBe("mercredi 13 mai");

@@ -215,7 +215,7 @@ test("this evening: what runs plays, and what comes later has a menu", async () 
 });
 
 test("the evening goes from title to title, over what is gone", async () => {
-  await home([film("v1", "Un"), film("v2", "Deux"), serie("s3", "Trois")], { queue: ["v9", "v1"] });
+  await home([film("v1", "Un"), film("v2", "Deux"), serie("s3", "Trois")], { queue: ["v9", "v1", "v8"] });
   ctx.toggleQueue!(ctx.byId.get("s3")!);
   drawNow();
   expect(ids("queue")).toEqual(["v1", "s3"]);
@@ -223,7 +223,8 @@ test("the evening goes from title to title, over what is gone", async () => {
   expect(afterEnd()).toBe(true);
   expect(read($("#next b"))).toBe("Suite de la soirée : Trois");
   press("Annuler");
-  expect([S.queue, afterEnd()]).toEqual([["s3"], true]);
+  // It may come back.
+  expect([S.queue, afterEnd()]).toEqual([["v8", "s3"], true]);
   press("Lire maintenant");
   expect([did.mock.calls, S.queue, afterEnd()]).toEqual([
     [

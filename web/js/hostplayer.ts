@@ -29,10 +29,13 @@ export const playerOptions = () =>
     osKey: decPw(opt("osKey")).trim(),
   }) satisfies Partial<PlayerRequest>;
 
-/** Whether a second connection may prepare the next channel: by choice, or where the subscription allows three. */
-export function zapAhead(source?: Source | null): boolean {
+/**
+ * Whether a second connection may prepare the next channel: by choice, or where the subscription allows three besides
+ * those of the recordings.
+ */
+export function zapAhead(source: Source | null | undefined, recordings: number): boolean {
   const choice = opt("zapFast");
-  return choice === "on" || (choice === "auto" && (source?.info?.maxc ?? 0) >= 3);
+  return choice === "on" || (choice === "auto" && (source?.info?.maxc ?? 0) - recordings >= 3);
 }
 
 type Handlers = { [T in PlayerEvent["t"]]?: (e: Extract<PlayerEvent, { t: T }>) => unknown };

@@ -21,11 +21,10 @@ const isTs = (name: string): boolean => /\.ts$/i.test(name);
 const title = (name: string): string => name.replace(/\.[^.]+$/, "");
 
 function actions({ name }: LibraryFile): Markup {
-  const busy = converting.has(name);
   return html`<button type="button" class="btn" data-act="play">${ic("play", 15)}Lire</button>${
     isTs(name) &&
     globalThis.rec?.convert &&
-    html`<button type="button" class="btn gh" data-act="mp4" title="Convertit en MP4 (compatible partout, sans perte de qualité)" ${busy && html`disabled`}>${busy ? "…" : "MP4"}</button>`
+    html`<button type="button" class="btn gh" data-act="mp4" title="Convertit en MP4 (compatible partout, sans perte de qualité)">${converting.has(name) ? "…" : "MP4"}</button>`
   }<button type="button" class="rec-x" data-act="remove" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>`;
 }
 
@@ -67,6 +66,7 @@ const ACTS: Record<string, (name: string) => unknown> = {
   },
 
   async mp4(name) {
+    if (converting.has(name)) return;
     converting.add(name);
     void render(place);
     toast("Conversion en MP4 en cours…");

@@ -3,7 +3,7 @@ import { desktop, item, press, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
 import * as Links from "./app/links";
 import { extOpen } from "./app/outside";
-import { isComing, nextEpisode, play } from "./app/play";
+import { closePl, isComing, nextEpisode, play } from "./app/play";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { numKey, runCmd, zap } from "./app/zap";
@@ -212,6 +212,33 @@ test.each<[string, Titles, Partial<State>, () => object]>([
   ["a day that is used up", YOUNG, { profiles: child }, used],
 ])("%s holds on every way", async (_, titles, state, o) => {
   expect(await through(titles, state, o())).toEqual([]);
+});
+
+test("a lock that closes leaves what plays, and takes what else is open with it", async () => {
+  const close = (kidsMode: boolean) => {
+    void setOpt("kidsMode", kidsMode);
+    drawNow();
+  };
+  const { film, live } = NIGHT;
+  reset({ ch: ALL });
+  await ctx.openDet!(film);
+  await play(film);
+  close(true);
+  const loads = vi.mocked(player.load).mock.calls.length;
+  await play(film);
+  expect(vi.mocked(player.load).mock.calls.length).toBe(loads + 1);
+  closePl();
+  expect([texts("#toasts > *"), document.body.classList.contains("det")]).toEqual([[], false]);
+
+  close(false);
+  await ctx.openDet!(film);
+  st.cur = live;
+  tell("playing");
+  drawNow();
+  const open = () => [document.body.classList.contains("det"), texts("#info h2")];
+  expect(open()).toEqual([true, ["Minuit"]]);
+  close(true);
+  expect(open()).toEqual([false, []]);
 });
 
 // What a child meets, and who can let him go on

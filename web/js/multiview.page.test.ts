@@ -6,6 +6,7 @@ import { st } from "./app/state";
 import { isPlaying, player } from "./app/video";
 import { addChannel, close, count, isOpen } from "./multiview";
 import { Player } from "./player";
+import { RECS } from "./recui";
 import { S, setOpt } from "./store";
 import type { MvItem } from "./types/playback";
 import { $, $$, sleep } from "./util";
@@ -84,6 +85,16 @@ test("the player makes room, and takes back the channel that is wanted alone", a
   act("Deux", "solo");
   await vi.waitFor(() => expect(player.item?.id).toBe("c2"));
   expect(count()).toBe(0);
+
+  // A recording has a connection too.
+  reset({ ch: channels, o: { ...S.o, maxConn: 2 } });
+  player.item = null;
+  const rec = vi.spyOn(RECS, "size", "get").mockReturnValue(1);
+  await add(un);
+  expect(texts("#toasts .warn")).toEqual([]);
+  await add(deux);
+  expect(texts("#toasts .warn")).toHaveLength(1);
+  rec.mockRestore();
 });
 
 test("the channel that plays stays beside the new one, where the subscription allows two", async () => {
@@ -151,5 +162,8 @@ test("a host with a player of its own gets the whole list, a portal's references
   ended({ full: false });
   await add(deux);
   expect(texts("#toasts > *").at(-1)).toContain("ajoutez une 2e chaîne");
+  globalThis.appx = { mvOpen: () => Promise.reject(new Error()) };
+  await add(un);
+  expect([count(), texts("#toasts > *").at(-1)]).toEqual([0, "Lecture impossible"]);
   globalThis.appx = undefined;
 });

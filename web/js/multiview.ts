@@ -35,9 +35,11 @@ function alreadyThere(): void {
   shell.toast("Cette chaîne est déjà dans la multi-vue", "warn");
 }
 
-/** Tells the user when his subscription allows fewer channels than this. */
-function countConnections(used: number): void {
+/** Tells the user when these channels and his recordings take more connections than his subscription allows. */
+function countConnections(channels: readonly CatalogItem[]): void {
   const most = shell.maxConn();
+  const own = new Set(channels.filter((c) => !shell.itemFor(c).relay));
+  const used = own.size + (shell.recCount?.() ?? 0);
   if (most && used > most) shell.toast(tooMany(most), "warn", { ms: 6000 });
 }
 
@@ -143,7 +145,7 @@ export function close(back = false): void {
   leave(box());
   for (const cell of [...cells]) remove(cell);
   heard = undefined;
-  if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
+  if (document.fullscreenElement === box()) void document.exitFullscreen().catch(() => {});
   arrange();
   if (!back || !was) return;
   shell.setEpCtx(was.ep);
@@ -179,9 +181,10 @@ function present(): typeof before {
 
 function show(c: CatalogItem): void {
   if (cells.some((cell) => cell.c.id === c.id)) return alreadyThere();
-  countConnections(cells.length + Number(!!shell.player.item) + 1);
   const opens = !isOpen();
   if (opens) before = present();
+  const now = opens && before ? [before.c] : cells.map((cell) => cell.c);
+  countConnections([...now, c]);
   const first = beside(c);
   shell.stopPlayer();
   if (cells.length === MOST) remove(cells[0]!);
@@ -214,10 +217,14 @@ async function showNative(c: CatalogItem): Promise<void> {
     const text = `« ${shell.name(c)} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir`;
     return shell.toast(text, "ok", { ms: 6000 });
   }
-  countConnections(n);
+  countConnections(chosen);
   const items = await playable(chosen.map(mvItem), globalThis.__stkResolve);
-  const shown = await globalThis.appx!.mvOpen!(items).catch(() => n);
+  const shown = await globalThis.appx!.mvOpen!(items).catch(() => 0);
   beyond = shown;
+  if (!shown) {
+    chosen = [];
+    return shell.toast("Lecture impossible", "err");
+  }
   if (shown < n) shell.toast(`Cet appareil affiche ${shown} chaînes à la fois au plus`);
 }
 
@@ -233,6 +240,8 @@ export async function addChannel(c: CatalogItem): Promise<void> {
 // What the user does in it
 
 let resting: ReturnType<typeof setTimeout> | undefined;
+/** A finger came down where it saw no buttons. */
+let early = false;
 
 /** Shows names and buttons for a while. */
 function flash(): void {
@@ -258,6 +267,7 @@ const cellAt = ({ target }: Event): Cell | undefined =>
   cells.find(({ el }) => el.contains(target as Element));
 
 function onClick(e: MouseEvent): void {
+  if (early && e.detail && (e.target as Element).closest("header, footer")) return;
   const cell = cellAt(e);
   const act = (e.target as Element).closest<HTMLElement>("[data-act]")?.dataset["act"];
   if (act) return void ACTS[act]?.(cell);
@@ -288,6 +298,8 @@ export function init(ctx: Shell): void {
     const cell = cellAt(e);
     if (cell && (e.target as Element).matches(".mv-pic")) audio(cell);
   });
+  const isEarly = (e: PointerEvent) => e.pointerType === "touch" && !box().classList.contains("osd");
+  box().addEventListener("pointerdown", (e) => (early = isEarly(e)), true);
   for (const near of ["pointermove", "pointerdown"]) box().addEventListener(near, flash, { passive: true });
   // Another title plays, or the user went elsewhere.
   hear(["playing", "view"], () => isOpen() && (shell.player.item || shell.tab !== tab) && close());

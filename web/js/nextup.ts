@@ -41,7 +41,14 @@ export function afterEnd(): boolean {
 }
 
 function credits(left: number, length: number): void {
-  if (!inCredits(left, length) || left <= 2 || !opt("nextCountdown") || shell.sleepsAtEnd()) return;
+  const { v } = shell.player;
+  const over = inCredits(left, length) && !(v.paused && v.readyState > 0);
+  // Paused, or gone back in the story: what the card said no longer holds.
+  if (announced && !over && !v.ended) {
+    cancelCountdown();
+    if (!refused.has(announced)) announced = "";
+  }
+  if (!over || left <= 2 || !opt("nextCountdown") || shell.sleepsAtEnd()) return;
   const next = following();
   if (!next || next.url === announced || refused.has(next.url)) return;
   announced = next.url;

@@ -11,6 +11,7 @@ import { tick } from "./recui/plan";
 import { S } from "./store";
 import type { HostEvents } from "./types/host";
 import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
+import { closePop } from "./ui";
 import { $, $$ } from "./util";
 
 const MINUTE = 60_000;
@@ -58,6 +59,12 @@ const plan = (more: Partial<RecordingSchedule>): RecordingSchedule => ({
   ...{ s: NOW - HOUR, e: NOW + HOUR },
   ...more,
 });
+const watch = (c: typeof one) => {
+  st.cur = c;
+  player.item = { id: c.id, name: c.name, url: c.url!, live: c.type === "live" };
+  player.state = "playing";
+  globalThis.__relayId = null;
+};
 const rows = (id: string) => $$(`#${id} li`).map((li) => li.textContent!.replace(/\s*\n\s*/g, " ").trim());
 const toasts = () => texts("#toasts > *");
 
@@ -133,9 +140,7 @@ it("starts what is due with today's address, and the next on the same channel af
 
 it("goes back to what was watched when a planned recording can't start, and keeps why", async () => {
   Object.assign(S.o, { maxConn: 1 });
-  st.cur = two;
-  player.item = { id: two.id, name: "Deux", url: two.url!, live: true };
-  player.state = "playing";
+  watch(two);
   host.refuse = { reason: "disk", free: 5e8 };
   S.sch = [plan({})];
   await tick();
@@ -152,12 +157,40 @@ it("goes back to what was watched when a planned recording can't start, and keep
   await vi.waitFor(() => expect($("#rNews")!.hidden).toBe(true));
 });
 
+it("goes on in its place when a planned recording takes over its stream, and ends for any other", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  const full = vi.spyOn(document, "fullscreenElement", "get").mockReturnValue($("#stage"));
+  const leave = vi.spyOn(document, "exitFullscreen").mockResolvedValue();
+  Object.assign(st, { tab: "film", q: "le" });
+  watch(one);
+  S.sch = [plan({})];
+  await tick();
+  expect([player.item?.relay, st.tab, st.q, leave.mock.calls.length]).toEqual([true, "film", "le", 0]);
+
+  host.running.clear();
+  await pollRec();
+  watch(item("v1", "Film", { type: "film", url: "http://tv/movie/u/p/1.mkv" }));
+  S.sch = [plan({})];
+  await tick();
+  expect([player.item, leave.mock.calls.length]).toEqual([null, 1]);
+  expect(toasts().at(-1)).toContain("la lecture a été arrêtée");
+  full.mockRestore();
+  leave.mockRestore();
+});
+
+it("says that nothing was recorded when nobody answers how to go on with one stream", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  globalThis.__dualMs = 0;
+  watch(two);
+  await toggleRec(one);
+  await vi.waitFor(() => expect(texts(".pop button")).toContain("Enregistrer et regarder « Une »"));
+  closePop();
+  await vi.waitFor(() => expect(toasts().at(-1)).toBe("Rien n'a été enregistré : Une"));
+  expect(S.o.dualOk).toEqual({ a: false });
+});
+
 it("leaves the viewer what he chose while a planned recording began", async () => {
   Object.assign(S.o, { maxConn: 1 });
-  const watch = (c: typeof one) => {
-    st.cur = c;
-    player.item = { id: c.id, name: c.name, url: c.url!, live: true };
-  };
   watch(one);
   let answer = (_: { ok: boolean }) => {};
   const start = vi.spyOn(globalThis.rec!, "start");

@@ -7,6 +7,7 @@ import type { Player } from "./player";
 import { decPw, getTrk, opt, setTrk } from "./store";
 import type { DialogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
 import type { Cue, ProbeTrack } from "./types/playback";
+import { whileHere } from "./ui";
 import { $ } from "./util";
 import { webReq } from "./webreq";
 
@@ -323,10 +324,12 @@ async function online(anchor?: Element): Promise<void> {
   const auto = opt("subAuto");
   const lang = auto && auto !== "off" && auto !== "forced" ? auto : document.documentElement.lang || "fr";
   toast("Recherche des sous-titres…");
+  const isHere = whileHere();
   try {
     const hits = await search(webReq, key, q, lang);
     if (player.item !== item) return;
     if (!hits.length) return toast(`Aucun sous-titre trouvé pour « ${q.query} »`, "warn");
+    if (!isHere()) return;
     const episode = q.season ? ` S${q.season}E${q.episode}` : "";
     const load = (id: number, label: string) => async () => {
       try {
@@ -402,8 +405,9 @@ export async function menu(anchor?: Element): Promise<void> {
   if (canProbe() && probed !== player.curUrl()) {
     toast("Recherche des sous-titres…");
     const { item } = player;
+    const isHere = whileHere();
     await probe();
-    if (player.item !== item) return;
+    if (player.item !== item || !isHere()) return;
   }
   const inside = (embedded ?? []).map((t) => ({
     label: nameOf(t) + (TEXT_SUB.has(t.codec) ? "" : " (image)"),

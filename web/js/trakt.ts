@@ -1,8 +1,8 @@
 import { hear, tell } from "./changes";
-import { matchCatalog } from "./lib/actor";
+import { matchCatalog, titlePart } from "./lib/actor";
 import { keepNewest } from "./lib/cachegc";
 import { inLater, toggleLater } from "./lib/later";
-import { vodKeyOf } from "./lib/names";
+import { vodKey, vodKeyOf } from "./lib/names";
 import {
   addHistory,
   type DeviceCode,
@@ -14,7 +14,7 @@ import {
   watchlist,
 } from "./lib/trakt";
 import { inSlices } from "./slices";
-import { decPw, encPw, opt, S, saveNow, setOpt } from "./store";
+import { decPw, encPw, opt, S, saveNow, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { Watched } from "./types/changes";
 import { sleep } from "./util";
@@ -138,20 +138,29 @@ async function send(): Promise<void> {
 // What he wants to watch
 
 /**
- * Adds what stands on the user's list at Trakt, and is among `items` and shown, to "watch later". Gives how many were
- * added, and how many titles of the list aren't there.
+ * Adds what stands on the user's list at Trakt, and is among `items` and shown, to "watch later". What was found there
+ * before comes again only `byHand`: he may have taken it out. Gives how many were added, and how many titles of the
+ * list aren't there.
  */
 export async function importList(
   items: readonly CatalogItem[],
+  byHand: boolean,
   shown?: (c: CatalogItem) => boolean,
 ): Promise<{ added: number; missing: number }> {
   const titles = await watchlist(webReq, config(), renewed);
   // Working out what each title is compared by takes long, once.
   await inSlices(items, vodKeyOf);
   const found = matchCatalog(items, titles, shown);
-  const fresh = found.filter(({ id }) => !inLater(S, id));
+  const titleOf = (c: CatalogItem) => titlePart(vodKeyOf(c));
+  const got = opt("traktGot");
+  // Each profile has a list, that of a television too.
+  const profile = opt("gProf") || S.prof;
+  const known = new Set(got[profile]);
+  const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !known.has(titleOf(c))));
   for (const { id } of fresh) toggleLater(S, id);
-  void setOpt("traktImp", Date.now());
+  const listed = new Set(titles.map(({ t }) => titlePart(vodKey(t))));
+  const now = [...new Set([...known, ...found.map(titleOf)])].filter((title) => listed.has(title));
+  void setOpts({ traktImp: Date.now(), traktGot: { ...got, [profile]: now } });
   saveNow();
   if (fresh.length) tell("fav");
   return { added: fresh.length, missing: titles.length - found.length };

@@ -2,7 +2,7 @@ import "../../test/markup";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { read } from "../../test/read";
-import { ask, closePop, lockShown, openDlg, pop, popOpen, toast } from "./ui";
+import { ask, closePop, lockShown, openDlg, pop, popOpen, toast, whileHere } from "./ui";
 import { $, $$, html, insert } from "./util";
 
 const markup = [...document.body.children];
@@ -105,6 +105,33 @@ test("a menu is driven by the keyboard, and its keys stay in it", async () => {
   pop([{ label: "C" }]);
   await userEvent.click($("#opener")!);
   expect(popOpen()).toBe(false);
+});
+
+test("a finger that closes a menu does nothing else", () => {
+  const opener = $("#opener")!;
+  const run = vi.fn();
+  opener.onclick = run;
+  const tap = (pointerType: string) => {
+    opener.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType }));
+    opener.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 }));
+    return [popOpen(), run.mock.calls.length];
+  };
+  pop([{ label: "A" }]);
+  expect(tap("touch")).toEqual([false, 0]);
+  expect(tap("touch")).toEqual([false, 1]);
+  pop([{ label: "A" }]);
+  expect(tap("mouse")).toEqual([false, 2]);
+});
+
+test.each([
+  ["nothing happened", () => {}, true],
+  ["another dialog is open", () => void openDlg("#dSet"), false],
+  ["another menu is open", () => void pop([{ label: "A" }]), false],
+  ["the user writes", () => document.body.appendChild(document.createElement("input")).focus(), false],
+])("a menu that was waited for, when %s", (_, happens, opens) => {
+  const isHere = whileHere();
+  happens();
+  expect(isHere()).toBe(opens);
 });
 
 test("menus stay in the window, also when the page is zoomed", () => {

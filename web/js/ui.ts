@@ -290,7 +290,41 @@ export const pop: DialogSlice["pop"] = (items, place) => {
   });
 };
 
-addEventListener("pointerdown", (e) => menu && !menu.contains(e.target as Node) && closePop(), true);
+/**
+ * For a menu that has to be waited for: asked before, it tells afterwards whether the menu may open. The user may have
+ * opened something else by then, or be writing.
+ */
+export function whileHere(): () => boolean {
+  const [dialog, at] = [topDialog(), document.activeElement];
+  return () => {
+    const now = document.activeElement;
+    if (popOpen() || lockShown() || topDialog() !== dialog) return false;
+    return now === at || !now?.matches("input, textarea");
+  };
+}
+
+/** A finger has closed the menu. That is all its tap does: what it lands on lay behind. */
+let tapped = false;
+addEventListener(
+  "pointerdown",
+  (e) => {
+    const outside = !!menu && !menu.contains(e.target as Node);
+    tapped = outside && e.pointerType === "touch";
+    if (outside) closePop();
+  },
+  true,
+);
+addEventListener(
+  "click",
+  (e) => {
+    // Keys and programs press without a click to count.
+    if (!tapped || !e.detail) return;
+    tapped = false;
+    e.preventDefault();
+    e.stopPropagation();
+  },
+  true,
+);
 addEventListener("blur", closePop);
 document.addEventListener("fullscreenchange", () => {
   closePop();

@@ -30,7 +30,7 @@ export async function lookForUpdate(quiet = false): Promise<UpdateCheck | undefi
   const r = await latest();
   const ahead = !!onQuit() || opt("updMode") === "auto";
   const step = nextStep(r, { quiet, skipped: opt("updSkip"), ahead });
-  if (step === "offer") offer(r!);
+  if (step === "offer") (quiet ? offerSoon : offer)(r!);
   else if (step === "fetch") void fetchAhead(r!);
   else if (!quiet) toast(saidOf(step, r), KINDS[step]);
   return r;
@@ -59,7 +59,8 @@ let soon: ReturnType<typeof setTimeout> | undefined;
 
 /** Offers a version that is here already, once its user is free for it. */
 function offerSoon(r: UpdateCheck): void {
-  if (busy() && !$("#dUpd[open]")) soon = setTimeout(offerSoon, AGAIN, r);
+  const writes = !!$("input:focus, textarea:focus");
+  if ((busy() || writes) && !$("#dUpd[open]")) soon = setTimeout(offerSoon, AGAIN, r);
   else offer(r);
 }
 

@@ -1,6 +1,7 @@
 import { hear } from "../js/changes";
+import { sleep } from "../js/util";
 import { C } from "./ctx";
-import { whenIdle } from "./ui";
+import { depth, handsOff, top, whenIdle } from "./ui";
 
 /** Resolves at a moment when the remote has rested for `ms` and no video plays. */
 export async function calm(ms: number): Promise<void> {
@@ -14,6 +15,20 @@ export async function calm(ms: number): Promise<void> {
       });
     });
   }
+}
+
+/** A question that nobody asked for may open: no other one stands there, nothing plays, and no key would answer it. */
+export const isFree = (): boolean => depth() === 1 && !C.isPlaying?.() && handsOff();
+
+/** Resolves when one may. */
+export async function freeMoment(): Promise<void> {
+  while (!isFree()) await sleep(1000);
+}
+
+/** Tells later whether the viewer is still where he is now: what he asked for here may then open. */
+export function here(): () => boolean {
+  const under = top();
+  return () => top() === under && !C.isPlaying?.();
 }
 
 /** Nobody looks at the screens: the page is hidden, or the screensaver stands over it. */

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CatalogItem } from "../js/types/catalog";
 import {
   addHist,
+  begunAs,
   byNumber,
   catLabel,
   continueList,
@@ -161,6 +162,10 @@ test("categories are moved and hidden by type", () => {
   expect(groups()).toEqual(["Deux", "Trois"]);
   expect(names(D.all)).toEqual(["Deux", "Trois", "Dune"]);
   expect(D.groupsAll.live).toHaveLength(3);
+  moveGroup("live", "Trois", -1);
+  expect(groups()).toEqual(["Trois", "Deux"]);
+  moveGroup("live", "Trois", 1);
+  expect(groups()).toEqual(["Deux", "Trois"]);
 });
 
 test("names are shown without what providers add", () => {
@@ -251,12 +256,16 @@ test("what was begun can be gone on with, until it is over or forgotten", () => 
 test("after a new password, watching goes on at the new address", () => {
   const begun = `${H}/movie/u/first/7.mp4`;
   S.pos = { [begun]: { t: 500, d: 1000, at: Date.now() } };
+  let before: CatalogItem[] = [];
   for (const password of ["second", "third"]) {
     S.srcs[0]!.p = password;
     // Another subscription has another film under the number.
     const other = { ...film(7, "Cube"), id: "b:v7", url: "http://other.test/movie/x/y/7.mp4" };
     show(other, film(7, "Dune", password), film(8, "Alien", password));
     expect(continueList().map((e) => e.c.url)).toEqual([`${H}/movie/u/${password}/7.mp4`]);
+    // A card may be older than the lists.
+    expect(begunAs(before).urls).toEqual(before.length ? [begun] : []);
+    before = continueList().map((e) => e.c);
   }
 });
 

@@ -30,6 +30,7 @@ export {
   begunAs,
   type ContinueEntry,
   continueList,
+  episodeUrl,
   favs,
   getPos,
   init,

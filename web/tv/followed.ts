@@ -4,7 +4,7 @@ import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../js/upcom
 import { sleep } from "../js/util";
 import { calm } from "./calm";
 import { C } from "./ctx";
-import { D, nameOf, opt, S, seriesInfo, setOpt } from "./data";
+import { D, mayShow, nameOf, opt, S, seriesInfo, setOpt } from "./data";
 import { find, shown } from "./home/offer";
 import { toast } from "./ui";
 
@@ -45,6 +45,7 @@ export async function lookForNew(): Promise<void> {
   if (!opt("epAlerts") || Math.abs(Date.now() - opt("epAt")) < 12 * HOUR) return;
   void setOpt("epAt", Date.now());
   let told = 0;
+  const marks = opt("newEp");
   // The version that the home shows: it is the one that says so, and that is opened. A hidden series counts too.
   const loved = new Set(S.fav.flatMap((id) => find(id) ?? D.byId.get(id) ?? []));
   const counts = await checkEpisodes([...loved].filter(isSeries).slice(0, MOST_ASKED), {
@@ -59,12 +60,12 @@ export async function lookForNew(): Promise<void> {
     },
     found(c) {
       void setOpt("newEp", { ...opt("newEp"), [c.id]: Date.now() });
-      if (told++ < MOST_TOLD) toast(`Nouvel épisode : ${nameOf(c)}`, "info", 6000);
+      if (mayShow(c) && told++ < MOST_TOLD) toast(`Nouvel épisode : ${nameOf(c)}`, "info", 6000);
     },
   });
   void setOpt("eps", counts);
   // Their posters say so wherever they stand.
-  if (told) C.changedSoon?.();
+  if (opt("newEp") !== marks) C.changedSoon?.();
 }
 
 const lookAhead = () => upcomingRefresh(followed());

@@ -12,7 +12,7 @@ import { lookForNew, newEpisodes } from "./followed";
 import { Home, installHome } from "./home";
 import { customize } from "./home/choices";
 import { installMenus } from "./main/menus";
-import { $, $$, back, depth, Menu, popLayer, setBase } from "./ui";
+import { $, $$, back, depth, Menu, popLayer, setBase, whenIdle } from "./ui";
 
 const HOUR = 3_600_000;
 const item = (type: "live" | "film" | "serie", n: number, more: Partial<CatalogItem> = {}): CatalogItem => ({
@@ -373,10 +373,16 @@ test("a match of the user's teams is announced once, and not to who watches some
   await C.sportTick!();
   expect(depth()).toBe(1);
   C.isPlaying = () => false;
+  // An OK that was meant for something else would start the channel.
+  key("left");
+  await C.sportTick!();
+  expect(depth()).toBe(1);
+  await whenIdle(1500);
   void C.sportTick!();
   await vi.waitFor(() => expect(read($(".layer:last-child h2"))).toBe("⚽  Ligue 1 : PSG - OM"));
   key("ok");
   await vi.waitFor(() => expect(C.playLive).toHaveBeenCalledWith(S.ch[1], S.ch));
+  await whenIdle(1500);
   void C.sportTick!();
   await vi.waitFor(() => expect($(".layer.in h2")!.textContent).toBe("🔔  Journal"));
   back();

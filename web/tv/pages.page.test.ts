@@ -157,6 +157,12 @@ test("a refresh keeps category, channel and place, and shows what is new", () =>
   live.refresh();
   expect([selected(live, ".cl"), live.ch.off]).toEqual(["Chaîne 20 HD+", before[1]]);
 
+  // It was hidden.
+  S.ch = S.ch.filter((c) => c.name !== "Chaîne 20 HD+");
+  reindex();
+  live.refresh();
+  expect([selected(live, ".cl"), live.ch.off]).toEqual(["Chaîne 21 HD+", before[1]]);
+
   // The channel has gone, and with it its category.
   S.ch = channels(["Autre"], "Ailleurs");
   reindex();
@@ -287,6 +293,18 @@ test("a genre that was found late undoes no newer choice, and leaves the focus w
   found["horreur"]!([S.ch[1]!]);
   expect(await Promise.all([slow, quick])).toEqual([false, true]);
   expect(selected(films, ".cats")).toBe("Genre : Action");
+
+  // He goes on in the grid, which he left for the filters.
+  films.cats.i = films.G.findIndex((g) => g.id === "@all");
+  films.focus("grid");
+  films.cats.i = 0;
+  const other = films.setGenre("drame");
+  await vi.waitUntil(() => found["drame"]);
+  key("right");
+  found["drame"]!([S.ch[1]!]);
+  await other;
+  expect([films.showing, selected(films, ".grid")]).toEqual(["@all", "Alien"]);
+  expect(films.G.map((g) => g.name)).toContain("Genre : Drame");
 
   films.focus("rail");
   const late = films.setGenre("western");

@@ -225,6 +225,13 @@ test("what is unlocked stays so until the last time is over, also when the telev
   vi.setSystemTime(Date.now() + 2 * MINUTE);
   window.dispatchEvent(new Event("vyn:minute"));
   expect(seen()).toBe(1);
+
+  typed.push("2580");
+  await unlock();
+  expect(unlocked()).toBe(true);
+  // The account brings another code.
+  S.pin = await newPin("1234");
+  expect(unlocked()).toBe(false);
   vi.useRealTimers();
 });
 

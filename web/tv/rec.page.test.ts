@@ -120,6 +120,14 @@ test("the channel that is watched is recorded on the same stream, until its prog
   expect(C.playLive).toHaveBeenLastCalledWith(tf1, [tf1, m6]);
 });
 
+test("a planned recording that begins under its channel shares the stream, once", async () => {
+  Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
+  host.on = [{ id: "tf1", file: "", start: NOW, bytes: 0 }];
+  await recRefresh();
+  await recRefresh();
+  expect(vi.mocked(C.playLive).mock.calls).toEqual([[tf1, [tf1]]]);
+});
+
 test("a recording that begins slowly takes neither a second press nor what the viewer chose since", async () => {
   Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
   let answer = (_: { ok: boolean }) => {};

@@ -4,7 +4,17 @@ import { followRecorder, recOk, recToggle } from "./rec/now";
 import { applyRules, isScheduled, recPlan, recProgram } from "./rec/plan";
 import { toast } from "./ui";
 
-export { coming, isRecording, REC, recOk, recordedWith, recRefresh, recToggle } from "./rec/now";
+export {
+  coming,
+  heldWith,
+  isRecording,
+  isShared,
+  REC,
+  recOk,
+  recordedWith,
+  recRefresh,
+  recToggle,
+} from "./rec/now";
 export { applyRules, isScheduled, recFromGuide, recPlan, recProgram, recRule } from "./rec/plan";
 export { type RecRow, recRow, recRows } from "./rec/rows";
 

@@ -9,7 +9,7 @@ import { sleep } from "../js/util";
 import { hm } from "./cards";
 import { C } from "./ctx";
 import { D, nameOf, opt, S, saveNow } from "./data";
-import { choose, depth, toast, whenIdle } from "./ui";
+import { choose, depth, handsOff, toast, whenIdle } from "./ui";
 
 /* Reminders of programmes to come. Their starts are shown times here. */
 
@@ -95,7 +95,7 @@ async function announce(r: Reminder): Promise<void> {
     });
   }
   if (!c) return toast(body, "info", 8000);
-  if (depth() > 1) return toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
+  if (depth() > 1 || !handsOff()) return toast(`${body} · Menu › Guide TV pour y aller`, "info", 10_000);
   const entries = [
     { l: `Regarder ${nameOf(c)}`, icon: "play", v: true },
     { l: "Plus tard", icon: "x", v: false },

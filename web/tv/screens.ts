@@ -128,6 +128,7 @@ const SCREENS: readonly ScreenRecord[] = [
     icon: "users",
     make: async () => new (await ready(import("./pages/profiles"))).Profiles(),
     old: ["profile", "home"],
+    lively: true,
   },
   {
     id: "settings",

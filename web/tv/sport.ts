@@ -2,12 +2,12 @@ import { kidsContent } from "../js/lib/kids";
 import { inTurns } from "../js/slices";
 import { startingNow } from "../js/sport";
 import type { ChannelProgramme, Programme } from "../js/types/guide";
-import { atRest } from "./calm";
+import { atRest, isFree } from "./calm";
 import { hm } from "./cards";
 import { C } from "./ctx";
 import { D, nameOf, off, opt, rawEpg, zapFrom } from "./data";
 import { kids } from "./profiles";
-import { choose, depth } from "./ui";
+import { choose } from "./ui";
 
 /* Matches of the user's teams, and programmes that he follows, are announced when they begin. */
 
@@ -16,7 +16,7 @@ const told = new Set<string>();
 
 const names = (list: readonly string[]): string[] =>
   list.map((name) => name.trim()).filter((name) => name.length > 2);
-const busy = (): boolean => depth() > 1 || atRest() || !!C.isPlaying?.();
+const busy = (): boolean => atRest() || !isFree();
 
 async function next(): Promise<ChannelProgramme | undefined> {
   const wanted = names([...opt("sportTeams"), ...opt("progFav")]);

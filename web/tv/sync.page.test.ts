@@ -14,6 +14,7 @@ import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } fro
 import { sessionReport, takeBackup } from "./maint";
 import { installProfiles, onSwitch, switchTo } from "./profiles";
 import {
+  boxRestore,
   forgetHist,
   forgetLocalMarks,
   forgetPos,
@@ -244,14 +245,18 @@ test("a version of before comes back on every television, and stays", async () =
   vi.useRealTimers();
 });
 
-test("what a backup brings back stays, and what came since too", async () => {
+test.each([
+  ["of this television", (text: string) => takeBackup(readBackup(text)!, "")],
+  ["in the account", () => boxRestore("box0")],
+])("what a backup %s brings back stays, and what came since too", async (_, restore) => {
   vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
   toggleFav("x1");
   setPos(FILM, 600, 6000);
   S.lists = [{ id: "l1", name: "Soir", ids: ["x1", "x3"] }];
   S.ren = { x3: "Trois" };
   await syncNow();
-  const backup = readBackup(exportData())!;
+  const backup = exportData(true);
+  await host().boxPut(backup);
 
   toggleFav("x1");
   toggleFav("x2");
@@ -259,7 +264,7 @@ test("what a backup brings back stays, and what came since too", async () => {
   setHidden("live", ["Infos"], true);
   Object.assign(S, { lists: [{ id: "l2", name: "Matin", ids: ["x1"] }], ren: {} });
   await syncNow();
-  takeBackup(backup, "");
+  await restore(backup);
   // The page would start anew.
   vi.clearAllTimers();
   vi.useRealTimers();

@@ -4,6 +4,7 @@ import { item } from "../../test/desktop";
 import { visit } from "../../test/outside/remote";
 import { TRAKT_APP } from "../../test/outside/trakt";
 import { read } from "../../test/read";
+import { toggleLater } from "../js/lib/later";
 import { setOpts } from "../js/store";
 import { $, draw, html } from "../js/util";
 import { opt, reindex, S, setPos } from "./data";
@@ -41,13 +42,19 @@ beforeEach(() => {
   };
 });
 
-test("the code connects the television while its dialog stays, and a title of the list is added once", async () => {
+test("the code connects the television while its dialog stays, and a title of the list is added once, or when asked for", async () => {
   void connect();
   await vi.waitUntil(() => $(".layer output")?.textContent === "7KDP42QX");
   globalThis.__tvKey("ok", 0);
   await wait(5000);
   await expect.poll(said).toBe("Trakt : 1 titre(s) ajouté(s) à « À voir plus tard »");
-  expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids: ["f1"] })]);
+  const later = (ids: string[]) => expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids })]);
+  later(["f1"]);
+  toggleLater(S, "f1");
+  await importList(false);
+  later([]);
+  await importList(true);
+  later(["f1"]);
 
   await fail({ how: "refuse", status: 503, at: "/watchlist" });
   await importList(true);

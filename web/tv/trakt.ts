@@ -73,7 +73,7 @@ export async function importList(byHand: boolean): Promise<void> {
   if (!traktOn()) return void (byHand && toast("Connectez d'abord Trakt", "warn"));
   try {
     if (D.quick) await D.fullP;
-    const { added } = await readList([...D.film, ...D.serie]);
+    const { added } = await readList([...D.film, ...D.serie], byHand);
     if (added) C.syncSoon?.(2500);
     if (added || byHand) toast(`Trakt : ${added} titre(s) ajouté(s) à « À voir plus tard »`, "ok");
   } catch (e) {

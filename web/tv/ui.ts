@@ -24,6 +24,7 @@ export { askLater, holdImgs, preImg, wasSeen } from "./ui/images";
 export {
   back,
   depth,
+  handsOff,
   hooks,
   isFast,
   isTop,

@@ -7,9 +7,9 @@ import type { UpdateCheck, UpdateProgress } from "../js/types/updates";
 import { fetchPackage, install, isHere, latest, lookAhead } from "../js/updates";
 import { html, ic } from "../js/util";
 import { VERSION } from "../js/version";
-import { C } from "./ctx";
+import { isFree } from "./calm";
 import { opt, setOpt } from "./data";
-import { $, choose, depth, info, Layer, Menu, popLayer, pushLayer, readOn, toast } from "./ui";
+import { $, choose, info, Layer, Menu, popLayer, pushLayer, readOn, toast } from "./ui";
 
 /* New versions on a television: what is offered, and how it is installed. */
 
@@ -17,12 +17,13 @@ import { $, choose, depth, info, Layer, Menu, popLayer, pushLayer, readOn, toast
 export async function lookForUpdate(quiet = false): Promise<UpdateCheck | undefined> {
   const r = await latest();
   const step = nextStep(r, { quiet, skipped: opt("updSkip"), ahead: opt("updMode") === "auto" });
-  if (step === "offer") offer(r!);
-  else if (step === "fetch") {
+  if (step === "fetch") {
     const { ok } = await fetchPackage(r!, r!.latest);
     // The user may have looked for it himself meanwhile, or ignored it.
     if (!ok || onProgress || opt("updSkip") === r!.latest) return r;
-    if (isCalm()) offer(r!);
+  }
+  if (step === "offer" || step === "fetch") {
+    if (!quiet || isFree()) offer(r!);
     else setTimeout(lookSoon, AGAIN);
   } else if (!quiet) toast(saidOf(step, r), step === "failed" ? "err" : "ok", 6000);
   return r;
@@ -129,12 +130,9 @@ export const whatsNew = async (): Promise<void> =>
 
 const AGAIN = 30_000;
 
-/** Nobody watches or chooses something. */
-const isCalm = (): boolean => depth() <= 1 && !C.isPlaying?.();
-
-/** Looks at such a moment, for twenty minutes at most. */
+/** Looks when the viewer has a moment, for twenty minutes at most. */
 function lookSoon(tries = 40): void {
-  if (isCalm()) void lookForUpdate(true);
+  if (isFree()) void lookForUpdate(true);
   else if (tries) setTimeout(lookSoon, AGAIN, tries - 1);
 }
 

@@ -70,8 +70,8 @@ export async function openIntake(host: Host) {
   function address({ id, names }: Reading, url: string, otherwise = ""): string {
     const ending = EXTENSION.exec(new URL(url).pathname)?.[0] ?? otherwise;
     const name = createHash("sha256").update(url).digest("base64url").slice(0, 16) + ending;
-    // A channel goes on naming new ones.
-    hold(names, name, url, 5000);
+    // A channel goes on naming new ones; a film may name more than 10,000 at once, and needs the first of them.
+    hold(names, name, url, 50_000);
     return `http://127.0.0.1:${port}/${id}/${name}`;
   }
 

@@ -66,7 +66,7 @@ function menu(title: string, choices: () => Choice[]): void {
     stays: true,
     row(i) {
       const { text, on, run } = choices()[i] ?? { text: "" };
-      return { line: html`<span><b>${text}</b></span>${on && html`<i>✓</i>`}`, run };
+      return { name: text, line: html`<span><b>${text}</b></span>${on && html`<i>✓</i>`}`, run };
     },
   });
 }

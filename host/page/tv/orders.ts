@@ -1,7 +1,7 @@
 import { heard, quit } from "./mosaic";
 import { say } from "./osd";
 import { showBar } from "./screen";
-import { player } from "./stage";
+import { player, sound } from "./stage";
 import { pauseOrPlay, type Title, title, toPrevious, zap } from "./title";
 
 /* What a phone may ask of the player, besides the keys of a remote control. */
@@ -9,10 +9,13 @@ import { pauseOrPlay, type Title, title, toPrevious, zap } from "./title";
 /** Whatever is heard. */
 const video = (): HTMLVideoElement => (heard() ?? player).v;
 
+const keep = ({ volume, muted }: HTMLVideoElement): unknown => Object.assign(sound, { volume, muted });
+
 const turn = (by: number) => () => {
   const v = video();
   v.volume = Math.max(0, Math.min(1, Math.round((v.volume + by) * 10) / 10));
   if (by > 0) v.muted = false;
+  keep(v);
   say(`Volume ${Math.round(v.volume * 100)} %`);
 };
 const jump = (by: number) => () => player.seek(player.time() + by);
@@ -20,6 +23,7 @@ const jump = (by: number) => () => player.seek(player.time() + by);
 function mute(): void {
   const v = video();
   v.muted = !v.muted;
+  keep(v);
   say(v.muted ? "Son coupé" : "Son rétabli");
 }
 

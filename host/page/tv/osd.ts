@@ -1,3 +1,4 @@
+import { inQuery } from "../../../web/js/lib/streams";
 import type { PlayerInfo, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { $, draw, fmtT, html, ic, initials, type Markup, timeFr } from "../../../web/js/util";
 import { Side } from "./side";
@@ -58,7 +59,7 @@ export const side = new Side(part("aside"));
 export const spoken = part(".subs");
 
 const picture = (url: string, width: number): string =>
-  /^https?:/i.test(url) ? `/img?u=${encodeURIComponent(url)}&w=${width}` : url;
+  /^https?:/i.test(url) ? `/img?u=${inQuery(url)}&w=${width}` : url;
 
 /** A logo as the page's lists have it: the page finds the tile that suits it, and shows the initials without one. */
 export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">): Markup =>

@@ -27,8 +27,11 @@ test("a search through the channels loads and reports only the one it ends on", 
   expect(on.told.filter((e) => e.t === "zap").at(-1)).toEqual({ t: "zap", id: "c4" });
   expect(on.told.filter((e) => e.t === "zap" && ["c1", "c3"].includes(e.id))).toEqual([]);
 
-  for (const d of ["d9", "d9"]) tv.key(d, 0);
-  expect(await until("num")).toEqual({ t: "num", n: 99 });
+  for (const key of ["d9", "d9", "ok"]) tv.key(key, 0);
+  expect(on.told.at(-1)).toEqual({ t: "num", n: 99 });
+  tv.key("d1", 0);
+  tv.back(false);
+  expect([tv.open(), document.querySelector(".tvp .num")!.textContent]).toEqual([true, ""]);
 });
 
 test("one end is told for each title that is left, none for one that is replaced", async () => {

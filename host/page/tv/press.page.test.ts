@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { S } from "../../../web/js/store";
 import {
   account,
@@ -30,6 +30,14 @@ test("no arrow throws away a pause, a button or a list, and OK goes on with what
   expect([video().paused, over("pause")]).toEqual([true, true]);
   press("ok");
   expect([video().paused, over("btns")]).toEqual([false, false]);
+
+  press("ok", ...Array<string>(9).fill("right"));
+  // It brings a button, which is yet to be seen.
+  vi.stubGlobal("__andRecToggle", vi.fn());
+  press("ok");
+  vi.unstubAllGlobals();
+  expect(document.querySelector(".tvp aside.on h2")!.textContent).toBe("Son et image");
+  press("menu");
 
   press("ok", "play", "right", "down", "up");
   expect([video().paused, over("btns")]).toEqual([true, true]);
@@ -79,6 +87,22 @@ test("an episode's opening is skipped by OK for 10 s, and then by a button of th
   await soon(() => over("intro"));
   press("ok");
   await soon(() => video().currentTime >= 60);
+});
+
+test("a language menu that was opened early holds up no subtitles, and keeps its selection when they come", async () => {
+  let found!: (info: unknown) => void;
+  play(film({ vost: true, osq: { query: "Film" } }), { vostFr: true, osKey: "key" });
+  vi.stubGlobal("appx", { webReq: vi.fn() });
+  vi.stubGlobal("tx", { probe: () => new Promise((done) => (found = done)) });
+  press("menu", "down");
+  vi.stubGlobal("tx", undefined);
+  const selected = () => document.querySelector(".tvp aside.on .f b")?.textContent;
+  expect(selected()).toBe("Chercher en ligne…");
+  await until("perf");
+  found({ subs: [{ codec: "subrip", lang: "fra", title: "" }] });
+  await soon(() => document.querySelector(".tvp .say.on")?.textContent?.startsWith("Sous-titres"));
+  expect(selected()).toBe("Chercher en ligne…");
+  vi.unstubAllGlobals();
 });
 
 test("while the credits run, OK goes on with the next episode, and Back lets this one end", async () => {

@@ -19,8 +19,10 @@ import { player } from "./stage";
 import {
   afterIntro,
   close,
+  dial,
   digit,
   finish,
+  hangUp,
   type Phase,
   pauseOrPlay,
   phaseOf,
@@ -155,9 +157,12 @@ export function key(name: string, repeat: number): void {
   const scene = sceneOf(t);
   const figure = /^d(\d)$/.exec(name)?.[1];
   if (figure && t.item.live && scene !== "list") return digit(t, figure);
+  if (t.digits && name === "ok") return dial(t);
   (scenes[scene]?.[name] ?? (scene === "list" ? undefined : scenes.plays?.[name]))?.(t, repeat);
-  // A list takes the place of the bar.
-  if (side.list) hideBar();
+  if (!side.list) return;
+  // A list takes the place of the bar, and of a number.
+  hideBar();
+  if (t.digits) hangUp(t);
 }
 
 /** The episode goes on to its own end. */
@@ -172,6 +177,7 @@ export function back(long: boolean): void {
   if (!t) return;
   if (long) close();
   else if (side.list) side.close();
+  else if (t.digits) hangUp(t);
   else if (hasButtons()) hideBar();
   else if (announces()) refuse(t);
   else if (!(t.asked.backPrev && toPrevious(t))) close(true);

@@ -37,6 +37,8 @@ const OFFERED = 10;
 let bar: "" | "shown" | "used" = "";
 /** The selected button; -1 is the film's own line. */
 let focus = 0;
+/** The buttons as they are drawn: what they stand for may have changed since. */
+let shown: readonly osd.Button[] = [];
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
 export const hasButtons = (): boolean => bar === "used";
@@ -107,7 +109,10 @@ function draw(): void {
 function drawButtons(): void {
   if (!title || !bar) return;
   const list = bar === "used" ? buttons(title) : [];
-  focus = Math.min(focus, list.length - 1);
+  // Another one may have come before it.
+  const same = list.findIndex((b) => b.label === shown[focus]?.label);
+  focus = same < 0 ? Math.min(focus, list.length - 1) : same;
+  shown = list;
   osd.row(list, bar === "used" ? focus : title.item.live ? 0 : -1);
 }
 
@@ -129,6 +134,7 @@ export const selectButtons = (): void => showBar("used", Math.max(0, focus));
 export function hideBar(): void {
   clearTimeout(hiding);
   bar = "";
+  shown = [];
   osd.show("bar", false);
   osd.show("btns", false);
   drawState();
@@ -141,13 +147,13 @@ export function rest(): void {
 }
 
 export function move(by: 1 | -1): void {
-  focus = Math.max(0, Math.min(focus + by, buttons(title!).length - 1));
+  focus = Math.max(0, Math.min(focus + by, shown.length - 1));
   drawButtons();
   rest();
 }
 
 export function press(): void {
-  buttons(title!)[focus]?.run();
+  shown[focus]?.run();
   drawButtons();
   rest();
 }

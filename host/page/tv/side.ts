@@ -3,6 +3,8 @@ import { $, draw, html, type Markup, make } from "../../../web/js/util";
 export interface SideRow {
   /** The line itself; rows without `run` are headings. */
   line: Markup;
+  /** Names it in a list that is drawn anew: the selection follows it to its new place. */
+  name?: string;
   run?(): void;
 }
 
@@ -33,6 +35,7 @@ export class Side {
 
   open(list: SideList): void {
     this.list = list;
+    this.lines.clear();
     this.rows = Math.max(4, Math.floor((this.el.clientHeight - AROUND) / ROW));
     this.at = Math.max(0, Math.min(list.at, list.count - 1));
     this.el.classList.add("on");
@@ -71,9 +74,11 @@ export class Side {
 
   /** Draws the list anew: what its rows say may have changed. */
   draw(): void {
-    const { list, rows } = this;
+    const { list, rows, at, lines } = this;
     if (!list) return;
-    this.lines.clear();
+    const name = lines.get(at)?.dataset["name"];
+    if (name) this.at = [at, ...Array(list.count).keys()].find((i) => list.row(i).name === name) ?? at;
+    lines.clear();
     draw(this.el, html`<h2>${list.title}</h2><ol></ol><p></p>`);
     $("p", this.el)!.hidden = list.count <= rows || !!list.stays;
     this.show();
@@ -94,8 +99,8 @@ export class Side {
   }
 
   private line(i: number): HTMLElement {
-    const { line, run } = this.list!.row(i);
-    const el = make(html`<li class="${!run && "hd"}">${line}</li>`);
+    const { line, name, run } = this.list!.row(i);
+    const el = make(html`<li class="${!run && "hd"}" data-name="${name}">${line}</li>`);
     this.lines.set(i, el);
     return el;
   }

@@ -1,4 +1,5 @@
 import { Player, type PlayerSignals } from "../../../web/js/player";
+import { getTrk, opt } from "../../../web/js/store";
 import type { ItemId } from "../../../web/js/types/catalog";
 import type { PlayItem, PreviewRequest } from "../../../web/js/types/playback";
 import { $, html, make } from "../../../web/js/util";
@@ -90,13 +91,16 @@ function load(item: PlayItem, pos = 0): boolean {
   return !!(runs || ready);
 }
 
+/** The sound that the viewer has set, for whatever plays next. Previews have their own. */
+export const sound = { volume: 1, muted: false };
+
 /** Plays an item over the whole page. True when its stream was already there. */
 export function playFull(item: PlayItem, pos = 0): boolean {
   const from = mode === "preview" ? picture.getBoundingClientRect() : undefined;
   show("full");
   picture.removeAttribute("style");
   const there = load(item, pos);
-  player.v.volume = 1;
+  Object.assign(player.v, sound);
   if (from && there) grow(from);
   return there;
 }
@@ -181,7 +185,9 @@ export const preview = {
     player.v.volume = vol;
     // Before the first key or click a browser plays without sound only.
     player.v.muted = !vol || navigator.userActivation?.hasBeenActive === false;
-    const same = load({ id, name, url, alt, live: true, type: "live" });
+    // It may grow to the whole page, in the language chosen there.
+    const aLang = opt("rememberTracks") ? getTrk(id)?.a : undefined;
+    const same = load({ id, name, url, alt, live: true, type: "live", aLang });
     if (same && player.state === "playing") tell("playing");
   },
   hold(): void {

@@ -1,7 +1,7 @@
 import { download, type SubtitleRequest, search } from "../../../web/js/lib/opensubs";
 import { parseSubs, TEXT_SUB } from "../../../web/js/lib/subs";
 import { linesOf, nameOf } from "../../../web/js/subs";
-import type { Cue, PlayerRequest, ProbeTrack } from "../../../web/js/types/playback";
+import type { Cue, PlayerRequest, PlayItem, ProbeTrack } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { say, side, spoken } from "./osd";
 import { on, player } from "./stage";
@@ -28,6 +28,7 @@ let chosen = "";
 let turn = 0;
 /** Text tracks of the file; absent until someone has looked. */
 let inside: Track[] | undefined;
+let looking: Promise<void> | undefined;
 
 /** The track that was chosen in the stream, -1 for none: each connection begins with a choice of its own. */
 let inStream: number | undefined;
@@ -37,7 +38,7 @@ on("tracks", () => {
 
 /** Another title plays. */
 export function reset(): void {
-  inside = undefined;
+  inside = looking = undefined;
   none();
   inStream = undefined;
 }
@@ -66,8 +67,10 @@ export function tick(): void {
 /** Finds out what is in the file. It costs a short connection to the provider, unless the engine plays it. */
 export async function look(): Promise<void> {
   const { item } = player;
-  if (inside || !item || item.live || player.hls) return;
-  inside = [];
+  if (item && !item.live && !player.hls) await (looking ??= read(item));
+}
+
+async function read(item: PlayItem): Promise<void> {
   const info = player.probeInfo() ?? (await globalThis.tx?.probe?.(player.curUrl()).catch(() => null));
   if (player.item !== item) return;
   inside = (info?.subs ?? []).map((t, i) => ({ ...t, i })).filter((t) => TEXT_SUB.has(t.codec));

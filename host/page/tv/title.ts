@@ -121,7 +121,6 @@ export function play(asked: PlayerRequest): void {
     over: false,
     digits: "",
   };
-  subs.reset();
   begin(title, asked.pos);
   show("opened");
   jobs.every(1000, "second", () => second(title!));
@@ -146,6 +145,7 @@ export function close(back = false): void {
 }
 
 function begin(t: Title, pos = 0): void {
+  subs.reset();
   Object.assign(t, started());
   if (!playFull(t.item, pos)) return;
   // It was running already: there is no start to time.
@@ -228,7 +228,10 @@ export function pauseOrPlay(t: Title): void {
   t.paused = !v.paused;
   if (!t.paused) {
     v.play().catch(() => {});
-    if (t.item.live && !t.asked.tshift) player.goLive();
+    if (t.item.live && !t.asked.tshift) {
+      t.late = 0;
+      player.goLive();
+    }
   } else if (t.item.live && t.asked.tshift) pauseLive(player);
   else v.pause();
   show("changed");
@@ -319,14 +322,23 @@ function prepareNext(t: Title): void {
 export function digit(t: Title, d: string): void {
   t.digits = (t.digits + d).slice(-4);
   show("changed");
-  jobs.after(TYPING, "number", () => {
-    const n = Number(t.digits);
-    t.digits = "";
-    show("changed");
-    const to = t.asked.list.findIndex((c) => c.num && Number(c.num) === n);
-    if (to < 0) tell({ t: "num", n });
-    else if (to !== t.at) zapTo(t, to);
-  });
+  jobs.after(TYPING, "number", () => dial(t));
+}
+
+/** The number that was typed no longer counts. */
+export function hangUp(t: Title): void {
+  jobs.stop("number");
+  t.digits = "";
+  show("changed");
+}
+
+/** Goes to the channel whose number was typed. */
+export function dial(t: Title): void {
+  const n = Number(t.digits);
+  hangUp(t);
+  const to = t.asked.list.findIndex((c) => c.num && Number(c.num) === n);
+  if (to < 0) tell({ t: "num", n });
+  else if (to !== t.at) zapTo(t, to);
 }
 
 // What the engine tells

@@ -58,7 +58,9 @@ test("a new name holds for hidden keys, locks and later loads, and the old one c
     await answer(to);
     await vi.waitFor(() => expect(names()).toContain(to));
   };
+  st.selG.add("Sport");
   await rename("Sport", "__proto__");
+  expect([...st.selG]).toEqual(["__proto__"]);
   expect([S.hg, S.lock, S.ord, S.pd["p2"]!.hg]).toEqual([
     ["film|__proto__"],
     ["__proto__"],

@@ -224,8 +224,10 @@ function stepGroup(row: HTMLElement, step: 1 | -1): void {
   const at = rows.indexOf(row);
   const target = step < 0 ? rows[at - 1] : rows[at + 2];
   if (at < 0 || (step < 0 ? !target : at === rows.length - 1)) return;
-  moveGroup(row.dataset["g"]!, target?.dataset["g"] ?? null);
+  const group = row.dataset["g"]!;
+  moveGroup(group, target?.dataset["g"] ?? null);
   drawNow();
+  $(`.gr[data-g="${CSS.escape(group)}"]`, gl())?.scrollIntoView({ block: "nearest" });
 }
 
 const rowOf = (target: EventTarget | null): HTMLElement | null =>

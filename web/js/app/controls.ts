@@ -6,7 +6,7 @@ import type { CatalogItem } from "../types/catalog";
 import { popOpen } from "../ui";
 import { $, draw, fmtT, html, hydrate, ic, insert, type Markup, update } from "../util";
 import { later } from "./ctx";
-import { connFree, maxConn } from "./health";
+import { connFree } from "./health";
 import { type Said, said } from "./menu";
 import { audioMenu, moreMenu, qualityMenu, speedMenu } from "./menus/player";
 import { flashOsd, hideOsd } from "./osd";
@@ -99,9 +99,9 @@ function onDrop(): void {
 
 let thumbTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** A picture costs a connection of its own: not where the account has just one. */
+/** A picture costs a connection of its own: not where the account has none left. */
 const thumbs = (): boolean =>
-  opt("thumbs") && !!globalThis.tx && maxConn() !== 1 && /^https?:/i.test(player.curUrl());
+  opt("thumbs") && !!globalThis.tx && connFree() && /^https?:/i.test(player.curUrl());
 
 function onHover(e: PointerEvent): void {
   const d = player.duration();
@@ -134,6 +134,7 @@ function hideThumb(): void {
 function updVol(): void {
   const silent = V.muted || V.volume === 0;
   setIcon("cm", silent ? "mute" : "vol");
+  el("cm").ariaPressed = String(silent);
   setRange("cv", silent ? 0 : V.volume * 100, 100);
 }
 
@@ -246,15 +247,16 @@ const BUTTONS: Record<string, (button: HTMLElement) => void> = {
 // Gestures on the picture
 
 let clickTimer: ReturnType<typeof setTimeout> | undefined;
-/** The controls were there before the finger came down. */
-let seen = false;
+/** A finger came down on a picture without controls. Its tap brings them: sooner, it would land on one of them. */
+let early = false;
 
-function onClick(e: PointerEvent | MouseEvent): void {
+function onClick(): void {
   clearTimeout(clickTimer);
   if (!player.item) return;
-  // A finger first brings the controls.
-  if ((e as PointerEvent).pointerType === "touch" && !seen) return;
-  clickTimer = setTimeout(togglePlay, 230);
+  if (early) {
+    early = false;
+    flashOsd(3000);
+  } else clickTimer = setTimeout(togglePlay, 230);
 }
 
 function onDouble(): void {
@@ -374,13 +376,18 @@ export function init(): void {
   stage.addEventListener("click", (e) => {
     const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
     if (button) BUTTONS[button.id]?.(button);
-    else if (e.target === V || (e.target as Element).id === "cover") onClick(e);
+    else if (e.target === V || (e.target as Element).id === "cover") onClick();
   });
   V.addEventListener("dblclick", onDouble);
   stage.addEventListener("wheel", onWheel, { passive: false });
-  stage.addEventListener("pointerdown", () => (seen = stage.classList.contains("osd")), true);
+  const isEarly = (e: PointerEvent) => e.pointerType === "touch" && !stage.classList.contains("osd");
+  stage.addEventListener("pointerdown", (e) => (early = isEarly(e)), true);
   for (const near of ["pointermove", "pointerdown", "focusin"])
-    stage.addEventListener(near, () => player.item && flashOsd(3000), { passive: true });
+    stage.addEventListener(
+      near,
+      (e) => player.item && !(early && (e as PointerEvent).pointerType !== "mouse") && flashOsd(3000),
+      { passive: true },
+    );
   stage.addEventListener("pointerleave", (e) => {
     if (e.pointerType === "mouse" && !dragging && !popOpen()) hideOsd();
   });

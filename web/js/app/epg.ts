@@ -28,8 +28,8 @@ import { isLive } from "./state";
 const MINUTE = 60_000;
 
 let maps: GuideMaps = { E: {}, N: {}, I: {} };
-/** Guide ids found by name. */
-const found = new Map<ItemId, string>();
+/** Guide ids by the channels' names. */
+const found = new Map<string, string>();
 /** Programmes on now that came from elsewhere than the channel's own list. */
 const borrowed = new Map<ItemId, { at: number; p: Programme | null }>();
 /** The provider's latest short guides, in exact time. */
@@ -50,12 +50,6 @@ export const forgetShorts = (): void => shorts.clear();
 /** Programmes on now are looked up anew, for one channel or for all. */
 export const forgetNow = (id?: ItemId): unknown =>
   id === undefined ? borrowed.clear() : borrowed.delete(id);
-
-/** The channel's link to the guide changed. */
-export function relink(id: ItemId): void {
-  found.delete(id);
-  borrowed.delete(id);
-}
 
 /** Guide offset, ms. */
 export const eo = (): number => guideOffset(S.o);

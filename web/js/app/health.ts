@@ -1,5 +1,5 @@
 import { tell } from "../changes";
-import { isDetached } from "../detached";
+import { holdsDetached } from "../detached";
 import { srcLabel } from "../lib/sources";
 import { log } from "../player";
 import { usedElsewhere } from "../sources";
@@ -93,20 +93,24 @@ function onFail(failure: PlaybackFailure): void {
 
 // Connections
 
-/** How many connections the account allows; 0 when nobody knows. */
+/** How many connections the account allows, that of what plays before any other; 0 when nobody knows. */
 export function maxConn(): number {
-  const told = S.srcs.find((s) => s.kind === "xt" && s.on !== false && s.info?.maxc);
+  const seen = st.cur ? srcOf(subject(st.cur)) : undefined;
+  const told = [seen, ...S.srcs].find((s) => s && s.on !== false && s.info?.maxc);
   return opt("maxConn") || told?.info?.maxc || 0;
 }
 
 /** Connections to providers that this device holds besides that of its player. */
 const otherConns = (): number =>
-  (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + Number(isDetached()) + st.nCast;
+  (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + Number(holdsDetached()) + st.nCast;
+
+/** The page's player reads from a provider, and not from what this device has recorded. */
+export const fromProvider = (): boolean =>
+  !!player.item && !player.curUrl().startsWith(`${location.origin}/`);
 
 /** All that it holds now. */
 export function activeConns(): number {
-  const { item, state } = player;
-  const page = !!item && !item.relay && state !== "idle" && state !== "error";
+  const page = fromProvider() && player.state !== "idle" && player.state !== "error";
   const host = !!globalThis.__andPlaying && !!st.cur && isLive(st.cur) && !globalThis.__relayId;
   return Number(page || host) + otherConns();
 }
@@ -151,7 +155,7 @@ function measure(): void {
 /** Counts ten more seconds of what plays, be it in the host's own player. */
 export function watched(): void {
   const c = st.cur && subject(st.cur);
-  const plays = !!globalThis.__andPlaying || player.state === "playing";
+  const plays = !!globalThis.__andPlaying || (player.state === "playing" && !V.paused);
   if (c && plays && st.byId.has(c.id)) addStat(c.id, c.group, c.type, 10);
 }
 

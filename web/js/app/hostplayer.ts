@@ -79,7 +79,7 @@ function show(item: PlayItem, pos: number): boolean {
     audioLang: item.aLang || options.audioLang,
     stability: options.stability === "low" ? "latency" : options.stability,
     // On a second connection: only where the account has some to spare.
-    zapPre: item.live && zapAhead(cur && srcOf(cur)),
+    zapPre: item.live && zapAhead(cur && srcOf(cur), later.recCount?.() ?? 0),
     osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
     orient: opt("plOrient"),
   };

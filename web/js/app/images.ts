@@ -1,4 +1,5 @@
 import { redact } from "../lib/redact";
+import { inQuery } from "../lib/streams";
 import { titleInfo } from "../lib/title";
 import { log } from "../player";
 import { keepError } from "../report";
@@ -16,7 +17,7 @@ export function imgSrc(src: string | undefined, w?: number): string {
   const base = host.imgScheme && !globalThis.android ? "vynimg://i/" : "/img";
   const scale = (devicePixelRatio > 1.4 ? 2 : 1) * (document.body.classList.contains("lite") ? 0.7 : 1);
   const since = opt("imgAt");
-  return `${base}?u=${encodeURIComponent(src)}${w ? `&w=${Math.round(w * scale)}` : ""}${since ? `&n=${since}` : ""}`;
+  return `${base}?u=${inQuery(src)}${w ? `&w=${Math.round(w * scale)}` : ""}${since ? `&n=${since}` : ""}`;
 }
 
 /** A picture that loads when it comes near; nothing without an address. */

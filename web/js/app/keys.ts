@@ -1,3 +1,4 @@
+import { hear } from "../changes";
 import { openGuide } from "../epgui";
 import { type KeyAction, keyAction } from "../lib/keymap";
 import { nextPart, ownFocus } from "../page/focus";
@@ -31,7 +32,7 @@ import {
   V,
   volStep,
 } from "./video";
-import { numGo, numKey, typingNumber, zap } from "./zap";
+import { dropNumber, numGo, numKey, typingNumber, zap } from "./zap";
 
 /** Gamepads and phones repeat a press faster than a channel opens. */
 const SYNTHETIC_ZAP = 700;
@@ -240,5 +241,7 @@ const home = (): HTMLElement | null =>
 export function init(): void {
   ownFocus(home);
   addEventListener("keydown", onKeyDown);
+  // The viewer has chosen something else since.
+  hear("playing", dropNumber);
   if (globalThis.android) globalThis.__andBackApp = onBack;
 }

@@ -6,10 +6,12 @@ import { askPin, setupPin } from "../profiles";
 import { curProfile, opt, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
+import { $ } from "../util";
 import { hiddenByLock, lockedGroup } from "./catalog";
 import { later } from "./ctx";
 import { goGroup, goTab } from "./place";
 import { name, st, subject } from "./state";
+import { player } from "./video";
 
 /* What is protected, for how long it is open, and what may be watched. */
 
@@ -97,7 +99,9 @@ export async function mayWatch(item: CatalogItem, isOver?: () => boolean): Promi
   // A sheet or the player may hold it from before a refresh.
   const now = st.byId.get(c.id);
   const shut = now ? hiddenByLock(now) : shutByName(c);
-  if (shut && !(await unlock())) return false;
+  // What is watched goes on, also from its recording.
+  const plays = player.item?.id === c.id || (!!globalThis.__andPlaying && st.cur?.id === c.id);
+  if (shut && !plays && !(await unlock())) return false;
   return (await later.kidsGate?.(c, isOver)) !== false && !lockShown();
 }
 
@@ -117,11 +121,14 @@ function onProfile(): void {
     for (const tab in st.tgrp) if (lockedGroup(st.tgrp[tab]!)) delete st.tgrp[tab];
     if (st.prevCh && hiddenByLock(st.prevCh)) st.prevCh = null;
     if (st.tab !== "fav" && lockedGroup(st.grp)) goGroup("*");
+    const sheet = st.byId.get($("#det")?.dataset["id"] ?? "");
+    if (sheet && hiddenByLock(sheet)) document.body.classList.remove("det");
   }
 }
 
 export function init(): void {
   hear("profile", onProfile);
+  hear("option", (k) => k === "kidsMode" && onProfile());
 }
 
 export function start(): void {

@@ -1,8 +1,9 @@
 import { isStream } from "../lib/streams";
 import { opt, S } from "../store";
-import { pop, toast } from "../ui";
+import { pop, toast, whileHere } from "../ui";
 import { later } from "./ctx";
-import { outsideUrl } from "./play";
+import { connFree, fromProvider } from "./health";
+import { outsideUrl, stopPlayer } from "./play";
 import { st } from "./state";
 import { player, V } from "./video";
 
@@ -68,7 +69,9 @@ export async function extOpen(url: string): Promise<void> {
   } catch {}
   if (!isStream(address)) return toast("Cette adresse ne s'ouvre pas dans un autre lecteur", "warn");
   if (await ext(address).catch(() => false)) {
-    V.pause();
+    // A pause keeps the connection, which the other player asks for once it is there.
+    if (fromProvider() && !connFree()) stopPlayer();
+    else V.pause();
     toast("Ouverture dans le lecteur externe…");
   } else toast("VLC est introuvable : installez-le gratuitement depuis videolan.org", "warn");
 }
@@ -80,9 +83,11 @@ export async function castMenu(anchor?: Element): Promise<void> {
   if (!cast?.scan || !cast.play) return toast(WINDOWS, "warn");
   if (!player.item) return toast("Lancez d'abord une chaîne ou un film", "warn");
   toast("Recherche des appareils Chromecast…");
+  const isHere = whileHere();
   const found = await cast.scan().catch((e: Error) => ({ ok: false, error: e.message, devices: [] }));
   if (!found.ok) return toast(found.error || "Recherche impossible", "err");
   if (!found.devices?.length) return toast("Aucun appareil Chromecast trouvé sur le réseau", "warn");
+  if (!isHere()) return;
   const send = (host: string, device: string) => async () => {
     // Another one may play by now.
     const item = player.item;

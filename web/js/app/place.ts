@@ -3,7 +3,7 @@ import { catchUp } from "../i18n";
 import { S } from "../store";
 import type { TabId } from "../types/ctx";
 import { $ } from "../util";
-import { ensureIdx } from "./catalog";
+import { groups } from "./categories";
 import { wholeList } from "./rows";
 import { st } from "./state";
 
@@ -33,9 +33,9 @@ function show(): void {
   scrollBack();
 }
 
-/** A category or list that was seen before may be gone since. */
+/** A category or list of the current tab that was seen before may be gone since. */
 const stands = (group: string): boolean =>
-  group === "F:" || S.lists.some((l) => group === `F:${l.id}`) || ensureIdx().types.has(group);
+  group === "F:" || S.lists.some((l) => group === `F:${l.id}`) || groups().some(([name]) => name === group);
 
 /** Goes to a tab, and there to the category last seen in it. */
 export function goTab(tab: TabId, keepSearch = false): void {
@@ -54,6 +54,11 @@ export function goTab(tab: TabId, keepSearch = false): void {
 export function goGroup(group: string): void {
   st.grp = group;
   show();
+}
+
+/** Leaves a category in which nothing is left. */
+export function leaveEmpty(): void {
+  if (!/^[*@]/.test(st.grp) && !stands(st.grp)) goGroup("*");
 }
 
 export function init(): void {

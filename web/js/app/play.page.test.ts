@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { item as any, desktop, reset, texts } from "../../../test/desktop";
+import { item as any, desktop, reset, show, texts } from "../../../test/desktop";
 import { drawNow } from "../changes";
 import { DEF_OPT, S, setOpts } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -10,7 +10,7 @@ import { itemFor, play, playEp, setEpCtx, stopAll } from "./play";
 import { setSleep } from "./sleep";
 import { st } from "./state";
 import { player, V } from "./video";
-import { zap } from "./zap";
+import { numKey, zap } from "./zap";
 
 /* What starts, what follows, and what is learnt of channels, in the page and in a phone's own player. */
 
@@ -115,6 +115,42 @@ test("zapping goes round the list, past channels out of service, and opens the l
   expect(st.prevCh?.id).toBe("x3");
 });
 
+test("a refresh with a new password leads on from what plays, also for who holds it from before", async () => {
+  await play(TWO);
+  S.srcs = [{ ...source, p: "new" }];
+  show(S.ch.map((c) => ({ ...c })));
+  expect(player.item).toMatchObject({ url: "http://tv/live/u/new/3.ts", alt: "http://tv/live/u/new/3.m3u8" });
+  await play(TWO);
+  zap(1);
+  await vi.advanceTimersByTimeAsync(380);
+  expect(started()?.item.id).toBe("x4");
+});
+
+test("a number that is being typed gives way to what is chosen meanwhile", async () => {
+  await play(TWO);
+  numKey(1);
+  await play(THREE);
+  await vi.advanceTimersByTimeAsync(1800);
+  expect(started()?.item.id).toBe("x4");
+});
+
+test("the next episode is looked at once this one shows, where the account has a connection to spare", async () => {
+  const prefetch = vi.fn(async () => {});
+  globalThis.tx = { prefetch } as unknown as typeof globalThis.tx;
+  const next = "http://tv/series/u/p/2.mkv";
+  for (const maxConn of [0, 1, 2]) {
+    Object.assign(S.o, { maxConn });
+    setEpCtx({ series: film, list: [FILM, next].map((url) => ({ ...film, url })), i: 0 });
+    playEp();
+    await vi.waitFor(() => expect(player.item?.live).toBe(false));
+    expect(prefetch).not.toHaveBeenCalled();
+    player.setState("playing");
+    player.setState("idle");
+  }
+  expect(prefetch.mock.calls).toEqual([[next]]);
+  globalThis.tx = undefined;
+});
+
 test("the sleep timer lowers the sound, stops, and gives the volume back", async () => {
   V.volume = 0.8;
   await play(TWO);
@@ -161,7 +197,7 @@ test("beside the list there is room for the picture only where the page shows it
   setOpts({ andEngine: "native" });
   await play(TWO);
   expect(room("emptied")).toBe(false);
-  await play({ ...TWO, _r: true });
+  await play({ ...TWO, id: "r3", _r: true });
   expect(room("loadstart")).toBe(true);
 });
 

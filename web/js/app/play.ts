@@ -8,6 +8,7 @@ import { robToday } from "../lib/robday";
 import { relayOf } from "../lib/streams";
 import { livePair, xtBase } from "../lib/xtream";
 import { leave } from "../page/focus";
+import type { PlayerSignals } from "../player";
 import { addHist, getPos, getTrk, opt, S, saveNow, setOpts, setPos, watchedAt } from "../store";
 import * as Subs from "../subs";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -19,7 +20,7 @@ import { apiGet, xid, xtOf } from "./accounts";
 import { hiddenByLock, versions } from "./catalog";
 import { later } from "./ctx";
 import { ensureShort } from "./epg";
-import { connFree, cutToday, isCellular } from "./health";
+import { connFree, cutToday, isCellular, maxConn } from "./health";
 import { mayWatch } from "./lock";
 import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
 import { goTab } from "./place";
@@ -47,19 +48,26 @@ export const outsideUrl = (): string =>
 /** What the chosen tracks of an item are remembered by. */
 export const trkKey = (c: CatalogItem): string => (st.epCtx && !isLive(c) ? st.epCtx.series.id : c.id);
 
-/** A catalogue entry as the players take it, with every other address it can be had from. */
+/** The two addresses of whatever plays. The second may be missing. */
+const ownUrls = (c: CatalogItem): [string, string | null] =>
+  isDirect(c) ? liveUrls(c) : [c.url ?? "", c.alt || null];
+
+/** Every address that a catalogue entry can be had from. */
+function addresses(c: CatalogItem): Pick<PlayItem, "url" | "alt" | "alts" | "altNames"> {
+  const [url, alt] = ownUrls(c);
+  const others =
+    isDirect(c) && opt("merge") !== "off" ? versions(c).filter((v) => v !== c && !hiddenByLock(v)) : [];
+  return { url, alt, alts: others.map((v) => liveUrls(v)[0]), altNames: others.map(name) };
+}
+
+/** A catalogue entry as the players take it. */
 export function itemFor(c: CatalogItem): PlayItem {
   const live = isDirect(c);
-  const [url, alt] = live ? liveUrls(c) : [c.url ?? "", c.alt || null];
-  const others = live && opt("merge") !== "off" ? versions(c).filter((v) => v !== c && !hiddenByLock(v)) : [];
   const track = opt("rememberTracks") ? getTrk(trkKey(c)) : null;
   const item: PlayItem = {
     id: c.id,
     name: name(c),
-    url,
-    alt,
-    alts: others.map((v) => liveUrls(v)[0]),
-    altNames: others.map(name),
+    ...addresses(c),
     type: c.type ?? "live",
     live,
     logo: c.logo,
@@ -173,7 +181,22 @@ function forget(): void {
 /** The sheet from which the film or series was started: whoever leaves the player finds it again. */
 let sheet: ItemId | undefined;
 
-export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Promise<void> {
+/** What is paused takes its other address when the viewer goes on. False when it isn't paused. */
+function rests(c: CatalogItem): boolean {
+  const { item } = player;
+  if (item?.id !== c.id || !V.paused || !V.readyState) return false;
+  Object.assign(item, { relay: undefined }, itemFor(c));
+  globalThis.__relayId = item.relay ? item.id : null;
+  player.altIdx = 0;
+  player.renew();
+  return true;
+}
+
+/** `stay`: what plays goes on from another address, and nothing around it moves. */
+export async function play(
+  c: CatalogItem,
+  { pos, stay = false }: { pos?: number; stay?: boolean } = {},
+): Promise<void> {
   if (isDirect(c) && isSep(c)) return;
   // A series has no address: its episodes do.
   if (!isLive(c) && !c.url) return;
@@ -184,7 +207,7 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
     toast(`Données mobiles : version ${full} pour économiser votre forfait`, "info");
     c = lite;
   }
-  closePop();
+  if (!stay) closePop();
   // A question for the code closes the host's player, which must neither end the series nor open its sheet.
   const { epCtx } = st;
   const from = sheet;
@@ -192,7 +215,10 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   const may = await allowed(c);
   sheet = from;
   if (!may) return;
+  // Whoever asks may hold it from before a refresh.
+  c = st.byId.get(c.id) ?? c;
   st.epCtx ??= epCtx;
+  if (stay && rests(c)) return refresh();
   try {
     later.stopAuto?.();
   } catch {}
@@ -204,7 +230,7 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   globalThis.__relayId = item.relay ? item.id : null;
   for (const metric of ["zap", "vod"]) cancel(metric);
   mark(item.live ? "zap" : "vod");
-  if (item.live) showTab(c);
+  if (item.live && !stay) showTab(c);
   setCurrent(c);
 
   const start = pos ?? (item.live ? 0 : resumeAt(item.url));
@@ -213,8 +239,10 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   globalThis.appx?.widget?.(item.name, item.live ? "Chaîne en direct" : "Reprendre le film")?.catch(() => {});
   Subs.reset();
   thaw();
-  sheet = $("#det")?.dataset["id"] ?? sheet;
-  document.body.classList.remove("det");
+  if (!stay) {
+    sheet = $("#det")?.dataset["id"] ?? sheet;
+    document.body.classList.remove("det");
+  }
 
   if (elsewhere?.(item, start)) return refresh();
   document.body.classList.toggle("pl", !item.live);
@@ -223,9 +251,6 @@ export async function play(c: CatalogItem, { pos }: { pos?: number } = {}): Prom
   if (item.live) ensureShort(c);
   flashOsd();
   showBanner(c);
-  const following = st.epCtx?.list[st.epCtx.i + 1];
-  if (!item.live && following && globalThis.tx && opt("prefetch") && connFree())
-    globalThis.tx.prefetch?.(following.url)?.catch(() => {});
   refresh();
 }
 
@@ -256,7 +281,8 @@ function close(): void {
   leave(stage);
   st.epCtx = null;
   Subs.reset();
-  if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
+  // The page may fill the screen too, and goes on doing so.
+  if (document.fullscreenElement === stage) void document.exitFullscreen().catch(() => {});
   warmSoon(90_000);
 }
 
@@ -268,7 +294,9 @@ export function leaveTitle(end: () => void): void {
   end();
   if (st.cur && !isLive(st.cur)) st.cur = null;
   refresh();
-  if (title && title.id === from) later.openDet?.(st.byId.get(title.id) ?? title);
+  const now = title && (st.byId.get(title.id) ?? title);
+  // The lock may have closed meanwhile: nobody who leaves is to be asked for a code.
+  if (now && now.id === from && !hiddenByLock(now)) later.openDet?.(now);
 }
 
 /** Closes the player. A live channel stays the current one. */
@@ -317,6 +345,14 @@ export function nextEpisode(): void {
   playEp(0);
 }
 
+/** Has the host look at the next episode. The player's own look at this one ends any other, so its picture comes first. */
+function lookAhead({ s }: PlayerSignals["state"]): void {
+  const next = st.epCtx?.list[st.epCtx.i + 1];
+  // That takes a second connection: the account has to be known to allow it.
+  if (s !== "playing" || !next || !opt("prefetch") || !maxConn() || !connFree()) return;
+  globalThis.tx?.prefetch?.(next.url)?.catch(() => {});
+}
+
 // Where films and episodes were left
 
 /** Catalogue address of the film or episode being played: the player's own copy may be written otherwise. */
@@ -346,15 +382,19 @@ function onTime(): void {
   savePos();
 }
 
+/** What plays may have other addresses now, in another format or with a new password: its next start takes them. */
+function renewUrls(): void {
+  const { item } = player;
+  const { cur } = st;
+  if (!item || item.relay || cur?.id !== item.id || ownUrls(cur)[0] === item.url) return;
+  Object.assign(item, addresses(cur));
+  player.altIdx = 0;
+}
+
 export function init(): void {
-  player.on("time", onTime);
-  // The stream is about to start again, in the new format.
-  hear("option", (k) => {
-    const { item } = player;
-    if (k !== "xtFmt" || !item?.live || item.relay || !st.cur || st.cur.id !== item.id) return;
-    [item.url, item.alt] = liveUrls(st.cur);
-    player.altIdx = 0;
-  });
+  player.on("time", onTime).on("state", lookAhead);
+  hear("option", (k) => k === "xtFmt" && renewUrls());
+  hear("catalogue", renewUrls);
   V.addEventListener("loadeddata", () => stage.classList.add("pic"));
   V.addEventListener("emptied", () => stage.classList.remove("pic"));
   // The element pauses by itself at the end, whose place is noted there.

@@ -4,6 +4,7 @@ import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { xtInfo } from "../lib/xtream";
 import { followNetwork } from "../page/network";
+import { breathe } from "../slices";
 import { account, stillWanted } from "../sources";
 import { openSrc } from "../srcui";
 import { boot, opt, S, save, whenFull } from "../store";
@@ -14,6 +15,7 @@ import { later } from "./ctx";
 import { epgLogos } from "./guide/keep";
 import { refreshEPG } from "./guide/run";
 import { isLoading, loadSrc } from "./loaders";
+import { leaveEmpty } from "./place";
 import { st } from "./state";
 import { isPlaying } from "./video";
 import { warmSoon } from "./warm";
@@ -27,14 +29,15 @@ const busy = (): boolean => boot.partial || st.loading || isPlaying();
 async function reload(source: Source): Promise<boolean> {
   const start = Date.now();
   const isWanted = stillWanted(source);
+  const wasOn = source.on !== false;
   try {
     await loadSrc(source);
     if (isWanted()) source.ms = Date.now() - start;
     save();
     return true;
   } catch (e) {
-    // Removed or changed meanwhile: nobody misses it.
-    if (!isWanted()) return true;
+    // Removed, changed or switched off meanwhile: nobody misses it.
+    if (!isWanted() || (wasOn && source.on === false)) return true;
     noteDown(source, e);
     save();
     toast(`« ${srcLabel(source)} » indisponible : ${source.err!.msg}`, "err");
@@ -56,8 +59,9 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     tell("sources");
     if (manual) toast("Actualisation…");
     for (const source of list) {
-      // The user may have removed it meanwhile, or be loading it from the Sources dialog, which tells how that ends.
-      if (!canReload(source) || !S.srcs.includes(source)) continue;
+      // The user may have removed it or switched it off meanwhile, or be loading it from the Sources dialog, which
+      // tells how that ends.
+      if (!canReload(source) || !S.srcs.includes(source) || (!only && source.on === false)) continue;
       good = !isLoading(source) && (await reload(source)) && good;
     }
     if (manual && good) toast(`${count(S.ch.length)} élément${s(S.ch.length)} chargé${s(S.ch.length)}`, "ok");
@@ -76,8 +80,11 @@ export async function srcToggled(source: Source): Promise<void> {
   void epgLogos();
   later.Sync?.soon(2500);
   const label = `« ${srcLabel(source)} »`;
-  if (source.on === false)
-    return toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
+  if (source.on === false) {
+    toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
+    // The switch is seen to move first.
+    return breathe().then(leaveEmpty);
+  }
   toast(`${label} activée : ses chaînes, films et séries sont de retour`, "ok");
   if (boot.partial) await whenFull();
   if (!S.ch.some((c) => sourceId(c) === source.id)) await refreshSource(false, source);
@@ -154,6 +161,7 @@ export function renderDown(): void {
       <button type="button" class="x" title="Fermer" aria-label="Fermer">${ic("x", 18)}</button>`,
   );
   $(".btn", banner)!.onclick = () => {
+    if (help === "retry" && st.loading) return toast("Actualisation…");
     dismiss();
     if (help === "retry") void refreshSource(true, source);
     else openSrc(source, help);

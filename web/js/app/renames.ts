@@ -17,6 +17,7 @@ function follow(renamed: ReadonlyMap<string, string>): void {
   S.ord = each(S.ord, now);
   S.lock = each(S.lock, now);
   S.hg = each(S.hg, key);
+  st.selG = new Set([...st.selG].map(now));
   for (const parked of Object.values(S.pd)) if (parked.hg) parked.hg = each(parked.hg, key);
   // Those of favourites are lists, not categories.
   if (st.tab !== "fav") st.grp = now(st.grp);

@@ -197,10 +197,11 @@ async function onClick(e: Event): Promise<void> {
   const { t, i, a } = button?.dataset ?? {};
   if (t) return show(t);
   if (!i && !a) return;
+  const entry = entries[Number(i)];
   // The list read at the start would undo it.
   if (boot.partial) await whenFull();
   if (a) return void ACTIONS[a]!();
-  entries[Number(i)]!.back();
+  entry?.back();
   changed();
 }
 

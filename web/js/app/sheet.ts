@@ -17,7 +17,7 @@ export function catSheet(on = !document.body.classList.contains("gsheet")): void
     const open = $(".g.on", groups);
     open?.scrollIntoView({ block: "center" });
     open?.focus({ preventScroll: true });
-  } else if (inside) $("#lCat")?.focus({ preventScroll: true });
+  } else if (inside) ($("#lCat") ?? $("#bGrp"))?.focus({ preventScroll: true });
 }
 
 export function init(): void {

@@ -1,21 +1,21 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { desktop, reset } from "../../../test/desktop";
+import { desktop, item, reset, show } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { drawNow } from "../changes";
 import { loadStored } from "../epg.client";
 import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
-import { forgetDeleted, load } from "../sources";
+import { claimIds, forgetDeleted, load, place } from "../sources";
 import { importFile, openSrc } from "../srcui";
-import { boot, idbGet, S } from "../store";
+import { boot, getPos, idbGet, S } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { $, $$ } from "../util";
 import { itemKey, visible } from "./catalog";
 import { groups } from "./categories";
 import { importList, loadSrc } from "./loaders";
-import { autoRefresh, checkAccounts, refreshSource } from "./refresh";
+import { autoRefresh, checkAccounts, refreshSource, srcToggled } from "./refresh";
 import { checkDupSources, removeSource } from "./sources";
 import { st } from "./state";
 import { clearTrash, delChs, delGroups } from "./trash";
@@ -71,6 +71,14 @@ test("an account added again takes its id back, even after a mistyped password",
   await vi.waitFor(() => expect(said()).toMatch(/^Source/), 20_000);
   expect(S.ch.some((c) => c.id === S.fav[0])).toBe(true);
   expect(S.srcGone).toEqual([]);
+});
+
+test("who switches a source off leaves the category that it filled", async () => {
+  const only = source({ at: 1 });
+  show([item("x1", "Une")], { grp: "Infos" });
+  only.on = false;
+  await srcToggled(only);
+  expect(st.grp).toBe("*");
 });
 
 test.each([
@@ -235,6 +243,50 @@ test("what was hidden as films stays hidden once it is known for channels", asyn
   await importList(s, list);
   expect(S.hg).toEqual(["film|FR | CINÉMA", "live|FR | CINÉMA"]);
   expect(visible(S.ch[0]!)).toBe(false);
+});
+
+test("what was hidden stays hidden when the server has another name", async () => {
+  const s = source({});
+  await refreshSource();
+  const [{ id }] = S.ch as [CatalogItem];
+  S.hidK = [itemKey(S.ch[0]!)];
+  s.h = s.h!.replace("127.0.0.1", "localhost");
+  await refreshSource();
+  expect(S.ch.filter((c) => !visible(c)).map((c) => c.id)).toEqual([id]);
+});
+
+test("a playlist's films are the same with another token: liked, hidden and begun", async () => {
+  const list = (token: string) =>
+    parseM3U(["Une", "Deux"].map((n) => `#EXTINF:-1,${n}\nhttp://tv.example/${n}.mkv?t=${token}\n`).join(""));
+  const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
+  await importList(s, list("1"));
+  const [one, two] = S.ch as [CatalogItem, CatalogItem];
+  S.hidK = [itemKey(two)];
+  S.pos = { [one.url!]: { t: 60, d: 100, at: 1 } };
+  await importList(s, list("2"));
+  expect(S.ch.map((c) => [c.id, visible(c), getPos(c.url!)?.t])).toEqual([
+    [one.id, true, 60],
+    [two.id, false, undefined],
+  ]);
+  expect(S.ch[0]!.url).toMatch(/t=2$/);
+});
+
+test("a name that is given while a source is being put in place stays, and so do those of a backup", async () => {
+  const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
+  const placed = (name: string) => {
+    const ready = async () => {
+      S.ren = { x1: name };
+      return true;
+    };
+    return place(s, [], { whole: async () => {}, trash: [], ready, accept: () => true, put() {} });
+  };
+  await placed("La mienne");
+  expect(S.ren).toEqual({ x1: "La mienne" });
+  // The backup had another source under the id.
+  s.url = "http://other.example/1.m3u";
+  await claimIds();
+  await placed("La sienne");
+  expect(S.ren).toEqual({ x1: "La sienne" });
 });
 
 test("a password that this device can't read is asked for, and not guessed", async () => {

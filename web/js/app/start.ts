@@ -187,7 +187,8 @@ export async function startApp(): Promise<void> {
   await later.enter?.();
   const waited = performance.now() - asked;
 
-  st.tab = firstTab();
+  const first = firstTab();
+  st.tab = first;
   await firstPicture();
   // Without its dictionary the page goes on in French.
   await ready().catch(() => {});
@@ -209,7 +210,8 @@ export async function startApp(): Promise<void> {
   if (opt("fullscreenStart")) globalThis.appx?.full?.(true)?.catch(() => {});
   const last = opt("resumeLast") && st.byId.get(opt("lastId") ?? "");
   // The user may have chosen something by now.
-  if (last && isLive(last) && !st.cur && !isPlaying()) void play(last);
+  const rests = st.tab === first && !st.q && !document.body.classList.contains("det") && !$("dialog[open]");
+  if (last && isLive(last) && !st.cur && !isPlaying() && rests) void play(last);
   oldIntervals();
   setTimeout(() => {
     void checkAccounts();

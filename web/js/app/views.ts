@@ -59,7 +59,7 @@ const VIEWS: readonly View[] = [
   },
   { on: ["playing", "option", "catalogue"], draw: updCtl },
   { on: ["playing", "recording"], draw: tools },
-  { on: ["playing", "catalogue", "guide", "epgsync", "minute"], draw: showInfo },
+  { on: ["playing", "catalogue", "profile", "guide", "epgsync", "minute"], draw: showInfo },
 
   { on: ["guide", "epgsync", "minute"], shown: guideShown, draw: renderGuide },
   { on: ["guide", "epgsync", "catalogue", "fav", "minute"], shown: gridShown, draw: renderGrid },

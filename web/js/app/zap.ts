@@ -91,13 +91,18 @@ export function numKey(digit: string | number): void {
   numTimer = setTimeout(numGo, 1800);
 }
 
-/** Plays the number typed so far. */
-export function numGo(): void {
+/** Forgets the number typed so far. */
+export function dropNumber(): void {
   clearTimeout(numTimer);
-  const n = Number(digits);
-  if (!digits) return;
   digits = "";
   showNumber();
+}
+
+/** Plays the number typed so far. */
+export function numGo(): void {
+  const n = Number(digits);
+  if (!digits) return;
+  dropNumber();
   const c = ensureIdx().byNum.get(n);
   if (c && visible(c)) void play(c);
   else toast(`Aucune chaîne n° ${n}`, "warn");

@@ -4,6 +4,7 @@ import { listSnaps, snapText } from "../lib/snaps";
 import { docText, readDoc } from "../lib/syncdoc";
 import { idbGet } from "../store";
 import type { MenuItem } from "../types/ctx";
+import { whileHere } from "../ui";
 import { timeFr } from "../util";
 import { run } from "./account";
 import { place, way } from "./drive";
@@ -56,6 +57,8 @@ const entry = (version: Version, label: string, icon: string): MenuItem => ({
 
 export async function versions(anchor: Element): Promise<void> {
   const copies = way().copies();
+  const isHere = whileHere();
+  if (copies) shell.toast("Chargement…");
   const [daily, weekly] = await Promise.all([
     listSnaps(idbGet).catch(() => []),
     copies?.list().catch(() => []) ?? [],
@@ -71,6 +74,6 @@ export async function versions(anchor: Element): Promise<void> {
       return entry({ at, text: () => copies!.text(id) }, date(at), "upload");
     }),
   ];
-  if (items.length) return shell.pop(items, { anchor });
+  if (items.length) return isHere() ? shell.pop(items, { anchor }) : undefined;
   shell.toast("Aucune version précédente pour l'instant (une copie est gardée chaque jour)", "info");
 }

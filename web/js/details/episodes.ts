@@ -17,6 +17,8 @@ import { type Opening, shell } from "./shell";
 export const waiting = (): Markup =>
   html`<div class="dss hscroll"><i></i></div><div class="dep">${Array.from({ length: 4 }, () => html`<i class="ep"></i>`)}</div>`;
 
+/** What the provider tells of the series. */
+let told: Row | null = null;
 let seasons: Season[] = [];
 /** All of them in a row: the player goes on from one season to the next. */
 let list: Episode[] = [];
@@ -28,10 +30,18 @@ let wanted = false;
 
 /** Forgets the series before. */
 export function clear(): void {
+  told = null;
   seasons = [];
   list = [];
   open = undefined;
   wanted = false;
+}
+
+/** Reads what the provider told. The episodes' addresses are those of the account as it is now. */
+export function read({ c }: Opening): void {
+  const { h, u, p }: Partial<Source> = srcOf(c) ?? {};
+  seasons = readSeasons(told, `${h}/series/${u}/${p}`, (e, i) => ({ ...e, n: e.n || i + 1 }));
+  list = seasons.flatMap((s) => s.eps);
 }
 
 export function playFrom(o: Opening, i: number, t = 0): void {
@@ -136,10 +146,9 @@ export async function showSeason(o: Opening, n: number): Promise<void> {
 
 /** Shows what the provider answered: episodes, none, or why not. */
 export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void {
-  const { c, D } = o;
-  const { h, u, p }: Partial<Source> = srcOf(c) ?? {};
-  seasons = readSeasons(answer, `${h}/series/${u}/${p}`, (e, i) => ({ ...e, n: e.n || i + 1 }));
-  list = seasons.flatMap((s) => s.eps);
+  const { D } = o;
+  told = answer;
+  read(o);
   for (const { url, dur } of list) if (dur) hold(shell.DURS, url, dur, MOST_LENGTHS);
 
   const box = $("#deps", D)!;

@@ -244,9 +244,11 @@ function onPage(): void {
 
 function play({ c }: Opening, pos: number): void {
   shell.setEpCtx(null);
-  // It may have another address since the sheet was opened.
-  void shell.play(shell.byId.get(c.id) ?? c, { pos });
+  void shell.play(c, { pos });
 }
+
+/** Its address, which may be another one since the sheet was opened. */
+const urlOf = ({ c }: Opening): string => (shell.byId.get(c.id) ?? c).url!;
 
 /** Takes the focus from a button that is about to go. */
 const rest = ({ D }: Opening): void => D.focus({ preventScroll: true });
@@ -265,8 +267,8 @@ const ACTS: Record<string, Act> = {
   later: ({ c }) => shell.laterToggle?.(c),
   like: ({ c }) => judge(c, 1, "vous aimez"),
   dislike: ({ c }) => judge(c, -1, "il ne sera plus proposé"),
-  download: ({ c }) => shell.download?.(c.id, c.url!, shell.name(c)),
-  vlc: ({ c }) => shell.extOpen?.(c.url!),
+  download: (o) => shell.download?.(o.c.id, urlOf(o), shell.name(o.c)),
+  vlc: (o) => shell.extOpen?.(urlOf(o)),
   open(_, el) {
     const c = shell.byId.get(el.dataset["id"]!);
     if (c && c !== now?.c) void openDet(c);
@@ -343,5 +345,6 @@ export function installSheet(): void {
   addEventListener("mouseup", onMouse);
   addEventListener("pointerdown", onTouch, { capture: true, passive: true });
   hear(["fav", "lists"], showMarks);
+  hear("catalogue", () => now && Episodes.read(now));
   new MutationObserver(onPage).observe(document.body, { attributes: true, attributeFilter: ["class"] });
 }

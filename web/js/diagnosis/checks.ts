@@ -8,7 +8,7 @@ import type { CatalogItem, Source } from "../types/catalog";
 import type { CheckLine } from "../types/diagnosis";
 import type { AppInfo } from "../types/host";
 import { toast } from "../ui";
-import { $, count, draw, html, ic, type Markup } from "../util";
+import { $, count, draw, html, ic, type Markup, update } from "../util";
 import { VERSION } from "../version";
 import { checkRow } from "./row";
 import { sheet, shell } from "./shell";
@@ -264,21 +264,24 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
   body.closest("dialog")!.addEventListener("close", () => stop.abort(), { once: true });
 
   let silent: readonly CatalogItem[] = [];
+  const rows = (done: boolean) =>
+    html`${silent.map(
+      (c) =>
+        html`<li data-id="${c.id}"><div><b translate="no">${shell.name(c)}</b><span translate="no">${shell.catLabel(c.group)}</span></div>${
+          done && html`<button type="button" class="btn" data-do="one">Masquer</button>`
+        }</li>`,
+    )}`;
   const paint = (head: Markup, done = false) =>
     draw(
       body,
-      html`<div class="diag-end" role="status">${head}</div><ul class="diag-rows">${silent.map(
-        (c) =>
-          html`<li data-id="${c.id}"><div><b translate="no">${shell.name(c)}</b><span translate="no">${shell.catLabel(c.group)}</span></div>${
-            done && html`<button type="button" class="btn" data-do="one">Masquer</button>`
-          }</li>`,
-      )}</ul>`,
+      html`<div class="diag-end" role="status">${head}</div><ul class="diag-rows">${rows(done)}</ul>`,
     );
+  // The button stays: a press on one that is drawn anew meanwhile would be lost.
   const told = (n: number, dead: readonly CatalogItem[]) => {
     silent = dead;
-    paint(
-      html`<p>${n} / ${channels.length} chaînes vérifiées…</p><progress max="${channels.length}" value="${n}"></progress><button type="button" class="btn" data-do="stop">Arrêter</button>`,
-    );
+    $("p", body)!.textContent = `${n} / ${channels.length} chaînes vérifiées…`;
+    $<HTMLProgressElement>("progress", body)!.value = n;
+    update($("ul", body)!, rows(false));
   };
   const hide = (some: readonly CatalogItem[]) => shell.setHiddenItems([...some], true);
   body.onclick = (e) => {
@@ -299,6 +302,9 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
     }
   };
 
+  paint(
+    html`<p></p><progress max="${channels.length}"></progress><button type="button" class="btn" data-do="stop">Arrêter</button>`,
+  );
   told(0, []);
   const found = await findDead(channels, {
     most: 3,

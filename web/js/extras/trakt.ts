@@ -88,7 +88,7 @@ export async function traktImport(byHand: boolean): Promise<void> {
   try {
     if (boot.partial) await whenFull();
     const { film, serie } = shell.ensureIdx();
-    const { added, missing } = await importList([...film, ...serie], shell.visible);
+    const { added, missing } = await importList([...film, ...serie], byHand, shell.visible);
     if (added) shell.Sync?.soon(2500);
     if (!added && !byHand) return;
     toast(

@@ -41,7 +41,6 @@ function onClose(): void {
   box().className = "";
   box().replaceChildren();
   globalThis.appx?.trailerMode?.(false)?.catch(() => {});
-  if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
 }
 
 const button = (id: string, label: string, icon: string): Markup =>

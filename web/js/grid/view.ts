@@ -378,20 +378,39 @@ function arrange(first = false): void {
   redraw();
 }
 
+/** So many rows more stand above those in view, which stay under the pointer. */
+function keepPlace(more: number): void {
+  const moved = [...drawn];
+  drawn.clear();
+  for (const [i, d] of moved) {
+    const now = i + more;
+    drawn.set(now, d);
+    d.el.dataset["r"] = String(now);
+    d.el.style.top = `${now * ROW}px`;
+  }
+  top += more * ROW;
+  el("gSc").scrollTop = top;
+}
+
 /**
  * Brings the open grid in line with what the guide holds now, where it stands. Changes come by the dozen, and most
  * concern few of its rows or none.
  */
 export function render(): void {
   const before = rows.length;
+  const first = Math.floor(top / ROW);
+  const seen = top > 0 ? rows[first]?.c.id : undefined;
   findChannels();
   fill();
+  const now = seen === undefined ? -1 : rows.findIndex(({ c }) => c.id === seen);
+  const more = now < 0 ? 0 : now - first;
+  if (more) keepPlace(more);
   if (shift !== shell.eo() || minute !== minuteNow()) {
     shift = shell.eo();
     return redraw();
   }
   const focus = focused();
-  let same = rows.length === before;
+  let same = rows.length === before && !more;
   for (const [i, d] of drawn) {
     const row = rows[i];
     if (row && listOf(row) === d.list && String(channel(row)) === d.channel) continue;

@@ -8,8 +8,16 @@ import { shell } from "./shell";
 
 /* The evening queue of this device: titles to watch tonight, one after the other. */
 
-/** The queue without what the catalogue no longer has. A hidden title waits for its time. */
-const queue = (): ItemId[] => (S.queue ?? []).filter((id) => shell.byId.has(id));
+/** The queue from the first title that the catalogue has: others may come back. A hidden one waits for its time. */
+function queue(): ItemId[] {
+  const all = S.queue ?? [];
+  return all.slice(
+    Math.max(
+      0,
+      all.findIndex((id) => shell.byId.has(id)),
+    ),
+  );
+}
 
 export const isQueued = (c: CatalogItem): boolean => !!S.queue?.includes(c.id);
 export const queued = (): CatalogItem[] => shown(queue());
@@ -31,7 +39,7 @@ export const clearQueue = (): void => keep([]);
 /** A child may be refused it: then it waits for another evening. */
 async function playQueued(c: CatalogItem): Promise<void> {
   await shell.play(c, { pos: 0 });
-  if (shell.cur !== c && !isQueued(c)) keep([c.id, ...(S.queue ?? [])]);
+  if (shell.cur?.id !== c.id && !isQueued(c)) keep([c.id, ...(S.queue ?? [])]);
 }
 
 /** Starts what comes next, and takes it off the queue. */

@@ -14,6 +14,8 @@ function neighbour(card: HTMLElement, key: string): Element | null | undefined {
 export function onKey(e: KeyboardEvent): void {
   const card = e.target as HTMLElement;
   if (!e.key.startsWith("Arrow") || !card.matches(".hc") || e.ctrlKey || e.altKey || e.metaKey) return;
+  // The player beside the page listens to them too.
+  e.stopPropagation();
   const to = neighbour(card, e.key);
   if (!(to instanceof HTMLElement)) return;
   e.preventDefault();

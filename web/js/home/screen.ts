@@ -31,6 +31,8 @@ let sight: Sight | undefined;
 let hero: Hero | undefined;
 let shown: Row[] = [];
 let edit: (Edit & { chosen: Set<ItemId> }) | undefined;
+/** Whose selection that is. */
+let who = S.prof;
 
 // Drawing
 
@@ -63,6 +65,9 @@ function arrange(): void {
   // What is in sight then is told anew.
   eyes.disconnect();
   hero = undefined;
+  if (who === S.prof) return;
+  who = S.prof;
+  edit = undefined;
 }
 
 const holds = ({ id, cards }: Row): boolean => stillGood(id, cards, sight!.offer);

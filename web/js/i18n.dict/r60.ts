@@ -129,6 +129,11 @@ export default [
     "today's download limit reached at OpenSubtitles",
     "downloadlimiet van vandaag bereikt bij OpenSubtitles",
   ],
+  [
+    "OpenSubtitles : réponse illisible",
+    "OpenSubtitles: unreadable answer",
+    "OpenSubtitles: onleesbaar antwoord",
+  ],
   ["OpenSubtitles : erreur {1}", "OpenSubtitles: error {1}", "OpenSubtitles: fout {1}"],
   [
     "téléchargement refusé par OpenSubtitles",

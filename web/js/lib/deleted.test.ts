@@ -79,6 +79,10 @@ test("what was deleted of an account stays with it when its source is edited or 
   next(moved);
   expect([now.deleted.marks.get(accountOf(moved)), now.have.trash]).toEqual([marks, [other, one]]);
 
+  // Removed, and added again where its provider is now.
+  const added = { ...ann, h: "http://newest.test" };
+  expect(settle(now.deleted, added, taken, now.have)?.have).toEqual(now.have);
+
   next(bob);
   expect(now.have).toEqual({ trash: [other], names: { x1: "Première" } });
   expect(now.deleted.marks.has(accountOf(bob))).toBe(false);

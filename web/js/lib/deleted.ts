@@ -35,6 +35,9 @@ export function accountOf({ id, kind, h, u = "", url = "" }: Source): string {
   return `m3u|${hostName(url)}${pathOf(url)}${query}`;
 }
 
+/** An Xtream account without its server. */
+const loginOf = (account: string): string => account.replace(/^xt\|[^|]*/, "");
+
 /** An address without server and query. */
 const pathOf = (url = ""): string => /^[a-z][\w+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(url)?.[1] ?? "";
 
@@ -49,11 +52,13 @@ const LOGIN = /^(\/(?:live|movie|series|timeshift))?\/[^/]+\/[^/]+(?=\/\d+(?:\.\
 export const isList = (account: string): boolean => /^(?:m3u|file)\|/.test(account);
 const bareId = (id: ItemId, source: string): ItemId => (source === "a" ? id : id.slice(source.length + 1));
 
+/** What a playlist's entry keeps when the server, the password or the token in its address changes. */
+export const entryOf = (c: CatalogItem): string =>
+  `${c._og ?? c.group}\n${c.name}\n${pathOf(c.url).replace(LOGIN, "$1")}${streamIn(c.url)}`;
+
 /** A number that stands for an item of an account, whatever the source's id, port and password. */
-export function markOf(c: CatalogItem, account: string): number {
-  if (!isList(account)) return wideHash(bareId(c.id, sourceId(c)));
-  return wideHash(`${c._og ?? c.group}\n${c.name}\n${pathOf(c.url).replace(LOGIN, "$1")}${streamIn(c.url)}`);
-}
+export const markOf = (c: CatalogItem, account: string): number =>
+  wideHash(isList(account) ? entryOf(c) : bareId(c.id, sourceId(c)));
 
 const sourceOf = (id: ItemId): string => /^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a";
 
@@ -97,7 +102,8 @@ export function settle(
   const before = owners.get(source.id);
   if (before === account) return undefined;
   const next: Deleted = { owners: new Map(owners), marks: new Map(marks), aside: new Map(aside) };
-  if (before && source.at) {
+  // A removed account that comes back at its provider's new address has its id again.
+  if (before && (source.at || loginOf(before) === loginOf(account))) {
     const old = marks.get(before);
     if (old) next.marks.set(account, added(marks.get(account), old));
   } else {

@@ -109,9 +109,9 @@ it("finds a channel's guide by hand, by id, then by name", () => {
     E: { a: [], b: [], "tf1.fr": [] },
     N: { tf1: "tf1.fr", 1: "b" },
     links: { 1: "b", 2: "gone" },
-    byName: true,
+    found: new Map(),
   };
-  const key = (c: CatalogItem, byName = true) => epgKey(c, { ...ways, byName, found: new Map() });
+  const key = (c: CatalogItem, byName = true) => epgKey(c, { ...ways, byName });
   expect(key(channel("1", "TF1", "A"))).toBe("b");
   expect(key(channel("2", "TF1", "A"))).toBe("a");
   expect(key(channel("3", "|FR| TF1 HD", "X"))).toBe("tf1.fr");

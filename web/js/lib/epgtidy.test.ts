@@ -34,6 +34,14 @@ it.each([
   ],
   ["drops a shifted copy", [p(0, 70), p(60, 120)], [[0, 70]]],
   [
+    "doesn't believe in a programme of years",
+    [p(0, 9e6), p(60, 120)],
+    [
+      [0, 60],
+      [60, 120],
+    ],
+  ],
+  [
     "closes open ends",
     [p(0, 0), p(45, 45), p(90, 0)],
     [

@@ -4,6 +4,7 @@ import type { Programme } from "../types/guide";
 const TOLERANCE = 5 * 60_000;
 const SAME_SLOT = 60_000;
 const HOUR = 3_600_000;
+const LONGEST = 24 * HOUR;
 
 const EMPTY =
   /^(?:(?:aucun|sans|pas de) titre|no title|untitled|no info(?:rmation)?|no epg|pas d['’]information|aucune information|information non disponible|programme (?:inconnu|non disponible)|unknown|n\/a|tba|to be announced|-+|\.+|\?+)?$/i;
@@ -41,7 +42,11 @@ export function tidy(list: unknown): Programme[] {
       if (p.s - last.s < SAME_SLOT) continue;
       // An entry without an end is a copy of ours, open until the next one starts.
       if (!last.e) last.e = p.s;
-      if (p.s < last.e - TOLERANCE) continue;
+      if (p.s < last.e - TOLERANCE) {
+        if (last.e - last.s <= LONGEST) continue;
+        // Nothing lasts so long: its end is wrong.
+        out[out.length - 1] = { ...last, e: p.s };
+      }
     }
     last = p.e > p.s ? p : { ...p, e: 0 };
     out.push(last);

@@ -52,7 +52,11 @@ const MESSAGES = new Map([
 async function ask<T>(answer: ReturnType<SubtitleRequest>): Promise<T> {
   const { ok, status, body } = await answer;
   if (!ok) throw new Error(MESSAGES.get(status) ?? `OpenSubtitles : erreur ${status}`);
-  return JSON.parse(body || "{}");
+  try {
+    return JSON.parse(body || "{}");
+  } catch {
+    throw new Error("OpenSubtitles : réponse illisible");
+  }
 }
 
 interface Found {

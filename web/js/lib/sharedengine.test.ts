@@ -77,6 +77,18 @@ test("the same subscription on two devices is loaded again by neither, until its
   expect(a.S.srcs[0]!.p).toBe("new");
 });
 
+test("what is removed from a device that doesn't follow the account's sources stays with the account", async () => {
+  let isOn = true;
+  const { S, run } = device({ srcs: [xt("pw")] }, { srcsOn: () => isOn });
+  let file = await run();
+  isOn = false;
+  S.srcs = [];
+  file = await run(file);
+  isOn = true;
+  await run(file);
+  expect(S.srcs).toMatchObject([{ h: "h", u: "me", p: "pw" }]);
+});
+
 test("what the user changes while the account answers stays", async () => {
   const file = await device({ srcs: [xt("theirs")], o: { skip: 30 } }).run();
   const { S, run } = device({ o: { skip: 10 } });

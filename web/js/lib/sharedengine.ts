@@ -180,6 +180,10 @@ export function makeShared(h: SharedHooks): SharedEngine {
       const who = h.email() && hash(h.email().trim().toLowerCase());
       if (who && out.who && who !== out.who) for (const m of Object.values(out.srcs)) m.pe = "";
       if (who) out.who = who;
+    } else {
+      // What goes while this device doesn't follow is nobody's removal.
+      out.srcs = bare(out.srcs);
+      for (const [key, m] of Object.entries(out.srcs)) out.srcs[key] = { ...m, here: 0 };
     }
     if (h.setsOn()) {
       const open = Object.keys(h.options).filter((key) => !isWrapped(S.o[key]));

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CatalogItem, RemovedSource, Source } from "../types/catalog";
 import {
   forget,
@@ -6,12 +6,14 @@ import {
   isDue,
   itemKey,
   mergeItems,
+  mergeSteps,
   normHost,
   parseXtreamLink,
   readServer,
   removedTwin,
   srcLabel,
 } from "./sources";
+import { finish } from "./steps";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -49,6 +51,27 @@ test("a reloaded source stands at the end, and only what is new in it is new", (
   ]);
 });
 
+test("what has another id and the same mark keeps the one that it had, equal ones in their order", () => {
+  const before = [item("1", { added: 5 }), item("2", { name: "1" }), item("3"), item("4")];
+  const list = [
+    item("a", { name: "1" }),
+    item("b", { name: "1" }),
+    item("c", { name: "1" }),
+    item("4"),
+    item("e"),
+  ];
+  const again = vi.fn();
+  const after = finish(mergeSteps(before, list, "a", 100, { mark: (c) => c.name, again }));
+  expect(after.map((c) => [c.id, c.added])).toEqual([
+    ["1", 5],
+    ["2", 0],
+    ["c", 100],
+    ["4", 0],
+    ["e", 100],
+  ]);
+  expect(again).toHaveBeenCalledTimes(3);
+});
+
 test("removed sources are remembered for 30 days, ten at most", () => {
   let gone: RemovedSource[] = [];
   for (let i = 0; i < 12; i++)
@@ -63,6 +86,8 @@ test("removed sources are remembered for 30 days, ten at most", () => {
 test.each([
   ["the same account on another port", { kind: "xt", h: "https://H.test:81/x", u: "u" }, "b"],
   ["another user", { kind: "xt", h: "http://h.test", u: "v" }, undefined],
+  ["an account whose provider has moved", { kind: "xt", h: "http://new.test", u: "only" }, "m"],
+  ["an account with a login that several had", { kind: "xt", h: "http://new.test", u: "u" }, undefined],
   ["an account whose id is in use again", { kind: "xt", h: "http://used.test", u: "u" }, undefined],
   ["an account removed long ago", { kind: "xt", h: "http://old.test", u: "u" }, undefined],
   ["a portal", { kind: "stk", url: "http://box.test/c/" }, "d"],
@@ -88,6 +113,7 @@ test.each([
     record({ id: "d", kind: "stk", url: "http://box.test:88/stalker_portal/" }),
     record({ id: "e", kind: "m3u", url: "http://l.test/1" }),
     record({ id: "f", kind: "m3u" }),
+    record({ id: "m", h: "http://moved.test", u: "only" }),
   ];
   expect(removedTwin(gone, [source({})], wanted, at)?.id).toBe(id);
 });

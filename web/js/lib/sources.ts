@@ -5,6 +5,7 @@ import { portableKey } from "./synckeys";
 import { TextMap } from "./textmap";
 
 const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 const MONTH = 30 * 24 * HOUR;
 
 // What a source is
@@ -88,6 +89,8 @@ export interface Merging {
   deleted?(c: CatalogItem): boolean;
   /** Told of every item that is there already. */
   again?(c: CatalogItem, old: CatalogItem): void;
+  /** What an item keeps where a new address gives it another id: it then has the old one. */
+  mark?(c: CatalogItem): string;
 }
 
 /** The same as `mergeItems`, stopping now and then: hundreds of thousands of items take longer than a page may. */
@@ -96,30 +99,71 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { deleted, again }: Merging = {},
+  { deleted, again, mark }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const others: CatalogItem[] = [];
-  const before = new TextMap<CatalogItem>([], catalogue.length);
+  const before: (CatalogItem | undefined)[] = [];
+  const places = new TextMap<number>([], catalogue.length);
   let n = 0;
   for (const c of catalogue) {
     if (++n % 1000 === 0) yield;
-    if (sourceId(c) === id) before.set(c.id, c);
+    if (sourceId(c) === id) places.set(c.id, before.push(c) - 1);
     else others.push(c);
   }
-  const added = before.size ? now : 0;
+  const added = before.length ? now : 0;
+  // Some tell a date that is still to come, and would be new for ever.
+  const past = (at = 0) => (at <= now + DAY ? at : 0);
+  const take = (c: CatalogItem, old?: CatalogItem) => {
+    c.added = old ? past(old.added) || past(c.added) : past(c.added) || added;
+    if (!old) return;
+    keepKeys(c, old);
+    again?.(c, old);
+  };
+  const news: CatalogItem[] = [];
   for (const c of list) {
     if (++n % 1000 === 0) yield;
     if (id !== "a") c.s = id;
     if (deleted?.(c)) continue;
-    const old = before.get(c.id);
-    c.added = old ? old.added || c.added || 0 : c.added || added;
-    if (old) {
-      keepKeys(c, old);
-      again?.(c, old);
-    }
     others.push(c);
+    const at = places.get(c.id);
+    if (at === undefined && mark) news.push(c);
+    else take(c, at === undefined ? at : before[at]);
+    if (at !== undefined && mark) before[at] = undefined;
   }
+  if (!mark) return others;
+  const went = before.filter((c) => !!c);
+  yield* rejoin(news, went, mark, take);
   return others;
+}
+
+/** Tells `take` of all that came, with what went where that is the same item. Equal ones follow in their order. */
+function* rejoin(
+  came: readonly CatalogItem[],
+  went: readonly CatalogItem[],
+  mark: (c: CatalogItem) => string,
+  take: (c: CatalogItem, old?: CatalogItem) => void,
+): Generator<void, void> {
+  // Places in `went`, from 1: the first of each mark, and the next of the same.
+  const first = new TextMap<number>([], went.length);
+  const next = new Int32Array(went.length);
+  for (let i = came.length && went.length; i--; ) {
+    if (i % 1000 === 0) yield;
+    const key = mark(went[i]!);
+    next[i] = first.get(key) ?? 0;
+    first.set(key, i + 1);
+  }
+  let n = 0;
+  for (const c of came) {
+    if (++n % 1000 === 0) yield;
+    const key = went.length ? mark(c) : "";
+    const at = first.get(key) ?? 0;
+    const old = went[at - 1];
+    if (old) {
+      first.set(key, next[at - 1]!);
+      c.id = old.id;
+    }
+    take(c, old);
+  }
 }
 
 /**
@@ -175,18 +219,23 @@ export const hostName = (address = ""): string =>
  * television asks for accounts and playlists only; a portal gets a new id there.
  */
 export function removedTwin(
-  gone: readonly RemovedSource[] | undefined,
+  gone: readonly RemovedSource[] = [],
   sources: readonly Source[],
   wanted: { kind: SourceKind; h?: string; u?: string; url?: string },
   now: number = Date.now(),
 ): RemovedSource | undefined {
   const { kind, h, u, url = "" } = wanted;
   const host = hostName(kind === "stk" ? url : h);
-  return gone?.find((g) => {
-    if (g.kind !== kind || now - g.at >= MONTH || sources.some((s) => s.id === g.id)) return false;
+  const isFree = (g: RemovedSource) => now - g.at < MONTH && !sources.some((s) => s.id === g.id);
+  const same = gone.find((g) => {
+    if (g.kind !== kind || !isFree(g)) return false;
     if (kind === "m3u") return g.url === url;
     return !!host && hostName(kind === "stk" ? g.url : g.h) === host && (!u || g.u === u);
   });
+  if (same || kind !== "xt" || !host || !u) return same;
+  // Providers move. A login that only one account ever had here is that account's.
+  const [one, other] = [...gone, ...sources].filter((s) => s.kind === kind && s.u === u);
+  return other ? undefined : gone.find((g) => g === one && isFree(g));
 }
 
 // What people type and paste

@@ -14,3 +14,12 @@ export const relayOf = (origin: string, id: ItemId): string =>
   `${origin}/recrelay/${encodeURIComponent(id)}.ts`;
 export const recordingAt = (origin: string, name: string): string =>
   `${origin}/rec?f=${encodeURIComponent(name)}`;
+
+/** An address as a part of another. Texts that a provider has cut may end with half a sign, which has no such form. */
+export function inQuery(url: string): string {
+  try {
+    return encodeURIComponent(url);
+  } catch {
+    return encodeURIComponent(url.replace(/[\ud800-\udfff]/gu, "\ufffd"));
+  }
+}

@@ -17,8 +17,11 @@ interface Place {
   el: HTMLElement;
   /** What it lies in over the page, if anything. */
   layer: Element | null;
-  /** The part of the page around it, and how many of its like came before it there. */
+  /** The part of the page around it, and how it was called there. */
   part: HTMLElement;
+  name: string;
+  /** How many of the same name came before it, and how many of its like. */
+  nth: number;
   at: number;
 }
 
@@ -35,7 +38,7 @@ const before: Place[] = [];
 /** Where it was last, when nobody took it over. */
 let left: Place | undefined;
 /** A button that was pressed and waits disabled for what it has begun. It has the focus again with the next key. */
-let resting: HTMLElement | undefined;
+let resting: Place | undefined;
 /** The user's hand is on the keyboard. */
 let byKeys = false;
 let home: () => HTMLElement | null | undefined = () => null;
@@ -57,7 +60,7 @@ const named = (el: HTMLElement, withValues: boolean): string =>
   ).join("");
 
 /** How an element is called within its part: the same after it was drawn anew. Empty for one without a name. */
-function nameOf({ el, part }: Place): string {
+function nameOf(el: HTMLElement, part: Element): string {
   if (el.id) return `#${CSS.escape(el.id)}`;
   let name = "";
   for (let at: HTMLElement | null = el; at && at !== part; at = at.parentElement) {
@@ -71,14 +74,13 @@ const likeOf = (el: HTMLElement, part: Element): HTMLElement[] => $$(el.localNam
 
 /** Who has the place now. */
 function heirOf(place: Place): HTMLElement | null | undefined {
-  const { el, at } = place;
+  const { el, name, nth, at } = place;
   if (able(el)) return el;
   const part = place.part.isConnected ? place.part : document.getElementById(place.part.id);
   if (!part) return;
   const own = heirs.get(part)?.(el);
   if (own) return own;
-  const name = nameOf(place);
-  const same = name && $(name, part);
+  const same = name && $$(name, part)[nth];
   if (same && able(same)) return same;
   const like = likeOf(el, part);
   return like.slice(at).find(able) ?? like.slice(0, at).reverse().find(able);
@@ -113,7 +115,10 @@ function onOut({ target, relatedTarget }: FocusEvent): void {
   const layer = layerOf(el);
   if (to && layerOf(to) === layer) return;
   const part = el.parentElement?.closest<HTMLElement>(`[id], ${OVER}`) ?? document.body;
-  const place = { el, layer, part, at: likeOf(el, part).indexOf(el) };
+  // Once it has left the page, nobody knows any more what was around it.
+  const name = nameOf(el, part);
+  const nth = name ? $$(name, part).indexOf(el) : 0;
+  const place = { el, layer, part, name, nth, at: likeOf(el, part).indexOf(el) };
   if (to) {
     before.push(place);
     return;
@@ -127,7 +132,7 @@ function lost(place: Place): void {
   // Somebody has it, the window went to the back, or it was let go on purpose.
   if (focused() || able(place.el)) return;
   if (place.el.matches(":disabled")) {
-    resting = place.el;
+    resting = place;
     return;
   }
   before.push(place);
@@ -145,12 +150,21 @@ function onIn({ target }: FocusEvent): void {
 
 function onKey(): void {
   byKeys = true;
-  if (resting && !focused() && able(resting)) take(resting);
+  if (resting && !focused() && !(resting.el.isConnected && resting.el.matches(":disabled")))
+    take(heirOf(resting));
 }
 
 function onMouse(e: MouseEvent): void {
-  const el = (e.target as Element).closest<HTMLElement>(FOCUSABLE);
+  // A screen reader presses without a click to count, and reads on from what has the focus.
+  if (!e.detail) {
+    byKeys = true;
+    return;
+  }
+  const target = e.target as Element;
+  const el = target.closest<HTMLElement>(FOCUSABLE);
   if (!el || el.closest(OVER) || el.matches(FIELD) || el.matches("[type=range]")) return;
+  // Texts are there to be copied.
+  if (getComputedStyle(target).userSelect === "text") return;
   e.preventDefault();
   // The next Tab goes on from here.
   el.focus({ preventScroll: true });
@@ -158,7 +172,7 @@ function onMouse(e: MouseEvent): void {
 }
 
 /** The parts of the page, as they stand beside each other. */
-const PARTS = "#top, #groups, #lists, #view, .screen";
+const PARTS = "#top, #groups, #lists, #view, .screen, #ab, #srcBan, #tips, #toasts";
 
 /** Leads to the next part of the page: past a list of thousands there is no other way by keyboard. */
 export function nextPart(step: 1 | -1): void {

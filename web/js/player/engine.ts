@@ -178,10 +178,12 @@ export class Player {
 
   /** Stops and lets go of the provider. `keep` leaves the item and the state for what follows at once. */
   stop(keep = false): void {
+    const at = keep && this.item && !this.live ? this.time() : null;
     this.jobs.stop();
-    this._at = this._pend = null;
+    this._pend = null;
     recovery.calm(this);
     this._teardown();
+    this._at = at;
     if (keep) return;
     this.item = this.tx = null;
     this.setState("idle");
@@ -571,6 +573,8 @@ export class Player {
       if (this.item) this.setState("playing");
     });
     media("play", () => {
+      // A browser holds the sound back until somebody presses something.
+      if (this._wa?.context.state === "suspended") this._wa.context.resume().catch(() => {});
       if (this.recovery === "rests") this.reconnect();
     });
     const note = () => {

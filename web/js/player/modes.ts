@@ -108,6 +108,7 @@ export async function start(p: Player, pos: number): Promise<void> {
   p._at = item.live ? null : pos;
   // What fails from here on is no echo of the last failure.
   p.recAt = 0;
+  p.lastCode = 0;
   if (!p.fails) p.setState("loading");
   // What was said of an account in use stands until a picture comes.
   else if (p.recovery !== "elsewhere") p.setState("reconnecting", `Reconnexion… (tentative ${p.fails})`);

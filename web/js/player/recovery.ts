@@ -86,12 +86,11 @@ export function atEnd(p: Player): void {
   const at = p.time();
   if (length - at < tail(length)) return p.emit("ended");
   log(`Fin prématurée à ${Math.round(at)} s sur ${Math.round(length)} s`);
-  const again = p._cut !== null && at - p._cut < 5;
+  const again = p._cut !== null && Math.abs(at - p._cut) < 5;
   p._cut = at;
   if (!again) return p.recover("eof", true);
   p.recovery = "over";
   giveUp(p, `Flux indisponible : ${sentence("rest")}`);
-  p._at = at;
 }
 
 /** True for what the user paused. Whatever happens to its stream, it waits for him. */
@@ -259,7 +258,10 @@ export function unfit(p: Player): void {
   giveUp(p, `Flux indisponible : ${sentence("format")}`);
 }
 
+/** It keeps its place, for another try. */
 function giveUp(p: Player, text: string): void {
+  const at = p.live ? null : p.time();
   teardown(p);
+  p._at = at;
   p.setState("error", text);
 }

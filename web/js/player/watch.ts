@@ -87,7 +87,8 @@ const PACES: Record<Pace, (p: Player, seen: Seen, slept: number) => void> = {
   stands(p, seen) {
     seen.steady = 0;
     const idle = seen.at - seen.moved;
-    const starting = p.state === "loading" || p.state === "reconnecting";
+    // Also where the viewer still reads why the last start failed.
+    const starting = p.state !== "playing" && p.state !== "buffering";
     if (shown(p) && p.v.readyState < 3 && idle > 4500 && !starting)
       return fail(p, seen, "starve", "Tampon vide depuis 4,5 s");
     const limit = opt("stall") * 1000 * (starting ? 1.6 : 1);

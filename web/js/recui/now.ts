@@ -1,5 +1,6 @@
 import { tell } from "../changes";
 import { callOff } from "../lib/recrules";
+import { causeOf } from "../lib/refusals";
 import { opt, S, save, setOpt, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents, HostOps } from "../types/host";
@@ -130,11 +131,28 @@ export function watchingLive(): boolean {
   return !!cur && shell.isLive(cur) && (!!player.item?.live || !!globalThis.__andPlaying);
 }
 
-export function stopWatching(): void {
+function stopWatching(): void {
   try {
     if (globalThis.__andPlaying) globalThis.android?.stop();
   } catch {}
   shell.stopPlayer();
+}
+
+/** Something is watched that holds a connection: a channel or film, the multiview, the detached window. */
+export const isWatching = (): boolean => shell.activeConns() > RECS.size;
+
+/** Has it give a connection back: the player's, else all the others. */
+export function makeRoom(): void {
+  const held = shell.activeConns();
+  stopWatching();
+  if (shell.activeConns() === held) shell.stopAll();
+}
+
+/** What plays comes from another subscription than this channel. */
+export function apart(c?: CatalogItem): boolean {
+  const seen = shell.epCtx?.series ?? shell.cur;
+  const [from, own] = [seen && srcOf(seen), c && srcOf(c)];
+  return !!from && !!own && from !== own;
 }
 
 /** The player can show what is being recorded. */
@@ -151,24 +169,30 @@ export const dualOk = (c?: CatalogItem): boolean | undefined => opt("dualOk")[so
  */
 type Mode = "free" | "try" | "share" | "watch" | "bg";
 
-/** Closed without a choice, it never answers. */
-const choose = (hdr: string, c: CatalogItem): Promise<Mode | undefined> =>
-  new Promise((done) => {
-    const name = shell.name(c);
-    pop([
-      { hdr },
-      { label: `Enregistrer et regarder « ${name} »`, icon: "play", fn: () => done("watch") },
-      { label: "Enregistrer en arrière-plan (la lecture s'arrête)", icon: "rec", fn: () => done("bg") },
-      { label: "Annuler", icon: "x", fn: () => done(undefined) },
-    ]);
-  });
+/** Null when the user rather doesn't; nothing when the menu was closed, which any click beside it does. */
+async function choose(hdr: string, c: CatalogItem): Promise<Mode | null | undefined> {
+  const name = shell.name(c);
+  let chosen: Mode | null | undefined;
+  const as = (mode: Mode | null) => () => {
+    chosen = mode;
+  };
+  await pop([
+    { hdr },
+    { label: `Enregistrer et regarder « ${name} »`, icon: "play", fn: as("watch") },
+    { label: "Enregistrer en arrière-plan (la lecture s'arrête)", icon: "rec", fn: as("bg") },
+    { label: "Annuler", icon: "x", fn: as(null) },
+  ]);
+  return chosen;
+}
 
-async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
+async function modeFor(c: CatalogItem): Promise<Mode | null | undefined> {
   const watching = watchingLive();
   if (watching && shell.cur?.id === c.id && relays()) return "share";
-  if (!watching || shell.connFree()) return "free";
+  if (!isWatching() || apart(c) || shell.connFree()) return "free";
   const known = dualOk(c);
-  if (known !== false) return known ? "free" : "try";
+  if (known) return "free";
+  // A film has its next minutes already, and would pass any trial.
+  if (known === undefined && watching) return "try";
   const n = shell.maxConn();
   if (relays())
     return choose(`Votre abonnement autorise ${n} connexion${n > 1 ? "s" : ""} : un seul flux à la fois`, c);
@@ -177,7 +201,7 @@ async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
 }
 
 async function begin(c: CatalogItem, mode: Mode): Promise<void> {
-  if (mode === "watch" || mode === "bg") stopWatching();
+  if (mode === "watch" || mode === "bg") makeRoom();
   const name = shell.name(c);
   if (!(await startRec(c.id, shell.itemFor(c).url, name, opt("recMax") * HOUR)))
     return toast(whyNot(lastRecErr!), "err", { ms: 6000 });
@@ -189,7 +213,7 @@ async function begin(c: CatalogItem, mode: Mode): Promise<void> {
     toast(msg, "info", { ms: 6000 });
     void tryDual(c);
   } else if (stays) {
-    await shell.play(c);
+    await shell.play(c, { stay: mode === "share" });
     const msg = "Enregistrement lancé · vous regardez le même flux (une seule connexion)";
     toast(msg, "ok", { ms: 4000 });
   } else toast("Enregistrement lancé", "ok");
@@ -233,6 +257,8 @@ async function tryDual(c: CatalogItem): Promise<void> {
   await sleep(globalThis.__dualMs ?? TRIAL);
   await pollRec();
   if (!trials.delete(c.id)) return;
+  // Who has left, or watches the recording itself, has no second stream: that proves nothing.
+  if (!watchingLive() || globalThis.__relayId || apart(c)) return;
   const records = (RECS.get(c.id)?.bytes ?? 0) > 0;
   const plays = !!globalThis.__andPlaying || shell.player.state === "playing";
   void setOpt("dualOk", { ...opt("dualOk"), [sourceKey(c)]: records && plays });
@@ -262,7 +288,8 @@ async function refused(c: CatalogItem): Promise<void> {
   // The question is on the page, behind the picture.
   if (globalThis.__andPlaying) stopWatching();
   const mode = await choose("Votre fournisseur n'accepte qu'un flux à la fois", c);
-  if (mode) await begin(c, mode);
+  if (mode) return begin(c, mode);
+  if (mode === undefined) complain(`Rien n'a été enregistré : ${shell.name(c)}`);
 }
 
 // What the host tells
@@ -273,7 +300,7 @@ function backToLive(id: ItemId): void {
   const relayed = globalThis.__relayId === id && (player.item?.relay || globalThis.__andPlaying);
   if (!relayed || cur?.id !== id) return;
   globalThis.__relayId = null;
-  setTimeout(() => shell.cur?.id === id && shell.play(shell.cur), 600);
+  setTimeout(() => shell.cur?.id === id && shell.play(shell.cur, { stay: true }), 600);
 }
 
 function sayEnd({ id, file, bytes, vod, done }: HostEvents["rec:end"]): void {
@@ -306,9 +333,9 @@ function onEnd(end: HostEvents["rec:end"]): void {
 }
 
 /** The account has no connection left for another channel: the user can have the one or the other. */
-function taken({ reason }: PlaybackFailure): void {
-  const [job] = RECS.values();
-  if (reason !== "saturé" || !job) return;
+function taken({ reason, code }: PlaybackFailure): void {
+  const job = [...RECS.values()].find(({ id }) => !apart(shell.byId.get(id)));
+  if (!job || (reason !== "saturé" && causeOf(code) !== "crowded")) return;
   const c = shell.byId.get(job.id);
   const name = c ? shell.name(c) : baseName(job.file);
   const [what, label] = job.dl

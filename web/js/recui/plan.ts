@@ -7,15 +7,17 @@ import type { CatalogItem } from "../types/catalog";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
 import { ask, toast } from "../ui";
 import {
+  apart,
   complain,
   dualOk,
   isBusy,
   isRec,
+  isWatching,
   lastRecErr,
+  makeRoom,
   RECS,
   relays,
   startRec,
-  stopWatching,
   watchingLive,
   whyNot,
 } from "./now";
@@ -86,21 +88,27 @@ async function look(now: number): Promise<void> {
 /** When there is one connection only, a planned recording has it. */
 async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promise<void> {
   const { player, cur } = shell;
+  const { item } = player;
   const c = shell.byId.get(cid);
-  const watching = watchingLive() && !player.item?.relay;
-  const same = watching && cur?.id === cid;
-  const full = !shell.connFree() && (same || !dualOk(c));
-  const stops = watching && (full || (same && relays()));
-  if (stops) stopWatching();
+  const same = watchingLive() && !item?.relay && cur?.id === cid;
+  const shares = same && relays();
+  const full = !apart(c) && !shell.connFree() && (same || !dualOk(c));
+  const stops = shares || (full && isWatching());
+  const pos = item?.live ? undefined : player.time();
+  // The player lets go of the provider and keeps its place, until it is known whether it goes on there.
+  const waits = stops && !!item && !item.relay;
+  if (waits) player.stop(true);
+  else if (stops) makeRoom();
   // The account may have another password by now.
   const address = c ? shell.itemFor(c).url : url;
   const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), s);
-  if (!ok) {
-    if (stops && cur && !shell.cur) void shell.play(cur);
-    return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
-  }
-  if (c && same && relays() && !shell.cur) {
-    await shell.play(c);
+  // The viewer may have chosen something else meanwhile.
+  const stays = waits ? player.item === item : stops && !shell.cur;
+  const next = stays && (ok ? shares && c : cur);
+  if (next) await shell.play(next, { pos, stay: true });
+  if (waits && player.item === item) makeRoom();
+  if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
+  if (c && next) {
     const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${shell.name(c)} » par le même flux`;
     toast(msg, "ok", { ms: 5000 });
   } else if (stops) {

@@ -1,7 +1,7 @@
 import { accountOf, added, type Deleted, isList, markOf, nothingDeleted } from "../lib/deleted";
 import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
-import { idbGet, S } from "../store";
+import { idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 
 /** Key of the record in the list database. */
@@ -50,6 +50,12 @@ export const anyDeleted = async (): Promise<boolean> => (await memory()).marks.s
 /** Forgets all of it: the next load of each source brings its items back. Gives the record to be written. */
 export async function forgetDeleted(): Promise<Deleted> {
   return hold({ ...(await memory()), marks: new Map() });
+}
+
+/** A backup has replaced the sources, and the names of their items: what has their ids is theirs now. */
+export async function claimIds(): Promise<void> {
+  const owners = new Map(S.srcs.map((source) => [source.id, accountOf(source)]));
+  await idbSetMany({ [KEY]: hold({ ...(await memory()), owners }) });
 }
 
 type Test = (c: CatalogItem) => boolean;

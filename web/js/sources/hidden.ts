@@ -1,40 +1,58 @@
 import { itemKey } from "../lib/sources";
-import { S } from "../store";
-import type { CatalogItem, ItemType } from "../types/catalog";
+import { TextMap } from "../lib/textmap";
+import { S, type State } from "../store";
+import type { CatalogItem, ItemType, Source } from "../types/catalog";
 
 /*
- * A playlist doesn't say what its entries are, and one that was taken for a film may be known for a channel later.
- * What the user hid goes by type, and is to stay hidden.
+ * What the user hid goes by type and by key. A playlist doesn't say what its entries are, and one that was taken for a
+ * film may be known for a channel later; keys hold the provider's address. What is hidden is to stay hidden.
  */
 
-const follow = (list: string[], to: ReadonlyMap<string, string>): string[] =>
-  list.some((key) => to.has(key)) ? [...new Set(list.flatMap((key) => [key, to.get(key) ?? key]))] : list;
+type Records = Partial<Pick<State, "hg" | "hidK" | "tvHid" | "tvHidK" | "pos">>;
 
-/** Collects items whose type changes. `apply` then hides as the one what was hidden as the other. */
-export function typeChanges() {
-  const profiles = [S, ...Object.values(S.pd)];
-  const some = [S.tvHidK, ...profiles.map((d) => d.hidK)].some((keys) => keys?.length);
+/** Those of every profile, on either face. */
+export const records = (): Records[] => [
+  S,
+  ...Object.values(S.pd),
+  ...(Object.values(S.tvPd ?? {}) as Records[]),
+];
+
+const itemsOf = ({ hidK = [], tvHidK = [] }: Records): string[] => [...hidK, ...tvHidK];
+
+const follow = (list: string[], to: ReadonlyMap<string, string>): string[] =>
+  to.size && list.some((key) => to.has(key))
+    ? [...new Set(list.flatMap((key) => [key, to.get(key) ?? key]))]
+    : list;
+
+/** Collects items of `source` that have another type or key now. `apply` then hides what was hidden as the old ones. */
+export function hiddenChanges(source: Source) {
+  const some = records().some((d) => d.hidK?.length || d.tvHidK?.length);
+  let hidden: TextMap<true> | undefined;
+  const isHidden = (key: string): boolean => {
+    hidden ??= new TextMap(records().flatMap((d) => itemsOf(d).map((k) => [k, true] as const)));
+    return hidden.has(key);
+  };
   const groups = new Map<string, { name: string; from: ItemType; to: ItemType }>();
   const keys = new Map<string, string>();
   return {
     see(c: CatalogItem, old: CatalogItem): void {
       const [from, to] = [old.type ?? "live", c.type ?? "live"];
-      if (from === to) return;
-      groups.set(`${from}|${old.group}`, { name: old.group, from, to });
-      if (some) keys.set(itemKey(old, S.srcs), itemKey(c, S.srcs));
+      if (from !== to) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
+      if (!some) return;
+      const [was, is] = [itemKey(old, S.srcs), itemKey(c, [source])];
+      if (was !== is && isHidden(was)) keys.set(was, is);
     },
     apply(): void {
-      if (!groups.size) return;
       const names = new Map([...groups].map(([key, { name, to }]) => [key, `${to}|${name}`]));
-      for (const d of profiles) {
+      for (const d of records()) {
         if (d.hg) d.hg = follow(d.hg, names);
         if (d.hidK) d.hidK = follow(d.hidK, keys);
+        if (d.tvHidK) d.tvHidK = follow(d.tvHidK, keys);
+        // The television keeps a list for each type.
+        for (const { name, from, to } of groups.values())
+          if (d.tvHid?.[from]?.includes(name))
+            d.tvHid = { ...d.tvHid, [to]: [...new Set([...(d.tvHid[to] ?? []), name])] };
       }
-      if (S.tvHidK) S.tvHidK = follow(S.tvHidK, keys);
-      // The television keeps a list for each type.
-      for (const { name, from, to } of groups.values())
-        if (S.tvHid?.[from]?.includes(name))
-          S.tvHid = { ...S.tvHid, [to]: [...new Set([...(S.tvHid[to] ?? []), name])] };
     },
   };
 }

@@ -1,11 +1,12 @@
-import { settle } from "../lib/deleted";
+import { accountOf, entryOf, isList, settle } from "../lib/deleted";
 import { Refusal } from "../lib/refusals";
 import { canReload, mergeSteps } from "../lib/sources";
 import { inTurns } from "../slices";
 import { idbSetMany, quickList, S, saveCh, writes } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
+import { addressChanges } from "./begun";
 import { deletedOf, hold, KEY, memory } from "./deleted";
-import { typeChanges } from "./hidden";
+import { hiddenChanges } from "./hidden";
 
 /** The catalogue as a face of the program keeps it. */
 export interface Shelf {
@@ -32,22 +33,34 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const taken = new Set(S.srcs.map((s) => s.id));
     const settled = settle(before, source, taken, { trash, names: S.ren });
     const deleted = await deletedOf(source, settled?.have.trash ?? trash, settled?.deleted ?? before);
-    const types = typeChanges();
-    const steps = mergeSteps(ch, list, source.id, Date.now(), { deleted, again: types.see });
+    const [hidden, begun] = [hiddenChanges(source), addressChanges()];
+    const steps = mergeSteps(ch, list, source.id, Date.now(), {
+      deleted,
+      again(c, old) {
+        hidden.see(c, old);
+        begun.see(c, old);
+      },
+      // The ids of its entries are made of their addresses.
+      mark: isList(accountOf(source)) ? entryOf : undefined,
+    });
     const items = await inTurns(steps);
     // Nothing can bring a list from a file back: it must be on the disk before it counts as loaded.
     if (!canReload(source) && !(await fits(items))) throw new Refusal("room");
+    // What is worked out of a catalogue leaves out what is hidden.
+    hidden.apply();
     const ready = await shelf.ready(items);
     const same = (await memory()) === before;
     // Something was loaded, deleted or restored while this went on: it would be undone.
     if (!ready || !same || S.ch !== ch || shelf.trash !== trash) continue;
+    // Names may have been given meanwhile. Once accepted, the source counts as loaded.
+    const last = settled && settle(before, source, taken, { trash, names: S.ren });
     if (!shelf.accept()) return false;
 
-    types.apply();
-    if (settled) {
-      S.ren = settled.have.names;
-      shelf.trash = settled.have.trash;
-      saveCh({ trash: shelf.trash, [KEY]: hold(settled.deleted) });
+    begun.apply();
+    if (last) {
+      S.ren = last.have.names;
+      shelf.trash = last.have.trash;
+      saveCh({ trash: shelf.trash, [KEY]: hold(last.deleted) });
     }
     shelf.put(items);
     return true;

@@ -214,6 +214,8 @@ const MORE = {
   /** When each address was added to the history there, and when its list was last read. */
   traktSent: map<number>(),
   traktImp: tally(),
+  /** Titles of that list that were found here, by profile. */
+  traktGot: map<readonly string[]>(),
 
   // Télévision
   tvStart: choice("home", ["home", "live", "last"]),

@@ -130,7 +130,8 @@ export function stampNow(): void {
 /** Another device watched this channel last. */
 function offerResume({ id, at, n }: HistoryEntry): void {
   const c = shell.byId.get(id);
-  if (!opt("syncMsgs") || !c || c.id === shell.cur?.id || Date.now() - at > RECENT) return;
+  if (!opt("syncMsgs") || !c || shell.hiddenByLock(c) || c.id === shell.cur?.id || Date.now() - at > RECENT)
+    return;
   const action = { label: "Reprendre", fn: () => void shell.play(c) };
   toast(`Regardée sur un autre appareil : ${shell.name(c) || n}`, "ok", { ms: 15_000, action });
 }

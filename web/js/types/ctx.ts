@@ -229,7 +229,8 @@ export interface GuideSlice {
 
 /** `app/video`, `app/play`, `app/zap`, `app/osd`, `app/controls`, `app/health`, `app/sleep`, `app/outside` */
 export interface PlaySlice {
-  play(c: CatalogItem, options?: { pos?: number }): Promise<void>;
+  /** `stay`: what plays goes on from another address, and nothing around it moves. */
+  play(c: CatalogItem, options?: { pos?: number; stay?: boolean }): Promise<void>;
   playEp(pos?: number): void;
   setEpCtx(v: EpisodeContext | null): void;
   nextEpisode(): void;

@@ -1,5 +1,6 @@
 import { longDay } from "../../js/lib/locale";
 import { timeFr } from "../../js/util";
+import { here } from "../calm";
 import { askPin } from "../profiles";
 import { boxCopies, boxRestore, driveCopies, restoreSnapshot, snapshots } from "../sync";
 import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
@@ -7,6 +8,14 @@ import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
 /* Going back: to what the account held some days ago, or to all that a television remembered. */
 
 const dayOf = (at: number | string): string => longDay(new Date(at));
+
+/** The copies, which Drive takes a while to list; nothing when the viewer has gone elsewhere meanwhile. */
+async function asked<T>(copies: Promise<T>): Promise<T | undefined> {
+  const stays = here();
+  const wait = busy("Chargement…");
+  const found = await copies.finally(wait.done);
+  return stays() ? found : undefined;
+}
 
 /** Says that something takes time, and whether it worked. */
 async function during(text: string, work: Promise<boolean>): Promise<boolean> {
@@ -19,7 +28,9 @@ async function during(text: string, work: Promise<boolean>): Promise<boolean> {
 /** Brings back an earlier version of the account. It may hold another code, or none. */
 export async function versions(): Promise<void> {
   if (!(await askPin("Code PIN pour revenir à une version précédente"))) return;
-  const [days, weeks] = await Promise.all([snapshots(), driveCopies()]);
+  const found = await asked(Promise.all([snapshots(), driveCopies()]));
+  if (!found) return;
+  const [days, weeks] = found;
   const choices: ChoiceItem<number | string>[] = [
     ...days.map(({ at }) => ({
       l: dayOf(at),
@@ -53,7 +64,8 @@ export async function versions(): Promise<void> {
 /** Makes this television what another one was, or what it was itself. */
 export async function boxes(): Promise<void> {
   if (!(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
-  const copies = await boxCopies();
+  const copies = await asked(boxCopies());
+  if (!copies) return;
   if (!copies.length)
     return toast(
       "Aucune sauvegarde de box sur Google Drive pour l'instant (une copie est faite chaque semaine)",

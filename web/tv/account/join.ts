@@ -5,7 +5,7 @@ import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
 import { pickProfile as choosePerson, fetchGPhoto, profiles } from "../profiles";
 import { resetSent, SY, signedIn, syncNow, syncStatus } from "../sync";
-import { busy, choose, confirm, depth, toast, whenIdle } from "../ui";
+import { busy, choose, confirm, depth, handsOff, toast, whenIdle } from "../ui";
 
 /* Joining the Google account, and leaving it. */
 
@@ -18,7 +18,7 @@ async function aMoment(isFree: () => boolean): Promise<boolean> {
   for (let left = TIMES; left; left--) {
     // Whoever moves about would answer by accident.
     await whenIdle(1500);
-    if (depth() === 1 && isFree()) return true;
+    if (depth() === 1 && handsOff() && isFree()) return true;
     await sleep(AGAIN);
   }
   return false;

@@ -454,13 +454,18 @@ export function hiddenItems(): CatalogItem[] {
   return keys.size ? D.full.filter((c) => keys.has(itemKey(c))) : [];
 }
 
-/** Moves a category up (-1), down (1), or to an end. */
+/** Moves a category up (-1) or down (1) past the next one that is shown, or to an end. */
 export function moveGroup(type: ItemType, name: string, d: -1 | 1 | "first" | "last"): void {
   const names = D.groupsAll[type].map((g) => g.name);
   const from = names.indexOf(name);
   if (from < 0) return;
   names.splice(from, 1);
-  const to = d === "first" ? 0 : d === "last" ? names.length : Math.max(0, from + d);
+  let to = d === "first" ? 0 : d === "last" ? names.length : from;
+  if (typeof d === "number") {
+    const shown = D.groups[type];
+    const next = shown[shown.findIndex((g) => g.name === name) + d];
+    if (next) to = names.indexOf(next.name) + (d > 0 ? 1 : 0);
+  }
   names.splice(to, 0, name);
   S.ord = [...new Set([...names, ...S.ord])];
   arranged();

@@ -1,4 +1,5 @@
 import { cleanName, commonPrefix, posterBadges, qualBadges, stripPrefix, yearIn } from "../../js/lib/names";
+import { inQuery } from "../../js/lib/streams";
 import { asIs } from "../../js/lib/translate";
 import { opt, S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
@@ -70,7 +71,7 @@ let small: boolean | undefined;
 export function imgSrc(url?: string | null, width?: number): string {
   if (!url || !globalThis.VynAndroid || !/^https?:/i.test(url)) return url || "";
   const since = opt("imgAt");
-  const src = `/img?u=${encodeURIComponent(url)}${since ? `&n=${since}` : ""}`;
+  const src = `/img?u=${inQuery(url)}${since ? `&n=${since}` : ""}`;
   if (!width) return src;
   small ??= lowMem();
   return `${src}&w=${Math.round(width * (lite() ? 0.7 : small ? 0.85 : 1))}`;

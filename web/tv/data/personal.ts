@@ -8,9 +8,9 @@ import { xtBase } from "../../js/lib/xtream";
 import type { WatchedEntry } from "../../js/recs";
 import { inSlices } from "../../js/slices";
 import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
-import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
+import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
-import type { Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
+import type { Episode, Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
 import { buildIndex, D, indexAhead, itemKey, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
@@ -323,7 +323,9 @@ export function lastWatched(most: number): { c: CatalogItem; at: number }[] {
 
 /** Under which addresses these films were begun, and under which ids these series: maybe those of an older account. */
 export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series: ItemId[] } {
-  const among = (c?: CatalogItem) => !!c && items.includes(c);
+  // They may be of an older catalogue, which had another version in front.
+  const now = new Set(items.map(({ id, type }) => (type === "film" && D.front.get(id)) || D.byId.get(id)));
+  const among = (c?: CatalogItem) => !!c && now.has(c);
   const urls: string[] = [];
   const series = new Set(Object.keys(S.sp ?? {}));
   for (const [url, p] of Object.entries(S.pos)) {
@@ -349,6 +351,14 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
   return cachedInfo("v", `${c.id}:${sigOf(src)}`, ask).catch(() => null);
 }
 
+const episodesAt = ({ h, u, p }: Source): string => `${h}/series/${u}/${p}`;
+
+/** The address of an episode. A changed password holds for those that were told before, too. */
+export function episodeUrl(c: CatalogItem, { url }: Episode): string {
+  const src = xtOf(c);
+  return src?.p ? episodesAt(src) + url.slice(url.lastIndexOf("/")) : url;
+}
+
 const seasonsOf = (answer: unknown, base: string): Season[] =>
   readSeasons(answer, base, (e) => ({ ...e, title: e.title || `Épisode ${e.n}` }));
 
@@ -365,7 +375,7 @@ export async function seriesInfo(c: CatalogItem, anew = false): Promise<SeriesIn
     const { info } = answer;
     return {
       info: isRow(info) ? info : {},
-      seasons: seasonsOf(answer, `${src.h}/series/${src.u}/${src.p}`),
+      seasons: seasonsOf(answer, episodesAt(src)),
     };
   };
   const id = `${c.id}:${sigOf(src)}`;

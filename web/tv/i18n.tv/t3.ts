@@ -354,6 +354,7 @@ export default [
     "Vyn TV is bij het opstarten meermaals gestopt: voor deze keer veilige modus (zonder animaties en trailers op de achtergrond)",
   ],
   ["Chargement de vos listes…", "Loading your lists…", "Uw lijsten laden…"],
+  ["Recherche des titres…", "Looking for titles…", "Titels zoeken…"],
   ["{1} › fenêtre", "{1} › window", "{1} › venster"],
   [
     "Plusieurs titres s'appellent « {1} » : dites aussi « film », « série » ou la langue",
@@ -369,6 +370,11 @@ export default [
 
   // Backups
   ["Sauvegarde enregistrée sur la TV", "Backup saved on the TV", "Back-up opgeslagen op de tv"],
+  [
+    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur la TV.",
+    "Storage full: your changes can no longer be saved. Free up space on the TV.",
+    "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op de tv.",
+  ],
   ["Sauvegarde impossible : {1}", "Couldn't make the backup: {=1}", "Back-up maken is niet gelukt: {=1}"],
   [
     "Code PIN pour restaurer une sauvegarde",

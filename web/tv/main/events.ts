@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
 import { followNetwork } from "../../js/page/network";
 import { mine } from "../../js/store";
@@ -123,4 +124,7 @@ export function installEvents(): void {
   };
   launcher();
   followNetwork(toast, networkBack);
+  const full =
+    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur la TV.";
+  hear("quota", () => toast(full, "err", 12_000));
 }

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { tell } from "../../js/changes";
+import { newPin } from "../../js/lib/pin";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, reindex, S, setPos } from "../data";
+import { relock, unlock } from "../profiles";
 import { installFeeds } from "./feeds";
 
 const host = {
@@ -92,4 +94,26 @@ test("the system has posters for its screensaver, and every title for its search
   expect(posters.every(({ img }) => img.startsWith("http"))).toBe(true);
   expect(sent(host.searchSet)).toHaveLength(200);
   expect(sent(host.searchSet)[1]).toEqual({ id: "f1", t: "Film 1", k: "film", y: "2020" });
+});
+
+test("nothing leaves the application while the lock is open, and what is new does once it has closed", async () => {
+  await vi.advanceTimersByTimeAsync(100_000);
+  vi.clearAllMocks();
+  const prompt = (id: string) => void setTimeout(() => globalThis.__andPrompt(id, "2580"));
+  vi.stubGlobal("VynAndroid", { prompt });
+  S.pin = await newPin("2580");
+  const open = unlock();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(await open).toBe(true);
+  setPos("http://tv.test/f5", 600, 6000);
+  tell("minute");
+  await vi.advanceTimersByTimeAsync(30_000);
+  const calls = () => Object.values(host).map((f) => f.mock.calls.length);
+  expect(calls()).toEqual([0, 0, 0, 0]);
+  relock();
+  tell("minute");
+  await vi.advanceTimersByTimeAsync(30_000);
+  // The row of channels is what it was.
+  expect(calls()).toEqual([1, 0, 1, 1]);
+  vi.unstubAllGlobals();
 });

@@ -19,10 +19,14 @@ import {
   recent,
   titleOf,
 } from "../data";
+import { unlocked } from "../profiles";
 import { whenIdle } from "../ui";
 import { guarded } from "./state";
 
-/* What the television shows of Vyn TV outside of it: rows of its home screen, its screensaver, its own search. */
+/*
+ * What the television shows of Vyn TV outside of it: rows of its home screen, its screensaver, its own search. Nobody
+ * locks these: they get nothing while the lock is open.
+ */
 
 declare module "../ctx" {
   interface TvCtx {
@@ -84,7 +88,7 @@ const sendChannels = whenNew<ChannelCard>(
 );
 
 function channels(): void {
-  if (!opt("tvFavRow")) return;
+  if (!opt("tvFavRow") || unlocked()) return;
   note("rangée Google TV");
   const list = favs("live").slice(0, 20).map(channelCard);
   // Lists are empty while they load.
@@ -144,13 +148,19 @@ async function titles(): Promise<string> {
   return `[${parts.join()}]`;
 }
 
+let turn = 0;
+
 async function push(): Promise<void> {
   const { appx } = globalThis;
+  const mine = ++turn;
   if (D.quick) await D.fullP;
   await whenIdle(4000);
+  if (mine !== turn || unlocked()) return;
   note("économiseur d'écran");
   await appx?.saverSet?.(JSON.stringify(posters()));
-  if (appx?.searchSet) await appx.searchSet(await titles());
+  if (!appx?.searchSet || mine !== turn) return;
+  const index = await titles();
+  if (mine === turn) await appx.searchSet(index);
 }
 
 export function installFeeds(): void {
@@ -161,7 +171,7 @@ export function installFeeds(): void {
     const follow = () => {
       clearTimeout(soon);
       // The short list of a start lacks what was begun last.
-      const send = () => D.quick || sendNext(continueList().slice(0, 15).map(nextCard));
+      const send = () => D.quick || unlocked() || sendNext(continueList().slice(0, 15).map(nextCard));
       soon = setTimeout(guarded, 8000, "reprises", send);
     };
     hear(["history", "index"], follow);
@@ -171,5 +181,8 @@ export function installFeeds(): void {
   setTimeout(async () => {
     await calm(4000);
     C.pushSaver?.();
+    // Another one watches, or may see less.
+    hear("profile", () => C.pushSaver?.());
+    hear("option", (k) => (k === "kidsMode" || k === "tvAdult") && C.pushSaver?.());
   }, 90_000);
 }

@@ -147,6 +147,18 @@ test("a locked title that another device sends is known by its name, with or wit
   S.lock = [];
 });
 
+test("a channel that plays goes on when its recording begins, whatever was locked since", async () => {
+  const channel: CatalogItem = { ...film, id: "c", type: "live" };
+  Object.assign(S, { ch: [channel], lock: ["Drames"] });
+  Object.assign(S.o, { gProf: "p1" });
+  reindex();
+  installPlay();
+  setPlaying({ kind: "live", c: channel });
+  await C.gate!(play, channel);
+  expect([play.mock.calls.length, asked, stop.mock.calls]).toEqual([1, [], []]);
+  S.lock = [];
+});
+
 test("a recording that a child's time has cut goes on where it was", async () => {
   const file = "Canal Piou 2026-05-11 20h00.ts";
   const open = vi.fn();

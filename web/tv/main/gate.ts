@@ -162,6 +162,8 @@ async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
   const isOver = () => mine !== turn;
   if (C.entering) await C.entering;
   if (isOver()) return;
+  // A recording of it begins or ends: only the way to the picture changes.
+  if (c && C.playingLive?.()?.id === c.id) return play();
   if (c && locked(c)) {
     await makeRoom();
     if (!(await unlock())) return;

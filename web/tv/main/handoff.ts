@@ -3,7 +3,7 @@ import { tellPlayer } from "../../js/hostplayer";
 import type { DeviceRecord } from "../../js/types/sync";
 import { calm } from "../calm";
 import { connLimit, liveUrls, nameOf, opt, srcOf, titleOf } from "../data";
-import { REC } from "../rec";
+import { heldWith, isShared } from "../rec";
 import { type ToastKind, toast } from "../ui";
 import { type Playing, playing } from "./state";
 
@@ -31,7 +31,8 @@ function say(msg: string, kind: ToastKind): void {
 /** The other device needs a connection of its own: where there is none left, it gets this one's. */
 async function makeRoom(p: Playing): Promise<void> {
   const most = connLimit([srcOf(p.c)]);
-  if (playing() !== p || !most || most > 1 + REC.on.size) return;
+  // A recording keeps its connection, also without the viewer who sees it.
+  if (playing() !== p || !most || most > heldWith(p.c) || isShared(p.c.id)) return;
   globalThis.android?.stop();
   await calm(0);
 }

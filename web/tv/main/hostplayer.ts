@@ -16,6 +16,7 @@ import {
   ensureShort,
   epgOf,
   isFav,
+  lockHook,
   mayShow,
   nextOf,
   noteHealth,
@@ -28,7 +29,7 @@ import {
   toggleFav,
   zapFrom,
 } from "../data";
-import { REC } from "../rec";
+import { recordedWith } from "../rec";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate } from "./play";
 import { current, selectLive, wholeList } from "./shell";
@@ -117,6 +118,8 @@ const onEvent = onPlayer({
   zap({ id }) {
     // Its list is as old as the first channel: the lock may have closed, or bedtime begun.
     const c = D.byId.get(id);
+    // A refresh has taken it out: it plays on.
+    if (!c && !C.barred?.() && !lockHook.active()) return;
     if (!c || !mayShow(c)) return shut();
     if (C.barred?.() || isMoved(c)) return C.playLive(c, zapFrom(c));
     const p = playing();
@@ -210,7 +213,10 @@ export function installHostPlayer(): void {
     C.previewStop();
   });
   globalThis.__andInfo = banner;
-  globalThis.__andElsewhere = (id, ours) => usedElsewhere(D.byId.get(id), ours + REC.on.size);
+  globalThis.__andElsewhere = async (id, ours) => {
+    const c = D.byId.get(id);
+    return c && usedElsewhere(c, ours + recordedWith(c).length);
+  };
   globalThis.__andGuide = lines;
   globalThis.__andGuidePick = pick;
   globalThis.__andFav = (id) => {

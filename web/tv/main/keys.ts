@@ -42,7 +42,14 @@ function hangUp(): void {
   $("#numov")!.classList.remove("show");
 }
 
+/** A number is being typed. What has opened over the screen since ends that. */
+function dialling(): boolean {
+  if (digits && depth() > 1) hangUp();
+  return !!digits;
+}
+
 async function dial(): Promise<void> {
+  if (!dialling()) return;
   const shown = digits;
   hangUp();
   // The short list of a start has few channels, with other numbers.
@@ -99,7 +106,7 @@ const KEYS = new Map<string, () => boolean>([
 function backKey(): boolean {
   keyed();
   if (C.wake?.() || stay()) return true;
-  if (!digits) return back();
+  if (!dialling()) return back();
   hangUp();
   return true;
 }
@@ -108,7 +115,7 @@ function backKey(): boolean {
 function key(k: string, rep: number): boolean {
   const typed = /^d(\d)$/.exec(k)?.[1];
   const act = KEYS.get(k);
-  if (digits && k === "ok") void dial();
+  if (k === "ok" && dialling()) void dial();
   else if (!typed && !act) return false;
   else if (!rep) return typed ? digit(typed) : act!();
   return true;

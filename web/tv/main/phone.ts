@@ -10,12 +10,12 @@ import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";
 import type { RemoteChannel, RemoteState } from "../../js/types/remote";
-import { debounce } from "../../js/util";
+import { debounce, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
 import { askPin } from "../profiles";
-import { confirm, toast } from "../ui";
+import { confirm, handsOff, toast } from "../ui";
 import { allowed } from "./events";
 import { playing } from "./state";
 
@@ -113,6 +113,8 @@ async function takeFile(file: unknown): Promise<void> {
   const text =
     "Sources, favoris, listes, reprises et réglages de ce fichier remplacent ceux de cette TV. L'application redémarre.";
   if (playing()) tellPlayer({ note: true, long: true, msg: "Sauvegarde reçue : Retour pour la confirmer" });
+  // An OK that was meant for something else must not answer.
+  while (!handsOff()) await sleep(500);
   const sure = await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true);
   // It may hold another code, or none.
   if (!sure || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;

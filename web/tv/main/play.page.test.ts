@@ -6,7 +6,7 @@ import type { PlayerRequest } from "../../js/types/playback";
 import type { SeriesInfo, SeriesProgress } from "../../js/types/series";
 import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, noteHealth, reindex, S } from "../data";
+import { D, lockHook, noteHealth, reindex, S } from "../data";
 import { back, Screen, setBase } from "../ui";
 import { installHostPlayer } from "./hostplayer";
 import { installPlay, resumeAt } from "./play";
@@ -69,6 +69,19 @@ test("a channel started alone has its category around it, unless it is watched t
   vi.unstubAllGlobals();
 });
 
+test("zapping goes on through channels that a refresh has taken out, unless something is locked", () => {
+  S.ch = [channel(1)];
+  reindex();
+  C.playLive(S.ch[0], [channel(1), channel(2)]);
+  const { active } = lockHook;
+  for (const locked of [false, true]) {
+    lockHook.active = () => locked;
+    globalThis.__andPl!({ t: "zap", id: "x2" });
+    expect(stop).toHaveBeenCalledTimes(Number(locked));
+  }
+  lockHook.active = active;
+});
+
 test("the banner tells what is on where only the provider knows it, also after a zap", async () => {
   const { account, samples } = inject("provider");
   S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, ...account, u: `demo-banner${Date.now()}` }];
@@ -123,6 +136,21 @@ test.each([
   expect(resumeAt(info, mark)).toEqual(where);
   // A record of another device is completed.
   if (mark) expect(mark.ep.s).toBeGreaterThan(0);
+});
+
+test("a sheet that was opened before a new password plays from the new address", () => {
+  const film = (p: string): CatalogItem => ({
+    ...channel(7),
+    type: "film",
+    url: `http://tv.test/movie/u/${p}/7.mp4`,
+  });
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h: "http://tv.test", u: "u", p: "new" }];
+  S.ch = [film("new")];
+  reindex();
+  C.playVod(film("old"));
+  expect(sent().item.url).toBe(film("new").url);
+  C.playEpisode(series, structuredClone(info), 0, 1);
+  expect(sent().item.url).toBe("http://tv.test/series/u/new/12");
 });
 
 test("episodes that come late play once, and not when the viewer went back or watches something else", async () => {

@@ -13,6 +13,8 @@ import { timeFr } from "../../js/util";
 import { C } from "../ctx";
 import {
   addHist,
+  D,
+  episodeUrl,
   getPos,
   isDead,
   liveUrls,
@@ -27,6 +29,7 @@ import {
   titleOf,
   zapFrom,
 } from "../data";
+import { recordedWith } from "../rec";
 import { stopTrailers } from "../trailers";
 import { type BusyHandle, busy, hush, toast } from "../ui";
 import { forgetPreview } from "./preview";
@@ -160,7 +163,7 @@ export function playLive(
     const items = zapList(c, around(c, list)).map(liveItem);
     const item = liveItem(c);
     relayed = new Set([item, ...items].flatMap(({ id, relay }) => (relay ? id : [])));
-    return { item, list: items, zapPre: zapAhead(srcOf(c)) };
+    return { item, list: items, zapPre: zapAhead(srcOf(c), recordedWith(c).length) };
   });
 }
 
@@ -188,6 +191,8 @@ function playReplay(c: CatalogItem, p: Programme, pos = 0): void {
 }
 
 function playVod(c: CatalogItem, pos = 0): void {
+  // An open sheet holds it as it was before a refresh.
+  c = D.byId.get(c.id) ?? c;
   const url = c.url ?? "";
   const name = titleOf(c);
   C.previewStop();
@@ -246,6 +251,7 @@ const announcement = (c: CatalogItem, next: Episode): PlayerRequest["next"] =>
 function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, pos = 0): void {
   const ep = info.seasons[si]?.eps[ei];
   if (!ep) return;
+  ep.url = episodeUrl(c, ep);
   C.previewStop();
   const { id, url, s, n, title } = ep;
   marks()[c.id] = { ep: { id, url, s, n, title }, at: Date.now() };

@@ -1,6 +1,6 @@
 import { C } from "../ctx";
 import type { Search } from "../pages/search";
-import { getPage } from "./shell";
+import { current, getPage } from "./shell";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -11,6 +11,7 @@ declare module "../ctx" {
   }
 }
 
+/** Once it is there, the user may have gone elsewhere. */
 async function screen(): Promise<Search> {
   C.go("search");
   return (await getPage("search")) as Search;
@@ -19,7 +20,10 @@ async function screen(): Promise<Search> {
 export function installSearch(): void {
   C.search = async (q) => {
     const page = await screen();
-    if (q.trim()) await page.find(q);
+    if (current() === page && q.trim()) await page.find(q);
   };
-  C.quickSearch = async () => (await screen()).quick();
+  C.quickSearch = async () => {
+    const page = await screen();
+    if (current() === page) await page.quick();
+  };
 }

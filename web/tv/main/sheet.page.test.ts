@@ -10,7 +10,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { html, insert } from "../../js/util";
 import { C } from "../ctx";
 import { addSource, D, S, seriesInfo } from "../data";
-import { $, $$, back, depth, Screen, setBase } from "../ui";
+import { $, $$, back, depth, Screen, setBase, top } from "../ui";
 import { details } from "./sheet";
 import { alsoList } from "./sheet/also";
 
@@ -75,6 +75,12 @@ test("a film's sheet tells what the provider does, and keeps the selection on wh
   expect(read($(".chips"))).toMatch(/\d min/);
   press("right", "ok");
   expect([selected(), S.fav]).toEqual(["Favoris", [film.id]]);
+  // Begun, then seen to its end.
+  for (const t of [600, 5900]) {
+    S.pos = { [film.url!]: { t, d: 6000, at: Date.now() } };
+    top()!.refresh!();
+    expect(selected()).toBe("Favoris");
+  }
   expect((await vi.waitUntil(() => $(".det .btn.set"))).offsetWidth).toBeLessThan(300);
   press("right", "right", "right", "ok");
   await vi.waitUntil(() => depth() === 3);

@@ -13,7 +13,8 @@ import { choose, depth, popLayer } from "../ui";
 import { installChanged } from "./changed";
 import { installEvents } from "./events";
 import { installKeys } from "./keys";
-import { current, getPage, go, installShell, newViewer, redraw } from "./shell";
+import { installSearch } from "./search";
+import { current, getPage, go, installShell, newViewer, PAGES, redraw } from "./shell";
 import { setPlaying } from "./state";
 
 const item = (id: string, type: "live" | "film", s = "a"): CatalogItem => ({
@@ -49,6 +50,7 @@ beforeAll(() => {
   installShell();
   installChanged();
   installKeys();
+  installSearch();
   installEvents();
 });
 beforeEach(() => {
@@ -75,6 +77,16 @@ test("what is pressed while a screen is being loaded is meant for it, and Back c
   expect(globalThis.__andBack()).toBe(true);
   await getPage("serie");
   expect([current()!.id, onRail()]).toEqual(["film", true]);
+
+  const field = () => $("dialog.ask footer button");
+  press("search");
+  globalThis.__andBack();
+  await getPage("search");
+  await vi.advanceTimersByTimeAsync(100);
+  expect([current()!.id, field()]).toEqual(["film", null]);
+  delete PAGES["search"];
+  press("search");
+  await vi.waitFor(() => field()!.click());
 });
 
 test("changes draw the screen in front once, never under a video, and the others when they are shown", async () => {
@@ -102,7 +114,7 @@ test("changes draw the screen in front once, never under a video, and the others
   expect(drawn()).toEqual([2, 1]);
 });
 
-test("digits play the channel of that number, unless a window asks for them", () => {
+test("digits play the channel of that number, unless a window asks for them", async () => {
   press("d0", "d7");
   expect($("#numov")!.textContent).toBe("07");
   vi.advanceTimersByTime(1500);
@@ -118,11 +130,11 @@ test("digits play the channel of that number, unless a window asks for them", ()
   vi.advanceTimersByTime(1500);
   expect(read($("#toast"))).toBe("Aucune chaîne n° 2345");
 
-  void choose("?", [{ l: "A", v: 1 }]);
-  press("d3");
+  press("d1");
+  const answer = choose("?", [{ l: "A", v: 1 }]);
+  press("d3", "ok");
   vi.advanceTimersByTime(1500);
-  popLayer();
-  expect(C.playLive).toHaveBeenCalledTimes(2);
+  expect([await answer, vi.mocked(C.playLive).mock.calls.length]).toEqual([1, 2]);
 });
 
 test("the launcher opens what this user may see, and once when it asks twice", () => {

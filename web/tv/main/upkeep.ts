@@ -4,12 +4,13 @@ import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
 import { stillWanted } from "../../js/sources";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
+import { isFree } from "../calm";
 import { posterUrl } from "../cards";
 import { C } from "../ctx";
 import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel } from "../data";
 import { mend } from "../settings";
-import { depth, toast, whenIdle } from "../ui";
-import { guarded, playing } from "./state";
+import { toast, whenIdle } from "../ui";
+import { guarded } from "./state";
 
 const HOUR = 3_600_000;
 const TYPES: readonly ItemType[] = ["live", "film", "serie"];
@@ -37,8 +38,7 @@ export async function autoSrc(age: number): Promise<void> {
         if (!wanted()) continue;
         toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
         // Only the user can give a lost password back.
-        if ((e as Refusal).why === "password" && depth() < 2 && !playing() && !C.settingsLocked?.())
-          mend(src, "password");
+        if ((e as Refusal).why === "password" && isFree() && !C.settingsLocked?.()) mend(src, "password");
       }
     }
   } finally {

@@ -4,7 +4,7 @@ import { cutWatch } from "../../js/lib/cuts";
 import type { FailedChannel } from "../../js/lib/diagnose";
 import type { CatalogItem } from "../../js/types/catalog";
 import { getJsonQuick, nameOf, srcLabel, srcOf } from "../data";
-import { REC } from "../rec";
+import { heldWith } from "../rec";
 
 /* What follows a cut of a live channel. */
 
@@ -31,6 +31,6 @@ export async function explainCut(c: CatalogItem): Promise<string> {
   if (keepsCutting(c.id)) void report(name);
   const src = srcOf(c);
   // What this television records itself is no other device.
-  const ours = 1 + REC.on.size;
+  const ours = heldWith(c);
   return src ? onCut({ src, label: srcLabel(src), getJson: getJsonQuick, ours, chan: name }) : "";
 }

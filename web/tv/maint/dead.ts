@@ -1,6 +1,7 @@
 import { allSilent, canTest, findDead } from "../../js/alive";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html } from "../../js/util";
+import { here } from "../calm";
 import { C } from "../ctx";
 import { D, favs, groupNamed, liveUrls, nameOf, setHiddenItems } from "../data";
 import { busy, choose, info, toast } from "../ui";
@@ -33,6 +34,7 @@ export async function deadScan(): Promise<void> {
   // The small picture beside the list has a connection too.
   C.previewStop(true);
   const stop = new AbortController();
+  const stays = here();
   const wait = busy("Vérification des chaînes…", () => stop.abort());
   const found = await findDead(channels, {
     most: 2,
@@ -46,6 +48,7 @@ export async function deadScan(): Promise<void> {
     stop,
   });
   wait.done();
+  if (!stays()) return;
   if (!found)
     return info(
       "Vérification impossible pour l'instant",

@@ -1,12 +1,14 @@
 import { findFault } from "../../js/fault";
 import type { FailedChannel } from "../../js/lib/diagnose";
 import { html } from "../../js/util";
+import { here } from "../calm";
 import { busy, info } from "../ui";
 import { checkList } from "./check";
 import { recording } from "./dead";
 
 /** "D'où vient le problème ?" */
 export async function whereFrom(failed?: FailedChannel): Promise<void> {
+  const stays = here();
   const wait = busy("Vérification de l'abonnement et du réseau…");
   const { verdict, items } = await findFault({
     ours: await recording(),
@@ -15,6 +17,7 @@ export async function whereFrom(failed?: FailedChannel): Promise<void> {
     failed,
   });
   wait.done();
+  if (!stays()) return;
   const lines = items.map(({ ok, t, d }) => ({ ok, name: t, detail: d }));
   await info("D'où vient le problème ?", html`<p class="diag-verdict">${verdict}</p>${checkList(lines)}`);
 }

@@ -9,6 +9,7 @@ import { gestureAt } from "../../js/store";
 import type { Source } from "../../js/types/catalog";
 import { dtFr, html, type Markup, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";
+import { here } from "../calm";
 import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
 import { devId, syncStatus } from "../sync";
@@ -130,11 +131,12 @@ async function relay(text: string): Promise<void> {
 
 /** "Signaler un problème". */
 export async function sessionReport(): Promise<void> {
+  const stays = here();
   const wait = busy("Préparation du rapport…");
   const text = await reportText();
   wait.done();
   void relay(text);
-  await showReport("Rapport de session", text);
+  if (stays()) await showReport("Rapport de session", text);
 }
 
 // Those that were kept

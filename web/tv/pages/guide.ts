@@ -7,7 +7,7 @@ import { D, epgOf, favs, nowOf, recentLive } from "../data";
 import { Menu, type RowSpec, Rows } from "../ui";
 import { OnAir } from "./base";
 import { PAGES_SEARCH_PROG } from "./programme";
-import { progCard, wideButton } from "./shared";
+import { progCard, progKey, wideButton } from "./shared";
 
 /** Channels that are looked at, and programmes of the evening that are shown. */
 const CHANNELS = 30;
@@ -44,6 +44,7 @@ export class GuidePage extends OnAir {
       count: items.length,
       items,
       card: progCard,
+      key: progKey,
       ok: (x) => (isOn(x.p, Date.now()) ? C.playLive(x.c, channels) : void PAGES_SEARCH_PROG(x)),
       menu: ({ c }) => void C.liveMenu(c),
     });

@@ -21,7 +21,7 @@ import {
 } from "../data";
 import { $, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
 import { Columns } from "./base";
-import { byName, type CategoryEntry, elsewhere, LSORT_L, SortedLists } from "./shared";
+import { byName, type CategoryEntry, elsewhere, LSORT_L, placeOf, SortedLists } from "./shared";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -200,8 +200,9 @@ export class Live extends Columns {
     this.gi = this.cats.i;
 
     const before = this.selected()?.id;
+    const old = this.list;
     this.list = this.sort(g);
-    const found = keep ? this.list.findIndex((c) => c.id === keep) : -1;
+    const found = placeOf(keep, this.list, old, this.ch.i);
     holdImgs(this, () => {
       // The same channels drawn again stay where they are on the screen.
       if (found < 0 || keep !== before) return this.ch.reset(Math.max(0, found));

@@ -10,7 +10,7 @@ import { input, lastKey, Menu, type RowSpec, Rows } from "../ui";
 import { cleanSpoken, listen, voiceErr } from "../voice";
 import { Page } from "./base";
 import { PAGES_SEARCH_PROG } from "./programme";
-import { itemRow, progCard, titlesOf, wideButton } from "./shared";
+import { itemRow, progCard, progKey, titlesOf, wideButton } from "./shared";
 
 /** Hits of each kind. */
 const MOST = 40;
@@ -162,6 +162,7 @@ const programmes = (found: ChannelProgramme[]): RowSpec<ChannelProgramme> => ({
   count: found.length,
   items: found,
   card: progCard,
+  key: progKey,
   ok: (x) => void PAGES_SEARCH_PROG(x),
   menu: (x) => void PAGES_SEARCH_PROG(x),
 });

@@ -6,7 +6,7 @@ import { finish } from "../../js/lib/steps";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { ofGenre } from "../../js/lib/vodgenre";
 import { inTurns } from "../../js/slices";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
@@ -138,6 +138,22 @@ export class SortedLists {
   }
 }
 
+/**
+ * The place of the item `keep` in a list drawn anew; -1 when it has gone. When it was selected, at `i`, and has gone
+ * alone, as one that was hidden, the selection stays where it was.
+ */
+export function placeOf(
+  keep: ItemId | undefined,
+  now: readonly CatalogItem[],
+  before: readonly CatalogItem[],
+  i: number,
+): number {
+  if (!keep) return -1;
+  const found = now.findIndex((c) => c.id === keep);
+  const alone = before[i]?.id === keep && Math.abs(before.length - now.length) < 2;
+  return found < 0 && alone ? Math.min(i, now.length - 1) : found;
+}
+
 /** A title as a sentence names it: "Parce que vous avez regardé « Dune »". */
 export function becT(c: CatalogItem): string {
   const title = titleOf(c);
@@ -161,6 +177,9 @@ export function progCard({ c, p }: ChannelProgramme): Markup {
     }</div></div>`;
 }
 
+/** Names a programme, also in a guide that was read anew. */
+export const progKey = ({ c, p }: ChannelProgramme): string => `${c.id}|${p.s}`;
+
 /** A wide button above the rows of a screen, in a box of class `sbar`. */
 export const wideButton = (icon: string, title: Markup | string, text: string): Markup =>
   html`<div class="it">${ic(icon, 44)}<span><b>${title}</b><small>${text}</small></span></div>`;
@@ -181,6 +200,7 @@ export function itemRow(id: string, title: string, items: readonly CatalogItem[]
     title,
     count: items.length,
     items,
+    key: (c) => c.id,
     cls: new Set(items.map(isLive)).size > 1 ? "mix" : "",
     card: (c): Markup => (isLive(c) ? liveCard(c) : posterCard(c)),
     ok: (c) => (isLive(c) ? C.playLive(c, items.filter(isLive)) : C.details(c)),

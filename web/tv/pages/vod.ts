@@ -30,14 +30,25 @@ import {
   holdImgs,
   isTop,
   Layer,
+  lastKey,
   Menu,
   popLayer,
   pushLayer,
   toast,
   VList,
+  working,
 } from "../ui";
 import { Columns } from "./base";
-import { byName, type CategoryEntry, elsewhere, GENRE_TILES, SORT_L, SortedLists, titlesOf } from "./shared";
+import {
+  byName,
+  type CategoryEntry,
+  elsewhere,
+  GENRE_TILES,
+  placeOf,
+  SORT_L,
+  SortedLists,
+  titlesOf,
+} from "./shared";
 
 const ORDERS = [
   { v: "o", l: "Ordre du fournisseur", d: "Comme chez votre fournisseur", icon: "list" },
@@ -240,7 +251,8 @@ export class Vod extends Columns {
     const category = this.G[this.cats.i]?.id ?? "";
     const title = this.list[this.gr.i]?.id;
     this.G = this.groups();
-    const kept = category === "@flt" ? -1 : this.at(category);
+    // From the filters one goes on to all titles, unless one has gone back to those shown.
+    const kept = category === "@flt" && this.cur === "cats" ? -1 : this.at(category);
     this.cats.i = kept >= 0 ? kept : this.at("@all");
     this.cats.redraw();
     this.gi = -1;
@@ -266,8 +278,9 @@ export class Vod extends Columns {
     const same = this.showing === g.id;
     this.showing = g.id;
     const before = this.list[this.gr.i]?.id;
+    const old = this.list;
     this.list = this.titles(g);
-    const found = keep ? this.list.findIndex((c) => c.id === keep) : -1;
+    const found = placeOf(keep, this.list, old, this.gr.i);
     holdImgs(this, () => {
       // The same titles drawn again stay where they are on the screen.
       if (!same || found < 0 || keep !== before) return this.gr.reset(Math.max(0, found));
@@ -370,12 +383,19 @@ export class Vod extends Columns {
     layer.focus("genres");
   }
 
-  /** Shows the titles of a genre. False, and nothing changes, when there are none or another was chosen meanwhile. */
+  /**
+   * Shows the titles of a genre; to who has gone on meanwhile, only among the categories. False, and nothing changes,
+   * when there are none or another was chosen.
+   */
   async setGenre(key: string): Promise<boolean> {
     const label = labelOf(key);
     const mine = ++this.choices;
-    if (D.quick) await D.loadFull?.();
-    const items = await titlesOf(key, D[this.type]);
+    const pressed = lastKey();
+    let items: CatalogItem[] = [];
+    await working("Recherche des titres…", async () => {
+      if (D.quick) await D.loadFull?.();
+      items = await titlesOf(key, D[this.type]);
+    });
     if (mine !== this.choices) return false;
     if (!items.length) {
       toast(`Aucun titre trouvé pour « ${label} »`, "warn");
@@ -383,6 +403,7 @@ export class Vod extends Columns {
     }
     this.genre = { key, label, items };
     this.refresh();
+    if (pressed !== lastKey()) return true;
     this.cats.i = this.at("@gen");
     this.cats.redraw();
     this.pick();

@@ -102,8 +102,10 @@ export async function removePin(): Promise<boolean> {
 // Unlocking for a while
 
 let until = 0;
+/** The code that was given. Another device may change it. */
+let by = "";
 
-export const unlocked = (): boolean => !kids() && Date.now() < until;
+export const unlocked = (): boolean => !kids() && Date.now() < until && S.pin === by;
 /** Protected things are hidden now. */
 export const lockActive = (): boolean => kids() || (pinSet() && !unlocked());
 
@@ -119,7 +121,7 @@ export async function unlock(): Promise<boolean> {
   else if (!pinSet()) toast("Aucun code PIN défini", "info");
   else if (await askPin("Code PIN pour déverrouiller")) {
     const time = opt("unlockMin") * MINUTE;
-    until = Date.now() + time;
+    [until, by] = [Date.now() + time, S.pin];
     tell("profile");
     toast(`Déverrouillé pour ${opt("unlockMin")} min`, "ok");
     setTimeout(relockInTime, time + 500);

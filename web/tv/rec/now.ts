@@ -46,6 +46,11 @@ const sourceKey = (c?: CatalogItem): string => c?.s || "a";
 export const recordedWith = (c: CatalogItem): ItemId[] =>
   [...REC.on.keys()].filter((id) => sourceKey(D.byId.get(id)) === sourceKey(c));
 
+/** The player shows the recording of this channel, and needs no connection of its own. */
+export const isShared = (id: ItemId): boolean => !!globalThis.rec?.relay && isRecording(id);
+/** Connections that are held here to the subscription of what is being watched. */
+export const heldWith = (c: CatalogItem): number => recordedWith(c).length + Number(!isShared(c.id));
+
 /** What is planned and hasn't begun: the host keeps a schedule until its end. */
 export const coming = (): RecordingSchedule[] => REC.sched.filter((plan) => !plan.on);
 
@@ -72,6 +77,7 @@ function told(): void {
 export async function recRefresh(withLib = false): Promise<void> {
   if (!recOk()) return;
   const { list, sched, library, space } = recorder();
+  const before = new Set(REC.on.keys());
   try {
     const [on, plans] = await Promise.all([list?.(), sched?.()]);
     REC.on = new Map((on ?? []).map((r) => [r.id, r]));
@@ -85,6 +91,9 @@ export async function recRefresh(withLib = false): Promise<void> {
     reportError(e);
   }
   told();
+  // What was planned has begun under the picture.
+  const c = C.playingLive?.();
+  if (c && isShared(c.id) && !before.has(c.id) && !starting.has(c.id)) share(c);
 }
 
 // Recording now
@@ -98,12 +107,18 @@ const trials = new Map<ItemId, ReturnType<typeof setTimeout>>();
 /** Channels whose recording the host is about to begin. */
 const starting = new Set<ItemId>();
 
+/** The viewer sees the recording from now on: one connection is enough for both. */
+function share(c: CatalogItem): void {
+  C.playLive(c, [c]);
+  say(`Enregistrement lancé : ${nameOf(c)} · même flux, vous continuez à regarder`, "ok", 5000);
+}
+
 /** How a recording gets its stream beside what is being watched; nothing when the user calls it off. */
 async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
   const watched = C.playingLive?.();
   if (watched?.id === c.id) return recorder().relay ? "share" : "free";
   const most = connLimit([srcOf(c)]);
-  if (!watched || !most || most > 1 + REC.on.size) return "free";
+  if (!watched || sourceKey(watched) !== sourceKey(c) || !most || most > heldWith(watched)) return "free";
   const known = opt("dualOk")[sourceKey(c)];
   if (known !== false) return known ? "free" : "try";
   return choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
@@ -180,10 +195,8 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   told();
   // The start may have taken seconds, in which the viewer chose something else.
   const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && !C.isPlaying?.();
-  if (stays) {
-    C.playLive(c, [c]);
-    say(`Enregistrement lancé : ${name} · même flux, vous continuez à regarder`, "ok", 5000);
-  } else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
+  if (stays) share(c);
+  else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
   if (mode === "try") trials.set(c.id, setTimeout(judge, TRIAL, c));
   await recRefresh(true);
 }

@@ -3,13 +3,13 @@ import "../../css/tv.css";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { hear } from "../../js/changes";
-import { $, $$, draw, html } from "../../js/util";
+import { $, $$, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { S } from "../data";
 import { autoSrc } from "../main/upkeep";
 import { Page } from "../pages";
 import { fromPhone, welcome } from "../settings";
-import { depth, Menu, setBase } from "../ui";
+import { depth, Layer, Menu, popLayer, pushLayer, setBase, whenIdle } from "../ui";
 import { Settings } from "./screen";
 import { connect } from "./sources";
 
@@ -130,8 +130,25 @@ test("a status that refuses the access sends the user to what he typed of the ac
 
 test("a password that this television can't read any more is asked for", async () => {
   S.srcs = [{ id: "a", kind: "xt", name: "Salon", at: 0, h, u: "demo", p: "" }];
+  await whenIdle(1500);
   await autoSrc(0);
   await vi.waitUntil(() => lines()[1] === "demo");
   expect($("#layers .in .f small")!.textContent).toBe("Mot de passe");
   expect(read($("#toast"))).toContain("« Salon » indisponible : cet appareil ne peut plus lire");
+});
+
+test("a first account that was loaded in the background asks nothing over what is open by then", async () => {
+  while (depth() > 1) popLayer();
+  Object.assign(S, { srcs: [], ch: [], o: { ...S.o, wizardDone: false } });
+  const wizard = vi.fn(async () => {});
+  Object.assign(C, { wizard, go: vi.fn() });
+  const loaded = connect({ kind: "xt", h, u: "demo-tvlater-s40", p });
+  popLayer();
+  pushLayer(new Layer("", html``));
+  await loaded;
+  await whenIdle(1500);
+  await sleep(700);
+  expect([S.srcs.length, wizard.mock.calls, vi.mocked(C.go).mock.calls]).toEqual([1, [], []]);
+  popLayer();
+  await vi.waitUntil(() => wizard.mock.calls.length, 3000);
 });

@@ -4,6 +4,7 @@ import { asIs } from "../../js/lib/translate";
 import type { SourceKind } from "../../js/types/catalog";
 import type { PhoneSource } from "../../js/types/host";
 import { count, draw, html, type Markup, qrCode, s, sleep } from "../../js/util";
+import { freeMoment, here } from "../calm";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
@@ -187,30 +188,30 @@ function advice(kind: SourceKind, e: unknown): Markup | false {
 
 /** Loads a source, new or edited. `failed` is called once the user has read why it can't be. */
 export async function connect(entry: SourceEntry, failed?: (e: unknown) => void): Promise<void> {
+  const stays = here();
   const wait = busy(FORMS[entry.kind].wait);
   try {
     const src = await addSource(entry, wait.set);
     wait.done();
     const n = { live: 0, film: 0, serie: 0 };
     for (const c of S.ch) if (sourceId(c) === src.id) n[c.type ?? "live"]++;
-    const told = () =>
-      toast(
-        `${asIs(srcLabel(src))} · ${count(n.live)} chaîne${s(n.live)} · ${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}`,
-        "ok",
-        6000,
-      );
     void C.loadGuide?.();
     const first = S.srcs.length === 1 && !entry.id;
-    if (first) C.go(C.home());
-    if (!first || opt("wizardDone") || !C.wizard) told();
-    else
-      setTimeout(() => {
-        // The questions are asked over what they are about.
-        C.wizard?.();
-        setTimeout(told);
-      }, 600);
+    if (first && stays()) C.go(C.home());
+    toast(
+      `${asIs(srcLabel(src))} · ${count(n.live)} chaîne${s(n.live)} · ${count(n.film)} film${s(n.film)} · ${count(n.serie)} série${s(n.serie)}`,
+      "ok",
+      6000,
+    );
+    // The questions are asked over what they are about.
+    if (first && !opt("wizardDone"))
+      void sleep(600)
+        .then(freeMoment)
+        .then(() => C.wizard?.());
   } catch (e) {
     wait.done();
+    // It went on in the background. What was typed is offered again all the same.
+    if (!stays()) await freeMoment();
     await info("Connexion impossible", html`<p>${reason(e)}</p>${advice(entry.kind, e)}`);
     failed?.(e);
   }
@@ -225,6 +226,7 @@ export async function phoneSetup(): Promise<void> {
     await info("Indisponible", html`<p>Cette fonction nécessite l'application Android.</p>`);
     return;
   }
+  const stays = here();
   const wait = busy("Chargement…");
   const told = () => remote.info!().catch(() => undefined);
   await setOpt("remote", true);
@@ -255,6 +257,7 @@ export async function phoneSetup(): Promise<void> {
   layer.zone("btns", new Menu($(".btns", layer.el)!, { dir: "h", ok: () => popLayer(layer) }));
   layer.hidden = () => void (phone = undefined);
   wait.done();
+  if (!stays()) return;
   phone = layer;
   pushLayer(layer);
   layer.focus("btns");

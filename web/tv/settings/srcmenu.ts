@@ -5,6 +5,7 @@ import { type Help, helpFor } from "../../js/lib/refusals";
 import { sourceId } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
+import { here } from "../calm";
 import { C } from "../ctx";
 import {
   accountCheck,
@@ -28,6 +29,7 @@ export const mend = ({ id, h, u, p, name }: Source, help?: Help): void =>
   sourceForm("xt", { id, h, u, p, name }, help);
 
 async function refresh(src: Source): Promise<void> {
+  const stays = here();
   const wait = busy("Actualisation…");
   try {
     await refreshSource(src, wait.set);
@@ -35,6 +37,7 @@ async function refresh(src: Source): Promise<void> {
     toast("Source actualisée", "ok");
   } catch (e) {
     wait.done();
+    if (!stays()) return toast(`« ${srcLabel(src)} » indisponible : ${(e as Error).message}`, "err", 6000);
     await info("Actualisation impossible", html`<p>${reason(e)}</p>`);
     if (src.kind === "xt" && helpFor(e) === "password") mend(src, "password");
   }
@@ -107,9 +110,11 @@ const row = (title: string, { t, d, cls }: Cell) =>
 export async function accounts(): Promise<void> {
   const on = S.srcs.filter((s) => s.on !== false);
   if (!on.length) return info("Mon abonnement", html`<p>${elsewhere()}</p>`);
+  const stays = here();
   const wait = busy("Vérification de vos abonnements…");
   const checks = await Promise.all(on.map((s) => accountCheck(s)));
   wait.done();
+  if (!stays()) return;
   await info(
     "Mon abonnement",
     html`${on.map((src, i) => {
@@ -126,11 +131,13 @@ export async function accounts(): Promise<void> {
 
 /** Loads every enabled source again. */
 async function refreshSources(): Promise<void> {
+  const stays = here();
   const wait = busy("Actualisation…");
   const errors = await refreshAll(wait.set);
   wait.done();
-  if (errors.length) await info("Actualisation", html`${errors.map((e) => html`<p>${e}</p>`)}`);
-  else toast("Sources actualisées", "ok");
+  if (!errors.length) toast("Sources actualisées", "ok");
+  else if (stays()) await info("Actualisation", html`${errors.map((e) => html`<p>${e}</p>`)}`);
+  else toast(errors[0]!, "err", 6000);
   void C.loadGuide?.();
 }
 

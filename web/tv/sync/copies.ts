@@ -4,11 +4,12 @@ import { redate } from "../../js/lib/redate";
 import { openPw, sealPw } from "../../js/lib/seal";
 import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
 import { docText, readDoc } from "../../js/lib/syncdoc";
+import { claimIds } from "../../js/sources";
 import { exportData, gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
-import { sleep } from "../../js/util";
-import { calm } from "../calm";
+import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
-import { confirm, depth, toast, whenIdle } from "../ui";
+import { confirm, toast, whenIdle } from "../ui";
+import { revive } from "./back";
 import { forgetLocalMarks, onRead, syncNow, whenFree } from "./run";
 import { email } from "./status";
 
@@ -123,17 +124,23 @@ export async function restoreSnapshot(choice: number | string): Promise<boolean>
 /** The backups of the account's televisions, the newest first. */
 export const boxCopies = () => listed(globalThis.gsync?.boxList);
 
-/** Makes this television what a backup says. The page then starts anew. */
-export async function boxRestore(id: string): Promise<boolean> {
+/**
+ * Makes this television what a backup says, and has the account keep that; a `fresh` one follows the account. The page
+ * then starts anew.
+ */
+export async function boxRestore(id: string, fresh = false): Promise<boolean> {
   const text = await copyText(id);
   const settings = readBackup(text.startsWith("g1:") ? await openPw(text, email()) : text);
   if (!settings) return false;
   return whenFree(async () => {
+    const before = { ...S };
     try {
       importData(settings);
     } catch {
       return false;
     }
+    if (!fresh) revive(before);
+    await claimIds();
     // Their lists are still on the other television.
     for (const src of S.srcs) src.at = 0;
     void setOpts({ boxAsked: 1, gboxAt: Date.now() });
@@ -157,10 +164,9 @@ async function offerBox(): Promise<void> {
   saveNow();
   const [newest] = isNewBox() ? await boxCopies() : [];
   if (!newest) return;
-  while (depth() > 1) await sleep(1000);
-  await calm(500);
+  await freeMoment();
   const text = `Une sauvegarde complète de votre box du ${longDay(new Date(String(newest.createdTime)))} est sur votre Google Drive : thèmes, réglages TV, profils, listes et sources. Cette TV peut la reprendre telle quelle.`;
   if (!(await confirm("Reprendre les réglages d'une autre box ?", text, "Reprendre", "Non merci"))) return;
-  const done = await boxRestore(String(newest.id));
+  const done = await boxRestore(String(newest.id), true);
   toast(done ? "Réglages repris : redémarrage…" : "Impossible de lire cette sauvegarde", done ? "ok" : "err");
 }

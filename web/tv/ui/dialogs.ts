@@ -1,7 +1,7 @@
 import { note } from "../../js/lib/perf";
 import { $, draw, html, ic, insert, type Markup } from "../../js/util";
 import { askText, type PromptRequest } from "./field";
-import { popLayer, pushLayer } from "./nav";
+import { inField, popLayer, pushLayer } from "./nav";
 import { Menu } from "./rows";
 import { Layer } from "./screen";
 
@@ -184,12 +184,14 @@ let asked = 0;
 export function input({ live, ...o }: InputOptions): Promise<string | null> {
   const request: PromptRequest = { label: "", value: "", type: "text", hint: "", ...o, live: !!live };
   const host = globalThis.VynAndroid;
-  if (!host?.prompt) return askText(request, live);
-  return new Promise((answer) => {
-    const id = `p${++asked}`;
-    prompts.set(id, { answer, live });
-    host.prompt?.(id, JSON.stringify(request));
-  });
+  if (!host?.prompt) return inField(askText(request, live));
+  return inField(
+    new Promise((answer) => {
+      const id = `p${++asked}`;
+      prompts.set(id, { answer, live });
+      host.prompt?.(id, JSON.stringify(request));
+    }),
+  );
 }
 
 globalThis.__andPrompt = (id, text) => {

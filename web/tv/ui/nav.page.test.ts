@@ -5,6 +5,7 @@ import {
   $,
   back,
   depth,
+  handsOff,
   isFast,
   Layer,
   Menu,
@@ -16,6 +17,7 @@ import {
   VList,
   whenIdle,
 } from "../ui";
+import { inField } from "./nav";
 
 let items: number[];
 let ok: ReturnType<typeof vi.fn<(i: number) => void>>;
@@ -187,6 +189,23 @@ test("waiting work is pushed back by each key", async () => {
   expect(done).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(200);
   expect(done).toHaveBeenCalled();
+});
+
+test("no question opens under the fingers of whoever types, or has just done so", async () => {
+  const free: boolean[] = [];
+  const after = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    free.push(handsOff());
+  };
+  after(1500);
+  let end = (_?: unknown) => {};
+  const typed = inField(new Promise((done) => (end = done)));
+  after(5000);
+  end();
+  await typed;
+  after(1400);
+  after(100);
+  expect(free).toEqual([true, false, false, true]);
 });
 
 test("a screen reader hears where the selection came to rest", () => {

@@ -31,12 +31,28 @@ let fast = false;
 /** The zone in which keys follow each other quickly: there nothing slides. */
 let hurried: Element | undefined;
 let slowing: ReturnType<typeof setTimeout> | undefined;
+/** What the open text field will answer. It is no layer, and its keys don't come this way. */
+let field: Promise<unknown> | undefined;
 
 /** Time of the last key, by the page's own clock; 0 before the first one. */
 export const lastKey = (): number => last;
 
 /** For keys that don't come this way: Back, and those of the host's player. */
 export const keyed = (): void => void (last = performance.now());
+
+/** A text field is open until this answers. */
+export async function inField<T>(answer: Promise<T>): Promise<T> {
+  field = answer;
+  try {
+    return await answer;
+  } finally {
+    if (field === answer) field = undefined;
+    keyed();
+  }
+}
+
+/** What opens now is seen before it is answered: nobody types, or is in the middle of pressing keys. */
+export const handsOff = (): boolean => !field && performance.now() - last >= 1500;
 
 /** Keys follow each other quickly: work that can wait should. */
 export const isFast = (): boolean => fast;
@@ -126,6 +142,8 @@ function press(k: string, rep: number): void {
 
   const quick = rep > 0 || now - last < FAST;
   last = now;
+  // An open field would have kept it.
+  field = undefined;
   // Lists move by keys here: to whoever waits for the end of a scroll it is the same.
   globalThis.__scrollAt = now;
   setFast(quick);

@@ -5,7 +5,7 @@ import { S, save } from "../../store";
 import type { CatalogItem, ItemId } from "../../types/catalog";
 import type { MenuItem, MenuPlace } from "../../types/ctx";
 import { ask, pop, toast } from "../../ui";
-import { eo, guideMaps, relink } from "../epg";
+import { eo, forgetNow, guideMaps } from "../epg";
 import { name } from "../state";
 import { refreshEPG } from "./run";
 
@@ -15,7 +15,7 @@ function link(id: ItemId, key: string): void {
   // A new object: what was worked out from the old one is stale.
   const { [id]: _, ...others } = S.epgMap ?? {};
   S.epgMap = key ? { ...others, [id]: key } : others;
-  relink(id);
+  forgetNow(id);
   save();
   tell("guide");
   toast(key ? "Programme associé" : "Association retirée", "ok");

@@ -11,8 +11,8 @@ function fromBase64(text: unknown): string {
   try {
     const bytes = Uint8Array.from(atob(raw), (c) => c.charCodeAt(0));
     const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-    // "Film" and "NCIS" are valid Base64 too, of signs that no text has.
-    return /[^\P{Cc}\s]/u.test(text) ? raw : text;
+    // "Film" and "NCIS" are valid Base64 too, of signs that no text has. Panels turn some apostrophes into U+0092.
+    return /[^\P{Cc}\s\u0080-\u009f]/u.test(text) ? raw : text;
   } catch {
     return raw;
   }

@@ -108,8 +108,8 @@ export interface KeyWays {
   links?: Links;
   /** Channels without a known id are looked up by their name. */
   byName: boolean;
-  /** Ids found by name. Empty it with each new guide. */
-  found: Map<ItemId, string>;
+  /** Guide ids by the channels' names. Empty it with each new guide. */
+  found: Map<string, string>;
 }
 
 /** Guide id of a channel, lower case. The guide may not have it; nothing when the channel has none at all. */
@@ -118,11 +118,11 @@ export function epgKey(c: CatalogItem, { E, N, links, byName, found }: KeyWays):
   if (chosen && Object.hasOwn(E, chosen)) return chosen;
   const own = tvgKey(c.tvg);
   if ((own && Object.hasOwn(E, own)) || !byName) return own;
-  let key = found.get(c.id);
+  let key = found.get(c.name);
   if (key === undefined) {
     const name = nameKey(c.name);
     key = (name && Object.hasOwn(N, name) && N[name]) || "";
-    found.set(c.id, key);
+    found.set(c.name, key);
   }
   return key || own;
 }

@@ -6,7 +6,7 @@ import type { GuideCheck } from "../../../js/types/guide";
 import { sleep } from "../../../js/util";
 import { D } from "../catalog";
 import { refreshEPG } from "./load";
-import { canAsk, guideList, relink, shortOf } from "./look";
+import { canAsk, guideList, shortOf } from "./look";
 
 const HOUR = 3_600_000;
 
@@ -29,7 +29,6 @@ async function check(): Promise<GuideCheck> {
   const { epgSync, ...found } = conclude(samples, S.o, Date.now());
   void setOpts({ ...found, epgSync });
   saveNow();
-  relink();
   tell("guide");
   if (needsReread(S.o, S.elast, Date.now())) await refreshEPG();
   return epgSync;

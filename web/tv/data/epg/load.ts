@@ -10,7 +10,7 @@ import { sleep } from "../../../js/util";
 import { whenIdle } from "../../ui";
 import { D, saveLists } from "../catalog";
 import { get } from "../request";
-import { epgKey, holdGuide, relink } from "./look";
+import { epgKey, holdGuide } from "./look";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -146,7 +146,6 @@ export async function setEpgMap(c: CatalogItem, key: string): Promise<void> {
   // A new object: what was worked out from the old one is stale.
   const { [c.id]: _, ...others } = S.epgMap ?? {};
   S.epgMap = key ? { ...others, [c.id]: key } : others;
-  relink(c.id);
   saveNow();
   tell("guide");
   // The guide knows this channel by name only, because nobody wanted its programmes.

@@ -26,8 +26,8 @@ import { get } from "../request";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** Guide ids found by name. */
-const found = new Map<ItemId, string>();
+/** Guide ids by the channels' names. */
+const found = new Map<string, string>();
 /** The provider's latest short guides, in exact time. */
 const shorts = new Map<ItemId, { at: number; list: Programme[] }>();
 
@@ -36,9 +36,6 @@ export function holdGuide({ E, N, I }: GuideMaps): void {
   Object.assign(D, { E, N, I });
   found.clear();
 }
-
-/** The links between channels and guide changed, of one channel or of all. */
-export const relink = (id?: ItemId): unknown => (id === undefined ? found.clear() : found.delete(id));
 
 /** Guide offset, ms. */
 export const off = (): number => guideOffset(S.o);

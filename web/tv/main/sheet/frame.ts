@@ -43,7 +43,8 @@ export interface Button {
 function factsOf(c: CatalogItem, info: Info, chips: string[], found?: Synopsis): Markup {
   const genres = (told(info["genre"]) || found?.genres || "").split(/\s*[,/|]\s*/).filter(Boolean);
   const year = yearOf(c) ? "" : yearTold(info) || found?.year;
-  const rate = Number(told(info["rating"])) || found?.rating || 0;
+  const given = Number(told(info["rating"]).replace(",", ".")) || found?.rating || 0;
+  const rate = given > 10 ? given / 10 : given;
   const facts = [year, ...genres.slice(0, 3), ...chips].filter(Boolean);
   return html`${facts.map((f) => html`<b>${f}</b>`)}${
     rate > 0 && html`<b class="rate">★ ${decimal(rate)}</b>`
@@ -58,6 +59,8 @@ export abstract class Sheet extends Layer {
   readonly c: CatalogItem;
   protected readonly bar: Menu;
   private buttons: Button[] = [];
+  /** How many of them, the first, are the sheet's own. */
+  private own?: number;
   private trailer: BgTrailer | null = null;
   private readonly another = C.supNext;
   /** Address of the picture behind. */
@@ -145,16 +148,22 @@ export abstract class Sheet extends Layer {
 
   /** Draws the buttons: those of the sheet, then those that every title has. */
   protected show(own: Button[], more: Button[] = []): void {
+    const { bar } = this;
+    const n = own.length;
+    const before = this.own ?? n;
+    // Those after them keep the selection when there are more or fewer.
+    bar.i = bar.i < before ? Math.min(bar.i, n - 1) : bar.i + n - before;
+    this.own = n;
     this.buttons = [...own, ...this.marks(), ...more, ...this.trailers()];
     draw(
-      this.bar.el,
+      bar.el,
       html`${this.buttons.map(
         ({ l, icon, pri, set, away }) =>
           html`<div class="btn ${pri && "pri"} ${set && "set"} ${away && "dis away"}">${ic(icon, 30)}<span>${l}</span></div>`,
       )}`,
     );
-    this.bar.draw();
-    fitRow(this.bar.el);
+    bar.draw();
+    fitRow(bar.el);
     this.scene();
   }
 

@@ -157,10 +157,7 @@ class SeriesSheet extends Sheet {
       this.info = info;
       const n = info.seasons.length;
       void this.tell(info.info, n ? [`${n} saison${n > 1 ? "s" : ""}`] : []);
-      if (!n) {
-        this.instead("Aucun épisode disponible.");
-        this.bar.i--;
-      }
+      if (!n) this.instead("Aucun épisode disponible.");
       if (n && this.wanted && isTop(this)) this.play();
     } catch (e) {
       if (!this.el.isConnected) return;
