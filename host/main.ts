@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -47,6 +49,13 @@ async function neighbour(origin: string): Promise<string[] | undefined> {
   const answer = await fetch(origin, { signal: AbortSignal.timeout(3000) }).catch(() => undefined);
   await answer?.body?.cancel();
   return answer?.headers.get("x-vyn-tv")?.split(" ");
+}
+
+/** The port at which the host that has the folder of this note is open. A crash leaves the note. */
+async function openAt(note: string, face: Face): Promise<number | undefined> {
+  const port = Number(await readFile(note, "utf8").catch(() => 0));
+  const [other] = (port && (await neighbour(`http://127.0.0.1:${port}`))) || [];
+  return other === face ? port : undefined;
 }
 
 const beside = (file: string) => import(/* @vite-ignore */ new URL(file, import.meta.url).href);
@@ -113,7 +122,9 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
   const face: Face = what === "tv" || options.tv ? "tv" : "pc";
   const folders = home(demo ? `demo-${face}` : face);
   const own = portOf(folders.data, face, demo ? DEMO : 0);
-  const port = options.port ?? own;
+  const note = join(folders.data, "open");
+  // A second host would write into the recordings of the first, whatever its port.
+  const port = (await openAt(note, face)) ?? options.port ?? own;
   const origin = `http://127.0.0.1:${port}`;
   const open = () => {
     if (!options["no-open"] && process.env.VYN_OPEN !== "0") void openOutside?.(origin);
@@ -135,6 +146,8 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
     return open();
   }
   keepPort(folders.data, port);
+  await writeFile(note, String(port)).catch(() => {});
+  running.host.onClose(() => rmSync(note, { force: true }));
 
   if (outside) running.host.onClose(() => void outside.close());
   const end = () => running.close();

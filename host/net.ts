@@ -157,6 +157,13 @@ export function outside(options: () => { agent: string; way?: Dispatcher }, plac
   };
 }
 
+/** Aborted with `signal`, or after `ms`. `any` alone lets go of a timeout, which then may never come. */
+export function within(signal: AbortSignal, ms: number): AbortSignal {
+  const late = new AbortController();
+  setTimeout(() => late.abort(new DOMException("", "TimeoutError")), ms).unref();
+  return AbortSignal.any([signal, late.signal]);
+}
+
 /** The body without the packing that the server put on it for the way. */
 export function unpacked({ headers, body }: Reached): Readable {
   const packing = String(headers["content-encoding"] ?? "").toLowerCase();

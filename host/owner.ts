@@ -22,6 +22,7 @@ function read(table: string): string {
  */
 function userOf(socket: Socket): number | undefined {
   if (process.platform !== "linux" || /microsoft/i.test(release())) return;
+  if (!socket.remoteAddress) return -1;
   // A program may also reach an IPv4 address by IPv6.
   const table = read("tcp") + read("tcp6");
   const here = end(socket.localAddress, socket.localPort);

@@ -1,10 +1,12 @@
 import { execFile } from "node:child_process";
 import { readFileSync } from "node:fs";
+import { Socket } from "node:net";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { which } from "../scripts/find.mjs";
 import { ask, startHost, type TestHost } from "../test/host";
+import { mayEnter } from "./owner";
 
 let host: TestHost;
 beforeAll(async () => {
@@ -59,6 +61,8 @@ test.skipIf(process.getuid?.() || !which("setpriv"))(
     const behind = await visit(65534);
     delete process.env.SUDO_UID;
     expect(behind).toContain(host.token);
+    // Whoever hangs up at once has no address any more.
+    expect(mayEnter(new Socket())).toBe(false);
   },
 );
 

@@ -11,7 +11,7 @@ import { whole } from "./net";
 import * as rooms from "./ops";
 import { mayEnter } from "./owner";
 import { pages } from "./pages";
-import type { Face, Host, MakeRoom, Route } from "./room";
+import { type Face, type Host, type MakeRoom, map, type Route } from "./room";
 
 const MOST_ARGUMENTS = 64 << 20;
 /**
@@ -157,7 +157,7 @@ export async function serve(o: Serving): Promise<Running> {
       return refuse(500, (e as Error).message);
     }
     if (result === undefined) return void res.writeHead(204).end();
-    const { body, ...rest } = Object(result);
+    const { body, ...rest }: Record<string, unknown> = map(result) ? result : {};
     if (!(body instanceof Uint8Array || body instanceof Readable)) {
       res.writeHead(200, { "content-type": "application/json" });
       return void res.end(JSON.stringify(result));

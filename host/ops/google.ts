@@ -17,7 +17,7 @@ import {
 } from "../../web/js/lib/google";
 import type { HostOps } from "../../web/js/types/host";
 import { put } from "../files";
-import { unpacked, whole } from "../net";
+import { unpacked, whole, within } from "../net";
 import { type MakeRoom, str } from "../room";
 import { returnOf } from "./oauth";
 import { openKey, unwrap, wrap } from "./secrets";
@@ -133,7 +133,7 @@ export const room: MakeRoom = (host) => {
 
   async function visit(stop: AbortSignal): Promise<string> {
     const to = await signIn(client(), `${host.origin}/oauth`);
-    const back = returnOf(to.state, AbortSignal.any([stop, AbortSignal.timeout(PATIENCE)]));
+    const back = returnOf(to.state, within(stop, PATIENCE));
     // Without a desktop the page that asks is in a browser all the same.
     if (!(await host.browse?.(to.url))) host.emit("g:visit", to.url);
     const came = await back;

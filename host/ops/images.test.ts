@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { rmSync } from "node:fs";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -44,6 +45,10 @@ test("a picture is downloaded once, and shown as what it is", async () => {
   expect(await host.call("img:stats")).toEqual({ n: 1, bytes: PNG.length });
   await host.call("img:clear");
   expect(await host.call("img:stats")).toEqual({ n: 0, bytes: 0 });
+  // So does whoever tidies the disk.
+  rmSync(host.host.cache, { recursive: true });
+  await show("/b");
+  expect(await host.call("img:stats")).toMatchObject({ n: 1 });
 });
 
 test("pages, scripts and failures are no pictures, and aren't asked for again at once", async () => {

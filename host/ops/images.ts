@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { hold } from "../../web/js/lib/bag";
 import { address, same } from "../guard";
-import { whole } from "../net";
+import { whole, within } from "../net";
 import { type MakeRoom, num, strings, webUrl } from "../room";
 import { openStore } from "./images/store";
 
@@ -66,7 +66,7 @@ export const room: MakeRoom = async (host) => {
     const t0 = Date.now();
     try {
       const headers = { accept: "image/avif,image/webp,image/*;q=0.9,*/*;q=0.5" };
-      const limit = AbortSignal.any([signal, AbortSignal.timeout(MINUTE)]);
+      const limit = within(signal, MINUTE);
       const answer = await host.ask(url, { headers, signal: limit, silence: 15_000 });
       if (answer.status !== 200) {
         answer.body.destroy();

@@ -130,6 +130,7 @@ test("nobody there, or a stream cut in the middle, is a broken answer and no sta
   // The page's own code asks why, and says it.
   const why = async (to: string) => (await relay(to, { "x-why": "1" })).headers["x-unreached"];
   expect(await why(dead)).toBe("cut");
+  expect(await why("http://127.0.0.1:80800")).toBe("name");
   rude.close();
   await once(rude, "close");
   expect(await why(dead)).toBe("closed");

@@ -1,7 +1,16 @@
 import { execFile } from "node:child_process";
 import { createCipheriv } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -15,6 +24,7 @@ import type { HostEvents, HostOps } from "../../web/js/types/host";
 import type { RunningRecording } from "../../web/js/types/recording";
 import { room as config } from "./config";
 import { room as recorder } from "./recorder";
+import { openMemory } from "./recorder/memory";
 import { room as tx } from "./tx";
 
 const run = promisify(execFile);
@@ -119,6 +129,60 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
     await run("umount", ["-l", disk]);
     rmSync(disk, { recursive: true });
   }
+});
+
+test("a recording goes on in a second file where the disk takes no larger one", async ({ skip }) => {
+  // As on a stick, where the limit is 4 GB.
+  const most = (bytes: string) => run("prlimit", ["--pid", `${process.pid}`, `--fsize=${bytes}:`]);
+  const may = await most("2500000").then(
+    () => true,
+    () => false,
+  );
+  if (!may) return skip("no limit may be set here");
+  try {
+    await start({ id: "stick", url: channel("stick"), name: "Clé", ms: 60_000 });
+    const first = await ended("stick");
+    await most("unlimited");
+    const { bytes } = (await running("stick"))!;
+    await grown("stick", bytes + 1_000_000);
+    const { file } = (await running("stick"))!;
+    await host.call("rec:stop", "stick");
+    const [one, two] = [await pictures(first.file), await pictures(file)];
+    expect(two[0]).toBeLessThan(one.at(-1)!);
+    expect(two.at(-1)).toBeGreaterThan(one.at(-1)! + 1);
+    await seamless(file);
+  } finally {
+    await most("unlimited");
+  }
+});
+
+test("at a start without its disk, a planned recording goes on elsewhere and a download is kept", async () => {
+  const before = await startHost({ rooms: { config } });
+  const memory = openMemory(before.host);
+  const common = { start: Date.now(), until: Date.now() + 60_000, version: { total: 0 } };
+  const on = (file: string) => join(before.data, "stick/films", file);
+  memory.begun = [
+    { ...common, id: "plan", url: channel("plan"), name: "Prévu", file: on("a.ts"), planned: true },
+    { ...common, id: "half", url: film("half"), name: "Moitié", file: on("b.mkv"), vod: true },
+  ];
+  memory.save();
+  await memory.stored();
+  before.close();
+  await before.closed;
+  // Nor does it stumble over what it can't remove.
+  const left = join(before.data, "enregistrements/.vyn-mp4-a.part");
+  mkdirSync(left, { recursive: true });
+  utimesSync(left, 0, 0);
+
+  const home = { data: before.data, cache: join(before.data, "cache"), apart: true };
+  const after = await startHost({ home, rooms: { config, recorder } });
+  expect(await after.call("rec:list")).toMatchObject([{ id: "plan" }]);
+  await after.call("rec:stop", "plan");
+  after.close();
+  await after.closed;
+  expect(openMemory(after.host).begun).toMatchObject([{ id: "half", rests: true }]);
+  after.end();
+  before.end();
 });
 
 test.each([

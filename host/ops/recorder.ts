@@ -31,6 +31,7 @@ const START = {
 };
 const PLAN = {
   ...{ cid: str, url: str, name: str, title: str, s: num, e: num, ps: maybe(num), rule: maybe(str) },
+  clock: maybe(num),
   rep: maybe((v): v is string => ["day", "wd", "week"].includes(v as string)),
 };
 

@@ -102,7 +102,8 @@ export const room: MakeRoom = (host) => ({
       path: "/relay",
       async handle(req, res, { searchParams: q }) {
         const url = q.get("u");
-        if (!webUrl(url)) return void res.writeHead(400).end();
+        // As a port with a digit too many.
+        if (!webUrl(url)) return void res.writeHead(400, { "x-unreached": "name" }).end();
         const gone = new AbortController();
         res.once("close", () => gone.abort());
         const headers = Object.fromEntries(TO_PROVIDER.map((n) => [n, req.headers[n]?.toString()]));

@@ -20,6 +20,8 @@ const BACKUP = 3_000_000;
 const SUBTITLES = 8_000_000;
 /** How long a phone may correct what it sent after the PC's dialog went on, ms. */
 const CORRECTING = 5 * 60_000;
+/** How long the way stays open while the dialog shows it, ms. */
+const LONGEST = 30 * 60_000;
 const newCode = () => randomBytes(16).toString("hex");
 
 const JSON_TYPE = { "content-type": "application/json", "cache-control": "private, no-cache" };
@@ -237,6 +239,8 @@ export const room: MakeRoom = async (host) => {
           args: [],
           async run() {
             clearTimeout(ending);
+            // A tab that is closed doesn't say so.
+            ending = setTimeout(endAdding, LONGEST).unref();
             adding ||= newCode();
             await follow();
             return server

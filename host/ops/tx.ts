@@ -3,7 +3,7 @@ import type { ServerResponse } from "node:http";
 import { pipeline, type Readable } from "node:stream";
 import { which } from "../../scripts/find.mjs";
 import type { ProbeInfo } from "../../web/js/types/playback";
-import { whole } from "../net";
+import { whole, within } from "../net";
 import { type MakeRoom, webUrl } from "../room";
 import { convert, input, readWish, subtitle, thumbnail } from "./tx/args";
 import { openIntake, type Source } from "./tx/intake";
@@ -114,7 +114,7 @@ export const room: MakeRoom = async (host) => {
     const stop = new AbortController();
     const source = intake.open(url);
     const args = ["-print_format", "json", "-show_format", "-show_streams", ...input(source.url)];
-    const limit = AbortSignal.any([stop.signal, AbortSignal.timeout(30_000)]);
+    const limit = within(stop.signal, 30_000);
     const t0 = Date.now();
     // A large file may take its time, but a provider that doesn't answer at all won't soon.
     const silence = setTimeout(() => source.reached || stop.abort(), SILENCE);
@@ -273,7 +273,7 @@ export const room: MakeRoom = async (host) => {
             const known = pictures.get(key);
             if (known || signal.aborted) return known;
             const source = intake.open(url);
-            const limit = AbortSignal.any([signal, AbortSignal.timeout(15_000)]);
+            const limit = within(signal, 15_000);
             const picture = await collect(ffmpeg, thumbnail(source.url, at), limit, 1 << 20);
             source.close();
             return picture && pictures.set(key, picture);

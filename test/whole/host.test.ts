@@ -179,4 +179,7 @@ test("a second start finds the first, and another program on the port is told", 
   const { origin } = running.host;
   expect(await run(new URL(origin).port)).toEqual([0, `Vyn TV est déjà ouvert : ${origin}\n`]);
   expect(await run(new URL(url).port)).toEqual([1, expect.stringContaining("pris par un autre programme")]);
+  // Whatever the port: one folder has one host.
+  writeFileSync(join(dir, "second/pc/open"), new URL(origin).port);
+  expect(await run(new URL(url).port)).toEqual([0, `Vyn TV est déjà ouvert : ${origin}\n`]);
 });

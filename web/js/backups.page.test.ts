@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
 import * as Backups from "./backups";
 import { encrypt } from "./lib/crypt";
@@ -71,6 +71,14 @@ test("an encrypted backup needs its word, and a lost one changes nothing", async
   expect(S.srcs[0]?.p).toBe("secret");
   await Backups.importFile(new Blob(['{"theme":1}']));
   expect(notices().at(-1)).toBe("Import impossible : fichier invalide");
+});
+
+test("a new device has the channels of a backup at once", async () => {
+  reset({ srcs: [{ ...source, ...inject("provider").account, u: "demo-s40-backup", at: Date.now() }] });
+  const text = exportData(true);
+  reset();
+  await Backups.importFile(new Blob([text]));
+  await vi.waitFor(() => expect(S.ch).toHaveLength(40), 20_000);
 });
 
 test("nobody gets round the code with a backup that has none", async () => {

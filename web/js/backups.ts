@@ -4,6 +4,7 @@ import { encrypt } from "./lib/crypt";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { maskUrl } from "./lib/redact";
 import { askPin } from "./profiles";
+import { claimIds } from "./sources";
 import { boot, exportData, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
 import type { CatalogItem, ItemId } from "./types/catalog";
@@ -67,6 +68,7 @@ export async function importFile(file?: Blob): Promise<void> {
     const before = { ...S };
     importData(settings);
     revive(before);
+    await claimIds(before.srcs);
   } catch (e) {
     return toast(`Import impossible : ${(e as Error).message}`, "err");
   }
@@ -74,6 +76,11 @@ export async function importFile(file?: Blob): Promise<void> {
   shell.applyGren();
   shell.migrateHg();
   shell.chChanged();
+  // A new device has nothing to show meanwhile.
+  if (!S.ch.length && S.srcs.length) {
+    toast("Sauvegarde importée", "ok");
+    return void shell.refreshSource(true);
+  }
   toast("Sauvegarde importée – actualisez les sources pour recharger les chaînes", "ok", {
     ms: 6000,
     action: { label: "Actualiser", fn: () => void shell.refreshSource(true) },

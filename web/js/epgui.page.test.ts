@@ -112,6 +112,11 @@ it("opens on the first day there is when today has nothing", () => {
   hold(EVENING.slice(3));
   openGuide(c);
   expect($$("#gl2 li")).toHaveLength(1);
+  // After midnight, what is on began yesterday.
+  vi.setSystemTime(NOW + 2.1 * HOUR);
+  hold([[1.5, "La nuit"], ...EVENING.slice(3)]);
+  openGuide(c);
+  expect($$("#gl2 li")).toHaveLength(2);
   hold([]);
   openGuide(c);
   expect($("#gno")!.hidden).toBe(false);

@@ -125,7 +125,7 @@ export function replay(c: CatalogItem, s: number, e: number, t: string): void {
   } else if (!rewind(c, s + shell.eo()))
     shell.toast(
       c.arch
-        ? "Replay indisponible (actualisez votre compte Xtream dans Source)."
+        ? "Replay indisponible (actualisez votre compte Xtream dans Sources)."
         : "Cette chaîne n'a pas de replay chez votre fournisseur.",
       "warn",
     );
@@ -148,7 +148,8 @@ export function renderGuide(): void {
   const list = shell.epgOf(channel);
   const days = [...new Set(list.map((p) => midnight(p.s)))];
   if (!days.includes(day)) day = days.includes(today) ? today : (days[0] ?? 0);
-  rows = list.filter((p) => midnight(p.s) === day);
+  // What began before midnight and is on belongs to today, too.
+  rows = list.filter((p) => midnight(p.s) === day || (day === today && isOn(p, now)));
   update(
     el("gdays"),
     html`${days.map(

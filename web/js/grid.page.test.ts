@@ -163,6 +163,11 @@ it("goes to other days and back, and shows the chosen channels only", async () =
   await frame();
   expect([$("#gDay")!.textContent, scroller().scrollLeft]).toEqual(["Aujourd'hui", 7.5 * 360 - 60]);
   expect($("#gBack")!.hidden).toBe(false);
+  // It was left open.
+  vi.setSystemTime(NOW + 25 * HOUR);
+  $("#gNow")!.click();
+  await frame();
+  expect([texts("#gHours time")[0], $("#gBack")!.hidden]).toEqual(["14:30", true]);
   $("#gGrp")!.focus();
   await userEvent.selectOptions($("#gGrp")!, "Cinéma");
   expect($("#gInfo")!.textContent).toBe("3 chaînes avec programme");

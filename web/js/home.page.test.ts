@@ -321,6 +321,8 @@ test("an empty home says why, and what helps", async () => {
     [{ srcs: [], ch: [] }, "Bienvenue sur Vyn TV", "Ajouter une source"],
     [{ srcs: [source("a", { err })], ch: [] }, "« a » ne répond pas", "Réessayer"],
     [{}, "Votre accueil se remplira tout seul", "Voir les chaînes"],
+    [{ ch: [film("v1", "Film 1")] }, "Votre accueil se remplira tout seul", "Voir les films et séries"],
+    [{ srcs: [source("a", { on: false })] }, "Toutes vos sources sont désactivées", "Ouvrir Sources"],
   ] as const) {
     await home([item("x1", "Une")], state as Partial<State>);
     expect([texts("#home .empty b"), texts("#home .empty .btn")]).toEqual([[title], [button]]);

@@ -1,3 +1,4 @@
+import { hear } from "./changes";
 import { decimal } from "./lib/locale";
 import { normName } from "./lib/names";
 import { summary } from "./lib/perf";
@@ -47,6 +48,8 @@ export function startTelem({ harmless, ...hooks }: Hooks): TelemetryClient {
       made.jsError(`promesse : ${reason.message}`, reason.stack);
   });
   made.start(25_000);
+  // Without an address, or while it is off, no heartbeat is due.
+  hear("option", (k) => /^(?:panelUrl|panelKey|telemetry)$/.test(k) && void made.flush());
   made.ev("boot", { ms: Math.round(performance.now()) });
   return made;
 }

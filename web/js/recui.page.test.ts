@@ -5,10 +5,10 @@ import { download } from "./app/download";
 import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
 import { player } from "./app/video";
-import { drawNow } from "./changes";
+import { drawNow, tell } from "./changes";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
-import { S } from "./store";
+import { S, setOpt } from "./store";
 import type { HostEvents } from "./types/host";
 import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
 import { closePop } from "./ui";
@@ -91,6 +91,7 @@ beforeEach(async () => {
   Object.assign(host, { started: [], files: [], refuse: undefined });
   reset({ ch: channels });
   holdGuide({ E: {}, N: {}, I: {} });
+  tell("guide");
   await pollRec();
 });
 afterEach(() => {
@@ -215,6 +216,12 @@ it("records every broadcast of a programme, but for those that the user calls of
     { title: "LE JOURNAL", s: NOW - HOUR / 2 - 2 * MINUTE, e: NOW + HOUR / 2 + 2 * MINUTE },
     { title: "Le Journal (HD)", ps: NOW + 24 * HOUR },
   ]);
+  expect(applyRules()).toBe(0);
+
+  // The guide was an hour early. What was called off stays so.
+  void setOpt("epgAuto", 60);
+  tell("guide");
+  expect(S.sch.map((p) => p.ps)).toEqual([NOW + HOUR / 2, NOW + 25 * HOUR]);
   expect(applyRules()).toBe(0);
 
   void openPlan();

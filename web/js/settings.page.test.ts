@@ -294,7 +294,8 @@ const run = (label: string) =>
     .click();
 
 test("a reset asks for the code, tells the host, and leaves done what was done once", async () => {
-  Object.assign(S.o, { shared: { a: 1 }, trakt: { token: "t" }, homeHide: ["x"], seenVer: "1.0.0" });
+  Object.assign(S.o, { shared: { a: 1 }, trakt: { token: "t" }, seenVer: "1.0.0" });
+  Object.assign(S.o, { likes: { x1: 1 }, homeHide: ["x"], kidsAge: 12 });
   void setOpt("proxyHost", "http://proxy");
   S.ei = 24;
   await open("data");
@@ -309,9 +310,12 @@ test("a reset asks for the code, tells the host, and leaves done what was done o
     seenVer: "1.0.0",
     merge: "hide",
     startTab: "home",
+    likes: { x1: 1 },
+    // Said, so that the account's other devices hear of it.
+    homeHide: [],
+    kidsAge: 0,
   });
   expect(o).not.toHaveProperty("trakt");
-  expect(o).not.toHaveProperty("homeHide");
   expect(config["proxyHost"]).toBe("");
 });
 

@@ -1,10 +1,10 @@
 import "../css/sources.css";
-import { hear } from "./changes";
+import { hear, tell } from "./changes";
 import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";
 import { count, s, shortDay } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
-import { helpFor, isAccount } from "./lib/refusals";
+import { helpFor, isAccount, type Refusal } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { qrCards } from "./qrcards";
@@ -174,8 +174,8 @@ async function submitSrc(
     renderSrcs();
     shell.fail(el("msg"), e);
     say(el("msg").textContent ?? "", "err");
-    tell("err");
-    const help = helpFor(e);
+    repeat("err");
+    const help = kind === "xt" && (e as Refusal).why === "denied" ? "password" : helpFor(e);
     if (help !== "retry" && dialog().open) field(FIELDS[kind][help]).focus();
     return false;
   }
@@ -192,7 +192,7 @@ async function submitSrc(
   const wizard = !!shell.runWizard && !opt("wizardDone");
   // The welcome is over: there are the channels.
   if (first || wizard) dialog().close();
-  tell("ok");
+  repeat("ok");
   void shell.refreshEPG("force");
   shell.applyRules?.();
   if (wizard) shell.runWizard!();
@@ -202,13 +202,14 @@ async function submitSrc(
 function setPending(source: Source | undefined): void {
   pending = source;
   for (const b of $$<HTMLButtonElement>("button, input[type=file]", el("srcForm"))) b.disabled = !!source;
+  tell("sources");
 }
 
 /** Whether the form is still loading a source: until that has worked, other devices are to hear nothing of it. */
 export const isTrying = (source: Source): boolean => source === pending;
 
 /** Repeats the message where it is seen when the dialog was closed during the load. */
-function tell(kind: "ok" | "err"): void {
+function repeat(kind: "ok" | "err"): void {
   if (!dialog().open) shell.toast(el("msg").textContent ?? "", kind, { ms: 8000 });
 }
 
@@ -274,7 +275,8 @@ function state({ at, ms = 0, err, warn }: Source): Markup {
   return html`${at > 0 && html`<p>Actualisé ${dtFr(at)}${slow}</p>`}${
     err && err.at > at
       ? html`<p class="bad">⚠ ${isAccount(err) ? "Refusée" : "Injoignable"} depuis ${dtFr(err.at)} : ${err.msg}</p>`
-      : warn && html`<p class="warn">⚠ ${warn.msg} le ${dtFr(warn.at)} (liste précédente gardée)</p>`
+      : warn &&
+        html`<p class="warn">⚠ ${warn.msg} le ${dtFr(warn.at)}${warn.kept !== false && " (liste précédente gardée)"}</p>`
   }`;
 }
 

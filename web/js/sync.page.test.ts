@@ -3,7 +3,7 @@ import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
 import { renameList } from "./app/favs";
 import { importFile } from "./backups";
-import { hear } from "./changes";
+import { hear, told } from "./changes";
 import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
@@ -188,17 +188,20 @@ test("what a backup brings back stays, and what came since too", async () => {
   expect(account.doc.data["p0"]).toMatchObject({ fav: ["x1"], hg: [] });
 });
 
-test("a setting has the date of its change, and not that of the next run", async () => {
+test("a setting has the date of its change, and one from elsewhere leaves what plays alone", async () => {
   S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };
   await sync(account);
   await setOpt("skip", 20);
   ctx.Sync!.soon();
   await vi.waitFor(() => expect(opt("shared")).toMatchObject({ set: { skip: [20, expect.any(Number)] } }));
   const { shared } = account.doc;
-  account.change({}, { shared: { ...shared!, set: { ...shared!.set, skip: [30, Date.now() + 1] } } });
+  const at = Date.now() + 1;
+  const set = { skip: [30, at], stability: ["low", at] } satisfies NonNullable<typeof shared>["set"];
+  account.change({}, { shared: { ...shared!, set: { ...shared!.set, ...set } } });
   await sleep(10);
+  const starts = told("stream");
   await sync(account);
-  expect(opt("skip")).toBe(30);
+  expect([opt("skip"), opt("stability"), told("stream")]).toEqual([30, "low", starts]);
 });
 
 test("a channel watched elsewhere is offered here, and one that was shown again leaves the trash", async () => {

@@ -2,7 +2,7 @@ import { beforeAll, expect, inject, test, vi } from "vitest";
 import { answer, desktop, item, reset } from "../../test/desktop";
 import { panelOf } from "../../test/panel.remote";
 import { st } from "./app/state";
-import { setOpts } from "./store";
+import { S, setOpts } from "./store";
 import { tel } from "./tel";
 import { start } from "./telemetry";
 import { $ } from "./util";
@@ -35,8 +35,8 @@ test("nothing leaves without the panel's address, nor while the user has it off"
     expect(asked).toEqual([]);
   }
   void setOpts({ telemetry: true, panelKey: panel.key });
-  await tel()!.flush();
-  expect((await panelOf(panel, tel()!).beats()).map((beat) => beat.ev)).toEqual([[]]);
+  const beats = () => panelOf(panel, tel()!).beats();
+  await vi.waitFor(async () => expect((await beats()).map((beat) => beat.ev)).toEqual([[]]));
 });
 
 test("the panel's orders are those of the list, and the parental lock stands above them", async () => {
@@ -66,7 +66,7 @@ test("the panel's orders are those of the list, and the parental lock stands abo
 
 test("what the panel didn't take comes again with what happened since, and what it took doesn't", async () => {
   reset();
-  void setOpts({ panelUrl: panel.url, panelKey: panel.key });
+  Object.assign(S.o, { panelUrl: panel.url, panelKey: panel.key });
   const { set, beats } = panelOf(panel, tel()!);
   const before = (await beats()).length;
   await set({ refuse: 500, rel: { mode: "test", released: "1.0.0" } });

@@ -6,7 +6,7 @@ import { longDay } from "../js/lib/locale";
 import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { $, count, draw, hours, html } from "../js/util";
+import { $, count, draw, hours, html, s } from "../js/util";
 import { atRest } from "./calm";
 import { emptyIll, hm, progImg, setText } from "./cards";
 import { C } from "./ctx";
@@ -284,7 +284,7 @@ class GuideGrid extends Layer {
   }
 
   private async chooseGroup(): Promise<void> {
-    const entry = (v: string, n: number) => ({ l: labelOf(v), d: `${count(n)} chaînes`, v });
+    const entry = (v: string, n: number) => ({ l: labelOf(v), d: `${count(n)} chaîne${s(n)}`, v });
     const group = await choose(
       "Catégorie",
       [entry(ALL, D.live.length), ...D.groups.live.map((g) => entry(g.name, g.items.length))],

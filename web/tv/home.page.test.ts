@@ -324,6 +324,18 @@ test("without a subscription one is welcomed; lists on their way take the select
   expect(read($(".home-about h1"))).toBe("« Test » ne répond pas");
 });
 
+test("who removes his only subscription is welcomed again", async () => {
+  S.ch = some("film", 5);
+  reindex();
+  open();
+  expect(home.cur).toBe("rows");
+  S.srcs = [];
+  reindex();
+  home.refresh();
+  home.enter();
+  expect(home.cur).toBe("wel");
+});
+
 test("new episodes of a loved series are told, from the second look on, until it is opened", async () => {
   const { account, samples } = inject("provider");
   S.srcs = [{ id: "a", kind: "xt", name: "Test", at: 0, ...account, u: "demo-tvhome" }];

@@ -103,7 +103,10 @@ export class Home extends OnAir {
     this.welcome.el.hidden = !first;
     for (const el of [this.hero.el, this.strip.el, this.rows.el]) el.hidden = first;
     this.el.classList.toggle("home-kids", kids());
-    if (first) return this.state("");
+    if (first) {
+      this.rows.set([]);
+      return this.state("");
+    }
 
     this.sight = look();
     const top = this.rows.rs[0]?.id;
@@ -149,7 +152,7 @@ export class Home extends OnAir {
   private nothing(): "coming" | "none" {
     const on = S.srcs.filter((src) => src.on !== false);
     const down = on.find((src) => src.err && src.err.at > src.at);
-    if (!on.length) this.hero.explain("Vos sources sont désactivées", "Activez-les dans Sources.");
+    if (!on.length) this.hero.explain("Vos sources sont désactivées", "Activez-les dans Réglages › Sources.");
     else if (D.all.length)
       this.hero.explain(
         "Votre accueil est vide",

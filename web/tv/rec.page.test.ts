@@ -260,6 +260,12 @@ test("every airing is planned, but not the one that the user called off", async 
   expect(await act).toBe("unsch");
   expect([host.on, await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([[], 0, [tomorrow!.s]]);
 
+  // A check finds that the guide is an hour early.
+  void setOpt("epgAuto", 60);
+  expect([await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([0, [tomorrow!.s + HOUR]]);
+  void setOpt("epgAuto", 0);
+  expect([await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([0, [tomorrow!.s]]);
+
   await recRule(tf1, D.E["tf1"]![3]!);
   expect(opt("recRules")).toHaveLength(1);
 });

@@ -1,15 +1,16 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { read } from "../../test/read";
+import { tell } from "../js/changes";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, NativeHost } from "../js/types/host";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
-import { reindex, S, setOpt } from "./data";
+import { D, reindex, S, setOpt } from "./data";
 import { hasReminder, installReminders, toggleReminder } from "./remind";
 import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
 
 const MINUTE = 60_000;
-const tf1: CatalogItem = { id: "c", name: "TF1", tvg: "", logo: "", group: "TV", url: "http://tv.test/1" };
+const tf1: CatalogItem = { id: "c", name: "TF1", tvg: "tf1", logo: "", group: "TV", url: "http://tv.test/1" };
 const show = (t: string, minutes: number) => {
   const s = Date.now() + minutes * MINUTE;
   return { t, s, e: s + 60 * MINUTE };
@@ -50,6 +51,18 @@ test("a reminder belongs to one airing, and the host rings when the application 
     at: news.s - 5 * MINUTE + 45_000,
     body: "« Le 20 heures » à 20:00 sur TF1",
   });
+
+  // A check finds that the guide is an hour early.
+  D.E = { tf1: [news] };
+  tell("guide");
+  void setOpt("epgAuto", 60);
+  tell("guide");
+  expect(remSet.mock.lastCall![0][0]!.at).toBe(news.s + 55 * MINUTE + 45_000);
+  void setOpt("epgAuto", 0);
+  tell("guide");
+  void setOpt("remindLead", 10);
+  expect(remSet.mock.lastCall![0][0]!.at).toBe(news.s - 10 * MINUTE + 45_000);
+  void setOpt("remindLead", 5);
 });
 
 test("what comes is announced once, five minutes before, and offered to be watched", async () => {

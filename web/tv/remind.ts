@@ -1,6 +1,8 @@
+import { hear } from "../js/changes";
 import { tellPlayer } from "../js/hostplayer";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
+import { isShown } from "../js/lib/recrules";
 import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
@@ -8,7 +10,7 @@ import type { Reminder } from "../js/types/state";
 import { sleep } from "../js/util";
 import { hm } from "./cards";
 import { C } from "./ctx";
-import { D, nameOf, opt, S, saveNow } from "./data";
+import { D, epgOf, nameOf, off, opt, S, saveNow } from "./data";
 import { choose, depth, handsOff, toast, whenIdle } from "./ui";
 
 /* Reminders of programmes to come. Their starts are shown times here. */
@@ -117,11 +119,32 @@ async function check(): Promise<void> {
   }
 }
 
+/** The guide's offset that the reminders go by; nothing before there is a guide. */
+let offset: number | undefined;
+
+/** Moves reminders along with their programmes. The account's other devices do the same by their own guide. */
+function followGuide(): void {
+  const by = off() - (offset ?? off());
+  offset = off();
+  if (!by) return;
+  S.rem = S.rem.map((r) => {
+    const c = D.byId.get(r.cid);
+    const s = r.s + by;
+    if (!c || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s)) return r;
+    fired.delete(r.id);
+    return { ...r, s };
+  });
+  saveNow();
+  nativeSync();
+}
+
 /** Announces programmes from now on. */
 export function installReminders(): void {
+  hear("guide", followGuide);
   setTimeout(check, 8000);
   setInterval(check, 20_000);
   // By then the account's other devices have sent theirs.
   setTimeout(nativeSync, 12_000);
   setInterval(nativeSync, 15 * MINUTE);
+  hear("option", (k) => k === "remindLead" && nativeSync());
 }

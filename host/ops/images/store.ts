@@ -81,6 +81,8 @@ export function openStore(folder: string) {
     async write(url: string, picture: Buffer): Promise<void> {
       await ready;
       const name = fileOf(url);
+      // People empty the folder of what can be fetched again.
+      makeFolder(folder);
       await put(join(folder, name), picture, false);
       bytes += picture.length - (kept.get(name)?.size ?? 0);
       kept.delete(name);

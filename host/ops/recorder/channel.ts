@@ -51,10 +51,15 @@ export interface ChannelOptions {
 export function makeChannel({ host, intake, tape, address, lost, counted, film }: ChannelOptions): Channel {
   /** How long nothing came when the present connection was there. */
   let away = 0;
+  /** Until when it was told. While the disk takes nothing, the tape's own time stands still. */
+  let told = 0;
   let listed = false;
   /** The file is of an earlier run: its end tells where the stream stopped. */
   let older = tape.size > 0;
-  const splicer = makeSplicer(() => lost(away));
+  const splicer = makeSplicer(() => {
+    lost(away);
+    told = performance.now();
+  });
   const write = (part: Buffer) => tape.write(...splicer.push(part));
   const segments = makeSegments(host, {
     write,
@@ -114,7 +119,7 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
       const answer = await host.ask(await address(signal), { signal, silence: SILENCE });
       const { body, start } = await opened(answer);
       met();
-      away = performance.now() - tape.at;
+      away = performance.now() - Math.max(tape.at, told);
       if (isPlaylist(start)) return follow(await textOf(body), answer.url, signal);
       for await (const part of body as AsyncIterable<Buffer>) await write(part);
       return !!film;

@@ -34,6 +34,8 @@ interface Job {
   slept: number;
   /** Whoever asked for it was told that it runs. */
   accepted: boolean;
+  /** The disk takes no larger file: 4 GB are the most on many sticks. */
+  outgrown?: boolean;
   ended: Promise<void>;
 }
 
@@ -52,6 +54,8 @@ const BACK_SOON = 10 * 60_000;
 const LONGEST = 24 * 3_600_000;
 /** The next programme on a channel begins so soon after the one before. */
 const OVERLAP = 30_000;
+/** What two files of one recording have in common. */
+const JOIN = 5000;
 /** What a recording should find free on the disk. */
 const ROOM = 300_000_000;
 /** What players see of a running recording at first, ms. */
@@ -131,6 +135,14 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
       if (tape.size > before) failures = 0;
       const cause = refused(why, dirname(tape.file));
       if (!failures) host.log(`Enregistrement de « ${name} » : ${cause}`);
+      if ((why as NodeJS.ErrnoException).code === "EFBIG") {
+        job.outgrown = true;
+        if (vod)
+          warn(
+            `Ce disque ne prend aucun fichier de plus de 4 Go : choisissez un autre dossier pour « ${name} ».`,
+          );
+        break;
+      }
       const quiet = performance.now() - tape.at;
       if (!warned && (isFull(why) || quiet > QUIET)) {
         warned = true;
@@ -148,7 +160,7 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
 
   /** Names the file, forgets what is over, and says how it ended. */
   async function finish(
-    { begun, tape, lost, accepted }: Omit<Job, "ended" | "slept">,
+    { begun, tape, lost, accepted, outgrown }: Omit<Job, "ended" | "slept">,
     end: End,
     done = false,
   ) {
@@ -157,12 +169,16 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     const bytes = vod && end === "stopped" ? 0 : tape.size;
     if (bytes) begun.file = await library.settle(begun.file, !vod || done).catch(() => begun.file);
     else await rm(begun.file, { force: true }).catch(() => {});
-    begun.rests = vod && !done && bytes > 0;
+    begun.rests = vod && !done && !outgrown && bytes > 0;
     if (!begun.rests) memory.begun = memory.begun.filter((b) => b !== begun);
     memory.save();
     running.delete(id);
     if (!accepted) return;
-    if (bytes && !vod) past.set(id, { file: begun.file, tape, at: performance.now() });
+    if (bytes && !vod) {
+      past.set(id, { file: begun.file, tape, at: performance.now() });
+      // Before anybody hears that the channel is free.
+      if (outgrown && end === "over" && Date.now() < begun.until) await goOn(begun, Date.now() - JOIN);
+    }
 
     const minutes = Math.round(lost / 60_000);
     if (!bytes && end === "over") warn(`Rien n'a pu être enregistré de « ${name} ».`);
@@ -184,7 +200,8 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     job.ended = (async () => {
       const source = sourceOf(job);
       const done = await receive(job, source, met);
-      await source.end().catch(() => {});
+      // What is held back comes after what found no place: the next file has both.
+      if (!job.outgrown) await source.end().catch(() => {});
       await tape.close().catch(() => {});
       const end: End = job.stop.signal.reason ?? "over";
       if (end === "closed") return;
@@ -225,50 +242,60 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
     return [begun, tape];
   }
 
-  return {
-    /** `planned`: the end of a schedule's time, for which the recorder tries whatever happens. */
-    async start(o: RecordingStart, planned?: number): Promise<Started> {
-      const { id, vod } = o;
-      const now = running.get(id);
-      if (now && vod) return { ok: true, file: now.begun.file };
-      if (now || starting.has(id)) return { ok: false, error: "déjà en cours" };
-      const chosen = o.dir && isAbsolute(o.dir) ? o.dir : undefined;
-      const dir = chosen ?? library.folder();
-      starting.add(id);
-      try {
-        if (!planned) await spare(dir, vod ? 0 : ROOM);
-        const until = planned ?? Date.now() + Math.min(o.ms || LONGEST, LONGEST);
-        const [begun, tape] = await prepare(o, dir, until).catch((e) => {
-          if (!planned || dir === library.usual) throw e;
-          warn(`${refused(e, dir)} « ${o.name} » est enregistré dans ${library.usual}.`);
-          return prepare(o, library.usual, until);
+  /** `planned`: the end of a schedule's time, for which the recorder tries whatever happens. */
+  async function start(o: RecordingStart, planned?: number): Promise<Started> {
+    const { id, vod } = o;
+    const now = running.get(id);
+    if (now && vod) return { ok: true, file: now.begun.file };
+    if (now || starting.has(id)) return { ok: false, error: "déjà en cours" };
+    const chosen = o.dir && isAbsolute(o.dir) ? o.dir : undefined;
+    const dir = chosen ?? library.folder();
+    starting.add(id);
+    try {
+      if (!planned) await spare(dir, vod ? 0 : ROOM);
+      const until = planned ?? Date.now() + Math.min(o.ms || LONGEST, LONGEST);
+      const [begun, tape] = await prepare(o, dir, until).catch((e) => {
+        if (!planned || dir === library.usual) throw e;
+        warn(`${refused(e, dir)} « ${o.name} » est enregistré dans ${library.usual}.`);
+        return prepare(o, library.usual, until);
+      });
+      begun.planned = !!planned;
+      // The library shows what is recorded from now on.
+      if (chosen && chosen !== library.folder())
+        await host.setConfig({ recDir: chosen }).catch((e) => host.log(e.message));
+      if (!vod) launch(begun, tape);
+      else {
+        let met = (_why?: unknown) => {};
+        const answer = new Promise<unknown>((done) => {
+          met = done;
         });
-        begun.planned = !!planned;
-        // The library shows what is recorded from now on.
-        if (chosen && chosen !== library.folder()) await host.setConfig({ recDir: chosen });
-        if (!vod) launch(begun, tape);
-        else {
-          let met = (_why?: unknown) => {};
-          const answer = new Promise<unknown>((done) => {
-            met = done;
-          });
-          const job = launch(begun, tape, { accepted: false, met });
-          const stopped = job.ended.then(() => job.stop.signal.aborted && new Error("arrêté"));
-          const why = await Promise.race([answer, sleep(FIRST), stopped]);
-          if (why) {
-            await job.ended;
-            return refusal(why, dir);
-          }
-          job.accepted = true;
+        const job = launch(begun, tape, { accepted: false, met });
+        const stopped = job.ended.then(() => job.stop.signal.aborted && new Error("arrêté"));
+        const why = await Promise.race([answer, sleep(FIRST), stopped]);
+        if (why) {
+          await job.ended;
+          return refusal(why, dir);
         }
-        memory.save();
-        return { ok: true, file: begun.file };
-      } catch (e) {
-        return refusal(e, dir);
-      } finally {
-        starting.delete(id);
+        job.accepted = true;
       }
-    },
+      memory.save();
+      return { ok: true, file: begun.file };
+    } catch (e) {
+      return refusal(e, dir);
+    } finally {
+      starting.delete(id);
+    }
+  }
+
+  /** Records what is left of its time into a new file. `from`: when that should have begun. */
+  async function goOn({ id, url, name, until, planned }: Begun, from?: number): Promise<void> {
+    const rest = { id, url, name, from, ms: until - Date.now() };
+    const answer = await start(rest, planned ? until : undefined);
+    if (!answer.ok) warn(`« ${name} » n'a pas pu être enregistré : ${answer.error ?? "disque plein"}.`);
+  }
+
+  return {
+    start,
 
     /** Settles when the file is complete. */
     async stop(id: string): Promise<void> {
@@ -301,7 +328,9 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
 
     /** Goes on with what ran when the host ended, or brings it to its end. */
     async resume(): Promise<void> {
-      memory.begun = memory.begun.filter((b) => !b.rests || existsSync(b.file));
+      // Where the folder is missing too, its disk may only come later.
+      const there = ({ file }: Begun) => existsSync(file) || !existsSync(dirname(file));
+      memory.begun = memory.begun.filter((b) => !b.rests || there(b));
       for (const begun of memory.begun.filter((b) => !b.rests)) {
         try {
           const { tape, away } = await reopen(begun);
@@ -315,8 +344,10 @@ export function makeJobs({ host, library, memory, running, tell, resolve, freed 
           const job = { begun, tape, stop: new AbortController(), lost: missing, accepted: true };
           await finish(job, "over");
         } catch (e) {
-          memory.begun = memory.begun.filter((b) => b !== begun);
           warn(`« ${begun.name} » : ${explain(e, dirname(begun.file)).message}`);
+          begun.rests = !!begun.vod && there(begun);
+          if (!begun.rests) memory.begun = memory.begun.filter((b) => b !== begun);
+          if (begun.planned && Date.now() < begun.until) await goOn(begun);
         }
       }
     },

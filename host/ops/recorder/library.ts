@@ -120,8 +120,10 @@ export async function openLibrary(host: Host, busy: (file: string) => boolean) {
 
   // What was left of conversions when the program was ended.
   for (const name of await readdir(folder()).catch(() => [])) {
+    if (!name.startsWith(ASIDE)) continue;
     const file = join(folder(), name);
-    if (name.startsWith(ASIDE) && (await stat(file)).mtimeMs < Date.now() - FRESH) await rm(file);
+    const left = await stat(file).catch(() => undefined);
+    if (left && left.mtimeMs < Date.now() - FRESH) await rm(file).catch(() => {});
   }
 
   return {

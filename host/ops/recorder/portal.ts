@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { within } from "../../net";
 import type { Host } from "../../room";
 import { webUrl } from "../../room";
 
@@ -20,7 +21,7 @@ export function makePortal(host: Host) {
       const url = await new Promise<string>((done) => {
         waiting.set(id, done);
         const none = () => done("");
-        AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)]).addEventListener("abort", none);
+        within(signal, PATIENCE).addEventListener("abort", none);
         if (!host.emit("stk:ask", { id, ref })) none();
       });
       waiting.delete(id);

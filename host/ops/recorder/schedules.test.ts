@@ -108,7 +108,11 @@ test("the clock on the wall counts, over the change to summer time and back", ()
     ["2026-03-27T21:00", "2026-03-30T21:00", "wd"],
     ["2026-03-25T21:00", "2026-04-01T21:00", "week"],
   ] as const)
-    expect(nextOcc(at(day), at(day) + 5, rep)).toEqual({ s: at(next), e: at(next) + 5 });
+    expect(nextOcc({ s: at(day), e: at(day) + 5 }, rep)).toEqual({ s: at(next), e: at(next) + 5 });
+  // There is no half past two in the night of the change.
+  const moved = nextOcc({ s: at("2026-03-28T02:30"), e: at("2026-03-28T03:00") }, "day");
+  expect(moved.s).toBe(at("2026-03-29T03:30"));
+  expect(nextOcc(moved, "day")).toEqual({ s: at("2026-03-30T02:30"), e: at("2026-03-30T03:00") });
   if (zone === undefined) delete process.env["TZ"];
   else process.env["TZ"] = zone;
 });

@@ -43,7 +43,7 @@ export function makeSchedules({ memory, isRecording, start, changed, warn }: Sch
   /** A repeated recording hands its repetition on to the next one. */
   function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
     if (!plan.rep) return;
-    const next = comingOcc(plan.s, plan.e, plan.rep, now);
+    const next = comingOcc(plan, plan.rep, now);
     const { ps: ___, ...rest } = plan;
     add({ ...rest, ...next });
   }

@@ -56,6 +56,16 @@ export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
     return place - (place % PACKET);
   }
 
+  /** A disk that was taken out and is back has the file, but not for the old handle, nor always all of it. */
+  async function reopen(): Promise<void> {
+    const found = await open(file, "r+").catch(() => undefined);
+    if (!found) return;
+    void handle.close().catch(() => {});
+    handle = found;
+    const { size: there } = await found.stat();
+    if (there < size) size = looked = there - (there % PACKET);
+  }
+
   return {
     file,
     since,
@@ -72,9 +82,14 @@ export function makeTape(file: string, handle: FileHandle, size = 0): Tape {
         await spare(dirname(file));
         looked = size;
       }
-      for (let done = 0; done < length; ) {
-        const left = done ? [Buffer.concat(parts).subarray(done)] : parts;
-        done += (await handle.writev(left, size + done)).bytesWritten;
+      try {
+        for (let done = 0; done < length; ) {
+          const left = done ? [Buffer.concat(parts).subarray(done)] : parts;
+          done += (await handle.writev(left, size + done)).bytesWritten;
+        }
+      } catch (e) {
+        if (!isFull(e)) await reopen();
+        throw e;
       }
       at = performance.now();
       if (at - marks.at(-1)![0] >= 1000) marks.push([at, size]);

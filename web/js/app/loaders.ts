@@ -1,8 +1,8 @@
 import { tell } from "../changes";
-import { srcLabel } from "../lib/sources";
+import { sourceId, srcLabel } from "../lib/sources";
 import { log } from "../player";
 import { entries, load, offerPortals, stillWanted, type Way } from "../sources";
-import { save, whenFull } from "../store";
+import { S, save, whenFull } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";
 import { mergeSource } from "./sources";
@@ -47,15 +47,22 @@ function progress({ id }: Source, isWanted: () => boolean): { step: Way["step"];
 
 const LISTS: Record<ItemType, string> = { live: "chaînes", film: "films", serie: "séries" };
 
-/** Says which lists stay as they were. */
+/** Says which lists didn't come, and whether there are older ones. */
 function keepLost(source: Source, types: ItemType[], why: string): void {
   source.warn = null;
   if (!types.length) return;
   const label = srcLabel(source);
   const names = types.map((type) => LISTS[type]).join(", ");
-  log(`Source « ${label} » : ${types.join(", ")} sans réponse (${why}) : liste précédente gardée`);
-  toast(`« ${label} » : ${names} sans réponse du serveur — liste précédente gardée`, "warn", { ms: 7000 });
-  source.warn = { at: Date.now(), msg: `${names} sans réponse` };
+  const kept = S.ch.some((c) => sourceId(c) === source.id && types.includes(c.type ?? "live"));
+  log(
+    `Source « ${label} » : ${types.join(", ")} sans réponse (${why})${kept ? " : liste précédente gardée" : ""}`,
+  );
+  toast(
+    `« ${label} » : ${names} sans réponse du serveur — ${kept ? "liste précédente gardée" : "actualisez la source dans un moment"}`,
+    "warn",
+    { ms: 7000 },
+  );
+  source.warn = { at: Date.now(), msg: `${names} sans réponse`, kept };
 }
 
 /** Loads a source and puts what it offers in place. It fails with a sentence for the user. */

@@ -124,7 +124,8 @@ function xtWarnings(first = false): void {
 let banner: HTMLElement | undefined;
 let down: Source | undefined;
 
-function noteDown(source: Source, e: unknown): void {
+/** Notes why a source doesn't load, and shows the notice. */
+export function noteDown(source: Source, e: unknown): void {
   const msg = e instanceof Error ? e.message : String(e);
   source.err = { at: Date.now(), msg: msg.slice(0, 160), why: e instanceof Refusal ? e.why : undefined };
   down = source;

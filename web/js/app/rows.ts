@@ -144,11 +144,18 @@ function nothing(): Markup {
   const sources = (label: string) =>
     html`<button type="button" id="emptySrc" class="btn pri">${label}</button>`;
   if (!S.ch.length && st.loading && opt("skel")) return skeleton();
-  if (S.ch.length && S.srcs.length && S.srcs.every((s) => s.on === false))
+  if (S.srcs.length && S.srcs.every((s) => s.on === false))
     return emptyBox(
       "eyeoff",
       "Toutes vos sources sont désactivées",
       "Réactivez-en une dans Sources pour retrouver vos chaînes, films et séries.",
+      sources("Ouvrir Sources"),
+    );
+  if (!S.ch.length && S.srcs.length)
+    return emptyBox(
+      "db",
+      "Vos listes ne sont pas encore là",
+      "Sources dit où elles en sont.",
       sources("Ouvrir Sources"),
     );
   if (!S.ch.length)

@@ -1,6 +1,7 @@
 import { hear, tell } from "../changes";
 import { openGuide } from "../epgui";
 import { searchGuide } from "../lib/epg";
+import { midnight } from "../lib/guidegrid";
 import { dayName } from "../lib/locale";
 import { breathe, inTurns } from "../slices";
 import { S } from "../store";
@@ -35,11 +36,10 @@ function search(): void {
   searching = setTimeout(renderQProg, 90);
 }
 
-const DAY = 86_400_000;
-
 function when(t: number): string {
-  const day = Math.floor((t - new Date().setHours(0, 0, 0, 0)) / DAY);
-  return `${["Aujourd'hui", "Demain"][day] ?? dayName(t)} ${timeFr(t)}`;
+  const now = Date.now();
+  const near = ["Aujourd'hui", "Demain"].find((_, i) => midnight(t) === midnight(now, i));
+  return `${near ?? dayName(t)} ${timeFr(t)}`;
 }
 
 let found: ChannelProgramme[] = [];

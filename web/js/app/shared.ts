@@ -1,10 +1,12 @@
 import { removedTwin, srcLabel } from "../lib/sources";
+import { stillWanted } from "../sources";
 import { isTrying } from "../srcui";
 import { newSrcId, opt, S, save } from "../store";
 import type { Source } from "../types/catalog";
 import type { SharedHooks } from "../types/ctx";
 import { toast } from "../ui";
 import { loadSrc } from "./loaders";
+import { noteDown } from "./refresh";
 import { removeSource } from "./sources";
 
 /** What the account's other devices change among the sources of this one. */
@@ -17,9 +19,13 @@ export const sharedHooks: SharedHooks = {
     S.srcs.push(source);
     S.srcGone = S.srcGone?.filter((gone) => gone.id !== id);
     save();
+    const isWanted = stillWanted(source);
     try {
       await loadSrc(source);
     } catch (e) {
+      if (!isWanted()) return;
+      noteDown(source, e);
+      save();
       const why = `ajoutée depuis votre compte, mais indisponible : ${(e as Error).message}`;
       if (opt("syncMsgs")) toast(`« ${srcLabel(source)} » ${why}`, "warn");
     }

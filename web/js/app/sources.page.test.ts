@@ -16,6 +16,7 @@ import { itemKey, visible } from "./catalog";
 import { groups } from "./categories";
 import { importList, loadSrc } from "./loaders";
 import { autoRefresh, checkAccounts, refreshSource, srcToggled } from "./refresh";
+import { sharedHooks } from "./shared";
 import { checkDupSources, removeSource } from "./sources";
 import { st } from "./state";
 import { clearTrash, delChs, delGroups } from "./trash";
@@ -88,6 +89,7 @@ test.each([
   ["", { how: "page" }, "serveur injoignable (réponse illisible) — vérifiez l'adresse du serveur"],
   ["", { how: "hangup" }, "serveur injoignable (réseau) — vérifiez l'adresse du serveur"],
   ["", { how: "refuse", status: 503 }, "HTTP 503 — vérifiez l'adresse du serveur"],
+  ["", { how: "refuse", status: 401 }, "accès refusé (identifiants ou abonnement)."],
 ] as const)("a first load that fails leaves nothing behind: demo%s, %o", async (words, trouble, text) => {
   const { h, u, p } = account(words);
   if (trouble) await control.fail({ ...trouble, user: u });
@@ -153,6 +155,11 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   expect(S.ch).toBe(before);
   drawNow();
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");
+
+  const other = source({ id: "b" });
+  await control.fail({ how: "half", user: other.u, path: "get_vod_streams" });
+  await refreshSource(false, other);
+  expect([s.warn?.kept, other.warn?.kept]).toEqual([true, false]);
 });
 
 test("a server that swallows all questions at once is soon asked one by one", async () => {
@@ -282,9 +289,13 @@ test("a name that is given while a source is being put in place stays, and so do
   };
   await placed("La mienne");
   expect(S.ren).toEqual({ x1: "La mienne" });
-  // The backup had another source under the id.
+  // The backup had another source under the id: its lists aren't here.
+  const before = { ...s, at: 5 };
+  await claimIds([before]);
+  expect(s.at).toBe(5);
   s.url = "http://other.example/1.m3u";
-  await claimIds();
+  await claimIds([before]);
+  expect(s.at).toBe(0);
   await placed("La sienne");
   expect(S.ren).toEqual({ x1: "La sienne" });
 });
@@ -298,6 +309,12 @@ test("a password that this device can't read is asked for, and not guessed", asy
   $("#srcBan .btn")!.click();
   expect([read($("#srcFT")), document.activeElement!.id]).toEqual([`Modifier « ${srcLabel(s)} »`, "xp"]);
   expect(await control.asked(s.u)).toEqual([]);
+});
+
+test("a subscription that the account brings stays when it can't be loaded, and says why", async () => {
+  const { h, u } = account();
+  await sharedHooks.addSrc({ kind: "xt", h, u, name: "Salon" }, "faux");
+  expect(S.srcs).toMatchObject([{ name: "Salon", err: { why: "login" } }]);
 });
 
 test("without workers an account is loaded all the same, and only the guide is missing", async () => {

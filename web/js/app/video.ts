@@ -109,6 +109,7 @@ export function init(): void {
   hear("option", (k) => {
     if (k === "vol") V.volume = opt("vol");
     else if (k === "muted") V.muted = opt("muted");
+    else if (k === "quality") player.setQuality(opt("quality"));
   });
   player.on("state", keepAwake);
   hear("look", keepAwake);

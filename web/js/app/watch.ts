@@ -60,7 +60,7 @@ function autoLite(): void {
 function onQuota(): void {
   log("Stockage plein : enregistrement impossible");
   toast(
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
+    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Vider le cache.",
     "err",
     { ms: 12_000 },
   );

@@ -17,7 +17,7 @@ export const way = (): Way => (onDevice() ? device : browser);
  */
 async function weekly(text: string): Promise<void> {
   const copies = way().copies();
-  if (!copies || !text || Date.now() - opt("gbkAt") < 7 * DAY) return;
+  if (!copies || !text || Math.abs(Date.now() - opt("gbkAt")) < 7 * DAY) return;
   void setOpt("gbkAt", Date.now());
   try {
     const [newest] = await copies.list();

@@ -162,7 +162,7 @@ const questions = (info?: AppInfo): Question[] => [
   () => {
     const n = shell.epgCount();
     const empty = "vide : Réglages › Chaînes et guide › Mettre à jour";
-    return line(n, "Guide des programmes", n ? `${count(n)} chaînes avec programme` : empty);
+    return line(n, "Guide des programmes", n ? `${count(n)} chaîne${s(n)} avec programme` : empty);
   },
   google,
   plot("Dune", "2021", false),
@@ -279,7 +279,8 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
   // The button stays: a press on one that is drawn anew meanwhile would be lost.
   const told = (n: number, dead: readonly CatalogItem[]) => {
     silent = dead;
-    $("p", body)!.textContent = `${n} / ${channels.length} chaînes vérifiées…`;
+    $("p", body)!.textContent =
+      `${n} / ${channels.length} chaîne${s(channels.length)} vérifiée${s(channels.length)}…`;
     $<HTMLProgressElement>("progress", body)!.value = n;
     update($("ul", body)!, rows(false));
   };
@@ -329,7 +330,10 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
       html`<p class="bad">Aucune des ${done} chaînes vérifiées ne répond : le problème vient du fournisseur ou de votre connexion, pas des chaînes.</p>`,
     );
   }
-  if (!dead.length) return paint(html`<p class="good">Les ${done} chaînes vérifiées répondent.</p>`);
+  if (!dead.length)
+    return paint(
+      html`<p class="good">${done > 1 ? `Les ${done} chaînes vérifiées répondent.` : "La chaîne vérifiée répond."}</p>`,
+    );
   paint(
     html`<p class="bad">${dead.length} chaîne(s) sur ${done} ne répondent pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${dead.length}</button>`,
     true,

@@ -1,3 +1,4 @@
+import { s } from "../lib/locale";
 import { fmt, LABELS, stats } from "../lib/perf";
 import { redact } from "../lib/redact";
 import { LOG } from "../lib/trailer";
@@ -62,7 +63,7 @@ async function facts(info?: AppInfo): Promise<Fact[]> {
         `Chrono · ${LABELS[name] ?? name}`,
         name === "stall"
           ? `${n} sur les dernières lectures`
-          : `${fmt(med)} en moyenne · dernier ${fmt(last)} (${n} mesures)`,
+          : `${fmt(med)} en moyenne · dernier ${fmt(last)} (${n} mesure${s(n)})`,
       ],
     ),
   ];

@@ -1,3 +1,4 @@
+import { hear } from "../changes";
 import { sameAiring } from "../lib/occur";
 import { boot, opt, S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -110,4 +111,5 @@ export function followReminders(ctx: Shell): void {
   // By then other devices have sent theirs.
   setTimeout(nativeSync, 12_000);
   setInterval(nativeSync, 15 * MINUTE);
+  hear("option", (k) => k === "remindLead" && nativeSync());
 }

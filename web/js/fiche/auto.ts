@@ -1,3 +1,4 @@
+import { hear } from "../changes";
 import { TRAILER_DELAY } from "../lib/fiche";
 import * as perf from "../lib/perf";
 import { lessMotion } from "../lib/still";
@@ -33,6 +34,9 @@ export interface Behind extends Sought {
 /** What the user chose for the trailers of this page, once he did. */
 let muted: boolean | undefined;
 const isMuted = (): boolean => muted ?? opt("trailerMute");
+hear("option", (k) => {
+  if (k === "trailerMute") muted = undefined;
+});
 
 /**
  * `loading` until the player stands on its first picture, `ready` there, `starting` from the moment it is to be seen

@@ -434,7 +434,8 @@ function goDay(day: number): void {
 }
 
 function goTo(t: number, before: number): void {
-  if (choice.day) goDay(0);
+  // Left open for long, the grid ends too soon after that moment.
+  if (choice.day || x(t, span) + width > x(span.to, span)) goDay(0);
   scroll({ left: x(t, span) - before }, true);
 }
 

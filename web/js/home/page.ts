@@ -93,12 +93,21 @@ function nothing(): Markup {
       : `Le serveur de votre fournisseur est injoignable pour le moment (${down.err!.msg}). Rien n'est perdu : tout revient dès qu'il répond.`;
     return message("warn", silence(down), text, button(q, q === "src" ? "db" : "refresh", b, "pri"));
   }
+  if (S.srcs.length && !sources.length)
+    return message(
+      "eyeoff",
+      "Toutes vos sources sont désactivées",
+      "Réactivez-en une dans Sources pour retrouver vos chaînes, films et séries.",
+      button("src", "db", "Ouvrir Sources", "pri"),
+    );
   if (S.ch.length)
     return message(
       "star",
       "Votre accueil se remplira tout seul",
       "Regardez des chaînes, ajoutez des favoris ou commencez un film.",
-      button("channels", "tv", "Voir les chaînes"),
+      shell.ensureIdx().live.length
+        ? button("channels", "tv", "Voir les chaînes")
+        : button("titles", "film", "Voir les films et séries"),
     );
   if (sources.length)
     return html`<div class="empty"><i class="spin"></i><b>Vos chaînes, films et séries arrivent</b></div>`;

@@ -193,6 +193,7 @@ const ACTS: Record<string, (el: HTMLElement) => unknown> = {
   recap: () => shell.recapOpen?.(),
   kidsoff: () => shell.leaveKidsMode?.(),
   channels: () => shell.setTab("live"),
+  titles: () => shell.setTab(shell.ensureIdx().film.length ? "film" : "serie"),
   hero: () => hero && playHero(hero),
   info: () => hero && shell.openDet?.(hero.c),
   surprise,

@@ -25,6 +25,7 @@ export default [
   ["{#1} h", "{1} h", "{1} u"],
   ["{#1} min", "{1} min", "{1} min"],
   ["{#1} h {#2}", "{1} h {2}", "{1} u {2}"],
+  ["{#1} j", "{1} d", "{1} d"],
 
   ["{#1} minute", "{1} minute", "{1} minuut"],
   ["{#1} minutes", "{1} minutes", "{1} minuten"],
@@ -57,7 +58,7 @@ export default [
   ["Recherche globale et commandes", "Search everything and commands", "Alles doorzoeken en opdrachten"],
   ["Programme TV (Maj + G)", "TV guide (Shift + G)", "Tv-gids (Shift + G)"],
   ["Programme TV (grille)", "TV guide (grid)", "Tv-gids (rooster)"],
-  ["Programme", "Guide", "Gids"],
+  ["Programme", "TV guide", "Tv-gids"],
   ["Trier", "Sort", "Sorteren"],
   ["Trier : {1}", "Sort: {=1}", "Sorteren: {=1}"],
   ["Tri", "Sort", "Sorteren"],
@@ -138,6 +139,12 @@ export default [
     "Zet er in Bronnen weer een aan om uw zenders, films en series terug te vinden.",
   ],
   ["Ouvrir Sources", "Open Sources", "Bronnen openen"],
+  ["Vos listes ne sont pas encore là", "Your lists aren't here yet", "Uw lijsten zijn er nog niet"],
+  [
+    "Sources dit où elles en sont.",
+    "Sources tells you how far they are.",
+    "Bronnen vertelt u hoever ze zijn.",
+  ],
   ["Ajoutez une source pour commencer.", "Add a source to get started.", "Voeg een bron toe om te beginnen."],
   ["Ajouter une source", "Add a source", "Een bron toevoegen"],
   [

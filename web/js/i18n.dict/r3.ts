@@ -34,9 +34,9 @@ export default [
   ["Les images seulement.", "Pictures only.", "Alleen beeld."],
   ["Chercher les résumés manquants", "Look up missing plots", "Ontbrekende samenvattingen zoeken"],
   [
-    "Sur TMDB si vous avez une clé, puis sur Wikipédia, sans clé. Les résumés trouvés sont gardés.",
-    "On TMDB if you have a key, then on Wikipedia, without a key. Plots that are found are kept.",
-    "Op TMDB als u een sleutel hebt, daarna op Wikipedia, zonder sleutel. Gevonden samenvattingen worden bewaard.",
+    "Sur TMDB si vous avez une clé, et sans clé sur iTunes, Allociné, Wikipédia et d'autres sites.",
+    "On TMDB if you have a key, and without one on iTunes, Allociné, Wikipedia and other sites.",
+    "Op TMDB als u een sleutel hebt, en zonder sleutel op iTunes, Allociné, Wikipedia en andere sites.",
   ],
   [
     "Préparer les résumés en arrière-plan",
@@ -100,7 +100,7 @@ export default [
   ["Importer", "Import", "Importeren"],
   [
     "Ajoute à « À voir plus tard » les films et séries de cette liste que votre fournisseur propose. Se fait aussi seul toutes les 6 heures.",
-    "Adds the films and series of that list that your provider has to “Watch later”. Also runs by itself every 6 hours.",
+    "Adds to “Watch later” the films and series of that list that your provider has. Also runs by itself every 6 hours.",
     "Zet de films en series van die lijst die uw aanbieder heeft in „Later kijken”. Gebeurt ook vanzelf om de 6 uur.",
   ],
   ["Tester la clé", "Test the key", "Sleutel testen"],
@@ -349,7 +349,7 @@ export default [
   ["Toutes les 12 h", "Every 12 h", "Elke 12 u"],
   ["Tous les 3 jours", "Every 3 days", "Elke 3 dagen"],
   [
-    "Les nouvelles chaînes, films et séries de votre fournisseur arrivent seuls.",
+    "Les nouveautés de votre fournisseur arrivent toutes seules.",
     "New channels, films and series from your provider arrive by themselves.",
     "Nieuwe zenders, films en series van uw aanbieder komen vanzelf binnen.",
   ],

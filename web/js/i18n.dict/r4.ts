@@ -480,7 +480,7 @@ export default [
     "PIN needed for the parental settings",
     "Pincode nodig voor ouderlijk toezicht",
   ],
-  ["Ex. : « mon son est en retard »", "E.g. “my sound is late”", "Bijv. „mijn geluid komt te laat”"],
+  ["Ex. : « mon son est en retard »", "E.g. “my sound is late”", "Bv. „mijn geluid komt te laat”"],
   ["Chercher un réglage", "Search settings", "Instelling zoeken"],
   ["Sections", "Sections", "Rubrieken"],
 
@@ -497,9 +497,9 @@ export default [
     "Een zender start niet. Wat nu?",
   ],
   [
-    "Clic droit sur la chaîne › Choisir la version, et essayez une autre. Si aucune chaîne ne passe, Réglages › Réseau › Mon abonnement dit si votre compte est actif et combien d'appareils l'utilisent.",
-    "Right-click the channel › Choose the version, and try another. If no channel plays, Settings › Network › My subscription tells whether your account is active and how many devices are using it.",
-    "Klik met rechts op de zender › Versie kiezen, en probeer een andere. Speelt er geen enkele zender, dan zegt Instellingen › Netwerk › Mijn abonnement of uw account actief is en hoeveel toestellen het gebruiken.",
+    "Clic droit (ou appui long) sur la chaîne › Choisir la version, et essayez une autre. Si aucune chaîne ne passe, Réglages › Réseau › Mon abonnement dit si votre compte est actif et combien d'appareils l'utilisent.",
+    "Right-click (or press and hold) the channel › Choose the version, and try another. If no channel plays, Settings › Network › My subscription tells whether your account is active and how many devices are using it.",
+    "Klik met rechts op de zender (of houd hem ingedrukt) › Versie kiezen, en probeer een andere. Speelt er geen enkele zender, dan zegt Instellingen › Netwerk › Mijn abonnement of uw account actief is en hoeveel toestellen het gebruiken.",
   ],
   [
     "Il n'y a pas de programme sous mes chaînes.",
@@ -507,9 +507,9 @@ export default [
     "Er staan geen programma's onder mijn zenders.",
   ],
   [
-    "Réglages › Chaînes et guide › Mettre à jour le guide. S'il ne manque que sur une chaîne : clic droit dessus › Associer au guide.",
-    "Settings › Channels and guide › Update the guide. If only one channel lacks them: right-click it › Link to the guide.",
-    "Instellingen › Zenders en gids › Gids bijwerken. Ontbreken ze maar bij één zender: klik er met rechts op › Aan de gids koppelen.",
+    "Réglages › Chaînes et guide › Mettre à jour le guide. S'il ne manque que sur une chaîne : clic droit (ou appui long) dessus › Associer au guide.",
+    "Settings › Channels and guide › Update the guide. If only one channel lacks them: right-click it (or press and hold) › Link to the guide.",
+    "Instellingen › Zenders en gids › Gids bijwerken. Ontbreken ze maar bij één zender: klik er met rechts op (of houd hem ingedrukt) › Aan de gids koppelen.",
   ],
   [
     "Comment garder mes chaînes préférées ?",
@@ -533,9 +533,9 @@ export default [
   ],
   ["Comment enregistrer un programme ?", "How do I record a programme?", "Hoe neem ik een programma op?"],
   [
-    "Ouvrez le guide de la chaîne et cliquez sur le rond à côté du programme. Pour enregistrer tout de suite : clic droit sur la chaîne › Enregistrer. Vyn TV doit rester ouvert.",
-    "Open the channel's guide and click the circle next to the programme. To record right away: right-click the channel › Record. Vyn TV has to stay open.",
-    "Open de gids van de zender en klik op het rondje naast het programma. Meteen opnemen: klik met rechts op de zender › Opnemen. Vyn TV moet open blijven.",
+    "Ouvrez le guide de la chaîne et cliquez sur le rond à côté du programme. Pour enregistrer tout de suite : clic droit (ou appui long) sur la chaîne › Enregistrer. Vyn TV doit rester ouvert.",
+    "Open the channel's guide and click the circle next to the programme. To record right away: right-click (or press and hold) the channel › Record. Vyn TV has to stay open.",
+    "Open de gids van de zender en klik op het rondje naast het programma. Meteen opnemen: klik met rechts op de zender (of houd hem ingedrukt) › Opnemen. Vyn TV moet open blijven.",
   ],
   [
     "Comment reprendre un film ou un épisode ?",

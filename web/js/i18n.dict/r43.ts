@@ -185,11 +185,17 @@ export default [
     "(none of your channels: useless link?)",
     "(geen van uw zenders: nutteloze link?)",
   ],
+  ["• {1} : {2} / {3} chaîne", "• {1}: {2} / {3} channel", "• {1}: {2} / {3} zender"],
   ["• {1} : {2} / {3} chaînes", "• {1}: {2} / {3} channels", "• {1}: {2} / {3} zenders"],
   [
     "• {1} : {2} / {3} chaînes (aucune de vos chaînes : lien inutile ?)",
     "• {1}: {2} / {3} channels (none of yours: useless link?)",
     "• {1}: {2} / {3} zenders (geen van uw zenders: nutteloze link?)",
+  ],
+  [
+    "• {1} : {2} / {3} chaîne (aucune de vos chaînes : lien inutile ?)",
+    "• {1}: {2} / {3} channel (none of yours: useless link?)",
+    "• {1}: {2} / {3} zender (geen van uw zenders: nutteloze link?)",
   ],
   ["Dernière mise à jour : {1}", "Last update: {1}", "Laatste update: {1}"],
   ["Guide jamais chargé.", "Guide never loaded.", "Gids nog nooit geladen."],
@@ -209,6 +215,11 @@ export default [
     "Guides chargés : {#1} chaînes avec programme.",
     "Guides loaded: {1} channels with programmes.",
     "Gidsen geladen: {1} zenders met programma's.",
+  ],
+  [
+    "Guides chargés : {#1} chaîne avec programme.",
+    "Guides loaded: {1} channel with programmes.",
+    "Gidsen geladen: {1} zender met programma's.",
   ],
   ["Guide chargé ({#1} programme).", "Guide loaded ({1} programme).", "Gids geladen ({1} programma)."],
   ["Guide chargé ({#1} programmes).", "Guide loaded ({1} programmes).", "Gids geladen ({1} programma's)."],
@@ -249,6 +260,11 @@ export default [
     "« {1} » : {2} sans réponse du serveur — liste précédente gardée",
     "“{1}”: no answer from the server for {=2} – previous list kept",
     "„{1}”: geen antwoord van de server voor {=2} – vorige lijst behouden",
+  ],
+  [
+    "« {1} » : {2} sans réponse du serveur — actualisez la source dans un moment",
+    "“{1}”: no answer from the server for {=2} – refresh the source in a moment",
+    "„{1}”: geen antwoord van de server voor {=2} – vernieuw de bron zo dadelijk",
   ],
   ["{1} sans réponse", "No answer for {=1}", "Geen antwoord voor {=1}"],
   ["chaînes, films", "channels, films", "zenders, films"],
@@ -571,7 +587,7 @@ export default [
     "Effecten automatisch verminderd zodat alles vlot blijft (Instellingen › Weergave)",
   ],
   [
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Tout effacer les caches.",
+    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Vider le cache.",
     "Storage full: resume points can no longer be saved. Settings › Sources and data › Empty the bin / Empty the cache.",
     "Opslag vol: kijkposities kunnen niet meer worden opgeslagen. Instellingen › Bronnen en gegevens › Prullenbak leegmaken / Cache leegmaken.",
   ],
@@ -696,6 +712,7 @@ export default [
   ["serveur lent ({#1} s)", "slow server ({1} s)", "trage server ({1} s)"],
   ["⚠ Refusée depuis {1} : {2}", "⚠ Refused since {1}: {=2}", "⚠ Geweigerd sinds {1}: {=2}"],
   ["⚠ Injoignable depuis {1} : {2}", "⚠ Can't be reached since {1}: {=2}", "⚠ Onbereikbaar sinds {1}: {=2}"],
+  ["⚠ {1} le {2}", "⚠ {=1}, {2}", "⚠ {=1}, {2}"],
   [
     "⚠ {1} le {2} (liste précédente gardée)",
     "⚠ {=1}, {2} (previous list kept)",

@@ -154,7 +154,7 @@ export default [
   ["fichier compressé abîmé", "damaged compressed file", "beschadigd gecomprimeerd bestand"],
   ["Enregistrer toutes les diffusions", "Record every airing", "Alle uitzendingen opnemen"],
   [
-    "Replay indisponible (actualisez votre compte Xtream dans Source).",
+    "Replay indisponible (actualisez votre compte Xtream dans Sources).",
     "Catch-up isn't available (refresh your Xtream account in Sources).",
     "Terugkijken is niet beschikbaar (vernieuw uw Xtream-account in Bronnen).",
   ],
@@ -352,6 +352,7 @@ export default [
     "Kijk naar zenders, voeg favorieten toe of begin aan een film.",
   ],
   ["Voir les chaînes", "View channels", "Zenders bekijken"],
+  ["Voir les films et séries", "View films and series", "Films en series bekijken"],
   [
     "Vos chaînes, films et séries arrivent",
     "Your channels, films and series are on their way",
@@ -487,6 +488,22 @@ export default [
     "Schijf bijna vol ({=1} vrij): maak ruimte vrij of kies een andere map",
   ],
   ["Impossible de démarrer : {1}", "Couldn't start: {=1}", "Starten mislukt: {=1}"],
+  [
+    "Le disque est plein : libérez de la place, puis recommencez.",
+    "The disk is full: free up space, then try again.",
+    "De schijf is vol: maak ruimte vrij en probeer het opnieuw.",
+  ],
+  ["Le dossier {1} est introuvable.", "The folder {1} can't be found.", "De map {1} is niet gevonden."],
+  [
+    "Vyn TV n'a pas accès au dossier {1} : vérifiez ses droits.",
+    "Vyn TV has no access to the folder {1}: check its permissions.",
+    "Vyn TV heeft geen toegang tot de map {1}: controleer de rechten.",
+  ],
+  [
+    "Le dossier {1} pose problème : {2}",
+    "There is a problem with the folder {1}: {2}",
+    "Er is een probleem met de map {1}: {2}",
+  ],
   [
     "Impossible de démarrer (dossier inaccessible ou déjà en cours)",
     "Couldn't start (folder not accessible, or already running)",

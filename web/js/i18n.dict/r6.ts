@@ -89,6 +89,7 @@ export default [
   ["Vérifier les chaînes", "Check the channels", "Zenders controleren"],
   ["Aucune chaîne à vérifier ici", "No channels to check here", "Hier zijn geen zenders om te controleren"],
   ["Vérification des chaînes", "Checking the channels", "Controle van de zenders"],
+  ["{#1} / {#2} chaîne vérifiée…", "{1} / {2} channel checked…", "{1} / {2} zender gecontroleerd…"],
   ["{#1} / {#2} chaînes vérifiées…", "{1} / {2} channels checked…", "{1} / {2} zenders gecontroleerd…"],
   [
     "{#1} chaîne(s) masquée(s) sur tous vos appareils",
@@ -115,6 +116,7 @@ export default [
     "All {1} channels checked answer.",
     "Alle {1} gecontroleerde zenders antwoorden.",
   ],
+  ["La chaîne vérifiée répond.", "The channel checked answers.", "De gecontroleerde zender antwoordt."],
   [
     "{#1} chaîne(s) sur {2} ne répondent pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).",
     "Channels that don't answer: {1} of {2} (a provider that limits connections may be the cause too: if in doubt, check again).",
@@ -142,8 +144,10 @@ export default [
     "YouTube {1} resultaten, {2} behouden",
   ],
   ["original : —", "original: —", "origineel: —"],
+  ["Chrono", "Timing", "Tijdmeting"],
   ["{#1} sur les dernières lectures", "{1} in what was played lately", "{1} bij wat onlangs is afgespeeld"],
   ["{1} en moyenne", "{1} on average", "gemiddeld {1}"],
+  ["dernier {1} ({#2} mesure)", "last {1} ({2} measurement)", "laatste {1} ({2} meting)"],
   ["dernier {1} ({#2} mesures)", "last {1} ({2} measurements)", "laatste {1} ({2} metingen)"],
   ["Aucun évènement.", "No events.", "Geen gebeurtenissen."],
   ["Version {1}", "Version {1}", "Versie {1}"],
@@ -467,7 +471,7 @@ export default [
     "Geen bron met een account (M3U-lijst)",
   ],
   [
-    "« {1} » : {2}. Corrigez-les dans Sources.",
+    "« {1} » : {2}. Corrigez cela dans Sources.",
     "“{1}”: {=2}. Correct this in Sources.",
     "„{1}”: {=2}. Pas dit aan in Bronnen.",
   ],

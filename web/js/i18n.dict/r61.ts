@@ -241,7 +241,7 @@ export default [
     "“Good evening …”: leave empty for the Google account's first name",
     "„Goedenavond …”: laat leeg voor de voornaam van het Google-account",
   ],
-  ["ex. Vyn", "e.g. Vyn", "bijv. Vyn"],
+  ["ex. Vyn", "e.g. Vyn", "bv. Vyn"],
   [
     "L'accueil vous dira « … {1} »",
     "The home screen will greet you as “… {1}”",
@@ -254,7 +254,7 @@ export default [
   ],
   ["Profils…", "Profiles…", "Profielen…"],
   ["Nom de cet appareil", "Name of this device", "Naam van dit toestel"],
-  ["ex. PC du salon", "e.g. Living-room PC", "bijv. Pc in de woonkamer"],
+  ["ex. PC du salon", "e.g. Living-room PC", "bv. Pc in de woonkamer"],
   [
     "Pour le reconnaître sur vos autres appareils.",
     "So that you recognise it on your other devices.",
@@ -283,6 +283,9 @@ export default [
   ["Appareils synchronisés", "Devices in sync", "Gesynchroniseerde toestellen"],
   ["(cet appareil)", "(this device)", "(dit toestel)"],
   ["à l'instant", "just now", "zonet"],
+  ["il y a {#1} min", "{1} min ago", "{1} min geleden"],
+  ["il y a {#1} h", "{1} h ago", "{1} u geleden"],
+  ["il y a {#1} j", "{1} d ago", "{1} d geleden"],
   ["Récupération de vos sources…", "Getting your sources…", "Uw bronnen worden opgehaald…"],
   [
     "Ce compte n'a pas encore de source : ajoutez la vôtre ici.",
@@ -431,6 +434,11 @@ export default [
     "„{1}”: ongeveer {2} min beeld en geluid ontbreken.",
   ],
   [
+    "Ce disque ne prend aucun fichier de plus de 4 Go : choisissez un autre dossier pour « {1} ».",
+    "This disk takes no file larger than 4 GB: choose another folder for “{1}”.",
+    "Deze schijf neemt geen bestand van meer dan 4 GB: kies een andere map voor „{1}”.",
+  ],
+  [
     "{1} « {2} » est enregistré dans {3}.",
     "{=1} “{2}” is being recorded in {3}.",
     "{=1} „{2}” wordt opgenomen in {3}.",
@@ -528,6 +536,11 @@ export default [
     "{1} : {2} en moyenne (dernier {3}, {4} mesures)",
     "{=1}: {2} on average (last {3}, {4} times measured)",
     "{=1}: gemiddeld {2} (laatste {3}, {4} metingen)",
+  ],
+  [
+    "{1} : {2} en moyenne (dernier {3}, {4} mesure)",
+    "{=1}: {2} on average (last {3}, {4} time measured)",
+    "{=1}: gemiddeld {2} (laatste {3}, {4} meting)",
   ],
   ["Aucune mesure pour l'instant.", "Nothing measured yet.", "Nog niets gemeten."],
 

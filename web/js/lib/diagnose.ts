@@ -61,7 +61,7 @@ function subscription({ srcs, ours = 0 }: Findings, now: number): Said {
   if (!asked.length) return [null, "Aucune source avec compte (liste M3U)"];
   const login = asked.find((s) => isAccount(s.err) && helpFor(s.err) === "password");
   if (login)
-    return [false, `« ${login.name} » : ${(login.err as Error).message}. Corrigez-les dans Sources.`];
+    return [false, `« ${login.name} » : ${(login.err as Error).message}. Corrigez cela dans Sources.`];
   const over =
     asked.find(({ info }) => info?.exp && info.exp <= now) ??
     asked.find(({ info }) => info?.status && !/\bactive\b/i.test(info.status));

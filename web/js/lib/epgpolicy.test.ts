@@ -16,6 +16,7 @@ it.each([
   ["ends soon", { ...aged(2), endsAt: now + 10 * HOUR }, true],
   ["ends soon, just loaded", { ...aged(0.5), endsAt: now + 10 * HOUR }, false],
   ["a video plays", { ...aged(9), playing: true }, false],
+  ["a video plays, the guide is over", { ...aged(90), playing: true, endsAt: now }, true],
   ["a video plays, no guide", { last: 0, hasData: false, playing: true }, true],
   ["mobile data", { ...aged(20), cellular: true, dataSaver: true }, false],
   ["mobile data, a day later", { ...aged(24), cellular: true, dataSaver: true }, true],
@@ -24,6 +25,8 @@ it.each([
   ["failed twice", tried(4.9, 2), false],
   ["failed often", tried(29, 7), false],
   ["failed often, long ago", tried(30, 7), true],
+  ["loaded by a clock that was set back since", aged(-9000), true],
+  ["failed by a clock that was set back since", { ...aged(9), lastTry: now + 9000 * HOUR, fails: 1 }, true],
 ])("%s", (_, state, yes) => {
   expect(shouldAuto({ online: true, now, ...state })).toBe(yes);
 });

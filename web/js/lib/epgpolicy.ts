@@ -32,11 +32,12 @@ const pause = (fails = 0): number => (fails > 2 ? 30 : fails === 2 ? 5 : 2) * MI
 /** True when the guide may be loaded by itself now. */
 export function shouldAuto(o: RefreshState): boolean {
   const { last = 0, now = Date.now(), lastTry = 0, endsAt = 0 } = o;
-  const age = last ? now - last : Number.POSITIVE_INFINITY;
+  // A clock that was set back counts as age.
+  const age = last ? Math.abs(now - last) : Number.POSITIVE_INFINITY;
   if (o.online === false) return false;
-  if (o.playing && o.hasData) return false;
+  if (o.playing && o.hasData && !(endsAt && endsAt <= now)) return false;
   if (o.cellular && o.dataSaver && o.hasData && age < 24 * HOUR) return false;
-  if (lastTry > last && now - lastTry < pause(o.fails)) return false;
+  if (lastTry > last && Math.abs(now - lastTry) < pause(o.fails)) return false;
   if (!o.hasData) return true;
   if (endsAt && endsAt - now < 12 * HOUR && age >= HOUR) return true;
   return age >= Math.max(MIN_AGE_H, o.intervalH || 0) * HOUR;

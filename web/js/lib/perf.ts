@@ -1,4 +1,5 @@
 import { hold, isBag } from "./bag";
+import { decimal, s } from "./locale";
 
 /*
  * How fast this device is, measured where it is used: the last timings of each kind, the slow frames with what
@@ -339,8 +340,7 @@ export function summary(now = Date.now()): PerfSummary {
 }
 
 /** A duration for people: "840 ms", "1,2 s". */
-export const fmt = (ms: number): string =>
-  ms < 1000 ? `${ms} ms` : `${(ms / 1000).toFixed(1).replace(".", ",")} s`;
+export const fmt = (ms: number): string => (ms < 1000 ? `${ms} ms` : `${decimal(ms / 1000)} s`);
 
 /** The slow frames as a text to read. */
 export function jankReport(): string {
@@ -360,10 +360,10 @@ export function jankReport(): string {
 
 /** The whole journal as a text to read. */
 export function report(): string {
-  const lines = Object.entries(stats()).map(([name, s]) =>
+  const lines = Object.entries(stats()).map(([name, { n, med, last }]) =>
     name === "stall"
-      ? `${LABELS["stall"]} : ${s.n}`
-      : `${LABELS[name] ?? name} : ${fmt(s.med)} en moyenne (dernier ${fmt(s.last)}, ${s.n} mesures)`,
+      ? `${LABELS["stall"]} : ${n}`
+      : `${LABELS[name] ?? name} : ${fmt(med)} en moyenne (dernier ${fmt(last)}, ${n} mesure${s(n)})`,
   );
   return `${lines.join("\n") || "Aucune mesure pour l'instant."}\n${jankReport()}`;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RecordingRule } from "../types/recording";
-import { airings, callOff, planOf } from "./recrules";
+import { airings, callOff, moveAlong, planOf } from "./recrules";
 import { titleKey } from "./title";
 
 const MINUTE = 60_000;
@@ -39,4 +39,21 @@ test("the same airing is planned once, by the guide or by hand", () => {
     true,
   ]);
   expect(planOf([plan], "d", NOW, 2 * MINUTE)).toBeUndefined();
+});
+
+test.each([
+  ["its programme", 2, {}, [1], 1],
+  ["what the provider itself says, which stays", 2, {}, [2], 2],
+  ["a programme that has begun", 1, {}, [0], 1],
+  ["a repeated one to its hour", 2, { rep: "day" }, [1], 1],
+  ["a repeated one that the guide has at its hour", 2, { rep: "day" }, [1, 2], 2],
+] as const)("when the guide moves by a day, a plan follows %s", (_, day, more, days, then) => {
+  const { s, e } = show("", day);
+  const plan = { cid: "c", url: "", name: "", title: "Film", s: s - MINUTE, e: e + MINUTE, ps: s, ...more };
+  const list = days.map((d) => show("Film", d));
+  const by = (then - day) * DAY;
+  expect(moveAlong(plan, list, -DAY, NOW)).toEqual({
+    ...plan,
+    ...{ s: plan.s + by, e: plan.e + by, ps: s + by },
+  });
 });

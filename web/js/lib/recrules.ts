@@ -42,3 +42,28 @@ export const callOff = (
   rules.map((r) =>
     r.id === rule && ps ? { ...r, off: [...(r.off ?? []).filter(([, end]) => end > now), [ps, e]] } : r,
   );
+
+// When the guide's offset changes, `by` ms
+
+/** Whether `list`, in shown time, has a programme of this title at `s`. */
+export const isShown = (list: readonly Programme[], title: string, s: number): boolean =>
+  list.some((p) => p.t === title && sameAiring(p.s, s));
+
+/**
+ * A plan moved along with its programme, unless that has begun there. The provider's own programmes stay where they
+ * are, and so does what is repeated while the guide still has it at its hour.
+ */
+export function moveAlong<P extends RecordingPlan>(
+  plan: P,
+  list: readonly Programme[],
+  by: number,
+  now = Date.now(),
+): P {
+  const { s, e, ps, title, rep } = plan;
+  if (!ps || ps + by <= now || !isShown(list, title, ps + by)) return plan;
+  return rep && isShown(list, title, ps) ? plan : { ...plan, s: s + by, e: e + by, ps: ps + by };
+}
+
+/** The rules, with what was called off where it stands now. */
+export const moveOff = (rules: readonly RecordingRule[], by: number): RecordingRule[] =>
+  rules.map((r) => (r.off ? { ...r, off: r.off.map(([s, e]) => [s + by, e + by]) } : r));

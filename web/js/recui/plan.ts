@@ -1,7 +1,7 @@
 import { hear, tell } from "../changes";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
-import { airings, callOff, planOf } from "../lib/recrules";
+import { airings, callOff, moveAlong, moveOff, planOf } from "../lib/recrules";
 import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
@@ -40,7 +40,7 @@ function changed(): void {
 /** A repeated recording hands its repetition on to the next one that isn't over. */
 function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
   if (!plan.rep) return;
-  const next = comingOcc(plan.s, plan.e, plan.rep, now);
+  const next = comingOcc(plan, plan.rep, now);
   const ps = plan.ps && { ps: plan.ps + next.s - plan.s };
   S.sch.push({ ...plan, ...next, ...ps, id: `${newId()}r`, on: 0 });
 }
@@ -156,6 +156,22 @@ export function cancelPlan(id: string): void {
   changed();
 }
 
+/** The guide's offset that the plans go by. */
+let offset = 0;
+
+/** Moves what was planned from the guide when a check or the user has moved the guide. */
+function followGuide(): void {
+  const by = shell.eo() - offset;
+  if (!by) return;
+  offset += by;
+  S.sch = S.sch.map((p) => {
+    const c = shell.byId.get(p.cid);
+    return c && !p.on ? moveAlong(p, shell.epgOf(c), by) : p;
+  });
+  S.rules = moveOff(S.rules, by);
+  changed();
+}
+
 // Every broadcast of a programme
 
 /** Plans what the rules want from the guide. Tells how many recordings that were. */
@@ -210,4 +226,6 @@ export function keepPlans(): void {
   void tick();
   const clocks = [setInterval(tick, TICK), setInterval(applyRules, HOUR)];
   hear("retired", () => clocks.forEach(clearInterval));
+  offset = shell.eo();
+  hear("guide", followGuide);
 }

@@ -26,6 +26,8 @@ type Choice<T> = {
   of: readonly (readonly [value: T, label: string])[];
   /** The labels are names, the same in every language. */
   own?: true;
+  /** The choice that stands for a stored value. */
+  shown?(v: string): string;
 };
 
 export interface Slider {

@@ -78,11 +78,11 @@ export const HELP: readonly Answer[] = [
   },
   {
     q: "Une chaîne ne se lance pas. Que faire ?",
-    a: "Clic droit sur la chaîne › Choisir la version, et essayez une autre. Si aucune chaîne ne passe, Réglages › Réseau › Mon abonnement dit si votre compte est actif et combien d'appareils l'utilisent.",
+    a: "Clic droit (ou appui long) sur la chaîne › Choisir la version, et essayez une autre. Si aucune chaîne ne passe, Réglages › Réseau › Mon abonnement dit si votre compte est actif et combien d'appareils l'utilisent.",
   },
   {
     q: "Il n'y a pas de programme sous mes chaînes.",
-    a: "Réglages › Chaînes et guide › Mettre à jour le guide. S'il ne manque que sur une chaîne : clic droit dessus › Associer au guide.",
+    a: "Réglages › Chaînes et guide › Mettre à jour le guide. S'il ne manque que sur une chaîne : clic droit (ou appui long) dessus › Associer au guide.",
   },
   {
     q: "Comment garder mes chaînes préférées ?",
@@ -95,7 +95,7 @@ export const HELP: readonly Answer[] = [
   },
   {
     q: "Comment enregistrer un programme ?",
-    a: "Ouvrez le guide de la chaîne et cliquez sur le rond à côté du programme. Pour enregistrer tout de suite : clic droit sur la chaîne › Enregistrer. Vyn TV doit rester ouvert.",
+    a: "Ouvrez le guide de la chaîne et cliquez sur le rond à côté du programme. Pour enregistrer tout de suite : clic droit (ou appui long) sur la chaîne › Enregistrer. Vyn TV doit rester ouvert.",
     when: () => globalThis.rec,
   },
   {

@@ -1,7 +1,7 @@
 import { accountOf, added, type Deleted, isList, markOf, nothingDeleted } from "../lib/deleted";
 import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
-import { idbGet, idbSetMany, S } from "../store";
+import { idbGet, idbSetMany, S, save } from "../store";
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 
 /** Key of the record in the list database. */
@@ -52,9 +52,17 @@ export async function forgetDeleted(): Promise<Deleted> {
   return hold({ ...(await memory()), marks: new Map() });
 }
 
-/** A backup has replaced the sources, and the names of their items: what has their ids is theirs now. */
-export async function claimIds(): Promise<void> {
+/**
+ * A backup has replaced the sources `before`, and the names of their items: what has their ids is theirs now. Their
+ * lists aren't in a backup: what this device has of them is as old as it was.
+ */
+export async function claimIds(before: readonly Source[]): Promise<void> {
   const owners = new Map(S.srcs.map((source) => [source.id, accountOf(source)]));
+  for (const source of S.srcs) {
+    const same = before.find((s) => s.id === source.id && accountOf(s) === owners.get(s.id));
+    Object.assign(source, { at: same?.at ?? 0, err: null, warn: null });
+  }
+  save();
   await idbSetMany({ [KEY]: hold({ ...(await memory()), owners }) });
 }
 

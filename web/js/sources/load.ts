@@ -163,7 +163,10 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   if (items.length) return withLost(source, items, sizes, way, first?.message ?? "");
   const complete = sizes.size === NAMES.length;
   if (!first || (about && complete)) throw new Refusal(about ? "empty" : "invalid", voice);
-  if (!about) first.message = sentence("nobody", voice, first.message);
+  // Some panels answer a wrong password with a status alone.
+  if (!about)
+    first.message =
+      first.why === "denied" ? sentence("denied", "tv") : sentence("nobody", voice, first.message);
   throw first;
 }
 

@@ -34,7 +34,8 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const settled = settle(before, source, taken, { trash, names: S.ren });
     const deleted = await deletedOf(source, settled?.have.trash ?? trash, settled?.deleted ?? before);
     const [hidden, begun] = [hiddenChanges(source), addressChanges()];
-    const steps = mergeSteps(ch, list, source.id, Date.now(), {
+    // By a clock that lost its date, all items would be dated in the future.
+    const steps = mergeSteps(ch, list, source.id, Math.max(Date.now(), source.at), {
       deleted,
       again(c, old) {
         hidden.see(c, old);

@@ -17,6 +17,7 @@ test("an option answers a value of its kind, whatever an old state holds", () =>
     ["tshift", 1, true],
     ["keymap", null, {}],
     ["tvAfr", false, "off"],
+    ["avOffset", 100, "100"],
     ["tvClock", undefined, true],
     ["saverMin", "15", 15],
   ] as const;

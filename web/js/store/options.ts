@@ -77,7 +77,7 @@ const SETTINGS = {
   speed: number(1, 0.25, 4),
   vol: number(1, 0, 1, look),
   muted: flag(false, look),
-  quality: choice("auto", ["auto", "1080", "720", "480", "max", "min"], stream),
+  quality: choice("auto", ["auto", "1080", "720", "480", "max", "min"]),
   hud: flag(false),
   keepAwake: flag(true, look),
   osdSec: number(4, 2, 10),
@@ -86,7 +86,8 @@ const SETTINGS = {
   rememberTracks: flag(true),
   surround: choice("stereo", ["stereo", "5.1"], stream),
   normalize: choice("off", ["off", "on", "night", "voice"], shared),
-  avOffset: text("0"),
+  /** Older televisions kept it as a number. */
+  avOffset: { ...text("0"), read: (v) => text().read(typeof v === "number" ? String(v) : v) } as Row<string>,
   hdr: choice("off", ["off", "convert"], stream),
   deint: flag(false),
   aspect: choice("fit", ["fit", "fill", "stretch", "zoom"], look),

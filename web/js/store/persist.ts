@@ -14,6 +14,7 @@ import {
   ROWS,
   type Row,
   SECRET_OPTS,
+  SHARED_OPTS,
 } from "./options";
 import { isLeaving, mine, onLeave } from "./page";
 import { restingPw, sharedSecrets, wrap } from "./secrets";
@@ -200,18 +201,20 @@ export function save(): void {
 
 /**
  * Changes options: they are stored, and whoever they concern is told, of each kind of change once. Settles with an
- * empty text, or with the reason when the host keeps one of them too and refused it; they stay changed here.
+ * empty text, or with the reason when the host keeps one of them too and refused it; they stay changed here. Those that
+ * were changed `away`, on another device, leave a running stream alone: the next one takes them.
  */
-export function setOpts(values: Partial<Options>): Promise<string> {
+export function setOpts(values: Partial<Options>, away = false): Promise<string> {
   Object.assign(S.o, values);
-  return tellOpts(Object.keys(values) as OptionKey[]);
+  return tellOpts(Object.keys(values) as OptionKey[], away);
 }
 
-async function tellOpts(keys: readonly OptionKey[]): Promise<string> {
+async function tellOpts(keys: readonly OptionKey[], away = false): Promise<string> {
   save();
   const rows: Row<unknown>[] = keys.map((k) => ROWS[k]);
   for (const k of keys) tell("option", k);
-  for (const change of new Set(rows.flatMap((row) => row.tells ?? []))) tell(change as "look");
+  for (const change of new Set(rows.flatMap((row) => row.tells ?? [])))
+    if (!away || change !== "stream") tell(change as "look");
   const kept = keys.filter((k) => HOST_KEYS.includes(k));
   return kept.length ? tellHost(Object.fromEntries(kept.map((k) => [k, opt(k)]))) : "";
 }
@@ -219,7 +222,7 @@ async function tellOpts(keys: readonly OptionKey[]): Promise<string> {
 export const setOpt = <K extends OptionKey>(k: K, v: Options[K]): Promise<string> =>
   setOpts({ [k]: v } as Partial<Options>);
 
-/** What was done once and must not be done again, and what the user couldn't set himself. */
+/** What was done once and must not be done again, what the user couldn't set himself, and what he gathered. */
 const LASTING = new Set([
   ...DONE_ONCE,
   "m551",
@@ -230,6 +233,11 @@ const LASTING = new Set([
   "syncAt",
   "devId",
   "updRepo",
+  "likes",
+  "sportTeams",
+  "progFav",
+  "famIds",
+  "osKey",
 ]);
 
 /** Puts every option back to its default, as on a device whose first steps are behind. */
@@ -237,7 +245,9 @@ export function resetOptions(): Promise<string> {
   const before = Object.entries(S.o);
   for (const [k] of before) Reflect.deleteProperty(S.o, k);
   const lasting = Object.fromEntries(before.filter(([k]) => LASTING.has(k)));
-  Object.assign(S.o, DEF_OPT, { keymap: {}, wizardDone: true }, lasting);
+  // To the account's other devices an option that is missing says nothing, and its default does.
+  const shared = SHARED_OPTS.filter((k) => before.some(([had]) => had === k)).map((k) => [k, ROWS[k].def]);
+  Object.assign(S.o, Object.fromEntries(shared), DEF_OPT, { keymap: {}, wizardDone: true }, lasting);
   const keys = new Set([...before.map(([k]) => k), ...Object.keys(DEF_OPT)]);
   return tellOpts([...keys].filter((k): k is OptionKey => Object.hasOwn(ROWS, k)));
 }

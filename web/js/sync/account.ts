@@ -48,7 +48,7 @@ export function account(shell: Shell): SharedEngine {
   engine ??= makeShared({
     S,
     now: () => gestureAt(),
-    setOpts: (values) => void setOpts(values as Partial<Options>),
+    setOpts: (values) => void setOpts(values as Partial<Options>, true),
     email: () => shell.Cloud?.email?.() ?? "",
     srcsOn: () => opt("syncSrcs"),
     setsOn: () => opt("syncSet"),

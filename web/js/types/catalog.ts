@@ -99,7 +99,8 @@ export interface Source {
   ms?: number;
   /** The last load that failed; `why` names the cause where it is known. */
   err?: { at: number; msg: string; why?: string } | null;
-  warn?: { at: number; msg: string } | null;
+  /** Lists that didn't come; `kept` is false when there were none before. */
+  warn?: { at: number; msg: string; kept?: boolean } | null;
   info?: AccountInfo;
   tz?: string;
   /** Guide addresses of the source's own. */

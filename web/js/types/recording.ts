@@ -54,6 +54,8 @@ export interface RecordingPlan {
   /** The rule that made it. */
   rule?: string;
   rep?: Repeat;
+  /** Its minute of the day, while a change to summer time has moved it from there. */
+  clock?: number | undefined;
 }
 
 export interface RecordingSchedule extends RecordingPlan {

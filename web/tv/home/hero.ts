@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { hold } from "../../js/lib/bag";
 import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
 import { isLive } from "../../js/lib/itemrules";
@@ -128,6 +129,13 @@ export class Hero {
   /** Address of the picture behind, and how many were asked for: only the last one is wanted. */
   private src = "";
   private pictures = 0;
+
+  constructor() {
+    // The same card has another heading then, or another light.
+    hear("option", (k) => {
+      if (k === "titleLogo" || k === "tvAmbiance") this.shown = undefined;
+    });
+  }
 
   /** Shows a card. `now`: its pictures come at once. `star`: nobody selected it. */
   show(spot: Spot, now = false, star = false): void {

@@ -9,6 +9,7 @@ export default [
     "Invalid colour code (example: #00b894)",
     "Ongeldige kleurcode (voorbeeld: #00b894)",
   ],
+  ["Couleur d'accent (code #rrggbb)", "Accent colour (code #rrggbb)", "Accentkleur (code #rrggbb)"],
   ["Ex. : Châtelet, Bruxelles, Paris", "E.g. London, Brussels, Paris", "Bv. Antwerpen, Brussel, Utrecht"],
   ["Météo", "Weather", "Weer"],
   [
@@ -16,16 +17,16 @@ export default [
     "Where the box is (location service), or else where the connection is",
     "Plaats van de box (locatieservice), anders die van de verbinding",
   ],
-  ["Choisir ma ville…", "Choose my town…", "Mijn stad kiezen…"],
+  ["Choisir ma ville…", "Choose my city…", "Mijn stad kiezen…"],
   ["Actuellement : {1}", "Now: {=1}", "Nu: {=1}"],
   ["Pas de météo", "No weather", "Geen weer"],
-  ["Ville pour la météo", "Town for the weather", "Stad voor het weer"],
+  ["Ville pour la météo", "City for the weather", "Stad voor het weer"],
   ["Météo automatique", "Automatic weather", "Automatisch weer"],
   ["Météo : désactivée", "Weather: off", "Weer: uit"],
   ["Météo : {1}", "Weather: {1}", "Weer: {1}"],
   [
     "Ville introuvable : vérifiez l'orthographe",
-    "Town not found: check the spelling",
+    "City not found: check the spelling",
     "Stad niet gevonden: controleer de spelling",
   ],
   ["Recommandée", "Recommended", "Aanbevolen"],
@@ -59,7 +60,7 @@ export default [
   [
     "Écran noir avec l'heure : protège les téléviseurs OLED",
     "Black screen with the time: protects OLED TVs",
-    "Zwart scherm met de tijd: beschermt OLED-tv's",
+    "Zwart scherm met de tijd: beschermt oled-tv's",
   ],
   ["Afficher l'heure", "Show the time", "Tijd tonen"],
   [
@@ -133,13 +134,13 @@ export default [
   ["Jusqu'à {1} s", "Up to {1} s", "Tot {1} s"],
   ["Jusqu'à {#1} min {2}", "Up to {1} min {2}", "Tot {1} min {2}"],
   ["Jusqu'à {#1} min", "Up to {1} min", "Tot {1} min"],
-  ["Aperçu vidéo dans Direct", "Video preview in Live TV", "Videovoorbeeld in Live tv"],
+  ["Aperçu vidéo dans Direct", "Video preview in Live", "Videovoorbeeld in Live"],
   [
     "La chaîne sélectionnée se lance en petit dans le panneau de droite",
     "The selected channel plays in small in the panel on the right",
     "De gekozen zender speelt klein in het paneel rechts",
   ],
-  ["Mes équipes (alertes sport)", "My teams (sports alerts)", "Mijn teams (sportmeldingen)"],
+  ["Mes équipes (alertes sport)", "My teams (sports alerts)", "Mijn ploegen (sportmeldingen)"],
   [
     "Remplace l'affiche du fournisseur (bandeaux « MULTI VFF »…) par l'affiche officielle quand elle existe",
     "Replaces the provider's poster (with “MULTI VFF” banners…) by the official one when there is one",
@@ -175,9 +176,9 @@ export default [
   ],
   ["Touche Rechercher : à la voix", "Search key: by voice", "Zoektoets: met uw stem"],
   [
-    "Activé : un appui vous écoute. Désactivé : il ouvre le clavier",
-    "On: one press listens to you. Off: it opens the keyboard",
-    "Aan: één druk luistert naar u. Uit: het toetsenbord opent",
+    "Activé : un appui, et Vyn TV vous écoute. Désactivé : un appui ouvre le clavier",
+    "On: press it, and Vyn TV listens. Off: it opens the keyboard",
+    "Aan: druk erop en Vyn TV luistert. Uit: het toetsenbord opent",
   ],
   ["Touche Retour : chaîne précédente", "Back key: previous channel", "Terugtoets: vorige zender"],
   [
@@ -279,8 +280,8 @@ export default [
   ],
   ["Au démarrage", "At start-up", "Bij het opstarten"],
   ["Ouvrir l'accueil", "Open the home screen", "Startscherm openen"],
-  ["Ouvrir Direct", "Open Live TV", "Live tv openen"],
-  ["Comme un décodeur TV", "Like a TV decoder", "Zoals een tv-decoder"],
+  ["Ouvrir Direct", "Open Live", "Live openen"],
+  ["Comme un décodeur TV", "Like a set-top box", "Zoals een tv-decoder"],
   [
     "Piste décrite pour les personnes malvoyantes, quand elle existe",
     "The track described for people with impaired sight, when there is one",
@@ -314,6 +315,7 @@ export default [
   ],
   ["Confortable (moins de coupures)", "Comfortable (fewer drop-outs)", "Ruim (minder onderbrekingen)"],
   ["Réduite", "Small", "Klein"],
+  ["Équilibrée", "Balanced", "Evenwichtig"],
   ["Démarrage et zapping plus rapides", "Faster start and channel changes", "Sneller starten en zappen"],
   ["Réduite (zapping plus rapide)", "Small (faster channel changes)", "Klein (sneller zappen)"],
   ["Faible latence", "Low latency", "Weinig vertraging"],
@@ -414,7 +416,7 @@ export default [
   [
     "Corrige une barre de son ou un casque Bluetooth décalé",
     "Corrects a soundbar or Bluetooth headphones that are out of sync",
-    "Corrigeert een soundbar of Bluetooth-hoofdtelefoon die niet gelijkloopt",
+    "Corrigeert een soundbar of bluetooth-hoofdtelefoon die niet gelijkloopt",
   ],
   [
     "Image et son se calent tout seuls",
@@ -659,7 +661,7 @@ export default [
   ["Dernière vérification : jamais", "Last check: never", "Laatste controle: nooit"],
   [
     "Recevoir aussi les versions d'essai, avant tout le monde",
-    "Get test versions too, before everyone else",
+    "Get trial versions too, before everyone else",
     "Ook testversies ontvangen, vóór iedereen",
   ],
   ["dernière version : {1}", "latest version: {1}", "nieuwste versie: {1}"],
@@ -727,7 +729,7 @@ export default [
   ["actuel", "current", "huidig"],
   ["fichier non reconnu", "file not recognised", "bestand niet herkend"],
   ["erreur inconnue", "unknown error", "onbekende fout"],
-  ["ex. Mon abonnement", "e.g. My subscription", "bijv. Mijn abonnement"],
-  ["ex. Mon portail", "e.g. My portal", "bijv. Mijn portaal"],
-  ["ex. Ma liste", "e.g. My list", "bijv. Mijn lijst"],
+  ["ex. Mon abonnement", "e.g. My subscription", "bv. Mijn abonnement"],
+  ["ex. Mon portail", "e.g. My portal", "bv. Mijn portaal"],
+  ["ex. Ma liste", "e.g. My list", "bv. Mijn lijst"],
 ] satisfies readonly Entry[];

@@ -173,7 +173,11 @@ export default [
   ["À la une", "Featured", "In de kijker"],
   ["Personnaliser", "Customise", "Aanpassen"],
   ["Vos sources sont désactivées", "Your sources are switched off", "Uw bronnen zijn uitgeschakeld"],
-  ["Activez-les dans Sources.", "Switch them on under Sources.", "Schakel ze in bij Bronnen."],
+  [
+    "Activez-les dans Réglages › Sources.",
+    "Turn them on in Settings › Sources.",
+    "Zet ze aan in Instellingen › Bronnen.",
+  ],
   ["Votre accueil est vide", "Your home is empty", "Uw startscherm is leeg"],
   [
     "« Personnaliser » lui rend ses rangées. Elles se remplissent avec ce que vous regardez.",
@@ -305,6 +309,8 @@ export default [
     "Uw maand {1}: {=2} op {3} dagen",
   ],
   ["Votre mois de {1} : {2} sur {3} jour", "Your {1}: {=2} over {3} day", "Uw maand {1}: {=2} op {3} dag"],
+  ["Votre mois d'{1} : {2} sur {3} jours", "Your {1}: {=2} over {3} days", "Uw maand {1}: {=2} op {3} dagen"],
+  ["Votre mois d'{1} : {2} sur {3} jour", "Your {1}: {=2} over {3} day", "Uw maand {1}: {=2} op {3} dag"],
   ["temps de lecture", "playback time", "kijktijd"],
   ["temps d'écran", "screen time", "schermtijd"],
 
@@ -629,6 +635,11 @@ export default [
     "Uw bronnen staan uit: zet ze aan in Instellingen › Bronnen.",
   ],
   [
+    "Vos listes ne sont pas encore là : l'accueil dit pourquoi.",
+    "Your lists aren't here yet: the home screen tells you why.",
+    "Uw lijsten zijn er nog niet: het startscherm vertelt u waarom.",
+  ],
+  [
     "Choisissez une autre catégorie à gauche.",
     "Choose another category on the left.",
     "Kies links een andere categorie.",
@@ -766,8 +777,8 @@ export default [
   ],
   [
     "Remplissez le formulaire, puis « Envoyer à la TV ».",
-    "Fill in the form, then “Send to the TV”.",
-    "Vul het formulier in en kies „Naar de tv sturen”.",
+    "Fill in the form, then “Envoyer à la TV”.",
+    "Vul het formulier in en kies „Envoyer à la TV”.",
   ],
   [
     "ou tapez dans le navigateur du téléphone :",

@@ -371,15 +371,15 @@ export default [
   ],
   [
     "Choisissez une chaîne dans Direct, maintenez OK, puis « Programmer un enregistrement »",
-    "Choose a channel in Live TV, hold OK, then “Schedule a recording”",
-    "Kies een zender in Live tv, houd OK ingedrukt en kies „Een opname plannen”",
+    "Choose a channel in Live, hold OK, then “Schedule a recording”",
+    "Kies een zender in Live, houd OK ingedrukt en kies „Een opname plannen”",
   ],
   ["Quelle chaîne ?", "Which channel?", "Welke zender?"],
   ["Une autre chaîne…", "Another channel…", "Een andere zender…"],
   [
     "Direct › maintenez OK sur la chaîne",
-    "Live TV › hold OK on the channel",
-    "Live tv › houd OK ingedrukt op de zender",
+    "Live › hold OK on the channel",
+    "Live › houd OK ingedrukt op de zender",
   ],
   [
     "Maintenez OK sur la chaîne, puis « Programmer un enregistrement »",
@@ -432,7 +432,7 @@ export default [
   ],
   [
     "Pas encore assez de visionnage cette année : votre récapitulatif se remplit tout seul au fil de vos films, séries et chaînes.",
-    "Not enough watched yet this year: your review fills up by itself as you watch films, series and channels.",
+    "Not enough watched yet this year: your recap fills up by itself as you watch films, series and channels.",
     "Dit jaar nog niet genoeg gekeken: uw jaaroverzicht vult zich vanzelf terwijl u films, series en zenders bekijkt.",
   ],
   ["Rappel : « {1} » à {2}", "Reminder: “{1}” at {2}", "Herinnering: „{1}” om {2}"],
@@ -561,7 +561,7 @@ export default [
   ],
   ["Rien ne sera masqué", "Nothing will be hidden", "Er wordt niets verborgen"],
   ["Tout garder", "Keep all", "Alles behouden"],
-  ["Bleu nuit, par défaut", "Midnight blue, the default", "Nachtblauw, standaard"],
+  ["Bleu nuit, par défaut", "Night blue, the default", "Nachtblauw, standaard"],
   ["Idéal pour les télévisions OLED", "Ideal for OLED TVs", "Ideaal voor oled-tv's"],
   ["Noir et or", "Black and gold", "Zwart en goud"],
   ["Gris chaud, doux pour les yeux", "Warm grey, easy on the eyes", "Warm grijs, zacht voor de ogen"],

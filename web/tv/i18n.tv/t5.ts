@@ -158,12 +158,12 @@ export default [
   [
     "Cacher de nouveau le contenu protégé",
     "Hide protected content again",
-    "Beveiligde inhoud weer verbergen",
+    "Beschermde inhoud weer verbergen",
   ],
   [
     "Afficher le contenu protégé pendant quelques minutes",
     "Show protected content for a few minutes",
-    "Beveiligde inhoud enkele minuten tonen",
+    "Beschermde inhoud enkele minuten tonen",
   ],
   [
     "Renommer, avatar, profil enfant, verrouillage",
@@ -342,9 +342,9 @@ export default [
   ],
 
   // Fields to fill in
-  ["ex. http://exemple.tv:8080", "e.g. http://example.tv:8080", "bijv. http://voorbeeld.tv:8080"],
-  ["ex. http://exemple.tv:8080/c/", "e.g. http://example.tv:8080/c/", "bijv. http://voorbeeld.tv:8080/c/"],
-  ["Code couleur, ex. #00b894", "Colour code, e.g. #00b894", "Kleurcode, bijv. #00b894"],
+  ["ex. http://exemple.tv:8080", "e.g. http://example.tv:8080", "bv. http://voorbeeld.tv:8080"],
+  ["ex. http://exemple.tv:8080/c/", "e.g. http://example.tv:8080/c/", "bv. http://voorbeeld.tv:8080/c/"],
+  ["Code couleur, ex. #00b894", "Colour code, e.g. #00b894", "Kleurcode, bv. #00b894"],
 
   // Checks
   ["Vérification : {1}", "Check: {=1}", "Controle: {=1}"],

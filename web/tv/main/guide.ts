@@ -127,9 +127,9 @@ function noteTry(): void {
 export async function firstGuide(): Promise<void> {
   await D.epgReady;
   const at = S.elast || 0;
-  if (at && Date.now() - at < 6 * HOUR && hasGuide()) return;
+  if (at && Math.abs(Date.now() - at) < 6 * HOUR && hasGuide()) return;
   const tried = Number(localStorage.getItem(TRY_KEY)) || 0;
-  if (tried > at && Date.now() - tried < HOUR) return;
+  if (tried > at && Math.abs(Date.now() - tried) < HOUR) return;
   noteTry();
   try {
     await calm(3000);

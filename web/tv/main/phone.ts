@@ -119,7 +119,7 @@ async function takeFile(file: unknown): Promise<void> {
   // It may hold another code, or none.
   if (!sure || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
   try {
-    takeBackup(settings, "Sauvegarde importée : redémarrage…");
+    await takeBackup(settings, "Sauvegarde importée : redémarrage…");
   } catch (e) {
     toast(`Restauration impossible : ${(e as Error).message}`, "err");
   }

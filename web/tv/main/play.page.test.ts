@@ -3,7 +3,7 @@ import { remote } from "../../../test/provider/remote";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android } from "../../js/types/host";
 import type { PlayerRequest } from "../../js/types/playback";
-import type { SeriesInfo, SeriesProgress } from "../../js/types/series";
+import type { SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, lockHook, noteHealth, reindex, S } from "../data";
@@ -191,7 +191,11 @@ test("episodes that come late play once, and not when the viewer went back or wa
 
 test("the player's events move a series on to its end, and each position belongs to the series", () => {
   const tell = globalThis.__andPl!;
+  // The clock of the television that played the episode before is ahead.
+  const at = Date.now() + 300_000;
+  S.sp = { s1: { ep: info.seasons[0]!.eps[0]!, at } };
   C.playEpisode(series, info, 0, 1, 12.7);
+  expect((S.sp as SeriesMarks)["s1"]!.at).toBeGreaterThan(at);
   expect(sent()).toMatchObject({ pos: 12, hasNext: true, item: { name: "Nora – S1 E2 · Le Retour" } });
   const { url } = sent().item;
   tell({ t: "pos", url, pos: 4, dur: 100 });

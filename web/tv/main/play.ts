@@ -5,6 +5,7 @@ import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { robToday } from "../../js/lib/robday";
 import { relayOf } from "../../js/lib/streams";
+import { gestureAt } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerRequest, PlayItem } from "../../js/types/playback";
@@ -234,7 +235,7 @@ export const progressOf = (c: CatalogItem): SeriesProgress | undefined =>
 /** A series' position counts as new: the others of the account follow the latest one. */
 export function redate(c: CatalogItem): void {
   const mark = progressOf(c);
-  if (mark) mark.at = Date.now();
+  if (mark) mark.at = gestureAt(mark.at);
 }
 
 function episodeName({ s, n, title }: Episode): string {
@@ -254,7 +255,7 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
   ep.url = episodeUrl(c, ep);
   C.previewStop();
   const { id, url, s, n, title } = ep;
-  marks()[c.id] = { ep: { id, url, s, n, title }, at: Date.now() };
+  marks()[c.id] = { ep: { id, url, s, n, title }, at: gestureAt(progressOf(c)?.at) };
   save();
   tell("history");
   const series = titleOf(c);

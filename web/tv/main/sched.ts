@@ -1,5 +1,6 @@
 import { hear, tell } from "../../js/changes";
 import { weekly } from "../../js/lib/cachegc";
+import { s } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
 import { note } from "../../js/lib/perf";
 import { monthSummary } from "../../js/lib/recap";
@@ -76,9 +77,10 @@ function monthTip(): void {
   setOpt("monthTip", shown);
   const m = monthSummary(S.recap, curId(), now, true);
   if (!m) return;
+  const of = /^[ao]/i.test(m.month) ? "d'" : "de ";
   const time = `${m.hours} h ${two(m.mins)}`;
   const more = screenOf("account") ? " · détails dans Compte › Mon mois" : "";
-  toast(`Votre mois de ${m.month} : ${time} sur ${m.days} jour${m.days > 1 ? "s" : ""}${more}`, "info", 9000);
+  toast(`Votre mois ${of}${m.month} : ${time} sur ${m.days} jour${s(m.days)}${more}`, "info", 9000);
 }
 
 /** What happens by itself comes after a pause of the remote, ms: it would make the key under way late. */

@@ -2,6 +2,7 @@ import { readBackup } from "../../js/lib/backup";
 import type { Bag } from "../../js/lib/bag";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { maskUrl } from "../../js/lib/redact";
+import { claimIds } from "../../js/sources";
 import { exportData, importData, mine } from "../../js/store";
 import { count, dtFr, saveText } from "../../js/util";
 import { calm } from "../calm";
@@ -41,11 +42,12 @@ export async function backupNow(quiet = false): Promise<boolean> {
  * Puts a backup in place of what this television remembers, and starts anew. Its own options stay for what the file
  * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
  */
-export function takeBackup(settings: Bag, said: string): void {
+export async function takeBackup(settings: Bag, said: string): Promise<void> {
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
   importData(settings, { ...own, gProf: settings["prof"] });
   revive(before);
+  await claimIds(before.srcs);
   toast(said, "ok");
   setTimeout(() => location.reload(), 1200);
 }
@@ -82,7 +84,7 @@ export async function restore(): Promise<void> {
   try {
     const settings = readBackup((await backupRead!(name)) ?? "");
     if (!settings) throw new Error("fichier non reconnu");
-    takeBackup(settings, "Sauvegarde restaurée : redémarrage…");
+    await takeBackup(settings, "Sauvegarde restaurée : redémarrage…");
   } catch (e) {
     toast(`Restauration impossible : ${why(e)}`, "err");
   }

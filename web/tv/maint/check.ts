@@ -66,7 +66,9 @@ function lists(): CheckLine[] {
     line(
       guide > 0,
       "Guide des programmes",
-      guide ? `${count(guide)} chaînes avec programme` : "vide : Réglages › Guide TV › Mettre à jour",
+      guide
+        ? `${count(guide)} chaîne${s(guide)} avec programme`
+        : "vide : Réglages › Guide TV › Mettre à jour",
     ),
   ];
 }

@@ -250,5 +250,6 @@ export function elsewhere(): string {
   if (!S.srcs.length) return "Ajoutez d'abord votre abonnement dans Réglages › Sources.";
   if (S.srcs.every((src) => src.on === false))
     return "Vos sources sont désactivées : activez-les dans Réglages › Sources.";
+  if (!S.ch.length) return "Vos listes ne sont pas encore là : l'accueil dit pourquoi.";
   return "Choisissez une autre catégorie à gauche.";
 }

@@ -1,7 +1,7 @@
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
-import { airings, callOff, planOf } from "../../js/lib/recrules";
+import { airings, callOff, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { mine } from "../../js/store";
@@ -11,7 +11,7 @@ import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/re
 import { hours } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt } from "../data";
+import { D, epgOf, favs, liveUrls, nameOf, off, opt, recentLive, setOpt } from "../data";
 import { hasReminder, remindOf } from "../remind";
 import { type ChoiceItem, choose, toast } from "../ui";
 import { isRecording, pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
@@ -88,14 +88,24 @@ export function applyRules(): Promise<number> {
   return pass;
 }
 
-/** The host keeps the addresses that it was given, and an account may have another password by now. */
-async function readdress(): Promise<void> {
+/** The guide's offset that the plans go by; nothing before the first pass. */
+let offset: number | undefined;
+
+/**
+ * The host keeps times and addresses as it was given them. By now the guide may have another offset, and an account
+ * another password.
+ */
+async function follow(by: number): Promise<void> {
   const { rec } = globalThis;
   const moved = REC.sched.flatMap((plan) => {
     const c = D.byId.get(plan.cid);
-    const url = c && liveUrls(c)[0];
-    return url && plan.url && !plan.on && plan.url !== url ? [{ ...plan, url }] : [];
+    if (!c || plan.on) return [];
+    const next = by ? moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), by) : plan;
+    const url = (plan.url && liveUrls(c)[0]) || plan.url;
+    return next === plan && url === plan.url ? [] : [{ ...next, url }];
   });
+  // Each goes where none stands any more: of two with one start the host would keep one.
+  if (by > 0) moved.reverse();
   for (const plan of moved) {
     const gone = await rec?.schedDel?.(plan.id).catch(() => undefined);
     if (gone?.ok) await rec?.schedAdd?.(plan).catch(() => {});
@@ -105,10 +115,14 @@ async function readdress(): Promise<void> {
 
 async function planAirings(): Promise<number> {
   if (!recOk() || !mine()) return 0;
+  offset ??= off();
   // The short list of a start has few channels.
   await D.fullP;
   await recRefresh();
-  await readdress();
+  const by = off() - offset;
+  offset += by;
+  if (by) void setOpt("recRules", moveOff(opt("recRules"), by));
+  await follow(by);
   let n = 0;
   for (const rule of opt("recRules")) {
     const c = D.byId.get(rule.cid);

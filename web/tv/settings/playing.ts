@@ -100,7 +100,7 @@ export function playing(): Table {
     appx?.voice && {
       k: "tvVoiceKey",
       l: "Touche Rechercher : à la voix",
-      d: "Activé : un appui vous écoute. Désactivé : il ouvre le clavier",
+      d: "Activé : un appui, et Vyn TV vous écoute. Désactivé : un appui ouvre le clavier",
       icon: "mic",
       adv: true,
     },
@@ -252,6 +252,8 @@ export function playing(): Table {
           d: "Au plus près du direct (sport) ; un peu plus sensible aux coupures",
           now: "Faible latence (sport, au plus près du direct)",
         },
+        // A PC of the account may have set it.
+        ...(opt("stability") === "balanced" ? [{ v: "balanced", l: "Équilibrée" } as const] : []),
       ],
     },
     {

@@ -123,7 +123,7 @@ export async function accounts(): Promise<void> {
       return html`<div class="acct">
         <h3><span translate="no">${srcLabel(src)}</span> · <span class="${a.state.cls}">${a.state.t}</span></h3>
         ${row("Expiration", a.exp)}${row("Connexions", a.conn)}${row("Serveur", a.srv)}
-        <p class="mu">${count(has.live)} chaînes · ${count(has.film)} films · ${count(has.serie)} séries</p>
+        <p class="mu">${count(has.live)} chaîne${s(has.live)} · ${count(has.film)} film${s(has.film)} · ${count(has.serie)} série${s(has.serie)}</p>
       </div>`;
     })}`,
   );

@@ -5,7 +5,7 @@ import { VERSION } from "../../js/version";
 import { accountRows, signedIn } from "../account";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
 import { C } from "../ctx";
-import { connLimit, D, opt, S, setOpt } from "../data";
+import { connLimit, D, lockHook, opt, S, setOpt } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
@@ -152,7 +152,13 @@ function categories(type: ItemType): string {
 function content(): Table {
   const hidden = hiddenItemCount();
   return [
-    { k: "tvAdult", l: "Afficher les catégories adultes", icon: "lock", d: "Masquées par défaut" },
+    // With a PIN, the lock decides.
+    !lockHook.pin() && {
+      k: "tvAdult",
+      l: "Afficher les catégories adultes",
+      icon: "lock",
+      d: "Masquées par défaut",
+    },
     ...EVERY.map((type) => ({
       l: `Catégories – ${TYPES[type]}`,
       d: categories(type),

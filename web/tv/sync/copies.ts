@@ -140,9 +140,7 @@ export async function boxRestore(id: string, fresh = false): Promise<boolean> {
       return false;
     }
     if (!fresh) revive(before);
-    await claimIds();
-    // Their lists are still on the other television.
-    for (const src of S.srcs) src.at = 0;
+    await claimIds(before.srcs);
     void setOpts({ boxAsked: 1, gboxAt: Date.now() });
     saveNow();
     setTimeout(() => location.reload(), 1200);

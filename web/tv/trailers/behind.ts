@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { TRAILER_DELAY } from "../../js/lib/fiche";
 import { add, note } from "../../js/lib/perf";
 import { lessMotion } from "../../js/lib/still";
@@ -34,6 +35,9 @@ const CAPTIONS = [0, 600, 1800, 4500];
 const live = new Set<BgTrailer>();
 /** Without sound: what the user chose on one sheet holds for the next. */
 let silent: boolean | undefined;
+hear("option", (k) => {
+  if (k === "trailerMute") silent = opt(k);
+});
 
 /** The trailer behind an open sheet. It takes nothing from the sheet until its picture moves. */
 export class BgTrailer {

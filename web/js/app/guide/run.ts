@@ -105,7 +105,7 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
   for (const url of urls) {
     const key = linkKey(url);
     const past = failing[key];
-    if (mode !== "manual" && past && past.n > 2 && Date.now() - past.at < DAY) {
+    if (mode !== "manual" && past && past.n > 2 && Math.abs(Date.now() - past.at) < DAY) {
       bad[key] = PAUSED;
       continue;
     }

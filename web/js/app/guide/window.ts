@@ -33,7 +33,7 @@ function status(): string {
     const cov = opt("epgCov")[linkKey(url)];
     if (!cov) return [];
     const useless = cov.n ? "" : " (aucune de vos chaînes : lien inutile ?)";
-    return `\n• ${short(url, 50)} : ${cov.n} / ${cov.of} chaînes${useless}`;
+    return `\n• ${short(url, 50)} : ${cov.n} / ${cov.of} chaîne${s(cov.of)}${useless}`;
   });
   return [
     S.elast
@@ -75,7 +75,8 @@ async function load(): Promise<string> {
   const outcome = await loadGuides("manual");
   if (!outcome) return "";
   if (!outcome.kept) throw new Error(outcome.errs[0] ?? "aucun programme pour vos chaînes");
-  return `Guides chargés : ${count(epgCount())} chaînes avec programme.`;
+  const n = epgCount();
+  return `Guides chargés : ${count(n)} chaîne${s(n)} avec programme.`;
 }
 
 function loadTyped(): Promise<string> {

@@ -94,7 +94,7 @@ export function conclude(
 /** True for 3 days after a check found the channel linked to the wrong guide channel. */
 export function isMisled({ epgShortIds: ids }: GuideOptions, id: ItemId, now: number): boolean {
   // Asked for its value, an object would have the browser keep the id of every channel in a table of its own.
-  return !!ids && Object.hasOwn(ids, id) && now - ids[id]! < 72 * 60 * MINUTE;
+  return !!ids && Object.hasOwn(ids, id) && Math.abs(now - ids[id]!) < 72 * 60 * MINUTE;
 }
 
 /** The offset in force needs more past than the last parse kept. */

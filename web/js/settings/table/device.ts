@@ -42,7 +42,7 @@ const content: Section = {
         {
           k: "autoSyn",
           label: "Chercher les résumés manquants",
-          desc: "Sur TMDB si vous avez une clé, puis sur Wikipédia, sans clé. Les résumés trouvés sont gardés.",
+          desc: "Sur TMDB si vous avez une clé, et sans clé sur iTunes, Allociné, Wikipédia et d'autres sites.",
         },
         {
           k: "bgSyn",
@@ -56,6 +56,8 @@ const content: Section = {
           ph: "Collez votre clé…",
           secret: true,
           desc: "Ajoute résumés, notes, genres et affiches. Clé gratuite sur themoviedb.org : paramètres du compte, API, clé « v3 ».",
+          // The ages of titles are known by it.
+          parental: true,
         },
         {
           k: "tmdbMode",
@@ -419,7 +421,7 @@ const net: Section = {
             [24, "Tous les jours"],
             [72, "Tous les 3 jours"],
           ],
-          desc: "Les nouvelles chaînes, films et séries de votre fournisseur arrivent seuls.",
+          desc: "Les nouveautés de votre fournisseur arrivent toutes seules.",
           adv: true,
         },
         {

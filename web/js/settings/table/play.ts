@@ -423,6 +423,8 @@ const stream: Section = {
             ["stable", "Stable (recommandé si ça coupe)"],
             ["low", "Faible latence (sport, au plus près du direct)"],
           ],
+          // Televisions have two steps of it.
+          shown: (v) => (v === "latency" ? "low" : v),
           desc: "Plus elle est grande, moins l'image se fige, et plus le direct a de retard.",
           adv: true,
         },

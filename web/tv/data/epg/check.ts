@@ -44,7 +44,7 @@ export async function epgVerify(force = false): Promise<GuideCheck | null> {
   if (checking) return checking;
   if (!Object.keys(D.E).length) return null;
   const last = opt("epgSync");
-  if (!force && last && Date.now() - last.at < 6 * HOUR) return last;
+  if (!force && last && Math.abs(Date.now() - last.at) < 6 * HOUR) return last;
   checking = check().finally(() => (checking = undefined));
   return checking;
 }
