@@ -173,4 +173,9 @@ addEventListener("pagehide", stop);
 addEventListener("hashchange", () => location.hash && start());
 wake();
 start();
-answerFor(v, () => item.at ?? performance.timeOrigin, close);
+answerFor(
+  v,
+  () => item.at ?? performance.timeOrigin,
+  () => !item.url?.startsWith(`${location.origin}/`),
+  close,
+);

@@ -51,6 +51,8 @@ export interface Checking {
   pause: number;
   /** Connections that this device holds already. */
   ours: number;
+  /** The same at the moment of the call: a recording that ends is no reason to stop. */
+  held?(): number;
   address(c: CatalogItem): string;
   told(done: number, dead: readonly CatalogItem[]): void;
   stop: AbortController;
@@ -62,7 +64,7 @@ export interface Checking {
  */
 export async function findDead(
   channels: readonly CatalogItem[],
-  { most, pause, ours, address, told, stop }: Checking,
+  { most, pause, ours, held, address, told, stop }: Checking,
 ): Promise<{ done: number; dead: CatalogItem[] } | undefined> {
   const sources = [...new Set(channels.map(srcOf))];
   const { signal } = stop;
@@ -76,11 +78,14 @@ export async function findDead(
 
   const letGo = () => void globalThis.appx?.netStop?.().catch(() => {});
   signal.addEventListener("abort", letGo);
-  const deaf = hear(["playing", "recording"], () => stop.abort());
+  const deaf = [
+    hear("playing", () => stop.abort()),
+    hear("recording", () => (!held || held() > ours) && stop.abort()),
+  ];
   try {
     return await scan(channels, { at, pause, told, stop: signal, answers: (c) => patiently(address(c)) });
   } finally {
-    deaf();
+    for (const end of deaf) end();
     signal.removeEventListener("abort", letGo);
   }
 }

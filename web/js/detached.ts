@@ -34,14 +34,22 @@ export function closeDetached(): void {
   link.postMessage("close");
 }
 
-/** For the detached player: it says whether it plays, and closes when the application wants it to. */
-export function answerFor(v: HTMLVideoElement, detachedAt: () => number, close: () => void): void {
+/**
+ * For the detached player: it says whether it plays, and closes when the application wants it to. `reads`: what it
+ * shows comes from a provider, and not from what this device has recorded.
+ */
+export function answerFor(
+  v: HTMLVideoElement,
+  detachedAt: () => number,
+  reads: () => boolean,
+  close: () => void,
+): void {
   link.addEventListener("message", ({ data }) => data === "close" && close());
   const tell = (there = true) =>
     link.postMessage({
       at: detachedAt(),
       plays: there && !v.paused,
-      holds: there && v.hasAttribute("src"),
+      holds: there && reads() && v.hasAttribute("src"),
     } satisfies Beat);
   for (const change of ["play", "pause"]) v.addEventListener(change, () => tell());
   setInterval(() => tell(), BEAT);

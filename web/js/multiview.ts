@@ -302,7 +302,11 @@ export function init(ctx: Shell): void {
   box().addEventListener("pointerdown", (e) => (early = isEarly(e)), true);
   for (const near of ["pointermove", "pointerdown"]) box().addEventListener(near, flash, { passive: true });
   // Another title plays, or the user went elsewhere.
-  hear(["playing", "view"], () => isOpen() && (shell.player.item || shell.tab !== tab) && close());
+  hear(["playing", "view"], () => {
+    // The host's player shows a title in their place, and tells nobody.
+    if (globalThis.__andPlaying) beyond = 0;
+    if (isOpen() && (shell.player.item || shell.tab !== tab)) close();
+  });
   // The recording that a cell was watched from has ended, and its address with it.
   hear("recording", () => {
     for (const { c, player } of cells)

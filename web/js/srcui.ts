@@ -229,12 +229,9 @@ async function importText(text: string | Blob, name = ""): Promise<void> {
   if (editing && editing.kind !== "m3u") srcForm();
   show("m3u");
   field("sn").value = typed("sn") || name;
-  const [known, url] = [editing, editing?.url];
-  const done = await submitSrc("m3u", { url: "" }, async (source) =>
+  await submitSrc("m3u", { url: "" }, async (source) =>
     shell.importList(source, await shell.parseInWorker(text)),
   );
-  // A file that is no use must not cost a list its link.
-  if (!done && known) known.url = url;
 }
 
 // The list
@@ -323,7 +320,7 @@ async function remove(source: Source): Promise<void> {
   if (!sure) return;
   await shell.removeSource(source);
   renderSrcs();
-  if (!pending) srcForm();
+  if (!pending || pending === source) srcForm();
 }
 
 /** Brings what the user has on his other devices; then the welcome is over. */

@@ -79,6 +79,8 @@ export function end(): void {
 
 /** Shows channels in place of whatever plays. It answers how many there is room for. */
 export function open(items: readonly MvItem[]): number {
+  // Opened anew, one goes on hearing the same.
+  last = cells[at]?.item.id ?? last;
   end();
   drop();
   makeRoom();

@@ -9,7 +9,9 @@ import { pauseOrPlay, type Title, title, toPrevious, zap } from "./title";
 /** Whatever is heard. */
 const video = (): HTMLVideoElement => (heard() ?? player).v;
 
-const keep = ({ volume, muted }: HTMLVideoElement): unknown => Object.assign(sound, { volume, muted });
+/** Pictures side by side have a sound each. */
+const keep = ({ volume, muted }: HTMLVideoElement): unknown =>
+  heard() ? undefined : Object.assign(sound, { volume, muted });
 
 const turn = (by: number) => () => {
   const v = video();

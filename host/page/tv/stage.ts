@@ -63,11 +63,16 @@ let failures = 0;
 
 export const full = (): boolean => mode === "full";
 
+/** The sound that the viewer has set, for the next channel or episode. Previews have their own. */
+export const sound = { volume: 1, muted: false };
+
 function show(next: typeof mode): void {
   clearTimeout(expiring);
   mode = next;
   root.hidden = next === "off";
   root.className = `tvp ${next}`;
+  // The remote has no key for what a phone has silenced: that ends with the title.
+  if (next !== "full") Object.assign(sound, { volume: 1, muted: false });
   player.v.muted = next === "held";
 }
 
@@ -90,9 +95,6 @@ function load(item: PlayItem, pos = 0): boolean {
   else player.load(known(item), { pos });
   return !!(runs || ready);
 }
-
-/** The sound that the viewer has set, for whatever plays next. Previews have their own. */
-export const sound = { volume: 1, muted: false };
 
 /** Plays an item over the whole page. True when its stream was already there. */
 export function playFull(item: PlayItem, pos = 0): boolean {

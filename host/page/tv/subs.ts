@@ -4,7 +4,7 @@ import { linesOf, nameOf } from "../../../web/js/subs";
 import type { Cue, PlayerRequest, PlayItem, ProbeTrack } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { say, side, spoken } from "./osd";
-import { on, player } from "./stage";
+import { full, on, player } from "./stage";
 
 /*
  * Subtitles. The host's engine reads those inside a file, the browser draws those of a stream, and more are found
@@ -33,7 +33,7 @@ let looking: Promise<void> | undefined;
 /** The track that was chosen in the stream, -1 for none: each connection begins with a choice of its own. */
 let inStream: number | undefined;
 on("tracks", () => {
-  if (player.hls && inStream !== undefined) player.hls.subtitleTrack = inStream;
+  if (full() && player.hls && inStream !== undefined) player.hls.subtitleTrack = inStream;
 });
 
 /** Another title plays. */

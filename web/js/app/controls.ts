@@ -377,6 +377,10 @@ export function init(): void {
     const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
     if (button) BUTTONS[button.id]?.(button);
     else if (e.target === V || (e.target as Element).id === "cover") onClick();
+    else if (early && player.item) {
+      early = false;
+      flashOsd(3000);
+    }
   });
   V.addEventListener("dblclick", onDouble);
   stage.addEventListener("wheel", onWheel, { passive: false });

@@ -185,7 +185,10 @@ let sheet: ItemId | undefined;
 function rests(c: CatalogItem): boolean {
   const { item } = player;
   if (item?.id !== c.id || !V.paused || !V.readyState) return false;
-  Object.assign(item, { relay: undefined }, itemFor(c));
+  const now = itemFor(c);
+  // Paused, it would keep the connection that its recording needs.
+  if (now.relay && !item.relay) return false;
+  Object.assign(item, { relay: undefined }, now);
   globalThis.__relayId = item.relay ? item.id : null;
   player.altIdx = 0;
   player.renew();
@@ -220,7 +223,7 @@ export async function play(
   st.epCtx ??= epCtx;
   if (stay && rests(c)) return refresh();
   try {
-    later.stopAuto?.();
+    if (!stay) later.stopAuto?.();
   } catch {}
 
   // A film is left where it is before another title takes its place.

@@ -91,7 +91,7 @@ function card({ c, tt }: Opening, e: Episode): Markup {
   const seen = isSeen(left);
   const title = epTitle(e, tt);
   const about = [niceDur("", e.dur), seen && "Vu"].filter(Boolean).join(" · ");
-  const i = list.indexOf(e);
+  const i = list.findIndex(({ id }) => id === e.id);
   const own = e.img || stills[e.n];
   return html`<article class="ep ${seen && "seen"}">
     <button type="button" data-do="episode" data-i="${i}" title="Lire" aria-label="Lire ${title}">

@@ -311,6 +311,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
     most: 3,
     pause: 150,
     ours: shell.activeConns(),
+    held: shell.activeConns,
     address: (c) => shell.itemFor(c).url,
     told,
     stop,

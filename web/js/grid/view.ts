@@ -488,8 +488,8 @@ function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
 function upright(at: Place | undefined, step: number): void {
   if (!at) moment = (choice.day ? timeAt(left, span) : Date.now()) - shift;
   let row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
-  // Past channels with nothing on that day.
-  for (; rows[row]; row += Math.sign(step)) {
+  // Past channels with nothing on that day, as far as a key has time to read their programmes.
+  for (let tries = 100; rows[row] && tries--; row += Math.sign(step)) {
     const i = placeAt(listOf(rows[row]!), moment);
     if (focus({ row, i }) || focus({ row, i: i - 1 })) return;
   }

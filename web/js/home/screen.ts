@@ -252,7 +252,8 @@ function open(at: HTMLElement): void {
   setTimeout(giveUp, PATIENCE);
   hear("view", () => shell.tab !== "home" && arrange());
   hear("catalogue", () => shell.tab !== "home" && leave());
-  hear(["playing", "profile"], arrange);
+  hear("playing", arrange);
+  hear("profile", () => who !== S.prof && arrange());
   hear("option", (name) => /^(?:home(?:Hide|Show|Eve)|kidsMode)$/.test(name) && arrange());
 }
 

@@ -64,6 +64,12 @@ export function moveAlong<P extends RecordingPlan>(
   return rep && isShown(list, title, ps) ? plan : { ...plan, s: s + by, e: e + by, ps: ps + by };
 }
 
-/** The rules, with what was called off where it stands now. */
-export const moveOff = (rules: readonly RecordingRule[], by: number): RecordingRule[] =>
-  rules.map((r) => (r.off ? { ...r, off: r.off.map(([s, e]) => [s + by, e + by]) } : r));
+/** The rules, with what was called off where it stands now. `isThere`: a rule's programme is on at that time. */
+export const moveOff = (
+  rules: readonly RecordingRule[],
+  by: number,
+  isThere: (r: RecordingRule, s: number) => boolean,
+): RecordingRule[] =>
+  rules.map((r) =>
+    r.off ? { ...r, off: r.off.map(([s, e]) => (isThere(r, s + by) ? [s + by, e + by] : [s, e])) } : r,
+  );

@@ -1,6 +1,6 @@
 import { hear, tell } from "../changes";
 import { normName } from "../lib/names";
-import { comingOcc } from "../lib/occur";
+import { comingOcc, sameAiring } from "../lib/occur";
 import { airings, callOff, moveAlong, moveOff, planOf } from "../lib/recrules";
 import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -97,6 +97,8 @@ async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promis
   const pos = item?.live ? undefined : player.time();
   // The player lets go of the provider and keeps its place, until it is known whether it goes on there.
   const waits = stops && !!item && !item.relay;
+  // What is paused doesn't start by itself.
+  const paused = waits && player.v.paused && player.v.readyState > 0;
   if (waits) player.stop(true);
   else if (stops) makeRoom();
   // The account may have another password by now.
@@ -104,7 +106,7 @@ async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promis
   const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), s);
   // The viewer may have chosen something else meanwhile.
   const stays = waits ? player.item === item : stops && !shell.cur;
-  const next = stays && (ok ? shares && c : cur);
+  const next = stays && !paused && (ok ? shares && c : cur);
   if (next) await shell.play(next, { pos, stay: true });
   if (waits && player.item === item) makeRoom();
   if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
@@ -168,7 +170,10 @@ function followGuide(): void {
     const c = shell.byId.get(p.cid);
     return c && !p.on ? moveAlong(p, shell.epgOf(c), by) : p;
   });
-  S.rules = moveOff(S.rules, by);
+  S.rules = moveOff(S.rules, by, ({ cid, key }, s) => {
+    const c = shell.byId.get(cid);
+    return !c || shell.epgOf(c).some((p) => sameAiring(p.s, s) && normName(p.t) === key);
+  });
   changed();
 }
 

@@ -1,5 +1,7 @@
+import { bare } from "../lib/bag";
+import { after } from "../lib/synchide";
 import { TextMap } from "../lib/textmap";
-import { posChanged } from "../store";
+import { opt, posChanged, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { records } from "./hidden";
 
@@ -17,13 +19,26 @@ export function addressChanges() {
       if (c.url && old.url && c.url !== old.url && !c.vid && begun.has(old.url)) now.set(old.url, c.url);
     },
     apply(): void {
-      for (const { pos = {} } of records())
+      if (!now.size) return;
+      for (const d of records()) {
+        const { pos = {}, o } = d;
+        // A television has these marks among its options.
+        const tv = !!o && opt("gDated");
+        const posDel = bare<number>(tv ? o.gPosDel : d.posDel);
         for (const [from, to] of now) {
-          if (!Object.hasOwn(pos, from)) continue;
-          pos[to] ??= pos[from]!;
+          const p = Object.hasOwn(pos, from) ? pos[from] : undefined;
+          if (!p) continue;
+          const at = typeof p === "object" ? p.at : 0;
+          // The address may be one that it had before.
+          pos[to] ??= typeof p === "object" ? { ...p, at: after(at, posDel[to]) } : p;
           delete pos[from];
+          // The account has it there too, and would give it back at each load.
+          posDel[from] = at;
         }
-      if (now.size) posChanged();
+        if (tv) Object.assign(o, { gPosDel: posDel });
+        else if (S.hidAt) d.posDel = posDel;
+      }
+      posChanged();
     },
   };
 }

@@ -2,13 +2,16 @@ import { itemKey } from "../lib/sources";
 import { TextMap } from "../lib/textmap";
 import { S, type State } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
+import type { DatedMarks } from "../types/state";
 
 /*
  * What the user hid goes by type and by key. A playlist doesn't say what its entries are, and one that was taken for a
  * film may be known for a channel later; keys hold the provider's address. What is hidden is to stay hidden.
  */
 
-type Records = Partial<Pick<State, "hg" | "hidK" | "tvHid" | "tvHidK" | "pos">>;
+type Records = Partial<Pick<State, "hg" | "hidK" | "tvHid" | "tvHidK" | "pos" | "posDel">> & {
+  o?: { gPosDel?: Readonly<DatedMarks> };
+};
 
 /** Those of every profile, on either face. */
 export const records = (): Records[] => [
@@ -16,6 +19,9 @@ export const records = (): Records[] => [
   ...Object.values(S.pd),
   ...(Object.values(S.tvPd ?? {}) as Records[]),
 ];
+
+/** An address without its query: each load may bring another token there. */
+const place = (key: string): string => /^U\|[^?]*/.exec(key)?.[0] ?? key;
 
 const itemsOf = ({ hidK = [], tvHidK = [] }: Records): string[] => [...hidK, ...tvHidK];
 
@@ -40,7 +46,10 @@ export function hiddenChanges(source: Source) {
       if (from !== to) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
       if (!some) return;
       const [was, is] = [itemKey(old, S.srcs), itemKey(c, [source])];
-      if (was !== is && isHidden(was)) keys.set(was, is);
+      if (was === is || !isHidden(was)) return;
+      // It goes by the key that is hidden: else each load would add one, here and in the account.
+      if (place(was) === place(is)) c._k = was;
+      else keys.set(was, is);
     },
     apply(): void {
       const names = new Map([...groups].map(([key, { name, to }]) => [key, `${to}|${name}`]));

@@ -76,7 +76,8 @@ export async function account(source: Source, how?: Asking): Promise<AccountAnsw
 export async function usedElsewhere(c: CatalogItem | undefined, ours: number): Promise<boolean | undefined> {
   const source = c && srcOf(c);
   // Others can't tell. What this device has open itself is then reason enough.
-  if (source?.kind !== "xt") return ours > 0 ? false : undefined;
+  if (source?.kind !== "xt")
+    return ours > 0 && S.srcs.filter((s) => s.on !== false).length < 2 ? false : undefined;
   const { user_info: told } = await account(source, { ms: 5000 });
   const [active, allowed] = [Number(told?.["active_cons"]), Number(told?.["max_connections"])];
   return allowed > 0 && active >= allowed ? active > ours : undefined;

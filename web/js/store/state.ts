@@ -152,8 +152,11 @@ export function build(stored: unknown): State {
   Object.assign(s.o, o);
   for (const d of Object.values(s.pd)) unpackState(d);
   // A damaged one would keep all the others from being shown.
-  for (const r of [s, ...Object.values(s.pd)])
-    if (r.lists) r.lists = r.lists.filter(isBag).map((l) => (Array.isArray(l.ids) ? l : { ...l, ids: [] }));
+  for (const r of [s, ...Object.values(s.pd)]) {
+    if (!r?.lists) continue;
+    const lists = Array.isArray(r.lists) ? r.lists.filter(isBag) : [];
+    r.lists = lists.map((l) => (Array.isArray(l.ids) ? l : { ...l, ids: [] }));
+  }
   const flags = s.o as unknown as Bag;
   for (const [flag, change] of ONCE) {
     if (flag in flags) continue;

@@ -75,8 +75,9 @@ async function greetOwner(): Promise<void> {
 
 /** Has the user choose whose profile this television follows. `once`: only the first time that there is a choice. */
 export async function pickProfile(once = false): Promise<void> {
-  if (once && (profiles().length < 2 || opt("gProfAsked") || !(await aMoment(() => !C.isPlaying?.()))))
-    return;
+  const settled = () => profiles().length < 2 || opt("gProfAsked");
+  // It may have been asked while this one waited.
+  if (once && (settled() || !(await aMoment(() => !C.isPlaying?.())) || settled())) return;
   void setOpt("gProfAsked", true);
   saveNow();
   await choosePerson();
@@ -169,8 +170,9 @@ export async function accountStart(): Promise<void> {
     await whenIdle(2500);
     await syncNow();
     tell("account");
-    // The page may have begun anew before the one of the sign-in could ask.
-    return pickProfile(true);
+    // The page may have begun anew before the one of the sign-in could ask. Who is asked at each start has just answered.
+    if (!opt("askProfile")) await pickProfile(true);
+    return;
   }
   await sleep(4000);
   await whenIdle(2500);

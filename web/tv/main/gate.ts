@@ -39,7 +39,7 @@ const minutes = (): number => minutesLeft(day(), curId());
 const barred = (): boolean => curfewBlocked() || (kids() && !minutes());
 
 /** Closes the player: nobody would see over it what is asked or refused. */
-async function makeRoom(): Promise<void> {
+export async function makeRoom(): Promise<void> {
   if (!playing()) return;
   const closed = new Promise<void>((done) => {
     const stop = hear("playing", () => {

@@ -31,7 +31,7 @@ import {
 } from "../data";
 import { recordedWith } from "../rec";
 import { keyed, toast } from "../ui";
-import { following, isMoved, redate } from "./play";
+import { following, isMoved, redate, zapped } from "./play";
 import { current, selectLive, wholeList } from "./shell";
 import { guarded, type Playing, playing, setPlaying } from "./state";
 import { warmSoon } from "./upkeep";
@@ -121,9 +121,10 @@ const onEvent = onPlayer({
     // A refresh has taken it out: it plays on.
     if (!c && !C.barred?.() && !lockHook.active()) return;
     if (!c || !mayShow(c)) return shut();
-    if (C.barred?.() || isMoved(c)) return C.playLive(c, zapFrom(c));
+    if (C.barred?.()) return C.playLive(c, zapFrom(c));
     const p = playing();
     const was = p?.kind === "live" ? p : undefined;
+    if (isMoved(c)) return C.playLive(c, zapped(), was?.from);
     setPlaying({ ...was, kind: "live", c });
     void setOpt("tvLast", id);
     addHist(c);

@@ -67,7 +67,8 @@ export function installMany(): void {
   hear("recording", () => {
     const p = playing();
     const all = p?.kind === "live" ? p.all : undefined;
-    if (all?.some(({ id }) => relayed.has(id) && !isRecording(id))) C.playMany?.(all, true);
+    if (all?.some(({ id }) => relayed.has(id) && !isRecording(id)))
+      void guarded("multi-écran", () => show(all, true));
   });
   appx.onMvClosed?.(({ id }) => {
     const p = playing();

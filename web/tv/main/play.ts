@@ -76,7 +76,10 @@ function common(): Omit<PlayerRequest, "item" | "pos" | "list"> {
 const relayUrl = (c: CatalogItem): string =>
   globalThis.rec?.relay && globalThis.__andRecOn?.(c.id) ? relayOf(location.origin, c.id) : "";
 
-/** The channels that the player was given as recordings. */
+/** What the player was last given to zap through. */
+let given: readonly CatalogItem[] = [];
+export const zapped = (): readonly CatalogItem[] => given;
+/** Those that it was given as recordings. */
 let relayed: ReadonlySet<ItemId> = new Set();
 /** A recording of the channel has begun or ended since the player was given its address. */
 export const isMoved = (c: CatalogItem): boolean => relayed.has(c.id) !== !!relayUrl(c);
@@ -161,7 +164,8 @@ export function playLive(
   void setOpt("tvLast", c.id);
   addHist(c);
   start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => {
-    const items = zapList(c, around(c, list)).map(liveItem);
+    given = zapList(c, around(c, list));
+    const items = given.map(liveItem);
     const item = liveItem(c);
     relayed = new Set([item, ...items].flatMap(({ id, relay }) => (relay ? id : [])));
     return { item, list: items, zapPre: zapAhead(srcOf(c), recordedWith(c).length) };

@@ -7,6 +7,7 @@ import { D, nameOf, opt, search, titleOf, zapFrom } from "../data";
 import type { Vod } from "../pages/vod";
 import { toast } from "../ui";
 import { cleanSpoken, genreQuery, listen, spokenKind, voiceErr } from "../voice";
+import { makeRoom as leavePlayer } from "./gate";
 import { closeLayers, getPage, wholeList } from "./shell";
 import { guarded } from "./state";
 
@@ -42,7 +43,9 @@ async function voiceGo(text: string, fromPlayer = false): Promise<void> {
   const request = genreQuery(text);
   const genre = request && genreOf(request.g);
   if (genre) {
-    makeRoom();
+    // A device's player ends later, and that counts as a key: the viewer would seem to have gone on.
+    if (fromPlayer) await leavePlayer();
+    closeLayers();
     C.go(request.kind);
     void ((await getPage(request.kind)) as Vod).setGenre(genre.name);
     return;

@@ -77,9 +77,11 @@ function told(): void {
 export async function recRefresh(withLib = false): Promise<void> {
   if (!recOk()) return;
   const { list, sched, library, space } = recorder();
-  const before = new Set(REC.on.keys());
+  let before = REC.on;
   try {
     const [on, plans] = await Promise.all([list?.(), sched?.()]);
+    // Several may ask at once: the first to hear of a recording acts on it.
+    before = REC.on;
     REC.on = new Map((on ?? []).map((r) => [r.id, r]));
     REC.sched = [...(plans ?? [])].sort((a, b) => a.s - b.s);
     if (withLib) {
@@ -166,6 +168,7 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   const length = await lengthFor(c, askLen);
   const mode = length && (await modeFor(c));
   if (!mode) return;
+  const before = C.curId?.();
   if ((mode === "watch" || mode === "bg") && C.isPlaying?.()) {
     globalThis.android?.stop();
     await new Promise((done) => setTimeout(done, 400));
@@ -194,7 +197,9 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   REC.on.set(c.id, { id: c.id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
   told();
   // The start may have taken seconds, in which the viewer chose something else.
-  const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && !C.isPlaying?.();
+  // A player that was told to end may take a moment.
+  const free = !C.isPlaying?.() || C.curId?.() === before;
+  const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && free;
   if (stays) share(c);
   else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
   if (mode === "try") trials.set(c.id, setTimeout(judge, TRIAL, c));
@@ -274,9 +279,12 @@ export function followRecorder(): void {
   const { onWarn, onEnd, onSched } = recorder();
   onWarn?.(warned);
   onEnd?.(ended);
-  onSched?.(() => void recRefresh(true));
-  // What the host begins by itself runs a little after it has said so.
-  setInterval(() => (REC.on.size || REC.sched.some((plan) => plan.on)) && recRefresh(), PACE);
+  onSched?.(() => {
+    void recRefresh(true);
+    // What the host begins by itself runs a little after it has said so.
+    setTimeout(recRefresh, PACE);
+  });
+  setInterval(() => REC.on.size && recRefresh(), PACE);
   globalThis.__andRecToggle = pressed;
   globalThis.__andRecOn = isRecording;
   globalThis.__recIds = () => [...REC.on.keys()];
