@@ -55,10 +55,14 @@ interface AnyOp {
   when?(): boolean;
 }
 
+type Answer = (req: IncomingMessage, res: ServerResponse) => unknown;
+
 /** Serves one face on loopback: its pages, the host's operations, and the events that the host pushes. */
 export async function serve(o: Serving): Promise<Running> {
-  let answer = (_req: IncomingMessage, res: ServerResponse): unknown => res.writeHead(503).end();
-  const server = createServer((req, res) => answer(req, res));
+  let open = (_: Answer): void => {};
+  // The port is taken before the rooms are made. Who comes meanwhile waits: a page that is refused stays blank.
+  const ready = new Promise<Answer>((done) => (open = done));
+  const server = createServer(async (req, res) => (await ready)(req, res));
   // An answer may take as long as the provider behind it.
   server.requestTimeout = 0;
   await new Promise<void>((up, down) => server.once("error", down).listen(o.port, "127.0.0.1", up));
@@ -218,7 +222,7 @@ export async function serve(o: Serving): Promise<Running> {
     res.end("<!doctype html>");
   }
 
-  answer = async (req, res) => {
+  open(async (req, res) => {
     res.setHeader("x-content-type-options", "nosniff");
     res.setHeader("cross-origin-resource-policy", "same-origin");
     res.setHeader("referrer-policy", "strict-origin-when-cross-origin");
@@ -229,6 +233,6 @@ export async function serve(o: Serving): Promise<Running> {
       if (res.headersSent) res.destroy();
       else res.writeHead(500).end();
     }
-  };
+  });
   return running;
 }

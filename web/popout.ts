@@ -73,7 +73,10 @@ function onState({ s, msg }: PlayerSignals["state"]): void {
 
 function notePlace(): void {
   const t = Math.floor(player.time());
-  if (!player.live && t > 5) store(PLACE, JSON.stringify({ id: item.id, t, d: player.duration() }));
+  if (player.live || t <= 5) return;
+  store(PLACE, JSON.stringify({ id: item.id, t, d: player.duration() }));
+  // A reload goes on from here.
+  history.replaceState({ ...item, pos: t }, "", location.pathname);
 }
 
 let noted = 0;

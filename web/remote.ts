@@ -53,6 +53,8 @@ function connected(on: boolean): void {
 async function askState(): Promise<void> {
   try {
     const next: RemoteState = await (await get("state")).json();
+    // The host runs, and the application is closed.
+    if (!("title" in next)) throw new Error("fermé");
     connected(true);
     const other = next.id !== now.id || locked(next) !== locked(now);
     now = next;
@@ -72,6 +74,8 @@ async function askState(): Promise<void> {
 let channels: RemoteChannel[] = [];
 /** The list that the device gave last: it says which one it is before the phone reads it. */
 let version = "";
+/** A device with more channels gives as many as this, whatever has changed. */
+const MOST = 8000;
 
 function drawList(): void {
   const rows = locked(now) ? [] : phoneRows(channels, field("filter").value);
@@ -94,7 +98,10 @@ async function askList(): Promise<void> {
     const next: RemoteChannel[] = await answer.json();
     version = tag;
     // A list that moved under the finger would play another channel.
-    if (next.length === channels.length && channels.length) return;
+    const full = next.length >= MOST;
+    const same =
+      next.length === channels.length && (!full || next.every(({ id }, i) => id === channels[i]!.id));
+    if (same && channels.length) return;
     channels = next;
     drawList();
   } catch {
@@ -107,7 +114,8 @@ async function askList(): Promise<void> {
 async function command(c: string): Promise<void> {
   navigator.vibrate?.(15);
   try {
-    await post("cmd", JSON.stringify({ c }));
+    // One that arrives much later is no longer meant.
+    await post("cmd", JSON.stringify({ c }), 2000);
     for (const ms of EFFECT) setTimeout(askState, ms);
   } catch {
     // The next state tells the truth.
@@ -120,16 +128,24 @@ const AGAIN = 160;
 let holding: ReturnType<typeof setTimeout> | undefined;
 let repeated = false;
 
+/** Each press outdates the one before. */
+let press = 0;
+
 function hold(c: string): void {
   repeated = false;
-  const again = () => {
+  const mine = ++press;
+  const again = async () => {
     repeated = true;
-    void command(c);
-    holding = setTimeout(again, AGAIN);
+    const next = performance.now() + AGAIN;
+    await command(c);
+    if (mine === press) holding = setTimeout(again, next - performance.now());
   };
   holding = setTimeout(again, HELD);
 }
-const letGo = (): void => clearTimeout(holding);
+function letGo(): void {
+  press++;
+  clearTimeout(holding);
+}
 
 const pressed = (e: Event) => (e.target as Element).closest<HTMLElement>("[data-c]");
 
@@ -154,6 +170,8 @@ $("#find")!.addEventListener("submit", async (e) => {
   if (!q) return;
   try {
     await post("search", JSON.stringify({ q }));
+    // He has gone on typing.
+    if (field("q").value.trim() !== q) return;
     field("q").value = "";
     field("q").blur();
   } catch {

@@ -19,5 +19,5 @@ async function ask(what: string, ms: number, how?: RequestInit): Promise<Respons
 
 /** It rejects with "HTTP " and the status when the device refuses. */
 export const get = (what: string): Promise<Response> => ask(what, 5000);
-export const post = (what: string, body: string): Promise<Response> =>
-  ask(what, 30_000, { method: "POST", headers: { "content-type": "application/json" }, body });
+export const post = (what: string, body: string, ms = 30_000): Promise<Response> =>
+  ask(what, ms, { method: "POST", headers: { "content-type": "application/json" }, body });

@@ -12,7 +12,8 @@ import { boot, mine, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
 import type { Source, SourceKind } from "./types/catalog";
 import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
-import { $, $$, draw, dtFr, html, ic, insert, type Markup } from "./util";
+import { lockShown } from "./ui";
+import { $, $$, draw, dtFr, html, ic, insert, type Markup, sleep } from "./util";
 
 /* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
 
@@ -413,6 +414,8 @@ async function onPhone(message: PhoneSource): Promise<void> {
     return;
   }
   if (message.kind === "text") return;
+  // Nothing opens over the lock.
+  while (lockShown()) await sleep(500);
   while (pending) await settled;
   if (!dialog().open) openSrc();
   srcForm();

@@ -1,8 +1,9 @@
 import { hear, tell } from "./changes";
 import { matchCatalog, titlePart } from "./lib/actor";
 import { keepNewest } from "./lib/cachegc";
-import { inLater, toggleLater } from "./lib/later";
+import { inLater, LATER, toggleLater } from "./lib/later";
 import { vodKey, vodKeyOf } from "./lib/names";
+import { itemKey } from "./lib/sources";
 import {
   addHistory,
   type DeviceCode,
@@ -156,7 +157,10 @@ export async function importList(
   // Each profile has a list, that of a television too.
   const profile = opt("gProf") || S.prof;
   const known = new Set(got[profile]);
-  const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !known.has(titleOf(c))));
+  // On another device, maybe: the account knows.
+  const marks = opt("gDated") ? opt("gLi") : S.li;
+  const isOut = (c: CatalogItem) => marks?.[`${LATER}\u0001${itemKey(c, S.srcs)}`]?.[0] === 0;
+  const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !(known.has(titleOf(c)) || isOut(c))));
   for (const { id } of fresh) toggleLater(S, id);
   const listed = new Set(titles.map(({ t }) => titlePart(vodKey(t))));
   const now = [...new Set([...known, ...found.map(titleOf)])].filter((title) => listed.has(title));

@@ -17,6 +17,18 @@ export async function calm(ms: number): Promise<void> {
   }
 }
 
+/** Work that a clock asks for: one turn waits for calm, however often the clock strikes meanwhile. */
+export function inCalm(ms: number, work: () => unknown): () => Promise<void> {
+  let waits = false;
+  return async () => {
+    if (waits) return;
+    waits = true;
+    await calm(ms);
+    waits = false;
+    await work();
+  };
+}
+
 /** A question that nobody asked for may open: no other one stands there, nothing plays, and no key would answer it. */
 export const isFree = (): boolean => depth() === 1 && !C.isPlaying?.() && handsOff();
 

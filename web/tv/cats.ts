@@ -191,8 +191,10 @@ export function hiddenItemCount(): number {
   return counted.n;
 }
 
+/** With the versions that it stands for: else the next one would take its place. */
 export function hideItem(c: CatalogItem): void {
-  setHiddenItems([c], true);
+  const others = [...(opt("merge") === "hide" ? (c._dups ?? []) : []), ...(c._alts ?? [])];
+  setHiddenItems([c, ...others], true);
   toast(
     `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Contenu › Éléments masqués pour le réafficher`,
     "ok",

@@ -157,7 +157,9 @@ function takePos(st: TvSyncState, d: ProfileData): boolean {
     const p = st.pos[url];
     if (!p || !removedAt(st.posDel, url, p.at)) continue;
     delete st.pos[url];
-    if (p.sid && st.sp[p.sid]?.ep?.url === url) delete st.sp[p.sid];
+    // The mark may name the next episode, which has no position yet.
+    const mark = p.sid ? st.sp[p.sid] : undefined;
+    if (mark && (mark.ep?.url === url || dateOf(mark.at) <= dateOf(st.posDel[url]))) delete st.sp[p.sid!];
     changed = true;
   }
   for (const [url, p] of Object.entries(d.pos ?? {})) {

@@ -306,7 +306,7 @@ test("without a subscription one is welcomed; lists on their way take the select
   open();
   expect([home.cur, $(".welcome .f b")!.textContent]).toEqual(["wel", "Compte Xtream"]);
 
-  S.srcs = [{ id: "a", kind: "m3u", name: "Test", at: 0 }];
+  S.srcs = [{ id: "a", kind: "m3u", name: "Test", at: 0, url: "http://tv.test/a.m3u" }];
   home.refresh();
   key("right");
   expect([$(".home-about h1")!.textContent, home.el.className]).toEqual([

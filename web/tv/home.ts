@@ -3,6 +3,7 @@ import { hear } from "../js/changes";
 import { note } from "../js/lib/perf";
 import { isAccount } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
+import { canReload } from "../js/lib/sources";
 import { stillGood, titles } from "../js/recs";
 import { breathe, workAfter } from "../js/slices";
 import type { CatalogItem } from "../js/types/catalog";
@@ -162,7 +163,12 @@ export class Home extends OnAir {
       const { err } = down;
       const why = isAccount(err) ? `refuse ce compte : ${err!.msg}` : "ne répond pas";
       this.hero.explain(`« ${srcLabel(down)} » ${why}`, "Rien n'est perdu : tout revient dès qu'il répond.");
-    } else {
+    } else if (!on.some(canReload))
+      this.hero.explain(
+        "Votre liste vient d'un fichier",
+        "Une sauvegarde ne la contient pas : ajoutez son adresse dans Réglages › Sources.",
+      );
+    else {
       this.hero.explain("Chargement…", "Vos listes sont en cours de chargement.");
       return "coming";
     }

@@ -1,4 +1,5 @@
 import { tell } from "../js/changes";
+import { LATER } from "../js/lib/later";
 import type { CatalogItem, FavList, ItemId } from "../js/types/catalog";
 import { opt, S, save, setOpt } from "./data";
 import { shownItems } from "./data/personal";
@@ -39,7 +40,7 @@ function toggle(listId: string, id: ItemId): string | undefined {
   const list = S.lists.find((l) => l.id === listId);
   if (!list) return undefined;
   const inside = list.ids.includes(id);
-  list.ids = toggled(list.ids, id);
+  list.ids = !inside && listId === LATER ? [id, ...list.ids] : toggled(list.ids, id);
   return inside ? `Retiré de « ${list.name} »` : `Ajouté à « ${list.name} »`;
 }
 

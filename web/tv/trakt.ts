@@ -13,7 +13,7 @@ import {
 } from "../js/trakt";
 import type { SeriesMarks } from "../js/types/series";
 import { html, qrCode } from "../js/util";
-import { calm } from "./calm";
+import { inCalm } from "./calm";
 import { C } from "./ctx";
 import { D, S } from "./data";
 import { busy, info, toast } from "./ui";
@@ -90,8 +90,8 @@ function episode(url: string, sid: string) {
 
 export function installTrakt(): void {
   sendSeen(({ url, sid }) => (sid ? episode(url, sid) : seenOf(D.film.find((c) => c.url === url))));
-  importOften(20_000, async () => {
-    await calm(5000);
-    await importList(false);
-  });
+  importOften(
+    20_000,
+    inCalm(5000, () => importList(false)),
+  );
 }

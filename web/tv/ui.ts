@@ -20,7 +20,7 @@ export {
   type ToastKind,
   toast,
 } from "./ui/dialogs";
-export { askLater, holdImgs, preImg, wasSeen } from "./ui/images";
+export { askAgain, askLater, holdImgs, preImg, wasSeen } from "./ui/images";
 export {
   back,
   depth,

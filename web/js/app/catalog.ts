@@ -71,6 +71,8 @@ export function ensureIdx(): CatalogIndex {
   if (index?.rev === rev) return index;
   const from = madeOf(S.ch);
   if (!index || !same(madeFrom, from)) {
+    // It holds the old one.
+    forKids = undefined;
     index = (ahead && same(ahead.from, from) ? ahead : job(S.ch)).finish();
     if (ahead?.from.items === S.ch) ahead = undefined;
     madeFrom = from;
@@ -265,10 +267,13 @@ export function hiddenDups(): Test {
   const { sd, dupOf, vdupOf } = ensureIdx();
   const poor = opt("sdHide");
   const one = opt("merge") === "hide";
+  const keys = hiddenKeys();
+  // One that is hidden stands for nobody.
+  const first = (all?: readonly CatalogItem[]) => all?.find((v) => !keys.size || !keys.has(itemKey(v)));
   return (c) =>
     isLive(c)
-      ? (poor && sd.has(c)) || (one && (dupOf.get(c)?.[0] ?? c) !== c)
-      : (vdupOf.get(c)?.[0] ?? c) !== c;
+      ? (poor && sd.has(c)) || (one && (first(dupOf.get(c)) ?? c) !== c)
+      : (first(vdupOf.get(c)) ?? c) !== c;
 }
 
 let forKids: { of: CatalogIndex; items: Set<CatalogItem>; groups: Set<string> } | undefined;

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { LATER } from "../lib/later";
 import { gestureAt, S, save } from "../store";
 import type { FavList, ItemId } from "../types/catalog";
 import type { MenuPlace } from "../types/ctx";
@@ -34,7 +35,12 @@ export const inList = (id: ItemId, list: string): boolean => !!idsOf(list)?.incl
 /** Adds an item to a list or takes it out; `afterFav` tells of it. */
 export function setInList(id: ItemId, list: string, on: boolean): void {
   const change = (ids: ItemId[]) =>
-    on ? (ids.includes(id) ? ids : [...ids, id]) : ids.filter((x) => x !== id);
+    // The newest first where the home shows the first ones.
+    on && !ids.includes(id)
+      ? list === LATER
+        ? [id, ...ids]
+        : [...ids, id]
+      : ids.filter((x) => on || x !== id);
   if (list) {
     const personal = S.lists.find((l) => l.id === list);
     if (personal) personal.ids = change(personal.ids);

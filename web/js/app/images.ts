@@ -45,6 +45,15 @@ function onBroken(e: Event): void {
   if (box && [...box.children].some((x) => x.classList.contains("ini"))) box.classList.add("noimg");
 }
 
+/** Asks once more for pictures that failed while the network was away. */
+export function askAgain(): void {
+  for (const img of $$<HTMLImageElement>(".noimg > img")) {
+    const { src } = img;
+    img.parentElement!.classList.remove("noimg");
+    img.src = src;
+  }
+}
+
 // Missing posters, one at a time and only those on screen
 
 const FETCHES = 80;

@@ -14,6 +14,7 @@ import { $, count, draw, html, ic, make, s } from "../util";
 import { later } from "./ctx";
 import { epgLogos } from "./guide/keep";
 import { refreshEPG } from "./guide/run";
+import { askAgain } from "./images";
 import { isLoading, loadSrc } from "./loaders";
 import { leaveEmpty } from "./place";
 import { st } from "./state";
@@ -193,6 +194,8 @@ function onBack(away: number): void {
   if (away > MINUTE) void refreshEPG("auto");
   const source = S.srcs.find((x) => x.on !== false && x.err);
   if (source && !st.loading) void refreshSource(false, source);
+  // The host doesn't ask for one that failed for a minute.
+  setTimeout(askAgain, MINUTE);
 }
 
 // The battery

@@ -2,7 +2,7 @@ import { coverPage } from "../saverface";
 import { opt } from "../store";
 import { $ } from "../util";
 import { later } from "./ctx";
-import { isPlaying } from "./video";
+import { isPlaying, V } from "./video";
 
 /* The screensaver. */
 
@@ -43,6 +43,8 @@ function wake(): void {
 export function init(): void {
   for (const gesture of ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"])
     addEventListener(gesture, wake, { capture: true, passive: true });
+  // What a phone starts is to be seen.
+  V.addEventListener("play", wake);
   setInterval(() => busy() && wake(), 30_000);
   wait();
 }

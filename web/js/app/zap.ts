@@ -123,7 +123,10 @@ const KEYS: Record<string, string> = {
 
 function press(key: string): void {
   const target = document.activeElement ?? document.body;
-  target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  const init = { bubbles: true, cancelable: true };
+  target.dispatchEvent(new KeyboardEvent("keydown", { ...init, key }));
+  // Browsers ask for a menu only when it was a hand that pressed.
+  if (key === "ContextMenu") target.dispatchEvent(new MouseEvent("contextmenu", init));
 }
 
 const jump = (by: number) => player.seek(player.time() + by * opt("skip"));

@@ -16,9 +16,9 @@ let shell: Shell;
 function nowPlaying(at?: number): Handoff | undefined {
   const { player, cur, epCtx } = shell;
   const item = player.item ?? (cur && shell.itemFor(cur));
-  // A recording that is being watched has an address on this device only.
+  // A recording that is being watched has an address on this device only, and so has one of the library.
   const url = item?.relay ? cur?.url : item?.url;
-  if (!item || !url) return;
+  if (!item || !url || url.startsWith(`${location.origin}/`)) return;
   const live = player.item ? player.live : !!cur && shell.isLive(cur);
   const place = player.item ? player.time() : getPos(url)?.t;
   return {

@@ -3,6 +3,7 @@ import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListNames, Profile, RenameMarks } from "../types/state";
 import type { ProfileData, Profiles } from "../types/sync";
 import { bare } from "./bag";
+import { keepNewest } from "./cachegc";
 import {
   dateOf,
   isPast,
@@ -39,12 +40,18 @@ function mergePos(a: ProfileData, b: ProfileData, del: DatedMarks): Record<strin
   return without(out, (url) => oldest.has(url));
 }
 
-/** Whether a recent channel was taken out of the history since, under its id or its key. */
-export const isForgotten = ({ id, k, at }: HistoryEntry, del: DatedMarks): boolean =>
-  [id, k].some((mark) => !!mark && mark in del && dateOf(del[mark]) >= dateOf(at));
+/** Marks of removed positions: a playlist may bring new addresses for all that was begun with each load. */
+export const DEL_MAX = 1000;
 
 /** Films and series stay in the history of the device where they were watched. */
 export const isTitle = (k?: string): boolean => /^[FS]\|/.test(k ?? "");
+
+/** Under this mark every channel watched before its date is forgotten, also those that only the account lists. */
+export const ALL = "|";
+
+/** Whether a recent channel was taken out of the history since, under its id or its key, or with all others. */
+export const isForgotten = ({ id, k, at }: HistoryEntry, del: DatedMarks): boolean =>
+  [id, k, isTitle(k) ? "" : ALL].some((mark) => !!mark && mark in del && dateOf(del[mark]) >= dateOf(at));
 
 function mergeHist(a: ProfileData, b: ProfileData, del: DatedMarks): HistoryEntry[] {
   const out = new Map<ItemId, HistoryEntry>();
@@ -92,6 +99,7 @@ export function mergeProfile(
   if (a.lm || b.lm) Object.assign(out, mergeLists(a, b));
 
   out.posDel = removals(a.posDel, b.posDel, now);
+  if (Object.keys(out.posDel).length > DEL_MAX) keepNewest((out.posDel = bare(out.posDel)), DEL_MAX, dateOf);
   out.pos = mergePos(a, b, out.posDel);
 
   if (a.hist || b.hist || a.histDel || b.histDel) {

@@ -3,6 +3,7 @@ import { bare } from "../lib/bag";
 import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
 import { locale } from "../lib/locale";
+import { ALL } from "../lib/syncmerge";
 import { askPin, setupPin } from "../profiles";
 import { askFolder } from "../recui";
 import {
@@ -36,7 +37,7 @@ export const away = (open: () => unknown) => () => {
 
 export function emptyHistory(): void {
   shell.forgetPos(Object.keys(S.pos));
-  shell.forgetHist(S.hist.map((h) => h.id));
+  shell.forgetHist([ALL, ...S.hist.map((h) => h.id)]);
   toast("Historique vidé", "ok");
 }
 

@@ -1,5 +1,7 @@
 import { bare } from "../lib/bag";
+import { keepNewest } from "../lib/cachegc";
 import { after } from "../lib/synchide";
+import { DEL_MAX } from "../lib/syncmerge";
 import { TextMap } from "../lib/textmap";
 import { opt, posChanged, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -35,6 +37,7 @@ export function addressChanges() {
           // The account has it there too, and would give it back at each load.
           posDel[from] = at;
         }
+        keepNewest(posDel, DEL_MAX, (at) => at);
         if (tv) Object.assign(o, { gPosDel: posDel });
         else if (S.hidAt) d.posDel = posDel;
       }

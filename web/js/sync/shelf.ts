@@ -63,7 +63,11 @@ function* make(items: readonly CatalogItem[], bin: readonly CatalogItem[]): Gene
   const idx: KeyIndex = { ...here, k: (id) => here.k(id) || binIdx.k(id) };
   const binGroups = yield* categories(bin);
   const trash = new Set<string>();
-  for (const c of bin) trash.add(binMark(c, groups));
+  for (const c of bin) {
+    const mark = binMark(c, groups);
+    // Another copy with the same key was kept.
+    if (!mark.startsWith("C|") || !here.id(mark.slice(2))) trash.add(mark);
+  }
   trash.delete("C|");
   return { items, bin, idx, groups, binIdx, binGroups, trash };
 }

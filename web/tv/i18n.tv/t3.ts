@@ -189,6 +189,12 @@ export default [
     "Nothing is lost: everything comes back as soon as it answers.",
     "Er is niets verloren: alles komt terug zodra hij antwoordt.",
   ],
+  ["Votre liste vient d'un fichier", "Your list came from a file", "Uw lijst komt uit een bestand"],
+  [
+    "Une sauvegarde ne la contient pas : ajoutez son adresse dans Réglages › Sources.",
+    "A backup doesn't hold it: add its address under Settings › Sources.",
+    "Een back-up bevat ze niet: voeg het adres toe bij Instellingen › Bronnen.",
+  ],
   ["Vos listes sont en cours de chargement.", "Your lists are loading.", "Uw lijsten worden geladen."],
   ["Chargement des épisodes…", "Loading episodes…", "Afleveringen laden…"],
   ["Aucun épisode disponible.", "No episodes available.", "Geen afleveringen beschikbaar."],

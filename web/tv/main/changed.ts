@@ -73,8 +73,9 @@ async function letGo(): Promise<void> {
     do {
       await sleep(1000);
       await calm(5000);
+      // Others came: to wait on would keep these.
+      if (followed !== now) return;
     } while (depth() > 1);
-    if (followed !== now) return;
     if (page.dirty && page !== current()) redraw(page);
   }
 }

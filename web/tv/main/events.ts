@@ -4,11 +4,12 @@ import { followNetwork } from "../../js/page/network";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { D, getPos, zapFrom } from "../data";
+import { D, getPos, mayShow, S, zapFrom } from "../data";
 import { fromPhone } from "../settings";
-import { toast } from "../ui";
+import { askAgain, toast } from "../ui";
 import { closeLayers, current, PAGES } from "./shell";
 import { guarded, logErr } from "./state";
+import { autoSrc } from "./upkeep";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -31,14 +32,10 @@ function once(): (what: string) => boolean {
   };
 }
 
-const index = { full: [] as readonly CatalogItem[], ids: new Map<ItemId, CatalogItem>() };
 /** An item that the lock, the children's mode and the sources let through; any other counts as unknown. */
 export function allowed(id?: ItemId | null): CatalogItem | undefined {
-  if (index.full !== D.full) {
-    index.full = D.full;
-    index.ids = new Map(D.full.map((c) => [c.id, c]));
-  }
-  return id ? index.ids.get(id) : undefined;
+  const c = id ? D.byId.get(id) : undefined;
+  return c && mayShow(c) ? c : undefined;
 }
 
 /** Plays an item as its card would, from where it was left. */
@@ -115,11 +112,16 @@ function launcher(): void {
 function networkBack(away: number): void {
   void guarded("synchro", () => C.syncSoon?.(500));
   if (away > 60_000) void guarded("guide", () => C.loadGuide?.());
+  if (!S.ch.length && S.srcs.length) void guarded("sources", () => autoSrc(0));
+  // The host doesn't ask for a picture that failed for a minute.
+  setTimeout(askAgain, 60_000);
 }
 
 export function installEvents(): void {
   const next = globalThis.__andEmit;
   globalThis.__andEmit = (channel, data) => {
+    // A phone's search, source or backup asks for somebody's eyes. Its keys wake the page themselves.
+    if (mine() && /^remote:(?!cmd)/.test(channel)) C.wake?.();
     if (CHANNELS[channel]?.(data) !== true) next?.(channel, data);
   };
   launcher();

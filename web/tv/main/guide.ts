@@ -6,7 +6,7 @@ import { count, s, shortDayName } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
 import { $, hours, html, ic, type Markup } from "../../js/util";
-import { calm } from "../calm";
+import { calm, inCalm } from "../calm";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
 import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, opt, pastOf, refreshEPG, S } from "../data";
@@ -102,13 +102,12 @@ const isDue = (): boolean =>
     endsAt: guideEnd(D.live, epgEndOf),
   });
 
+// Looking through all channels takes its time, too.
+const ifDue = inCalm(3000, () => isDue() && loadGuide());
+
 async function epgCheck(): Promise<void> {
   checkedAt = Date.now();
-  if (!S.srcs.length) return;
-  // Looking through all channels takes its time, too.
-  await calm(3000);
-  // A film may have kept several checks waiting, and the first of them has loaded it.
-  if (isDue()) await loadGuide();
+  if (S.srcs.length) await ifDue();
 }
 
 const TRY_KEY = "vynEpgTry";

@@ -84,7 +84,7 @@ const known = (fits: (c: CatalogItem) => boolean): CatalogItem | undefined =>
 
 /** Another device hands over what it plays. */
 function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents["remote:open"]): void {
-  if (!isStream(url) || !globalThis.android) return;
+  if (!(isStream(url) || /^stalker:/i.test(url)) || !globalThis.android) return;
   toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok", 4000);
   const at = Math.max(0, Math.floor(pos));
   if (live) {
@@ -95,6 +95,7 @@ function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents
     const film = known((c) => c.type === "film" && c.url === url);
     if (film) return C.playVod(film, at);
   }
+  if (!isStream(url)) return;
   const other: CatalogItem = {
     id: `h${Date.now()}`,
     name: name || (live ? "Chaîne" : ""),
@@ -149,4 +150,5 @@ export function installPhone(): void {
     push();
     pushList();
   });
+  push();
 }

@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { coverPage } from "../../js/saverface";
 import { weatherNow } from "../../js/weather";
 import { C } from "../ctx";
@@ -55,6 +56,8 @@ export function installSaver(): void {
     true,
   );
   addEventListener("pointerdown", wake, true);
+  // What a phone starts is to be seen.
+  hear("playing", () => playing() && wake());
   // Keys of the player don't come here.
   setInterval(() => playing() && wake(), 30_000);
   wake();

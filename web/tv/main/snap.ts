@@ -142,13 +142,16 @@ async function complete(): Promise<void> {
 
 /** The picture of the last time gives way to the screen itself: once that is as complete, or at the first key. */
 export function dropSnap(): void {
-  const snap = $("#snap");
+  let snap = $("#snap");
   if (!snap) return;
   const drop = () => {
-    if (snap.classList.contains("out")) return;
-    snap.classList.add("out");
+    const el = snap;
+    // Keys go on asking for it: what is gone must not be kept by that.
+    snap = null;
+    if (!el) return;
+    el.classList.add("out");
     add("snapReal", performance.now() - (globalThis.__snapAt ?? 0));
-    setTimeout(() => snap.remove(), 450);
+    setTimeout(() => el.remove(), 450);
   };
   onAnyKey(drop);
   void Promise.race([complete(), sleep(2500)]).then(drop);

@@ -12,7 +12,7 @@ import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
 import { sleep } from "../../js/util";
 import { VERSION } from "../../js/version";
-import { calm } from "../calm";
+import { calm, inCalm } from "../calm";
 import { C } from "../ctx";
 import { D, init, opt, S, save, setOpt, warmSearch, zapFrom } from "../data";
 import { expiryWarn, reportText } from "../maint";
@@ -290,11 +290,8 @@ export async function start(): Promise<void> {
     await calm(5000);
     await C.syncGuide?.(false);
   });
-  setInterval(async () => {
-    if (refreshing() || !S.srcs.length) return;
-    await calm(5000);
-    await autoSrc(6 * HOUR);
-  }, 15 * MINUTE);
+  const refresh = inCalm(5000, () => autoSrc(S.ch.length ? 6 * HOUR : 0));
+  setInterval(() => !refreshing() && !!S.srcs.length && refresh(), 15 * MINUTE);
   await sources();
   note("démarrage terminé");
 }

@@ -4,9 +4,11 @@ import { exportable, toM3U } from "../../js/lib/favm3u";
 import { maskUrl } from "../../js/lib/redact";
 import { claimIds } from "../../js/sources";
 import { exportData, importData, mine } from "../../js/store";
+import type { SeriesMarks } from "../../js/types/series";
 import { count, dtFr, saveText } from "../../js/util";
-import { calm } from "../calm";
+import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
+import { epIdOf } from "../gconv";
 import { askPin } from "../profiles";
 import type { Table } from "../setting";
 import { revive } from "../sync";
@@ -38,6 +40,18 @@ export async function backupNow(quiet = false): Promise<boolean> {
   }
 }
 
+/** A PC notes with an episode's position which series it is of; here series have marks of their own. */
+function seriesBegun(): void {
+  const marks = (S.sp ??= {}) as SeriesMarks;
+  for (const [url, p] of Object.entries(S.pos)) {
+    const id = typeof p === "object" && !p.sid ? p.m?.id : undefined;
+    if (!id || typeof p !== "object") continue;
+    p.sid = id;
+    if (!(marks[id] && marks[id].at >= p.at))
+      marks[id] = { at: p.at, ep: { id: epIdOf(url), url, s: 0, n: 0, title: "" } };
+  }
+}
+
 /**
  * Puts a backup in place of what this television remembers, and starts anew. Its own options stay for what the file
  * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
@@ -46,6 +60,7 @@ export async function takeBackup(settings: Bag, said: string): Promise<void> {
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
   importData(settings, { ...own, gProf: settings["prof"] });
+  seriesBegun();
   revive(before);
   await claimIds(before.srcs);
   toast(said, "ok");
@@ -115,13 +130,14 @@ export async function exportM3U(): Promise<void> {
   }
 }
 
+// A large state takes a moment to write.
+const backupSoon = inCalm(5000, () => backupNow(true));
+
 async function daily(): Promise<void> {
   if (!bkOk() || Math.abs(Date.now() - opt("bkAt")) <= DAY) return;
   // What was forgotten here, or is old since another tab took over, must not push out the backups of better days.
   if (!S.srcs.length || !mine()) return;
-  // A large state takes a moment to write.
-  await calm(5000);
-  await backupNow(true);
+  await backupSoon();
 }
 
 /** Has a backup made each day without being asked for. */

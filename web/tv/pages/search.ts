@@ -78,8 +78,10 @@ export class Search extends Page {
 
   async ask(): Promise<void> {
     const hint = "Nom d'une chaîne, d'un film ou d'une série, puis OK";
-    const text = await input({ label: "Rechercher", value: this.q, hint, type: "search" });
-    if (text !== null) await this.find(text);
+    const { q } = this;
+    const text = await input({ label: "Rechercher", value: q, hint, type: "search" });
+    // A phone may have searched meanwhile: a field that nobody changed doesn't undo it.
+    if (text !== null && (text !== q || q === this.q)) await this.find(text);
   }
 
   /** False when the device couldn't hear, and not because the user changed his mind. */

@@ -11,7 +11,7 @@ import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
-import { imgSrc, nameOf, opt, S, shownItems, titleOf } from "../data";
+import { D, imgSrc, nameOf, opt, S, shownItems, titleOf } from "../data";
 import { type RowSpec, working } from "../ui";
 
 declare module "../ctx" {
@@ -113,6 +113,8 @@ interface Sorted {
 /** Large categories stay sorted for as long as their items and names, the order and the filter are the same. */
 export class SortedLists {
   private readonly kept = new Map<string, Sorted>();
+  /** The catalogue that they are of: nothing of an old one stays. */
+  private of?: readonly CatalogItem[];
 
   /** `ready` is told when a list is there that `get` didn't have yet. */
   constructor(private readonly ready: () => void) {}
@@ -123,7 +125,12 @@ export class SortedLists {
     sort: () => Generator<void, CatalogItem[]>,
   ): CatalogItem[] | undefined {
     const known = this.kept.get(key);
-    if (known?.from === from && known.names === S.ren) return known.list;
+    if (this.of !== D.all) this.kept.clear();
+    this.of = D.all;
+    if (known?.from === from && known.names === S.ren) {
+      this.kept.set(key, known);
+      return known.list;
+    }
     const sorted: Sorted = { from, names: S.ren };
     if (this.kept.size > 30) this.kept.clear();
     this.kept.set(key, sorted);

@@ -7,7 +7,7 @@ import { count, draw, html, type Markup, qrCode, s, sleep } from "../../js/util"
 import { freeMoment, here } from "../calm";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
-import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast } from "../ui";
+import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast, top } from "../ui";
 
 /** What a person types of a source whose kind was chosen before. */
 export type SourceForm = Omit<SourceEntry, "kind">;
@@ -212,12 +212,17 @@ export async function connect(entry: SourceEntry, failed?: (e: unknown) => void)
     wait.done();
     // It went on in the background. What was typed is offered again all the same.
     if (!stays()) await freeMoment();
-    await info("Connexion impossible", html`<p>${reason(e)}</p>${advice(entry.kind, e)}`);
+    const told = info("Connexion impossible", html`<p>${reason(e)}</p>${advice(entry.kind, e)}`);
+    if (!failed) refusal = top() as Layer;
+    await told;
+    refusal = undefined;
     failed?.(e);
   }
 }
 
 let phone: Layer | undefined;
+/** What was wrong with a source from a phone, as long as it is shown. */
+let refusal: Layer | undefined;
 
 /** Shows where a phone of the same network can type the source. */
 export async function phoneSetup(): Promise<void> {
@@ -275,6 +280,7 @@ export function entryOf(message: PhoneSource): SourceEntry | undefined {
 export async function fromPhone(message?: PhoneSource): Promise<void> {
   if (!message) return;
   if (phone) popLayer(phone);
+  if (refusal) popLayer(refusal);
   const entry = entryOf(message);
   if (!entry) return;
   toast("Informations reçues du téléphone", "ok");

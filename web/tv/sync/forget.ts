@@ -1,5 +1,6 @@
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
+import { ALL } from "../../js/lib/syncmerge";
 import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";
 import type { SeriesMarks } from "../../js/types/series";
@@ -69,5 +70,5 @@ export function forgetHist(ids: readonly ItemId[], push = true): void {
 /** Forgets all that was watched. */
 export function syncForgetAll(): void {
   forgetPos(Object.keys(S.pos), false);
-  forgetHist(S.tvh ?? [], false);
+  forgetHist([ALL, ...(S.tvh ?? [])], false);
 }

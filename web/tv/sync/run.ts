@@ -1,4 +1,4 @@
-import { hear, tell } from "../../js/changes";
+import { told as count, hear, tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
 import { note } from "../../js/lib/perf";
 import { finish } from "../../js/lib/steps";
@@ -89,7 +89,8 @@ export function resetSent(): void {
 
 /** All that this television could have to say, as objects and values. */
 const glance = (): unknown[] => [
-  ...Object.values(S),
+  // Kept until the next run, the catalogue would stay beside those that come after it.
+  ...Object.values({ ...S, ch: count("index") }),
   ...Object.values(S.o),
   ...S.lists.flatMap((l) => [l.name, l.ids, l.ids?.length]),
   ...S.srcs.flatMap(({ h, u, p, url, name, on }) => [h, u, p, url, name, on]),

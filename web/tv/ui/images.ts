@@ -156,3 +156,13 @@ document.addEventListener(
   },
   true,
 );
+
+/** Asks once more for pictures that failed while the network was away. */
+export function askAgain(): void {
+  for (const img of $$<HTMLImageElement>("img.bad")) {
+    const { src } = img;
+    img.classList.remove("bad");
+    img.parentElement?.classList.add("li");
+    img.src = src;
+  }
+}

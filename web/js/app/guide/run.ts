@@ -116,7 +116,9 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
       const at = Date.now();
       bad[key] = (e as Error).message;
       lost.push(url);
-      failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
+      // Without a network no link is at fault.
+      if (!(e instanceof Refusal && e.why === "offline"))
+        failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
       log(`Guide : ${redactUrl(url)} → ${bad[key]}`);
     }
   }
@@ -192,7 +194,7 @@ export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
   if (mode === "manual") toast("Mise à jour du guide…");
   const isShared = () => running!.links === links && !(mode === "force" && readFor && readFor !== S.ch);
   while (running && (mode === "sync" || !isShared())) await running.end.catch(() => {});
-  running ??= { links, end: run(urls, mode).finally(() => (running = undefined)) };
+  running ??= { links, end: run(urls, mode).finally(() => (running = readFor = undefined)) };
   const outcome = await running.end;
   const said = summary({ ...outcome, manual: mode !== "auto" });
   if (said) toast(said.text, said.kind);

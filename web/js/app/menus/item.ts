@@ -1,7 +1,7 @@
 import { openGuide, replay } from "../../epgui";
 import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
 import { asIs } from "../../lib/translate";
-import { S } from "../../store";
+import { opt, S } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { MenuItem, MenuPlace } from "../../types/ctx";
 import type { Programme } from "../../types/guide";
@@ -199,8 +199,10 @@ export async function remove(c: CatalogItem): Promise<void> {
   if (await confirmDel(`Supprimer « ${name(c)} » ?`)) await delChs([c.id]);
 }
 
+/** With the versions that it stands for: else the next one would take its place. */
 function hide(c: CatalogItem): void {
-  setHiddenItems([c], true);
+  const all = st.edit || (isLive(c) && opt("merge") !== "hide") ? [] : versions(c);
+  setHiddenItems(all.length ? [...all] : [c], true);
   toast(`« ${name(c)} » masqué(e) sur tous vos appareils · Éditer › Restaurer pour le réafficher`, "ok");
 }
 

@@ -153,7 +153,7 @@ const MORE: readonly MenuRow<Element>[] = [
     run: () => later.addToMultiview!(st.cur!),
   },
   {
-    when: () => later.handoffMenu && player.item,
+    when: () => later.handoffMenu && player.item && !player.item.url.startsWith(`${location.origin}/rec?`),
     label: "Continuer sur un autre appareil Vyn TV…",
     icon: "phone",
     run: (anchor) => later.handoffMenu!(anchor),
