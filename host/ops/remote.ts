@@ -50,7 +50,7 @@ function sourceOf({
 /** What another device hands over of a title that it plays. */
 function titleOf(sent: Record<string, unknown>): HostEvents["remote:open"] | undefined {
   const { url, live, type, pos, dur } = sent;
-  // A portal's channel goes by its reference: the other device has the portal too, or can't play it.
+  // A portal's channel goes by its reference, which says how to ask for it.
   if (!isStream(url) && !(str(url) && /^stalker:/i.test(url))) return;
   const text = (k: string) => (str(sent[k]) ? String(sent[k]) : "");
   const more = { name: text("name"), logo: text("logo"), from: text("from") };

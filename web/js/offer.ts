@@ -14,8 +14,7 @@ export function shownAs({ byId, ensureIdx, visible }: Shell, id: ItemId): Catalo
   const c = byId.get(id);
   if (!c || visible(c)) return c;
   const { dupOf, vdupOf } = ensureIdx();
-  const first = (dupOf.get(c) ?? vdupOf.get(c))?.[0];
-  return first && visible(first) ? first : undefined;
+  return (dupOf.get(c) ?? vdupOf.get(c))?.find((v) => visible(v));
 }
 
 /** What a lock is for is never proposed, not even while it is open. */

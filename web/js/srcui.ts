@@ -148,8 +148,8 @@ async function submitSrc(
   kind: SourceKind,
   fields: Fields,
   load: (source: Source) => Promise<unknown>,
-): Promise<boolean> {
-  if (pending) return false;
+): Promise<void> {
+  if (pending) return;
   const known = editing;
   const source = known ?? newSource(kind, fields);
   const before = { ...source };
@@ -178,13 +178,13 @@ async function submitSrc(
     repeat("err");
     const help = kind === "xt" && (e as Refusal).why === "denied" ? "password" : helpFor(e);
     if (help !== "retry" && dialog().open) field(FIELDS[kind][help]).focus();
-    return false;
+    return;
   }
   setPending(undefined);
   srcForm();
   const items = renderSrcs().get(source.id) ?? { live: 0, film: 0, serie: 0 };
   // Deleted while it was being loaded.
-  if (!S.srcs.includes(source)) return false;
+  if (!S.srcs.includes(source)) return;
   // Only now: the next try after a mistyped password must find the same id.
   if (!known) S.srcGone = S.srcGone?.filter((gone) => gone.id !== source.id);
   save();
@@ -197,7 +197,6 @@ async function submitSrc(
   void shell.refreshEPG("force");
   shell.applyRules?.();
   if (wizard) shell.runWizard!();
-  return true;
 }
 
 function setPending(source: Source | undefined): void {

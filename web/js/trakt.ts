@@ -157,9 +157,13 @@ export async function importList(
   // Each profile has a list, that of a television too.
   const profile = opt("gProf") || S.prof;
   const known = new Set(got[profile]);
-  // On another device, maybe: the account knows.
+  // On another device, maybe: the account knows. What was taken out long before may be wished for again.
   const marks = opt("gDated") ? opt("gLi") : S.li;
-  const isOut = (c: CatalogItem) => marks?.[`${LATER}\u0001${itemKey(c, S.srcs)}`]?.[0] === 0;
+  const since = got[profile] ? opt("traktImp") : 0;
+  const isOut = (c: CatalogItem) => {
+    const mark = marks?.[`${LATER}\u0001${itemKey(c, S.srcs)}`];
+    return mark?.[0] === 0 && mark[1] > since;
+  };
   const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !(known.has(titleOf(c)) || isOut(c))));
   for (const { id } of fresh) toggleLater(S, id);
   const listed = new Set(titles.map(({ t }) => titlePart(vodKey(t))));

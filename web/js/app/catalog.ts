@@ -268,8 +268,9 @@ export function hiddenDups(): Test {
   const poor = opt("sdHide");
   const one = opt("merge") === "hide";
   const keys = hiddenKeys();
-  // One that is hidden stands for nobody.
-  const first = (all?: readonly CatalogItem[]) => all?.find((v) => !keys.size || !keys.has(itemKey(v)));
+  // One that is hidden stands for the others only when they are hidden too.
+  const first = (all?: readonly CatalogItem[]) =>
+    (keys.size && all?.find((v) => !keys.has(itemKey(v)))) || all?.[0];
   return (c) =>
     isLive(c)
       ? (poor && sd.has(c)) || (one && (first(dupOf.get(c)) ?? c) !== c)

@@ -126,8 +126,8 @@ function onOpen(o: HostEvents["remote:open"]): void {
   const known = S.ch.find(
     (c) => c.url === url || (!!live && isLive(c) && !!c.url && sameStream(liveUrls(c)[0], url)),
   );
-  // What the catalogue doesn't hold may be anything: players get addresses of the web only.
-  if (!known && !/^https?:\/\//i.test(url)) return;
+  // What the catalogue doesn't hold may be anything: players get addresses of the web, and portals' references.
+  if (!known && !/^(https?:\/\/|stalker:)/i.test(url)) return;
   toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok");
   const other: CatalogItem = {
     id: `h${hash(url)}`,

@@ -5,6 +5,7 @@ import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { log, warm } from "../player";
 import { nextPicture } from "../slices";
+import { records } from "../sources/hidden";
 import { openSrc } from "../srcui";
 import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -13,7 +14,7 @@ import { ask, toast } from "../ui";
 import { $, sleep } from "../util";
 import { VERSION } from "../version";
 import { BOOT } from "./boot";
-import { indexAhead } from "./catalog";
+import { indexAhead, itemKey, versions } from "./catalog";
 import { migrateHg } from "./categories";
 import { later } from "./ctx";
 import { epgCovers, takeGuide } from "./guide/keep";
@@ -115,9 +116,26 @@ function firstTab(): TabId {
   return wish.find((tab) => offered.includes(tab)) ?? "live";
 }
 
-/** Intervals that older versions chose. Each changes once: the user may choose the same again. */
-function oldIntervals(): void {
-  const once = (mark: "m551" | "m531" | "m644", change: () => void) => {
+/**
+ * Other versions of a channel or a film used to stay away behind a hidden one, and would come back. With an account,
+ * its televisions show them already.
+ */
+function hideVersions(): void {
+  for (const d of records()) {
+    if (!d.hidK?.length || d.hidAt) continue;
+    const keys = new Set(d.hidK);
+    const alone = opt("merge") !== "hide";
+    for (const c of S.ch)
+      if (keys.has(itemKey(c)) && !(alone && isLive(c)) && versions(c)[0] === c)
+        for (const v of versions(c)) keys.add(itemKey(v));
+    d.hidK = [...keys];
+  }
+  tell("hide");
+}
+
+/** What older versions chose or kept otherwise. Each changes once: the user may choose the same again. */
+function oldChoices(): void {
+  const once = (mark: "m551" | "m531" | "m644" | "hidAll", change: () => void) => {
     if (opt(mark)) return;
     void setOpt(mark, 1);
     change();
@@ -125,6 +143,7 @@ function oldIntervals(): void {
   once("m551", () => S.ei === 12 && (S.ei = 6));
   once("m531", () => !opt("srcRefreshH") && setOpt("srcRefreshH", 12));
   once("m644", () => opt("srcRefreshH") === 12 && setOpt("srcRefreshH", 6));
+  once("hidAll", hideVersions);
 }
 
 // What the user is told
@@ -212,7 +231,7 @@ export async function startApp(): Promise<void> {
   // The user may have chosen something by now.
   const rests = st.tab === first && !st.q && !document.body.classList.contains("det") && !$("dialog[open]");
   if (last && isLive(last) && !st.cur && !isPlaying() && rests) void play(last);
-  oldIntervals();
+  oldChoices();
   setTimeout(() => {
     void checkAccounts();
     void checkDupSources();

@@ -26,7 +26,8 @@ function around(cur: CatalogItem | null): Around {
   if (cur && st.curList.includes(cur)) return { pool: st.curList, fits: playable };
   const { live, radio } = ensureIdx();
   const onRadio = !!cur && isRadio(cur);
-  const first = opt("merge") === "hide";
+  // While the user edits, every version is visible.
+  const first = st.edit && opt("merge") === "hide";
   return {
     pool: onRadio ? radio : live,
     fits: (c) =>
@@ -103,8 +104,9 @@ export function numGo(): void {
   const n = Number(digits);
   if (!digits) return;
   dropNumber();
-  const c = ensureIdx().byNum.get(n);
-  if (c && visible(c)) void play(c);
+  const numbered = ensureIdx().byNum.get(n);
+  const c = numbered && [numbered, ...versions(numbered)].find((v) => visible(v));
+  if (c) void play(c);
   else toast(`Aucune chaîne n° ${n}`, "warn");
 }
 

@@ -489,7 +489,12 @@ function upright(at: Place | undefined, step: number): void {
   if (!at) moment = (choice.day ? timeAt(left, span) : Date.now()) - shift;
   let row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
   // Past channels with nothing on that day, as far as a key has time to read their programmes.
-  for (let tries = 100; rows[row] && tries--; row += Math.sign(step)) {
+  for (let tries = 100; rows[row]; row += Math.sign(step)) {
+    if (!tries--) {
+      // The next press goes on from here.
+      el("gSc").focus({ preventScroll: true });
+      return scroll({ top: row * ROW });
+    }
     const i = placeAt(listOf(rows[row]!), moment);
     if (focus({ row, i }) || focus({ row, i: i - 1 })) return;
   }

@@ -4,7 +4,7 @@ import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync
 import { bare } from "./bag";
 import { after, hiddenKeys, listAlive } from "./synchide";
 import { delocalize } from "./synckeys";
-import { isForgotten, mergeProfile } from "./syncmerge";
+import { ALL, isForgotten, mergeProfile } from "./syncmerge";
 import { alive, mergeShared, VALUES } from "./syncshared";
 
 /*
@@ -89,7 +89,7 @@ function redateProfile(copy: ProfileData, current: ProfileData | undefined, now:
     pos[url] = { ...p, at: after(p.at, present.posDel?.[url]) };
   const hist = copy.hist?.map((h): HistoryEntry => {
     const del = present.histDel ?? {};
-    return isForgotten(h, del) ? { ...h, at: after(h.at, del[h.id], h.k && del[h.k]) } : h;
+    return isForgotten(h, del) ? { ...h, at: after(h.at, del[ALL], del[h.id], h.k && del[h.k]) } : h;
   });
   const again: ProfileData = {
     ...copy,

@@ -31,8 +31,10 @@ export function addressChanges() {
           const p = Object.hasOwn(pos, from) ? pos[from] : undefined;
           if (!p) continue;
           const at = typeof p === "object" ? p.at : 0;
-          // The address may be one that it had before.
-          pos[to] ??= typeof p === "object" ? { ...p, at: after(at, posDel[to]) } : p;
+          // The address may be one that it had before, or that another device has gone by since.
+          const held = Object.hasOwn(pos, to) ? pos[to] : undefined;
+          if (held === undefined || (typeof held === "object" && held && held.at < at))
+            pos[to] = typeof p === "object" ? { ...p, at: after(at, posDel[to]) } : p;
           delete pos[from];
           // The account has it there too, and would give it back at each load.
           posDel[from] = at;

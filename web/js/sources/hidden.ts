@@ -9,7 +9,7 @@ import type { DatedMarks } from "../types/state";
  * film may be known for a channel later; keys hold the provider's address. What is hidden is to stay hidden.
  */
 
-type Records = Partial<Pick<State, "hg" | "hidK" | "tvHid" | "tvHidK" | "pos" | "posDel">> & {
+type Records = Partial<Pick<State, "hg" | "hidK" | "hidAt" | "tvHid" | "tvHidK" | "pos" | "posDel">> & {
   o?: { gPosDel?: Readonly<DatedMarks> };
 };
 

@@ -437,6 +437,7 @@ const MORE = {
   m551: mark(),
   m531: mark(),
   m644: mark(),
+  hidAll: mark(),
   tmdbFix601: mark(),
   afrTip: mark(),
   tip526: mark(),

@@ -228,6 +228,7 @@ const LASTING = new Set([
   "m551",
   "m531",
   "m644",
+  "hidAll",
   "seenVer",
   "shared",
   "syncAt",

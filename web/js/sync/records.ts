@@ -32,7 +32,16 @@ import {
   settle,
   withKeys,
 } from "../lib/synckeys";
-import { adds, entryText, isForgotten, isTitle, layProfiles, mergeAll, mergeNames } from "../lib/syncmerge";
+import {
+  ALL,
+  adds,
+  entryText,
+  isForgotten,
+  isTitle,
+  layProfiles,
+  mergeAll,
+  mergeNames,
+} from "../lib/syncmerge";
 import { isNew, type Memo } from "../lib/whennew";
 import type { FavList, ItemId } from "../types/catalog";
 import type { HistoryEntry, ResumePoint } from "../types/playback";
@@ -498,7 +507,11 @@ function takeHist(
   const histDel = d.histDel ?? {};
   const forgotten = (id: ItemId, at: number) => isForgotten({ id, at, k: view.idx.k(id) }, histDel);
   const stays = ({ id, k }: HistoryEntry) => view.item(id)?.live === false || isTitle(k ?? view.idx.k(id));
-  const mine = (r.hist ?? []).filter((h) => stays(h) && !forgotten(h.id, h.at));
+  // Titles stay when another device forgets all of its channels.
+  const { [ALL]: _, ...single } = histDel;
+  const mine = (r.hist ?? []).filter(
+    (h) => stays(h) && !isForgotten({ id: h.id, at: h.at, k: view.idx.k(h.id) }, single),
+  );
   // Older versions had them travel, and come back beside the own ones.
   const own = new Map(mine.map((h) => [h.id, h])).values();
   const hist = [...(d.hist ?? []).filter((h) => !stays(h)), ...own]

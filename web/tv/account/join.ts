@@ -157,6 +157,8 @@ function openToOthers(): void {
 
 /** After the first picture: what is new in the account comes, or the viewer is invited to one. */
 export async function accountStart(): Promise<void> {
+  // Who is asked at each start has just answered, unless the profiles only come now.
+  const answered = opt("askProfile") && profiles().length > 1;
   globalThis.gsync?.onConnected?.(({ ok, email }) => {
     if (caught || joining || !ok) return;
     caught = true;
@@ -170,8 +172,8 @@ export async function accountStart(): Promise<void> {
     await whenIdle(2500);
     await syncNow();
     tell("account");
-    // The page may have begun anew before the one of the sign-in could ask. Who is asked at each start has just answered.
-    if (!opt("askProfile")) await pickProfile(true);
+    // The page may have begun anew before the one of the sign-in could ask.
+    if (!answered) await pickProfile(true);
     return;
   }
   await sleep(4000);

@@ -1,6 +1,6 @@
 import { hear } from "../../js/changes";
 import { hold } from "../../js/lib/bag";
-import { backdropOf, ownTitle, told } from "../../js/lib/fiche";
+import { backdropOf, epPlace, ownTitle, told } from "../../js/lib/fiche";
 import { isLive } from "../../js/lib/itemrules";
 import { note } from "../../js/lib/perf";
 import { cleanTitle } from "../../js/lib/title";
@@ -67,7 +67,7 @@ function progress({ begun, sub }: Spot): Markup | false {
   const { ep, p } = begun ?? {};
   const { t = 0, d = 0 } = p ?? {};
   const name = ownTitle(ep?.title);
-  const episode = ep?.n !== undefined && `Saison ${ep.s} · Épisode ${ep.n}${name && ` – ${name}`}`;
+  const episode = !!epPlace(ep) && `Saison ${ep!.s} · Épisode ${ep!.n}${name && ` – ${name}`}`;
   const what = episode || sub;
   const left = t > 0 && d > t && `${what ? "encore" : "Encore"} ${fmtDur(d - t)}`;
   const text = [what, left].filter(Boolean).join(" · ");

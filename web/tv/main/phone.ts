@@ -95,7 +95,6 @@ function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents
     const film = known((c) => c.type === "film" && c.url === url);
     if (film) return C.playVod(film, at);
   }
-  if (!isStream(url)) return;
   const other: CatalogItem = {
     id: `h${Date.now()}`,
     name: name || (live ? "Chaîne" : ""),

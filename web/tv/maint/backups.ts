@@ -44,7 +44,7 @@ export async function backupNow(quiet = false): Promise<boolean> {
 function seriesBegun(): void {
   const marks = (S.sp ??= {}) as SeriesMarks;
   for (const [url, p] of Object.entries(S.pos)) {
-    const id = typeof p === "object" && !p.sid ? p.m?.id : undefined;
+    const id = typeof p === "object" && p && !p.sid ? p.m?.id : undefined;
     if (!id || typeof p !== "object") continue;
     p.sid = id;
     if (!(marks[id] && marks[id].at >= p.at))

@@ -102,6 +102,11 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
   const guides: Loaded[] = [];
   const bad: Record<string, string> = {};
   const lost: string[] = [];
+  const away: string[] = [];
+  const strike = (key: string) => {
+    const [past, at] = [failing[key], Date.now()];
+    failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
+  };
   for (const url of urls) {
     const key = linkKey(url);
     const past = failing[key];
@@ -113,15 +118,15 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
       guides.push({ key, ...(await fetchGuide(url)) });
       delete failing[key];
     } catch (e) {
-      const at = Date.now();
       bad[key] = (e as Error).message;
       lost.push(url);
-      // Without a network no link is at fault.
-      if (!(e instanceof Refusal && e.why === "offline"))
-        failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
+      if (e instanceof Refusal && e.why === "offline") away.push(key);
+      else strike(key);
       log(`Guide : ${redactUrl(url)} → ${bad[key]}`);
     }
   }
+  // Without a network no link is at fault.
+  if (guides.length) away.forEach(strike);
   void setOpt("epgFail", failing);
   S.epgBad = Object.keys(bad).length ? bad : null;
   offerRemoval(lost);
