@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { S } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import { ensureIdx, indexAhead, lockedGroup, numOf, versions, visible } from "./catalog";
+import { ensureIdx, hideVersions, indexAhead, lockedGroup, numOf, versions, visible } from "./catalog";
 import { provide } from "./ctx";
 import { setCatalogue, st, touch } from "./state";
 
@@ -44,6 +44,15 @@ test.each([
   expect(numbers()).toEqual(nos);
   st.edit = true;
   expect(shown()).toHaveLength(4);
+});
+
+test("the next version takes the place of a hidden one, but not of those hidden by older versions", () => {
+  hold(...tf1().map((c) => ({ ...c, url: `http://a/${c.id}` })));
+  S.hidK = ["U|http://a/uhd"];
+  expect(shown()).toEqual(["fhd", "other"]);
+  hideVersions();
+  expect(shown()).toEqual(["other"]);
+  expect(S.hidK).toHaveLength(3);
 });
 
 test("a title line stands for no channel, and names that say nothing are no versions", () => {

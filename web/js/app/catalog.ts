@@ -1,10 +1,11 @@
-import { told } from "../changes";
+import { tell, told } from "../changes";
 import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
 import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
 import { inTurns, nextTurn } from "../slices";
+import { records } from "../sources/hidden";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
 import { later } from "./ctx";
@@ -275,6 +276,23 @@ export function hiddenDups(): Test {
     isLive(c)
       ? (poor && sd.has(c)) || (one && (first(dupOf.get(c)) ?? c) !== c)
       : (first(vdupOf.get(c)) ?? c) !== c;
+}
+
+/**
+ * Other versions of a channel or a film used to stay away behind a hidden one, and would come back. With an account,
+ * its televisions show them already.
+ */
+export function hideVersions(): void {
+  for (const d of records()) {
+    if (!d.hidK?.length || d.hidAt) continue;
+    const keys = new Set(d.hidK);
+    const alone = opt("merge") !== "hide";
+    for (const c of S.ch)
+      if (keys.has(itemKey(c)) && !(alone && isLive(c)) && versions(c)[0] === c)
+        for (const v of versions(c)) keys.add(itemKey(v));
+    d.hidK = [...keys];
+  }
+  tell("hide");
 }
 
 let forKids: { of: CatalogIndex; items: Set<CatalogItem>; groups: Set<string> } | undefined;

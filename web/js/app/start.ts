@@ -5,7 +5,6 @@ import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { log, warm } from "../player";
 import { nextPicture } from "../slices";
-import { records } from "../sources/hidden";
 import { openSrc } from "../srcui";
 import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -14,7 +13,7 @@ import { ask, toast } from "../ui";
 import { $, sleep } from "../util";
 import { VERSION } from "../version";
 import { BOOT } from "./boot";
-import { indexAhead, itemKey, versions } from "./catalog";
+import { hideVersions, indexAhead } from "./catalog";
 import { migrateHg } from "./categories";
 import { later } from "./ctx";
 import { epgCovers, takeGuide } from "./guide/keep";
@@ -114,23 +113,6 @@ function firstTab(): TabId {
   const offered = tabsOffered().map((tab) => tab.id);
   const wish = [opt("startTab"), opt("lastTab"), S.ch.length ? "home" : ""] as TabId[];
   return wish.find((tab) => offered.includes(tab)) ?? "live";
-}
-
-/**
- * Other versions of a channel or a film used to stay away behind a hidden one, and would come back. With an account,
- * its televisions show them already.
- */
-function hideVersions(): void {
-  for (const d of records()) {
-    if (!d.hidK?.length || d.hidAt) continue;
-    const keys = new Set(d.hidK);
-    const alone = opt("merge") !== "hide";
-    for (const c of S.ch)
-      if (keys.has(itemKey(c)) && !(alone && isLive(c)) && versions(c)[0] === c)
-        for (const v of versions(c)) keys.add(itemKey(v));
-    d.hidK = [...keys];
-  }
-  tell("hide");
 }
 
 /** What older versions chose or kept otherwise. Each changes once: the user may choose the same again. */
