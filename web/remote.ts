@@ -1,7 +1,7 @@
 import "./css/remote.css";
 import "./js/old";
 import { blobText } from "./js/lib/decode";
-import { phoneRows } from "./js/lib/remotelist";
+import { MOST_CHANNELS, phoneRows } from "./js/lib/remotelist";
 import { get, post } from "./js/phone";
 import type { RemoteChannel, RemoteState } from "./js/types/remote";
 import { $, $$, draw, html, hydrate, ic } from "./js/util";
@@ -74,8 +74,6 @@ async function askState(): Promise<void> {
 let channels: RemoteChannel[] = [];
 /** The list that the device gave last: it says which one it is before the phone reads it. */
 let version = "";
-/** A device with more channels gives as many as this, whatever has changed. */
-const MOST = 8000;
 
 function drawList(): void {
   const rows = locked(now) ? [] : phoneRows(channels, field("filter").value);
@@ -98,7 +96,7 @@ async function askList(): Promise<void> {
     const next: RemoteChannel[] = await answer.json();
     version = tag;
     // A list that moved under the finger would play another channel.
-    const full = next.length >= MOST;
+    const full = next.length >= MOST_CHANNELS;
     const same =
       next.length === channels.length && (!full || next.every(({ id }, i) => id === channels[i]!.id));
     if (same && channels.length) return;

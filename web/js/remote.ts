@@ -1,6 +1,6 @@
 import { hear } from "./changes";
 import { isSep } from "./lib/names";
-import { COVERED } from "./lib/remotelist";
+import { COVERED, MOST_CHANNELS } from "./lib/remotelist";
 import type { Player } from "./player";
 import { qrCards } from "./qrcards";
 import { mine, opt, S } from "./store";
@@ -15,7 +15,6 @@ type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice & { readonly pla
 
 let shell: Shell;
 
-const MOST = 8000;
 /** How often a phone learns how far a film is, ms. */
 const POSITION = 5000;
 
@@ -59,7 +58,7 @@ function channels(): RemoteChannel[] {
   const liked = new Set([...S.fav, ...S.lists.flatMap((list) => list.ids)]);
   const found: RemoteChannel[] = [];
   for (const c of shell.ensureIdx().live) {
-    if (found.length === MOST) break;
+    if (found.length === MOST_CHANNELS) break;
     if (!isSep(c) && shell.visible(c))
       found.push({
         id: c.id,

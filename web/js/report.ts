@@ -104,7 +104,7 @@ export async function share(title: string, text: string): Promise<string> {
 }
 
 /** Writes the report and has the user send it. */
-export async function sendReport(doing?: string): Promise<void> {
+async function sendReport(doing?: string): Promise<void> {
   const text = await reportText(doing);
   try {
     toast(await share("Vyn TV – signalement d'un problème", text), "ok");

@@ -26,7 +26,7 @@ export const ACTIONS: readonly Action[] = [
 ];
 
 /** Keys that stay what they are. */
-export const FIXED: readonly (readonly [keys: string, label: string])[] = [
+const FIXED: readonly (readonly [keys: string, label: string])[] = [
   ["[  ]", "Son plus tôt / plus tard (films)"],
   ["← →", "Reculer / avancer"],
   ["↑ ↓", "Chaîne ou volume"],

@@ -252,7 +252,7 @@ export const available = (): boolean =>
   textTracks().length > 0 ||
   canProbe();
 
-export function onTracks(): void {
+function onTracks(): void {
   const button = $("#ccs");
   if (button) button.hidden = !available();
 }
@@ -306,7 +306,7 @@ function pickFile(): void {
 }
 
 /** The user's key of the online search, in the clear. */
-export const searchKey = (): string => decPw(opt("osKey")).trim();
+const searchKey = (): string => decPw(opt("osKey")).trim();
 
 async function online(anchor?: Element): Promise<void> {
   const { toast, pop, player } = shell;

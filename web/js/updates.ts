@@ -1,3 +1,4 @@
+import { together } from "./lib/pending";
 import { holdUpdate } from "./lib/updates";
 import { markInstall } from "./lib/updwatch";
 import { exportData, opt, setOpt } from "./store";
@@ -13,8 +14,6 @@ import { VERSION } from "./version";
 export const UPD = {
   /** What the host said last, also of a version that is held back. */
   last: undefined as UpdateCheck | undefined,
-  /** The version whose package is fetched, or is here. */
-  got: undefined as { v: string; ok: boolean } | undefined,
 };
 
 export const canUpdate = (): boolean => !!globalThis.appx?.updCheck && !!globalThis.appx.updDownload;
@@ -40,26 +39,24 @@ export async function latest(): Promise<UpdateCheck | undefined> {
   return r?.newer && holdUpdate(r.latest) ? { ...r, newer: false, held: true } : r;
 }
 
-export const isHere = (version?: string): boolean =>
-  !!version && UPD.got?.ok === true && UPD.got.v === version;
+/** The version whose package is here. */
+let got = "";
+export const isHere = (version?: string): boolean => !!version && got === version;
 
 type Package = UpdateCheck | PreviousRelease;
 
-let coming: Promise<HostResult> | undefined;
+const once = together<HostResult>();
 
 async function download({ dl = "", name = "", size = 0 }: Package, version: string): Promise<HostResult> {
-  UPD.got = { v: version, ok: false };
+  got = "";
   const r: HostResult = (await globalThis.appx?.updDownload?.(dl, name, size).catch(failed)) ?? { ok: false };
-  UPD.got = r.ok ? { v: version, ok: true } : undefined;
+  got = r.ok ? version : "";
   return r;
 }
 
 /** Fetches a package, unless it is here. Whoever wants one that is on its way waits for the same. */
-export async function fetchPackage(from: Package, version = ""): Promise<HostResult> {
-  if (isHere(version)) return { ok: true };
-  if (!coming || UPD.got?.v !== version) coming = download(from, version);
-  return coming;
-}
+export const fetchPackage = async (from: Package, version = ""): Promise<HostResult> =>
+  isHere(version) ? { ok: true } : once(version, () => download(from, version));
 
 /** The release before the running one, where the host can go back to it. */
 export const previous = async (): Promise<PreviousRelease> =>

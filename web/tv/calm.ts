@@ -1,7 +1,7 @@
 import { hear } from "../js/changes";
 import { sleep } from "../js/util";
 import { C } from "./ctx";
-import { depth, handsOff, top, whenIdle } from "./ui";
+import { busy, depth, handsOff, top, whenIdle } from "./ui";
 
 /** Resolves at a moment when the remote has rested for `ms` and no video plays. */
 export async function calm(ms: number): Promise<void> {
@@ -41,6 +41,14 @@ export async function freeMoment(): Promise<void> {
 export function here(): () => boolean {
   const under = top();
   return () => top() === under && !C.isPlaying?.();
+}
+
+/** What the viewer asked for and waits for; nothing when he has gone elsewhere meanwhile. */
+export async function asked<T>(text: string, work: () => Promise<T>): Promise<T | undefined> {
+  const stays = here();
+  const wait = busy(text);
+  const found = await work().finally(wait.done);
+  return stays() ? found : undefined;
 }
 
 /** Nobody looks at the screens: the page is hidden, or the screensaver stands over it. */

@@ -1,3 +1,4 @@
+import { outOfTen } from "../js/lib/fiche";
 import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
 import { asIs } from "../js/lib/translate";
@@ -20,7 +21,7 @@ import {
 import { askLater, isFast, wasSeen } from "./ui";
 
 /** Width asked for posters: sharp also while the selected one is larger. */
-export const POSTER_W = 280;
+const POSTER_W = 280;
 const LOGO_W = 240;
 const FRESH = 14 * 86_400_000;
 
@@ -123,7 +124,7 @@ export function liveCard(c: CatalogItem): Markup {
 function rateOf(c: CatalogItem): string {
   const rate = Number(c.rating) || 0;
   if (rate <= 0 || !opt("posterMeta")) return "";
-  return decimal(rate > 10 ? rate / 10 : rate);
+  return decimal(outOfTen(rate));
 }
 
 export interface PosterOptions {

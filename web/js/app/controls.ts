@@ -252,11 +252,7 @@ let early = false;
 
 function onClick(): void {
   clearTimeout(clickTimer);
-  if (!player.item) return;
-  if (early) {
-    early = false;
-    flashOsd(3000);
-  } else clickTimer = setTimeout(togglePlay, 230);
+  if (player.item) clickTimer = setTimeout(togglePlay, 230);
 }
 
 function onDouble(): void {
@@ -376,11 +372,10 @@ export function init(): void {
   stage.addEventListener("click", (e) => {
     const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
     if (button) BUTTONS[button.id]?.(button);
-    else if (e.target === V || (e.target as Element).id === "cover") onClick();
     else if (early && player.item) {
       early = false;
       flashOsd(3000);
-    }
+    } else if (e.target === V || (e.target as Element).id === "cover") onClick();
   });
   V.addEventListener("dblclick", onDouble);
   stage.addEventListener("wheel", onWheel, { passive: false });

@@ -34,13 +34,12 @@ export const inList = (id: ItemId, list: string): boolean => !!idsOf(list)?.incl
 
 /** Adds an item to a list or takes it out; `afterFav` tells of it. */
 export function setInList(id: ItemId, list: string, on: boolean): void {
-  const change = (ids: ItemId[]) =>
+  const change = (ids: ItemId[]) => {
+    if (!on) return ids.filter((x) => x !== id);
+    if (ids.includes(id)) return ids;
     // The newest first where the home shows the first ones.
-    on && !ids.includes(id)
-      ? list === LATER
-        ? [id, ...ids]
-        : [...ids, id]
-      : ids.filter((x) => on || x !== id);
+    return list === LATER ? [id, ...ids] : [...ids, id];
+  };
   if (list) {
     const personal = S.lists.find((l) => l.id === list);
     if (personal) personal.ids = change(personal.ids);

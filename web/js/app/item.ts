@@ -1,3 +1,4 @@
+import { outOfTen } from "../lib/fiche";
 import { elapsed } from "../lib/itemrules";
 import { decimal } from "../lib/locale";
 import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
@@ -67,7 +68,7 @@ function posterMeta(c: CatalogItem, at: ReturnType<typeof seen>): Markup | false
   const rating = Number(c.rating) || 0;
   const seconds = at?.d ?? 0;
   const parts = [
-    rating > 0 && html`<span class="rt">★ ${decimal(rating > 10 ? rating / 10 : rating)}</span>`,
+    rating > 0 && html`<span class="rt">★ ${decimal(outOfTen(rating))}</span>`,
     seconds > 600 && fmtDur(seconds),
   ].filter(Boolean);
   return parts.length > 0 && html`<small class="pm">${parts[0]}${parts[1] && html` · ${parts[1]}`}</small>`;

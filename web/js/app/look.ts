@@ -25,7 +25,7 @@ export function lowDevice(): boolean {
 const systemLight = matchMedia("(prefers-color-scheme: light)");
 
 /** True while the light theme of the day replaces the user's colours. */
-export function dayTheme(): boolean {
+function dayTheme(): boolean {
   const hour = new Date().getHours();
   const choice = opt("themeAuto");
   return choice === "system" ? systemLight.matches : choice === "hours" && hour >= 7 && hour < 19;

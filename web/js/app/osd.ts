@@ -45,7 +45,7 @@ export function hideBanner(): void {
 }
 
 /** Puts the stream's picture size and engine in the banner. */
-export function bannerQ(): void {
+function bannerQ(): void {
   const label = $("#ban .q");
   if (!label) return;
   const { res } = player.stats();

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { allOff, emptyBox } from "../empty";
 import { categoryName } from "../lib/catname";
 import { elapsed } from "../lib/itemrules";
 import { count } from "../lib/locale";
@@ -137,20 +138,11 @@ const skeleton = (): Markup =>
       html`<div class="c skel" aria-hidden="true"><div class="lg"></div><div class="t"><b></b><small></small></div></div>`,
   )}`;
 
-const emptyBox = (icon: string, title: string, text: string, button: Markup | false | undefined): Markup =>
-  html`<div class="empty">${ic(icon, 40)}<b>${title}</b><p>${text}</p>${button}</div>`;
-
 function nothing(): Markup {
   const sources = (label: string) =>
     html`<button type="button" id="emptySrc" class="btn pri">${label}</button>`;
   if (!S.ch.length && st.loading && opt("skel")) return skeleton();
-  if (S.srcs.length && S.srcs.every((s) => s.on === false))
-    return emptyBox(
-      "eyeoff",
-      "Toutes vos sources sont désactivées",
-      "Réactivez-en une dans Sources pour retrouver vos chaînes, films et séries.",
-      sources("Ouvrir Sources"),
-    );
+  if (S.srcs.length && S.srcs.every((s) => s.on === false)) return allOff(sources("Ouvrir Sources"));
   if (!S.ch.length && S.srcs.length)
     return emptyBox(
       "db",

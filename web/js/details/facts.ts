@@ -1,4 +1,4 @@
-import { told } from "../lib/fiche";
+import { outOfTen, told } from "../lib/fiche";
 import { dayOfYear, decimal } from "../lib/locale";
 import { langBadge, qualBadges, tagOf } from "../lib/names";
 import type { Row } from "../lib/told";
@@ -31,7 +31,7 @@ export const ratingIn = (v: unknown): string => told(v).replace(UNRATED, "");
 export function stars(rating: string): string {
   const n = Number(rating.replace(",", "."));
   if (!(n > 0)) return rating;
-  return `★ ${decimal(n > 10 ? n / 10 : n)}`;
+  return `★ ${decimal(outOfTen(n))}`;
 }
 
 /** What stands under a title. What isn't known is empty. */

@@ -11,12 +11,8 @@ import { shell } from "./shell";
 /** The queue from the first title that the catalogue has: others may come back. A hidden one waits for its time. */
 function queue(): ItemId[] {
   const all = S.queue ?? [];
-  return all.slice(
-    Math.max(
-      0,
-      all.findIndex((id) => shell.byId.has(id)),
-    ),
-  );
+  const first = all.findIndex((id) => shell.byId.has(id));
+  return all.slice(Math.max(0, first));
 }
 
 export const isQueued = (c: CatalogItem): boolean => !!S.queue?.includes(c.id);

@@ -1,3 +1,4 @@
+import { allOff, emptyBox } from "../empty";
 import { isAccount } from "../lib/refusals";
 import type { Piece } from "../patch";
 import { opt, S } from "../store";
@@ -80,9 +81,6 @@ const rowPiece = (row: Row, edit?: Edit): Piece => ({
 
 // Nothing to show
 
-const message = (icon: string, title: string, text: string, act: Markup): Markup =>
-  html`<div class="empty">${ic(icon, 40)}<b>${title}</b><p>${text}</p>${act}</div>`;
-
 function nothing(): Markup {
   const sources = S.srcs.filter((s) => s.on !== false);
   const down = sources.find((s) => s.err && s.err.at > s.at);
@@ -91,17 +89,11 @@ function nothing(): Markup {
     const text = isAccount(down.err)
       ? "Votre fournisseur refuse ce compte : vérifiez sa date de fin et les identifiants. Rien n'est perdu, tout revient dès qu'il l'accepte."
       : `Le serveur de votre fournisseur est injoignable pour le moment (${down.err!.msg}). Rien n'est perdu : tout revient dès qu'il répond.`;
-    return message("warn", silence(down), text, button(q, q === "src" ? "db" : "refresh", b, "pri"));
+    return emptyBox("warn", silence(down), text, button(q, q === "src" ? "db" : "refresh", b, "pri"));
   }
-  if (S.srcs.length && !sources.length)
-    return message(
-      "eyeoff",
-      "Toutes vos sources sont désactivées",
-      "Réactivez-en une dans Sources pour retrouver vos chaînes, films et séries.",
-      button("src", "db", "Ouvrir Sources", "pri"),
-    );
+  if (S.srcs.length && !sources.length) return allOff(button("src", "db", "Ouvrir Sources", "pri"));
   if (S.ch.length)
-    return message(
+    return emptyBox(
       "star",
       "Votre accueil se remplira tout seul",
       "Regardez des chaînes, ajoutez des favoris ou commencez un film.",
@@ -111,7 +103,7 @@ function nothing(): Markup {
     );
   if (sources.length)
     return html`<div class="empty"><i class="spin"></i><b>Vos chaînes, films et séries arrivent</b></div>`;
-  return message(
+  return emptyBox(
     "plus",
     "Bienvenue sur Vyn TV",
     "Ajoutez votre abonnement (Xtream), une liste M3U ou un portail MAG pour commencer.",

@@ -53,6 +53,9 @@ export function ficheBadges(name: string, group = ""): string[] {
 export const epPlace = (ep?: Partial<Pick<Episode, "s" | "n">>): string =>
   ep?.s !== undefined && ep.n !== undefined && (ep.s || ep.n) ? `S${ep.s} · E${ep.n}` : "";
 
+/** A rating out of ten: some providers rate out of 100. */
+export const outOfTen = (rate: number): number => (rate > 10 ? rate / 10 : rate);
+
 /** What an episode's title says beyond the series' name and the episode's number: often nothing. */
 export const ownTitle = (title = ""): string =>
   title

@@ -64,12 +64,19 @@ export function moveAlong<P extends RecordingPlan>(
   return rep && isShown(list, title, ps) ? plan : { ...plan, s: s + by, e: e + by, ps: ps + by };
 }
 
-/** The rules, with what was called off where it stands now. `isThere`: a rule's programme is on at that time. */
+/**
+ * The rules, with what was called off where its programme stands now. `listOf`: a channel's programmes in shown time;
+ * those of an unknown channel all move.
+ */
 export const moveOff = (
   rules: readonly RecordingRule[],
   by: number,
-  isThere: (r: RecordingRule, s: number) => boolean,
+  listOf: (cid: ItemId) => readonly Programme[] | undefined,
+  keyOf: (title: string) => string,
 ): RecordingRule[] =>
-  rules.map((r) =>
-    r.off ? { ...r, off: r.off.map(([s, e]) => (isThere(r, s + by) ? [s + by, e + by] : [s, e])) } : r,
-  );
+  rules.map((r) => {
+    if (!r.off) return r;
+    const list = listOf(r.cid);
+    const isThere = (s: number) => !list || list.some((p) => sameAiring(p.s, s) && keyOf(p.t) === r.key);
+    return { ...r, off: r.off.map(([s, e]) => (isThere(s + by) ? [s + by, e + by] : [s, e])) };
+  });

@@ -6,6 +6,9 @@ export const COVERED: RemoteState = {
   state: "locked",
 };
 
+/** A device with more channels tells a phone of as many as this. */
+export const MOST_CHANNELS = 8000;
+
 /**
  * The channels that a phone shows: favourites first, or those that fit what was typed, by name, number or category.
  * No more than `most`.

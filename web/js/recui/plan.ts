@@ -1,9 +1,9 @@
 import { hear, tell } from "../changes";
 import { normName } from "../lib/names";
-import { comingOcc, sameAiring } from "../lib/occur";
+import { comingOcc } from "../lib/occur";
 import { airings, callOff, moveAlong, moveOff, planOf } from "../lib/recrules";
 import { S, save } from "../store";
-import type { CatalogItem } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
 import { ask, toast } from "../ui";
 import {
@@ -170,10 +170,11 @@ function followGuide(): void {
     const c = shell.byId.get(p.cid);
     return c && !p.on ? moveAlong(p, shell.epgOf(c), by) : p;
   });
-  S.rules = moveOff(S.rules, by, ({ cid, key }, s) => {
+  const listOf = (cid: ItemId) => {
     const c = shell.byId.get(cid);
-    return !c || shell.epgOf(c).some((p) => sameAiring(p.s, s) && normName(p.t) === key);
-  });
+    return c && shell.epgOf(c);
+  };
+  S.rules = moveOff(S.rules, by, listOf, normName);
   changed();
 }
 

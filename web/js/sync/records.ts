@@ -505,13 +505,12 @@ function takeHist(
   histMax: number,
 ): LastChannel {
   const histDel = d.histDel ?? {};
-  const forgotten = (id: ItemId, at: number) => isForgotten({ id, at, k: view.idx.k(id) }, histDel);
+  const forgotten = (id: ItemId, at: number, del = histDel) =>
+    isForgotten({ id, at, k: view.idx.k(id) }, del);
   const stays = ({ id, k }: HistoryEntry) => view.item(id)?.live === false || isTitle(k ?? view.idx.k(id));
   // Titles stay when another device forgets all of its channels.
   const { [ALL]: _, ...single } = histDel;
-  const mine = (r.hist ?? []).filter(
-    (h) => stays(h) && !isForgotten({ id: h.id, at: h.at, k: view.idx.k(h.id) }, single),
-  );
+  const mine = (r.hist ?? []).filter((h) => stays(h) && !forgotten(h.id, h.at, single));
   // Older versions had them travel, and come back beside the own ones.
   const own = new Map(mine.map((h) => [h.id, h])).values();
   const hist = [...(d.hist ?? []).filter((h) => !stays(h)), ...own]

@@ -1,6 +1,6 @@
 import { longDay } from "../../js/lib/locale";
 import { timeFr } from "../../js/util";
-import { here } from "../calm";
+import { asked } from "../calm";
 import { askPin } from "../profiles";
 import { boxCopies, boxRestore, driveCopies, restoreSnapshot, snapshots } from "../sync";
 import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
@@ -8,14 +8,6 @@ import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
 /* Going back: to what the account held some days ago, or to all that a television remembered. */
 
 const dayOf = (at: number | string): string => longDay(new Date(at));
-
-/** The copies, which Drive takes a while to list; nothing when the viewer has gone elsewhere meanwhile. */
-async function asked<T>(copies: Promise<T>): Promise<T | undefined> {
-  const stays = here();
-  const wait = busy("Chargement…");
-  const found = await copies.finally(wait.done);
-  return stays() ? found : undefined;
-}
 
 /** Says that something takes time, and whether it worked. */
 async function during(text: string, work: Promise<boolean>): Promise<boolean> {
@@ -28,7 +20,7 @@ async function during(text: string, work: Promise<boolean>): Promise<boolean> {
 /** Brings back an earlier version of the account. It may hold another code, or none. */
 export async function versions(): Promise<void> {
   if (!(await askPin("Code PIN pour revenir à une version précédente"))) return;
-  const found = await asked(Promise.all([snapshots(), driveCopies()]));
+  const found = await asked("Chargement…", () => Promise.all([snapshots(), driveCopies()]));
   if (!found) return;
   const [days, weeks] = found;
   const choices: ChoiceItem<number | string>[] = [
@@ -64,7 +56,7 @@ export async function versions(): Promise<void> {
 /** Makes this television what another one was, or what it was itself. */
 export async function boxes(): Promise<void> {
   if (!(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
-  const copies = await asked(boxCopies());
+  const copies = await asked("Chargement…", boxCopies);
   if (!copies) return;
   if (!copies.length)
     return toast(

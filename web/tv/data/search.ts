@@ -1,9 +1,10 @@
 import { type AllNames, allNames, longestWord, lookUp } from "../../js/lib/lookup";
-import { normName, normOnce, prepMatch, type Title } from "../../js/lib/names";
+import { normName, prepMatch, type Title } from "../../js/lib/names";
 import { origHits } from "../../js/lib/origtitles";
 import { note } from "../../js/lib/perf";
 import { finish } from "../../js/lib/steps";
 import { titleInfo, titleKey } from "../../js/lib/title";
+import { nameKey } from "../../js/lib/vod";
 import { S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { byText, sleep } from "../../js/util";
@@ -20,11 +21,7 @@ const TYPO_MAX = 400;
 /** Level of what only its original title found: after all the rest. */
 const ORIGINAL = 50;
 
-const title = (c: CatalogItem): Title => {
-  c._nn ??= normOnce(c.name);
-  c._m ??= { n: c._nn };
-  return c._m as Title;
-};
+const title = (c: CatalogItem): Title => (c._m ??= { n: nameKey(c) }) as Title;
 
 /** The titles of a catalogue that was prepared, as one text. */
 const prepared = new WeakMap<readonly CatalogItem[], AllNames>();

@@ -3,7 +3,7 @@ import { tellPlayer } from "../../js/hostplayer";
 import { settingsOf } from "../../js/lib/backup";
 import { isLive } from "../../js/lib/itemrules";
 import { note } from "../../js/lib/perf";
-import { COVERED } from "../../js/lib/remotelist";
+import { COVERED, MOST_CHANNELS } from "../../js/lib/remotelist";
 import { isStream, sameStream } from "../../js/lib/streams";
 import { inSlices } from "../../js/slices";
 import { mine } from "../../js/store";
@@ -20,8 +20,6 @@ import { allowed } from "./events";
 import { playing } from "./state";
 
 /* A phone drives this television: what it is shown, and what it may ask for. */
-
-const MOST = 8000;
 
 const playChannel = (c: CatalogItem): void => C.playLive(c, zapFrom(c, [c]));
 
@@ -60,7 +58,7 @@ const pushList = debounce(async () => {
   if (!isOn()) return;
   note("télécommande du téléphone");
   // Only what the lock, the children's mode and the sources let through.
-  const list = C.entering ? [] : D.live.slice(0, MOST);
+  const list = C.entering ? [] : D.live.slice(0, MOST_CHANNELS);
   latest = list;
   const told: RemoteChannel[] = [];
   await inSlices(list, (c) => told.push(channel(c)));

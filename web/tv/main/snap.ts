@@ -88,7 +88,7 @@ function still(part: Element, beyond: Beyond): string {
 }
 
 /** Keeps the first screen for the next start, while the user rests on it. What a code protects is never kept. */
-export function saveSnap(): void {
+function saveSnap(): void {
   note("capture de l'accueil");
   if (useless()) return localStorage.removeItem(SNAP_KEY);
   const page = current();

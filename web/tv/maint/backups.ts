@@ -44,8 +44,8 @@ export async function backupNow(quiet = false): Promise<boolean> {
 function seriesBegun(): void {
   const marks = (S.sp ??= {}) as SeriesMarks;
   for (const [url, p] of Object.entries(S.pos)) {
-    const id = typeof p === "object" && p && !p.sid ? p.m?.id : undefined;
-    if (!id || typeof p !== "object") continue;
+    if (typeof p !== "object" || !p || p.sid || !p.m?.id) continue;
+    const { id } = p.m;
     p.sid = id;
     if (!(marks[id] && marks[id].at >= p.at))
       marks[id] = { at: p.at, ep: { id: epIdOf(url), url, s: 0, n: 0, title: "" } };

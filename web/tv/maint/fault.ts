@@ -1,23 +1,18 @@
 import { findFault } from "../../js/fault";
 import type { FailedChannel } from "../../js/lib/diagnose";
 import { html } from "../../js/util";
-import { here } from "../calm";
-import { busy, info } from "../ui";
+import { asked } from "../calm";
+import { info } from "../ui";
 import { checkList } from "./check";
 import { recording } from "./dead";
 
 /** "D'où vient le problème ?" */
 export async function whereFrom(failed?: FailedChannel): Promise<void> {
-  const stays = here();
-  const wait = busy("Vérification de l'abonnement et du réseau…");
-  const { verdict, items } = await findFault({
-    ours: await recording(),
-    safe: !!globalThis.__vynSafe,
-    trial: false,
-    failed,
-  });
-  wait.done();
-  if (!stays()) return;
+  const found = await asked("Vérification de l'abonnement et du réseau…", async () =>
+    findFault({ ours: await recording(), safe: !!globalThis.__vynSafe, trial: false, failed }),
+  );
+  if (!found) return;
+  const { verdict, items } = found;
   const lines = items.map(({ ok, t, d }) => ({ ok, name: t, detail: d }));
   await info("D'où vient le problème ?", html`<p class="diag-verdict">${verdict}</p>${checkList(lines)}`);
 }

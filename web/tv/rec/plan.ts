@@ -1,14 +1,13 @@
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
-import { sameAiring } from "../../js/lib/occur";
 import { airings, callOff, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
-import type { RecordingPlan, RecordingRule, RecordingSchedule, Repeat } from "../../js/types/recording";
+import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
 import { hours } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
@@ -79,9 +78,9 @@ export async function unschedule(plan: RecordingSchedule): Promise<void> {
 
 // Every airing of a programme
 
-const isThere = ({ cid, key }: RecordingRule, s: number): boolean => {
+const listOf = (cid: ItemId) => {
   const c = D.byId.get(cid);
-  return !c || epgOf(c, Number.POSITIVE_INFINITY).some((p) => sameAiring(p.s, s) && titleKey(p.t) === key);
+  return c && epgOf(c, Number.POSITIVE_INFINITY);
 };
 
 /** One pass at a time: two would plan the same airings. */
@@ -127,7 +126,7 @@ async function planAirings(): Promise<number> {
   await recRefresh();
   const by = off() - offset;
   offset += by;
-  if (by) void setOpt("recRules", moveOff(opt("recRules"), by, isThere));
+  if (by) void setOpt("recRules", moveOff(opt("recRules"), by, listOf, titleKey));
   await follow(by);
   let n = 0;
   for (const rule of opt("recRules")) {

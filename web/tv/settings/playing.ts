@@ -24,7 +24,7 @@ export const RECO = {
   epgOffset: 0,
 } as const satisfies Partial<Options>;
 
-export const LANGS = [
+const LANGS = [
   { v: "fr", l: "Français" },
   { v: "en", l: "Anglais" },
   { v: "nl", l: "Néerlandais" },

@@ -5,7 +5,7 @@ import { type Help, helpFor } from "../../js/lib/refusals";
 import { sourceId } from "../../js/lib/sources";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
-import { here } from "../calm";
+import { asked, here } from "../calm";
 import { C } from "../ctx";
 import {
   accountCheck,
@@ -110,11 +110,10 @@ const row = (title: string, { t, d, cls }: Cell) =>
 export async function accounts(): Promise<void> {
   const on = S.srcs.filter((s) => s.on !== false);
   if (!on.length) return info("Mon abonnement", html`<p>${elsewhere()}</p>`);
-  const stays = here();
-  const wait = busy("Vérification de vos abonnements…");
-  const checks = await Promise.all(on.map((s) => accountCheck(s)));
-  wait.done();
-  if (!stays()) return;
+  const checks = await asked("Vérification de vos abonnements…", () =>
+    Promise.all(on.map((s) => accountCheck(s))),
+  );
+  if (!checks) return;
   await info(
     "Mon abonnement",
     html`${on.map((src, i) => {

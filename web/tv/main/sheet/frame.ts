@@ -1,5 +1,5 @@
 import { castNames } from "../../../js/lib/actor";
-import { backdropOf, ficheBadges, told, yearTold } from "../../../js/lib/fiche";
+import { backdropOf, ficheBadges, outOfTen, told, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
 import { decimal } from "../../../js/lib/locale";
 import { cleanTitle } from "../../../js/lib/title";
@@ -43,8 +43,7 @@ export interface Button {
 function factsOf(c: CatalogItem, info: Info, chips: string[], found?: Synopsis): Markup {
   const genres = (told(info["genre"]) || found?.genres || "").split(/\s*[,/|]\s*/).filter(Boolean);
   const year = yearOf(c) ? "" : yearTold(info) || found?.year;
-  const given = Number(told(info["rating"]).replace(",", ".")) || found?.rating || 0;
-  const rate = given > 10 ? given / 10 : given;
+  const rate = outOfTen(Number(told(info["rating"]).replace(",", ".")) || found?.rating || 0);
   const facts = [year, ...genres.slice(0, 3), ...chips].filter(Boolean);
   return html`${facts.map((f) => html`<b>${f}</b>`)}${
     rate > 0 && html`<b class="rate">★ ${decimal(rate)}</b>`
