@@ -281,6 +281,24 @@ test("the actions show what is worth seeing, and OK opens what is shown", async 
   expect($$(".home-strip .it")).toHaveLength(4);
 });
 
+test("the titles turn, but not under who is choosing an action", async () => {
+  const logo = "data:image/gif;base64,R0lGODlhAQABAAAAACw=";
+  S.ch = some("film", 20, (i) => ({ added: Date.now() - i, rating: 8, logo }));
+  reindex();
+  open();
+  await rested(300);
+  vi.useFakeTimers();
+  key("up");
+  const after = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return read($(".home-about h1"));
+  };
+  expect(await after(7000)).toBe("film 0");
+  key("left");
+  expect(await after(900)).toBe("film 0");
+  expect(await after(300)).toBe("film 1");
+});
+
 test("rows are hidden, shown and put in order by their user", async () => {
   S.ch = [...some("live", 5), ...some("film", 9, (i) => ({ added: i + 1 }))];
   S.fav = ["live1", "film1"];

@@ -3,7 +3,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { html, ic, make, update } from "../../js/util";
 import { C } from "../ctx";
 import { D, getPos, opt, setOpt, titleOf } from "../data";
-import { Menu } from "../ui";
+import { Menu, whenIdle } from "../ui";
 import { customize, leaveKids } from "./choices";
 import { surpriseMe, tonightsThree } from "./ideas";
 import { find } from "./offer";
@@ -11,6 +11,8 @@ import type { Sight } from "./rows";
 
 /** Each title of the rotation stays for so long, ms. */
 const TURN = 7000;
+/** And until no key has come for so long. */
+const CHOOSING = 1000;
 const HOURS = 12 * 3_600_000;
 
 const short = (c: CatalogItem, most: number): string => {
@@ -53,7 +55,7 @@ export class Strip {
   private titles: CatalogItem[] = [];
   /** Place of the title that the hero shows; it goes on there the next time. */
   private i = 0;
-  private turning?: ReturnType<typeof setInterval> | undefined;
+  private turning?: ReturnType<typeof setTimeout> | undefined;
   private readonly actions: readonly Action[];
 
   constructor(
@@ -139,17 +141,21 @@ export class Strip {
     const next = () => {
       const { title } = this;
       if (!title) return this.stop();
+      const mine = setTimeout(async () => {
+        // Who is choosing an action opens the title that he reads.
+        await whenIdle(CHOOSING);
+        if (mine !== this.turning) return;
+        this.i = (this.i + 1) % this.titles.length;
+        next();
+      }, TURN);
+      this.turning = mine;
       this.draw();
       this.show(title);
     };
-    this.turning = setInterval(() => {
-      this.i = (this.i + 1) % this.titles.length;
-      next();
-    }, TURN);
     next();
   }
   stop(): void {
-    clearInterval(this.turning);
+    clearTimeout(this.turning);
     this.turning = undefined;
     this.draw();
   }
