@@ -72,7 +72,8 @@ function noteOnce(tag: string): void {
 
 interface Cell {
   el: HTMLElement;
-  at: string;
+  /** The height from which it was placed. */
+  floor?: number;
 }
 
 const clamp = (x: number, min: number, max: number): number => Math.max(min, Math.min(max, x));
@@ -97,7 +98,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
   private readonly kind: Kind;
   private marked?: HTMLElement;
   private shape = "";
-  private rehearsed = false;
+  private rehearsing = false;
   /** The height from which the rows are placed. */
   private floor = 0;
   /** Rows without a place yet, for those that `reuse`. */
@@ -194,7 +195,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     const H = this.height || 700;
     const cols = this.columns;
     const width = this.columnWidth;
-    if (this.shape !== (this.shape = `${cols} ${width}`)) this.clear();
+    if (this.shape !== (this.shape = `${cols} ${width} ${rh}`)) this.clear();
 
     const y = Math.floor(this.i / cols) * rh;
     const margin = Math.min(kind.margin * rh, (H - rh) / 2);
@@ -236,8 +237,9 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     }
     if (missing.length) this.add(missing, width);
     for (const [i, cell] of cells) {
-      const at = `${Math.floor(i / cols) * rh - floor}px auto auto ${(i % cols) * width}px`;
-      if (cell.at !== at) cell.el.style.inset = cell.at = at;
+      if (cell.floor === floor) continue;
+      cell.floor = floor;
+      cell.el.style.inset = `${Math.floor(i / cols) * rh - floor}px auto auto ${(i % cols) * width}px`;
     }
     this.mark(cells.get(this.i)?.el);
     this.drawn?.(first, end);
@@ -261,7 +263,7 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     if (fits || rows === this.spare) rows.pop();
     if (!fits) return false;
     if (rows === this.spare) this.track.append(el);
-    this.cells.set(i, { el, at: "" });
+    this.cells.set(i, { el });
     return true;
   }
 
@@ -280,17 +282,17 @@ abstract class Windowed<T, O extends ListOptions<T> = ListOptions<T>> extends Zo
     for (const [k, el] of fresh.entries()) {
       el.style.height = `${this.o.rowH}px`;
       if (width) el.style.width = `${width}px`;
-      this.cells.set(missing[k]!, { el, at: "" });
+      this.cells.set(missing[k]!, { el });
     }
-    if (this.o.reuse && !this.rehearsed) {
-      this.rehearsed = true;
-      setTimeout(() => this.rehearse(), REST);
-    }
+    if (!this.o.reuse || this.rehearsing) return;
+    this.rehearsing = true;
+    setTimeout(() => void this.rehearse().finally(() => (this.rehearsing = false)), REST);
   }
 
   /**
-   * Nothing is drawn above the head of a list: the rows that the first steps need are made now. It also means that
-   * the first row to show another item, which takes as long as ten later ones, is one that nobody waits for.
+   * Nothing is drawn above the head of a list, and to draw it anew takes the spare rows: those that the next steps
+   * need are made now. It also means that the first row to show another item, which takes as long as ten later ones, is
+   * one that nobody waits for.
    */
   private async rehearse(): Promise<void> {
     await whenIdle(REST);
