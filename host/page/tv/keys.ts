@@ -35,6 +35,7 @@ export function remoteControl(
   let long: ReturnType<typeof setTimeout> | undefined;
 
   const letGo = () => {
+    if (!held) return;
     clearTimeout(long);
     long = undefined;
     held = "";

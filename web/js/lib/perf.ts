@@ -69,6 +69,8 @@ const SUMMED = [
 const KEY = "vynPerf";
 const DAY = 86_400_000;
 const SLOW_FRAME = 90;
+/** Where the browser tells of slow frames, one in so many ms shows how the others do. */
+const SAMPLE = 300;
 
 interface Journal {
   times: Map<string, number[]>;
@@ -210,7 +212,7 @@ function observe(type: string, take: (entry: PerformanceEntry) => void): void {
  */
 export function watchFrames(): void {
   if (active || typeof requestAnimationFrame !== "function") return;
-  // To ask for each frame costs half as much as a key. Where the browser tells of long ones, that which answers is enough.
+  // To ask for each frame costs half as much as a key. Where the browser tells of long ones, a few are enough.
   const told = globalThis.PerformanceObserver?.supportedEntryTypes?.includes("long-animation-frame");
   let last = 0;
   let worst = 0;
@@ -219,6 +221,7 @@ export function watchFrames(): void {
   let second = 0;
   let noted = 0;
   let away = false;
+  let asked = 0;
 
   const see = (ms: number, end: number) => {
     if (ms > worst && ms < 2000) worst = ms;
@@ -245,8 +248,8 @@ export function watchFrames(): void {
     const now = clock();
     if (now > until) from = now;
     until = now + 1200;
-    if (last) return;
-    last = now;
+    if (last || (told && now - asked < SAMPLE)) return;
+    last = asked = now;
     away = false;
     requestAnimationFrame(frame);
   };
