@@ -107,7 +107,7 @@ export async function startDevice(
       await browser.close();
       running.close();
       // A picture may still be on its way to the disk.
-      rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
+      rmSync(dir, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
     },
   };
 }

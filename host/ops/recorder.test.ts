@@ -144,7 +144,7 @@ test("a recording goes on in a second file where the disk takes no larger one", 
     const first = await ended("stick");
     await most("unlimited");
     const { bytes } = (await running("stick"))!;
-    await grown("stick", bytes + 1_000_000);
+    await grown("stick", bytes + 2_000_000);
     const { file } = (await running("stick"))!;
     await host.call("rec:stop", "stick");
     const [one, two] = [await pictures(first.file), await pictures(file)];
