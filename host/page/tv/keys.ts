@@ -29,7 +29,7 @@ export function remoteControl(
   back: (long: boolean) => void,
   either: () => boolean,
 ): void {
-  let held = "";
+  let held = false;
   let leaving = 0;
   let repeats = 0;
   let long: ReturnType<typeof setTimeout> | undefined;
@@ -38,7 +38,7 @@ export function remoteControl(
     if (!held) return;
     clearTimeout(long);
     long = undefined;
-    held = "";
+    held = false;
     removeEventListener("keyup", up, true);
   };
   // Only while OK is held: no other key needs it, and arrows come fast.
@@ -74,9 +74,8 @@ export function remoteControl(
         return back(true);
       }
       if (name === "ok") {
-        if (e.repeat || held === "ok") return;
-        letGo();
-        held = "ok";
+        if (e.repeat || held) return;
+        held = true;
         addEventListener("keyup", up, true);
         long = setTimeout(() => {
           long = undefined;
