@@ -2,9 +2,11 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { chromium } from "./scripts/find.mjs";
 import { icons } from "./scripts/icons.mjs";
+import { oneProgram } from "./scripts/pagetests.mjs";
 
+const define = { __VERSION__: '"1.0.0"' };
 /** New for each project: Vitest empties what it reads. */
-const common = () => ({ plugins: [icons()], define: { __VERSION__: '"1.0.0"' } });
+const common = () => ({ plugins: [icons()], define: { ...define } });
 
 /** A busy machine is slow, not wrong. */
 const patient = {
@@ -33,6 +35,7 @@ export default defineConfig({
       },
       {
         ...common(),
+        plugins: [icons(), oneProgram(import.meta.dirname, define)],
         test: {
           ...patient,
           name: "page",

@@ -1,0 +1,82 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync, rmSync } from "node:fs";
+import { join, relative, resolve } from "node:path";
+import { build } from "vite";
+import { icons } from "./icons.mjs";
+
+const IS_TEST = /\.page\.test\.ts$/;
+
+/** Sheets come with the modules that name them, as they do from Vite's own server. */
+const styles = {
+  name: "vyn-styles",
+  enforce: "pre",
+  async resolveId(source, importer) {
+    if (!importer || !source.endsWith(".css") || /\.css$|^\0/.test(importer)) return;
+    const sheet = await this.resolve(source, importer, { skipSelf: true });
+    return sheet && `\0${sheet.id}.js`;
+  },
+  load(id) {
+    if (!id.startsWith("\0") || !id.endsWith(".css.js")) return;
+    return `import css from ${JSON.stringify(`${id.slice(1, -3)}?inline`)};
+      document.head.append(Object.assign(document.createElement("style"), { textContent: css }));`;
+  },
+};
+
+/**
+ * Gives page tests the program in one file. As hundreds of modules, each a request anew for each test file, it took them
+ * longer to arrive than to be tested. A test that names a module by its address gets it as it is.
+ */
+export function oneProgram(root, define) {
+  const dir = `.cache/page/${process.pid}`;
+  const apart = (path) => readFileSync(path, "utf8").includes("import.meta.url");
+  let built;
+
+  async function bundle() {
+    process.once("exit", () => rmSync(join(root, dir), { recursive: true, force: true }));
+    const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "*.page.test.ts"], {
+      cwd: root,
+    })
+      .toString()
+      .split("\n")
+      .filter((path) => path && !apart(join(root, path)));
+    await build({
+      configFile: false,
+      root,
+      base: `/${dir}/`,
+      logLevel: "error",
+      define,
+      plugins: [icons(), styles],
+      worker: { format: "es", plugins: () => [icons()] },
+      build: {
+        outDir: dir,
+        minify: false,
+        sourcemap: true,
+        target: "esnext",
+        assetsInlineLimit: 0,
+        modulePreload: false,
+        reportCompressedSize: false,
+        rollupOptions: {
+          input: Object.fromEntries(files.map((path) => [path, resolve(root, path)])),
+          external: [/^vitest/],
+          preserveEntrySignatures: "allow-extension",
+          output: {
+            entryFileNames: "[name].js",
+            // Each test begins the modules that it imports, and no others.
+            strictExecutionOrder: true,
+            codeSplitting: { groups: [{ name: "program", test: (id) => !IS_TEST.test(id) }] },
+          },
+        },
+      },
+    });
+  }
+
+  return {
+    name: "vyn-one-program",
+    enforce: "pre",
+    async load(id) {
+      if (!IS_TEST.test(id) || apart(id)) return;
+      await (built ??= bundle());
+      return `import "/${dir}/${relative(root, id).replaceAll("\\", "/")}.js";`;
+    },
+  };
+}
