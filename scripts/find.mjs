@@ -14,6 +14,7 @@ export function which(...names) {
   }
 }
 
-/** A Chromium, from VYN_CHROMIUM or the path. */
+/** A Chromium for tests, from VYN_CHROMIUM or the path. The one without a window of its own costs a third of the time. */
 export const chromium = () =>
-  process.env.VYN_CHROMIUM || which("chromium", "chromium-browser", "google-chrome", "google-chrome-stable");
+  process.env.VYN_CHROMIUM ||
+  which("chromium-headless-shell", "chromium", "chromium-browser", "google-chrome", "google-chrome-stable");

@@ -102,9 +102,10 @@ if (what === "start" || what === "tv" || what === "demo") {
   await main([what, ...rest]);
 } else if (what === "test" || what === "bench") {
   debian([
-    ["chromium", chromium],
+    ["chromium-headless-shell", () => process.env.VYN_CHROMIUM || which("chromium-headless-shell")],
     ["ffmpeg", () => which("ffmpeg")],
   ]);
+  if (!chromium()) debian([["chromium", chromium]]);
   if (!chromium())
     fail("Les essais demandent Chromium : installez-le, ou donnez son chemin dans VYN_CHROMIUM.");
   process.exit(what === "test" ? test() : await bench());
