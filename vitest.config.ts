@@ -5,6 +5,9 @@ import { icons } from "./scripts/icons.mjs";
 import { oneProgram } from "./scripts/pagetests.mjs";
 
 const define = { __VERSION__: '"1.0.0"' };
+/** A few tests that were named are there sooner than the whole program in one file. */
+const few = process.argv.slice(2).some((arg) => /[./]/.test(arg) && !arg.startsWith("-"));
+
 /** New for each project: Vitest empties what it reads. */
 const common = () => ({ plugins: [icons()], define: { ...define } });
 
@@ -35,7 +38,7 @@ export default defineConfig({
       },
       {
         ...common(),
-        plugins: [icons(), oneProgram(import.meta.dirname, define)],
+        plugins: [icons(), ...(few ? [] : [oneProgram(import.meta.dirname, define)])],
         test: {
           ...patient,
           name: "page",

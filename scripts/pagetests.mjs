@@ -5,6 +5,9 @@ import { build } from "vite";
 import { icons } from "./icons.mjs";
 
 const IS_TEST = /\.page\.test\.ts$/;
+/** Vitest has to see what speaks with it. */
+const isOurs = (id) =>
+  /^\0|node_modules/.test(id) || !/from "vitest\b/.test(readFileSync(id.split("?")[0], "utf8"));
 
 /** Sheets come with the modules that name them, as they do from Vite's own server. */
 const styles = {
@@ -61,9 +64,15 @@ export function oneProgram(root, define) {
           preserveEntrySignatures: "allow-extension",
           output: {
             entryFileNames: "[name].js",
+            chunkFileNames: "chunks/[name]-[hash].js",
             // Each test begins the modules that it imports, and no others.
             strictExecutionOrder: true,
-            codeSplitting: { groups: [{ name: "program", test: (id) => !IS_TEST.test(id) }] },
+            codeSplitting: {
+              groups: [
+                { name: "program", test: isOurs },
+                { name: "help", test: (id) => !IS_TEST.test(id) },
+              ],
+            },
           },
         },
       },
@@ -73,6 +82,22 @@ export function oneProgram(root, define) {
   return {
     name: "vyn-one-program",
     enforce: "pre",
+    config: () => ({ server: { preTransformRequests: false } }),
+    /** Vite would read its five megabytes once more, for what is in place already. */
+    configureServer({ middlewares, moduleGraph }) {
+      const program = new RegExp(`^/${dir}/chunks/program-[^?]*`);
+      middlewares.use((req, res, next) => {
+        const [url] = program.exec(req.url) ?? [];
+        if (!url) return next();
+        const file = join(root, url);
+        const code = readFileSync(file, "utf8");
+        const module = moduleGraph.getModuleById(file);
+        // Where a failure is shown, its place in the source is found by this.
+        if (module) module.transformResult ??= { code: code.slice(-100), map: null };
+        res.setHeader("content-type", "text/javascript");
+        res.end(code);
+      });
+    },
     async load(id) {
       if (!IS_TEST.test(id) || apart(id)) return;
       await (built ??= bundle());
