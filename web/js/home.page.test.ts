@@ -83,6 +83,8 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
         "http://a.tv/series/me/pw/71.mkv": left(3000, 4, episode("s7", "Série 7 S1E1")),
         "http://a.tv/series/me/pw/80.mkv": left(3000, 20, episode("s8", "Série 8 S2E3")),
         "http://a.tv/series/me/pw/90.mkv": left(3000, 22, episode("s9", "Série 9 S1E1")),
+        // A provider who is gone had another series under the number.
+        "http://gone.tv/series/you/pw/91.mkv": left(500, 1, episode("s9", "Ancienne S1E1")),
       },
       srcs: [source("a", { h: "http://a.tv" }), source("b")],
     },

@@ -8,7 +8,19 @@ import { helpFor, isAccount, type Refusal } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { qrCards } from "./qrcards";
-import { boot, mine, newSrcId, opt, S, save, setOpts, whenFull } from "./store";
+import {
+  boot,
+  mine,
+  newSrcId,
+  opt,
+  provenSource,
+  S,
+  save,
+  saveInTurns,
+  setOpts,
+  trySource,
+  whenFull,
+} from "./store";
 import type { Source, SourceKind } from "./types/catalog";
 import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
@@ -152,7 +164,7 @@ async function submitSrc(
   if (pending) return;
   const known = editing;
   const source = known ?? newSource(kind, fields);
-  const before = { ...source };
+  trySource({ source, before: known && { ...known } });
   if (source.kind !== kind)
     Object.assign(source, { h: undefined, u: undefined, p: undefined, url: undefined });
   Object.assign(source, fields, { kind, name: typed("sn") });
@@ -168,9 +180,7 @@ async function submitSrc(
   } catch (e) {
     if (!known) S.srcs = S.srcs.filter((other) => other !== source);
     // The form keeps what was typed. The source goes on with what worked, here and on the other devices.
-    else
-      for (const k of ["kind", "name", "h", "u", "p", "url"] as const)
-        Object.assign(source, { [k]: before[k] });
+    else Object.assign(source, provenSource(source));
     setPending(undefined);
     renderSrcs();
     shell.fail(el("msg"), e);
@@ -187,7 +197,8 @@ async function submitSrc(
   if (!S.srcs.includes(source)) return;
   // Only now: the next try after a mistyped password must find the same id.
   if (!known) S.srcGone = S.srcGone?.filter((gone) => gone.id !== source.id);
-  save();
+  // At once: its items are written soon, and are nobody's without it.
+  void saveInTurns();
   const n = items.live + items.film + items.serie;
   say(`Source chargée : ${count(n)} élément${s(n)}.`, "ok");
   const wizard = !!shell.runWizard && !opt("wizardDone");
@@ -201,6 +212,7 @@ async function submitSrc(
 
 function setPending(source: Source | undefined): void {
   pending = source;
+  if (!source) trySource();
   for (const b of $$<HTMLButtonElement>("button, input[type=file]", el("srcForm"))) b.disabled = !!source;
   tell("sources");
 }

@@ -97,6 +97,23 @@ test.each([
     },
   ],
   [
+    "damaged entries",
+    {
+      profiles: [{ id: "p1", name: 5 }, null, { name: "nobody" }],
+      hist: [{ id: "x1", at: 1 }, null, { at: 2 }],
+      hg: ["live|Sport", 7],
+      sch: [null, { id: "r1", cid: "x1", s: 1, e: 2 }, { id: "r2" }],
+      pd: { p2: { hist: [null], hg: {} } },
+    },
+    {
+      profiles: [{ id: "p1", name: "Principal", color: "#ff8a3d" }],
+      hist: [{ id: "x1", at: 1 }],
+      hg: ["live|Sport"],
+      sch: [{ id: "r1", cid: "x1", s: 1, e: 2 }],
+      pd: { p2: { hist: [], hg: [] } },
+    },
+  ],
+  [
     "an old episode name",
     { pos: { u: { t: 1, m: { n: "Dark X.S1E2" } } } },
     { pos: { u: { t: 1, m: { n: "Dark S1E2" } } } },
@@ -263,7 +280,7 @@ test("an older file is brought up to date before this device's options are laid 
 });
 
 test.each([
-  ["can't be read", { fav: ["x9"], profiles: [null] }, "", "fichier invalide"],
+  ["can't be read", { fav: ["x9"], eu: { toString: "" } }, "", "fichier invalide"],
   ["doesn't fit", { fav: ["x9"], eu: "y".repeat(300_000) }, "x".repeat(5_000_000), "plein"],
 ])("a backup that %s changes nothing", async (_, settings, other, why) => {
   const tab = await open();
@@ -462,7 +479,7 @@ test("a catalogue comes back as it was, and a change writes the blocks that it c
 
 const MERGED = ["b:1", "b:2", "c:1", "a:1", "a:3"];
 test.each([
-  ["the catalogue", "ch", "abc", MERGED],
+  ["the index", "ch", "", MERGED],
   ["a block", ["ch", 2], "b", MERGED],
   ["the older form", "ch", "abc", ["a:1", "a:2", "b:1", "b:2", "c:1"]],
 ])("%s can't be read: what rests stays until its source is loaded anew", async (form, lost, due, rests) => {
@@ -470,11 +487,12 @@ test.each([
   const stored = [...of("a", "1", "2"), ...of("b", "1", "2"), ...of("c", "1")];
   const tab = await open();
   await tab.store.idbSetMany({ ch: stored, chq: of("b", "1") });
-  if (form === "the older form") await inBase(ENTRY, (k) => [k.put(stored, "ch")]);
+  const older = form === "the older form";
+  if (older) await inBase(ENTRY, (k) => [k.put(stored, "ch"), k.delete(IDBKeyRange.lowerBound([]))]);
   close(tab);
 
   const next = await open();
-  const { S, idbGet, saveCh } = next.store;
+  const { S, idbGet, idbSetMany, saveCh } = next.store;
   S.srcs = ["a", "b", "c"].map((id) => ({ id, kind: "m3u", name: "", at: 1 }));
   const { get } = next.IDBObjectStore.prototype;
   next.IDBObjectStore.prototype.get = function (key) {
@@ -482,7 +500,7 @@ test.each([
     return get.call(this, key);
   };
   S.ch = (await idbGet<CatalogItem[]>("ch")) ?? (await idbGet<CatalogItem[]>("chq"))!;
-  next.IDBObjectStore.prototype.get = get;
+  if (form !== "the index") next.IDBObjectStore.prototype.get = get;
   expect(S.srcs.map((source) => !source.at && source.id)).toEqual(
     ["a", "b", "c"].map((id) => due.includes(id) && id),
   );
@@ -490,6 +508,8 @@ test.each([
   await vi.waitFor(async () => expect(await idbGet("trash")).toEqual([1]));
 
   S.ch = [...S.ch.filter((c) => c.s !== "a"), ...of("a", "1", "3")];
+  // A playlist from a file is written at once, and beside what rests.
+  expect(await idbSetMany({ ch: S.ch })).toBe(!older);
   saveCh({ trash: [2] });
   await vi.waitFor(async () => expect(await idbGet("trash")).toEqual([2]));
   const ids = (await restart(next)).idbGet<CatalogItem[]>("ch").then((all) => all?.map((c) => c.id));
@@ -522,6 +542,29 @@ test("a catalogue in its older form is read, and replaced when it is next writte
   tab.dispatchEvent(new Event("pagehide"));
   expect(await idbGet("ch")).toEqual(old);
   expect([...(await blocks()).values()]).toEqual([old]);
+});
+
+test("what can't be read isn't written over, until the next start can't read it either", async () => {
+  await (await open()).store.idbSetMany({ trash: [1], epg: 1 });
+  const unreadable = ({ IDBObjectStore: { prototype } }: Tab) => {
+    prototype.get = () => {
+      throw new Error("unreadable");
+    };
+  };
+  const start = async (before?: typeof unreadable) => {
+    document.body.replaceChildren();
+    const tab = await open(host, before);
+    const { idbGet, idbSetMany, saveCh } = tab.store;
+    const found = await idbGet("trash");
+    saveCh({ trash: [2] });
+    tab.dispatchEvent(new Event("pagehide"));
+    return [found, await idbSetMany({ trash: [3] }), await idbSetMany({ epg: 2 })];
+  };
+  expect(await start(unreadable)).toEqual([null, false, true]);
+  expect(await start()).toEqual([[1], true, true]);
+  expect(await start(unreadable)).toEqual([null, false, true]);
+  expect(await start(unreadable)).toEqual([undefined, true, true]);
+  expect(await start()).toEqual([[3], true, true]);
 });
 
 test("a value that can't be stored leaves every key as it was", async () => {

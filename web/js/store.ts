@@ -15,6 +15,7 @@ export {
 export { mine } from "./store/page";
 export {
   encPw,
+  provenSource,
   resetOptions,
   save,
   saveInTurns,
@@ -22,6 +23,7 @@ export {
   setOpt,
   setOpts,
   takeHostOptions,
+  trySource,
 } from "./store/persist";
 export {
   addHist,
@@ -34,7 +36,18 @@ export {
   setPos,
   setTrk,
   switchProfile,
+  wasOf,
   watchedAt,
 } from "./store/records";
+export { isSealed } from "./store/sealed";
 export { decPw, isLocked } from "./store/secrets";
-export { migrate, newSrcId, opt, S, srcById, srcOf } from "./store/state";
+export {
+  migrate,
+  newSrcId,
+  opt,
+  rememberGone,
+  S,
+  srcById,
+  srcOf,
+  takenIds,
+} from "./store/state";

@@ -236,7 +236,10 @@ test("a channel that fails twice within two weeks is out of service for two week
 test("what was begun can be gone on with, until it is over or forgotten", () => {
   const series = item("Série", { id: "s5", type: "serie", sid: 5 });
   const ep = { id: "51", url: `${H}/series/u/p/51.mp4`, s: 1, n: 2, title: "Deux" };
-  show(...["Dune", "Alien", "Brazil", "Cube"].map((name, i) => film(i, name)), series);
+  // A provider who is gone had another series under the number.
+  const other = item("Autre", { id: "s6", type: "serie", sid: 6 });
+  const gone = { ...ep, url: "http://gone.test/series/x/y/61.mp4" };
+  show(...["Dune", "Alien", "Brazil", "Cube"].map((name, i) => film(i, name)), series, other);
   const left = (i: number, t: number, days = 0) => {
     S.pos[`${H}/movie/u/p/${i}.mp4`] = { t, d: 1000, at: Date.now() - days * DAY };
   };
@@ -244,7 +247,7 @@ test("what was begun can be gone on with, until it is over or forgotten", () => 
   left(1, 20);
   left(2, 950);
   left(3, 500, 91);
-  S.sp = { s5: { ep, at: Date.now() } };
+  S.sp = { s5: { ep, at: Date.now() }, s6: { ep: gone, at: Date.now() } };
   expect(continueList().map((e) => [e.c.name, e.ep?.n])).toEqual([
     ["Série", 2],
     ["Dune", undefined],

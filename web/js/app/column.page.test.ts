@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { answer, item as any, click, desktop, press, reset, show } from "../../../test/desktop";
-import { boot, idbGet, S } from "../store";
+import { boot, idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$ } from "../util";
 import { migrateHg } from "./categories";
@@ -144,6 +144,18 @@ test("what is deleted before the full list is there leaves the full list", async
   boot.partial = false;
   await done;
   expect([S.ch.length, st.tr.length]).toEqual([3, 1]);
+});
+
+test("a trash that couldn't be read at the start is asked for again, and holds what it held", async () => {
+  await idbSetMany({ trash: [item(9, "Sport")] });
+  const unread = vi.spyOn(IDBObjectStore.prototype, "get").mockImplementation(() => {
+    throw new Error("unreadable");
+  });
+  expect(await idbGet("trash")).toBeNull();
+  unread.mockRestore();
+  await delChs(["x2"]);
+  const trash = () => idbGet<CatalogItem[]>("trash");
+  await vi.waitFor(async () => expect((await trash())?.map((c) => c.id)).toEqual(["x9", "x2"]));
 });
 
 test("old hidden categories, kept by name, mean every type that they can", () => {

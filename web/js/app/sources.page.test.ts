@@ -9,7 +9,7 @@ import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
 import { claimIds, forgetDeleted, load, place } from "../sources";
 import { importFile, openSrc } from "../srcui";
-import { boot, getPos, idbGet, S } from "../store";
+import { boot, exportData, getPos, idbGet, S, trySource } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { $, $$ } from "../util";
 import { itemKey, visible } from "./catalog";
@@ -17,7 +17,7 @@ import { groups } from "./categories";
 import { importList, loadSrc } from "./loaders";
 import { autoRefresh, checkAccounts, refreshSource, srcToggled } from "./refresh";
 import { sharedHooks } from "./shared";
-import { checkDupSources, removeSource } from "./sources";
+import { checkDupSources, mergeSource, removeSource } from "./sources";
 import { st } from "./state";
 import { clearTrash, delChs, delGroups } from "./trash";
 
@@ -72,6 +72,24 @@ test("an account added again takes its id back, even after a mistyped password",
   await vi.waitFor(() => expect(said()).toMatch(/^Source/), 20_000);
   expect(S.ch.some((c) => c.id === S.fav[0])).toBe(true);
   expect(S.srcGone).toEqual([]);
+});
+
+test("what is only being tried is not stored: the source rests as it was, and a new one not at all", async () => {
+  const resting = () => JSON.parse(exportData(true)).settings.srcs;
+  const known = source({ at: 1, name: "Salon" });
+  const before = resting();
+  openSrc(known);
+  await fill({ xp: "faux", sn: "Cuisine" }, "goX");
+  expect([known.p, resting()]).toEqual(["faux", before]);
+  expect(await ended()).toContain("Échec");
+  expect(resting()).toEqual(before);
+
+  openSrc();
+  const { h, u, p } = account();
+  await fill({ xh: h, xu: u, xp: p }, "goX");
+  expect([S.srcs.length, resting()]).toEqual([2, before]);
+  expect(await ended()).toContain("Source chargée");
+  expect(resting()[1]).toMatchObject({ u, p });
 });
 
 test("who switches a source off leaves the category that it filled", async () => {
@@ -241,6 +259,45 @@ test("an account that gets the id of a removed one finds nothing of it, and that
   expect(all()).toEqual(before);
 });
 
+test.each([
+  ["a new login at the same server", true, { u: "ann2" }],
+  ["the login elsewhere", true, { h: "http://two.example" }],
+  ["another account with the same titles", true, { h: "http://two.example", u: "bob" }],
+  ["another provider's account", false, { h: "http://two.example", u: "bob" }, "Autre"],
+] as const)(
+  "typed over an account, %s is the same source: %s",
+  async (_, same, typed, names: string = "Une") => {
+    const list = (name: string, id = s.id) =>
+      [1, 2, 3].map((n) => item(`${id === "a" ? "" : `${id}:`}x${n}`, `${name} ${n}`, { x: n }));
+    const s = source({ h: "http://one.example", u: "ann" });
+    const other = source({ id: "b", u: "eve" });
+    await mergeSource(s, list("Une"), () => true);
+    await mergeSource(other, [item("b:x9", "Neuf")], () => true);
+    s.at = 1;
+    S.fav = ["x1"];
+    S.ren = { x2: "La mienne" };
+    trySource({ source: s, before: { ...s } });
+    Object.assign(s, typed);
+    await mergeSource(s, list(names), () => true);
+    trySource();
+    // Whichever was loaded last, the sources stand as they were added.
+    expect([S.srcs, S.ch.at(-1)?.id]).toEqual([[s, other], "b:x9"]);
+    expect([s.id, S.ch[0]?.id]).toEqual(same ? ["a", "x1"] : ["b1", "b1:x1"]);
+    expect([S.fav, { ...S.ren }]).toEqual([["x1"], { x2: "La mienne" }]);
+    if (same) return;
+
+    expect(S.srcGone).toMatchObject([{ id: "a", h: "http://one.example", u: "ann" }]);
+    // Back to the old one.
+    Object.assign(s, { h: "http://one.example", u: "ann" });
+    await mergeSource(s, list("Une"), () => true);
+    expect([s.id, S.ch.map((c) => c.id), S.srcGone?.map((gone) => gone.u)]).toEqual([
+      "a",
+      ["x1", "x2", "x3", "b:x9"],
+      ["bob"],
+    ]);
+  },
+);
+
 test("what was hidden as films stays hidden once it is known for channels", async () => {
   const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
   const list = parseM3U('#EXTINF:-1 group-title="FR | CINÉMA",Une\nhttp://tv.example/ann/1/1.ts');
@@ -285,7 +342,8 @@ test("a name that is given while a source is being put in place stays, and so do
       S.ren = { x1: name };
       return true;
     };
-    return place(s, [], { whole: async () => {}, trash: [], ready, accept: () => true, put() {} });
+    const shelf = { whole: async () => {}, newId: () => "z", trash: [], accept: () => true, put() {} };
+    return place(s, [], { ...shelf, ready });
   };
   await placed("La mienne");
   expect(S.ren).toEqual({ x1: "La mienne" });
@@ -394,7 +452,7 @@ test("what a load brings waits for the full list, and is dropped with its source
   boot.partial = false;
   await load;
   expect(S.ch).toHaveLength(41);
-  expect(S.ch[0]).toBe(kept);
+  expect(S.ch.at(-1)).toBe(kept);
 
   const again = loadSrc(s);
   await removeSource(s);

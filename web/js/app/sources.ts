@@ -1,9 +1,9 @@
 import { tell } from "../changes";
 import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { maybeBlocked } from "../lib/refusals";
-import { countItems, forget, sourceId } from "../lib/sources";
+import { countItems, sourceId } from "../lib/sources";
 import { place } from "../sources";
-import { boot, opt, S, save, saveCh, setOpt, whenFull } from "../store";
+import { boot, newSrcId, opt, provenSource, rememberGone, S, save, saveCh, setOpt, whenFull } from "../store";
 import type { CatalogItem, ItemMap, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { draw } from "../util";
@@ -12,6 +12,7 @@ import { favAll } from "./favs";
 import { epgLogos } from "./guide/keep";
 import { mapAhead, setCatalogue, st } from "./state";
 import { listing } from "./tabs";
+import { whole } from "./trash";
 
 const message = (e: unknown): string => (e instanceof Error ? e.message : String(e));
 
@@ -25,7 +26,8 @@ export async function mergeSource(
 ): Promise<boolean> {
   let byId: ItemMap | undefined;
   const placed = await place(source, list, {
-    whole: whenFull,
+    whole,
+    newId: newSrcId,
     get trash() {
       return st.tr;
     },
@@ -66,7 +68,7 @@ export async function removeSource(source: Source): Promise<void> {
   if (boot.partial) await whenFull();
   if (!S.srcs.includes(source)) return;
   S.srcs = S.srcs.filter((other) => other !== source);
-  S.srcGone = forget(S.srcGone, source);
+  rememberGone(provenSource(source) ?? source);
   if (source.h && S.eu) {
     const guide = `${source.h}/xmltv.php`;
     const links = S.eu.split(/[\s,;]+/).filter((link) => link && !link.startsWith(guide));

@@ -1,6 +1,6 @@
 import { hostOf } from "../lib/synckeys";
 import { DELETED, deleteForGood } from "../sources";
-import { boot, opt, S, saveCh, srcOf, whenFull } from "../store";
+import { boot, idbGet, isSealed, opt, S, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { ask } from "../ui";
 import { hiddenKeys, itemKey } from "./catalog";
@@ -63,6 +63,15 @@ export function lostKeys(): string[] {
 /** Key of the category that an item is in. */
 export const keyOf = (c: CatalogItem): string => hgK(c.group, c.type || "live");
 
+/** Settles when the catalogue and the trash are in place. A trash that couldn't be read is asked for again. */
+export async function whole(): Promise<void> {
+  if (boot.partial) await whenFull();
+  if (!isSealed("trash")) return;
+  const rest = (await idbGet<CatalogItem[]>("trash")) ?? [];
+  const here = new Set(st.tr.map((c) => c.id));
+  st.tr = [...rest.filter((c) => !here.has(c.id)), ...st.tr];
+}
+
 /** The catalogue and the trash are written together, so that no item can fall between them. */
 function store(): void {
   saveCh({ trash: st.tr });
@@ -72,7 +81,7 @@ function store(): void {
 /** Moves items to the trash. `quiet`: the account's other devices know it already. */
 export async function delChs(ids: ItemId[], quiet = false): Promise<void> {
   if (!ids.length) return;
-  if (boot.partial) await whenFull();
+  await whole();
   const gone = new Set(ids);
   const items = S.ch.filter((c) => gone.has(c.id));
   // Their source may be gone when the key is needed.
@@ -124,7 +133,7 @@ export function restoreIds(ids: ItemId[]): number {
 
 /** Empties the trash for good: its items stay away when their source is loaded again. */
 export async function clearTrash(): Promise<void> {
-  if (boot.partial) await whenFull();
+  await whole();
   if (!st.tr.length) return;
   const deleted = await deleteForGood(() => st.tr);
   st.tr = [];

@@ -1,7 +1,7 @@
 import { bareId, filmNumber, resumable as worthResuming } from "../lib/resume";
 import { type Trace, traceOf } from "../lib/trace";
 import type { WatchedEntry } from "../recs";
-import { getPos, S } from "../store";
+import { getPos, S, wasOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import { fmtT } from "../util";
@@ -47,7 +47,7 @@ function begun(): ReadonlyMap<string, CatalogItem> {
   const titles = new Map<string, CatalogItem>();
   const left = new Map(all);
   const settle = (url: string, c: CatalogItem | undefined) => {
-    if (!c) return;
+    if (!c || !wasOf(c, url)) return;
     titles.set(url, c);
     left.delete(url);
   };

@@ -55,6 +55,24 @@ test.each([
   expect(markOf(one, "m3u|h.test") === markOf(two, "m3u|h.test")).toBe(same);
 });
 
+test("the trash under an id that a backup gave to another account waits for its own", () => {
+  const ann = source({ id: "b", h: "http://h.test", u: "ann" });
+  const bob = source({ id: "b", h: "http://other.test", u: "bob" });
+  const one = item({ id: "b:x1", s: "b" });
+  const names = { "b:x1": "Une !" };
+  const claimed = (by: Source, from: Source, deleted = nothingDeleted()): Deleted => ({
+    ...deleted,
+    owners: new Map([["b", accountOf(by)]]),
+    strays: new Map([["b", accountOf(from)]]),
+  });
+  const taken = new Set(["b"]);
+  const first = settle(claimed(bob, ann), bob, taken, { trash: [one], names }, true)!;
+  expect(first.have).toEqual({ trash: [], names });
+  expect(settle(first.deleted, bob, taken, first.have, true)).toBeUndefined();
+  const back = settle(claimed(ann, bob, first.deleted), ann, taken, first.have, true)!;
+  expect(back.have).toEqual({ trash: [one], names });
+});
+
 test("what was deleted of an account stays with it when its source is edited or its id given away", () => {
   const ann = source({ id: "b", h: "http://h.test", u: "ann" });
   const bob = source({ id: "b", h: "http://h.test", u: "bob" });
@@ -66,22 +84,22 @@ test("what was deleted of an account stays with it when its source is edited or 
     deleted: nothingDeleted(),
     have: { trash: [other, one], names },
   };
-  const next = (s: Source) => {
-    now = settle(now.deleted, s, taken, now.have) ?? now;
+  const next = (s: Source, stays = false) => {
+    now = settle(now.deleted, s, taken, now.have, stays) ?? now;
   };
   next(ann);
   expect(now.have).toEqual({ trash: [other, one], names });
-  expect(settle(now.deleted, ann, taken, now.have)).toBeUndefined();
+  expect(settle(now.deleted, ann, taken, now.have, true)).toBeUndefined();
 
   const marks = new Float64Array([markOf(one, accountOf(ann))]);
   now.deleted.marks.set(accountOf(ann), marks);
   const moved = { ...ann, h: "http://new.test", at: 1 };
-  next(moved);
+  next(moved, true);
   expect([now.deleted.marks.get(accountOf(moved)), now.have.trash]).toEqual([marks, [other, one]]);
 
   // Removed, and added again where its provider is now.
   const added = { ...ann, h: "http://newest.test" };
-  expect(settle(now.deleted, added, taken, now.have)?.have).toEqual(now.have);
+  expect(settle(now.deleted, added, taken, now.have, true)?.have).toEqual(now.have);
 
   next(bob);
   expect(now.have).toEqual({ trash: [other], names: { x1: "Première" } });

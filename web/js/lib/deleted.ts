@@ -1,6 +1,7 @@
-import type { CatalogItem, ItemId, Source } from "../types/catalog";
+import type { CatalogItem, ItemId, RemovedSource, Source } from "../types/catalog";
 import { wideHash } from "./hash";
-import { hostName, sourceId } from "./sources";
+import { hostName, itemKey, sourceId } from "./sources";
+import { TextMap } from "./textmap";
 
 /*
  * What a device remembers of deleted items. Source ids are given again, and addresses change with the port and the
@@ -22,21 +23,25 @@ export interface Deleted {
   marks: Map<string, Float64Array>;
   /** What waits for its account to come back, for another one has its source id. */
   aside: Map<string, Belongings>;
+  /** Source ids that a backup gave to another account, with the one whose part of the trash is still there. */
+  strays: Map<string, string>;
 }
 
-export const nothingDeleted = (): Deleted => ({ owners: new Map(), marks: new Map(), aside: new Map() });
+export const nothingDeleted = (): Deleted => ({
+  owners: new Map(),
+  marks: new Map(),
+  aside: new Map(),
+  strays: new Map(),
+});
 
 /** What names an account whatever its port and its password. A playlist from a file has nothing but its id. */
-export function accountOf({ id, kind, h, u = "", url = "" }: Source): string {
+export function accountOf({ id, kind, h, u = "", url = "" }: Source | RemovedSource): string {
   if (kind === "xt") return `xt|${hostName(h)}|${u}`;
   if (kind === "stk") return `stk|${hostName(url)}`;
   if (!url) return `file|${id}`;
   const query = url.replace(/^[^?#]*/, "").replace(/([?&])password=[^&#]*&?/i, "$1");
   return `m3u|${hostName(url)}${pathOf(url)}${query}`;
 }
-
-/** An Xtream account without its server. */
-const loginOf = (account: string): string => account.replace(/^xt\|[^|]*/, "");
 
 /** An address without server and query. */
 const pathOf = (url = ""): string => /^[a-z][\w+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(url)?.[1] ?? "";
@@ -52,13 +57,77 @@ const LOGIN = /^(\/(?:live|movie|series|timeshift))?\/[^/]+\/[^/]+(?=\/\d+(?:\.\
 export const isList = (account: string): boolean => /^(?:m3u|file)\|/.test(account);
 const bareId = (id: ItemId, source: string): ItemId => (source === "a" ? id : id.slice(source.length + 1));
 
+/** What an address says of the stream, whatever the server, the password and the token. */
+const streamOf = (url?: string): string => pathOf(url).replace(LOGIN, "$1") + streamIn(url);
+
 /** What a playlist's entry keeps when the server, the password or the token in its address changes. */
-export const entryOf = (c: CatalogItem): string =>
-  `${c._og ?? c.group}\n${c.name}\n${pathOf(c.url).replace(LOGIN, "$1")}${streamIn(c.url)}`;
+export const entryOf = (c: CatalogItem): string => `${c._og ?? c.group}\n${c.name}\n${streamOf(c.url)}`;
 
 /** A number that stands for an item of an account, whatever the source's id, port and password. */
 export const markOf = (c: CatalogItem, account: string): number =>
   wideHash(isList(account) ? entryOf(c) : bareId(c.id, sourceId(c)));
+
+// Another account in the place of one
+
+/** Server and user. Empty where there is none: a portal knows the box, not the user. */
+export interface Account {
+  host: string;
+  user: string;
+}
+
+/** What an account's name says. */
+export function whereOf(account: string): Account {
+  const [, kind, host = "", rest = ""] = /^(xt|stk|m3u)\|([^|/?#]*)(.*)$/s.exec(account) ?? [];
+  const query = new URLSearchParams(/\?.*/s.exec(rest)?.[0]);
+  return { host, user: kind === "xt" ? rest.slice(1) : (query.get("username") ?? "") };
+}
+
+/** Whether an account goes on in this source: at its server, or elsewhere with a user that no other one of `all` has. */
+export function goesOn(account: string, source: Source, all: readonly (Source | RemovedSource)[]): boolean {
+  const [was, is] = [whereOf(account), whereOf(accountOf(source))];
+  if (was.host && was.host === is.host) return true;
+  const others = all.filter((s) => s.id !== source.id);
+  return !!is.user && was.user === is.user && !others.some((s) => whereOf(accountOf(s)).user === is.user);
+}
+
+/** Whether most items of a source that share a number with an old one share the name too. */
+export function* shareNames(
+  old: readonly CatalogItem[],
+  list: readonly CatalogItem[],
+  source: Source,
+): Generator<void, boolean> {
+  const byAddress = isList(accountOf(source));
+  const numberOf = (c: CatalogItem) => (byAddress ? streamOf(c.url) : c.id);
+  const kept = new Set(old);
+  const known = new TextMap<true>([], 2 * old.length);
+  let n = 0;
+  for (const c of old) {
+    if (++n % 1000 === 0) yield;
+    known.set(numberOf(c), true);
+    known.set(`${numberOf(c)}\n${c.name}`, true);
+  }
+  let [numbers, names] = [0, 0];
+  for (const c of list) {
+    if (++n % 1000 === 0) yield;
+    // Of a list that didn't come, the old items stay.
+    if (kept.has(c) || !known.has(numberOf(c))) continue;
+    numbers++;
+    if (known.has(`${numberOf(c)}\n${c.name}`)) names++;
+  }
+  return names > numbers / 2;
+}
+
+/** Gives new items, in place, the ids that they have in the source `to`. It may not be known by that id yet. */
+export function* renumber(list: readonly CatalogItem[], from: string, to: Source): Generator<void, void> {
+  let n = 0;
+  for (const c of list) {
+    if (++n % 1000 === 0) yield;
+    c.id = (to.id === "a" ? "" : `${to.id}:`) + bareId(c.id, from);
+    c.s = to.id;
+    c._k = undefined;
+    itemKey(c, [to]);
+  }
+}
 
 const sourceOf = (id: ItemId): string => /^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a";
 
@@ -89,21 +158,40 @@ const isEmpty = ({ trash, names }: Belongings): boolean => !trash.length && !Obj
 
 /**
  * Settles whose the source's id is, before its items come; `taken` are the ids of all present sources. What was
- * deleted of an edited source stays deleted. Where a new one got the id of another account, that account's things are
- * put aside, and its own come back. Nothing is answered when all is as it was.
+ * deleted of an account that `stays` there stays deleted. Where a new one got the id of another account, that account's
+ * things are put aside, and its own come back. Nothing is answered when all is as it was.
  */
 export function settle(
-  { owners, marks, aside }: Deleted,
+  { owners, marks, aside, strays }: Deleted,
   source: Source,
   taken: ReadonlySet<string>,
   have: Belongings,
+  stays: boolean,
 ): { deleted: Deleted; have: Belongings } | undefined {
   const account = accountOf(source);
   const before = owners.get(source.id);
-  if (before === account) return undefined;
-  const next: Deleted = { owners: new Map(owners), marks: new Map(marks), aside: new Map(aside) };
-  // A removed account that comes back at its provider's new address has its id again.
-  if (before && (source.at || loginOf(before) === loginOf(account))) {
+  const stray = strays.get(source.id);
+  if (before === account && !stray) return undefined;
+  const next: Deleted = {
+    owners: new Map(owners),
+    marks: new Map(marks),
+    aside: new Map(aside),
+    strays: new Map(strays),
+  };
+  next.strays.delete(source.id);
+  if (stray) {
+    const [{ trash }, rest] = part(have, source.id);
+    const own = moved({ trash, names: {} }, source.id, "a");
+    next.aside.set(stray, together(own, next.aside.get(stray)));
+    const back = next.aside.get(account);
+    next.aside.delete(account);
+    // The names came with the backup.
+    return {
+      deleted: next,
+      have: { trash: [...rest.trash, ...(back ? moved(back, "a", source.id).trash : [])], names: have.names },
+    };
+  }
+  if (before && stays) {
     const old = marks.get(before);
     if (old) next.marks.set(account, added(marks.get(account), old));
   } else {

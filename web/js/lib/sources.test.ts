@@ -27,7 +27,7 @@ const item = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
   ...more,
 });
 
-test("a reloaded source stands at the end, and only what is new in it is new", () => {
+test("a reloaded source stays in its place among the sources, and only what is new in it is new", () => {
   const before = [item("1", { added: 5, _dk: "k", _dkn: "1", _sp: 0 }), item("2"), item("b:1", { s: "b" })];
   const list = [
     item("3"),
@@ -35,16 +35,16 @@ test("a reloaded source stands at the end, and only what is new in it is new", (
     item("2", { added: 7, name: "deux" }),
     item("4", { added: 8 }),
   ];
-  const after = mergeItems(before, list, "a", 100);
+  const after = mergeItems(before.reverse(), list, "a", 100, ["a", "b"]);
   expect(after.map((c) => [c.id, c.s, c.added])).toEqual([
-    ["b:1", "b", undefined],
     ["3", undefined, 100],
     ["1", undefined, 5],
     ["2", undefined, 7],
     ["4", undefined, 8],
+    ["b:1", "b", undefined],
   ]);
-  expect(after[2]).toMatchObject({ _dk: "k", _dkn: "1", _sp: 0 });
-  const first = mergeItems(after, [item("c:1"), item("c:2", { added: 3 })], "c", 100).slice(-2);
+  expect(after[1]).toMatchObject({ _dk: "k", _dkn: "1", _sp: 0 });
+  const first = mergeItems(after, [item("c:1"), item("c:2", { added: 3 })], "c", 100, ["a", "b"]).slice(-2);
   expect(first.map((c) => [c.s, c.added])).toEqual([
     ["c", 0],
     ["c", 3],

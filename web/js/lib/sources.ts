@@ -72,19 +72,22 @@ export function itemKey(c: CatalogItem, sources: readonly Source[]): PortableKey
 // The catalogue
 
 /**
- * The catalogue with the items of source `id` replaced by `list`, which stands at its end. An item keeps the date at
- * which it first appeared. A new one has the provider's date, else now; on a source's first load nothing is new.
+ * The catalogue with the items of source `id` replaced by `list`. An item keeps the date at which it first appeared. A
+ * new one has the provider's date, else now; on a source's first load nothing is new.
  */
 export function mergeItems(
   catalogue: readonly CatalogItem[],
   list: CatalogItem[],
   id: string,
   now: number,
+  order?: readonly string[],
 ): CatalogItem[] {
-  return finish(mergeSteps(catalogue, list, id, now));
+  return finish(mergeSteps(catalogue, list, id, now, { order }));
 }
 
 export interface Merging {
+  /** Ids of the sources, in the order in which they stand: channels are numbered by it. One without a place is last. */
+  order?: readonly string[];
   /** The user has deleted this item. */
   deleted?(c: CatalogItem): boolean;
   /** Told of every item that is there already. */
@@ -99,17 +102,24 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { deleted, again, mark }: Merging = {},
+  { order = [], deleted, again, mark }: Merging = {},
 ): Generator<void, CatalogItem[]> {
-  const others: CatalogItem[] = [];
+  const bySource = new Map<string, CatalogItem[]>(order.map((s) => [s, []]));
+  const itemsOf = (s: string): CatalogItem[] => {
+    let items = bySource.get(s);
+    if (!items) bySource.set(s, (items = []));
+    return items;
+  };
   const before: (CatalogItem | undefined)[] = [];
   const places = new TextMap<number>([], catalogue.length);
   let n = 0;
   for (const c of catalogue) {
     if (++n % 1000 === 0) yield;
     if (sourceId(c) === id) places.set(c.id, before.push(c) - 1);
-    else others.push(c);
+    else itemsOf(sourceId(c)).push(c);
   }
+  const mine = itemsOf(id);
+  const all = () => ([] as CatalogItem[]).concat(...bySource.values());
   const added = before.length ? now : 0;
   // Some tell a date that is still to come, and would be new for ever.
   const past = (at = 0) => (at <= now + DAY ? at : 0);
@@ -124,16 +134,16 @@ export function* mergeSteps(
     if (++n % 1000 === 0) yield;
     if (id !== "a") c.s = id;
     if (deleted?.(c)) continue;
-    others.push(c);
+    mine.push(c);
     const at = places.get(c.id);
     if (at === undefined && mark) news.push(c);
     else take(c, at === undefined ? at : before[at]);
     if (at !== undefined && mark) before[at] = undefined;
   }
-  if (!mark) return others;
+  if (!mark) return all();
   const went = before.filter((c) => !!c);
   yield* rejoin(news, went, mark, take);
-  return others;
+  return all();
 }
 
 /** Tells `take` of all that came, with what went where that is the same item. Equal ones follow in their order. */

@@ -1,4 +1,4 @@
-import { accountOf, added, type Deleted, isList, markOf, nothingDeleted } from "../lib/deleted";
+import { accountOf, added, type Deleted, goesOn, isList, markOf, nothingDeleted } from "../lib/deleted";
 import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
 import { idbGet, idbSetMany, S, save } from "../store";
@@ -8,10 +8,20 @@ import type { CatalogItem, ItemId, Source } from "../types/catalog";
 export const KEY = "deleted";
 
 let held: Promise<Deleted> | undefined;
+/** Stands for what can't be read. Always the same: a change of the memory is told by its identity. */
+const UNKNOWN = nothingDeleted();
 
 /** What the device remembers of deletions. */
-export const memory = (): Promise<Deleted> =>
-  (held ??= idbGet<Deleted>(KEY).then((known) => ({ ...nothingDeleted(), ...known })));
+export async function memory(): Promise<Deleted> {
+  held ??= idbGet<Deleted>(KEY).then((known) =>
+    known === null ? UNKNOWN : { ...nothingDeleted(), ...known },
+  );
+  const asked = held;
+  const deleted = await asked;
+  // The next one asks again.
+  if (deleted === UNKNOWN && held === asked) held = undefined;
+  return deleted;
+}
 
 /** Holds what is about to be written under `KEY`. */
 export function hold(deleted: Deleted): Deleted {
@@ -57,13 +67,17 @@ export async function forgetDeleted(): Promise<Deleted> {
  * lists aren't in a backup: what this device has of them is as old as it was.
  */
 export async function claimIds(before: readonly Source[]): Promise<void> {
+  const known = await memory();
   const owners = new Map(S.srcs.map((source) => [source.id, accountOf(source)]));
+  const strays = new Map<string, string>();
   for (const source of S.srcs) {
     const same = before.find((s) => s.id === source.id && accountOf(s) === owners.get(s.id));
     Object.assign(source, { at: same?.at ?? 0, err: null, warn: null });
+    const last = known.strays.get(source.id) ?? known.owners.get(source.id);
+    if (last && last !== accountOf(source) && !goesOn(last, source, S.srcs)) strays.set(source.id, last);
   }
   save();
-  await idbSetMany({ [KEY]: hold({ ...(await memory()), owners }) });
+  await idbSetMany({ [KEY]: hold({ ...known, owners, strays }) });
 }
 
 type Test = (c: CatalogItem) => boolean;

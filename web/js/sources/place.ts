@@ -1,9 +1,19 @@
-import { accountOf, entryOf, isList, settle } from "../lib/deleted";
+import {
+  accountOf,
+  type Deleted,
+  entryOf,
+  goesOn,
+  isList,
+  renumber,
+  settle,
+  shareNames,
+  whereOf,
+} from "../lib/deleted";
 import { Refusal } from "../lib/refusals";
-import { canReload, mergeSteps } from "../lib/sources";
+import { canReload, mergeSteps, removedTwin, sourceId } from "../lib/sources";
 import { inTurns } from "../slices";
-import { idbSetMany, quickList, S, saveCh, writes } from "../store";
-import type { CatalogItem, Source } from "../types/catalog";
+import { idbSetMany, isSealed, provenSource, quickList, rememberGone, S, saveCh, writes } from "../store";
+import type { CatalogItem, Source, SourceKind } from "../types/catalog";
 import { addressChanges } from "./begun";
 import { deletedOf, hold, KEY, memory } from "./deleted";
 import { hiddenChanges } from "./hidden";
@@ -13,29 +23,82 @@ export interface Shelf {
   /** Settles when the whole catalogue is in place: a start may stand on a part of it. */
   whole(): Promise<unknown>;
   trash: CatalogItem[];
-  /** Works out what the face will want to know of a catalogue. False when it is not worth putting in place. */
-  ready(items: CatalogItem[]): Promise<boolean>;
+  /** An id that no source has or had. */
+  newId(): string;
+  /**
+   * Works out what the face will want to know of a catalogue, and of the `sources` that there will be with it. False
+   * when it is not worth putting in place.
+   */
+  ready(items: CatalogItem[], sources: () => Source[]): Promise<boolean>;
   /** Asked right before the items are put in place. With false everything stays as it is. */
   accept(): boolean;
   put(items: CatalogItem[]): void;
 }
 
+/** Whether what hangs on a source's id is still its own. Else `left` is the source as it was with its last account. */
+async function whose(
+  source: Source,
+  list: readonly CatalogItem[],
+  { owners }: Deleted,
+): Promise<{ stays: boolean; left?: Source }> {
+  const account = owners.get(source.id);
+  if (!account || account === accountOf(source)) return { stays: true };
+  const { host, user } = whereOf(account);
+  const old = S.ch.filter((c) => sourceId(c) === source.id);
+  // A new source with the id of a removed one. Providers move.
+  if (!source.at && !old.length) return { stays: !!user && user === whereOf(accountOf(source)).user };
+  if (goesOn(account, source, [...S.srcs, ...(S.srcGone ?? [])])) return { stays: true };
+  if (await inTurns(shareNames(old, list, source))) return { stays: true };
+  const known = [provenSource(source), ...S.srcs].find(
+    (s) => s?.id === source.id && accountOf(s) === account,
+  );
+  if (known) return { stays: false, left: { ...known } };
+  // Another device has changed it.
+  const kind = account.replace(/\|.*/s, "") as SourceKind;
+  return { stays: false, left: { ...source, kind, h: `http://${host}`, u: user, url: `http://${host}` } };
+}
+
+/** The accounts that a source had, with the last one when that was another. */
+const earlier = (source: Source, account = accountOf(source)): Source["was"] =>
+  account === accountOf(source) ? source.was : [account, ...(source.was ?? [])].slice(0, 5);
+
 /**
  * Puts a source's new items in the place of the old ones, without those that the user deleted. False when they were
- * no longer wanted by then.
+ * no longer wanted by then. With another provider's account it becomes another source, as if the old one were removed:
+ * what the user said of its items isn't meant for those that have their numbers now.
  */
 export async function place(source: Source, list: CatalogItem[], shelf: Shelf): Promise<boolean> {
   await shelf.whole();
+  const was = source.id;
+  /** The id that is in those of the new items. */
+  let named = was;
   for (;;) {
     const { ch } = S;
     const { trash } = shelf;
     const before = await memory();
+    const { stays, left } = await whose(source, list, before);
+    const id = left ? (removedTwin(S.srcGone, S.srcs, source)?.id ?? shelf.newId()) : was;
+    const next = (): Source => (left ? { ...source, id } : source);
+    if (id !== named) {
+      // Old items were kept where a list didn't come.
+      const old = new Set(ch);
+      list = list.filter((c) => !old.has(c));
+      await inTurns(renumber(list, named, next()));
+      named = id;
+    }
     const taken = new Set(S.srcs.map((s) => s.id));
-    const settled = settle(before, source, taken, { trash, names: S.ren });
-    const deleted = await deletedOf(source, settled?.have.trash ?? trash, settled?.deleted ?? before);
+    const have = () => ({ trash, names: S.ren });
+    // What is put aside must be on the disk: while that can't be, all stays where it is.
+    const sealed = [KEY, "trash"].some(isSealed);
+    const settled = sealed ? undefined : settle(before, next(), taken, have(), stays || !!left);
+    const deleted = await deletedOf(next(), settled?.have.trash ?? trash, settled?.deleted ?? before);
     const [hidden, begun] = [hiddenChanges(source), addressChanges()];
+    // Old items that bear the numbers of other titles.
+    const strange = !!left || before.strays.has(was);
+    const others = strange ? ch.filter((c) => sourceId(c) !== was) : ch;
     // By a clock that lost its date, all items would be dated in the future.
-    const steps = mergeSteps(ch, list, source.id, Math.max(Date.now(), source.at), {
+    const steps = mergeSteps(others, list, id, Math.max(Date.now(), source.at), {
+      order: S.srcs.map((s) => (s.id === was ? id : s.id)),
       deleted,
       again(c, old) {
         hidden.see(c, old);
@@ -49,14 +112,23 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     if (!canReload(source) && !(await fits(items))) throw new Refusal("room");
     // What is worked out of a catalogue leaves out what is hidden.
     hidden.apply();
-    const ready = await shelf.ready(items);
+    const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);
     const same = (await memory()) === before;
     // Something was loaded, deleted or restored while this went on: it would be undone.
     if (!ready || !same || S.ch !== ch || shelf.trash !== trash) continue;
     // Names may have been given meanwhile. Once accepted, the source counts as loaded.
-    const last = settled && settle(before, source, taken, { trash, names: S.ren });
-    if (!shelf.accept()) return false;
+    const last = settled && settle(before, next(), taken, have(), stays || !!left);
+    source.id = id;
+    source.was = stays ? earlier(source, before.owners.get(id)) : undefined;
+    if (!shelf.accept()) {
+      source.id = was;
+      return false;
+    }
 
+    if (left) {
+      rememberGone(left);
+      S.srcGone = S.srcGone?.filter((gone) => gone.id !== id);
+    }
     begun.apply();
     if (last) {
       S.ren = last.have.names;

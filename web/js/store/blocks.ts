@@ -6,6 +6,7 @@ import { inTurns } from "../slices";
 import type { CatalogItem } from "../types/catalog";
 import { answer, lists, stop } from "./db";
 import { isLeaving, isOwner } from "./page";
+import { failedBefore, note } from "./sealed";
 
 /*
  * The catalogue rests in blocks of some hundred items, each of one source: in one piece, hundreds of thousands of
@@ -46,7 +47,10 @@ const after = (id: number): IDBKeyRange => IDBKeyRange.bound(keyOf(id), keyOf([]
 // What the page knows
 
 const NONE: Shelf = { blocks: [], runs: [] };
+/** Something rests that can't be read, and it isn't in blocks. */
+const SEALED: Shelf = { blocks: [], runs: [] };
 let shelf: Shelf | undefined;
+const isKnown = (): boolean => !!shelf && shelf !== SEALED;
 /** Sources that are in memory with all that rests of them. */
 let whole = new Set<string>();
 /** What was read last, until the page is seen to have taken it: some of the items, and their sources. */
@@ -75,23 +79,52 @@ function offer(items: readonly CatalogItem[]): void {
   offered = { some, sources };
 }
 
+type Found = Shelf | CatalogItem[] | undefined;
+
 /** Finds out what there is. It fails when that can't be read. */
-async function look(store: IDBObjectStore): Promise<Shelf | CatalogItem[] | undefined> {
-  const found = await answer<Shelf | CatalogItem[] | undefined>(store.get("ch"));
+async function look(store: IDBObjectStore): Promise<Found> {
+  const found = await answer<Found>(store.get("ch"));
   const blocks = found && "blocks" in found;
   shelf = blocks ? found : NONE;
+  note("ch", false);
   if (found && !blocks) offer(found);
   return found;
 }
 
-/** The whole catalogue, or nothing when there is none. What can't be read of it is left out. */
-export async function readCatalogue(store: IDBObjectStore): Promise<CatalogItem[] | undefined> {
-  const found = await look(store);
-  if (!found || !("blocks" in found)) return found;
-  const items = await readBlocks(store, found);
-  offer(items);
-  return items;
+/** Makes the index anew: each block holds items of one source. It fails when one can't be read. */
+async function remake(store: IDBObjectStore): Promise<Found> {
+  const keys = (await answer(store.getAllKeys(after(0)))) as [string, number][];
+  const found: { block: Block; seq: number }[] = [];
+  for (const [, id] of keys) {
+    const items = await answer<CatalogItem[]>(store.get(keyOf(id)));
+    found.push({ block: { id, s: sourceId(items[0]!), n: items.length, sum: 0 }, seq: items[0]!.seq ?? 0 });
+  }
+  // Blocks that were written again have later numbers. A playlist's entries know their places.
+  const blocks = found.sort((a, b) => a.seq - b.seq).map(({ block }) => block);
+  const sources = new Set(blocks.map(({ s }) => s));
+  shelf = blocks.length
+    ? { blocks, runs: Array.from(sources, (s) => [s, Number.POSITIVE_INFINITY]) }
+    : SEALED;
+  note("ch", !blocks.length);
+  return blocks.length ? shelf : undefined;
 }
+
+/** Does something with what is found. The database may lose a request, and an index may be damaged. */
+async function find<T>(work: (found: Found, store: IDBObjectStore) => T | Promise<T>): Promise<T | null> {
+  const by = (how: typeof look) => lists.read(async (store) => work(await how(store), store));
+  return by(look)
+    .catch(() => by(look))
+    .catch(() => by(remake));
+}
+
+/** The whole catalogue, or nothing when there is none. What can't be read of it is left out. */
+export const readCatalogue = (): Promise<CatalogItem[] | undefined | null> =>
+  find(async (found, store) => {
+    if (!found || !("blocks" in found)) return found;
+    const items = await readBlocks(store, found);
+    offer(items);
+    return items;
+  });
 
 async function readBlocks(store: IDBObjectStore, { blocks, runs }: Shelf): Promise<CatalogItem[]> {
   const ask = async (block?: Block) => {
@@ -201,12 +234,12 @@ function* cut(items: readonly CatalogItem[]): Generator<void, Cut> {
   return { parts, runs, stoodFor };
 }
 
-/** What comes with the page's own catalogue, of which it may hold only a part. */
+/** What comes with a catalogue. The page may hold only a part of it. */
 export interface Own {
   /** Ids of the sources that there are now. */
   sources: ReadonlySet<string>;
-  /** Makes the quick list. */
-  quick: Generator<void, CatalogItem[]>;
+  /** Makes the quick list. Without it, nothing is written along with a catalogue that must wait. */
+  quick?: Generator<void, CatalogItem[]>;
 }
 
 interface Change {
@@ -219,24 +252,24 @@ interface Change {
 }
 
 /**
- * Works out what to write for a catalogue, stopping now and then. Of the page's own, a source that it holds only in
- * part stays as it rests; nothing comes back when it holds no other.
+ * Works out what to write for a catalogue, stopping now and then. A source that it holds only in part stays as it
+ * rests; nothing comes back when it holds no other.
  */
-function* changeFor(items: readonly CatalogItem[], own?: Own): Generator<void, Change | undefined> {
+function* changeFor(items: readonly CatalogItem[], own: Own): Generator<void, Change | undefined> {
   const { blocks: before, runs: order } = shelf ?? NONE;
   const { parts, runs, stoodFor } = yield* cut(items);
   const here = new Set(parts.map(([s]) => s));
   const resting = [...new Set(before.map((b) => b.s))];
   const inPart = (s: string) => (here.has(s) ? stoodFor.has(s) : stoodFor.size > 0 || !whole.has(s));
-  const kept = new Set(resting.filter((s) => own?.sources.has(s) && inPart(s)));
+  const kept = new Set(resting.filter((s) => own.sources.has(s) && inPart(s)));
   if (offered && items.some((c) => offered!.some.has(c))) offered = undefined;
-  if (own && (offered || !shelf)) {
-    // What rests isn't in memory: it goes when its sources have all been loaded anew.
+  if (offered || !isKnown()) {
+    // What rests isn't in memory: it goes when its sources have all been loaded anew, and sooner when no start can read it.
     const anew = (s: string) => here.has(s) && !stoodFor.has(s);
     const theirs = [...own.sources].filter((s) => !offered || offered.sources.has(s));
-    if (!(offered || isLeaving() ? theirs.every(anew) : theirs.some(anew))) return undefined;
+    if (!(shelf === SEALED && failedBefore("ch") ? theirs.some(anew) : theirs.every(anew))) return undefined;
   }
-  if (own && stoodFor.size === here.size && (here.size || kept.size)) return undefined;
+  if (stoodFor.size === here.size && (here.size || kept.size)) return undefined;
 
   const blocks = before.filter((b) => kept.has(b.s));
   const old = before.filter((b) => !kept.has(b.s));
@@ -264,7 +297,7 @@ function* changeFor(items: readonly CatalogItem[], own?: Own): Generator<void, C
     fresh,
     gone,
     whole: new Set([...here].filter((s) => !kept.has(s))),
-    quick: own && (yield* own.quick),
+    quick: own.quick && (yield* own.quick),
   };
 }
 
@@ -311,14 +344,14 @@ function overtake(): number {
 export async function writeCatalogue(
   items: readonly CatalogItem[],
   along: Record<string, unknown>,
-  own?: Own,
+  own: Own,
 ): Promise<boolean> {
   if (!isOwner()) return false;
   const mine = overtake();
-  if (!shelf && !isLeaving()) await lists.read(look).catch(() => {});
+  if (!isKnown() && !isLeaving()) await find(() => {}).catch(() => {});
   const task = changeFor(items, own);
   const change = isLeaving() ? finish(task) : await inTurns(task);
-  if (mine !== turn || !isOwner()) return false;
+  if (mine !== turn || !isOwner() || !(change || own.quick)) return false;
 
   const before = shelf;
   const done = await lists.write(async (store) => {

@@ -4,6 +4,7 @@ import { forgetState, states } from "./copy";
 import { lists } from "./db";
 import { fallSilent, mine } from "./page";
 import { resetHost } from "./persist";
+import { isSealed, readKey } from "./sealed";
 import { S } from "./state";
 
 /*
@@ -12,24 +13,25 @@ import { S } from "./state";
  */
 
 async function catalogue(): Promise<CatalogItem[] | undefined | null> {
-  const items = await lists.read(readCatalogue).catch(() => undefined);
+  const items = await readCatalogue().catch(() => null);
   // What is missing comes from its provider at the next occasion.
   for (const source of S.srcs) if (!items || isPart(source.id)) source.at = 0;
   return items;
 }
 
-/** The value of a key. Undefined when there is none or it can't be read, null without a database. */
+/** The value of a key. Undefined when there is none, null when that can't be told: it is then no reason to write one. */
 export async function idbGet<T = unknown>(key: string): Promise<T | undefined | null> {
   if (key === "ch") return catalogue() as Promise<T>;
-  const value = await lists.get<T>(key).catch(() => undefined);
+  const value = await readKey<T>(key);
   if (key === "chq") standIn(value);
   return value;
 }
 
 /** Writes every key of the map, or none of them. Answers whether it did. */
 export async function idbSetMany({ ch, ...others }: Record<string, unknown>): Promise<boolean> {
-  if (!mine()) return false;
-  if (ch) return writeCatalogue(ch as CatalogItem[], others);
+  if (!mine() || Object.keys(others).some(isSealed)) return false;
+  const sources = new Set(S.srcs.map((s) => s.id));
+  if (ch) return writeCatalogue(ch as CatalogItem[], others, { sources });
   return lists.write((store) => {
     for (const [key, value] of Object.entries(others)) store.put(value, key);
   });

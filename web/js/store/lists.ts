@@ -3,6 +3,7 @@ import { TextMap } from "../lib/textmap";
 import type { CatalogItem } from "../types/catalog";
 import { writeCatalogue } from "./blocks";
 import { isLeaving, onLeave } from "./page";
+import { isSealed } from "./sealed";
 import { S } from "./state";
 
 let partial = false;
@@ -107,8 +108,8 @@ let done = 0;
  * `extra`: all of it is written, or nothing. Nothing is written while only the quick list is loaded. What has time,
  * and so more `ms`, goes with a write that is on its way.
  */
-export function saveCh(extra?: Record<string, unknown>, ms = SOON): void {
-  Object.assign(more, extra);
+export function saveCh(extra: Record<string, unknown> = {}, ms = SOON): void {
+  if (!Object.keys(extra).some(isSealed)) Object.assign(more, extra);
   asked++;
   if (timer && ms > SOON) return;
   clearTimeout(timer);

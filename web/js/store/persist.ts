@@ -3,6 +3,7 @@ import type { Bag } from "../lib/bag";
 import { packList, packMap, packState } from "../lib/packkeys";
 import { finish } from "../lib/steps";
 import { inTurns, nextTurn } from "../slices";
+import type { Source } from "../types/catalog";
 import { writing } from "./copy";
 import { tellFull } from "./db";
 import {
@@ -69,11 +70,27 @@ function isSame(v: Bag | unknown[], { keys, values }: Packed): boolean {
 
 const PACKERS = { list: remember(packList), map: remember(packMap) };
 
+/** A source that the form is trying, and what it was before: nothing when it is new. */
+let trial: { source: Source; before?: Source } | undefined;
+
+/** Notes what is being tried. Call it again, without anything, once the items are in place or didn't come. */
+export function trySource(what?: typeof trial): void {
+  trial = what;
+}
+
+/** The source without what is only being tried. Nothing for one that is tried as a whole. */
+export function provenSource(source: Source): Source | undefined {
+  if (source !== trial?.source) return source;
+  if (!trial.before) return undefined;
+  const { kind, name, h, u, p, url, tz, info } = trial.before;
+  return { ...source, kind, name, h, u, p, url, tz, info };
+}
+
 /** The state as it rests, without the catalogue. `secret` gives passwords and keys their form. */
 export function resting(secret: (clear: string) => string): Bag {
   const { ch, ...out } = packState(S, PACKERS) as unknown as Bag;
   out.pd = Object.fromEntries(Object.entries(S.pd).map(([id, d]) => [id, packState(d, PACKERS)]));
-  out.srcs = S.srcs.map((s) => ({ ...s, p: restingPw(s, secret) }));
+  out.srcs = S.srcs.flatMap((s) => provenSource(s) ?? []).map((s) => ({ ...s, p: restingPw(s, secret) }));
   const o: Bag = { ...(out.o as Bag) };
   for (const k of SECRET_OPTS) if (typeof o[k] === "string") o[k] = secret(o[k]);
   if (S.o.shared) o["shared"] = sharedSecrets(S.o.shared, secret);

@@ -30,14 +30,17 @@ const film = (host: string, user: string, n = 7) => `http://${host}/movie/${user
 
 test.each([
   ["another port and password", film("tv.example:8080", "ann").replace("pw", "old"), 50],
-  ["an address that no source has any more", film("gone.example", "old"), 50],
+  ["a move of the provider", film("gone.example", "ann"), 50],
+  ["a new login at the same server", film("tv.example", "old"), 50],
+  ["an account that was found to be the same", film("was.example", "old"), 50],
+  ["another provider, who is gone", film("gone.example", "old"), undefined],
   ["the same number at another subscription", film("two.example", "ann"), undefined],
   ["another user of the same server", film("tv.example", "bob"), undefined],
   ["another film", film("tv.example", "ann", 8), undefined],
 ])("a film resumes after %s: %s", (_, stored, t) => {
   const { S, getPos } = store;
   S.srcs = [
-    account("a", "http://TV.example:80", "ann"),
+    { ...account("a", "http://TV.example:80", "ann"), was: ["xt|was.example|old"] },
     account("b", "http://two.example", "ann"),
     account("c", "http://tv.example", "bob"),
   ];
@@ -161,9 +164,12 @@ test("a gesture is later than all that is known of the thing, and a clock that i
 });
 
 test("a new source never takes the id of one that records still cite", () => {
-  const { S, newSrcId } = store;
+  const { S, newSrcId, rememberGone } = store;
   expect(newSrcId()).toBe("a");
   S.ks = { x1: "L|tv.example|1", "b1:x1": "L|two.example|1" };
   S.srcGone = [{ ...account("b", "", ""), h: "", u: "", url: "" }];
   expect(newSrcId()).toBe("b2");
+  // However many were removed since.
+  for (let i = 2; i < 20; i++) rememberGone(account(`b${i}`, "", ""));
+  expect([S.srcGone.length, newSrcId()]).toEqual([10, "b20"]);
 });

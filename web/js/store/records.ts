@@ -1,12 +1,14 @@
 import { tell } from "../changes";
+import { type Account, accountOf, whereOf } from "../lib/deleted";
 import { localTime } from "../lib/localtime";
 import { addRecap } from "../lib/recap";
+import { hostName } from "../lib/sources";
 import { after, clock } from "../lib/synchide";
-import type { CatalogItem, ItemId, ItemType, Source } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { ResumePoint, TrackChoice } from "../types/playback";
 import type { ParkedProfile, Profile } from "../types/state";
 import { save, saveNow, setOpts } from "./persist";
-import { opt, S } from "./state";
+import { opt, S, srcOf } from "./state";
 
 /**
  * The date of a gesture made now: later than all `known` dates of the same thing, and by the account's time when this
@@ -24,35 +26,44 @@ function surplus<T>(map: Record<string, T>, keep: number, rank: (v: T) => number
 
 const point = (p: ResumePoint | number): ResumePoint => (typeof p === "number" ? { t: p, d: 0, at: 0 } : p);
 
-/** Account and title that an Xtream address names. The server's port and the password may change. */
-interface Vod {
+/** Whose title an address names, and which one. The server's port and the password may change. */
+interface Vod extends Account {
   key: string;
-  account: string;
 }
 
-const VOD = /^[a-z]+:\/\/([^/]+)\/(?:.*\/)?(movie|series)\/([^/]+)\/[^/]+\/(\d+)\.\w+(?:[?#]|$)/i;
-
-function account(host: string, user: string): string {
-  let name = user;
-  try {
-    name = decodeURIComponent(user);
-  } catch {}
-  return `${host.replace(/^.*@/, "").replace(/:\d+$/, "").toLowerCase()}|${name}`;
-}
+const VOD = /^[a-z]+:\/\/[^/]+\/(?:.*\/)?(movie|series)\/([^/]+)\/[^/]+\/(\d+)\.\w+(?:[?#]|$)/i;
 
 function vodOf(url: string): Vod | null {
   const m = VOD.exec(url);
-  return m && { key: `${m[2]!.toLowerCase()}:${m[4]}`, account: account(m[1]!, m[3]!) };
+  if (!m) return null;
+  let user = m[2]!;
+  try {
+    user = decodeURIComponent(user);
+  } catch {}
+  return { key: `${m[1]!.toLowerCase()}:${m[3]}`, host: hostName(url), user };
 }
 
-function accountOf(s: Source): string | null {
-  if (s.kind === "xt") return account((s.h ?? "").replace(/^[a-z]+:\/\//i, "").split("/")[0]!, s.u ?? "");
-  const link = /^[a-z]+:\/\/([^/]+)\/.*[?&]username=([^&#]+)/i.exec(s.url ?? "");
-  return link && account(link[1]!, link[2]!);
+/**
+ * Whether the numbers of one account hold for the other: providers move, and give new logins. Another subscription gives
+ * the same number to another title.
+ */
+function isSame(then: Account, now: Account): boolean {
+  const is = (a: Account, b: Account) => a.host === b.host && a.user === b.user;
+  if (is(then, now)) return true;
+  const sources = S.srcs.map((s) => ({ ...whereOf(accountOf(s)), was: s.was ?? [] }));
+  if (sources.some((s) => is(s, then))) return false;
+  if (then.host === now.host || then.user === now.user) return true;
+  return sources.some((s) => is(s, now) && s.was.some((account) => is(whereOf(account), then)));
+}
+
+/** Whether an address may be one that an item of this subscription had. */
+export function wasOf(c: Pick<CatalogItem, "s">, url: string): boolean {
+  const [then, source] = [vodOf(url), srcOf(c)];
+  return !then || source?.kind !== "xt" || isSame(then, whereOf(accountOf(source)));
 }
 
 /** Resume points by title, newest first. */
-let index: Map<string, { account: string; p: ResumePoint }[]> | null = null;
+let index: Map<string, { vod: Vod; p: ResumePoint }[]> | null = null;
 let indexed: { of: typeof S.pos; n: number } | null = null;
 
 /** Call it after any change of `S.pos` that isn't made here. */
@@ -69,7 +80,7 @@ function byTitle(key: string) {
       const vod = vodOf(url);
       if (!vod || p == null) continue;
       const held = index.get(vod.key);
-      const entry = { account: vod.account, p: point(p) };
+      const entry = { vod, p: point(p) };
       if (held) held.push(entry);
       else index.set(vod.key, [entry]);
     }
@@ -78,18 +89,12 @@ function byTitle(key: string) {
   return index.get(key);
 }
 
-/**
- * Where an address was left. A film or episode is found again after its server, port or password changed, but never
- * at the position of another subscription, which gives the same number to another title.
- */
+/** Where an address was left. A film or episode is found again after its server, login or password changed. */
 export function getPos(url: string): ResumePoint | null {
   if (!url) return null;
   if (Object.hasOwn(S.pos, url)) return point(S.pos[url]!);
   const vod = vodOf(url);
-  const found = vod && byTitle(vod.key);
-  if (!found) return null;
-  const accounts = new Set(S.srcs.map(accountOf));
-  return found.find((e) => e.account === vod.account || !accounts.has(e.account))?.p ?? null;
+  return (vod && byTitle(vod.key)?.find((e) => isSame(e.vod, vod))?.p) ?? null;
 }
 
 /** Records where an address was left, in seconds. `m` names the series that it belongs to. */

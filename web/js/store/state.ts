@@ -1,7 +1,7 @@
 import { type Bag, isBag } from "../lib/bag";
 import { unpackState } from "../lib/packkeys";
-import { sourceId } from "../lib/sources";
-import type { CatalogItem, Source } from "../types/catalog";
+import { forget, sourceId } from "../lib/sources";
+import type { CatalogItem, FavList, Source } from "../types/catalog";
 import type { Profile } from "../types/state";
 import { readCopy, readEntry } from "./copy";
 import { KEY } from "./db";
@@ -139,6 +139,16 @@ export function migrate<T extends object>(state: T): T {
   return state;
 }
 
+const isText = (v: unknown): v is string => typeof v === "string" && !!v;
+const entries = (v: unknown): unknown[] => (Array.isArray(v) ? v : []);
+
+/** Which entries of a profile's lists are what they should be. A damaged one would keep all the others from being shown. */
+const SOUND: Record<string, (v: unknown) => boolean> = {
+  lists: isBag,
+  hist: (h) => isBag(h) && isText(h["id"]),
+  hg: isText,
+};
+
 /** A state of the present version, from the fields of a stored one. Throws when they can't be read as one. */
 export function build(stored: unknown): State {
   if (!isBag(stored)) throw new TypeError("not a state");
@@ -151,12 +161,21 @@ export function build(stored: unknown): State {
   Object.assign(s, fields);
   Object.assign(s.o, o);
   for (const d of Object.values(s.pd)) unpackState(d);
-  // A damaged one would keep all the others from being shown.
-  for (const r of [s, ...Object.values(s.pd)]) {
-    if (!r?.lists) continue;
-    const lists = Array.isArray(r.lists) ? r.lists.filter(isBag) : [];
-    r.lists = lists.map((l) => (Array.isArray(l.ids) ? l : { ...l, ids: [] }));
+  for (const r of [s, ...Object.values(s.pd)] as unknown[]) {
+    if (!isBag(r)) continue;
+    for (const [k, isSound] of Object.entries(SOUND)) if (k in r) r[k] = entries(r[k]).filter(isSound);
+    const lists = r["lists"] as FavList[] | undefined;
+    if (lists) r["lists"] = lists.map((l) => (Array.isArray(l.ids) ? l : { ...l, ids: [] }));
   }
+  s.sch = s.sch.filter((p) => isBag(p) && isText(p.cid) && Number.isFinite(p.s) && Number.isFinite(p.e));
+  const { name, color } = firstProfile();
+  s.profiles = s.profiles
+    .filter((p) => isBag(p) && isText(p.id))
+    .map((p) => ({
+      ...p,
+      name: typeof p.name === "string" ? p.name : name,
+      color: isText(p.color) ? p.color : color,
+    }));
   const flags = s.o as unknown as Bag;
   for (const [flag, change] of ONCE) {
     if (flag in flags) continue;
@@ -213,13 +232,22 @@ export const srcById = (id: string): Source | undefined => S.srcs.find((s) => s.
 /** The source that an item came from. */
 export const srcOf = (c: Pick<CatalogItem, "s">): Source | undefined => srcById(sourceId(c));
 
-/**
- * An id for a new source: "a", "b", "b1", "b2"… None that a removed source had: what the records still cite of it
- * would become the new one's.
- */
-export function newSrcId(): string {
-  const taken = new Set([...S.srcs, ...(S.srcGone ?? [])].map((s) => s.id));
+/** Remembers a source that leaves: the same account finds its id again for a while, and no other one ever gets it. */
+export function rememberGone(source: Source): void {
+  S.srcIds = [...new Set([...(S.srcIds ?? []), ...(S.srcGone ?? []).map((s) => s.id), source.id])];
+  S.srcGone = forget(S.srcGone, source);
+}
+
+/** Ids that no new source may have: what the records still cite of a removed one would become its own. */
+export function takenIds(): Set<string> {
+  const taken = new Set([...[...S.srcs, ...(S.srcGone ?? [])].map((s) => s.id), ...(S.srcIds ?? [])]);
   for (const id in S.ks) taken.add(/^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a");
+  return taken;
+}
+
+/** An id for a new source: "a", "b", "b1", "b2"… */
+export function newSrcId(): string {
+  const taken = takenIds();
   if (!taken.has("a")) return "a";
   let id = "b";
   for (let n = 1; taken.has(id); n++) id = `b${n}`;

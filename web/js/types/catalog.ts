@@ -105,6 +105,8 @@ export interface Source {
   tz?: string;
   /** Guide addresses of the source's own. */
   epg?: string[];
+  /** Names of the accounts under which it was the same subscription: what was watched is noted with their addresses. */
+  was?: string[];
 }
 
 /** Memory of a removed source, so that the same account takes its id back. */

@@ -128,6 +128,8 @@ export interface FeatureState {
   /** Guide addresses that failed at the last run, without their password, and why. */
   epgBad?: Record<string, string> | null;
   srcGone?: RemovedSource[];
+  /** Ids of all sources that were ever removed here. */
+  srcIds?: string[];
   tvh?: ItemId[];
   tvHid?: Partial<Record<"live" | "film" | "serie", string[]>>;
   tvHidK?: string[];

@@ -368,12 +368,15 @@ let inPlace: Made | undefined;
 let ahead: Made | undefined;
 
 /**
- * Indexes, in short turns, a catalogue that is about to become `S.ch`, with `coming` among the sources. What the user
- * changes meanwhile counts. Put in place right after, it costs `buildIndex` nothing. `anew`: what was sifted before
- * doesn't count.
+ * Indexes, in short turns, a catalogue that is about to become `S.ch`, with the `sources` that there will be then. What
+ * the user changes meanwhile counts. Put in place right after, it costs `buildIndex` nothing. `anew`: what was sifted
+ * before doesn't count.
  */
-export async function indexAhead(of: readonly CatalogItem[], coming?: Source, anew = false): Promise<void> {
-  const sources = () => (coming ? [...S.srcs.filter((s) => s.id !== coming.id), coming] : S.srcs);
+export async function indexAhead(
+  of: readonly CatalogItem[],
+  sources: () => readonly Source[] = () => S.srcs,
+  anew = false,
+): Promise<void> {
   let made = anew ? undefined : inPlace;
   do made = await inTurns(build(of, sources(), made));
   while (!isNow(made, of, sources()));

@@ -7,7 +7,19 @@ import { isRow, type Row } from "../../js/lib/told";
 import { xtBase } from "../../js/lib/xtream";
 import type { WatchedEntry } from "../../js/recs";
 import { inSlices } from "../../js/slices";
-import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
+import {
+  boot,
+  gestureAt,
+  getPos,
+  idbGet,
+  opt,
+  posChanged,
+  S,
+  save,
+  setOpt,
+  setOpts,
+  wasOf,
+} from "../../js/store";
 import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Episode, Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
@@ -220,19 +232,19 @@ export interface ContinueEntry {
 let numbers = {
   of: undefined as CatalogItem[] | undefined,
   films: new Map<string, CatalogItem[]>(),
-  series: new Map<string, CatalogItem>(),
+  series: new Map<string, CatalogItem[]>(),
 };
 
 function byNumbers(): typeof numbers {
   if (numbers.of === D.all) return numbers;
   numbers = { of: D.all, films: new Map(), series: new Map() };
-  for (const c of D.film) {
-    const n = c.vid === undefined ? "" : String(c.vid);
-    const same = numbers.films.get(n);
+  const add = (to: Map<string, CatalogItem[]>, n: string, c: CatalogItem) => {
+    const same = to.get(n);
     if (same) same.push(c);
-    else if (n) numbers.films.set(n, [c]);
-  }
-  for (const c of D.serie) numbers.series.set(bareId(c.id), c);
+    else if (n) to.set(n, [c]);
+  };
+  for (const c of D.film) add(numbers.films, String(c.vid ?? ""), c);
+  for (const c of D.serie) add(numbers.series, bareId(c.id), c);
   return numbers;
 }
 
@@ -251,11 +263,12 @@ function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
 /** The series of an episode's point: other devices name it in their own way. */
 const seriesIn = (p: ResumePoint): ItemId | undefined => p.sid ?? p.m?.id;
 
-const seriesOf = (id: ItemId): CatalogItem | undefined =>
-  D.byId.get(id) ?? byNumbers().series.get(bareId(id));
+/** A series that was watched, by the address of an episode: another subscription gives its number to another one. */
+const seriesOf = (id: ItemId, url = ""): CatalogItem | undefined =>
+  [D.byId.get(id), ...(byNumbers().series.get(bareId(id)) ?? [])].find((c) => c && wasOf(c, url));
 
 function seriesEntry(id: ItemId, { ep, at }: SeriesProgress): ContinueEntry | undefined {
-  const c = seriesOf(id);
+  const c = seriesOf(id, ep.url);
   const p = getPos(ep.url);
   return c && D.vis.has(c.id) && !over(p) ? { c, at, p, ep } : undefined;
 }
@@ -297,7 +310,8 @@ export function watched(): WatchedEntry[] {
   };
   for (const [url, p] of Object.entries(S.pos))
     if (typeof p === "object" && p && !p.sid) add(filmOf(url, p), p.at || now, p);
-  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks)) add(seriesOf(id), mark?.at || now);
+  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks))
+    add(seriesOf(id, mark?.ep?.url), mark?.at || now);
   for (const id of S.fav) {
     const c = D.byId.get(id);
     if (c && typeOf(c) !== "live" && !found.has(c)) add(c, now - 30 * DAY);
@@ -314,7 +328,7 @@ export function lastWatched(most: number): { c: CatalogItem; at: number }[] {
   for (const [url, p] of Object.entries(S.pos)) {
     if (typeof p !== "object" || !p?.at || !(p.t >= 30)) continue;
     const series = seriesIn(p);
-    add(series ? seriesOf(series) : filmOf(url, p), p.at);
+    add(series ? seriesOf(series, url) : filmOf(url, p), p.at);
   }
   for (const c of recentLive()) add(c, opt("tvhT")[c.id] ?? 0);
   const list = [...found].map(([c, at]) => ({ c, at }));
@@ -327,14 +341,16 @@ export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series
   const now = new Set(items.map(({ id, type }) => (type === "film" && D.front.get(id)) || D.byId.get(id)));
   const among = (c?: CatalogItem) => !!c && now.has(c);
   const urls: string[] = [];
-  const series = new Set(Object.keys(S.sp ?? {}));
+  const marks = Object.entries((S.sp ?? {}) as SeriesMarks);
+  const series = new Set(marks.flatMap(([id, mark]) => (among(seriesOf(id, mark?.ep?.url)) ? id : [])));
   for (const [url, p] of Object.entries(S.pos)) {
     if (typeof p !== "object" || !p) continue;
     const id = seriesIn(p);
+    if (id ? !among(seriesOf(id, url)) : !among(filmOf(url, p))) continue;
     if (id) series.add(id);
-    else if (among(filmOf(url, p))) urls.push(url);
+    else urls.push(url);
   }
-  return { urls, series: [...series].filter((id) => among(seriesOf(id))) };
+  return { urls, series: [...series] };
 }
 
 // What providers tell of a title

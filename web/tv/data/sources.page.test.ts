@@ -140,6 +140,20 @@ test("a mistyped password changes nothing, and a removed account comes back with
   setHiddenItems([hidden], false);
 });
 
+test("another provider's account typed over one takes nothing of what was said of the old one", async () => {
+  const entry = typed();
+  const { id } = await addSource(entry);
+  const liked = D.live[0]!.id;
+  toggleFav(liked);
+  for (const c of S.ch) c.name = `Autre ${c.name}`;
+  const host = h.replace("127.0.0.1", "localhost");
+  const src = await addSource({ ...typed(), h: host, id });
+  expect([S.srcs, src.id === id, of(src).length]).toEqual([[src], false, S.ch.length]);
+  expect([D.live.length > 0, D.vis.has(liked), S.srcGone]).toMatchObject([true, false, [{ id, u: entry.u }]]);
+  await addSource(entry);
+  expect(D.vis.has(liked)).toBe(true);
+});
+
 test("a source that is removed or changed while it loads stays so", async () => {
   const entry = typed();
   const src = await addSource(entry);

@@ -3,7 +3,6 @@ import type { Check } from "../../js/lib/account";
 import { type Cause, Refusal } from "../../js/lib/refusals";
 import {
   canReload,
-  forget,
   httpLink,
   normHost,
   parseXtreamLink,
@@ -15,7 +14,7 @@ import {
 import * as Portal from "../../js/lib/stalker";
 import { livePair, xtInfo } from "../../js/lib/xtream";
 import { account, load, offerPortals, place, type Stage, stillWanted, stkReq } from "../../js/sources";
-import { boot, idbGet, opt, S, save, saveNow, srcOf } from "../../js/store";
+import { boot, idbGet, opt, rememberGone, S, save, saveNow, srcOf, takenIds } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import type { SourceFields } from "../../js/types/sync";
 import { D, indexAhead, reindex, saveLists } from "./catalog";
@@ -87,12 +86,13 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
   try {
     placed = await place(src, items, {
       whole: wholeList,
+      newId: newSourceId,
       // The same device may have been tidied up with the other interface.
       trash: (await idbGet<CatalogItem[]>("trash")) ?? [],
-      async ready(all) {
+      async ready(all, sources) {
         logos = D.I;
         await tvLogos(all);
-        await indexAhead(all, src);
+        await indexAhead(all, sources);
         return true;
       },
       accept,
@@ -106,7 +106,7 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
   } finally {
     if (!placed) {
       // The versions of what stays were noted for a catalogue that never came.
-      await indexAhead(S.ch, undefined, true);
+      await indexAhead(S.ch, () => S.srcs, true);
       reindex();
     }
   }
@@ -163,7 +163,7 @@ export function toggleSource(src: Source): void {
 /** Removes a source. The same account added within a month takes its id back, and with it favourites and positions. */
 export async function removeSource(src: Source): Promise<void> {
   S.srcs = S.srcs.filter((s) => s !== src);
-  S.srcGone = forget(S.srcGone, src);
+  rememberGone(src);
   reindex();
   saveNow();
   await wholeList();
@@ -180,8 +180,7 @@ const known = (): Source[] => [...S.srcs, ...coming];
 
 /** The first free letter. That of a removed source isn't: what the records still cite would become the new one's. */
 export function newSourceId(): string {
-  const taken = new Set([...known(), ...(S.srcGone ?? [])].map((s) => s.id));
-  for (const id in S.ks) taken.add(/^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a");
+  const taken = new Set([...takenIds(), ...Array.from(coming, (s) => s.id)]);
   const letter = [..."abcdefghijklmnopqrstuvwxyz"].find((l) => !taken.has(l));
   return letter ?? `s${Date.now().toString(36)}`;
 }
