@@ -1,3 +1,5 @@
+import { curProfile, mine } from "./store";
+
 /* What the application and its detached player, each a page of its own, tell each other. */
 
 const link = new BroadcastChannel("vyn-detached");
@@ -9,18 +11,26 @@ interface Beat {
   holds: boolean;
 }
 
+/** What the application answers at once, also while it is hidden and its timers rest. */
+interface Answer {
+  /** A child watches. */
+  child: boolean;
+}
+
 const BEAT = 5000;
+/** This page is the detached player. */
+let away = false;
 let heard = 0;
 let held = 0;
 /** When everything had to end. The window of a title from before that may only have begun to load. */
 let ended = 0;
-link.addEventListener("message", ({ data }: MessageEvent<Beat | "close">) => {
-  if (data === "close") return;
-  if (data.at <= ended) link.postMessage("close");
-  else {
-    heard = data.plays ? Date.now() : 0;
-    held = data.holds ? Date.now() : 0;
-  }
+link.addEventListener("message", ({ data }: MessageEvent<Beat | Answer | "close">) => {
+  if (away || data === "close" || "child" in data) return;
+  if (data.at <= ended) return link.postMessage("close");
+  heard = data.plays ? Date.now() : 0;
+  held = data.holds ? Date.now() : 0;
+  // Of several pages the one that writes what is remembered counts a child's minutes.
+  if (mine()) link.postMessage({ child: !!curProfile().kids } satisfies Answer);
 });
 
 /** The detached player has a picture. */
@@ -35,8 +45,9 @@ export function closeDetached(): void {
 }
 
 /**
- * For the detached player: it says whether it plays, and closes when the application wants it to. `reads`: what it
- * shows comes from a provider, and not from what this device has recorded.
+ * For the detached player: it says whether it plays, and closes when the application wants it to. With a child it also
+ * closes when nobody answers: the application counts his minutes and knows when he goes to bed. `reads`: what it shows
+ * comes from a provider, and not from what this device has recorded.
  */
 export function answerFor(
   v: HTMLVideoElement,
@@ -44,13 +55,24 @@ export function answerFor(
   reads: () => boolean,
   close: () => void,
 ): void {
-  link.addEventListener("message", ({ data }) => data === "close" && close());
-  const tell = (there = true) =>
+  away = true;
+  let child = !!curProfile().kids;
+  let alone: ReturnType<typeof setTimeout> | undefined;
+  link.addEventListener("message", ({ data }: MessageEvent<Beat | Answer | "close">) => {
+    if (data === "close") return close();
+    if (!("child" in data)) return;
+    child = data.child;
+    clearTimeout(alone);
+    alone = undefined;
+  });
+  const tell = (there = true) => {
     link.postMessage({
       at: detachedAt(),
       plays: there && !v.paused,
       holds: there && reads() && v.hasAttribute("src"),
     } satisfies Beat);
+    if (child) alone ??= setTimeout(close, 2 * BEAT);
+  };
   for (const change of ["play", "pause"]) v.addEventListener(change, () => tell());
   setInterval(() => tell(), BEAT);
   addEventListener("pagehide", () => tell(false));

@@ -172,11 +172,18 @@ test("nobody is shown what he may not see, nor proposed what has a lock", async 
     ["v1", "v3"],
   ]);
 
+  const children = () => {
+    drawNow();
+    expect($$("#home .hc").map((card) => card.dataset["id"])).toEqual(["x2", "v3", "v3"]);
+    expect(texts("#home h2")).toContain("Films et dessins animés");
+    expect($(".home-hero")).toBeNull();
+  };
+  S.profiles = [{ ...S.profiles[0]!, kids: true }];
+  tell("profile");
+  children();
+  S.profiles = [{ ...S.profiles[0]!, kids: false }];
   void setOpt("kidsMode", true);
-  drawNow();
-  expect($$("#home .hc").map((card) => card.dataset["id"])).toEqual(["x2", "v3", "v3"]);
-  expect(texts("#home h2")).toContain("Films et dessins animés");
-  expect($(".home-hero")).toBeNull();
+  children();
 
   // Nobody leaves it without the code.
   S.pin = await newPin("1234");

@@ -1,3 +1,4 @@
+import { hear } from "./changes";
 import { add, cancel } from "./lib/perf";
 import { onAirInfo } from "./lib/playerinfo";
 import { robAdd } from "./lib/robday";
@@ -38,6 +39,21 @@ export function zapAhead(source: Source | null | undefined, recordings: number):
   return choice === "on" || (choice === "auto" && (source?.info?.maxc ?? 0) - recordings >= 3);
 }
 
+const MINUTE = 60_000;
+/** So many places of a film, each within a minute of the one before, are told regularly. */
+const REGULAR = 5;
+/** What the player says itself of a pause, the places of the film told in a row, and when the last one was. */
+let told: { paused?: boolean | undefined; n: number; at: number } = { n: 0, at: 0 };
+hear("playing", () => {
+  told = { n: 0, at: 0 };
+});
+
+/**
+ * The viewer has paused what the host's player shows. Of a player that doesn't say so, a film is taken for paused when
+ * its place was told regularly, and then not for a minute: one that tells it rarely may be playing.
+ */
+export const isPaused = (): boolean => told.paused ?? (told.n >= REGULAR && Date.now() - told.at > MINUTE);
+
 type Handlers = { [T in PlayerEvent["t"]]?: (e: Extract<PlayerEvent, { t: T }>) => unknown };
 
 export interface Listener extends Omit<Handlers, "pos" | "ended"> {
@@ -52,7 +68,8 @@ const lengthOf = (url: string): number => getPos(url)?.d || 0;
 export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent) => void {
   const shared: Handlers = {
     robust: ({ id }) => robAdd(id),
-    stat({ kbps = 0 }) {
+    stat({ kbps = 0, paused }) {
+      told.paused = paused;
       globalThis.__vynPlState = { kbps, at: Date.now() };
     },
     perf({ k, ms }) {
@@ -63,6 +80,8 @@ export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent
       if (k === "normalize" || k === "subSize") void setOpt(k, v as never);
     },
     pos({ url, pos, dur }) {
+      const at = Date.now();
+      told = { ...told, n: at - told.at > MINUTE ? 1 : told.n + 1, at };
       if (pos > 5) keep(url, pos, dur || lengthOf(url));
     },
     ended({ url }) {

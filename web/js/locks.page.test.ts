@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, press, reset, texts } from "../../test/desktop";
 import type { Ctx } from "./app/ctx";
+import { download } from "./app/download";
 import * as Links from "./app/links";
 import { extOpen } from "./app/outside";
 import { closePl, isComing, nextEpisode, play } from "./app/play";
@@ -201,12 +202,12 @@ afterEach(() => {
 
 test("with nothing locked every way leads to a picture", async () => {
   for (const titles of [NIGHT, YOUNG]) expect(await through(titles)).toEqual(Object.keys(WAYS));
-  expect(await through(YOUNG, { profiles: child })).toEqual(Object.keys(WAYS));
+  expect(await through(NIGHT, { profiles: child })).toEqual(Object.keys(WAYS));
 });
 
 test.each<[string, Titles, Partial<State>, () => object]>([
   ["a locked category", NIGHT, { pin: "a:b", lock: ["Nuit"] }, () => ({})],
-  ["a child's profile", NIGHT, { profiles: child }, () => ({})],
+  ["a child's profile", NIGHT, { profiles: child, lock: ["Nuit"] }, () => ({})],
   ["the children's mode", NIGHT, {}, () => ({ kidsMode: true })],
   ["the curfew", YOUNG, { profiles: child }, () => ({ curfew: true, curfewFrom: "19:00" })],
   ["a day that is used up", YOUNG, { profiles: child }, used],
@@ -334,6 +335,28 @@ test("a title for older ones asks for the code; what can't be looked up now is l
   expect(player.item?.id).toBe("v3");
 });
 
+test("a title whose age comes late plays for whoever still waits, and for nobody else", async () => {
+  watch({ kidsAge: 10 }, { tmdb: "key" });
+  // The sheet asks for more than the age.
+  const asked: ((answer: object) => void)[] = [];
+  Object.assign(globalThis.appx!, { webGet: () => new Promise((done) => asked.push(done)) });
+  const ask = async (leave: () => void) => {
+    ctx.stopAll();
+    await ctx.openDet!(YOUNG.film);
+    const button = $("#det .pri")!;
+    button.click();
+    await vi.advanceTimersByTimeAsync(400);
+    const busy = button.ariaBusy;
+    leave();
+    for (const answer of asked) answer({ ok: false, status: 500, body: "" });
+    await vi.advanceTimersByTimeAsync(100);
+    return [busy, button.ariaBusy, player.item?.id];
+  };
+  expect(await ask(() => {})).toEqual(["true", null, "v3"]);
+  expect(await ask(() => document.body.classList.remove("det"))).toEqual(["true", null, undefined]);
+  expect(await ask(() => ctx.setTab("serie"))).toEqual(["true", null, undefined]);
+});
+
 test.each([
   ["a film", { name: "Titre 3", type: "film" }, "movie"],
   ["an episode of a television", { name: "Titre 4", type: "serie" }, "tv"],
@@ -381,6 +404,36 @@ test("the next episode that a child wasn't allowed is still the next one, and no
   nextEpisode();
   await give("1234");
   await vi.waitFor(() => expect(player.item?.name).toBe("E2"));
+});
+
+test("what may not be watched may not be kept either, and a kept file has the age of its title", async () => {
+  const start = vi.fn(async () => ({ ok: true }));
+  Object.assign(globalThis, { rec: { start, list: async () => [] } });
+  const refuse = async (asks: unknown) => {
+    const dialog = $<HTMLDialogElement>("#dAsk")!;
+    await vi.waitFor(() => expect(dialog.open).toBe(true));
+    expect($("#askM")!.textContent).toContain("déconseillé aux moins de 12 ans");
+    $("#askC")!.click();
+    await asks;
+  };
+  const pin = await newPin("1234");
+  ctx.stopAll();
+  watch({}, { pin, lock: ["Nuit"] });
+  const { film, serie } = YOUNG;
+  await download(NIGHT.film.id, NIGHT.film.url!, "Titre 1");
+  watch({ kidsAge: 10, ageC: { v3: 12, v4: 12 } }, { pin, tmdb: "key" });
+  await refuse(download(film.id, film.url!, "Titre 3"));
+  await refuse(download(serie.id, "http://tv/series/u/p/1.mkv", "Titre 4 S1E4"));
+  expect(start).not.toHaveBeenCalled();
+
+  Object.assign(globalThis.appx!, { webGet: async () => ({ ok: false, status: 0, body: "" }) });
+  await refuse(play({ ...item("r7", "Titre 4 S1E4", { type: "film" }), url: "/rec?f=7.mkv" }));
+  expect(player.item).toBe(null);
+  const kept = download(film.id, film.url!, "Titre 3");
+  await give("1234");
+  await kept;
+  expect(start).toHaveBeenCalledOnce();
+  Object.assign(globalThis, { rec: undefined });
 });
 
 test("a child stays with this player, where the limits count", async () => {

@@ -1,8 +1,10 @@
 import "./locks.css";
 import { hear, tell } from "./changes";
+import { isPaused } from "./hostplayer";
 import { inCurfew } from "./lib/curfew";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { getJson } from "./outside";
+import { onItsWay } from "./page/pressed";
 import { askPin, forgotten, pick } from "./profiles";
 import { curProfile, opt, S, setOpt } from "./store";
 import { hasKey } from "./tmdb";
@@ -188,14 +190,14 @@ function check(): void {
 function count(): void {
   const { id, kids } = curProfile();
   if (!kids || !opt("kidsMin")) return;
-  if (shell.isPlaying()) void setOpt("st", addMinute(opt("st"), id));
+  if (shell.isPlaying() && !isPaused()) void setOpt("st", addMinute(opt("st"), id));
   if (minutesLeft(day(), id) === 5)
     toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
 }
 
 /**
- * True when a child may watch this now. A title made for older ones asks for the code, unless something else was asked
- * for meanwhile.
+ * True when a child may watch this now, and still wants to: it may take seconds to learn for whom a title is made. One
+ * for older ones asks for the code.
  */
 export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<boolean> {
   if (!curProfile().kids) return true;
@@ -206,14 +208,15 @@ export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<
   const ages = opt("ageC");
   let age: number | null;
   try {
-    age = await titleAge(c, ages, getJson, S.tmdb);
+    const known = { ages, byId: shell.byId, name: shell.name };
+    age = await onItsWay(titleAge(c, known, getJson, S.tmdb));
   } catch {
     // No answer says nothing of the title: it is asked for again.
-    return true;
+    return !isOver?.();
   }
   if (!Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
-  if (age === null || age <= most) return true;
   if (isOver?.()) return false;
+  if (age === null || age <= most) return true;
   return askPin(`« ${shell.name(c)} » est déconseillé aux moins de ${age} ans. Code PIN pour le regarder :`);
 }
 

@@ -25,7 +25,7 @@ export const updNotesHtml = (md?: string): Markup =>
   })}</div>`;
 
 /** How many notes, from the first on, are those of the running version. */
-export const CUR = 3;
+export const CUR = 4;
 
 /** What this version and those before it brought, the newest first. */
 export async function notesFor(lang: string): Promise<readonly string[]> {

@@ -1,4 +1,5 @@
 import { told } from "./changes";
+import { kidsContent } from "./lib/kids";
 import type { Offer } from "./recs";
 import type { CatalogItem, ItemId } from "./types/catalog";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "./types/ctx";
@@ -9,7 +10,7 @@ type Shell = Pick<ShellSlice, "byId"> &
   Pick<CatalogSlice, "ensureIdx" | "visible"> &
   Pick<LaterSlice, "kids" | "lockActive">;
 
-/** An item, or the version that is shown in its place. Nothing when it is gone, hidden, locked or not for this child. */
+/** An item, or the version that is shown in its place. Nothing when it is gone, hidden or locked. */
 export function shownAs({ byId, ensureIdx, visible }: Shell, id: ItemId): CatalogItem | undefined {
   const c = byId.get(id);
   if (!c || visible(c)) return c;
@@ -17,7 +18,7 @@ export function shownAs({ byId, ensureIdx, visible }: Shell, id: ItemId): Catalo
   return (dupOf.get(c) ?? vdupOf.get(c))?.find((v) => visible(v));
 }
 
-/** What a lock is for is never proposed, not even while it is open. */
+/** What a lock is for is never proposed, not even while it is open. A child gets what is made for children. */
 export function offerOf(shell: Shell): Offer {
   const { film, serie, lockSet, rev } = shell.ensureIdx();
   const kids = !!shell.kids?.();
@@ -26,7 +27,7 @@ export function offerOf(shell: Shell): Offer {
     serie,
     find(id) {
       const c = shownAs(shell, id);
-      return c && !lockSet.has(c.group) ? c : undefined;
+      return c && !lockSet.has(c.group) && (!kids || kidsContent(c)) ? c : undefined;
     },
     rev: [rev, told("profile"), told("hide"), kids, !!shell.lockActive?.()].join(),
     kids,

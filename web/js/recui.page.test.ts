@@ -3,7 +3,7 @@ import { answer, click, desktop, item, press, reset, texts } from "../../test/de
 import { read } from "../../test/read";
 import { download } from "./app/download";
 import { holdGuide } from "./app/epg";
-import { st } from "./app/state";
+import { chChanged, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
@@ -233,6 +233,18 @@ it("records every broadcast of a programme, but for those that the user calls of
     click("#rRul button");
     expect([S.rules, S.sch]).toEqual([[], []]);
   });
+});
+
+it("names no locked channel", async () => {
+  S.sch = [plan({ s: NOW + HOUR, e: NOW + 2 * HOUR }), plan({ cid: "x1", s: NOW + HOUR, e: NOW + 2 * HOUR })];
+  S.rules = ["x0", "x1"].map((cid) => ({ id: cid, cid, key: "k", title: "Film", name: cid }));
+  const groups = channels.map((c) => c.group);
+  one.group = "Nuit";
+  Object.assign(S, { pin: "a:b", lock: ["Nuit"] });
+  chChanged();
+  await openPlan();
+  expect([rows("rSch").length, rows("rRul")]).toEqual([1, [expect.stringContaining("x1")]]);
+  for (const [i, c] of channels.entries()) c.group = groups[i]!;
 });
 
 it("plans from the form with its margins, and asks where connections are too few", async () => {

@@ -129,9 +129,13 @@ test("what the user hides or locks while a new catalogue is indexed counts in bo
 
 test.each<[string, { pin?: boolean; active?: boolean; tvAdult?: boolean }, string[]]>([
   ["without a PIN", {}, ["Info", "Privée"]],
-  ["without a PIN, when the user wants them", { tvAdult: true }, ["Info", "Privée", "Nuit", "XXX TV"]],
+  [
+    "without a PIN, when the user wants them",
+    { tvAdult: true },
+    ["Info", "Privée", "Nuit", "XXX TV", "Dorcel"],
+  ],
   ["behind a closed lock", { pin: true, active: true }, ["Info"]],
-  ["behind an open lock", { pin: true }, ["Info", "Privée", "Nuit", "XXX TV"]],
+  ["behind an open lock", { pin: true }, ["Info", "Privée", "Nuit", "XXX TV", "Dorcel"]],
 ])("adult and locked categories %s", (_, { pin = false, active = false, tvAdult = false }, want) => {
   Object.assign(lockHook, { pin: () => pin, active: () => active });
   Object.assign(S.o, { tvAdult: tvAdult });
@@ -142,10 +146,34 @@ test.each<[string, { pin?: boolean; active?: boolean; tvAdult?: boolean }, strin
     item("Privée", { group: "Réservé" }),
     item("Nuit", { group: "ADULTES" }),
     item("XXX TV"),
+    item("Dorcel", { adult: 1 }),
     item("Éteinte", { s: "b" }),
   );
   expect(names(D.full)).toEqual(want);
-  expect(D.byId.size).toBe(5);
+  expect(D.byId.size).toBe(6);
+});
+
+test("a channel keeps its number whatever is locked or for children", () => {
+  S.srcs.push({ id: "b", kind: "m3u", name: "", at: 0, on: false });
+  S.lock = ["Réservé"];
+  Object.assign(lockHook, { pin: () => true, active: () => true });
+  show(
+    item("Éteinte", { s: "b" }),
+    item("--- FRANCE ---"),
+    item("Privée", { group: "Réservé" }),
+    item("XXX"),
+    item("Sport"),
+    item("Gulli"),
+  );
+  const numbers = () => D.live.map((c) => `${c.name} ${c._n}`);
+  expect(numbers()).toEqual(["Sport 3", "Gulli 4"]);
+  Object.assign(S.o, { kidsMode: true });
+  reindex();
+  expect(numbers()).toEqual(["Gulli 4"]);
+  Object.assign(S.o, { kidsMode: false });
+  Object.assign(lockHook, { active: () => false });
+  reindex();
+  expect(numbers()).toEqual(["Privée 1", "XXX 2", "Sport 3", "Gulli 4"]);
 });
 
 test("categories are moved and hidden by type", () => {

@@ -8,6 +8,7 @@ export {
   type Category,
   D,
   groupOf,
+  hiddenByLock,
   hiddenGroups,
   hiddenItems,
   INDEXED,

@@ -6,10 +6,11 @@ import type { Android, HostEvents, Rec } from "../js/types/host";
 import type { RecordingSchedule, RunningRecording } from "../js/types/recording";
 import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
-import { D, opt, reindex, S, setOpt } from "./data";
+import { D, lockHook, opt, reindex, S, setOpt } from "./data";
 import { installPreview, restPreview } from "./main/preview";
 import { Recs } from "./pages/recs";
 import { applyRules, installRec, REC, recFromGuide, recPlan, recRefresh, recRule, recToggle } from "./rec";
+import { recRows } from "./rec/rows";
 import { depth, Menu, popLayer, Screen, setBase } from "./ui";
 
 const MINUTE = 60_000;
@@ -268,6 +269,16 @@ test("every airing is planned, but not the one that the user called off", async 
 
   await recRule(tf1, D.E["tf1"]![3]!);
   expect(opt("recRules")).toHaveLength(1);
+
+  // What is planned on a locked channel isn't named.
+  const listed = () => recRows().filter(({ id }) => /^(?:sch|rule):/.test(id)).length;
+  const before = { ...lockHook };
+  expect(listed()).toBe(3);
+  Object.assign(lockHook, { active: () => true, pin: () => true });
+  S.lock = ["TV"];
+  expect(listed()).toBe(0);
+  S.lock = [];
+  Object.assign(lockHook, before);
 });
 
 test("what is planned follows its channel to a new address", async () => {

@@ -189,7 +189,7 @@ function second(t: Title): void {
   if (t.seen && state === "buffering") t.stuck++;
   if (t.paused) t.late++;
   if (t.seconds % 5 === 0) {
-    tell({ t: "stat", kbps: player.kbps() });
+    tell({ t: "stat", kbps: player.kbps(), paused: t.paused });
     if (!t.paused) position(t);
   }
   if (t.seconds % 60 === 0) quality(t);

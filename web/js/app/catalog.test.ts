@@ -22,6 +22,7 @@ const numbers = () => S.ch.map(numOf);
 beforeEach(() => {
   Object.assign(S, { srcs: [], hidK: [], lock: [], bad: undefined, grenK: undefined });
   Object.assign(S.o, { merge: "hide", sdHide: true, mergeVod: false, prefQuality: "best", audioLang: "fr" });
+  Object.assign(S.o, { kidsMode: false });
   st.edit = false;
   provide({ kids: undefined, lockActive: undefined });
 });
@@ -106,14 +107,20 @@ test("what is locked, for adults, hidden or set aside doesn't show", () => {
     item("4", "Quatre", { group: "Dessins animés" }),
     item("5", "Cinq", { url: "http://a/5" }),
     item("constructor", "Six"),
+    item("7", "XXX Sept"),
+    item("8", "Huit", { group: "VIP", adult: 1 }),
   );
   S.hidK = ["U|http://a/5"];
   S.bad = { 4: 1 };
-  expect(shown()).toEqual(["1", "2", "3", "constructor"]);
+  expect(shown()).toEqual(["1", "2", "3", "constructor", "7", "8"]);
   provide({ lockActive: () => true });
-  expect(shown()).toEqual(["1", "constructor"]);
+  expect(shown()).toEqual(["1", "constructor", "7", "8"]);
   S.bad = undefined;
+  // A child sees what isn't locked, nor for adults wherever it stands; in his own mode only what is made for him.
   provide({ kids: () => true });
+  expect(shown()).toEqual(["1", "4", "constructor"]);
+  expect(["FR | TNT", "VIP", "*"].map(lockedGroup)).toEqual([false, true, false]);
+  Object.assign(S.o, { kidsMode: true });
   expect(shown()).toEqual(["4"]);
   expect(lockedGroup("FR | TNT")).toBe(true);
 });

@@ -1,7 +1,7 @@
 import { tell, told } from "../changes";
 import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
-import { kidsContent } from "../lib/kids";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
+import { maySee } from "../lib/sight";
 import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
 import { inTurns, nextTurn } from "../slices";
@@ -295,30 +295,44 @@ export function hideVersions(): void {
   tell("hide");
 }
 
-let forKids: { of: CatalogIndex; items: Set<CatalogItem>; groups: Set<string> } | undefined;
+/** Whether a child may see an item by itself, also one that the catalogue doesn't hold. */
+export const childSees = (): Test =>
+  maySee({
+    group: (name) => ensureIdx().lockSet.has(name),
+    adult: S.lockAuto,
+    grown: opt("kidsMode"),
+  });
 
-/** What children may see of the catalogue. */
-function kidsView(): { items: ReadonlySet<CatalogItem>; groups: ReadonlySet<string> } {
+let forKids: { of: CatalogIndex; only: boolean; groups: Set<string>; sees: Test } | undefined;
+
+/** The same for the whole catalogue, worked out once, with the categories of which a child sees something. */
+function childView(): NonNullable<typeof forKids> {
   const of = ensureIdx();
-  if (forKids?.of === of) return forKids;
-  forKids = { of, items: new Set(), groups: new Set() };
+  const only = opt("kidsMode");
+  if (forKids?.of === of && forKids.only === only) return forKids;
+  const groups = new Set<string>();
+  // Few items are made for children, and few for adults.
+  const few = new Set<CatalogItem>();
+  const sees = childSees();
   for (const c of S.ch) {
-    if (!kidsContent(c)) continue;
-    forKids.items.add(c);
-    forKids.groups.add(c.group);
+    const open = sees(c);
+    if (open) groups.add(c.group);
+    if (open === only) few.add(c);
   }
+  forKids = { of, only, groups, sees: (c) => few.has(c) === only };
   return forKids;
 }
 
 /** True for a category behind the PIN. What isn't a category, such as all of them together, never is. */
 export function lockedGroup(group: string): boolean {
   const { lockSet, types } = ensureIdx();
-  return lockSet.has(group) || (!!later.kids?.() && types.has(group) && !kidsView().groups.has(group));
+  if (!types.has(group)) return lockSet.has(group) || (S.lockAuto && isAdultName(group));
+  return lockSet.has(group) || (!!later.kids?.() && !childView().groups.has(group));
 }
 
 export function hiddenByLock(c: CatalogItem): boolean {
   if (!later.lockActive?.()) return false;
-  return (!!later.kids?.() && !kidsView().items.has(c)) || lockedGroup(c.group);
+  return later.kids?.() ? !childView().sees(c) : ensureIdx().lockSet.has(c.group);
 }
 
 const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);

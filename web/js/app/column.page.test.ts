@@ -8,7 +8,7 @@ import { migrateHg } from "./categories";
 import { provide } from "./ctx";
 import { applyGren } from "./renames";
 import { openMgr } from "./restore";
-import { st } from "./state";
+import { st, touch } from "./state";
 import { delChs, setHiddenItems } from "./trash";
 
 /* The categories: their column, their menu, the edit mode, and the way back for what was hidden or deleted. */
@@ -124,6 +124,21 @@ test("a deleted category comes back from the trash, written with the catalogue",
   await vi.waitFor(() => expect(names()).toEqual(["Infos", "Ciné", "Sport"]));
   expect(st.tr).toEqual([]);
   await vi.waitFor(async () => expect([(await ids("ch"))?.length, await ids("trash")]).toEqual([4, []]));
+});
+
+test("the way back names nothing that is locked", async () => {
+  await delChs(["x2"]);
+  Object.assign(S, { hg: ["live|Ciné", "live|Infos"], lock: ["Ciné", "Sport"] });
+  touch();
+  const tabs = () => {
+    openMgr();
+    return $$("#dMgr [role=tab]").map((tab) => /\d+/.exec(tab.textContent!)?.[0]);
+  };
+  expect(tabs()).toEqual(["2", "0", "1"]);
+  provide({ lockActive: () => true });
+  expect(tabs()).toEqual(["1", "0", "0"]);
+  press("Catégories masquées (1)");
+  expect($$("#dMgr .mrow b").map((b) => b.textContent)).toEqual(["Infos"]);
 });
 
 test("what a removed source had in the trash comes back with it, not without", async () => {

@@ -1,8 +1,10 @@
 import { noteRec } from "../recui";
-import type { ItemId } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostOps } from "../types/host";
 import { toast } from "../ui";
 import { hash } from "../util";
+import { mayWatch } from "./lock";
+import { st } from "./state";
 
 /* Films and episodes kept on the device. The host brings them, also over cuts; they are followed like recordings. */
 
@@ -10,9 +12,12 @@ export const canDl = (): boolean => !!globalThis.rec?.start && !!(globalThis.and
 
 type Answer = ReturnType<HostOps["rec:start"]>;
 
-export async function download(_id: ItemId, url: string, name: string): Promise<void> {
+/** `title`: the film, or the series of an episode. Whoever may not watch it may not keep it either. */
+export async function download(title: ItemId, url: string, name: string): Promise<void> {
   if (!canDl()) return toast("Disponible dans l'application (Windows, téléphone, tablette)", "warn");
   if (/^stalker:/i.test(url)) return toast("Téléchargement indisponible pour ce type de source", "warn");
+  const unknown: CatalogItem = { id: title, type: "film", name, logo: "", group: "", tvg: "" };
+  if (!(await mayWatch({ ...unknown, ...st.byId.get(title), url }))) return;
   // The same address is the same download.
   const id = `dl${hash(url)}`;
   const answer: Answer = await globalThis.rec!.start!({ id, url, name, vod: true }).catch((e: Error) => ({

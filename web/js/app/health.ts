@@ -1,5 +1,6 @@
 import { tell } from "../changes";
 import { holdsDetached } from "../detached";
+import { isPaused } from "../hostplayer";
 import { srcLabel } from "../lib/sources";
 import { log } from "../player";
 import { usedElsewhere } from "../sources";
@@ -155,7 +156,7 @@ function measure(): void {
 /** Counts ten more seconds of what plays, be it in the host's own player. */
 export function watched(): void {
   const c = st.cur && subject(st.cur);
-  const plays = !!globalThis.__andPlaying || (player.state === "playing" && !V.paused);
+  const plays = (!!globalThis.__andPlaying && !isPaused()) || (player.state === "playing" && !V.paused);
   if (c && plays && st.byId.has(c.id)) addStat(c.id, c.group, c.type, 10);
 }
 

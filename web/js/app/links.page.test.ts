@@ -23,10 +23,17 @@ beforeAll(async () => {
   await desktop();
   start();
 });
-beforeEach(() => reset({ ch: [item("one", "one", { url: "http://tv/live/u/p/1.m3u8?x=1" })] }));
+beforeEach(() =>
+  reset({
+    ch: [item("one", "one", { url: "http://tv/live/u/p/1.m3u8?x=1" })],
+    srcs: [{ id: "a", kind: "xt", name: "", at: 0, h: "http://tv", u: "u", p: "p" }],
+  }),
+);
 
 test.each([
   ["the same channel in its other form", { url: "http://tv/live/u/p/1.ts", live: true }, ["one", 0]],
+  ["it under another name of its server", { url: "https://tv2:8443/live/u/p/1.ts", live: true }, ["one", 0]],
+  ["that of another account", { url: "http://tv2/live/v/p/1.ts", live: true }, ["film", 0]],
   ["an address of the web that isn't in the catalogue", { url: "https://tv/film.mkv" }, ["film", 12]],
   ["a file of this device", { url: "file:///etc/passwd" }, undefined],
   ["a stream that only the host's tools read", { url: "concat:/a|/b", live: true }, undefined],

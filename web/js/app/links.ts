@@ -1,7 +1,7 @@
 import { hear } from "../changes";
 import { resumable } from "../home";
-import { sameStream } from "../lib/streams";
-import { boot, mine, opt, S } from "../store";
+import { onOtherServer, sameStream } from "../lib/streams";
+import { boot, mine, opt, S, srcOf } from "../store";
 import { loadFile as loadSub } from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -123,8 +123,12 @@ function onNotify(tag: string): void {
 function onOpen(o: HostEvents["remote:open"]): void {
   const { url, live, type, name = "", from, pos = 0, logo = "" } = o ?? {};
   if (!url) return;
+  const elsewhere = onOtherServer(url);
   const known = S.ch.find(
-    (c) => c.url === url || (!!live && isLive(c) && !!c.url && sameStream(liveUrls(c)[0], url)),
+    (c) =>
+      c.url === url ||
+      (!!c.url && elsewhere(c.url, srcOf(c))) ||
+      (!!live && isLive(c) && !!c.url && sameStream(liveUrls(c)[0], url)),
   );
   // What the catalogue doesn't hold may be anything: players get addresses of the web, and portals' references.
   if (!known && !/^(https?:\/\/|stalker:)/i.test(url)) return;

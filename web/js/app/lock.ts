@@ -1,13 +1,11 @@
 import { hear, tell, told } from "../changes";
-import { kidsContent, seriesName } from "../lib/kids";
-import { letters } from "../lib/names";
-import { titleOnce } from "../lib/title";
+import { calledAfter } from "../lib/kids";
 import { askPin, setupPin } from "../profiles";
 import { curProfile, opt, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
 import { $ } from "../util";
-import { hiddenByLock, lockedGroup } from "./catalog";
+import { childSees, hiddenByLock, lockedGroup } from "./catalog";
 import { later } from "./ctx";
 import { goGroup, goTab } from "./place";
 import { name, st, subject } from "./state";
@@ -74,22 +72,15 @@ export async function leaveKidsMode(): Promise<void> {
 
 // What may be watched
 
-/** What a file of the recorder may be called after. It ends with its date, and its programme may stand before that. */
-function calledAfter(file: string): Set<string> {
-  const parts = seriesName(file.replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, "")).split(" - ");
-  return new Set(parts.map((_, i) => letters(parts.slice(0, i + 1).join())).filter(Boolean));
-}
-
 /** The same for what the catalogue doesn't hold, such as a recording: all that is known of it is its name. */
 function shutByName(c: CatalogItem): boolean {
-  const called = calledAfter(c.name);
-  const among = (test: (x: CatalogItem) => boolean) =>
-    S.ch.some(
-      // A television leaves out the year of a title.
-      (x) => test(x) && [name(x), titleOnce(name(x)).title].some((own) => called.has(letters(own))),
-    );
-  if (kids()) return !kidsContent(c) && !among((x) => !hiddenByLock(x));
-  return lockActive() && among(hiddenByLock);
+  const isCalled = calledAfter(c.name);
+  const among = (test: (x: CatalogItem) => boolean) => S.ch.some((x) => test(x) && isCalled(name(x)));
+  if (!kids()) return lockActive() && among(hiddenByLock);
+  // A child has no code to give: what he may see under this name elsewhere, he may see here.
+  const isOpen = () => among((x) => !hiddenByLock(x));
+  const fits = childSees()(c);
+  return opt("kidsMode") ? !fits && !isOpen() : !fits || (among(hiddenByLock) && !isOpen());
 }
 
 /** Whether the one who watches may see this, now. Asks for the code where that helps. */

@@ -114,9 +114,15 @@ function showTab(c: CatalogItem): void {
 /** Each call outdates those that still ask for a PIN. */
 let turn = 0;
 
+/** The tab and the sheet that the viewer looks at. */
+const place = (): string => `${st.tab} ${($("body.det #det") ?? document.body).dataset["id"]}`;
+
 async function allowed(c: CatalogItem): Promise<boolean> {
   const mine = ++turn;
-  const may = await mayWatch(c, () => mine !== turn);
+  // Whoever asks may close what lies over the page right after.
+  let from: string | undefined;
+  queueMicrotask(() => (from = place()));
+  const may = await mayWatch(c, () => mine !== turn || (from !== undefined && from !== place()));
   if (mine !== turn) return false;
   if (!may) stay();
   return may;

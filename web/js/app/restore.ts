@@ -4,7 +4,7 @@ import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";
 import { $, count, draw, html, ic, insert, type Markup, make, s } from "../util";
 import { mount, type WindowedList } from "../vlist";
-import { hiddenKeys, itemKey } from "./catalog";
+import { childSees, hiddenKeys, itemKey, lockedGroup } from "./catalog";
 import { later } from "./ctx";
 import { commit, name, st } from "./state";
 import { clearTrash, keepHidden, keyOf, lostKeys, restore, setHiddenItems } from "./trash";
@@ -34,14 +34,25 @@ function parts(key: string): { name: string; type: string } {
   return { name: key.slice(bar + 1), type: TYPES[key.slice(0, bar) as ItemType] ?? "" };
 }
 
+/** What is locked isn't named here either. The catalogue may not have it any more. */
+function openItems(): (c: CatalogItem) => boolean {
+  if (!later.lockActive?.()) return () => true;
+  const sees = later.kids?.() ? childSees() : () => true;
+  return (c) => !lockedGroup(c.group) && sees(c);
+}
+
 const hiddenItems = (): CatalogItem[] => {
   const keys = hiddenKeys();
-  return keys.size ? S.ch.filter((c) => keys.has(itemKey(c))) : [];
+  const isOpen = openItems();
+  return keys.size ? S.ch.filter((c) => keys.has(itemKey(c)) && isOpen(c)) : [];
 };
+
+const hiddenGroups = (): string[] =>
+  later.lockActive?.() ? S.hg.filter((key) => !lockedGroup(parts(key).name)) : S.hg;
 
 function trashEntries(): Entry[] {
   const sizes = new Map<string, number>();
-  for (const c of st.tr) sizes.set(keyOf(c), (sizes.get(keyOf(c)) ?? 0) + 1);
+  for (const c of st.tr.filter(openItems())) sizes.set(keyOf(c), (sizes.get(keyOf(c)) ?? 0) + 1);
   return [...sizes].map(([key, n]) => ({
     name: parts(key).name,
     about: `${parts(key).type} – ${count(n)}`,
@@ -52,11 +63,11 @@ function trashEntries(): Entry[] {
 const PANES: Record<string, Pane> = {
   groups: {
     title: "Catégories masquées",
-    size: () => S.hg.length,
+    size: () => hiddenGroups().length,
     none: "Aucune",
     button: "Afficher",
     entries: () =>
-      S.hg.map((key) => ({
+      hiddenGroups().map((key) => ({
         name: parts(key).name,
         about: parts(key).type,
         back: () => (S.hg = S.hg.filter((k) => k !== key)),
@@ -83,7 +94,7 @@ const PANES: Record<string, Pane> = {
   },
   trash: {
     title: "Masqués et supprimés",
-    size: () => st.tr.length,
+    size: () => st.tr.filter(openItems()).length,
     none: "Vide",
     button: "Restaurer",
     entries: trashEntries,

@@ -73,7 +73,7 @@ export const urlAt = (i: number): string | undefined => list[i]?.url;
 
 export function saveEpisode(o: Opening, i: number): void {
   const e = list[i]!;
-  shell.download?.(e.id, e.url, `${o.tt} S${e.s}E${e.n}`);
+  shell.download?.(o.c.id, e.url, `${o.tt} S${e.s}E${e.n}`);
 }
 
 /** Lets the host look at a video ahead of time, where that takes no connection from anybody. */

@@ -1,3 +1,4 @@
+import { kidsContent } from "../lib/kids";
 import { offerOf, shownAs } from "../offer";
 import type { Offer } from "../recs";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -8,6 +9,8 @@ import { shell } from "./shell";
 export const isTitle = (c: CatalogItem): boolean => c.type === "film" || c.type === "serie";
 
 export const kids = (): boolean => !!shell.kids?.();
+/** A child's home is about what is made for children. Whatever else he has begun goes on all the same. */
+export const fits = (c: CatalogItem): boolean => !kids() || kidsContent(c);
 export const find = (id: ItemId): CatalogItem | undefined => shownAs(shell, id);
 export const offer = (): Offer => offerOf(shell);
 

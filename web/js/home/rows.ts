@@ -16,7 +16,7 @@ import { type Card, channelCard, clock, eventCard, live, titleCard } from "./car
 import { queued } from "./evening";
 import { newEpisodes, upcoming } from "./followed";
 import { programmeMenu } from "./menus";
-import { kids, offer, shown } from "./offer";
+import { fits, isTitle, kids, offer, shown } from "./offer";
 import { type ResumeEntry, resumable, watched } from "./resume";
 import { shell } from "./shell";
 
@@ -55,6 +55,10 @@ export function look(): Sight {
   };
 }
 
+/** The items of some ids that belong on this home. */
+const fitting = (ids: Iterable<ItemId>, test = isTitle): CatalogItem[] =>
+  shown(ids, (c) => test(c) && fits(c));
+
 // Channels
 
 /** One that would play now. */
@@ -66,19 +70,20 @@ function childrensChannels({ kids, rev }: Offer): ItemId[] {
   if (!kids || forKids.rev === rev) return kids ? forKids.ids : [];
   forKids = { rev, ids: [] };
   for (const c of shell.ensureIdx().live)
-    if (shell.visible(c) && isChannel(c) && forKids.ids.push(c.id) === MOST.live) break;
+    if (shell.visible(c) && fits(c) && isChannel(c) && forKids.ids.push(c.id) === MOST.live) break;
   return forKids.ids;
 }
 
 function channels({ offer }: Sight): CatalogItem[] {
   const lately = opt("discreet") ? [] : [opt("lastId") ?? "", ...S.hist.map((h) => h.id)];
-  return shown([...lately, ...shell.favAll(), ...childrensChannels(offer)], isChannel).slice(0, MOST.live);
+  return fitting([...lately, ...shell.favAll(), ...childrensChannels(offer)], isChannel).slice(0, MOST.live);
 }
 
-const loved = (): CatalogItem[] => shown(shell.favAll(), isChannel);
+const loved = (): CatalogItem[] => fitting(shell.favAll(), isChannel);
 
 /** A channel that is out of service must not stand for the others that show the same. */
-const programmesOf = (c: CatalogItem) => (shell.visible(c) && !shell.isDeadCh(c) ? shell.rawEpg(c) : []);
+const programmesOf = (c: CatalogItem) =>
+  shell.visible(c) && fits(c) && !shell.isDeadCh(c) ? shell.rawEpg(c) : [];
 
 function sport({ offer }: Sight): Card[] {
   const guide = [told("guide"), offer.rev].join();
@@ -112,13 +117,13 @@ const thisEvening = (): Card[] =>
 const titles = (items: readonly CatalogItem[] = []): Card[] => items.map((c) => titleCard(c));
 const fresh = ({ items }: News["film"]): Card[] => items.map((c) => titleCard(c, { plain: true }));
 
-const later = (): CatalogItem[] => shown(laterIds(S)).slice(0, MOST.later);
+const later = (): CatalogItem[] => fitting(laterIds(S)).slice(0, MOST.later);
 
 /** What the user put aside, but for what its own row shows. */
 function myList(): CatalogItem[] {
   const apart = !hiddenSet(choice()).has("later");
   const above = new Set(apart ? later() : []);
-  return shown([...(apart ? [] : laterIds(S)), ...shell.favAll()])
+  return fitting([...(apart ? [] : laterIds(S)), ...shell.favAll()])
     .filter((c) => !above.has(c))
     .slice(0, MOST.mylist);
 }

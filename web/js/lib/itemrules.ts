@@ -4,6 +4,13 @@ import type { Programme } from "../types/guide";
 /** An item without a type is a channel. */
 export const isLive = (c: Pick<CatalogItem, "type">): boolean => !c.type || c.type === "live";
 
+/** Some providers mark everything as being for adults: where most items of a list are marked, the marks say nothing. */
+export function trustMarks(items: CatalogItem[]): CatalogItem[] {
+  const marked = items.filter((c) => c.adult);
+  if (marked.length * 2 > items.length) for (const c of marked) delete c.adult;
+  return items;
+}
+
 /** Minutes until a programme ends, never less than one. */
 export const minutesLeft = (p: Programme, now = Date.now()): number =>
   Math.max(1, Math.round((p.e - now) / 60_000));

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import type { CatalogItem } from "../types/catalog";
 import {
   addMinute,
   ageFromTmdb,
   ageOf,
+  type Known,
   kidsContent,
   leftToday,
   minutesLeft,
@@ -76,20 +78,44 @@ test("TMDB is asked by kind, and countries in turn", async () => {
   expect(await ageFromTmdb(async () => null, "k", "x")).toBeNull();
 });
 
+const aged = (ages: Known["ages"], ...titles: CatalogItem[]): Known => ({
+  ages,
+  byId: new Map(titles.map((c) => [c.id, c])),
+  name: (c) => c.name,
+});
+
 test("an age that is known isn't asked for, and a failure tells none", async () => {
   const film = { id: "v1", name: "FR | Le Film (2020) 4K", type: "film" } as const;
   const fails = () => Promise.reject(new Error("HTTP 500"));
   expect([
-    await titleAge(film, { v1: null }, fails, "k"),
-    await titleAge(film, { v1: 12 }, fails, "k"),
+    await titleAge(film, aged({ v1: null }), fails, "k"),
+    await titleAge(film, aged({ v1: 12 }), fails, "k"),
   ]).toEqual([null, 12]);
-  await expect(titleAge(film, {}, fails, "k")).rejects.toThrow("HTTP 500");
+  await expect(titleAge(film, aged({}), fails, "k")).rejects.toThrow("HTTP 500");
   const asked: string[] = [];
-  await titleAge(film, {}, async (url) => void asked.push(url), "k");
+  await titleAge(film, aged({}), async (url) => void asked.push(url), "k");
   expect(asked[0]).toContain("query=Le%20Film&year=2020");
   const episode = { id: "h1", name: "La Série S1E4", type: "film" } as const;
-  await titleAge(episode, {}, async (url) => void asked.push(url), "k");
+  await titleAge(episode, aged({}), async (url) => void asked.push(url), "k");
   expect(asked[1]).toMatch(/\/search\/tv\?.*query=La%20S%C3%A9rie$/);
+});
+
+test.each([
+  ["FR Le Film (2020) 4K", 16],
+  ["Le Film", 16],
+  ["La Série S1E4", 12],
+  ["Le Film (1998)", null],
+  ["Le Film 2", null],
+])("without network the file %j has the age of its title: %s", async (name, age) => {
+  const title = (id: string, name: string) => ({ id, name, logo: "", group: "", tvg: "" });
+  const known = aged(
+    { v1: 16, v2: null, s1: 12, gone: 18 },
+    title("v1", "FR | Le Film (2020) 4K"),
+    title("v2", "Le Film (2020)"),
+    title("s1", "La Série"),
+  );
+  const asked = titleAge({ id: "r1", name, type: "film" }, known, () => Promise.reject(new Error("")), "k");
+  expect(await asked.catch(() => null)).toBe(age);
 });
 
 test("children's content is known by whole words", () => {
@@ -99,4 +125,7 @@ test("children's content is known by whole words", () => {
   expect(yes.split(",").filter((g) => !kids(g))).toEqual([]);
   expect(no.split(",").filter(kids)).toEqual([]);
   expect([kidsContent({ name: "Gulli HD", group: "TNT" }), kidsContent(null)]).toEqual([true, false]);
+  // What the user calls a category changes nothing.
+  const renamed = (_og: string, group: string) => kidsContent({ name: "x", group, _og });
+  expect([renamed("Films", "Films famille"), renamed("Kids", "Les petits")]).toEqual([false, true]);
 });

@@ -1,6 +1,7 @@
-import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemMap } from "../types/catalog";
 import { localTime } from "./localtime";
-import { titleInfo } from "./title";
+import { letters } from "./names";
+import { titleInfo, titleOnce } from "./title";
 
 /** Pictures offered for a profile. */
 export const AVATARS = [..."🦊🐼🐱🐶🦁🐸🐵🦄🐙🚀⚽🎮🎬🎧🌟🌈🍕", "🏎\ufe0f"];
@@ -136,18 +137,53 @@ export async function ageFromTmdb(
 export type Ages = Readonly<Record<ItemId, number | null>>;
 
 /** What an episode is called after: other devices and files name it "Série S1E4". */
-export const seriesName = (name: string): string => name.replace(/ S\d+ ?E\d+$/, "");
+const seriesName = (name: string): string => name.replace(/ S\d+ ?E\d+$/, "");
 
 /**
- * The minimum age of a title, from `ages` or from TMDB. Rejects when TMDB doesn't answer: that says nothing of the
- * title, and mustn't be remembered.
+ * Tells whether a file of the recorder, or what another device sends, has its name from a channel or title. The name of
+ * a recording ends with its date, and its programme may stand before that.
+ */
+export function calledAfter(file: string): (name: string) => boolean {
+  const whole = seriesName(file.replace(/ \d{4}-\d\d-\d\d \d\dh\d\d.*/, ""));
+  const parts = whole.split(" - ");
+  const { title, year } = titleInfo(whole);
+  const names = [...parts.map((_, i) => parts.slice(0, i + 1).join()), title + year];
+  const called = new Set(names.map(letters).filter(Boolean));
+  // A television leaves out the year of a title.
+  return (name) => [name, titleOnce(name).title].some((own) => called.has(letters(own)));
+}
+
+/** What is known of the catalogue where ages are asked for. */
+export interface Known {
+  ages: Ages;
+  byId: ItemMap;
+  name(c: CatalogItem): string;
+}
+
+/** The highest age known of the titles that a file is called after. */
+function ageByName(file: string, { ages, byId, name }: Known): number | undefined {
+  const isCalled = calledAfter(file);
+  const found = Object.entries(ages).filter(([id, age]) => {
+    const c = age !== null && byId.get(id);
+    return c && isCalled(name(c));
+  });
+  return found.length ? Math.max(...found.map(([, age]) => age!)) : undefined;
+}
+
+/**
+ * The minimum age of a title, as it is known or from TMDB. A file has an id of its own, and is watched without network:
+ * what is known of the title that it is called after comes first. Rejects when TMDB doesn't answer: that says nothing of
+ * the title, and mustn't be remembered.
  */
 export async function titleAge(
   c: Pick<CatalogItem, "id" | "name" | "type">,
-  ages: Ages,
+  known: Known,
   getJson: (url: string) => Promise<unknown>,
   key: string,
 ): Promise<number | null> {
+  const { ages, byId } = known;
+  const age = byId.has(c.id) ? undefined : ageByName(c.name, known);
+  if (age !== undefined) return age;
   if (Object.hasOwn(ages, c.id)) return ages[c.id]!;
   const series = seriesName(c.name);
   const { title, year } = titleInfo(series);
@@ -167,6 +203,6 @@ const KIDS = new RegExp(
   "iu",
 );
 
-/** True when an item's category or name speaks of children's programmes. */
-export const kidsContent = (item?: Pick<CatalogItem, "name" | "group"> | null): boolean =>
-  !!item && (KIDS.test(item.group ?? "") || KIDS.test(item.name ?? ""));
+/** True when an item's category or name speaks of children's programmes. A category counts as its provider calls it. */
+export const kidsContent = (item?: Pick<CatalogItem, "name" | "group" | "_og"> | null): boolean =>
+  !!item && (KIDS.test(item._og ?? item.group ?? "") || KIDS.test(item.name ?? ""));

@@ -131,6 +131,13 @@ test("channels of a portal", async () => {
       s: "b",
     },
   ]);
+  const marked = async (get_all_channels: object[]) =>
+    (await liveItems(portal({ get_genres: [{ id: "2", censored: "1" }], get_all_channels }).req, s)).map(
+      (c) => c.adult,
+    );
+  const [one, two] = data as [object, object];
+  expect(await marked([{ ...one, censored: 0 }, two])).toEqual([1, undefined]);
+  expect(await marked([one, { ...two, censored: 1 }, { ...two, id: 7 }])).toEqual(Array(3).fill(undefined));
   await expect(liveItems(portal({ get_all_channels: { data: [data[2]] } }).req, source())).rejects.toThrow(
     "aucune chaîne sur ce portail",
   );

@@ -1,4 +1,5 @@
 import type { AccountInfo, CatalogItem, Source } from "../types/catalog";
+import { trustMarks } from "./itemrules";
 import { Refusal } from "./refusals";
 
 /*
@@ -180,16 +181,19 @@ export async function resolve(req: PortalRequest, ref: string): Promise<string> 
 export async function liveItems(req: PortalRequest, source: Source): Promise<CatalogItem[]> {
   const session = await login(req, source.url ?? "", source.p, true);
   const genres = new Map<string, string>();
+  const censored = new Set<string>();
   const known = await ask(req, session, GENRES);
-  for (const g of Array.isArray(known) ? known.filter(isRow) : [])
+  for (const g of Array.isArray(known) ? known.filter(isRow) : []) {
     genres.set(text(g["id"]), text(g["title"]) || text(g["alias"]) || "Chaînes");
+    if (yes(g["censored"])) censored.add(text(g["id"]));
+  }
 
   const answer = await ask(req, session, CHANNELS);
   const list = isRow(answer) && !Array.isArray(answer) ? answer["data"] : answer;
   const channels = Array.isArray(list) ? list.filter((c): c is Row => isRow(c) && !!text(c["cmd"])) : [];
   if (!channels.length) throw new Refusal("noChannels");
   const prefix = source.id === "a" ? "" : `${source.id}:`;
-  return channels.map((c) => {
+  const items = channels.map((c): CatalogItem => {
     const logo = text(c["logo"]);
     return {
       id: `${prefix}k${text(c["id"])}`,
@@ -201,7 +205,8 @@ export async function liveItems(req: PortalRequest, source: Source): Promise<Cat
       tvg: text(c["xmltv_id"]),
       url: streamRef(source, text(c["cmd"])),
       s: source.id,
-      ...(yes(c["censored"]) && { adult: 1 as const }),
+      ...((yes(c["censored"]) || censored.has(text(c["tv_genre_id"]))) && { adult: 1 as const }),
     };
   });
+  return trustMarks(items);
 }

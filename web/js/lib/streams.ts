@@ -1,4 +1,4 @@
-import type { ItemId } from "../types/catalog";
+import type { ItemId, Source } from "../types/catalog";
 
 /** An address that players stream, and nothing that a program could read as an option or a file. */
 export const isStream = (url: unknown): url is string =>
@@ -8,6 +8,25 @@ const bare = (url: string): string => url.replace(/\.(ts|m3u8)(\?.*)?$/i, "");
 
 /** A live stream is offered as a file or as a playlist: both are the same channel. */
 export const sameStream = (a: string, b: string): boolean => bare(a) === bare(b);
+
+/** What follows the server in an address. That of a portal names the box and the channel. */
+const behind = (url: string): string =>
+  bare(url).replace(/^(?:stalker:[^|]*\||[a-z][\w+.-]*:\/\/[^/?#]*)/i, "");
+
+/**
+ * A test for the addresses of a source's items: true for the stream at `url` under another name of its server. Another
+ * provider may have the same path, so it has to name the account.
+ */
+export function onOtherServer(url: string): (own: string, source?: Source) => boolean {
+  const rest = behind(url);
+  const names = new Set(rest.split(/[/?&=]/));
+  return (own, source) => {
+    // Most end otherwise, which is quick to see.
+    if (!rest || !own.includes(rest) || behind(own) !== rest) return false;
+    if (source?.kind === "stk") return true;
+    return names.has(source?.u || /[?&]username=([^&#]+)/i.exec(source?.url ?? "")?.[1] || "/");
+  };
+}
 
 /** Where a host serves what it is recording of a channel, and a file of its recorder. */
 export const relayOf = (origin: string, id: ItemId): string =>

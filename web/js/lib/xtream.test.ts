@@ -12,6 +12,12 @@ const source = (id = "a"): Source => ({
   p: "p&",
 });
 
+test("what the provider marks as being for adults is marked, unless he marks nearly everything", () => {
+  const rows = (...marks: unknown[]) => marks.map((is_adult, i) => ({ stream_id: i, is_adult }));
+  const items = xtItems(source(), { st: rows("1", 0, "0", 1), vs: rows("1", 1, 0) });
+  expect(items.map((c) => c.adult)).toEqual([1, undefined, undefined, 1, ...Array(3).fill(undefined)]);
+});
+
 test("answers become items: channels, films, series, each in the order of its categories", () => {
   const items = xtItems(
     source("b"),

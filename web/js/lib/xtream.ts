@@ -1,6 +1,7 @@
 import type { CatalogItem, Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
 import { ownLogo } from "./epglogos";
+import { trustMarks } from "./itemrules";
 import { Refusal } from "./refusals";
 
 /** The lists of an account: live channels, films and series, each after its categories. An absent one is empty. */
@@ -51,7 +52,14 @@ function byCategory(categories: unknown, rows: Row[], item: (row: Row, group: st
     shelves.set(String(c["category_id"]), { group: text(c["category_name"]) || "Sans catégorie", rows: [] });
   const rest = { group: "Sans catégorie", rows: [] as Row[] };
   for (const row of rows) (shelves.get(String(row["category_id"])) ?? rest).rows.push(row);
-  return [...shelves.values(), rest].flatMap((shelf) => shelf.rows.map((row) => item(row, shelf.group)));
+  const made = (row: Row, group: string): CatalogItem => {
+    const c = item(row, group);
+    if (Number(row["is_adult"]) === 1) c.adult = 1;
+    return c;
+  };
+  return trustMarks(
+    [...shelves.values(), rest].flatMap((shelf) => shelf.rows.map((row) => made(row, shelf.group))),
+  );
 }
 
 /** An account's answers as catalogue items: channels, films, series. Names and addresses are the provider's. */

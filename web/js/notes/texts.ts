@@ -1,9 +1,10 @@
 /*
  * Release notes, the newest first, the same in every language: a device and a short title where they help, then the
- * text. The first three are those of the running version.
+ * text. The first four are those of the running version.
  */
 
 const fr = [
+  "Profil enfant : sur PC et téléphone aussi, il montre maintenant tout ce qui n'est pas verrouillé. Parents, verrouillez ce qu'il ne doit pas voir, ou activez le Mode Enfants pour ne garder que le contenu jeunesse.",
   "Compte Google : vos favoris, vos reprises, vos listes et vos réglages vous suivent sur la TV, le PC, le téléphone et la tablette. Un compte Trakt retient aussi ce que vous avez vu.",
   "TV : Plusieurs chaînes à la fois : ajoutez-en jusqu'à quatre au multi-écran avec la touche Menu, et passez de l'une à l'autre avec les flèches.",
   "Anglais et néerlandais : Vyn TV parle aussi ces deux langues, sur tous vos appareils. Choisissez la vôtre dans les réglages.",
@@ -25,6 +26,7 @@ const fr = [
 ];
 
 const en: typeof fr = [
+  "Kids profile: on PC and phone too, it now shows everything that isn't locked. Parents, lock what it shouldn't show, or turn on Kids mode to keep children's content only.",
   "Google account: your favourites, resume points, lists and settings follow you on TV, PC, phone and tablet. A Trakt account also remembers what you have watched.",
   "TV: Several channels at once: add up to four to the multiview with the Menu key, and go from one to the next with the arrows.",
   "English and Dutch: Vyn TV speaks these two languages too, on all your devices. Choose yours in the settings.",
@@ -46,6 +48,7 @@ const en: typeof fr = [
 ];
 
 const nl: typeof fr = [
+  "Kinderprofiel: ook op pc en telefoon toont het nu alles wat niet vergrendeld is. Ouders, vergrendel wat het niet mag tonen, of zet de Kindermodus aan om alleen kinderinhoud over te houden.",
   "Google-account: uw favorieten, kijkposities, lijsten en instellingen volgen u op tv, pc, telefoon en tablet. Een Trakt-account onthoudt ook wat u hebt bekeken.",
   "TV: Meerdere zenders tegelijk: voeg er met de Menu-toets tot vier aan multiview toe, en ga met de pijltjes van de ene naar de andere.",
   "Engels en Nederlands: Vyn TV spreekt ook deze twee talen, op al uw toestellen. Kies de uwe in de instellingen.",

@@ -3,7 +3,7 @@ import "./recs.css";
 import { localTime } from "../lib/localtime";
 import { render as renderLibrary } from "../library";
 import { opt, S, save, setOpt } from "../store";
-import type { CatalogItem } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
 import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
 import { dlgHead, openDlg, toast } from "../ui";
 import { $, draw, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update } from "../util";
@@ -82,8 +82,13 @@ function renderLists(): void {
     $("small", row)!.textContent = progress(r);
     row.style.setProperty("--x", r.total ? `${(r.bytes / r.total) * 100}%` : "0");
   }
+  // A locked channel isn't named here either.
+  const isOpen = ({ cid }: { cid: ItemId }) => {
+    const c = shell.byId.get(cid);
+    return !c || !shell.hiddenByLock(c);
+  };
   // What has begun stands above.
-  const coming = S.sch.filter((p) => !(p.on && isRec({ id: p.cid }))).sort((a, b) => a.s - b.s);
+  const coming = S.sch.filter((p) => !(p.on && isRec({ id: p.cid })) && isOpen(p)).sort((a, b) => a.s - b.s);
   list(
     "rSch",
     coming.map((p) => ({
@@ -98,7 +103,7 @@ function renderLists(): void {
   );
   list(
     "rRul",
-    S.rules.map(({ id, title, name }) => ({
+    S.rules.filter(isOpen).map(({ id, title, name }) => ({
       ...{ id, title, icon: "refresh", act: "unrule", button: "Supprimer" },
       note: `${asIs(name)} · toutes les diffusions`,
     })),

@@ -337,7 +337,8 @@ export interface LaterSlice {
   addRule?(c: CatalogItem, t: string): void;
   /** Plans what the user's recording rules find. */
   applyRules?(): unknown;
-  download?(id: ItemId, url: string, name: string): void;
+  /** `title`: the film, or the series of an episode. */
+  download?(title: ItemId, url: string, name: string): void;
   canDl?(): boolean;
   addToMultiview?(c: CatalogItem): void;
   /** `back`: the user leaves it, and the player goes on with what it showed before. */

@@ -118,7 +118,8 @@ export interface PlayerRequest {
 /** What the host's player reports through `__andPl`. */
 export type PlayerEvent =
   | { t: "robust"; id: ItemId }
-  | { t: "stat"; kbps?: number }
+  /** Every few seconds. Not every player tells whether the viewer has paused it. */
+  | { t: "stat"; kbps?: number; paused?: boolean }
   | { t: "perf"; k: string; ms: number }
   | {
       t: "q";

@@ -1,8 +1,8 @@
 import { hear, tell } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
-import { kidsContent } from "../../js/lib/kids";
-import { isAdultName, isSep, qualityRank } from "../../js/lib/names";
+import { isSep, qualityRank } from "../../js/lib/names";
+import { maySee, soundsAdult } from "../../js/lib/sight";
 import { type Counts, countItem, itemKey as keyOf, sourceId } from "../../js/lib/sources";
 import { finish } from "../../js/lib/steps";
 import { TextMap } from "../../js/lib/textmap";
@@ -133,37 +133,33 @@ document.addEventListener("visibilitychange", () => document.hidden && write());
 
 // The index
 
-/** Most names hold nothing that the thorough test could find. */
-const SUSPECT = /adult|xxx|porn|[eé]roti|sex|18|playboy|hustler|brazzers|rated|nsfw/i;
-const isAdult = (text: string): boolean => SUSPECT.test(text) && isAdultName(text);
-
 const idsOn = (sources: readonly Source[]): string[] =>
   sources.filter((s) => s.on !== false).map((s) => s.id);
 
-/** Whether an item may be seen on this television now. */
-function gate(sources: readonly Source[] = S.srcs): (c: CatalogItem) => boolean {
-  const on = new Set(idsOn(sources));
+/** Whether locks and the children's mode let an item be seen now. */
+function unlocked(): (c: CatalogItem) => boolean {
   const pin = lockHook.pin();
   const locked = pin && lockHook.active();
-  const clean = pin ? locked && S.lockAuto !== false : !opt("tvAdult");
+  const adult = pin ? locked && S.lockAuto !== false : !opt("tvAdult");
   const closed = new Set(locked ? S.lock : []);
-  const kids = opt("kidsMode");
 
   const groups = new Map<string, boolean>();
-  const open = (group: string): boolean => {
-    let answer = groups.get(group);
+  const group = (name: string): boolean => {
+    let answer = groups.get(name);
     if (answer === undefined) {
-      answer = !closed.has(group || NO_GROUP) && !(clean && isAdult(group));
-      groups.set(group, answer);
+      answer = closed.has(name || NO_GROUP) || (adult && soundsAdult(name));
+      groups.set(name, answer);
     }
     return answer;
   };
-  return (c) =>
-    on.has(sourceId(c)) && open(c.group) && !(clean && isAdult(c.name)) && (!kids || kidsContent(c));
+  return maySee({ group, adult, grown: opt("kidsMode") });
 }
 
-/** The same for one item, whatever the screens still show. */
-export const mayShow = (c: CatalogItem): boolean => gate()(c);
+/** Whether an item may be seen on this television now, whatever the screens still show. */
+export const mayShow = (c: CatalogItem): boolean => idsOn(S.srcs).includes(sourceId(c)) && unlocked()(c);
+
+/** True for what a closed lock hides: it isn't to be named anywhere. */
+export const hiddenByLock = (c: CatalogItem): boolean => lockHook.active() && !unlocked()(c);
 
 /** Puts categories in the user's order; those without a place follow in the provider's. */
 function orderGroups(groups: Category[]): Category[] {
@@ -172,13 +168,6 @@ function orderGroups(groups: Category[]): Category[] {
   for (const [i, name] of S.ord.entries()) if (!place.has(name)) place.set(name, i);
   const at = (g: Category) => place.get(g.name) ?? S.ord.length;
   return groups.sort((a, b) => at(a) - at(b));
-}
-
-/** Numbers come before anything is hidden: hiding a channel must not renumber the others. */
-function numbered(channels: CatalogItem[]): CatalogItem[] {
-  const live = channels.filter((c) => !isSep(c));
-  for (const [i, c] of live.entries()) c._n = Number(c.num) > 0 ? Number(c.num) : i + 1;
-  return live;
 }
 
 const lowMem = (): boolean => !!globalThis.android?.env().lowMem;
@@ -223,23 +212,32 @@ interface Sifted {
 }
 
 function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generator<void, Sifted> {
-  const visible = gate(sources);
+  const on = new Set(idsOn(sources));
+  const isOpen = unlocked();
   const keys = new Set(S.tvHidK);
   const byId = new TextMap<CatalogItem>([], all.length);
   const counts: Counts = new Map();
   const full: CatalogItem[] = [];
   const items = byType((): CatalogItem[] => []);
   let n = 0;
+  let channels = 0;
   for (const c of all) {
     if (++n % STEP === 0) yield;
     byId.set(c.id, c);
     countItem(counts, c);
-    if (!visible(c)) continue;
+    if (!on.has(sourceId(c))) continue;
+    const type = typeOf(c);
+    const isTitle = type === "live" && isSep(c);
+    // Before anything is hidden or locked: that must not renumber the other channels.
+    if (type === "live" && !isTitle) {
+      channels++;
+      c._n = Number(c.num) > 0 ? Number(c.num) : channels;
+    }
+    if (!isOpen(c)) continue;
     full.push(c);
-    items[typeOf(c)].push(c);
+    if (!isTitle) items[type].push(c);
     if (keys.size) keyOf(c, sources);
   }
-  items.live = numbered(items.live);
   yield;
   if (keys.size) for (const type of TYPES) items[type] = items[type].filter((c) => !keys.has(c._k!));
   const { list, hidden } = yield* bestLive(items.live);

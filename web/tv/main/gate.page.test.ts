@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
-import { addMinute } from "../../js/lib/kids";
+import { addMinute, usedToday } from "../../js/lib/kids";
 import { newPin } from "../../js/lib/pin";
 import { recordingAt } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -104,6 +104,24 @@ test.each<[knows: string, answers: HostResponse[], kept: object, pin: boolean]>(
   ]);
 });
 
+test("a title whose age comes late plays for whoever still waits, and for nobody else", async () => {
+  Object.assign(S.o, { kidsAge: 12 });
+  let answer = (_: HostResponse) => {};
+  globalThis.appx = { webGet: () => new Promise((done) => (answer = done)) };
+  const ask = async (leave: () => void) => {
+    const before = play.mock.calls.length;
+    const asks = C.gate!(play, film);
+    await vi.waitUntil(() => $(".busy:not([inert])"));
+    leave();
+    answer(down);
+    await asks;
+    return [play.mock.calls.length - before, $(".busy:not([inert])")];
+  };
+  expect(await ask(() => {})).toEqual([1, null]);
+  expect(await ask(() => popLayer())).toEqual([0, null]);
+  expect(await ask(() => setPlaying({ kind: "film", c: film }))).toEqual([0, null]);
+});
+
 test("a day's time runs out under the picture, and an adult adds to it or takes over", async () => {
   Object.assign(S.o, { kidsMin: 30 });
   setPlaying({ kind: "film", c: film });
@@ -134,6 +152,48 @@ test("a day's time runs out under the picture, and an adult adds to it or takes 
   await choose("Papa");
   await asks;
   expect([play.mock.calls.length, kids()]).toEqual([2, false]);
+});
+
+test("a film that is paused takes none of a child's time, whoever shows it", () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  installHostPlayer();
+  const tell = globalThis.__andPl!;
+  Object.assign(S.o, { kidsMin: 30 });
+  const counted = () => {
+    const before = usedToday(opt("st"), "p0");
+    void screenTime();
+    return usedToday(opt("st"), "p0") - before;
+  };
+  setPlaying({ kind: "film", c: film });
+  tell({ t: "stat", paused: true });
+  expect(counted()).toBe(0);
+  tell({ t: "stat", paused: false });
+  expect(counted()).toBe(1);
+
+  // Android's player says nothing of a pause, but where the film is: often, or hardly ever.
+  const watch = (places: number, every: number, silence: number) => {
+    setPlaying({ kind: "film", c: film });
+    tell({ t: "stat", kbps: 1 });
+    for (let i = 0; i < places; i++) {
+      vi.advanceTimersByTime(every * 1000);
+      tell({ t: "pos", url: film.url!, pos: 60 + i * every, dur: 6000 });
+    }
+    vi.advanceTimersByTime(silence * 1000);
+    return counted();
+  };
+  expect([watch(20, 10, 30), watch(20, 10, 90), watch(9, 300, 90), watch(0, 0, 600)]).toEqual([1, 0, 1, 1]);
+  vi.useRealTimers();
+});
+
+test("a file has the age of its title, also without network", async () => {
+  const open = vi.fn();
+  globalThis.rec = { open } as unknown as typeof globalThis.rec;
+  globalThis.appx = { webGet: async () => down };
+  Object.assign(S.o, { kidsAge: 12, ageC: { f: 16 } });
+  code = null;
+  C.playFile!("Le Phare (2019).mp4", "Le Phare (2019)");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(open).not.toHaveBeenCalled();
 });
 
 test("a locked title that another device sends is known by its name, with or without its year", async () => {

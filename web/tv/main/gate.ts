@@ -1,5 +1,5 @@
 import { hear } from "../../js/changes";
-import { tellPlayer } from "../../js/hostplayer";
+import { isPaused, tellPlayer } from "../../js/hostplayer";
 import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
 import { letters } from "../../js/lib/names";
@@ -21,7 +21,7 @@ import {
   pinSet,
   unlock,
 } from "../profiles";
-import { choose } from "../ui";
+import { type BusyHandle, busy, choose, top } from "../ui";
 import { playing, setPlaying } from "./state";
 
 declare module "../ctx" {
@@ -93,7 +93,7 @@ async function cutShort(): Promise<void> {
 
 /** Counts a minute that a child has watched. */
 export function screenTime(): unknown {
-  if (!kids() || !opt("kidsMin") || !playing()) return;
+  if (!kids() || !opt("kidsMin") || !playing() || isPaused()) return;
   void setOpt("st", addMinute(opt("st"), curId()));
   const left = minutes();
   if (left === 5) tellPlayer({ note: true, msg: "Plus que 5 minutes de télévision aujourd'hui", long: true });
@@ -102,12 +102,37 @@ export function screenTime(): unknown {
 
 /** The minimum age of a title; null when nobody knows it, or can be asked now. */
 async function ageOf(c: CatalogItem): Promise<number | null> {
-  const known = opt("ageC");
+  const ages = opt("ageC");
+  const known = { ages, byId: D.byId, name: nameOf };
   const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
   // What another device sent is no title of the catalogue: it comes with another id each time.
-  if (age !== undefined && !Object.hasOwn(known, c.id) && D.byId.has(c.id))
+  if (age !== undefined && !Object.hasOwn(ages, c.id) && D.byId.has(c.id))
     void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   return age ?? null;
+}
+
+/** What takes no longer needs no sign that it is coming, ms. */
+const SILENT = 300;
+
+/** Says that an age is on its way. */
+let wait: BusyHandle | undefined;
+
+/** The same as long as the viewer waits for it. Back, another screen, or what he starts meanwhile, is what he wants. */
+async function awaitedAge(c: CatalogItem, isOver: () => boolean): Promise<number | null | undefined> {
+  // Whoever asks may close a dialog right after.
+  await Promise.resolve();
+  wait?.done();
+  const [under, was] = [top(), playing()];
+  const hasLeft = () => isOver() || top() !== under || playing() !== was;
+  let mine: BusyHandle | undefined;
+  let stopped = false;
+  const slow = setTimeout(() => {
+    if (!was && !hasLeft()) wait = mine = busy("Chargement…", () => (stopped = true));
+  }, SILENT);
+  const age = await ageOf(c);
+  clearTimeout(slow);
+  mine?.done();
+  return stopped || hasLeft() ? undefined : age;
 }
 
 /** `isOver`: something else was asked for meanwhile. */
@@ -120,9 +145,9 @@ async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean
   }
   const limit = opt("kidsAge");
   if (!limit || !S.tmdb || !c || isLive(c)) return true;
-  const age = await ageOf(c);
+  const age = await awaitedAge(c, isOver);
+  if (age === undefined) return false;
   if (age === null || age <= limit) return true;
-  if (isOver()) return false;
   if (pinSet()) await makeRoom();
   return askPin(`« ${titleOf(c)} » : déconseillé aux moins de ${age} ans. Code PIN :`);
 }

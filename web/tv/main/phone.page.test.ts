@@ -24,11 +24,12 @@ const played: unknown[] = [];
 beforeEach(() => {
   played.length = 0;
   S.srcs = [
-    { id: "a", kind: "m3u", name: "", at: 0, on: true },
+    { id: "a", kind: "m3u", name: "", at: 0, on: true, url: "http://tv.test/get.php?username=jo&type=m3u" },
     { id: "b", kind: "m3u", name: "", at: 0, on: false },
   ];
   S.ch = [item("x1"), item("x2", { s: "b" }), item("v1", { type: "film", url: "http://tv.test/v1.mkv" })];
   S.ch.push(item("v2", { type: "film", url: "http://tv.test/v2.mkv", group: "XXX" }));
+  S.ch.push(item("x3", { url: "http://tv.test/jo/pw/3", group: "XXX" }));
   reindex();
   globalThis.android = { play: vi.fn(), env: () => ({}) } as unknown as Android;
   const remote: Appx["remote"] = { onCmd: (f) => void (command = f), onOpen: (f) => void (open = f) };
@@ -65,6 +66,16 @@ test.each<[string, HostEvents["remote:open"], unknown]>([
     "a locked film, for which the code is asked",
     { url: "http://tv.test/v2.mkv", name: "" },
     ["film", "v2", 0],
+  ],
+  [
+    "a locked channel under another name of its server",
+    { url: "https://b.test:8443/jo/pw/3.m3u8", name: "Piou", live: true },
+    ["live", "x3"],
+  ],
+  [
+    "a path of another provider",
+    { url: "http://b.test/x1.ts", name: "", live: true },
+    ["other", "Chaîne", "live", 0],
   ],
   ["an unknown channel", { url: "http://a.test/1", name: "", live: true }, ["other", "Chaîne", "live", 0]],
   ["an unknown film", { url: "http://a.test/1", name: "Nora", pos: -3 }, ["other", "Nora", "film", 0]],

@@ -4,7 +4,7 @@ import { settingsOf } from "../../js/lib/backup";
 import { isLive } from "../../js/lib/itemrules";
 import { note } from "../../js/lib/perf";
 import { COVERED, MOST_CHANNELS } from "../../js/lib/remotelist";
-import { isStream, sameStream } from "../../js/lib/streams";
+import { isStream, onOtherServer, sameStream } from "../../js/lib/streams";
 import { inSlices } from "../../js/slices";
 import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -80,17 +80,19 @@ async function command(c: string): Promise<void> {
 const known = (fits: (c: CatalogItem) => boolean): CatalogItem | undefined =>
   S.ch.find((c) => fits(c) && srcOf(c)?.on !== false);
 
-/** Another device hands over what it plays. */
+/** Another device hands over what it plays. It may know the server by another name. */
 function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents["remote:open"]): void {
   if (!(isStream(url) || /^stalker:/i.test(url)) || !globalThis.android) return;
   toast(`Reçu${from ? ` de ${from}` : ""} : ${name}`, "ok", 4000);
   const at = Math.max(0, Math.floor(pos));
+  const elsewhere = onOtherServer(url);
+  const isThere = (c: CatalogItem) => !!c.url && elsewhere(c.url, srcOf(c));
   if (live) {
     const same = (own?: string) => !!own && sameStream(own, url);
-    const c = known((c) => isLive(c) && (same(c.url) || same(liveUrls(c)[0])));
+    const c = known((c) => isLive(c) && (same(c.url) || same(liveUrls(c)[0]) || isThere(c)));
     if (c) return playChannel(c);
   } else {
-    const film = known((c) => c.type === "film" && c.url === url);
+    const film = known((c) => c.type === "film" && (c.url === url || isThere(c)));
     if (film) return C.playVod(film, at);
   }
   const other: CatalogItem = {

@@ -1,4 +1,5 @@
 import { hear, tell } from "../../js/changes";
+import { isPaused } from "../../js/hostplayer";
 import { weekly } from "../../js/lib/cachegc";
 import { s } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
@@ -38,7 +39,7 @@ function clock(): void {
 
 function watchedTime(): void {
   const c = playing()?.c;
-  if (c) addStat(c.id, c.group, c.type ?? "live", 10, curId());
+  if (c && !isPaused()) addStat(c.id, c.group, c.type ?? "live", 10, curId());
 }
 
 async function checkGuide(): Promise<void> {

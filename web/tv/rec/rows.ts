@@ -10,7 +10,7 @@ import type {
 import { html, ic, type Markup } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { D, nameOf, opt, setOpt, zapFrom } from "../data";
+import { D, hiddenByLock, nameOf, opt, setOpt, zapFrom } from "../data";
 import { choose, confirm, toast } from "../ui";
 import { baseName, coming, REC, recRefresh, stopRec } from "./now";
 import { recPlan, unschedule } from "./plan";
@@ -28,6 +28,11 @@ export interface RecRow {
 }
 
 const channel = (id: ItemId): CatalogItem | undefined => D.byId.get(id);
+/** A locked channel isn't named here either. */
+const isOpen = ({ cid }: { cid: ItemId }): boolean => {
+  const c = channel(cid);
+  return !c || !hiddenByLock(c);
+};
 
 /** Sizes as the makers of disks count them. */
 const size = (bytes: number): string =>
@@ -151,8 +156,8 @@ export const recRows = (): RecRow[] => [
   },
   ...opt("recWarn").map(failure),
   ...[...REC.on.values()].map(running),
-  ...coming().map(planned),
-  ...opt("recRules").map(ruled),
+  ...coming().filter(isOpen).map(planned),
+  ...opt("recRules").filter(isOpen).map(ruled),
   ...REC.lib.filter((f) => !f.live).map(kept),
 ];
 
