@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { accessSync, constants, mkdirSync } from "node:fs";
-import { open, readdir, readFile, rename, rm, stat, statfs } from "node:fs/promises";
+import { access, mkdir, open, readdir, readFile, rename, rm, stat, statfs } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { SILENT } from "./keeper";
 
 export interface Home {
   data: string;
@@ -66,9 +67,22 @@ function obstacle(folder: string): unknown {
   }
 }
 
+/** The same on a drive that may take its time, or never answer: nothing else waits for it. */
+export async function reachFolder(folder: string): Promise<void> {
+  const blocked = (at: string): Promise<unknown> =>
+    access(at, constants.W_OK).then(
+      () => undefined,
+      (e) => (e.code === "ENOENT" ? blocked(dirname(at)) : e),
+    );
+  await mkdir(folder, { recursive: true, mode: 0o700 }).catch(async (e) => {
+    throw explain((await blocked(folder)) ?? e, folder);
+  });
+}
+
 /** A file error as a sentence for the user. */
 export function explain(e: unknown, folder: string): Error {
   const { code, message } = e as NodeJS.ErrnoException;
+  if (code === SILENT) return e as Error;
   if (code === "ENOSPC" || code === "EDQUOT")
     return new Error("Le disque est plein : libérez de la place, puis recommencez.", { cause: e });
   if (code === "ENOENT" || code === "ENOTDIR")

@@ -115,6 +115,14 @@ async function startDemo(
   running.past = viewer(provider, entered);
 }
 
+/** Node.js ends only when the last question to a drive is answered, and a drive that is switched off answers none. */
+async function leave(): Promise<never> {
+  const waits = () => process.getActiveResourcesInfo().some((what) => what.startsWith("FSReq"));
+  if (waits()) await sleep(1000);
+  if (waits()) process.kill(process.pid, "SIGKILL");
+  process.exit(0);
+}
+
 /** `start`, `tv` or `demo`, with their options: serves the face until the process is ended. */
 export async function main([what = "start", ...args]: string[]): Promise<void> {
   const options = read(args);
@@ -161,5 +169,5 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
   if (missing.length) console.info(`Non trouvé : ${missing.join(", ")}.`);
   console.info(`Vyn TV est prêt : ${origin}\nCtrl+C pour fermer.`);
   open();
-  void running.closed.then(() => process.exit(0));
+  void running.closed.then(leave);
 }

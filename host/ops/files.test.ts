@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -149,6 +150,8 @@ test("only the shared document is touched in the sync folder", async () => {
   expect(await host.call("sync:read", dir)).toBe("{}");
   expect(readdirSync(dir)).toEqual(["vyn-iptv-sync.json"]);
   await expect(host.call("sync:write", join(dir, "gone"), "{}")).rejects.toThrow("introuvable");
+  truncateSync(join(dir, "vyn-iptv-sync.json"), 25e6);
+  await expect(host.call("sync:read", dir)).rejects.toThrow("trop gros");
 });
 
 test("the picture store drops what wasn't seen for the longest time, also over a restart", async () => {

@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -14,14 +15,17 @@ import {
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { which } from "../../scripts/find.mjs";
+import { advance } from "../../test/clock";
 import { startHost, type TestHost } from "../../test/host";
 import { type Provider, startProvider } from "../../test/provider";
 import type { HostEvents, HostOps } from "../../web/js/types/host";
 import type { RunningRecording } from "../../web/js/types/recording";
+import { askFolder } from "../keeper";
 import { room as config } from "./config";
 import { room as recorder } from "./recorder";
 import { openMemory } from "./recorder/memory";
@@ -71,6 +75,9 @@ const ended = (id: string) =>
   ) as Promise<HostEvents["rec:end"]>;
 const channel = (user: string, ext = "ts") =>
   `${provider.url}/live/${user}/demo/${provider.samples.live}.${ext}`;
+/** The recording has written all that came before, and asks again. */
+const refusedOnce = (user: string) =>
+  vi.waitUntil(async () => (await provider.asked(user)).length > 1, PATIENT);
 const film = (user: string, id = provider.samples.mkv) => `${provider.url}/movie/${user}/demo/${id}.mkv`;
 const original = async (user: string, id?: number) =>
   Buffer.from(await (await fetch(film(user, id))).arrayBuffer());
@@ -110,8 +117,20 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
     return skip("no disk may be mounted here");
   }
   try {
-    const { file } = await start({ id: "disk", url: channel("disk"), name: "Disque", dir: disk, ms: 60_000 });
+    const wish = { id: "disk", url: channel("disk"), name: "Disque", dir: disk, ms: 10 * 60_000 };
+    const { file } = await start(wish);
     await grown("disk", 1_000_000);
+    // That the provider was away before doesn't keep this from being told.
+    await provider.fail({ how: "refuse", status: 503, user: "disk" });
+    await provider.cut("disk");
+    await refusedOnce("disk");
+    const now = performance.now.bind(performance);
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 40_000);
+    const again = /^« Disque » : .* reprend dès que possible/;
+    await vi.waitUntil(() => told.some(([, e]) => again.test((e as { msg?: string })?.msg ?? "")), PATIENT);
+    clock.mockRestore();
+    await provider.heal("disk");
+    await grown("disk", 1_500_000);
     await mount("remount,size=32m");
     const filling = join(disk, "filling");
     expect(() => writeFileSync(filling, Buffer.alloc(32 << 20))).toThrow("ENOSPC");
@@ -143,8 +162,8 @@ test("a recording goes on in a second file where the disk takes no larger one", 
     await start({ id: "stick", url: channel("stick"), name: "Clé", ms: 60_000 });
     const first = await ended("stick");
     await most("unlimited");
-    const { bytes } = (await running("stick"))!;
-    await grown("stick", bytes + 2_000_000);
+    // What both files have, what the provider sends of it again, and some seconds more.
+    await grown("stick", 6_000_000);
     const { file } = (await running("stick"))!;
     await host.call("rec:stop", "stick");
     const [one, two] = [await pictures(first.file), await pictures(file)];
@@ -156,7 +175,18 @@ test("a recording goes on in a second file where the disk takes no larger one", 
   }
 });
 
-test("at a start without its disk, a planned recording goes on elsewhere and a download is kept", async () => {
+/** From now on this folder answers nothing. */
+function silence(folder: string): void {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  askFolder(folder, () => new Promise(() => {})).catch(() => {});
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+}
+
+test.each([
+  ["missing", (disk: string) => writeFileSync(disk, "")],
+  ["silent", (disk: string) => silence(join(disk, "films"))],
+])("with its disk %s, what is planned is recorded elsewhere and a download is kept", async (_, lose) => {
   const before = await startHost({ rooms: { config } });
   const memory = openMemory(before.host);
   const common = { start: Date.now(), until: Date.now() + 60_000, version: { total: 0 } };
@@ -170,6 +200,7 @@ test("at a start without its disk, a planned recording goes on elsewhere and a d
   before.close();
   await before.closed;
   // Nor does it stumble over what it can't remove.
+  lose(join(before.data, "stick"));
   const left = join(before.data, "enregistrements/.vyn-mp4-a.part");
   mkdirSync(left, { recursive: true });
   utimesSync(left, 0, 0);
@@ -178,6 +209,12 @@ test("at a start without its disk, a planned recording goes on elsewhere and a d
   const after = await startHost({ home, rooms: { config, recorder } });
   expect(await after.call("rec:list")).toMatchObject([{ id: "plan" }]);
   await after.call("rec:stop", "plan");
+  // The PC's page starts its plans itself.
+  const wish = { id: "pc", url: channel("plan"), name: "PC", ms: 60_000, dir: on("") };
+  expect(await after.call("rec:start", wish)).toMatchObject({ ok: false });
+  const planned = await after.call("rec:start", { ...wish, from: Date.now() });
+  expect(planned).toMatchObject({ ok: true, file: expect.stringContaining("/enregistrements/PC ") });
+  await after.call("rec:stop", "pc");
   after.close();
   await after.closed;
   expect(openMemory(after.host).begun).toMatchObject([{ id: "half", rests: true }]);
@@ -191,16 +228,41 @@ test.each([
 ])("after the machine has slept a recording %s, and says what is missing", async (how, length, missing) => {
   await start({ id: how, url: channel("nap"), name: how, ms: length * 60_000 });
   await grown(how, 1_000_000);
-  const now = Date.now.bind(Date);
-  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 5 * 60_000);
+  advance(5 * 60_000);
   await provider.cut("nap");
   if (length > 5) {
     await grown(how, 2_500_000);
     await host.call("rec:stop", how);
   }
   await ended(how);
-  clock.mockRestore();
+  vi.restoreAllMocks();
   const msg = `« ${how} » : il manque environ ${missing} min d'image et de son.`;
+  expect(told).toContainEqual(["rec:warn", { msg }]);
+});
+
+test("a clock that is put right ends no recording, and nothing of it is missing", async () => {
+  await start({ id: "set", url: channel("set"), name: "Réglée", ms: 10 * 60_000 });
+  await grown("set", 1_000_000);
+  advance(50 * 60_000, true);
+  await grown("set", 2_500_000);
+  await host.call("rec:stop", "set");
+  await ended("set");
+  vi.restoreAllMocks();
+  expect(told.filter(([, e]) => (e as { msg?: string })?.msg?.includes("Réglée"))).toEqual([]);
+});
+
+test("what is missing at the end counts too", async () => {
+  await start({ id: "early", url: channel("early"), name: "Tôt finie", ms: 10 * 60_000 });
+  await grown("early", 500_000);
+  await provider.fail({ how: "refuse", status: 503, user: "early" });
+  await provider.cut("early");
+  await refusedOnce("early");
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 3 * 60_000);
+  await host.call("rec:stop", "early");
+  await ended("early");
+  vi.restoreAllMocks();
+  const msg = "« Tôt finie » : il manque environ 3 min d'image et de son.";
   expect(told).toContainEqual(["rec:warn", { msg }]);
 });
 
@@ -215,13 +277,12 @@ test("what a list skipped while the machine slept is missing once", async () => 
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/list.m3u8`;
   await start({ id: "skip", url, name: "skip", ms: 60 * 60_000 });
   await grown("skip", 500_000);
-  const now = Date.now.bind(Date);
-  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 5 * 60_000);
+  advance(5 * 60_000);
   from = 300;
   await grown("skip", 1_100_000);
   await host.call("rec:stop", "skip");
   await ended("skip");
-  clock.mockRestore();
+  vi.restoreAllMocks();
   server.close();
   const msg = "« skip » : il manque environ 5 min d'image et de son.";
   expect(told).toContainEqual(["rec:warn", { msg }]);
@@ -278,6 +339,8 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     const end = one.at(-1)!;
     expect(two[0]).toBeLessThan(end - 1);
     expect(two.at(-1)).toBeGreaterThan(end + 0.5);
+    await seamless(second.file);
+    expect(readdirSync(dirname(first.file)).filter((name) => name.startsWith("."))).toEqual([]);
   });
 
   test("a recording and a download go on when the program is back", async () => {
@@ -332,6 +395,56 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     ]);
     again.end();
     first.end();
+  });
+
+  test("after a restart a list is taken up where the file ends", async () => {
+    const first = await startHost({ rooms: { config, recorder } });
+    const wish = { id: "list", url: channel("list", "m3u8"), name: "Liste", ms: 60_000 };
+    const { file } = (await first.call("rec:start", wish)) as Begun;
+    await vi.waitUntil(() => statSync(file).size > 100_000, PATIENT);
+    first.close();
+    await first.closed;
+    await sleep(9000);
+    const home = { data: first.data, cache: join(first.data, "cache"), apart: true };
+    // The page doesn't wait for a drive that has to wake up, only the list of what runs does.
+    let wake = () => {};
+    void askFolder(dirname(file), () => new Promise<void>((done) => (wake = done)));
+    const again = await startHost({ home, rooms: { config, recorder } });
+    const list = again.call("rec:list");
+    expect(await Promise.race([list, sleep(200)])).toBeUndefined();
+    wake();
+    expect(await list).toMatchObject([{ id: "list" }]);
+    const size = statSync(file).size;
+    await vi.waitUntil(() => statSync(file).size > size + 150_000, PATIENT);
+    await again.call("rec:stop", "list");
+    expect(await seamless(file)).toBeGreaterThan(5);
+    again.end();
+    first.end();
+  });
+
+  test.each([
+    ["before", 0],
+    ["far behind", 900_000],
+  ])("a list that got stuck is left for another server, which counts from %s", async (id, from) => {
+    const part = Buffer.alloc(100_000, "a radio");
+    const begun = Date.now();
+    let asked = 0;
+    const server = createServer(({ url = "" }, res) => {
+      if (url === "/live") return res.writeHead(302, { location: `/${++asked}.m3u8` }).end();
+      if (!url.endsWith("m3u8")) return res.end(part);
+      // The first server's list never changes.
+      const n = url === "/1.m3u8" ? 500 : from + Math.floor((Date.now() - begun) / 1000);
+      const list = [0, 1, 2].map((i) => `#EXTINF:1,\n${n + i}`).join("\n");
+      res.end(`#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:${n}\n${list}`);
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/live`;
+    await start({ id, url, name: id, ms: 60_000 });
+    await grown(id, 900_000);
+    expect(asked).toBe(2);
+    await host.call("rec:stop", id);
+    server.close();
+    expect(told.filter(([, e]) => (e as { msg?: string })?.msg?.includes(`« ${id} »`))).toEqual([]);
   });
 
   test("nothing but an error page leaves no file, and says so", async () => {
@@ -469,6 +582,39 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     await host.call("rec:stop", "dl-stop");
     expect(await ended("dl-stop")).toMatchObject({ done: false, bytes: 0 });
     expect(existsSync(file!)).toBe(false);
+  });
+
+  test("on an account with one connection a download rests while a channel is recorded", async () => {
+    const content = Buffer.alloc(300_000, "a film");
+    let open = 0;
+    const server = createServer(({ url, headers }, res) => {
+      if (open) return res.writeHead(458).end();
+      open++;
+      res.once("close", () => open--);
+      const from = Number(/\d+/.exec(headers.range ?? "")?.[0] ?? 0);
+      if (from)
+        res.writeHead(206, { "content-range": `bytes ${from}-${content.length - 1}/${content.length}` });
+      else if (url === "/film.mp4") res.writeHead(200, { "content-length": content.length });
+      // The first time it would take an hour.
+      if (url === "/film.mp4" && !from) return res.write(content.subarray(0, 100_000));
+      if (from) return res.end(content.subarray(from));
+      const radio = setInterval(() => res.write(Buffer.alloc(50_000, "a radio")), 50);
+      res.once("close", () => clearInterval(radio));
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    await start({ id: "dl-rests", url: `${at}/film.mp4`, name: "Film", vod: true });
+    await grown("dl-rests", 90_000);
+    await start({ id: "match", url: `${at}/live`, name: "Match", ms: 60_000 });
+    await grown("match", 500_000);
+    const msg = "« Film » : le téléchargement reprendra après l'enregistrement de « Match ».";
+    expect(told).toContainEqual(["rec:warn", { msg }]);
+    expect(await running("dl-rests")).toMatchObject({ bytes: 100_000 });
+    await host.call("rec:stop", "match");
+    const { file, done } = await ended("dl-rests");
+    server.close();
+    expect(done).toBe(true);
+    expect(readFileSync(file).equals(content)).toBe(true);
   });
 
   test("a finished recording plays as a film, with jumps", async () => {

@@ -5,11 +5,12 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { which } from "../../scripts/find.mjs";
 import type { EventName, HostEvents } from "../../web/js/types/host";
 import type { RecordingPlan, RecordingStart } from "../../web/js/types/recording";
+import { openClock } from "../clock";
 import { hasDesktop, openOutside } from "../desktop";
-import { freeBytes } from "../files";
+import { askFolder } from "../keeper";
 import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "../room";
-import { makeJobs, type Running } from "./recorder/jobs";
-import { openLibrary } from "./recorder/library";
+import { freeIn, makeJobs, type Running } from "./recorder/jobs";
+import { openLibrary, SURE } from "./recorder/library";
 import { openMemory } from "./recorder/memory";
 import { makePortal } from "./recorder/portal";
 import { makeSchedules } from "./recorder/schedules";
@@ -18,6 +19,8 @@ import { first } from "./tx/first";
 
 /** The page goes back to the channel itself soon after a recording's end. Until then it isn't told that it failed. */
 const FAREWELL = 5000;
+/** How long the last data may take to its file when the program ends. */
+const PATIENCE = 10_000;
 const HOUR = 3_600_000;
 
 const isPath = (v: unknown): v is string => str(v) && isAbsolute(v);
@@ -85,14 +88,28 @@ export const room: MakeRoom = async (host) => {
   const warn = (msg: string) => tell("rec:warn", { msg });
   const memory = openMemory(host);
   const portal = makePortal(host);
-  const library = await openLibrary(host, (file) => [...running.values()].some((j) => j.tape.file === file));
+  const time = openClock();
+  const busy = (file: string) => [...running.values()].some((j) => j.tape.file === file);
+  const library = await openLibrary({ host, clock: time, busy, warn });
   const freed = () => schedules.tick();
-  const jobs = makeJobs({ host, library, memory, running, tell, resolve: portal.resolve, freed });
+  const jobs = makeJobs({
+    host,
+    library,
+    memory,
+    clock: time,
+    running,
+    tell,
+    resolve: portal.resolve,
+    freed,
+  });
   const schedules = makeSchedules({
     memory,
+    clock: time,
     warn,
-    isRecording: (cid) => running.has(cid),
+    // Until what an earlier run began is going on, any channel may be one that is recorded.
+    isRecording: (cid) => !ready || running.has(cid),
     changed: () => void host.emit("rec:sched", undefined),
+    waits: ({ cid, s }) => jobs.share(cid, s),
     async start({ cid: id, url, name, title, s: from, e }) {
       const answer = await jobs.start({ id, url, name: title ? `${name} - ${title}` : name, from }, e);
       if (!answer.ok)
@@ -100,40 +117,59 @@ export const room: MakeRoom = async (host) => {
     },
   });
 
-  await jobs.resume();
-  schedules.tick();
-  const clock = setInterval(() => {
+  const closing = new AbortController();
+  let ready = false;
+  const resumed = jobs
+    .resume()
+    .catch((e) => host.log(`Enregistrements : ${e.message}`))
+    .then(() => {
+      if (closing.signal.aborted) return;
+      ready = true;
+      schedules.tick();
+      void library.sweep();
+    });
+  const ticking = setInterval(() => {
+    time.look();
     jobs.tick();
     schedules.tick();
   }, 1000);
   const tidy = () => void library.tidy();
-  const cleaning = setInterval(tidy, HOUR);
-  host.onConfig(tidy);
-  const closing = new AbortController();
+  tidy();
+  const cleaning = [setTimeout(tidy, SURE), setInterval(tidy, HOUR)];
   host.onClose(() => {
-    clearInterval(clock);
-    clearInterval(cleaning);
+    clearInterval(ticking);
+    cleaning.forEach(clearInterval);
     closing.abort();
-    return jobs.close().then(memory.stored);
+    // A drive that doesn't answer keeps nobody here.
+    const late = sleep(PATIENCE, undefined, { ref: false });
+    return Promise.race([jobs.close(), late]).then(memory.stored);
   });
 
   return {
     ops: {
       "rec:start": {
         args: [shaped<RecordingStart>(START)],
-        run: (o) => (stream(o.url) ? jobs.start(o) : UNKNOWN),
+        async run(o) {
+          if (!stream(o.url)) return UNKNOWN;
+          // Only what a page has planned says when it should have begun.
+          const planned = o.from && o.ms ? Date.now() + o.ms : undefined;
+          await resumed;
+          return jobs.start(o, planned);
+        },
       },
       "rec:stop": { args: [str], run: jobs.stop },
+      "rec:share": { args: [str, num], run: jobs.share },
       "rec:list": {
         args: [],
-        run() {
+        async run() {
+          await resumed;
           again();
           return jobs.list();
         },
       },
       "rec:space": {
         args: [],
-        run: async () => ({ free: (await freeBytes(library.folder())) ?? -1, dir: library.folder() }),
+        run: async () => ({ free: await freeIn(library.folder()), dir: library.folder() }),
       },
       ...chooser(host),
       ...(openOutside && {
@@ -141,15 +177,16 @@ export const room: MakeRoom = async (host) => {
           args: [isPath],
           async run(file: string) {
             const folder = dirname(file);
-            if ((await stat(folder).catch(() => undefined))?.isDirectory()) await openOutside?.(folder);
+            const found = await askFolder(folder, () => stat(folder)).catch(() => undefined);
+            if (found?.isDirectory()) await openOutside?.(folder);
           },
         },
       }),
       "rec:library": { args: [], run: library.list },
       "rec:delete": {
-        args: [str],
-        run: (name) =>
-          library.remove(name).catch((e) => {
+        args: [str, maybe(bool)],
+        run: (name, forever) =>
+          library.remove(name, forever).catch((e) => {
             host.log(`Corbeille : ${e.message}`);
             return false;
           }),

@@ -12,9 +12,9 @@ afterAll(() => rmSync(dir, { recursive: true }));
 
 test("the desktop shows the television's alarms that are due and not withdrawn", async () => {
   const { startHost } = await import("../../test/host");
+  const { advance } = await import("../../test/clock");
   const { room } = await import("./reminders");
   const host = await startHost({ face: "tv", rooms: { room } });
-  vi.useFakeTimers({ toFake: ["Date"] });
   const alarm = (id: string, seconds: number) => ({
     ...{ id, at: Date.now() + seconds * 1000, tag: "" },
     ...{ title: "Rappel Vyn TV", body: `« ${id} <b>& co » à 20:00` },
@@ -31,7 +31,7 @@ test("the desktop shows the television's alarms that are due and not withdrawn",
   const line = (id: string) => `--app-name=Vyn TV|--|Rappel Vyn TV|« ${id} &lt;b&gt;&amp; co » à 20:00|`;
   const read = () => existsSync(shown) && readFileSync(shown, "utf8");
   await vi.waitUntil(() => read() === line("now"), { timeout: 20_000 });
-  vi.setSystemTime(Date.now() + 5000);
+  advance(5000);
   await vi.waitUntil(() => String(read()).includes("next"), { timeout: 20_000 });
   await new Promise((r) => setTimeout(r, 200));
   host.end();

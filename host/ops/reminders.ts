@@ -1,5 +1,6 @@
 import { which } from "../../scripts/find.mjs";
 import type { HostOps } from "../../web/js/types/host";
+import { openClock } from "../clock";
 import { hasDesktop, launch } from "../desktop";
 import { list, type MakeRoom, map, num, str } from "../room";
 
@@ -20,16 +21,17 @@ export const room: MakeRoom = (host) => {
   const program = host.face === "tv" && hasDesktop && which("notify-send");
   if (!program) return;
   const set = new Map<string, Alarm>();
-  const clock = setInterval(() => {
-    const now = Date.now();
+  const clock = openClock();
+  const ticking = setInterval(() => {
+    clock.look();
     for (const { id, at, title, body } of set.values()) {
-      if (at > now) continue;
+      if (!clock.due(at)) continue;
       set.delete(id);
-      if (now - at < LATE)
+      if (Date.now() - at < LATE)
         void launch(program, ["--app-name=Vyn TV", "--", title.replaceAll("\0", ""), plain(body)]);
     }
   }, 1000);
-  host.onClose(() => clearInterval(clock));
+  host.onClose(() => clearInterval(ticking));
 
   return {
     ops: {

@@ -1,10 +1,13 @@
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { explain, put, sweep } from "../files";
+import { askFolder } from "../keeper";
 import { type MakeRoom, str } from "../room";
 
 /** The document that devices share. Only this one file is ever touched in the folder that the user chose. */
 const NAME = "vyn-iptv-sync.json";
+/** Far more than devices write. To read what is larger would stop this program for seconds. */
+const MOST = 24e6;
 const folder = (v: unknown): v is string => str(v) && isAbsolute(v);
 
 async function exists(dir: string): Promise<void> {
@@ -18,22 +21,30 @@ export const room: MakeRoom = () => ({
   ops: {
     "sync:read": {
       args: [folder],
-      async run(dir) {
-        await exists(dir);
-        return readFile(join(dir, NAME), "utf8").catch((e) => {
-          if (e.code === "ENOENT") return null;
-          throw explain(e, dir);
-        });
-      },
+      run: (dir) =>
+        askFolder(dir, async () => {
+          await exists(dir);
+          const file = join(dir, NAME);
+          const found = await stat(file).catch(() => undefined);
+          if (found && found.size > MOST)
+            throw new Error(`Le fichier ${file} est trop gros : déplacez-le, puis recommencez.`);
+          return readFile(file, "utf8").catch((e) => {
+            if (e.code === "ENOENT") return null;
+            throw explain(e, dir);
+          });
+        }),
     },
     "sync:write": {
       args: [folder, str],
-      async run(dir, text) {
-        await exists(dir);
-        await sweep(dir);
-        await put(join(dir, NAME), text);
-        return true;
-      },
+      run: (dir, text) =>
+        askFolder(dir, async (gone) => {
+          await exists(dir);
+          await sweep(dir);
+          // Other devices may have written since.
+          gone.throwIfAborted();
+          await put(join(dir, NAME), text);
+          return true;
+        }),
     },
   },
 });

@@ -80,9 +80,17 @@ const ACTS: Record<string, (name: string) => unknown> = {
 
   async remove(name) {
     const title = "Supprimer l'enregistrement";
-    if (!(await ask({ title, msg: name, ok: "Supprimer", danger: true }))) return;
-    const done = await globalThis.rec?.remove?.(name).catch(() => false);
-    if (done) toast("Placé dans la corbeille", "ok");
+    const remove = (forever?: boolean) => globalThis.rec?.remove?.(name, forever).catch(() => false);
+    const sure = { ok: "Supprimer", danger: true };
+    if (!(await ask({ title, msg: name, ...sure }))) return;
+    let done = await remove();
+    const noBin = done === null;
+    if (noBin) {
+      const msg = `Ce disque n'a pas de corbeille : « ${name} » ne pourra pas être récupéré.`;
+      if (!(await ask({ title: "Supprimer définitivement ?", msg, ...sure }))) return;
+      done = await remove(true);
+    }
+    if (done) toast(noBin ? "Enregistrement supprimé" : "Placé dans la corbeille", "ok");
     else toast("Suppression impossible", "err");
   },
 };

@@ -8,7 +8,7 @@ import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
-import { S, setOpt } from "./store";
+import { opt, S, setOpt } from "./store";
 import type { HostEvents } from "./types/host";
 import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
 import { closePop } from "./ui";
@@ -101,8 +101,8 @@ afterEach(() => {
 
 it("says what was missed while it was closed, and goes on with what is repeated", () => {
   expect(first.said).toEqual([
-    "« Chaque jour » n'a pas été enregistré : Vyn TV était fermé.",
-    "« Manqué » n'a pas été enregistré : Vyn TV était fermé.",
+    "« Chaque jour » n'a pas été enregistré : Vyn TV était fermé ou en veille.",
+    "« Manqué » n'a pas été enregistré : Vyn TV était fermé ou en veille.",
   ]);
   // Yesterday's is over, today's too: the next one is on Monday.
   const monday = NOW - 2 * HOUR + 72 * HOUR;
@@ -190,6 +190,24 @@ it("says that nothing was recorded when nobody answers how to go on with one str
   expect(S.o.dualOk).toEqual({ a: false });
 });
 
+it("keeps a download that was given up among what went wrong, and none that the user stopped", () => {
+  void setOpt("recWarn", []);
+  const end = { id: "dl1", vod: true, done: false };
+  host.end({ ...end, file: "/films/Un.mkv", bytes: 0, rests: false });
+  host.end({ ...end, file: "/films/Deux.mkv", bytes: 9, rests: true });
+  expect(opt("recWarn").map((w) => w.msg)).toEqual([
+    "« Deux.mkv » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.",
+  ]);
+});
+it("takes the connection of a download, and not that of the viewer", async () => {
+  Object.assign(S.o, { maxConn: 2 });
+  host.running.set("dl1", { id: "dl1", file: "/films/a.mkv", start: NOW, bytes: 1, dl: true });
+  await pollRec();
+  watch(two);
+  S.sch = [plan({})];
+  await tick();
+  expect([player.item?.id, RECS.has("x0")]).toEqual([two.id, true]);
+});
 it("leaves the viewer what he chose while a planned recording began", async () => {
   Object.assign(S.o, { maxConn: 1 });
   watch(one);

@@ -49,7 +49,7 @@ const rec = {
   },
   library: async () => [{ name: "TF1 - Film 2026-12-23 21h05.ts", size: 2.5e9, at: NOW, live: false }],
   space: async () => ({ free: 12_345_678_901, dir: "/rec" }),
-  remove: vi.fn(async () => false),
+  remove: vi.fn(async (_: string, forever?: boolean) => (forever ? false : null)),
   onEnd: (f: (typeof tell)["rec:end"]) => void (tell["rec:end"] = f),
   onWarn: (f: (typeof tell)["rec:warn"]) => void (tell["rec:warn"] = f),
 } satisfies Rec;
@@ -219,6 +219,8 @@ test("what fails is said with its cause, and stays in the list until it was read
   page.refresh();
   press("down", "ok");
   await choose("Supprimer");
+  await choose("Supprimer");
+  // Where there is no bin, it is gone for good.
   await choose("Supprimer");
   await vi.waitFor(() => expect(said()).toBe("Suppression impossible"));
 });

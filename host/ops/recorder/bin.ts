@@ -33,15 +33,46 @@ async function diskOf(file: string): Promise<string> {
   return top;
 }
 
-/** Moves a file to the desktop's bin: the user's own, or the one of the disk that it is on. */
-export async function throwAway(file: string): Promise<void> {
-  if (process.platform === "win32") throw new Error("la corbeille n'est pas accessible");
+const isThere = (file: string): Promise<boolean> =>
+  stat(file).then(
+    () => true,
+    () => false,
+  );
+
+/** The Finder keeps no notes, and each disk has a bin that only it may open. */
+async function layForFinder(file: string): Promise<boolean> {
+  const { name, ext } = parse(file);
+  let place = join(homedir(), ".Trash", basename(file));
+  for (let i = 2; await isThere(place); i++) place = join(homedir(), ".Trash", `${name} ${i}${ext}`);
+  return rename(file, place).then(
+    () => true,
+    (e) => {
+      if (e.code === "EXDEV" || e.code === "EPERM") return false;
+      throw e;
+    },
+  );
+}
+
+/**
+ * Moves a file to the desktop's bin: the user's own, or the one of the disk that it is on. False where there is none:
+ * the top folder of many a disk belongs to root.
+ */
+export async function throwAway(file: string): Promise<boolean> {
+  if (process.platform === "win32") return false;
+  if (process.platform === "darwin") return layForFinder(file);
   const own = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
   try {
     await lay(file, own, file);
   } catch (e) {
     if ((e as NodeJS.ErrnoException).code !== "EXDEV") throw e;
     const top = await diskOf(file);
-    await lay(file, join(top, `.Trash-${process.getuid?.()}`), relative(top, file));
+    const bin = join(top, `.Trash-${process.getuid?.()}`);
+    const barred = await mkdir(bin, { mode: 0o700 }).then(
+      () => false,
+      ({ code }) => code === "EACCES" || code === "EPERM",
+    );
+    if (barred) return false;
+    await lay(file, bin, relative(top, file));
   }
+  return true;
 }

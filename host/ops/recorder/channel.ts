@@ -36,8 +36,10 @@ export interface ChannelOptions {
   tape: Tape;
   /** The address to ask now. */
   address(signal: AbortSignal): Promise<string>;
-  /** So many ms of the stream are missing. */
+  /** So many ms of the stream are missing; fewer than was thought, below 0. */
   lost(ms: number): void;
+  /** How old the end of the tape was when it was opened, ms. That much already counts as lost. */
+  idle?: number;
   /** A segment is there. They are numbered: all that is missing before it was told, whatever the reason. */
   counted?(): void;
   /** A film: from its beginning to its end. */
@@ -48,7 +50,16 @@ export interface ChannelOptions {
  * What a channel sends, as one stream: MPEG-TS as it comes, and the segments of a playlist one after the other. Sound
  * that comes apart from its picture is put together by ffmpeg.
  */
-export function makeChannel({ host, intake, tape, address, lost, counted, film }: ChannelOptions): Channel {
+export function makeChannel({
+  host,
+  intake,
+  tape,
+  address,
+  lost,
+  idle = 0,
+  counted,
+  film,
+}: ChannelOptions): Channel {
   /** How long nothing came when the present connection was there. */
   let away = 0;
   /** Until when it was told. While the disk takes nothing, the tape's own time stands still. */
@@ -56,6 +67,8 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
   let listed = false;
   /** The file is of an earlier run: its end tells where the stream stopped. */
   let older = tape.size > 0;
+  const begun = performance.now();
+  const sinceEnd = older ? () => idle + performance.now() - begun : () => 0;
   const splicer = makeSplicer(() => {
     lost(away);
     told = performance.now();
@@ -64,6 +77,12 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
   const segments = makeSegments(host, {
     write,
     all: !!film,
+    missed: () => sinceEnd() / 1000,
+    found(seconds) {
+      const late = performance.now() - begun;
+      away = Math.max(0, away - seconds * 1000);
+      lost(-Math.min(idle, Math.max(0, seconds * 1000 - late)));
+    },
     async lost(seconds) {
       // What came of a segment that was given up doesn't go on in the next one.
       await tape.write(...splicer.cut(false));
@@ -80,6 +99,9 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
     const args = [
       "-rw_timeout",
       String(SILENCE * 1000),
+      // So many readings of a list without anything new are its end.
+      "-m3u8_hold_counters",
+      "8",
       ...input(source.url),
       ...maps.flatMap((m) => ["-map", m]),
       "-c",
@@ -94,6 +116,7 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
   }
 
   async function follow(text: string, url: string, signal: AbortSignal): Promise<boolean> {
+    if (!listed) splicer.patient();
     listed = true;
     const variants = readVariants(text, url);
     const sorted = variants.toSorted((a, b) => b.rate - a.rate);
@@ -124,6 +147,10 @@ export function makeChannel({ host, intake, tape, address, lost, counted, film }
       for await (const part of body as AsyncIterable<Buffer>) await write(part);
       return !!film;
     },
-    end: () => tape.write(...splicer.end()),
+    async end() {
+      const held = splicer.end();
+      lost(performance.now() - Math.max(tape.at, told));
+      await tape.write(...held);
+    },
   };
 }

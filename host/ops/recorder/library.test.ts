@@ -10,10 +10,11 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { advance } from "../../../test/clock";
 import { startHost, type TestHost } from "../../../test/host";
 import type { LibraryFile } from "../../../web/js/types/recording";
-import { cleanTitle } from "./library";
+import { cleanTitle, SURE } from "./library";
 import { partOf } from "./serve";
 
 let host: TestHost;
@@ -27,6 +28,8 @@ beforeEach(async () => {
   await host.call("cfg:set", { recDir: join(dir, "rec") });
 });
 afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
   host.end();
   rmSync(dir, { recursive: true, force: true });
   if (home === undefined) delete process.env["XDG_DATA_HOME"];
@@ -79,17 +82,36 @@ test("what is deleted can be taken back from the desktop's bin", async () => {
   expect(existsSync(join(dir, "rec/Été 1.ts"))).toBe(false);
 });
 
+test("where there is no bin, a file goes only when the user says so again", async () => {
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "win32" });
+  put("La Une 2026-01-01 20h00.ts");
+  const [name] = names();
+  expect(await host.call("rec:delete", name)).toBeNull();
+  expect(names()).toEqual([name]);
+  expect(await host.call("rec:delete", name, true)).toBe(true);
+  expect(names()).toEqual([]);
+  Object.defineProperty(process, "platform", { value: platform });
+});
+
 test("only old recordings are tidied away, never other films", async () => {
   put("Vacances.mp4", 400);
   put("La Une 2026-01-01 20h00.ts", 40);
   put("La Une 2026-01-02 20h00 (2).mp4", 20);
   put("La Une 2026-01-03 20h00.ts", 3);
-  await host.call("cfg:set", { recKeepDays: 30 });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  advance(SURE);
+  const keep = async (...limits: object[]) => {
+    for (const limit of limits) await host.call("cfg:set", limit);
+    vi.advanceTimersByTime(SURE);
+  };
+  // What he passes on the way to his choice does nothing.
+  await keep({ recKeepDays: 1 }, { recKeepDays: 7, recMaxGB: 1e-9 }, { recKeepDays: 30, recMaxGB: 0 });
   await expect.poll(names).toHaveLength(3);
   // More than the limit, but the newest one stays until it is old.
-  await host.call("cfg:set", { recKeepDays: 0, recMaxGB: 1e-9 });
+  await keep({ recKeepDays: 0, recMaxGB: 1e-9 });
   await expect.poll(names).toEqual(["La Une 2026-01-03 20h00.ts", "Vacances.mp4"]);
-  await host.call("cfg:set", { recKeepDays: 2 });
+  await keep({ recKeepDays: 2 });
   await expect.poll(names).toEqual(["Vacances.mp4"]);
 });
 

@@ -1,8 +1,10 @@
 import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promises";
-import { isAbsolute, join, parse } from "node:path";
+import { dirname, isAbsolute, join, parse } from "node:path";
+import type { Clock } from "../../../web/js/lib/clock";
 import { localTime } from "../../../web/js/lib/localtime";
 import type { LibraryFile } from "../../../web/js/types/recording";
-import { inside, makeFolder, ownFolder } from "../../files";
+import { inside, ownFolder, reachFolder } from "../../files";
+import { askFolder } from "../../keeper";
 import type { Host } from "../../room";
 import { throwAway } from "./bin";
 import { ffmpeg } from "./ffmpeg";
@@ -13,8 +15,10 @@ const MEDIA = /\.(ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i;
 const RECORDING = / \d{4}-\d\d-\d\d \d\dh\d\d( \(\d+\))?\.\w+$/;
 const DAY = 86_400_000;
 const FRESH = 10 * 60_000;
-/** How the names of files begin that are being converted. */
-const ASIDE = ".vyn-mp4-";
+/** By age nothing is tidied away so soon after a start, when the clock may be wrong, nor after another limit was chosen. */
+export const SURE = 10 * 60_000;
+/** How the names of files begin that are being made: conversions, and the beginning of what is recorded next. */
+export const ASIDE = ".vyn-mp4-";
 
 /** A name from outside as that of a file on any system. */
 export function cleanTitle(name: string): string {
@@ -56,8 +60,16 @@ async function endingOf(file: string): Promise<string> {
   }
 }
 
-/** The folder where recordings and downloads are. `busy` tells which of its files are being written. */
-export async function openLibrary(host: Host, busy: (file: string) => boolean) {
+export interface LibraryOptions {
+  host: Host;
+  clock: Clock;
+  /** Whether this file is being written. */
+  busy(file: string): boolean;
+  warn(msg: string): void;
+}
+
+/** The folder where recordings and downloads are. */
+export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
   const usual = await ownFolder(host, "Videos", "Vyn-IPTV", "enregistrements");
   const folder = () => {
     const { recDir } = host.config();
@@ -66,11 +78,12 @@ export async function openLibrary(host: Host, busy: (file: string) => boolean) {
 
   /** A new file that nobody else has. It is read again too, where a recording goes on. */
   async function create(title: string, ending: string, dir = folder()): Promise<[string, FileHandle]> {
-    makeFolder(dir);
+    await askFolder(dir, () => reachFolder(dir));
     for (let i = 1; ; i++) {
       const file = join(dir, `${title}${i > 1 ? ` (${i})` : ""}${ending}`);
       try {
-        return [file, await open(file, "wx+")];
+        const drop = (f: FileHandle) => f.close().then(() => rm(file));
+        return [file, await askFolder(dir, () => open(file, "wx+"), drop)];
       } catch (e) {
         if ((e as NodeJS.ErrnoException).code !== "EEXIST") throw e;
       }
@@ -79,13 +92,13 @@ export async function openLibrary(host: Host, busy: (file: string) => boolean) {
 
   async function list(): Promise<LibraryFile[] | null> {
     const dir = folder();
-    const names = await readdir(dir).catch(() => undefined);
+    const names = await askFolder(dir, () => readdir(dir)).catch(() => undefined);
     if (!names) return null;
     const found = await Promise.all(
       names
         .filter((n) => MEDIA.test(n) && inside(dir, n))
         .map(async (name) => {
-          const s = await stat(join(dir, name)).catch(() => undefined);
+          const s = await askFolder(dir, () => stat(join(dir, name))).catch(() => undefined);
           return s?.isFile()
             ? [{ name, size: s.size, at: Math.round(s.mtimeMs), live: busy(join(dir, name)) }]
             : [];
@@ -104,51 +117,85 @@ export async function openLibrary(host: Host, busy: (file: string) => boolean) {
   async function toMp4(file: string, signal: AbortSignal): Promise<void> {
     const { dir, name } = parse(file);
     const copy = join(dir, `${name}.mp4`);
-    if (await stat(copy).catch(() => undefined)) return;
-    await spare(dir, (await stat(file)).size);
+    const there = await askFolder(dir, async () => {
+      if (await stat(copy).catch(() => undefined)) return true;
+      await spare(dir, (await stat(file)).size);
+    });
+    if (there) return;
     const aside = join(dir, `${ASIDE}${name}.part`);
     try {
       // The kind is given: a list that calls itself a recording could name any file.
       const from = ["-f", "mpegts", "-protocol_whitelist", "file", "-i", `file:${file}`];
       const tracks = ["-map", "0:V?", "-map", "0:a?", "-c", "copy", "-movflags", "+faststart"];
       await ffmpeg([...from, ...tracks, "-f", "mp4", "-y", `file:${aside}`], signal);
-      await rename(aside, copy);
+      await askFolder(dir, () => rename(aside, copy));
     } finally {
-      await rm(aside, { force: true });
+      await askFolder(dir, () => rm(aside, { force: true }));
     }
   }
 
-  // What was left of conversions when the program was ended.
-  for (const name of await readdir(folder()).catch(() => [])) {
-    if (!name.startsWith(ASIDE)) continue;
-    const file = join(folder(), name);
-    const left = await stat(file).catch(() => undefined);
-    if (left && left.mtimeMs < Date.now() - FRESH) await rm(file).catch(() => {});
+  /** What is gone for good the user removes himself. He is told once, and not at every start. */
+  async function tellNoBin(dir: string): Promise<void> {
+    if (host.config().recNoBin === dir) return;
+    await host.setConfig({ recNoBin: dir });
+    warn(`Le disque de ${dir} n'a pas de corbeille : supprimez vous-même les anciens enregistrements.`);
   }
 
-  return {
+  /** Runs since a limit was changed. On the way to the one that he wants, the user passes others. */
+  let choosing: ReturnType<typeof setTimeout> | undefined;
+  let limits = "";
+  host.onConfig(({ recKeepDays, recMaxGB }) => {
+    const now = JSON.stringify([recKeepDays, recMaxGB]);
+    const changed = limits && now !== limits;
+    limits = now;
+    if (!changed) return;
+    clearTimeout(choosing);
+    choosing = setTimeout(() => {
+      choosing = undefined;
+      void library.tidy();
+    }, SURE).unref();
+  });
+
+  const library = {
     usual,
     folder,
     create,
     list,
     find,
 
+    /** Removes what was only half made when the program was ended. */
+    async sweep(): Promise<void> {
+      const dir = folder();
+      for (const name of await askFolder(dir, () => readdir(dir)).catch(() => [])) {
+        if (!name.startsWith(ASIDE)) continue;
+        const file = join(dir, name);
+        const remove = async () => {
+          if ((await stat(file)).mtimeMs < Date.now() - FRESH) await rm(file);
+        };
+        await askFolder(dir, remove).catch(() => {});
+      }
+    },
+
     /** Names a received file after what it is, and whether all of it is there. */
     async settle(file: string, whole: boolean): Promise<string> {
       const { dir, base, name } = parse(file);
       const title = name.replace(/( \(incomplet\)( \(\d+\))?)?$/, whole ? "" : " (incomplet)");
-      const ending = await endingOf(file);
+      const ending = await askFolder(dir, () => endingOf(file));
       if (base === `${title}${ending}`) return file;
       const [place, held] = await create(title, ending, dir);
-      await held.close();
-      await rename(file, place);
+      await askFolder(dir, async () => {
+        await held.close();
+        await rename(file, place);
+      });
       return place;
     },
 
-    async remove(name: string): Promise<boolean> {
+    /** Null where there is no bin: then only `forever` removes it. */
+    async remove(name: string, forever = false): Promise<boolean | null> {
       const file = find(name);
       if (!file) return false;
-      await throwAway(file);
+      if (!forever) return (await askFolder(dirname(file), () => throwAway(file))) || null;
+      await askFolder(dirname(file), () => rm(file));
       return true;
     },
 
@@ -163,24 +210,30 @@ export async function openLibrary(host: Host, busy: (file: string) => boolean) {
 
     /** Moves recordings to the bin that are older or take more place than the user wants: the oldest first. */
     async tidy(): Promise<void> {
-      const { recKeepDays, recMaxGB } = host.config();
-      const oldest = Date.now() - (Number(recKeepDays) || Number.POSITIVE_INFINITY) * DAY;
-      const most = (Number(recMaxGB) || Number.POSITIVE_INFINITY) * 1e9;
+      const dir = folder();
       const files = ((await list()) ?? []).filter((f) => RECORDING.test(f.name));
       let total = files.reduce((n, f) => n + f.size, 0);
       for (const file of files.toReversed()) {
+        // The user may be changing them now.
+        if (choosing) return;
+        const { recKeepDays, recMaxGB } = host.config();
         const { name, size, at, live } = file;
-        const over = at < oldest || (total > most && file !== files[0]);
+        const old = clock.over(at + (Number(recKeepDays) || Number.POSITIVE_INFINITY) * DAY, SURE);
+        const most = (Number(recMaxGB) || Number.POSITIVE_INFINITY) * 1e9;
+        const over = old || (total > most && file !== files[0]);
         // The other face of this machine may be writing it.
         if (!over || live || at > Date.now() - FRESH) continue;
-        total -= size;
-        await throwAway(join(folder(), name)).then(
-          () => host.log(`Enregistrement mis à la corbeille : ${name}`),
-          (e) => host.log(`Corbeille : ${e.message}`),
-        );
+        try {
+          if (!(await askFolder(dir, () => throwAway(join(dir, name))))) return await tellNoBin(dir);
+          total -= size;
+          host.log(`Enregistrement mis à la corbeille : ${name}`);
+        } catch (e) {
+          host.log(`Corbeille : ${(e as Error).message}`);
+        }
       }
     },
   };
+  return library;
 }
 
 export type Library = Awaited<ReturnType<typeof openLibrary>>;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeClock } from "../../../web/js/lib/clock";
 import { nextOcc } from "../../../web/js/lib/occur";
 import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
 import type { Memory } from "./memory";
@@ -11,15 +12,19 @@ let memory: Memory;
 let recording: Set<string>;
 let started: string[];
 let warned: string[];
+/** How far the clock on the wall is off. */
+let off: number;
 const open = () =>
   makeSchedules({
     memory,
+    clock: makeClock(() => Date.now() - off),
     isRecording: (cid) => recording.has(cid),
     start(plan) {
       started.push(plan.title);
       recording.add(plan.cid);
     },
     changed() {},
+    waits() {},
     warn: (msg) => void warned.push(msg),
   });
 const plan = (
@@ -35,7 +40,7 @@ const plan = (
 beforeEach(() => {
   vi.useFakeTimers({ now: at("2026-03-27T19:00") });
   memory = { begun: [], plans: [], save() {}, stored: async () => {} };
-  [recording, started, warned] = [new Set(), [], []];
+  [recording, started, warned, off] = [new Set(), [], [], 0];
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -94,9 +99,30 @@ test("a repeated recording comes again at the same hour, also when the program w
   expect(memory.plans.find((p) => p.on)?.rep).toBeUndefined();
 
   vi.setSystemTime(at("2026-04-01T10:00"));
-  open().tick();
+  const schedules = open();
+  schedules.tick();
+  expect([memory.plans.length, warned]).toEqual([2, []]);
+  vi.setSystemTime(at("2026-04-01T10:01"));
+  schedules.tick();
   expect(memory.plans.map((p) => p.s)).toEqual([at("2026-04-01T20:00")]);
   expect(warned).toEqual([expect.stringContaining("Journal")]);
+});
+
+test("a clock that is wrong for some seconds neither begins nor deletes a recording", () => {
+  const schedules = open();
+  schedules.add(plan("Film", "2026-03-27T20:00", 60));
+  schedules.add(plan("Journal", "2026-03-27T21:00", 30, { cid: "b" }));
+  for (const [hour, hours] of [
+    ["19:30", 2],
+    ["19:30:40", 0],
+    ["20:00", 0],
+  ] as const) {
+    expect(started).toEqual([]);
+    off = hours * 60 * MINUTE;
+    vi.setSystemTime(at(`2026-03-27T${hour}`) + off);
+    schedules.tick();
+  }
+  expect([started, schedules.list().length, warned]).toEqual([["Film"], 2, []]);
 });
 
 test("the clock on the wall counts, over the change to summer time and back", () => {

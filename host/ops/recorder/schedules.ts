@@ -1,3 +1,4 @@
+import type { Clock } from "../../../web/js/lib/clock";
 import { comingOcc, sameAiring } from "../../../web/js/lib/occur";
 import type { HostOps } from "../../../web/js/types/host";
 import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
@@ -5,9 +6,12 @@ import type { Memory } from "./memory";
 
 export interface SchedulesOptions {
   memory: Memory;
+  clock: Pick<Clock, "due" | "over">;
   isRecording(cid: string): boolean;
   /** Records until the schedule's end. */
   start(plan: RecordingSchedule): void;
+  /** Its time has come, but the recording before it on the channel still runs. */
+  waits(plan: RecordingSchedule): void;
   changed(): void;
   warn(msg: string): void;
 }
@@ -22,9 +26,9 @@ const covers = (p: RecordingPlan, other: RecordingPlan): boolean =>
   (!other.rep || p.rep === other.rep);
 
 /** The schedules that a television leaves to the host, which keeps and starts them with the page closed too. */
-export function makeSchedules({ memory, isRecording, start, changed, warn }: SchedulesOptions) {
-  /** When the schedules were last looked at: 0 at the start of the program. */
-  let last = 0;
+export function makeSchedules({ memory, clock, isRecording, start, waits, changed, warn }: SchedulesOptions) {
+  /** Those whose time has come while the program ran. */
+  const met = new WeakSet<RecordingSchedule>();
   let made = 0;
   const newId = () => `p${Date.now().toString(36)}${(made++).toString(36)}`;
 
@@ -55,12 +59,15 @@ export function makeSchedules({ memory, isRecording, start, changed, warn }: Sch
 
   function tick(): void {
     const now = Date.now();
-    const over = memory.plans.filter((p) => p.e <= now);
-    const due = memory.plans.filter((p) => p.s <= now && p.e > now && !p.on && !isRecording(p.cid));
-    if (over.length) memory.plans = memory.plans.filter((p) => p.e > now);
+    const over = memory.plans.filter((p) => clock.over(p.e));
+    const on = memory.plans.filter((p) => clock.due(p.s) && !clock.due(p.e));
+    const due = on.filter((p) => !p.on && !isRecording(p.cid));
+    for (const plan of on) if (!plan.on && isRecording(plan.cid)) waits(plan);
+    for (const plan of on) met.add(plan);
+    if (over.length) memory.plans = memory.plans.filter((p) => !over.includes(p));
     for (const plan of over) {
-      if (!plan.on && last < plan.s)
-        warn(`« ${plan.title || plan.name} » n'a pas été enregistré : Vyn TV était fermé.`);
+      if (!plan.on && !met.has(plan))
+        warn(`« ${plan.title || plan.name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`);
       repeat(plan, now);
     }
     // Two programmes in a row on one channel: the second waits for the first.
@@ -73,7 +80,6 @@ export function makeSchedules({ memory, isRecording, start, changed, warn }: Sch
       delete plan.rep;
       start(plan);
     }
-    last = now;
     if (over.length || due.length) save();
   }
 

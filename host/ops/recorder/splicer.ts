@@ -159,6 +159,11 @@ export function makeSplicer(torn: () => void = () => {}) {
       return [...ready, short];
     },
 
+    /** The way back into the stream may take its time: segments come as fast as the line is. */
+    patient(): void {
+      if (joining) joining.since = Number.POSITIVE_INFINITY;
+    },
+
     /** What is still held, at the end. */
     end(): Buffer[] {
       const short = state === "search" ? rest : NOTHING;

@@ -4,7 +4,11 @@ import type { Entry } from "../lib/translate";
 
 export default [
   // What the host tells of recordings
-  ["la corbeille n'est pas accessible", "the bin can't be reached", "de prullenbak is niet bereikbaar"],
+  [
+    "Le disque de {1} n'a pas de corbeille : supprimez vous-même les anciens enregistrements.",
+    "The disk of {1} has no bin: delete the old recordings yourself.",
+    "De schijf van {1} heeft geen prullenbak: verwijder de oude opnames zelf.",
+  ],
   [
     "le son vient à part : installez ffmpeg pour l'enregistrer",
     "the sound comes separately: install ffmpeg to record it",
@@ -30,6 +34,11 @@ export default [
     "« {1} » : {2}. L'enregistrement reprend dès que possible.",
     "“{1}”: {=2}. The recording resumes as soon as possible.",
     "„{1}”: {=2}. De opname gaat zo snel mogelijk verder.",
+  ],
+  [
+    "« {1} » : le téléchargement reprendra après l'enregistrement de « {2} ».",
+    "“{1}”: the download will resume after the recording of “{2}”.",
+    "„{1}”: de download gaat verder na de opname van „{2}”.",
   ],
   ["déjà en cours", "already running", "al bezig"],
   ["arrêté", "stopped", "gestopt"],
@@ -412,6 +421,13 @@ export default [
   ["Conversion impossible", "Conversion failed", "Omzetten mislukt"],
   ["Supprimer l'enregistrement", "Delete the recording", "Opname verwijderen"],
   ["Placé dans la corbeille", "Moved to the bin", "Naar de prullenbak verplaatst"],
+  ["Supprimer définitivement ?", "Delete permanently?", "Definitief verwijderen?"],
+  [
+    "Ce disque n'a pas de corbeille : « {1} » ne pourra pas être récupéré.",
+    "This disk has no bin: “{1}” can't be recovered.",
+    "Deze schijf heeft geen prullenbak: „{1}” kan niet worden teruggehaald.",
+  ],
+  ["Enregistrement supprimé", "Recording deleted", "Opname verwijderd"],
   ["Suppression impossible", "Couldn't delete it", "Verwijderen mislukt"],
   ["Passer l'intro", "Skip intro", "Intro overslaan"],
   ["réponse illisible", "unreadable answer", "onleesbaar antwoord"],
@@ -494,6 +510,12 @@ export default [
     "De schijf is vol: maak ruimte vrij en probeer het opnieuw.",
   ],
   ["Le dossier {1} est introuvable.", "The folder {1} can't be found.", "De map {1} is niet gevonden."],
+  ["Le dossier {1} ne répond pas.", "The folder {1} isn't responding.", "De map {1} reageert niet."],
+  [
+    "Le fichier {1} est trop gros : déplacez-le, puis recommencez.",
+    "The file {1} is too large: move it elsewhere, then try again.",
+    "Het bestand {1} is te groot: verplaats het en probeer het opnieuw.",
+  ],
   [
     "Vyn TV n'a pas accès au dossier {1} : vérifiez ses droits.",
     "Vyn TV has no access to the folder {1}: check its permissions.",
@@ -570,6 +592,11 @@ export default [
     "Download finished: {1} (Recordings › Library)",
     "Download klaar: {1} (Opnames › Bibliotheek)",
   ],
+  [
+    "« {1} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.",
+    "“{1}” isn't fully downloaded: “Download” resumes it where it was.",
+    "„{1}” is niet volledig gedownload: „Downloaden” gaat verder waar het was gebleven.",
+  ],
   ["Téléchargement interrompu : {1}", "Download interrupted: {1}", "Download onderbroken: {1}"],
   ["Enregistrement terminé : {1}", "Recording finished: {1}", "Opname klaar: {1}"],
   ["Rien n'a été enregistré : {1}", "Nothing was recorded: {1}", "Er is niets opgenomen: {1}"],
@@ -585,9 +612,9 @@ export default [
 
   // Planned recordings
   [
-    "« {1} » n'a pas été enregistré : Vyn TV était fermé.",
-    "“{1}” wasn't recorded: Vyn TV was closed.",
-    "„{1}” is niet opgenomen: Vyn TV was gesloten.",
+    "« {1} » n'a pas été enregistré : Vyn TV était fermé ou en veille.",
+    "“{1}” wasn't recorded: Vyn TV was closed or asleep.",
+    "„{1}” is niet opgenomen: Vyn TV was gesloten of in slaapstand.",
   ],
   [
     "Enregistrement programmé lancé : vous continuez à regarder « {1} » par le même flux",

@@ -303,10 +303,12 @@ function backToLive(id: ItemId): void {
   setTimeout(() => shell.cur?.id === id && shell.play(shell.cur, { stay: true }), 600);
 }
 
-function sayEnd({ id, file, bytes, vod, done }: HostEvents["rec:end"]): void {
+function sayEnd({ id, file, bytes, vod, done, rests }: HostEvents["rec:end"]): void {
   const name = baseName(file);
   const silent = quiet.delete(id);
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
+  else if (rests)
+    complain(`« ${name} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.`);
   else if (vod) toast(`Téléchargement interrompu : ${name}`, "warn");
   else if (bytes) toast(`Enregistrement terminé : ${name}`, "ok");
   else if (!silent) toast(`Rien n'a été enregistré : ${name}`, "err", { ms: 8000 });

@@ -50,7 +50,7 @@ let last = 0;
 let starting = false;
 
 const missed = ({ title, name }: RecordingSchedule): void =>
-  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé.`);
+  complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`);
 
 /** Lets go of what is over, and starts what is due: one after the other, because each changes what is free. */
 export async function tick(): Promise<void> {
@@ -75,8 +75,14 @@ async function look(now: number): Promise<void> {
   last = now;
   if (over.length) changed();
   for (const plan of [...S.sch]) {
+    if (plan.s > now || plan.on || !S.sch.includes(plan)) continue;
     // Of two programmes in a row on one channel, the second waits for the first.
-    if (plan.s > now || plan.on || isBusy(plan.cid) || !S.sch.includes(plan)) continue;
+    if (isBusy(plan.cid)) {
+      recorder()
+        ?.share?.(plan.cid, plan.s)
+        .catch(() => {});
+      continue;
+    }
     plan.on = 1;
     repeat(plan, now);
     delete plan.rep;
@@ -92,7 +98,10 @@ async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promis
   const c = shell.byId.get(cid);
   const same = watchingLive() && !item?.relay && cur?.id === cid;
   const shares = same && relays();
-  const full = !apart(c) && !shell.connFree() && (same || !dualOk(c));
+  // A download gives way before a viewer does.
+  const downloads = [...RECS.values()].filter((r) => r.dl).length;
+  const free = !shell.maxConn() || shell.activeConns() - downloads < shell.maxConn();
+  const full = !apart(c) && !free && (same || !dualOk(c));
   const stops = shares || (full && isWatching());
   const pos = item?.live ? undefined : player.time();
   // The player lets go of the provider and keeps its place, until it is known whether it goes on there.

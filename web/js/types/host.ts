@@ -195,6 +195,8 @@ export interface HostOps {
   };
   /** Settles when the file is complete. A download that is stopped leaves none. */
   "rec:stop": (id: string) => void;
+  /** What runs on this channel is also wanted by the next recording there, from this time on. */
+  "rec:share": (id: string, from: number) => void;
   "rec:list": () => RunningRecording[];
   "rec:space": () => { free: number; dir: string };
   "rec:dir": () => string | null;
@@ -204,8 +206,8 @@ export interface HostOps {
   "rec:show": (file: string) => void;
   /** The newest first; null without a folder. */
   "rec:library": () => LibraryFile[] | null;
-  /** True when the file is in the bin. */
-  "rec:delete": (name: string) => boolean;
+  /** True when the file is in the bin; null where there is none, and only `forever` removes it. */
+  "rec:delete": (name: string, forever?: boolean) => boolean | null;
   "rec:convert": (name: string) => HostResult;
   "rec:sched": () => RecordingSchedule[];
   "rec:schedAdd": (o: RecordingPlan) => HostResult & { id?: string };
@@ -300,8 +302,11 @@ export interface HostOps {
 export interface HostEvents {
   env: Record<string, unknown> | undefined;
   "rec:warn": { msg: string };
-  /** `bytes` 0: nothing came, and there is no file. `done`: the download is complete. */
-  "rec:end": { id: string; file: string; bytes: number; vod?: boolean; done?: boolean };
+  /**
+   * `bytes` 0: nothing came, and there is no file. `done`: the download is complete; `rests`: it goes on when it is
+   * asked for again.
+   */
+  "rec:end": { id: string; file: string; bytes: number; vod?: boolean; done?: boolean; rests?: boolean };
   "rec:sched": undefined;
   /** The host needs the address behind a portal's reference. `__stkAsk` answers with "stk:done". */
   "stk:ask": { id: string; ref: string };
@@ -414,6 +419,7 @@ export const HOST_MEMBERS = {
   rec: {
     start: "rec:start",
     stop: "rec:stop",
+    share: "rec:share",
     list: "rec:list",
     space: "rec:space",
     dir: "rec:dir",

@@ -120,7 +120,12 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
   const title = baseName(name);
   const remove = { l: "Supprimer", icon: "trash", danger: true };
   async function drop(): Promise<void> {
-    const gone = await globalThis.rec?.remove?.(name).catch(() => false);
+    let gone = await globalThis.rec?.remove?.(name).catch(() => false);
+    if (gone === null) {
+      const text = `Ce disque n'a pas de corbeille : « ${name} » ne pourra pas être récupéré.`;
+      if (!(await confirm("Supprimer définitivement ?", text, "Supprimer", "Annuler", true))) return;
+      gone = await globalThis.rec?.remove?.(name, true).catch(() => false);
+    }
     await recRefresh(true);
     if (gone) toast("Enregistrement supprimé");
     else toast("Suppression impossible", "err");

@@ -1,0 +1,67 @@
+import { createWriteStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { ASIDE } from "./library";
+import type { Tape } from "./tape";
+
+interface Share {
+  file: string;
+  tape: Tape;
+  gone: AbortController;
+  whole: Promise<boolean>;
+  /** When somebody last waited for it. */
+  wanted: number;
+}
+
+/** A copy for which nobody waits any more is dropped. The PC's page says every 15 s that it does. */
+const WANTED = 60_000;
+
+/**
+ * Two programmes in a row on one channel have some minutes in common, because of their margins. The second gets its
+ * copy while the first still runs: afterwards it would take so long that the second had a gap.
+ */
+export function makeShares() {
+  /** By channel. */
+  const all = new Map<string, Share>();
+
+  async function drop(id: string): Promise<void> {
+    const share = all.get(id);
+    all.delete(id);
+    share?.gone.abort();
+    if (!(await share?.whole)) return;
+    await rm(share!.file, { force: true }).catch(() => {});
+  }
+
+  return {
+    /** Lets go of what nobody waits for, or of all. */
+    async tidy(none = false): Promise<void> {
+      const old = [...all].filter(([, s]) => none || performance.now() - s.wanted > WANTED);
+      await Promise.all(old.map(([id]) => drop(id)));
+    },
+
+    /** Copies the last `ms` of a recording, and what it still gets. */
+    begin(id: string, tape: Tape, ms: number): void {
+      const wanted = performance.now();
+      const known = all.get(id);
+      if (known?.tape === tape) return void (known.wanted = wanted);
+      void drop(id);
+      const file = join(dirname(tape.file), `${ASIDE}${Date.now().toString(36)}.part`);
+      const gone = new AbortController();
+      const whole = pipeline(tape.follow(ms, gone.signal), createWriteStream(file, { flags: "wx" })).then(
+        () => true,
+        () => rm(file, { force: true }).then(() => false),
+      );
+      all.set(id, { file, tape, gone, whole, wanted });
+    },
+
+    /** The copy of what `tape` had in common with its successor, when all of it is there. */
+    async take(id: string, tape: Tape): Promise<string | undefined> {
+      const share = all.get(id);
+      if (share?.tape !== tape) return void (await drop(id));
+      const whole = await share.whole;
+      all.delete(id);
+      return whole ? share.file : undefined;
+    },
+  };
+}
