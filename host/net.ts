@@ -13,6 +13,7 @@ import {
 } from "undici";
 import { type Cause, Refusal, sentence } from "../web/js/lib/refusals";
 import { type Places, reroute } from "../web/js/lib/reroute";
+import { cookieJar } from "./cookies";
 
 export interface Asking {
   method?: string;
@@ -48,15 +49,52 @@ export function userAgent(config: Readonly<Record<string, unknown>>): string {
   return (config.ua === "custom" && own.trim()) || AGENTS[String(config.ua)] || AGENTS.chrome!;
 }
 
-/** Old radio servers begin with "ICY 200 OK" what is otherwise an answer like any other. */
-function hearRadio(socket: Socket): void {
+/** Longer than any head that the parser takes. */
+const MOST_HEAD = 65_536;
+
+/** The head of an answer without what browsers forgive: the parser refuses a length told twice, or a name in two words. */
+function mended(head: string): string {
+  const isChunked = /^transfer-encoding[ \t]*:.*chunked/im.test(head);
+  const lengths = new Set<string>();
+  const [status = "", ...lines] = head.split("\n");
+  const kept = lines.flatMap((line) => {
+    const [, name, value] = /^([^:\s][^:]*?)[ \t]*:(.*)$/s.exec(line) ?? [];
+    if (!name) return [line];
+    if (/\s/.test(name)) return [];
+    if (name.toLowerCase() === "content-length") {
+      if (isChunked || lengths.has(value!.trim())) return [];
+      lengths.add(value!.trim());
+    }
+    return [`${name}:${value}`];
+  });
+  // Old radio servers begin so what is otherwise an answer like any other.
+  return [status.replace(/^ICY /, "HTTP/1.0 "), ...kept].join("\n");
+}
+
+const REQUEST = /^[A-Z]+ \S+ HTTP\/1\.1\r\n/;
+
+/** Mends the head of every answer that comes over a connection. It may come in parts. */
+function mendHeads(socket: Socket): void {
   const read = socket.read.bind(socket);
+  const write = socket.write.bind(socket) as (...args: unknown[]) => boolean;
+  /** What has come of a head. Nothing while a body comes. */
+  let come: Buffer | undefined;
+  // The next request is sent when the answer to the last one is over.
+  socket.write = (...args: unknown[]) => {
+    if (typeof args[0] === "string" && REQUEST.test(args[0])) come = Buffer.alloc(0);
+    return write(...args);
+  };
   socket.read = (size) => {
-    const part: Buffer | null = read(size);
-    if (!part) return part;
-    socket.read = read;
-    const icy = part.toString("latin1", 0, 4) === "ICY ";
-    return icy ? Buffer.concat([Buffer.from("HTTP/1.0 "), part.subarray(4)]) : part;
+    for (;;) {
+      const part: Buffer | null = read(size);
+      if (!part || !come) return part;
+      const all = Buffer.concat([come, part]);
+      const [head] = /^.*?\n\r?\n/s.exec(all.toString("latin1", 0, MOST_HEAD)) ?? [];
+      come = head || all.length >= MOST_HEAD ? undefined : all;
+      const now = head && mended(head);
+      if (now !== head) return Buffer.concat([Buffer.from(now!, "latin1"), all.subarray(head!.length)]);
+      if (!come) return all;
+    }
   };
 }
 
@@ -65,7 +103,7 @@ const reach = buildConnector(LIMIT);
 const CONNECT: Agent.Options = {
   connect: (to, done) =>
     reach(to, (...found) => {
-      if (found[1]) hearRadio(found[1]);
+      if (found[1]) mendHeads(found[1]);
       done(...found);
     }),
 };
@@ -99,6 +137,7 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
  */
 export function outside(options: () => { agent: string; way?: Dispatcher }, places?: Places) {
   const direct = new Agent(CONNECT);
+  const cookies = cookieJar();
 
   return async (url: string, how: Asking = {}): Promise<Reached> => {
     let { method = "GET", body } = how;
@@ -121,15 +160,17 @@ export function outside(options: () => { agent: string; way?: Dispatcher }, plac
       // A server that can't be reached is silent too: connecting counts.
       const late = new AbortController();
       const timer = silence && setTimeout(() => late.abort(new DOMException("", "TimeoutError")), silence);
+      const cookie = how.near ? headers.cookie : cookies.with(to, headers.cookie);
       const answer = await request(there, {
         dispatcher,
         method: method as Dispatcher.HttpMethod,
-        headers,
+        headers: cookie ? { ...headers, cookie } : headers,
         body,
         signal: how.signal ? AbortSignal.any([how.signal, late.signal]) : late.signal,
         headersTimeout: 0,
         bodyTimeout: silence,
       }).finally(() => clearTimeout(timer));
+      if (!how.near) cookies.take(to, answer.headers["set-cookie"]);
       // Whoever lets go of a body early is not to be bothered with its end.
       answer.body.on("error", () => {});
       const next = answer.headers.location;

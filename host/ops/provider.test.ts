@@ -48,7 +48,8 @@ test("the relay passes ranges, the final address and the provider's own status",
   // What says who the user is, or lets a provider into the host, stays here.
   for (const { headers } of asked) {
     expect(headers["user-agent"]).toContain("Chrome/");
-    for (const name of ["cookie", "referer", "origin", "x-vyn"]) expect(headers[name], name).toBeUndefined();
+    expect(headers.cookie ?? "").not.toContain("vyn");
+    for (const name of ["referer", "origin", "x-vyn"]) expect(headers[name], name).toBeUndefined();
   }
   expect(asked[1]?.headers.range).toBe("bytes=2-3");
 });
@@ -153,19 +154,65 @@ test("a radio that answers in its own manner is heard", async () => {
   expect(heard.body.toString()).toBe("ICY sound");
 });
 
+test("an answer that only a strict parser refuses is read, on every connection", async () => {
+  const heads = [
+    "HTTP/1.1 200 OK\r\nContent-Length: 9\r\nTransfer-Encoding: chunked\r\n",
+    "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nContent-Length: 2\r\n",
+    "HTTP/1.1 200 OK\r\nX Powered By: PHP\r\nContent-Length : 2\r\n",
+  ];
+  let connections = 0;
+  const careless = createSocketServer((s) => {
+    connections++;
+    s.on("error", () => {}).on("data", async (data) => {
+      const n = Number(/\/(\d)/.exec(String(data))![1]);
+      const head = heads[n]!;
+      // The end of the head comes later.
+      s.write(head.slice(0, 40));
+      await sleep(20);
+      s.write(`${head.slice(40)}\r\n${n ? "ok" : "2\r\nok\r\n0\r\n\r\n"}`);
+    });
+  }).listen(0, "127.0.0.1");
+  await once(careless, "listening");
+  const at = `http://127.0.0.1:${(careless.address() as AddressInfo).port}`;
+  for (const n of [0, 1, 2, 0, 1, 2])
+    expect(await host.call("web:get", `${at}/${n}`)).toMatchObject({ status: 200, body: "ok" });
+  expect(connections).toBeLessThan(5);
+  careless.close();
+});
+
+test("a viewer is known by the cookie that a server gave him, there alone", async () => {
+  answer = (req, res) => {
+    const set = {
+      "set-cookie": ["seen=1", "all=2; Path=/", "old=3; Max-Age=0", "tls=4; Path=/; Secure", "vyn1=5"],
+    };
+    if (req.url === "/live/1") return res.writeHead(302, { ...set, location: "/live/list" }).end();
+    res.end(req.headers.cookie);
+  };
+  const body = async (to: string, headers = {}) =>
+    ((await host.call("stk:req", to, headers)) as { body: string }).body;
+  const here = url.replace("127.0.0.1", "localhost");
+  expect(await body(`${here}/live/1`)).toBe("seen=1; all=2");
+  expect(await body(`${here}/other`)).toBe("all=2");
+  expect(await body(`${here}/other`, { Cookie: "mac=1; all=0" })).toBe("mac=1; all=0");
+  expect(await body(`${url}/live/2`)).not.toContain("seen");
+});
+
 test("redirects never lead out of http, and take no secrets to another server", async () => {
   const other = createServer((req, res) => res.end(JSON.stringify(req.headers))).listen(0, "127.0.0.1");
   await once(other, "listening");
-  const there = `http://127.0.0.1:${(other.address() as AddressInfo).port}/`;
+  const there = `http://localhost:${(other.address() as AddressInfo).port}/`;
   answer = (req, res) =>
     void res.writeHead(302, { location: req.url === "/file" ? "file:///etc/passwd" : there }).end();
 
   expect(await host.call("web:get", `${url}/file`)).toMatchObject({ ok: false, status: 0 });
   const box = { Cookie: "mac=1", Authorization: "Bearer 2", "X-User-Agent": "box" };
   const seen = JSON.parse(((await host.call("stk:req", url, box)) as { body: string }).body);
-  expect(asked[1]?.headers).toMatchObject({ cookie: "mac=1", authorization: "Bearer 2" });
+  expect(asked[1]?.headers).toMatchObject({
+    cookie: expect.stringMatching(/^mac=1/),
+    authorization: "Bearer 2",
+  });
   expect(seen).toMatchObject({ "x-user-agent": "box" });
-  expect(seen.cookie ?? seen.authorization).toBeUndefined();
+  expect(`${seen.cookie} ${seen.authorization}`).not.toMatch(/mac|Bearer/);
   other.close();
 });
 
@@ -182,7 +229,7 @@ test("texts are unpacked, a guide stays as it came", async () => {
   answer = (_req, res) => {
     res.writeHead(200, { "content-encoding": "gzip", "content-type": "text/xml" }).end(packed);
   };
-  expect(await host.call("web:get", url)).toEqual({ ok: true, status: 200, body: "<tv>é</tv>" });
+  expect(await host.call("web:get", url)).toMatchObject({ ok: true, status: 200, body: "<tv>é</tv>" });
   expect(await host.call("epg:get", url)).toEqual({ ok: true, status: 200, body: packed });
   answer = (_req, res) => void res.writeHead(404).end("no");
   expect(await host.call("epg:get", url)).toMatchObject({ ok: false, status: 404 });

@@ -33,7 +33,7 @@ export const room: MakeRoom = (host) => {
       const answer = await host.ask(url, { ...how, headers, signal: host.gone() });
       const bytes = await whole(unpacked(answer), MOST_TEXT);
       const body = decodeText(bytes, String(answer.headers["content-type"] ?? ""));
-      return { ok: good(answer.status), status: answer.status, body };
+      return { ok: good(answer.status), status: answer.status, body, url: answer.url };
     } catch (e) {
       return { ok: false, status: 0, body: "", error: reason(e) };
     }

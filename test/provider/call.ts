@@ -6,6 +6,9 @@ import type { Media } from "./media";
 import type { Asked, ProviderOptions, Trouble } from "./types";
 
 export const PASSWORD = "demo";
+/** That of an account with "signs" in its name: all signs that mean something in an address. */
+const SIGNS = "de#mo/1?%";
+export const passwordOf = (user = ""): string => (user.split("-").includes("signs") ? SIGNS : PASSWORD);
 
 /** The provider as its rooms see it. */
 export interface House {
@@ -41,7 +44,13 @@ export const expired = (token: string) => {
   return end > 0 && Date.now() > end;
 };
 
-export function text(call: Call, body: string | Buffer, type: string, status = 200): void {
+/** What a careless panel prints in front of its answers. */
+const NOTICE =
+  "<br />\n<b>Notice</b>:  Undefined index: id in <b>/var/www/api.php</b> on line <b>12</b><br />\n";
+const isNoticed = ({ trouble }: Call, type: string) => trouble?.how === "notice" && type.endsWith("json");
+
+export function text(call: Call, answer: string | Buffer, type: string, status = 200): void {
+  const body = isNoticed(call, type) ? NOTICE + answer : answer;
   call.asked.status = status;
   call.res.writeHead(status, { "content-type": type, "content-length": Buffer.byteLength(body) });
   if (call.trouble?.how === "half") {
@@ -68,6 +77,7 @@ export async function flow(
     call.res.write("", () => setTimeout(() => call.res.destroy(), 20));
     return;
   }
+  if (isNoticed(call, type)) call.res.write(NOTICE);
   const source = Readable.from(blocks, { objectMode: false });
   await (through ? pipeline(source, through, call.res) : pipeline(source, call.res)).catch(() => {});
 }

@@ -351,31 +351,43 @@ const CATCHUP = [
   `timeshift="3"`,
 ];
 
+const STAMPS = [
+  `catchup="timeshift" catchup-days="3"`,
+  `catchup="default" catchup-days="3" catchup-source="&from={utc:YmdHMS}"`,
+  `catchup="append" catchup-days="3" catchup-source="&from=\${(b)yyyyMMddHHmmss|UTC}"`,
+];
+
 export interface PlaylistOptions {
   /** Whose links they are; h is the provider's address. */
   account?: Account;
   guide?: string;
   /** Ending of live links: "" as most playlists, "ts" or "m3u8". */
   output?: string;
+  /** Categories stand on lines of their own, between the entry and its address. */
+  extgrp?: boolean;
+  /** Archives are offered in the rarer forms, with dates. */
+  stamps?: boolean;
 }
 
 /** A playlist of `n` entries, in blocks: channels, then films, then episodes. */
 export function* playlist(
   n: number,
-  { account, guide, output = "" }: PlaylistOptions = {},
+  { account, guide, output = "", extgrp, stamps }: PlaylistOptions = {},
 ): Generator<string> {
   const { h, u, p } = account ?? { h: "http://127.0.0.1:8080", u: "demo", p: "demo" };
   const size = sizes(n);
   const s = stock({ ...size, series: Math.ceil(size.series / EPISODES) }, h);
   const ending = output ? `.${output}` : "";
   const entry = (id: string, name: string, logo: string, group: string, more: string, url: string) =>
-    `#EXTINF:-1 ${id}tvg-logo="${logo}" group-title="${group}"${more},${name}\n${url}\n`;
+    extgrp
+      ? `#EXTINF:-1 ${id}tvg-logo="${logo}"${more},${name}\n#EXTGRP:${group}\n${url}\n`
+      : `#EXTINF:-1 ${id}tvg-logo="${logo}" group-title="${group}"${more},${name}\n${url}\n`;
   let out = `#EXTM3U${guide ? ` url-tvg="${guide}" x-tvg-url="${guide}"` : ""}\n`;
   for (let i = 0; i < n; i++) {
     if (i < size.live) {
       const c = s.channel(i);
       const id = FIRST.live + i;
-      const way = i % CATCHUP.length;
+      const way = stamps ? 1 : i % CATCHUP.length;
       // Archives asked by time have addresses of their own; the rest are the account's.
       const url =
         !c.archive || !way ? `${h}/${u}/${p}/${id}${ending}` : `${h}/flux/${u}/${id}/mono.m3u8?token=${id}`;
@@ -384,7 +396,7 @@ export function* playlist(
         c.name,
         c.logo,
         c.category.name,
-        c.archive ? ` ${CATCHUP[way]}` : "",
+        c.archive ? ` ${stamps ? STAMPS[i % STAMPS.length] : CATCHUP[way]}` : "",
         url,
       );
     } else if (i < size.live + size.films) {

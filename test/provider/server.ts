@@ -3,7 +3,7 @@ import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { which } from "../../scripts/find.mjs";
 import { control, listen, permit } from "./base";
-import { type Call, expired, type Handler, type House, PASSWORD, profile, refuse, text } from "./call";
+import { type Call, expired, type Handler, type House, json, PASSWORD, profile, refuse, text } from "./call";
 import { FIRST, type LiveKind, sizes, stock } from "./catalogue";
 import { media } from "./media";
 import { logo, scene } from "./pictures";
@@ -69,6 +69,20 @@ function userOf(req: IncomingMessage, url: URL): string {
   return m && !/^\/(?:api|logo|image|affiche|subs)\//.test(url.pathname)
     ? decodeURIComponent(m[1] ?? "")
     : "";
+}
+
+/** Sends an answer whose head says too much. */
+function carelessly({ socket }: ServerResponse): void {
+  if (!socket) return;
+  const write = socket.write.bind(socket) as (data: Buffer, ...rest: unknown[]) => boolean;
+  socket.write = (data: string | Uint8Array, ...rest: unknown[]) => {
+    socket.write = write as typeof socket.write;
+    const all = typeof data === "string" ? Buffer.from(data, rest[0] as BufferEncoding) : Buffer.from(data);
+    const length = /^content-length: .*\r\n/im.exec(all.toString("latin1"))?.[0] ?? "Content-Length: 12\r\n";
+    const at = all.indexOf("\r\n") + 2;
+    const more = Buffer.from(`X Powered By: PHP\r\n${length}`);
+    return write(Buffer.concat([all.subarray(0, at), more, all.subarray(at)]), ...rest);
+  };
 }
 
 /** Starts a provider on loopback. */
@@ -157,11 +171,26 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
     if (trouble?.how === "refuse") return refuse(call, trouble.status);
     if (trouble?.how === "silence") return;
     if (trouble?.how === "hangup") return void req.socket.destroy();
+    if (trouble?.how === "empty") return json(call, []);
     if (trouble?.how === "page") return text(call, PAGE, "text/html");
     if (trouble?.how === "slow") await new Promise((done) => setTimeout(done, trouble.ms));
     if (trouble?.how === "redirect" && !sent) {
       asked.status = 302;
       return void res.writeHead(302, { location: `${house.url}/r/${house.token(asked.user)}${path}` }).end();
+    }
+    if (trouble?.how === "careless") carelessly(res);
+    if (trouble?.how === "cookie" && !/viewer=1/.test(req.headers.cookie ?? "")) {
+      if (sent || url.pathname.startsWith("/hls/")) return refuse(call, 403);
+      res.setHeader("set-cookie", "viewer=1; Path=/");
+      if (!url.pathname.endsWith(".m3u8")) {
+        asked.status = 302;
+        return void res.writeHead(302, { location: `${house.url}/r/0${path}` }).end();
+      }
+    }
+    if (trouble?.how === "moved" && req.headers.host?.startsWith("127.")) {
+      asked.status = 301;
+      const location = `${house.url.replace("127.0.0.1", "localhost")}${path}`;
+      return void res.writeHead(301, { location }).end();
     }
     for (const [pattern, handler] of ROUTES) {
       const m = pattern.exec(url.pathname);

@@ -1,7 +1,7 @@
 import { createReadStream, statSync } from "node:fs";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { barred, type Call, expired, PASSWORD, profile, refuse, text } from "./call";
+import { barred, type Call, expired, passwordOf, profile, refuse, text } from "./call";
 import { FIRST, type LiveKind } from "./catalogue";
 import type { FilmKind } from "./media";
 import type { Flaws, Loop } from "./ts";
@@ -85,8 +85,8 @@ function segments(call: Call, loop: Loop, id: string, from: number, to: number, 
 const M3U8 = "application/vnd.apple.mpegurl";
 const WINDOW = 8;
 
-function admit(call: Call, password = PASSWORD): boolean {
-  if (password === PASSWORD && !barred(profile(call.house, call.asked.user))) return true;
+function admit(call: Call, password = passwordOf(call.asked.user)): boolean {
+  if (password === passwordOf(call.asked.user) && !barred(profile(call.house, call.asked.user))) return true;
   refuse(call, 403);
   return false;
 }
@@ -176,12 +176,14 @@ export async function flux(call: Call, _user: string, id: string, file: string) 
   if (!admit(call)) return;
   const q = call.url.searchParams;
   const named = /^(?:index|mono|video)-(\d+)-(\d+)\.m3u8$|^timeshift_abs-(\d+)\.ts$/.exec(file);
-  const from = Number(named?.[1] ?? named?.[3] ?? q.get("utc") ?? 0);
+  const stamp = q.get("from")?.replace(/^(....)(..)(..)(..)(..)(..)$/, "$1-$2-$3T$4:$5:$6Z");
+  const told = stamp && Date.parse(stamp) / 1000;
+  const from = Number(named?.[1] ?? named?.[3] ?? told ?? q.get("utc") ?? 0);
   const ext = file.endsWith(".m3u8") ? "m3u8" : "ts";
   if (from) return archive(call, id, from * 1000, Number(named?.[2] ?? 3600), ext);
   return file === "master.m3u8" || /^(high|low|fra|eng|subs)\.m3u8$/.test(file)
     ? versions(call, id, file)
-    : live(call, _user, PASSWORD, id, ext);
+    : live(call, _user, passwordOf(call.asked.user), id, ext);
 }
 
 /** A channel behind a script, as public lists name many: its address doesn't say that a playlist comes, or lies. */

@@ -37,9 +37,9 @@ export interface Account {
 export interface ProviderInfo {
   url: string;
   /**
-   * Any user name is an account; the password is always the same. The words of the name, cut at "-", say what the
+   * Any user name is an account; the password is always the same but for one. The words of the name, cut at "-", say what the
    * account is like: refused, expired, banned, disabled, trial, one, empty, objects (lists come as objects),
-   * s<number> (entries), days<number> (until its end), forever, shift<minutes> (its XMLTV guide is wrong by that
+   * signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), s<number> (entries), days<number> (until its end), forever, shift<minutes> (its XMLTV guide is wrong by that
    * much). Other words make it unique.
    */
   account: Account;
@@ -87,6 +87,10 @@ export type Trouble =
   | { how: "slow"; ms: number }
   /** An error page in HTML, with status 200. */
   | { how: "page" }
+  /** A warning of the server stands in front of what it answers in JSON. */
+  | { how: "notice" }
+  /** An empty list, whatever there is. */
+  | { how: "empty" }
   /** Half of the answer, then the connection breaks. */
   | { how: "half" }
   /** A film ends in the middle of what is asked for, as if that were all of it. */
@@ -103,6 +107,12 @@ export type Trouble =
   | { how: "mute"; ms: number }
   /** The address answers by sending elsewhere, to an address with a token. */
   | { how: "redirect" }
+  /** The head of an answer has its length twice, and a name in two words. */
+  | { how: "careless" }
+  /** A viewer gets a cookie with a redirect or a list, and is refused without it. */
+  | { how: "cookie" }
+  /** The provider has moved: it sends on to its new name, which is "localhost". */
+  | { how: "moved" }
   /** Tokens in addresses given out from now on run out after `ms`. */
   | { how: "expire"; ms: number };
 

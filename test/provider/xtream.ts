@@ -1,5 +1,5 @@
 import { createGzip } from "node:zlib";
-import { barred, type Call, flow, json, PASSWORD, type Profile, profile, refuse } from "./call";
+import { barred, type Call, flow, json, PASSWORD, type Profile, passwordOf, profile, refuse } from "./call";
 import {
   categoryEntry,
   dice,
@@ -21,7 +21,7 @@ const day = 86_400;
 export function api(call: Call): unknown {
   const q = call.url.searchParams;
   const who = profile(call.house, q.get("username") ?? "");
-  if (q.get("password") !== PASSWORD || who.words.has("refused"))
+  if (q.get("password") !== passwordOf(who.user) || who.words.has("refused"))
     return json(call, { user_info: { auth: 0 } });
   const { stock } = who;
   const number = (name: string, first: number) => Number(q.get(name)) - first;
@@ -63,7 +63,7 @@ function account({ house }: Call, who: Profile) {
   return {
     user_info: {
       username: who.user,
-      password: PASSWORD,
+      password: passwordOf(who.user),
       message: "",
       auth: 1,
       status: Object.entries(status).find(([w]) => who.words.has(w))?.[1] ?? "Active",
@@ -181,13 +181,18 @@ export function m3u(call: Call): unknown {
   const size = q.get("n") ? `-s${q.get("n")}` : "";
   const u = (q.get("username") ?? "demo") + size;
   const who = profile(call.house, u);
-  if ((q.get("password") ?? PASSWORD) !== PASSWORD || barred(who)) return refuse(call, 403);
+  if ((q.get("password") ?? PASSWORD) !== passwordOf(u) || barred(who)) return refuse(call, 403);
   const { live, films, series } = who.stock.sizes;
   const n = live + films + series;
   const h = call.house.url;
   const guide = `${h}/guide.xml.gz${size && `?n=${n}`}`;
   const output = q.get("output")?.replace("hls", "m3u8");
-  return flow(call, playlist(n, { account: { h, u, p: PASSWORD }, guide, output }), "audio/x-mpegurl");
+  const [extgrp, stamps] = ["extgrp", "stamps"].map((word) => who.words.has(word));
+  return flow(
+    call,
+    playlist(n, { account: { h, u, p: encodeURIComponent(passwordOf(u)) }, guide, output, extgrp, stamps }),
+    "audio/x-mpegurl",
+  );
 }
 
 /** The guide of an account, of a playlist with `n` entries, or of `c` channels with `p` programmes. */
@@ -196,7 +201,7 @@ export function guide(call: Call, packed = ""): unknown {
   const n = q.get("n");
   const u = q.get("username");
   const who = profile(call.house, u ?? (n ? `s${n}` : "demo"));
-  if (u !== null && (q.get("password") !== PASSWORD || barred(who))) return refuse(call, 403);
+  if (u !== null && (q.get("password") !== passwordOf(who.user) || barred(who))) return refuse(call, 403);
   const shift = who.shift + Number(q.get("shift") ?? 0);
   const blocks = q.has("p")
     ? xmltv(Number(q.get("c")) || 3000, Number(q.get("p")), { shift })

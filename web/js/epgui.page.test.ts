@@ -81,6 +81,10 @@ it("offers for each programme what its time allows", async () => {
     }),
   );
 
+  // Whose provider keeps nothing offers nothing that would fail.
+  openGuide({ ...c, arch: 0 });
+  expect(buttons("Hier soir")).toEqual([]);
+
   provide({ openPlan: plan });
   globalThis.rec = {};
   openGuide(c);

@@ -91,14 +91,20 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
 
 // Past programmes
 
-/** Goes back in what the player still holds of the channel. False when that doesn't reach the time. */
-function rewind(c: CatalogItem, to: number): boolean {
+/** Where a time is in what the player still holds of the channel. Nothing when that doesn't reach it. */
+function heldAt(c: CatalogItem, to: number): number | undefined {
   const { player } = shell;
   const held = player?.item?.id === c.id ? player.liveWindow() : null;
   const at = held ? held.end - (Date.now() - to) / 1000 : 0;
-  if (!player || !held || at < held.start) return false;
+  return held && at >= held.start ? at : undefined;
+}
+
+/** Goes back in what the player still holds of the channel. False when that doesn't reach the time. */
+function rewind(c: CatalogItem, to: number): boolean {
+  const at = heldAt(c, to);
+  if (at === undefined) return false;
   closeDlgs();
-  player.seekLive(at);
+  shell.player?.seekLive(at);
   return true;
 }
 
@@ -162,7 +168,8 @@ export function renderGuide(): void {
   drawList(el("gl2"), rows, now, (p) => {
     const watch =
       p.e <= now
-        ? html`<button type="button" class="btn" data-act="replay">${ic("play", 15)}Revoir</button>`
+        ? (channel.arch || heldAt(channel, p.s) !== undefined) &&
+          html`<button type="button" class="btn" data-act="replay">${ic("play", 15)}Revoir</button>`
         : isOn(p, now) && html`<button type="button" class="btn pri" data-act="live">Direct</button>`;
     return html`<b>${watch}</b>${plans(channel, p, now)}`;
   });

@@ -2,9 +2,10 @@ import "../css/sources.css";
 import { hear, tell } from "./changes";
 import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";
+import { accountOf, goesOn } from "./lib/deleted";
 import { count, s, shortDay } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
-import { helpFor, isAccount, type Refusal } from "./lib/refusals";
+import { hasNoAccount, helpFor, isAccount, type Refusal } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { qrCards } from "./qrcards";
@@ -119,16 +120,33 @@ function sendXtream(): void {
   else void submitSrc("xt", { h: server.h, u, p }, shell.loadXtream);
 }
 
+/** Whether the link is that of the list in the form, with another password at most: its favourites hang on its items. */
+function staysList(url: string): boolean {
+  return editing?.kind === "m3u" && goesOn(accountOf(editing), { ...editing, url }, S.srcs);
+}
+
 function sendPlaylist(): void {
   const text = typed("m3u");
   const url = httpLink(text, "domain");
-  const account = parseXtreamLink(url);
+  const account = !staysList(url) && parseXtreamLink(url);
   if (isPlaylist(text)) void importText(text);
   else if (editing && !editing.url && !text) rename(editing);
   else if (!url) refuse("Collez un lien commençant par http:// ou https://", "m3u");
-  // A list that came in as one keeps the ids of its items, and so its favourites.
-  else if (account && url !== editing?.url) void submitSrc("xt", account, shell.loadXtream);
+  else if (account) void submitSrc("xt", account, (source) => loadLink(source, url));
   else void submitSrc("m3u", { url }, shell.loadM3U);
+}
+
+/** Loads the account that a playlist's link names. Where only the list is open, the link is that of a list. */
+async function loadLink(source: Source, url: string): Promise<void> {
+  try {
+    await shell.loadXtream(source);
+  } catch (e) {
+    if (!hasNoAccount(e)) throw e;
+    const list = { kind: "m3u", url } as const;
+    if (source !== editing) source.id = removedTwin(S.srcGone, S.srcs, list)?.id ?? source.id;
+    Object.assign(source, list, { h: undefined, u: undefined, p: undefined });
+    await shell.loadM3U(source);
+  }
 }
 
 function sendPortal(): void {

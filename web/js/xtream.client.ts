@@ -1,3 +1,4 @@
+import { readJson } from "./lib/json";
 import { receiver } from "./lib/parcels";
 import { type XtAnswers, xtCount, xtItems } from "./lib/xtream";
 import type { CatalogItem } from "./types/catalog";
@@ -18,7 +19,7 @@ function here(): Lists {
   const answers: XtAnswers = {};
   return {
     async take(name, body) {
-      const answer = (answers[name] = JSON.parse(await body.text()));
+      const answer = (answers[name] = readJson(await body.text()));
       return xtCount(answer);
     },
     items: async (account, ext = "m3u8") => xtItems(account, answers, { liveExt: ext }),

@@ -1,4 +1,5 @@
 import "./old";
+import { readJson } from "./lib/json";
 import { sendList } from "./lib/parcels";
 import { type XtAnswers, xtCount, xtItems } from "./lib/xtream";
 import type { Source } from "./types/catalog";
@@ -22,7 +23,7 @@ self.onmessage = async ({ data, ports: [port] }: MessageEvent<ListsMessage>) => 
   const post = (message: unknown) => port!.postMessage(message);
   try {
     if ("account" in data) return sendList(xtItems(data.account, answers, { liveExt: data.ext }), post);
-    const answer = JSON.parse(await data.body.text());
+    const answer = readJson(await data.body.text());
     answers[data.name] = answer;
     post({ n: xtCount(answer) });
   } catch (e) {

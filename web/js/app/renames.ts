@@ -51,7 +51,9 @@ export function* renaming(items: CatalogItem[]): Generator<void, number> {
     else if (c._og !== undefined) delete c._og;
   }
   // Items just loaded have the provider's names, everything else the new ones: what is a new name stays.
-  if (items !== S.ch) for (const name of [...renamed.values()]) renamed.delete(name);
+  if (items !== S.ch)
+    for (const name of [...renamed.values(), ...Object.values(names).map(([given]) => given)])
+      renamed.delete(name);
   if (n) follow(renamed);
   if (n && items === S.ch) {
     chChanged();

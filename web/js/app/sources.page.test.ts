@@ -16,10 +16,11 @@ import { itemKey, visible } from "./catalog";
 import { groups } from "./categories";
 import { importList, loadSrc } from "./loaders";
 import { autoRefresh, checkAccounts, refreshSource, srcToggled } from "./refresh";
+import { applyGren } from "./renames";
 import { sharedHooks } from "./shared";
 import { checkDupSources, mergeSource, removeSource } from "./sources";
 import { st } from "./state";
-import { clearTrash, delChs, delGroups } from "./trash";
+import { clearTrash, delChs, delGroups, restoreIds } from "./trash";
 
 const provider = inject("provider");
 const control = remote(provider);
@@ -180,6 +181,61 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
   expect([s.warn?.kept, other.warn?.kept]).toEqual([true, false]);
 });
 
+test("an empty answer takes no category from its channels, and no list away before a day", async () => {
+  const s = source({});
+  const empty = (path: string, times?: number) => control.fail({ how: "empty", user: s.u, path, times });
+  await empty("get_live_categories", 1);
+  await refreshSource();
+  const groupOf = () => Object.fromEntries(S.ch.map((c) => [c.id, c.group]));
+  const [groups, films] = [groupOf(), ids("film")];
+  expect(S.ch.filter((c) => c.type === "live").every((c) => c.group !== "Sans catégorie")).toBe(true);
+
+  await empty("get_live_categories");
+  await refreshSource();
+  expect([groupOf(), s.warn]).toEqual([groups, null]);
+
+  await empty("get_vod_streams");
+  const { h } = s;
+  await delChs([films.at(-1)!]);
+  s.h = h!.replace("127.0.0.1", "localhost");
+  await refreshSource();
+  restoreIds(films);
+  expect([ids("film"), s.warn?.msg]).toEqual([films, "films sans réponse"]);
+  // They are the new server's to give.
+  expect(S.ch.filter((c) => c.type === "film" && !c.url!.startsWith(`${s.h}/`))).toEqual([]);
+  s.emptyAt!.film! -= 86_400_000;
+  await refreshSource();
+  expect([ids("film"), s.warn]).toEqual([[], null]);
+  // Another provider's account: what the old one had is not his.
+  Object.assign(s, { ...account(), h });
+  await control.fail({ how: "empty", user: s.u, path: "get_series" });
+  await refreshSource();
+  expect(ids("serie")).toEqual([]);
+});
+
+test("a portal that doesn't tell its categories is asked once more, and then they stay", async () => {
+  let silent = 1;
+  const answer = (action: string | null) => {
+    if (action === "handshake") return { token: "T" };
+    if (action === "get_all_channels") return [{ id: 1, name: "Une", tv_genre_id: 2, cmd: "c1" }];
+    return action === "get_genres" && silent-- < 1 && [{ id: 2, title: "Sport" }];
+  };
+  const stkReq = async (url: string) => {
+    const js = answer(new URL(url).searchParams.get("action"));
+    return { ok: true, status: 200, body: JSON.stringify({ js }) };
+  };
+  vi.stubGlobal("appx", { ...globalThis.appx, stkReq });
+  const s = source({ kind: "stk", url: "http://portail.example/c/", p: "00:1A:79:00:00:01" });
+  const groups = async () => {
+    await loadSrc(s);
+    return S.ch.map((c) => c.group);
+  };
+  expect(await groups()).toEqual(["Sport"]);
+  silent = 9;
+  expect(await groups()).toEqual(["Sport"]);
+  vi.unstubAllGlobals();
+});
+
 test("a server that swallows all questions at once is soon asked one by one", async () => {
   const s = source({});
   // As many as a browser asks at once.
@@ -309,6 +365,88 @@ test("what was hidden as films stays hidden once it is known for channels", asyn
   expect(visible(S.ch[0]!)).toBe(false);
 });
 
+test("a category that its provider renames keeps its lock, its name, its place, and from whom it is hidden", async () => {
+  const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
+  const list = (...groups: string[]) =>
+    importList(
+      s,
+      parseM3U(groups.map((g, i) => `#EXTINF:-1 group-title="${g}",${i}\nhttp://tv.example/${i}\n`).join("")),
+    );
+  const par = (lock: string[], at: number) => [{ pin: "1", lock }, at];
+  await list("2025", "2025", "2025", "A", "A", "B", "C");
+  Object.assign(S, {
+    lock: ["Neufs", "A", "B"],
+    ord: ["B", "Neufs"],
+    grenK: { 2025: ["Neufs", 5] },
+    hg: ["live|Neufs", "live|A", "live|B"],
+    hidAt: { "G|live|2025": 7, "G|live|A": 7 },
+    shwAt: { "G|live|2027": 9 },
+    pd: { other: { hg: ["live|A"] } },
+    tvHid: { live: ["A"] },
+  });
+  Object.assign(S.o, {
+    shared: { par: par(["2025", "A"], 7), ord: [["B", "2025"], 7] },
+    gHidAt: { "G|live|A": 7 },
+  });
+  applyGren();
+  // "A" is a new name, "B" becomes one that was there, and most of what is "D" comes from elsewhere.
+  await list("2026", "2026", "2026", "A2", "A2", "C", "D", "D");
+  expect(S.ch.map((c) => c.group)).toEqual(["Neufs", "Neufs", "Neufs", "A2", "A2", "C", "D", "D"]);
+  expect([S.lock, S.ord, S.hg]).toEqual([
+    ["Neufs", "A", "A2", "B"],
+    ["B", "Neufs"],
+    ["live|Neufs", "live|A", "live|A2", "live|B"],
+  ]);
+  expect(S.grenK).toEqual({ 2025: ["Neufs", 5], 2026: ["Neufs", 5] });
+  expect(S.hidAt).toEqual({ "G|live|2025": 7, "G|live|2026": 7, "G|live|A": 7, "G|live|A2": 7 });
+  expect([S.pd["other"]!.hg, S.tvHid, S.o["gHidAt"]]).toEqual([
+    ["live|A", "live|A2"],
+    { live: ["A", "A2"] },
+    { "G|live|A": 7, "G|live|A2": 7 },
+  ]);
+  expect(S.o["shared"]).toEqual({
+    par: par(["2025", "2026", "A", "A2"], 9),
+    ord: [["B", "2025", "2026"], 8],
+  });
+  // Shown again on another device, which met it first.
+  await list("2027", "2027", "2027");
+  expect(S.hidAt).not.toHaveProperty("G|live|2027");
+});
+
+test("categories that come at last are locked and hidden as what had none", async () => {
+  const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
+  const list = (line: string) =>
+    importList(
+      s,
+      parseM3U(`#EXTINF:-1,Une\n${line}\nhttp://tv.example/1\n#EXTINF:-1,Deux\nhttp://tv.example/2`),
+    );
+  await list("");
+  await delChs([S.ch[0]!.id]);
+  await clearTrash();
+  await list("#EXTGRP:Films");
+  expect(S.ch.map((c) => c.name)).toEqual(["Deux"]);
+  await forgetDeleted();
+  await list("");
+  Object.assign(S, { lock: ["Sans catégorie"], hg: ["live|Sans catégorie"], ord: ["Sans catégorie"] });
+  await list("#EXTGRP:Films");
+  expect(S.ch.map((c) => c.group)).toEqual(["Films", "Sans catégorie"]);
+  expect([S.lock, S.hg, S.ord]).toEqual([
+    ["Sans catégorie", "Films"],
+    ["live|Sans catégorie", "film|Films"],
+    ["Sans catégorie"],
+  ]);
+});
+
+test("a name that the user gave is not taken for another provider's category", async () => {
+  source({ id: "b", kind: "m3u", url: "http://tv.example/1.m3u" });
+  const other = source({ kind: "m3u", url: "http://other.example/1.m3u" });
+  show([{ ...item("b:x1", "Une"), s: "b", group: "SPORT", _og: "FR SPORT" }]);
+  S.grenK = { "FR SPORT": ["SPORT", 1], SPORT: ["US", 1] };
+  S.lock = ["SPORT"];
+  await importList(other, parseM3U('#EXTINF:-1 group-title="SPORT",Deux\nhttp://other.example/1'));
+  expect([S.lock, S.ch.map((c) => c.group)]).toEqual([["SPORT"], ["SPORT", "US"]]);
+});
+
 test("what was hidden stays hidden when the server has another name", async () => {
   const s = source({});
   await refreshSource();
@@ -333,6 +471,47 @@ test("a playlist's films are the same with another token: liked, hidden and begu
     [two.id, false, undefined],
   ]);
   expect(S.ch[0]!.url).toMatch(/t=2$/);
+});
+
+test("where the panel has no account to ask, its playlist's link is a playlist", async () => {
+  const { h, u, p } = account("-extgrp");
+  const link = `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`;
+  await control.fail({ how: "refuse", status: 404, user: u, path: "player_api" });
+  openSrc();
+  $('[data-p="m3u"]')!.click();
+  await fill({ m3u: link }, "goM3u");
+  expect(await ended()).toBe("Source chargée : 40 éléments.");
+  expect(S.srcs).toMatchObject([{ id: "a", kind: "m3u", url: link, h: undefined, p: undefined }]);
+  expect(new Set(S.ch.map((c) => c.group)).size).toBeGreaterThan(3);
+});
+
+test("a playlist with another password, name or token stays the same list, with the same channels", async () => {
+  const { h, u, p } = account();
+  const link = (type: string) => `${h}/get.php?username=${u}&type=${type}&password=${p}`;
+  const s = source({ kind: "m3u", h: undefined, u: undefined, p: undefined, url: link("m3u") });
+  await loadSrc(s);
+  const before = S.ch.map((c) => c.id);
+  openSrc(s);
+  await fill({ m3u: link("m3u_plus") }, "goM3u");
+  expect(await ended()).toMatch(/^Source chargée/);
+  expect([S.srcs.length, s.kind, s.url, S.ch.map((c) => c.id)]).toEqual([1, "m3u", link("m3u_plus"), before]);
+
+  const list = (name: string, password: string) =>
+    importList(
+      s,
+      parseM3U(`#EXTINF:-1 tvg-id="tf1.fr",${name}\nhttp://x.example/${u}/${password}/1.ts?t=${name}`),
+    );
+  await list("TF1 HD", "1");
+  const now = () => S.ch.map((c) => [c.id, itemKey(c)]);
+  const first = now();
+  await list("TF1 FHD", "1");
+  expect(now()).toEqual(first);
+  await list("TF1 FHD", "2");
+  expect(now()[0]![0]).toBe(first[0]![0]);
+  // Another provider's first channel is another channel.
+  s.url = "http://other.example/list.m3u";
+  await list("Une", "3");
+  expect(now()[0]![0]).not.toBe(first[0]![0]);
 });
 
 test("a name that is given while a source is being put in place stays, and so do those of a backup", async () => {

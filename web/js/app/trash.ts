@@ -1,4 +1,5 @@
 import { hostOf } from "../lib/synckeys";
+import { ofNow } from "../lib/xtream";
 import { DELETED, deleteForGood } from "../sources";
 import { boot, idbGet, isSealed, opt, S, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -112,8 +113,9 @@ function bringBack(test: (c: CatalogItem) => boolean): number {
   if (!items.length) return 0;
   const back = new Set(items);
   st.tr = st.tr.filter((c) => !back.has(c));
-  S.ch = [...S.ch, ...items.filter(srcOf)];
-  unhideKeys(items);
+  const here = items.filter(srcOf).map((c) => ofNow(c, srcOf(c)));
+  S.ch = [...S.ch, ...here];
+  unhideKeys([...items, ...here]);
   // Their categories may have another name by now.
   applyGren();
   store();

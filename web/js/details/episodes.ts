@@ -2,10 +2,10 @@ import { hold } from "../lib/bag";
 import { readSeasons } from "../lib/episodes";
 import { epTitle } from "../lib/fiche";
 import type { Row } from "../lib/told";
+import { streamsAt } from "../lib/xtream";
 import { afterPicture, breathe } from "../slices";
 import { getPos, opt, srcOf } from "../store";
 import { tmdbStills } from "../synopsis";
-import type { Source } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
 import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
 import { isSeen, lastSeen, niceDur, share, wayOn } from "./facts";
@@ -39,8 +39,7 @@ export function clear(): void {
 
 /** Reads what the provider told. The episodes' addresses are those of the account as it is now. */
 export function read({ c }: Opening): void {
-  const { h, u, p }: Partial<Source> = srcOf(c) ?? {};
-  seasons = readSeasons(told, `${h}/series/${u}/${p}`, (e, i) => ({ ...e, n: e.n || i + 1 }));
+  seasons = readSeasons(told, streamsAt(srcOf(c) ?? {}, "series"), (e, i) => ({ ...e, n: e.n || i + 1 }));
   list = seasons.flatMap((s) => s.eps);
 }
 

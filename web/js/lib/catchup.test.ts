@@ -18,13 +18,19 @@ test.each([
   [{ catchup: "none", "catchup-days": "3" }, { catchup: "shift" }, null],
   [{ catchup: "constructor" }, {}, null],
   [{ "tvg-rec": "0" }, {}, null],
+  [{ "catchup-days": "0" }, { catchup: "shift", "catchup-days": "3" }, null],
+  [{ catchup: "timeshift" }, {}, { t: "shift", src: "", days: 7 }],
+  [{ catchup: "append", "catchup-source": "?a={channel}" }, {}, null],
   [{}, {}, null],
 ])("descriptor of %o under %o", (a, d, want) => expect(cuInfo(a, d)).toEqual(want));
 
 test("template variables", () => {
-  expect(fill(`{Y}-{m}-{d} \${H}:{M}:{S} {utcend} {other}`, S, E, NOW)).toBe(
-    `2024-01-31 20:30:00 ${s + 3600} {other}`,
-  );
+  expect(fill(`{Y}-{m}-{d} \${H}:{M}:{S} {utcend}`, S, E, NOW)).toBe(`2024-01-31 20:30:00 ${s + 3600}`);
+  const stamps = `{utc:YmdHMS} {utcend:Y-m-d:H-M} \${start:yyyyMMddHHmmss} \${timestamp:HH:mm}`;
+  expect(fill(stamps, S, E, NOW)).toBe("20240131203000 2024-01-31:21-30 20240131203000 22:30");
+  const local = new Date(S).toLocaleString("sv").replace(/\D/g, "");
+  expect(fill(`\${(b)yyyyMMddHHmmss} \${(e)yyyyMMddHHmmss|UTC}`, S, E, NOW)).toBe(`${local} 20240131213000`);
+  expect(fill("{utc} {other}", S, E, NOW)).toBe("");
   expect(fill("{duration} {duration:60} {offset:3601}", S, S + 30_000, NOW)).toBe("60 1 1");
 });
 
@@ -33,6 +39,7 @@ test.each([
   ["default", "", live, `${live}&utc=${s}&lutc=${now}`],
   ["default", "", "http://h.test/1", `http://h.test/1?utc=${s}&lutc=${now}`],
   ["default", "https://arch.test/{start}", live, `https://arch.test/${s}`],
+  ["default", "&at={channel}", live, ""],
   ["default", "&at={utc}", live, `${live}&at=${s}`],
   ["append", "", live, `${live}&utc=${s}&lutc=${now}`],
   ["fs", "", "http://h.test/tf1/mono.m3u8?token=1", `http://h.test/tf1/mono-${s}-3600.m3u8?token=1`],

@@ -1,10 +1,12 @@
 import type { CatchupInfo, Source } from "../types/catalog";
 import { two } from "./localtime";
+import { streamsAt } from "./xtream";
 
 const TYPES = new Map([
   ["default", "default"],
   ["append", "append"],
   ["shift", "shift"],
+  ["timeshift", "shift"],
   ["fs", "fs"],
   ["flussonic", "fs"],
   ["flussonic-hls", "fs"],
@@ -19,44 +21,68 @@ export type CatchupAttrs = Partial<
 
 const daysOf = (a: CatchupAttrs) => a["catchup-days"] || a["tvg-rec"] || a.timeshift;
 
-/** How a channel offers its past: `a` are the attributes of its own line, `d` those of the playlist's header. */
+/**
+ * How a channel offers its past: `a` are the attributes of its own line, `d` those of the playlist's header. Nothing
+ * when it doesn't, or in a way that nobody knows.
+ */
 export function cuInfo(a: CatchupAttrs, d: CatchupAttrs): CatchupInfo | null {
   const type = a.catchup || a["catchup-type"] || d.catchup || d["catchup-type"];
   const days = Math.max(0, Number.parseInt(daysOf(a) || daysOf(d) || "", 10) || 0);
   const src = a["catchup-source"] || d["catchup-source"] || "";
   if (!type && !days && !src) return null;
   const t = type ? TYPES.get(type.trim().toLowerCase()) : src ? "default" : "shift";
-  return t ? { t, src, days: days || 7 } : null;
+  const hasNone = Number.parseInt(a["catchup-days"] || a["tvg-rec"] || "", 10) === 0;
+  if (!t || hasNone || (src && (t === "default" || t === "append") && !fill(src, 0, 0, 0))) return null;
+  return { t, src, days: days || 7 };
 }
 
-/** A catch-up template with its variables, `{name}` or `${name}`, filled in. Unknown ones stay. */
+/** A moment as a template writes it: "YmdHMS" or "yyyyMMddHHmmss", with any signs between. */
+function written(ms: number, letters: string, local = false): string {
+  const d = new Date(local ? ms - new Date(ms).getTimezoneOffset() * 60_000 : ms);
+  const parts: Record<string, string | number> = {
+    Y: d.getUTCFullYear(),
+    m: two(d.getUTCMonth() + 1),
+    d: two(d.getUTCDate()),
+    H: two(d.getUTCHours()),
+    M: two(d.getUTCMinutes()),
+    S: two(d.getUTCSeconds()),
+  };
+  const short: Record<string, string> = { yyyy: "Y", MM: "m", dd: "d", HH: "H", mm: "M", ss: "S" };
+  return letters.replace(/yyyy|MM|dd|HH|mm|ss|[YmdHMS]/g, (part) => String(parts[short[part] ?? part]));
+}
+
+/** Variables that are moments: the programme's start and end, and the present. */
+const MOMENTS = new Map([
+  ["utc", 0],
+  ["start", 0],
+  ["utcend", 1],
+  ["end", 1],
+  ["lutc", 2],
+  ["now", 2],
+  ["timestamp", 2],
+]);
+
+/** A catch-up template with its variables, `{name}` or `${name}`, filled in. Empty when it has one that nobody knows. */
 export function fill(template: string, s: number, e: number, now: number): string {
-  const [start, end, clock] = [s, e, now].map((ms) => Math.floor(ms / 1000)) as [number, number, number];
-  const duration = Math.max(60, end - start);
-  const d = new Date(s);
-  const values = new Map<string, string | number>([
-    ["utc", start],
-    ["start", start],
-    ["timestamp", clock],
-    ["lutc", clock],
-    ["now", clock],
-    ["utcend", end],
-    ["end", end],
-    ["duration", duration],
-    ["Y", d.getUTCFullYear()],
-    ["m", two(d.getUTCMonth() + 1)],
-    ["d", two(d.getUTCDate())],
-    ["H", two(d.getUTCHours())],
-    ["M", two(d.getUTCMinutes())],
-    ["S", two(d.getUTCSeconds())],
-  ]);
-  return template.replace(/\$?\{(\w+)(?::(\d+))?\}/g, (whole, name: string, unit?: string) => {
-    if (unit === undefined) return String(values.get(name) ?? whole);
-    const by = Number(unit) || 1;
-    if (name === "duration") return String(Math.ceil(duration / by));
-    if (name === "offset") return String(Math.floor((clock - start) / by));
-    return whole;
-  });
+  const seconds = (ms: number) => Math.floor(ms / 1000);
+  const duration = Math.max(60, seconds(e) - seconds(s));
+  let isKnown = true;
+  const value = (variable: string): string => {
+    const [, edge, letters, zone] = /^\(([be])\)(.+?)(\|UTC)?$/.exec(variable) ?? [];
+    if (edge) return written(edge === "b" ? s : e, letters!, !zone);
+    const [, name = "", more] = /^(\w+)(?::(.+))?$/.exec(variable) ?? [];
+    const moment = [s, e, now][MOMENTS.get(name) ?? -1];
+    if (moment !== undefined) return more ? written(moment, more) : String(seconds(moment));
+    if (/^[YmdHMS]$/.test(name) && !more) return written(s, name);
+    if (name === "duration" && !more) return String(duration);
+    const by = /^\d+$/.test(more ?? "") && (Number(more) || 1);
+    if (name === "duration" && by) return String(Math.ceil(duration / by));
+    if (name === "offset" && by) return String(Math.floor((seconds(now) - seconds(s)) / by));
+    isKnown = false;
+    return "";
+  };
+  const filled = template.replace(/\$?\{([^{}]*)\}/g, (_, variable: string) => value(variable));
+  return isKnown ? filled : "";
 }
 
 const QUERY = "utc={utc}&lutc={lutc}";
@@ -93,15 +119,16 @@ export function catchupUrl(
   now: number = Date.now(),
 ): string {
   if (!cu || !url || !(s > 0) || !(e > s) || s > now) return "";
-  const filled = (template: string) => fill(template, s, e, now);
+  const byQuery = () => join(url, fill(QUERY, s, e, now));
+  const filled = cu.src && fill(cu.src, s, e, now);
   switch (cu.t) {
     case "default":
-      if (/^https?:\/\//i.test(cu.src)) return filled(cu.src);
-      return cu.src ? url + filled(cu.src) : join(url, filled(QUERY));
+      if (/^https?:\/\//i.test(cu.src)) return filled;
+      return cu.src ? filled && url + filled : byQuery();
     case "append":
-      return cu.src ? url + filled(cu.src) : join(url, filled(QUERY));
+      return cu.src ? filled && url + filled : byQuery();
     case "shift":
-      return join(url, filled(QUERY));
+      return byQuery();
     case "fs":
       return flussonic(url, s, e);
     case "xc":
@@ -136,6 +163,6 @@ export function startText(ms: number, zone?: string): string {
 
 /** The archive address of an Xtream channel without its extension: both ".ts" and ".m3u8" exist. Empty without a password. */
 export function timeshiftBase(source: Source, x: number | string, s: number, e: number): string {
-  const { h, u, p, tz } = source;
-  return p ? `${h}/timeshift/${u}/${p}/${minutes(s, e)}/${startText(s, tz)}/${x}` : "";
+  const { p, tz } = source;
+  return p ? `${streamsAt(source, "timeshift")}/${minutes(s, e)}/${startText(s, tz)}/${x}` : "";
 }

@@ -1,6 +1,7 @@
 import type { CatalogItem, ItemId, RemovedSource, Source } from "../types/catalog";
 import { wideHash } from "./hash";
 import { hostName, itemKey, sourceId } from "./sources";
+import { streamIn } from "./synckeys";
 import { TextMap } from "./textmap";
 
 /*
@@ -46,10 +47,6 @@ export function accountOf({ id, kind, h, u = "", url = "" }: Source | RemovedSou
 /** An address without server and query. */
 const pathOf = (url = ""): string => /^[a-z][\w+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(url)?.[1] ?? "";
 
-/** What a query says of the stream itself: many panels serve all of them at one path. */
-const streamIn = (url = ""): string =>
-  (url.match(/[?&](?:stream(?:_?id)?|id|ch(?:annel)?)=[^&#]*/gi) ?? []).join("");
-
 /** User and password in the path of a panel's stream, with or without the word that tells its type. */
 const LOGIN = /^(\/(?:live|movie|series|timeshift))?\/[^/]+\/[^/]+(?=\/\d+(?:\.\w+)?$)/i;
 
@@ -58,14 +55,15 @@ export const isList = (account: string): boolean => /^(?:m3u|file)\|/.test(accou
 const bareId = (id: ItemId, source: string): ItemId => (source === "a" ? id : id.slice(source.length + 1));
 
 /** What an address says of the stream, whatever the server, the password and the token. */
-const streamOf = (url?: string): string => pathOf(url).replace(LOGIN, "$1") + streamIn(url);
+export const streamOf = (url?: string): string => pathOf(url).replace(LOGIN, "$1") + streamIn(url);
 
 /** What a playlist's entry keeps when the server, the password or the token in its address changes. */
-export const entryOf = (c: CatalogItem): string => `${c._og ?? c.group}\n${c.name}\n${streamOf(c.url)}`;
+export const entryOf = (c: CatalogItem, group = c._og ?? c.group): string =>
+  `${group}\n${c.name}\n${streamOf(c.url)}`;
 
 /** A number that stands for an item of an account, whatever the source's id, port and password. */
-export const markOf = (c: CatalogItem, account: string): number =>
-  wideHash(isList(account) ? entryOf(c) : bareId(c.id, sourceId(c)));
+export const markOf = (c: CatalogItem, account: string, group?: string): number =>
+  wideHash(isList(account) ? entryOf(c, group) : bareId(c.id, sourceId(c)));
 
 // Another account in the place of one
 

@@ -49,12 +49,14 @@ test("a logo without a server is none", () => {
   expect(parseM3U(text).map((c) => c.logo)).toEqual([logos[0], "", ""]);
 });
 
-test("a category line serves the next entry that has none", () => {
+test("a category line serves the entry that waits for its address, or the next one, unless that names its own", () => {
   const groups = (text: string) => parseM3U(text).map((c) => c.group);
   const entry = "#EXTINF:-1,A\nu";
   expect(groups(`#EXTGRP: Sport \n${entry}\n${entry}`)).toEqual(["Sport", "Sans catégorie"]);
   expect(groups(`#EXTGRP:Sport\n#EXTINF:-1 group-title="Info",A\nu`)).toEqual(["Info"]);
-  expect(groups(`#EXTINF:-1,A\n#EXTGRP:Sport\nu\n${entry}`)).toEqual(["Sans catégorie", "Sans catégorie"]);
+  expect(groups(`#EXTINF:-1,A\n#EXTGRP:Sport\nu\n${entry}`)).toEqual(["Sport", "Sans catégorie"]);
+  expect(groups(`#EXTINF:-1 group-title="Info",A\n#EXTGRP:Sport\nu`)).toEqual(["Info"]);
+  expect(parseM3U("#EXTINF:-1,A\n#EXTGRP:Films\nhttp://h.test/vod/1")[0]!.type).toBe("film");
 });
 
 test("the type follows address and category, also where entries resemble each other", () => {

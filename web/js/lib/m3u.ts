@@ -116,6 +116,8 @@ interface Reading {
   shelf: Shelf;
   /** The category of an "#EXTGRP:" line, for the next entry. */
   category: string;
+  /** Whether the last entry names its category itself. */
+  titled: boolean;
   /** Catch-up as the header line offers it for all channels, and as the last line read does. */
   header: CatchupAttrs | null;
   cu: CatchupAttrs | null;
@@ -129,6 +131,8 @@ interface Reading {
 }
 
 const NAMELESS = "Sans nom";
+/** The category of what has none. */
+export const UNSORTED = "Sans catégorie";
 
 function shelfOf(r: Reading, group: string): Shelf {
   let shelf = r.shelves.get(group);
@@ -195,7 +199,8 @@ function readEntry(r: Reading, at: number, to: number): CatalogItem {
   r.nameAt = nameAt;
   r.nameTo = nameTo;
   r.cu = cu;
-  r.shelf = groupTo > groupAt ? shelfAt(r, groupAt, groupTo) : shelfOf(r, r.category || "Sans catégorie");
+  r.titled = groupTo > groupAt;
+  r.shelf = r.titled ? shelfAt(r, groupAt, groupTo) : shelfOf(r, r.category || UNSORTED);
   const name = text.slice(nameAt, nameTo) || NAMELESS;
   const { group } = r.shelf;
   return { id: "", type: "live", name, logo, group, tvg, num, url: "", seq: 0 };
@@ -251,6 +256,7 @@ export function parseM3U(text: string): CatalogItem[] {
     shelves: new Map(),
     shelf: { group: "", chars: new Uint16Array(), types: new Map() },
     category: "",
+    titled: false,
     header: null,
     cu: null,
     nameAt: 0,
@@ -269,8 +275,14 @@ export function parseM3U(text: string): CatalogItem[] {
     to = end(text, at, to);
     if (text.charCodeAt(at) === HASH) {
       if (text.startsWith("#EXTINF", at)) entry = readEntry(r, at, to);
-      else if (text.startsWith("#EXTGRP:", at)) r.category = text.slice(first(text, at + 8, to), to);
-      else if (text.startsWith("#EXTM3U", at)) {
+      else if (text.startsWith("#EXTGRP:", at)) {
+        r.category = text.slice(first(text, at + 8, to), to);
+        // Mostly it stands between the entry and its address, by which its type is told too.
+        if (entry && !r.titled && r.category) {
+          r.shelf = shelfOf(r, r.category);
+          entry.group = r.category;
+        }
+      } else if (text.startsWith("#EXTM3U", at)) {
         // What is known of an entry that still waits for its address stays.
         const header = { ...r };
         readEntry(header, at, to);

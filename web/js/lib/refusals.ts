@@ -195,6 +195,11 @@ function rowBehind(e: unknown): Row | undefined {
 /** True when the account is refused, by its provider or for want of a password, and the server is not at fault. */
 export const isAccount = (e: unknown): boolean => !!rowBehind(e)?.account;
 
+const NO_ACCOUNT = new Set<unknown>(["missing", "unreadable", "invalid"] satisfies Cause[]);
+
+/** True when the server answers, but not as one that has accounts: the link of a list may then be open all the same. */
+export const hasNoAccount = (e: unknown): boolean => e instanceof Refusal && NO_ACCOUNT.has(e.why);
+
 export const helpFor = (e: unknown): Help => rowBehind(e)?.help ?? "retry";
 
 /** True when the server may be refusing the application only. Of what isn't known that is thinkable too. */

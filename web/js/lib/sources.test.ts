@@ -72,6 +72,24 @@ test("what has another id and the same mark keeps the one that it had, equal one
   expect(again).toHaveBeenCalledTimes(3);
 });
 
+test("who got another name is known by a stream that nobody else has", () => {
+  const at = (id: string, url: string) => item(id, { name: id, url });
+  const before = [at("1", "a"), at("2", "b"), at("3", "c"), at("4", "d"), at("5", "d?other"), at("6", "e")];
+  const list = [
+    at("n1", "a"),
+    at("n2", "b"),
+    at("n3", "b?other"),
+    at("n4", "d"),
+    at("6", "e"),
+    at("n6", "e?other"),
+  ];
+  const how = { mark: (c: CatalogItem) => c.name, stream: (c: CatalogItem) => c.url!.slice(0, 1) };
+  const ids = (more: object) =>
+    finish(mergeSteps(before, structuredClone(list), "a", 1, more)).map((c) => c.id);
+  expect(ids(how)).toEqual(["1", "n2", "n3", "n4", "6", "n6"]);
+  expect(ids({ ...how, stream: undefined })).toEqual(["n1", "n2", "n3", "n4", "6", "n6"]);
+});
+
 test("removed sources are remembered for 30 days, ten at most", () => {
   let gone: RemovedSource[] = [];
   for (let i = 0; i < 12; i++)
@@ -158,6 +176,7 @@ test("accounts in pasted links", () => {
   expect(readServer(link)).toEqual({ h: "http://h.test:80", u: "u", p: "p&" });
   expect(readServer("h.test")).toEqual({ h: "http://h.test", u: "", p: "" });
   expect(parseXtreamLink(link)).toEqual({ h: "http://h.test", u: "u", p: "p&" });
+  expect(parseXtreamLink(link.replace("/get", "/panel//get"))?.h).toBe("http://h.test/panel");
   expect(parseXtreamLink("http://h.test/list.m3u?username=u&password=p")).toBeNull();
   expect(parseXtreamLink("http://h.test/get.php?username=u")).toBeNull();
 });

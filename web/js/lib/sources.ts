@@ -94,6 +94,8 @@ export interface Merging {
   again?(c: CatalogItem, old: CatalogItem): void;
   /** What an item keeps where a new address gives it another id: it then has the old one. */
   mark?(c: CatalogItem): string;
+  /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
+  stream?(c: CatalogItem): string;
 }
 
 /** The same as `mergeItems`, stopping now and then: hundreds of thousands of items take longer than a page may. */
@@ -102,7 +104,7 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { order = [], deleted, again, mark }: Merging = {},
+  { order = [], deleted, again, mark, stream }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const bySource = new Map<string, CatalogItem[]>(order.map((s) => [s, []]));
   const itemsOf = (s: string): CatalogItem[] => {
@@ -142,17 +144,61 @@ export function* mergeSteps(
   }
   if (!mark) return all();
   const went = before.filter((c) => !!c);
-  yield* rejoin(news, went, mark, take);
+  const [came, gone] = yield* rejoin(news, went, mark, take);
+  const ofStream =
+    stream && came.length && gone.length
+      ? [
+          yield* alone(came, list, stream),
+          yield* alone(
+            gone,
+            catalogue.filter((c) => sourceId(c) === id),
+            stream,
+          ),
+        ]
+      : undefined;
+  for (const c of came) {
+    if (++n % 1000 === 0) yield;
+    const [now, old] = ofStream?.map((items) => items.get(stream!(c))) ?? [];
+    if (old && now) c.id = old.id;
+    take(c, (now && old) ?? undefined);
+  }
   return all();
 }
 
-/** Tells `take` of all that came, with what went where that is the same item. Equal ones follow in their order. */
+/** Those of `some` whose stream no other item of `all` has, by that. One may be listed twice, at the same address. */
+function* alone(
+  some: readonly CatalogItem[],
+  all: readonly CatalogItem[],
+  stream: (c: CatalogItem) => string,
+): Generator<void, TextMap<CatalogItem | undefined>> {
+  const found = new TextMap<CatalogItem | undefined>([], some.length);
+  let n = 0;
+  for (const c of some) {
+    if (++n % 1000 === 0) yield;
+    const key = stream(c);
+    found.set(key, key && !found.has(key) ? c : undefined);
+  }
+  for (const c of all) {
+    if (++n % 1000 === 0) yield;
+    const key = stream(c);
+    const one = found.get(key);
+    if (one && one.url !== c.url) found.set(key, undefined);
+  }
+  return found;
+}
+
+/**
+ * Tells `take` of what came and is the same item as one that went. Equal ones follow in their order. Answers what is
+ * left of both.
+ */
 function* rejoin(
   came: readonly CatalogItem[],
   went: readonly CatalogItem[],
   mark: (c: CatalogItem) => string,
   take: (c: CatalogItem, old?: CatalogItem) => void,
-): Generator<void, void> {
+): Generator<void, [came: CatalogItem[], went: CatalogItem[]]> {
+  const left: CatalogItem[] = [];
+  const found = new Uint8Array(went.length);
   // Places in `went`, from 1: the first of each mark, and the next of the same.
   const first = new TextMap<number>([], went.length);
   const next = new Int32Array(went.length);
@@ -170,10 +216,12 @@ function* rejoin(
     const old = went[at - 1];
     if (old) {
       first.set(key, next[at - 1]!);
+      found[at - 1] = 1;
       c.id = old.id;
-    }
-    take(c, old);
+      take(c, old);
+    } else left.push(c);
   }
+  return [left, went.filter((_, i) => !found[i])];
 }
 
 /**
@@ -290,7 +338,8 @@ export function parseXtreamLink(link: string): Account | null {
   const url = parse(link.trim());
   const u = url?.searchParams.get("username");
   const p = url?.searchParams.get("password");
-  return url && u && p && /(?:get|player_api)\.php/i.test(url.pathname) ? { h: url.origin, u, p } : null;
+  const [, folder] = /^(.*?)\/+(?:get|player_api)\.php/i.exec(url?.pathname ?? "") ?? [];
+  return url && u && p && folder !== undefined ? { h: url.origin + folder, u, p } : null;
 }
 
 /**

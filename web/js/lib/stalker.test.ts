@@ -81,6 +81,30 @@ test("a login tries each place, holds 20 minutes, and sends the box's identity",
 });
 
 test.each([
+  ["https://neuf.test/c2/portal.php", "https://neuf.test/c2/portal.php"],
+  ["https://neuf.test/stalker_portal/c/", "https://neuf.test/stalker_portal/server/load.php"],
+])("a portal that has moved to %s is asked there, and keeps the address that was typed", async (to, api) => {
+  const { pathname } = new URL(api);
+  const there = portal({ get_all_channels: [{ id: 1, cmd: "c" }] }, pathname);
+  const asked: string[] = [];
+  const moved =
+    (to: string): PortalRequest =>
+    async (url, headers) => {
+      asked.push(new URL(url).origin);
+      if (url.startsWith("https://neuf.test/")) return there.req(url, headers);
+      return { ok: false, status: 403, body: "", url: to };
+    };
+  const s = source();
+  const [channel] = await liveItems(moved(to), s);
+  expect(channel!.url).toBe(streamRef(s, "c"));
+  expect(await login(moved(to), s.url!, MAC)).toMatchObject({ api, token: "T1" });
+  expect(asked.filter((origin) => origin !== "https://neuf.test")).toHaveLength(1);
+  const safe = s.url!.replace("http:", "https:");
+  await expect(login(moved(to.replace("https:", "http:")), safe, MAC)).rejects.toThrow("portail injoignable");
+  expect(asked.filter((origin) => origin === "http://neuf.test")).toEqual([]);
+});
+
+test.each([
   [{ get_profile: { status: 2 } }, MAC, "portail : adresse MAC refusée ou bloquée"],
   [{ get_profile: { blocked: "1" } }, MAC, "portail : adresse MAC refusée ou bloquée"],
   [{ handshake: "html" }, MAC, "portail injoignable ou adresse non reconnue"],

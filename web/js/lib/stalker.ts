@@ -1,5 +1,6 @@
 import type { AccountInfo, CatalogItem, Source } from "../types/catalog";
 import { trustMarks } from "./itemrules";
+import { readJson } from "./json";
 import { Refusal } from "./refusals";
 
 /*
@@ -11,6 +12,8 @@ export interface PortalAnswer {
   ok: boolean;
   status: number;
   body?: string;
+  /** The address that answered, after redirects. */
+  url?: string;
 }
 export type PortalRequest = (url: string, headers: Record<string, string>) => Promise<PortalAnswer>;
 
@@ -61,12 +64,22 @@ const text = (v: unknown): string =>
   typeof v === "string" ? v.trim() : typeof v === "number" ? String(v) : "";
 const yes = (v: unknown): boolean => v === 1 || v === "1";
 
-/** What an answer carries; nothing when it failed or isn't the portal's. */
-async function payload(req: PortalRequest, url: string, head: Record<string, string>): Promise<unknown> {
+/**
+ * What an answer carries; nothing when it failed or isn't the portal's. `came` is told where it came from, whatever it
+ * is.
+ */
+async function payload(
+  req: PortalRequest,
+  url: string,
+  head: Record<string, string>,
+  came?: (from?: string) => void,
+): Promise<unknown> {
   const answer = await req(url, head).catch(() => null);
+  came?.(answer?.url);
   if (!answer?.ok) return;
   try {
-    return JSON.parse(answer.body ?? "")?.js;
+    const told = readJson(answer.body ?? "");
+    return isRow(told) ? told["js"] : undefined;
   } catch {}
 }
 
@@ -86,7 +99,33 @@ export interface Login {
 }
 
 const LOGIN_LASTS = 20 * 60_000;
-const logins = new Map<string, { token: string; at: number }>();
+const logins = new Map<string, { api: string; token: string; at: number }>();
+
+/**
+ * Where a portal's API may be that sent a request on, to `url`. Its box is known by a cookie, which doesn't travel to
+ * another server by itself, and never leaves https.
+ */
+function movedTo(api: string, url: string | undefined): string[] {
+  if (!url || !isHttp(url)) return [];
+  const [from, to] = [new URL(api), new URL(url)];
+  if (to.origin === from.origin || (from.protocol === "https:" && to.protocol !== "https:")) return [];
+  return /\.php$/i.test(to.pathname) ? [to.origin + to.pathname] : endpoints(url);
+}
+
+/** Greets the portal at `api`, or where it has moved. Nothing when no portal answers. */
+async function greet(req: PortalRequest, api: string, mac: string): Promise<Omit<Login, "mac"> | undefined> {
+  let from: string | undefined;
+  const hello = async (at: string) => {
+    const answer = await payload(req, `${at}?${HANDSHAKE}`, headers(mac), (url) => (from = url));
+    return isRow(answer) ? text(answer["token"]) : "";
+  };
+  const token = await hello(api);
+  for (const there of movedTo(api, from)) {
+    const token = await hello(there);
+    if (token) return { api: there, token };
+  }
+  return token ? { api, token } : undefined;
+}
 
 /** Logs in where the portal answers. A login less than 20 minutes old is used again unless `force` is set. */
 export async function login(
@@ -98,17 +137,18 @@ export async function login(
 ): Promise<Login> {
   const mac = normMac(macText);
   if (!mac) throw new Refusal("mac");
-  for (const api of endpoints(address)) {
-    const key = `${api}|${mac}`;
+  for (const place of endpoints(address)) {
+    const key = `${place}|${mac}`;
     const known = logins.get(key);
-    if (known && !force && Math.abs(now - known.at) < LOGIN_LASTS) return { api, token: known.token, mac };
-    const hello = await payload(req, `${api}?${HANDSHAKE}`, headers(mac));
-    const token = isRow(hello) ? text(hello["token"]) : "";
-    if (!token) continue;
+    if (known && !force && Math.abs(now - known.at) < LOGIN_LASTS)
+      return { api: known.api, token: known.token, mac };
+    const greeted = await greet(req, place, mac);
+    if (!greeted) continue;
+    const { api, token } = greeted;
     const profile = await payload(req, `${api}?${PROFILE}`, headers(mac, token));
     if (isRow(profile) && (Number(profile["status"]) === 2 || yes(profile["blocked"])))
       throw new Refusal("box");
-    logins.set(key, { token, at: now });
+    logins.set(key, { api, token, at: now });
     return { api, token, mac };
   }
   throw new Refusal("noPortal");
@@ -177,21 +217,31 @@ export async function resolve(req: PortalRequest, ref: string): Promise<string> 
   throw new Refusal("noLink");
 }
 
-/** The portal's channels, in its order. */
-export async function liveItems(req: PortalRequest, source: Source): Promise<CatalogItem[]> {
+/** The portal's channels, in its order. `unsorted` is called when their categories didn't come. */
+export async function liveItems(
+  req: PortalRequest,
+  source: Source,
+  unsorted?: () => void,
+): Promise<CatalogItem[]> {
   const session = await login(req, source.url ?? "", source.p, true);
   const genres = new Map<string, string>();
   const censored = new Set<string>();
-  const known = await ask(req, session, GENRES);
-  for (const g of Array.isArray(known) ? known.filter(isRow) : []) {
-    genres.set(text(g["id"]), text(g["title"]) || text(g["alias"]) || "Chaînes");
-    if (yes(g["censored"])) censored.add(text(g["id"]));
-  }
+  const askGenres = async () => {
+    const known = await ask(req, session, GENRES);
+    for (const g of Array.isArray(known) ? known.filter(isRow) : []) {
+      genres.set(text(g["id"]), text(g["title"]) || text(g["alias"]) || "Chaînes");
+      if (yes(g["censored"])) censored.add(text(g["id"]));
+    }
+  };
+  await askGenres();
 
   const answer = await ask(req, session, CHANNELS);
   const list = isRow(answer) && !Array.isArray(answer) ? answer["data"] : answer;
   const channels = Array.isArray(list) ? list.filter((c): c is Row => isRow(c) && !!text(c["cmd"])) : [];
   if (!channels.length) throw new Refusal("noChannels");
+  const isSorted = () => channels.some((c) => genres.has(text(c["tv_genre_id"])));
+  if (!isSorted()) await askGenres();
+  if (!isSorted()) unsorted?.();
   const prefix = source.id === "a" ? "" : `${source.id}:`;
   const items = channels.map((c): CatalogItem => {
     const logo = text(c["logo"]);

@@ -55,6 +55,31 @@ test("the index answers both ways, the first item for a shared key", () => {
   expect([index.size, index.id(k2), index.k("none"), index.id("")]).toEqual([3, "b:x2", "", ""]);
 });
 
+test("an address that gets another token with each load names one item, and what is cited anew is one favourite", () => {
+  const film = (id: string, url: string) => item({ id, type: "film", url: `http://h/${url}` });
+  const idx = keyIndex(
+    [
+      film("a", "a.ts?token=1"),
+      film("b", "play?id=2&t=1"),
+      film("c", "play?id=3&t=1"),
+      film("d", "x?t=1"),
+      film("e", "x?t=2"),
+      film("f", "f.ts"),
+    ],
+    () => m3u,
+  );
+  const ids = ["a.ts", "a.ts?token=9", "play?id=3&t=9", "x?t=9", "f.ts?t=9", "g.ts"].map((url) =>
+    idx.id(`U|http://h/${url}`),
+  );
+  expect(ids).toEqual(["a", "a", "c", "", "f", ""]);
+  const ghosts = [7, 8, 9].map((t) => `~U|http://h/a.ts?token=${t}`);
+  expect(settle({ fav: [...ghosts, "b", "~U|http://h/x?t=9"] }, idx).fav).toEqual([
+    "a",
+    "b",
+    "~U|http://h/x?t=9",
+  ]);
+});
+
 test("a record of another device speaks of the items here", () => {
   const d = {
     fav: ["x1", "old1", "gone"],

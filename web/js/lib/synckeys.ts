@@ -4,6 +4,7 @@ import type { PortableKey, ProfileData } from "../types/sync";
 import { bare } from "./bag";
 import { isLive } from "./itemrules";
 import { finish } from "./steps";
+import { TextMap } from "./textmap";
 
 /*
  * The id of an item depends on the order in which a device's sources were added. Between devices an item is named
@@ -19,6 +20,16 @@ export const hostOf = (h?: string | null): string =>
     .toLowerCase();
 
 const CREDENTIALS = /^([a-z]+:\/\/[^/]+\/(?:live|movie|series|timeshift)\/)[^/]+\/[^/]+\//i;
+
+/** What a query says of the stream itself: many panels serve all of them at one path. */
+export const streamIn = (url = ""): string =>
+  (url.match(/[?&](?:stream(?:_?id)?|id|ch(?:annel)?)=[^&#]*/gi) ?? []).join("");
+
+/** A key made of an address, without what changes with each load, as a token does. */
+const lasting = (key: PortableKey): PortableKey => {
+  const query = key.startsWith("U|") ? key.indexOf("?") : -1;
+  return query < 0 ? key : key.slice(0, query) + streamIn(key);
+};
 
 const given = (n: unknown): boolean => n !== undefined && n !== null && n !== "";
 
@@ -48,7 +59,7 @@ const isKey = (mark: string): boolean => mark.includes("|") && !mark.startsWith(
 export interface KeyIndex {
   /** The key of a local id, or an empty text. */
   k(id: ItemId): PortableKey;
-  /** The first local id that has the key, or an empty text. */
+  /** The first local id that has the key, or the only one that has it with another token; else an empty text. */
   id(key: PortableKey): ItemId;
   /** Whether the catalogue has the item, with or without a key. */
   has(id: ItemId): boolean;
@@ -64,6 +75,8 @@ export const keyIndex = (items: readonly CatalogItem[], srcOf: SourceOf): KeyInd
 export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Generator<void, KeyIndex> {
   const keys = new Map<ItemId, PortableKey>();
   const ids = new Map<PortableKey, ItemId>();
+  /** Items whose address has a query, by what lasts of it; an empty text for several. */
+  const tokens = new TextMap<ItemId>();
   let size = 0;
   let n = 0;
   for (const c of items) {
@@ -72,10 +85,16 @@ export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Gener
     if (key && !keys.get(c.id)) size++;
     keys.set(c.id, key);
     if (key && !ids.has(key)) ids.set(key, c.id);
+    const last = lasting(key);
+    if (last !== key) tokens.set(last, tokens.has(last) && tokens.get(last) !== c.id ? "" : c.id);
   }
+  const alone = (key: PortableKey): ItemId => {
+    const [one, other] = [tokens.get(key), ids.get(key)];
+    return (one === undefined || other === undefined ? (one ?? other) : "") ?? "";
+  };
   return {
     k: (id) => keys.get(id) ?? awayKey(id),
-    id: (key) => ids.get(key) ?? "",
+    id: (key) => ids.get(key) ?? (key.startsWith("U|") ? alone(lasting(key)) : ""),
     has: (id) => keys.has(id),
     size,
   };

@@ -9,7 +9,7 @@ const source = (id = "a"): Source => ({
   at: 0,
   h: "http://h.test:80",
   u: "u é",
-  p: "p&",
+  p: "p&@/#?%",
 });
 
 test("what the provider marks as being for adults is marked, unless he marks nearly everything", () => {
@@ -52,11 +52,11 @@ test("answers become items: channels, films, series, each in the order of its ca
     { liveExt: "m3u8" },
   );
   expect(items.map((c) => [c.id, c.name, c.group, c.url])).toEqual([
-    ["b:x7", "Deux", "Sport", "http://h.test:80/live/u é/p&/7.m3u8"],
-    ["b:x8", "Un", "Info", "http://h.test:80/live/u é/p&/8.m3u8"],
-    ["b:x9", "24", "Sans catégorie", "http://h.test:80/live/u é/p&/9.m3u8"],
-    ["b:v5", "Dune", "Sans catégorie", "http://h.test:80/movie/u é/p&/5.mp4"],
-    ["b:v6", "Heat", "Sans catégorie", "http://h.test:80/movie/u é/p&/6.mkv"],
+    ["b:x7", "Deux", "Sport", "http://h.test:80/live/u%20é/p&@%2F%23%3F%25/7.m3u8"],
+    ["b:x8", "Un", "Info", "http://h.test:80/live/u%20é/p&@%2F%23%3F%25/8.m3u8"],
+    ["b:x9", "24", "Sans catégorie", "http://h.test:80/live/u%20é/p&@%2F%23%3F%25/9.m3u8"],
+    ["b:v5", "Dune", "Sans catégorie", "http://h.test:80/movie/u%20é/p&@%2F%23%3F%25/5.mp4"],
+    ["b:v6", "Heat", "Sans catégorie", "http://h.test:80/movie/u%20é/p&@%2F%23%3F%25/6.mkv"],
     ["b:s3", "Lost", "Sans catégorie", undefined],
   ]);
   expect(items[1]).toMatchObject({
@@ -122,7 +122,9 @@ test("what the provider says of the subscription", () => {
 });
 
 test("addresses of an account", () => {
-  expect(xtBase(source())).toBe("http://h.test:80/player_api.php?username=u%20%C3%A9&password=p%26");
+  expect(xtBase(source())).toBe(
+    "http://h.test:80/player_api.php?username=u%20%C3%A9&password=p%26%40%2F%23%3F%25",
+  );
   expect(livePair({ h: "http://h", u: "u", p: "p" }, 3, "m3u8")).toEqual([
     "http://h/live/u/p/3.m3u8",
     "http://h/live/u/p/3.ts",

@@ -45,6 +45,22 @@ export function xtCount(answer: unknown): number {
 export const xtEmpty = ({ st, vs, ss }: XtAnswers): boolean =>
   !xtRows(st, "stream_id").length && !xtRows(vs, "stream_id").length && !xtRows(ss, "series_id").length;
 
+/** A login in the path of an address: encoded only where it would end the path or mean something else in it. */
+const inPath = (part = ""): string => part.replace(/[\s#?/%]/g, encodeURIComponent);
+
+type Login = Pick<Source, "h" | "u" | "p">;
+
+/** The beginning of the addresses of an account's streams of one kind. */
+export const streamsAt = ({ h, u, p }: Login, kind: "live" | "movie" | "series" | "timeshift"): string =>
+  `${h}/${kind}/${inPath(u)}/${inPath(p)}`;
+
+/** The item as its account offers it now: server and password may be others since it was listed. */
+export function ofNow(c: CatalogItem, source: Source | null | undefined): CatalogItem {
+  if (source?.kind !== "xt" || !source.p) return c;
+  const url = c.vid && c.url ? streamsAt(source, "movie") + c.url.slice(c.url.lastIndexOf("/")) : c.url;
+  return { ...c, url, _k: undefined };
+}
+
 /** The entries in the order of their categories, those of unknown categories last, each made into an item. */
 function byCategory(categories: unknown, rows: Row[], item: (row: Row, group: string) => CatalogItem) {
   const shelves = new Map<string, { group: string; rows: Row[] }>();
@@ -68,9 +84,10 @@ export function xtItems(
   answers: XtAnswers,
   options: { liveExt?: string } = {},
 ): CatalogItem[] {
-  const { id: sourceId, h, u, p } = source;
+  const { id: sourceId } = source;
   const prefix = sourceId === "a" ? "" : `${sourceId}:`;
   const ext = options.liveExt === "m3u8" ? "m3u8" : "ts";
+  const [channels, movies] = [streamsAt(source, "live"), streamsAt(source, "movie")];
 
   const live = byCategory(answers.cats, xtRows(answers.st, "stream_id"), (row, group) => {
     const x = row["stream_id"] as number | string;
@@ -86,7 +103,7 @@ export function xtItems(
       group,
       tvg: text(row["epg_channel_id"]),
       added: time(row["added"]),
-      url: `${h}/live/${u}/${p}/${x}.${ext}`,
+      url: `${channels}/${x}.${ext}`,
     };
   });
   const films = byCategory(answers.vc, xtRows(answers.vs, "stream_id"), (row, group) => {
@@ -101,7 +118,7 @@ export function xtItems(
       tvg: "",
       added: time(row["added"]),
       rating: number(row["rating"]),
-      url: `${h}/movie/${u}/${p}/${vid}.${text(row["container_extension"]) || "mp4"}`,
+      url: `${movies}/${vid}.${text(row["container_extension"]) || "mp4"}`,
     };
   });
   const series = byCategory(answers.sc, xtRows(answers.ss, "series_id"), (row, group) => {
@@ -134,11 +151,11 @@ export function xtBase({ h, u = "", p }: Pick<Source, "h" | "u" | "p">): string 
 
 /** The two addresses of a live channel; the one with extension `first` comes first. */
 export function livePair(
-  { h, u, p }: Pick<Source, "h" | "u" | "p">,
+  source: Login,
   x: number | string,
   first: "ts" | "m3u8",
 ): [main: string, alternative: string] {
-  const base = `${h}/live/${u}/${p}/${x}`;
+  const base = `${streamsAt(source, "live")}/${x}`;
   return first === "ts" ? [`${base}.ts`, `${base}.m3u8`] : [`${base}.m3u8`, `${base}.ts`];
 }
 

@@ -1,3 +1,4 @@
+import { readJson } from "../lib/json";
 import { causeOf, Refusal, type Voice } from "../lib/refusals";
 import { request } from "../net";
 import { sleep } from "../util";
@@ -75,7 +76,7 @@ async function askBy<A extends Pick<Response, "ok" | "status">, T>(
 export async function json(answer: Response): Promise<unknown> {
   const text = await answer.text();
   try {
-    return JSON.parse(text);
+    return readJson(text);
   } catch {
     throw new Refusal("unreadable");
   }

@@ -1,4 +1,5 @@
 import { accountOf, added, type Deleted, goesOn, isList, markOf, nothingDeleted } from "../lib/deleted";
+import { UNSORTED } from "../lib/m3u";
 import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
 import { idbGet, idbSetMany, S, save } from "../store";
@@ -80,6 +81,12 @@ export async function claimIds(before: readonly Source[]): Promise<void> {
   await idbSetMany({ [KEY]: hold({ ...known, owners, strays }) });
 }
 
+/** Whether the source has the provider that its items came from, as far as its account tells. */
+export function isSame(source: Source, { owners }: Deleted): boolean {
+  const last = owners.get(source.id);
+  return !last || last === accountOf(source) || goesOn(last, source, [...S.srcs, ...(S.srcGone ?? [])]);
+}
+
 type Test = (c: CatalogItem) => boolean;
 
 /** Knows the items of a source that the user has deleted: those in the trash, and those that have left it. */
@@ -99,5 +106,7 @@ export async function deletedOf(
     if (isList(account)) marks.add(markOf(c, account));
   });
   if (!marks.size) return ids.size ? (c) => ids.has(c.id) : undefined;
-  return (c) => ids.has(c.id) || marks.has(markOf(c, account));
+  // An entry may have been deleted before its list had categories.
+  const groups = isList(account) ? [undefined, UNSORTED] : [undefined];
+  return (c) => ids.has(c.id) || groups.some((group) => marks.has(markOf(c, account, group)));
 }

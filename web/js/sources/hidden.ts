@@ -1,3 +1,4 @@
+import { accountOf, isList } from "../lib/deleted";
 import { itemKey } from "../lib/sources";
 import { TextMap } from "../lib/textmap";
 import { S, type State } from "../store";
@@ -9,8 +10,10 @@ import type { DatedMarks } from "../types/state";
  * film may be known for a channel later; keys hold the provider's address. What is hidden is to stay hidden.
  */
 
-type Records = Partial<Pick<State, "hg" | "hidK" | "hidAt" | "tvHid" | "tvHidK" | "pos" | "posDel">> & {
-  o?: { gPosDel?: Readonly<DatedMarks> };
+type Records = Partial<
+  Pick<State, "hg" | "hidK" | "hidAt" | "shwAt" | "tvHid" | "tvHidK" | "pos" | "posDel">
+> & {
+  o?: { gPosDel?: Readonly<DatedMarks>; gHidAt?: Readonly<DatedMarks>; gShwAt?: Readonly<DatedMarks> };
 };
 
 /** Those of every profile, on either face. */
@@ -21,7 +24,7 @@ export const records = (): Records[] => [
 ];
 
 /** An address without its query: each load may bring another token there. */
-const place = (key: string): string => /^U\|[^?]*/.exec(key)?.[0] ?? key;
+const place = (url = ""): string => /^[^?#]*/.exec(url)![0];
 
 const itemsOf = ({ hidK = [], tvHidK = [] }: Records): string[] => [...hidK, ...tvHidK];
 
@@ -32,6 +35,7 @@ const follow = (list: string[], to: ReadonlyMap<string, string>): string[] =>
 
 /** Collects items of `source` that have another type or key now. `apply` then hides what was hidden as the old ones. */
 export function hiddenChanges(source: Source) {
+  const isEntry = isList(accountOf(source));
   const some = records().some((d) => d.hidK?.length || d.tvHidK?.length);
   let hidden: TextMap<true> | undefined;
   const isHidden = (key: string): boolean => {
@@ -43,13 +47,20 @@ export function hiddenChanges(source: Source) {
   return {
     see(c: CatalogItem, old: CatalogItem): void {
       const [from, to] = [old.type ?? "live", c.type ?? "live"];
-      if (from !== to) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
+      const isThere = (old._og ?? old.group) === (c._og ?? c.group);
+      if (from !== to && isThere) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
+      if (isEntry && c.url === old.url && c.name === old.name && c.tvg === old.tvg) {
+        if (old._k !== undefined) c._k = old._k;
+        return;
+      }
+      // A playlist's entry goes by the key that it had: else each load would add one, here and in the account.
+      if (isEntry && place(c.url) === place(old.url)) {
+        c._k = itemKey(old, S.srcs);
+        return;
+      }
       if (!some) return;
       const [was, is] = [itemKey(old, S.srcs), itemKey(c, [source])];
-      if (was === is || !isHidden(was)) return;
-      // It goes by the key that is hidden: else each load would add one, here and in the account.
-      if (place(was) === place(is)) c._k = was;
-      else keys.set(was, is);
+      if (was !== is && isHidden(was)) keys.set(was, is);
     },
     apply(): void {
       const names = new Map([...groups].map(([key, { name, to }]) => [key, `${to}|${name}`]));

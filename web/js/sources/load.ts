@@ -14,9 +14,11 @@ import { fmtBytes } from "../util";
 import { openLists } from "../xtream.client";
 import type { ListName } from "../xtream.worker";
 import { type Asking, ask, askLarge, json } from "./ask";
+import { isSame, memory } from "./deleted";
 import { stkReq } from "./portal";
 
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 /** A list becomes a text before it is read, and no text is longer. */
 const MOST = 2 ** 29;
 
@@ -53,6 +55,16 @@ const LISTS: Record<ListName, { action: string; ms: number; type: ItemType; name
   ss: { action: "get_series", ms: 4 * MINUTE, type: "serie" },
 };
 const NAMES = Object.keys(LISTS) as ListName[];
+/** Entries of each list that came; -1 for an answer that is no list. */
+type Sizes = ReadonlyMap<ListName, number>;
+
+/** Whether items came, or may still come, without a single category: those of a type are missing then. */
+function isUnsorted(name: ListName, sizes: Sizes): boolean {
+  const { names, type } = LISTS[name];
+  const items = NAMES.find((other) => !LISTS[other].names && LISTS[other].type === type)!;
+  return !!names && (sizes.get(name) ?? 0) < 1 && (sizes.get(items) ?? 1) > 0;
+}
+
 const LABELS: Partial<Record<ListName, string>> = { st: "Chaînes", vs: "Films", ss: "Séries" };
 
 /**
@@ -88,7 +100,6 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   const { voice, tries } = way;
   const base = xtBase(source);
   const asked = sigOf(source);
-  /** Entries of each list that came; -1 for an answer that is no list. */
   const sizes = new Map<ListName, number>();
   const marks = new Map<ListName, string>();
   const detail = () =>
@@ -149,7 +160,7 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
     ]);
     // Servers that choke on many questions at once often answer a single one.
     for (const name of NAMES) {
-      if (sizes.has(name)) continue;
+      if (sizes.has(name) && !isUnsorted(name, sizes)) continue;
       mark(name, "nouvel essai…");
       await fetchList(name);
       // Silent from the first question to this one: the others would take a quarter of an hour more.
@@ -163,7 +174,7 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
   if (about && sigOf(source) === asked) xtInfo(source, about, Date.now(), way.trial);
   if (items.length) return withLost(source, items, sizes, way, first?.message ?? "");
   const complete = sizes.size === NAMES.length;
-  if (!first || (about && complete)) throw new Refusal(about ? "empty" : "invalid", voice);
+  if (!first || (about && complete)) throw new Refusal(about?.user_info ? "empty" : "invalid", voice);
   // Some panels answer a wrong password with a status alone.
   if (!about)
     first.message =
@@ -173,33 +184,50 @@ async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {
 
 const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
 
+/** What the source had so far. */
+async function known(source: Source, way: Way): Promise<CatalogItem[]> {
+  await way.whole();
+  return S.ch.filter((c) => sourceId(c) === source.id);
+}
+
+/** Leaves items without categories in those that they were in, unless another provider sorted them. */
+async function resort(source: Source, items: CatalogItem[], before: CatalogItem[], types: ItemType[]) {
+  if (types.length && isSame(source, await memory()))
+    await inTurns(keepGroups(items, before, new Set(types)));
+}
+
 /** The new items, with what must stay of the old ones because a list didn't come. */
 async function withLost(
   source: Source,
   items: CatalogItem[],
-  sizes: ReadonlyMap<ListName, number>,
+  sizes: Sizes,
   way: Way,
   reason: string,
 ): Promise<CatalogItem[]> {
-  await way.whole();
-  const missing = NAMES.filter((name) => (sizes.get(name) ?? -1) < 0);
-  if (!missing.length) {
-    way.lost?.([], "");
-    return items;
-  }
-  const before = S.ch.filter((c) => sourceId(c) === source.id);
-  const unsorted = missing.filter((name) => LISTS[name].names).map((name) => LISTS[name].type);
-  if (unsorted.length) await inTurns(keepGroups(items, before, new Set(unsorted)));
+  const missing = NAMES.filter((name) => (sizes.get(name) ?? 0) < 1);
+  const before = missing.length ? await known(source, way) : [];
+  const unsorted = missing.filter((name) => isUnsorted(name, sizes)).map((name) => LISTS[name].type);
+  await resort(source, items, before, unsorted);
 
   const had = new Set(before.map(typeOf));
-  // An error answer to a list that had something is no empty list.
-  const lost = missing
-    .filter((name) => !LISTS[name].names && (!sizes.has(name) || had.has(LISTS[name].type)))
-    .map((name) => LISTS[name].type);
-  way.lost?.(lost, reason);
+  // Another provider may have none.
+  const isOther = !isSame(source, await memory());
+  const emptyAt = { ...source.emptyAt };
+  const now = Date.now();
+  const isLost = (name: ListName): boolean => {
+    const { type } = LISTS[name];
+    const n = sizes.get(name);
+    if (!had.has(type) || (n ?? 0) > 0 || isOther) delete emptyAt[type];
+    if (!had.has(type)) return n === undefined;
+    // An error answer to a list that had something is no empty list, and for a day an empty one may be an error.
+    if (n !== 0 || isOther) return (n ?? -1) < 0;
+    emptyAt[type] = Math.min(emptyAt[type] ?? now, now);
+    return now - emptyAt[type] < DAY;
+  };
+  const lost = NAMES.filter((name) => !LISTS[name].names && isLost(name)).map((name) => LISTS[name].type);
+  source.emptyAt = emptyAt;
+  way.lost?.(lost, reason || sentence("blank"));
   const kept = before.filter((c) => lost.includes(typeOf(c)));
-  // Their server may have another address now.
-  for (const c of kept) c._k = undefined;
   return kept.length ? [...items, ...kept] : items;
 }
 
@@ -230,9 +258,11 @@ export function entries({ id }: Source, list: CatalogItem[]): CatalogItem[] {
   return list;
 }
 
-async function portal(source: Source, { step }: Way): Promise<CatalogItem[]> {
-  step("portal", () => "chaînes du portail");
-  const items = await Portal.liveItems(stkReq, source);
+async function portal(source: Source, way: Way): Promise<CatalogItem[]> {
+  way.step("portal", () => "chaînes du portail");
+  let sorted = true;
+  const items = await Portal.liveItems(stkReq, source, () => (sorted = false));
+  if (!sorted) await resort(source, items, await known(source, way), ["live"]);
   source.info = (await Portal.account(stkReq, source)) ?? source.info;
   return items;
 }

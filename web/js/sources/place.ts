@@ -7,15 +7,18 @@ import {
   renumber,
   settle,
   shareNames,
+  streamOf,
   whereOf,
 } from "../lib/deleted";
 import { Refusal } from "../lib/refusals";
-import { canReload, mergeSteps, removedTwin, sourceId } from "../lib/sources";
+import { canReload, hostName, mergeSteps, removedTwin, sourceId } from "../lib/sources";
+import { ofNow } from "../lib/xtream";
 import { inTurns } from "../slices";
 import { idbSetMany, isSealed, provenSource, quickList, rememberGone, S, saveCh, writes } from "../store";
 import type { CatalogItem, Source, SourceKind } from "../types/catalog";
 import { addressChanges } from "./begun";
-import { deletedOf, hold, KEY, memory } from "./deleted";
+import { categoryChanges } from "./categories";
+import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
 import { hiddenChanges } from "./hidden";
 
 /** The catalogue as a face of the program keeps it. */
@@ -86,6 +89,9 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       await inTurns(renumber(list, named, next()));
       named = id;
     }
+    // They stand at the end, and are to be had where the account is now.
+    const kept = source.kind === "xt" && ch.includes(list.at(-1)!) ? new Set(ch) : undefined;
+    const news = kept ? list.map((c) => (kept.has(c) ? ofNow(c, source) : c)) : list;
     const taken = new Set(S.srcs.map((s) => s.id));
     const have = () => ({ trash, names: S.ren });
     // What is put aside must be on the disk: while that can't be, all stays where it is.
@@ -96,22 +102,29 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // Old items that bear the numbers of other titles.
     const strange = !!left || before.strays.has(was);
     const others = strange ? ch.filter((c) => sourceId(c) !== was) : ch;
+    const categories = categoryChanges(source);
+    const account = accountOf(source);
+    // A file doesn't say whose it is: only its addresses do.
+    const streamAt = (c: CatalogItem) => (canReload(source) ? "" : hostName(c.url)) + streamOf(c.url);
     // By a clock that lost its date, all items would be dated in the future.
-    const steps = mergeSteps(others, list, id, Math.max(Date.now(), source.at), {
+    const steps = mergeSteps(others, news, id, Math.max(Date.now(), source.at), {
       order: S.srcs.map((s) => (s.id === was ? id : s.id)),
       deleted,
       again(c, old) {
         hidden.see(c, old);
         begun.see(c, old);
+        categories.see(c, old);
       },
       // The ids of its entries are made of their addresses.
-      mark: isList(accountOf(source)) ? entryOf : undefined,
+      mark: isList(account) ? (c) => entryOf(c) : undefined,
+      stream: isSame(source, before) ? streamAt : undefined,
     });
     const items = await inTurns(steps);
     // Nothing can bring a list from a file back: it must be on the disk before it counts as loaded.
     if (!canReload(source) && !(await fits(items))) throw new Refusal("room");
     // What is worked out of a catalogue leaves out what is hidden.
     hidden.apply();
+    await inTurns(categories.apply(ch, items));
     const ready = await shelf.ready(items, () => [...S.srcs.filter((s) => s.id !== was), next()]);
     const same = (await memory()) === before;
     // Something was loaded, deleted or restored while this went on: it would be undone.

@@ -101,6 +101,8 @@ export interface Source {
   err?: { at: number; msg: string; why?: string } | null;
   /** Lists that didn't come; `kept` is false when there were none before. */
   warn?: { at: number; msg: string; kept?: boolean } | null;
+  /** Since when the list of a type comes empty that had items before. */
+  emptyAt?: Partial<Record<ItemType, number>>;
   info?: AccountInfo;
   tz?: string;
   /** Guide addresses of the source's own. */

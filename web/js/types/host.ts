@@ -17,6 +17,8 @@ export interface HostResponse<B = string> {
   status: number;
   body: B;
   error?: string;
+  /** The address that answered, after redirects, where the host tells it. */
+  url?: string;
 }
 
 export interface HostResult {

@@ -4,7 +4,7 @@ import { readSeasons } from "../../js/lib/episodes";
 import { bareId, filmNumber } from "../../js/lib/resume";
 import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
-import { xtBase } from "../../js/lib/xtream";
+import { streamsAt, xtBase } from "../../js/lib/xtream";
 import type { WatchedEntry } from "../../js/recs";
 import { inSlices } from "../../js/slices";
 import {
@@ -20,7 +20,7 @@ import {
   setOpts,
   wasOf,
 } from "../../js/store";
-import type { CatalogItem, ItemId, ItemType, Source } from "../../js/types/catalog";
+import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Episode, Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
@@ -367,12 +367,10 @@ export async function vodInfo(c: CatalogItem): Promise<Row | null> {
   return cachedInfo("v", `${c.id}:${sigOf(src)}`, ask).catch(() => null);
 }
 
-const episodesAt = ({ h, u, p }: Source): string => `${h}/series/${u}/${p}`;
-
 /** The address of an episode. A changed password holds for those that were told before, too. */
 export function episodeUrl(c: CatalogItem, { url }: Episode): string {
   const src = xtOf(c);
-  return src?.p ? episodesAt(src) + url.slice(url.lastIndexOf("/")) : url;
+  return src?.p ? streamsAt(src, "series") + url.slice(url.lastIndexOf("/")) : url;
 }
 
 const seasonsOf = (answer: unknown, base: string): Season[] =>
@@ -391,7 +389,7 @@ export async function seriesInfo(c: CatalogItem, anew = false): Promise<SeriesIn
     const { info } = answer;
     return {
       info: isRow(info) ? info : {},
-      seasons: seasonsOf(answer, episodesAt(src)),
+      seasons: seasonsOf(answer, streamsAt(src, "series")),
     };
   };
   const id = `${c.id}:${sigOf(src)}`;

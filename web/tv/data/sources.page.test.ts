@@ -13,6 +13,7 @@ import {
   refreshAll,
   refreshSource,
   removeSource,
+  replayUrl,
   S,
   seriesInfo,
   setHiddenItems,
@@ -65,6 +66,42 @@ test("the playlist link of an account adds the account, which is there after a r
   S.ch = [];
   await init();
   expect([before, D.all.length]).toEqual([before, before]);
+});
+
+test.each(["-signs", "-extgrp-stamps"])(
+  "what%s panels send has addresses that play, live and again",
+  async (words) => {
+    const entry = typed(words);
+    // Among so many, some have an archive.
+    u = u.replace("-s30", "-s300");
+    const xt = words === "-signs";
+    if (xt) await provider.fail({ how: "notice", user: u });
+    else await provider.fail({ how: "refuse", status: 404, user: u, path: "player_api" });
+    const url = `${h}/get.php?username=${u}&password=${p}`;
+    await addSource(xt ? { ...entry, u, p: "de#mo/1?%" } : { kind: "m3u", url });
+    const c = D.live.find((c) => c.arch)!;
+    const e = Date.now() - 7_200_000;
+    const past = replayUrl(c, { s: e - 3_600_000, e, t: "" })!;
+    for (const address of [liveUrls(c)[0], past[0]]) {
+      const answer = await fetch(address);
+      await answer.body!.cancel();
+      expect([address, answer.status]).toEqual([address, 200]);
+    }
+  },
+);
+
+test("where the panel has no account to ask, its playlist's link is a playlist", async () => {
+  const { h } = typed("-extgrp");
+  const url = `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`;
+  for (const trouble of [{ how: "page" }, { how: "empty" }, { how: "refuse", status: 404 }] as const) {
+    await provider.fail({ ...trouble, user: u, path: "player_api" });
+    expect(await addSource({ kind: "m3u", url })).toMatchObject({ kind: "m3u", url, id: "a" });
+    await provider.heal(u);
+  }
+  expect([S.srcs.length, count("live") > 0]).toEqual([1, true]);
+  S.srcs = [];
+  await provider.fail({ how: "refuse", status: 403, user: u, path: "player_api" });
+  await expect(addSource({ kind: "m3u", url })).rejects.toThrow("accès refusé");
 });
 
 test.each([

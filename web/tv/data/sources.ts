@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
-import { type Cause, Refusal } from "../../js/lib/refusals";
+import { type Cause, hasNoAccount, Refusal } from "../../js/lib/refusals";
 import {
   canReload,
   httpLink,
@@ -191,10 +191,13 @@ function need(ok: unknown, why: Cause): asserts ok {
   if (!ok) throw new Refusal(why);
 }
 
-/** What was entered as a source keeps it, and the source that it means when there is one. */
-function read(entry: SourceEntry): { fields: Fields; old?: Source } {
+/**
+ * What was entered as a source keeps it, and the source that it means when there is one. The link of an account's
+ * playlist means the account, unless it is `plain`.
+ */
+function read(entry: SourceEntry, plain = false): { fields: Fields; old?: Source } {
   const { kind, id, url = "" } = entry;
-  const link = kind === "m3u" ? parseXtreamLink(httpLink(url, "any")) : null;
+  const link = kind === "m3u" && !plain ? parseXtreamLink(httpLink(url, "any")) : null;
   if (kind === "xt" || link) {
     const typed = link ?? entry;
     const h = normHost(typed.h ?? "");
@@ -221,8 +224,8 @@ function read(entry: SourceEntry): { fields: Fields; old?: Source } {
 }
 
 /** Adds a source, or changes the one that the entry means. Nothing is stored before it has loaded. */
-export async function addSource(entry: SourceEntry, step: Step = () => {}): Promise<Source> {
-  const { fields, old } = read(entry);
+export async function addSource(entry: SourceEntry, step: Step = () => {}, plain = false): Promise<Source> {
+  const { fields, old } = read(entry, plain);
   const name = entry.name?.trim() || old?.name || "";
   const twin = !old && fields.kind !== "stk" && removedTwin(S.srcGone, known(), fields);
   const src: Source = {
@@ -236,7 +239,7 @@ export async function addSource(entry: SourceEntry, step: Step = () => {}): Prom
   try {
     await take(src, step, () => {
       // Much can have happened while it loaded in the background.
-      const same = read(entry).old;
+      const same = read(entry, plain).old;
       need(!old || same, "removed");
       if (same && !old) {
         stored = same;
@@ -248,6 +251,11 @@ export async function addSource(entry: SourceEntry, step: Step = () => {}): Prom
       S.srcGone = S.srcGone?.filter((gone) => gone.id !== src.id);
       return true;
     });
+  } catch (e) {
+    // Where only the list is open, the link is that of a list.
+    if (old || entry.kind === fields.kind || !hasNoAccount(e)) throw e;
+    coming.delete(src);
+    return addSource(entry, step, true);
   } finally {
     coming.delete(src);
   }

@@ -1,0 +1,20 @@
+/**
+ * What a provider's answer says in JSON. Many panels print their warnings in front of it. It throws where there is no
+ * JSON, or only a part of one.
+ */
+export function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (e) {
+    if (/^\s*[[{]/.test(text)) throw e;
+    const starts = /[>\r\n][ \t]*[[{]/g;
+    for (let left = 5; left && starts.test(text); left--) {
+      try {
+        return JSON.parse(text.slice(--starts.lastIndex));
+      } catch {
+        starts.lastIndex++;
+      }
+    }
+    throw e;
+  }
+}
