@@ -167,6 +167,16 @@ test("a full Drive is named, a sign-out concerns one device, and a lost grant is
   await account(b, "sync", "Votre Google Drive est plein");
   await world.heal();
   await account(a, "out", "Compte Google déconnecté");
+  // With a code, another account than the last one is left again unless an adult agrees.
+  await a.evaluate(() => {
+    const { S } = __vyn.ctx;
+    Object.assign(S, { pin: "salt:digest", o: { ...S.o, gLast: "another" } });
+  });
+  await a.click("#bProf");
+  await signIn(a, ".pop >> text=Se connecter avec Google");
+  await a.locator("#askM", { hasText: "Code PIN pour utiliser le compte zoe@example.com" }).waitFor();
+  await a.click("#askC");
+  expect(await a.evaluate(() => __vyn.ctx.S.cloud)).toBe(null);
   await account(b, "sync", "ynchronisé");
 
   await world.fail({ how: "refuse", status: 401, at: "googleapis.com/drive" });

@@ -3,7 +3,7 @@ import { openBackup } from "./lib/backup";
 import { encrypt } from "./lib/crypt";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { maskUrl } from "./lib/redact";
-import { askPin } from "./profiles";
+import { mayDo } from "./profiles";
 import { claimIds } from "./sources";
 import { boot, exportData, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
@@ -58,8 +58,7 @@ const askWord = (): Promise<string | null> =>
 
 /** Puts a backup in place of what this device remembers: all of it, or nothing. */
 export async function importFile(file?: Blob): Promise<void> {
-  // It may hold another code, or none.
-  if (!file || !(await askPin("Code PIN requis pour importer une sauvegarde"))) return;
+  if (!file || !(await mayDo("restore"))) return;
   try {
     const settings = await openBackup(await file.text(), askWord);
     if (!settings) return;

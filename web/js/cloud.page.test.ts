@@ -5,7 +5,9 @@ import { provide } from "./app/ctx";
 import { drawNow } from "./changes";
 import * as Cloud from "./cloud";
 import { since } from "./cloud/screens";
-import { opt, S } from "./store";
+import { hash } from "./lib/hash";
+import { newPin } from "./lib/pin";
+import { opt, S, setOpt } from "./store";
 import type { SyncEngine } from "./types/sync";
 import { $ } from "./util";
 
@@ -74,22 +76,58 @@ test("a failure stays to be seen until an exchange really took place", async () 
   expect([ring(), entries().length, texts("#toasts span")]).toEqual(["on", 3, ["Compte synchronisé"]]);
 });
 
-test.each(["pull", "versions"])(
-  "« %s » may bring another parental code: the present one is asked",
-  async (act) => {
-    S.pin = "salt:digest";
-    const pane = document.createElement("div");
-    document.body.append(pane);
-    await Cloud.settings(pane);
-    $(`[data-do=${act}]`, pane)!.click();
-    if (act === "pull") await answer();
-    await vi.waitFor(() => expect(read($("#askM"))).toBe("Code PIN requis pour les réglages parentaux"));
-    $("#askC")!.click();
-    await vi.waitFor(() => expect($("dialog[open], .pop")).toBe(null));
-    expect(exchange).not.toHaveBeenCalled();
-    pane.remove();
-  },
-);
+test.each([
+  ["pull", "Code PIN pour tout récupérer depuis le compte"],
+  ["versions", "Code PIN pour revenir à une version précédente"],
+])("« %s » may bring another parental code: the present one is asked", async (act, question) => {
+  S.pin = "salt:digest";
+  const pane = document.createElement("div");
+  document.body.append(pane);
+  await Cloud.settings(pane);
+  $(`[data-do=${act}]`, pane)!.click();
+  if (act === "pull") await answer();
+  await vi.waitFor(() => expect(read($("#askM"))).toBe(question));
+  $("#askC")!.click();
+  await vi.waitFor(() => expect($("dialog[open], .pop")).toBe(null));
+  expect(exchange).not.toHaveBeenCalled();
+  pane.remove();
+});
+
+test("with a code, an adult agrees to another account before anything is exchanged, and to leaving one", async () => {
+  S.pin = await newPin("1234");
+  void setOpt("gLast", hash("zoe@example.com"));
+  let native = "max@example.com";
+  Object.assign(globalThis.appx!, {
+    gdStatus: async () => ({ signedIn: !!native, email: native }),
+    gdOff: async () => (native = ""),
+  });
+  const question = () => vi.waitFor(() => expect($("#dAsk[open]")).toBeTruthy());
+  connect.mockResolvedValue({ ok: true, email: native });
+  const refused = Cloud.login();
+  // The application may have been started again meanwhile.
+  const status = Cloud.status();
+  await question();
+  expect([read($("#askM")), Cloud.user(), await Cloud.run()]).toEqual([
+    "Code PIN pour utiliser le compte max@example.com",
+    null,
+    false,
+  ]);
+  $("#askC")!.click();
+  expect([await refused, await status, native]).toEqual([false, null, ""]);
+
+  native = "Zoe@example.com";
+  connect.mockResolvedValue({ ok: true, email: native });
+  expect(await Cloud.login()).toBe(true);
+  await vi.waitFor(() => expect(exchange).toHaveBeenCalled());
+  for (const code of [undefined, "1234"]) {
+    const left = Cloud.logout();
+    await question();
+    if (code) await answer(code);
+    else $("#askC")!.click();
+    await left;
+    expect(native).toBe(code ? "" : "Zoe@example.com");
+  }
+});
 
 test("who signs out leaves nothing of himself", async () => {
   await Cloud.logout();

@@ -1,10 +1,14 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { desktop, item, press, reset, texts } from "../../test/desktop";
+import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
+import { read } from "../../test/read";
 import type { Ctx } from "./app/ctx";
 import { download } from "./app/download";
 import * as Links from "./app/links";
+import { groupMenu } from "./app/menus/category";
+import { remove } from "./app/menus/item";
 import { extOpen } from "./app/outside";
 import { closePl, isComing, nextEpisode, play } from "./app/play";
+import { openMgr } from "./app/restore";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { numKey, runCmd, zap } from "./app/zap";
@@ -15,9 +19,11 @@ import { today } from "./lib/kids";
 import { newPin } from "./lib/pin";
 import * as Locks from "./locks";
 import { Player } from "./player";
+import { openSrc } from "./srcui";
 import { DEF_OPT, S, type State, setOpt } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
+import { ask } from "./ui";
 import { $, $$ } from "./util";
 
 /* Whatever is locked is locked on every way to a picture that this face has. */
@@ -270,11 +276,83 @@ test("in the evening nothing but the code opens the television, for half an hour
   await vi.waitFor(() => expect(shown()).toEqual([]));
   await vi.advanceTimersByTimeAsync(29 * MINUTE);
   expect(shown()).toEqual([]);
+  // That was said to one child.
+  const other = { ...child[0]!, id: "p1" };
+  Object.assign(S, { profiles: [...child, other], prof: other.id });
+  tell("profile");
+  expect(shown()).toEqual(["curfew"]);
+  S.prof = "p0";
+  tell("profile");
+  expect(shown()).toEqual([]);
   await vi.advanceTimersByTimeAsync(2 * MINUTE);
   expect(shown()).toEqual(["curfew"]);
   vi.setSystemTime(new Date(2026, 4, 13, 7));
   await vi.advanceTimersByTimeAsync(20_000);
   expect(shown()).toEqual([]);
+});
+
+test("a question that waits for its turn never opens over a cover", async () => {
+  watch({ curfew: true, curfewFrom: "21:00" }, { pin: await newPin("1234") });
+  const answers = Promise.all([ask({ title: "Une" }), ask({ title: "Deux" })]);
+  vi.setSystemTime(new Date(2026, 4, 12, 21));
+  tell("option", "curfew");
+  expect([shown(), await answers]).toEqual([["curfew"], [null, null]]);
+  press("Un adulte peut continuer (code PIN)", $("#curfew")!);
+  await give("1234");
+  await vi.waitFor(() => expect(shown()).toEqual([]));
+});
+
+/** Ways to passwords, and to losing what all profiles have. */
+const FOR_ADULTS: Record<string, () => unknown> = {
+  "the sources": () => openSrc(),
+  "an item": () => remove(YOUNG.live),
+  "a category"() {
+    groupMenu("Jeunesse", { x: 1, y: 1 });
+    press("Supprimer", $(".pop")!);
+  },
+  "what is ticked"() {
+    Object.assign(st, { edit: true, selC: new Set([YOUNG.live.id]) });
+    tell("ticks");
+    press("Supprimer", $("#ab")!);
+  },
+  async "the trash"() {
+    openMgr();
+    press("Vider la corbeille");
+    await answer();
+  },
+};
+
+test("a child needs an adult for sources and deletions, once in five minutes", async () => {
+  const pin = await newPin("1234");
+  const srcs = [{ id: "a", kind: "m3u" as const, name: "", at: 1 }];
+  const left = () => [S.ch.length, st.tr.length, !!$("#dSrc[open]")];
+  const asked = async () => {
+    await vi.waitFor(() => expect(read($("#askT"))).toBe("Code PIN"));
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+  };
+  for (const [name, go] of Object.entries(FOR_ADULTS)) {
+    watch({ confirmDel: false }, { pin, srcs });
+    st.tr = [NIGHT.film];
+    void go();
+    await asked();
+    $("#askC")!.click();
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
+    expect(left(), name).toEqual([ALL.length, 1, false]);
+  }
+  const removed = remove(YOUNG.live);
+  await give("1234");
+  await removed;
+  await openSrc();
+  expect(left()).toEqual([ALL.length - 1, 2, true]);
+  $<HTMLDialogElement>("#dSrc")!.close();
+  vi.setSystemTime(Date.now() + 5 * MINUTE);
+  void openSrc();
+  await asked();
+
+  // Who is no child isn't asked.
+  reset({ ch: ALL, pin, srcs });
+  await openSrc();
+  expect(left()[2]).toBe(true);
 });
 
 test("a day of television is counted while something plays, and an adult may add to it", async () => {

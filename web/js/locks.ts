@@ -5,12 +5,13 @@ import { inCurfew } from "./lib/curfew";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { getJson } from "./outside";
 import { onItsWay } from "./page/pressed";
-import { askPin, forgotten, pick } from "./profiles";
+import { permit } from "./people/permit";
+import { forgotten, mayDo, pick } from "./profiles";
 import { curProfile, opt, S, setOpt } from "./store";
 import { hasKey } from "./tmdb";
 import type { CatalogItem } from "./types/catalog";
 import type { EpisodeContext, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
-import { closePop, lockShown, toast } from "./ui";
+import { closePop, dropAsked, lockShown, toast } from "./ui";
 import { $, $$, html, ic, type Markup, make } from "./util";
 
 /* What covers the page so that nothing behind it can be watched, and the limits of children's profiles. */
@@ -50,6 +51,7 @@ function cover(id: Id, { icon, title, text, buttons }: Cover): void {
   if (!lockShown()) before = cur && (shell.curUrl() || shell.isPlaying()) ? { c: cur, ep: epCtx } : undefined;
   shell.stopAll();
   closePop();
+  dropAsked();
   for (const open of $$<HTMLDialogElement>("dialog[open]:not(.cover)")) open.close();
   const shown = buttons.filter((b) => !("when" in b) || b.when);
   const el = make<HTMLDialogElement>(html`<dialog id="${id}" class="cover" aria-labelledby="${id}T">
@@ -85,7 +87,7 @@ const opened = (): Promise<void> =>
   new Promise((done) => {
     const ask = async () => {
       clearTimeout(soon);
-      if (!(await askPin("Code PIN"))) return;
+      if (!(await mayDo("enter"))) return;
       lift("alock");
       done();
     };
@@ -113,8 +115,8 @@ export async function enter(): Promise<void> {
 
 const MINUTE = 60_000;
 
-/** Until when an adult let a child stay up. */
-let late = 0;
+/** An adult lets a child stay up. */
+const late = permit(() => S.prof);
 /** A child whose time is over may still say that somebody else watches. */
 let leaving = false;
 
@@ -127,8 +129,7 @@ interface Limit {
 
 const LIMITS: Record<"curfew" | "stime", Limit> = {
   curfew: {
-    holds: () =>
-      opt("curfew") && Date.now() >= late && inCurfew(new Date(), opt("curfewFrom"), opt("curfewTo")),
+    holds: () => opt("curfew") && !late.holds() && inCurfew(new Date(), opt("curfewFrom"), opt("curfewTo")),
     face: () => ({
       icon: "moon",
       title: "C'est l'heure de dormir",
@@ -138,8 +139,8 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
           label: "Un adulte peut continuer (code PIN)",
           when: S.pin,
           async run() {
-            if (!(await askPin("Code PIN"))) return;
-            late = Date.now() + 30 * MINUTE;
+            if (!(await mayDo("stayUp"))) return;
+            late.give(30 * MINUTE);
             check();
             goOn();
           },
@@ -159,7 +160,7 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
           cls: "pri",
           when: S.pin,
           async run() {
-            if (!(await askPin("Code PIN"))) return;
+            if (!(await mayDo("moreMinutes"))) return;
             void setOpt("stBonus", moreMinutes(day(), S.prof));
             goOn();
           },
@@ -217,7 +218,7 @@ export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<
   if (!Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   if (isOver?.()) return false;
   if (age === null || age <= most) return true;
-  return askPin(`« ${shell.name(c)} » est déconseillé aux moins de ${age} ans. Code PIN pour le regarder :`);
+  return mayDo("older", shell.name(c), age);
 }
 
 export function init(ctx: Shell): void {

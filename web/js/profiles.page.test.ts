@@ -8,6 +8,7 @@ import { addProfile, askPin, changePin, open, pick, removePin, setupPin, switchT
 import { square } from "./profiles/avatar";
 import { S, type State } from "./store";
 import type { Profile } from "./types/state";
+import { closePop } from "./ui";
 import { $, $$ } from "./util";
 
 const profile = (n: number, name: string, more: Partial<Profile> = {}): Profile => ({
@@ -171,9 +172,9 @@ test("profiles are made, edited and removed in their dialog", async () => {
   await answer("Mamie");
   await vi.waitFor(() => expect($(".pop")).toBeTruthy());
   press("🚀", $(".pop")!);
-  // No: an adult's profile, and the latest word on that.
-  await question();
-  cancel();
+  // An adult's profile, and the latest word on that.
+  expect(await question()).toContain("En faire un profil adulte ?");
+  await answer();
   await vi.waitFor(() => expect(read($("#askT"))).toBe("Verrouiller ce profil ?"));
   await answer();
   await vi.waitFor(() => expect(made.lock).toBe(true));
@@ -187,6 +188,52 @@ test("profiles are made, edited and removed in their dialog", async () => {
   expect(S.pd).not.toHaveProperty(made.id);
   $('#profB [data-id="p0"] [data-del]')!.click();
   expect(notices().at(-1)).toBe("Changez de profil avant de supprimer celui-ci");
+});
+
+test.each([
+  ["a child's", 1, ["Renommer le profil", "Profil adulte ?"]],
+  ["a locked", 2, ["Renommer le profil", "Profil enfant ?", "Déverrouiller ce profil ?"]],
+])("questions that are closed leave %s profile as it is", async (_, n, titles) => {
+  open();
+  click(`#profB [data-id="p${n}"] [data-edit]`);
+  await answer("1234");
+  for (const title of titles) {
+    await vi.waitFor(() => {
+      closePop();
+      expect([asks(), read($("#askT"))]).toEqual([true, title]);
+    });
+    cancel();
+  }
+  await vi.waitFor(() => expect(asks()).toBe(false));
+  expect(S.profiles[n]).toMatchObject(FAMILY()[n]!);
+});
+
+test("what an adult opened is closed to the next profile, and to the same one later", async () => {
+  family("p0", { lock: ["Infos"], profiles: [...FAMILY(), profile(4, "Max")] });
+  const seen = () => {
+    drawNow();
+    return texts("#chs .t b").length;
+  };
+  click("#bLock");
+  await answer("1234");
+  expect(seen()).toBe(2);
+  for (const id of ["p4", "p0"]) {
+    await switchTo(id);
+    expect(seen()).toBe(0);
+  }
+});
+
+test("the code of another device is asked for as this one's is, and isn't taken for it", async () => {
+  const other = await newPin("8888");
+  for (const pin of [PIN, ""]) {
+    family("p0", { pin });
+    const asked = askPin("Code de la sauvegarde", other);
+    expect(await question()).toBe("Code de la sauvegarde");
+    await answer("1234");
+    expect(notices().at(-1)).toBe("Code incorrect (4 essais restants)");
+    await answer("8888");
+    expect(await asked).toBe(true);
+  }
 });
 
 test("at the start, a locked profile that was left open lets nobody in", async () => {

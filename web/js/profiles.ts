@@ -8,7 +8,20 @@ import { $, draw, ic, update } from "./util";
 /* Who watches on a PC or phone: profiles, their avatars, and the parental code. */
 
 export { avatarMenu, avTxt } from "./profiles/avatar";
-export { askPin, changePin, forgotten, removePin, setupPin } from "./profiles/pin";
+export {
+  adultLeft,
+  askPin,
+  asks,
+  changePin,
+  forgotten,
+  mayDo,
+  mayJoin,
+  relock,
+  removePin,
+  setupPin,
+  unlock,
+  unlocked,
+} from "./profiles/pin";
 export { addProfile, open, pick, renameMe, switchTo } from "./profiles/who";
 
 let shell: Who.Shell;

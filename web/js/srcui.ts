@@ -8,6 +8,7 @@ import { isPlaylist } from "./lib/m3u";
 import { hasNoAccount, helpFor, isAccount, type Refusal } from "./lib/refusals";
 import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
+import { asks, mayDo } from "./profiles";
 import { qrCards } from "./qrcards";
 import {
   boot,
@@ -254,7 +255,7 @@ export async function importFile(file: File): Promise<void> {
 
 async function importText(text: string | Blob, name = ""): Promise<void> {
   while (pending) await settled;
-  if (!dialog().open) openSrc();
+  if (!dialog().open && !(await openSrc())) return;
   // A list can take the place of a list only.
   if (editing && editing.kind !== "m3u") srcForm();
   show("m3u");
@@ -373,6 +374,8 @@ async function onListClick(e: Event): Promise<void> {
   const source = S.srcs.find((x) => x.id === id);
   if (!button || !source) return;
   const act = button.dataset["act"];
+  // The dialog may have been left open.
+  if (act !== "refresh" && !(await mayDo("sources"))) return;
   if (act === "delete") await remove(source);
   else if (act === "refresh") {
     button.disabled = true;
@@ -396,8 +399,13 @@ function onSwitch(e: Event): void {
   void shell.srcToggled(source);
 }
 
-/** Opens the dialog with an empty form, or with a source to change. A load under way stays in it. */
-export function openSrc(source?: Source, at: "address" | "password" = "address"): void {
+/**
+ * Opens the dialog with an empty form, or with a source to change. A load under way stays in it. False when the one who
+ * watches may not.
+ */
+export async function openSrc(source?: Source, at: "address" | "password" = "address"): Promise<boolean> {
+  // Passwords stand here, and whole subscriptions can go.
+  if (S.srcs.length && asks("sources") && !(await mayDo("sources"))) return false;
   if (!pending) srcForm(source);
   renderSrcs();
   shell.openDlg(dialog());
@@ -406,6 +414,7 @@ export function openSrc(source?: Source, at: "address" | "password" = "address")
   if (source && !pending) field(FIELDS[source.kind][at]).focus();
   else (first ? field("xh") : el("srcT")).focus();
   if (boot.partial) void whenFull().then(renderSrcs);
+  return true;
 }
 
 // From a phone
@@ -446,7 +455,7 @@ async function onPhone(message: PhoneSource): Promise<void> {
   // Nothing opens over the lock.
   while (lockShown()) await sleep(500);
   while (pending) await settled;
-  if (!dialog().open) openSrc();
+  if (!dialog().open && !(await openSrc())) return;
   srcForm();
   field("sn").value = message.name ?? "";
   shell.toast("Source reçue du téléphone : connexion…", "ok");

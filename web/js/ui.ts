@@ -137,17 +137,27 @@ document.addEventListener("click", (e) => {
 });
 
 let asking: Promise<unknown> | undefined;
+/** Questions of before have nobody left to answer them. */
+let dropped = 0;
 
 /**
  * Asks for a text, a PIN or a confirmation, or says something. Null when it was closed any way but OK. One
  * question at a time: the next waits for its turn.
  */
 export const ask = ((options: AskOptions): Promise<string | true | null> => {
-  if (asking) return asking.then(() => ask(options) as Promise<string | true | null>);
-  const answer = prompt(options);
-  asking = answer;
-  return answer;
+  const before = dropped;
+  const inTurn = (): Promise<string | true | null> => {
+    if (asking) return asking.then(inTurn);
+    if (before !== dropped) return Promise.resolve(null);
+    const answer = prompt(options);
+    asking = answer;
+    return answer;
+  };
+  return inTurn();
 }) as DialogSlice["ask"];
+
+/** Answers the questions that wait for their turn with null, once the open one is closed. */
+export const dropAsked = (): void => void dropped++;
 
 function prompt(o: AskOptions): Promise<string | true | null> {
   const dialog = $<HTMLDialogElement>("#dAsk")!;

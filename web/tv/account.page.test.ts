@@ -2,10 +2,12 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
+import { hash } from "../js/lib/hash";
+import { newPin } from "../js/lib/pin";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Gsync } from "../js/types/host";
 import { $, $$, draw, html } from "../js/util";
-import { googleSignIn, invite } from "./account";
+import { accountRows, googleSignIn, invite } from "./account";
 import { C } from "./ctx";
 import { lastWatched, opt, reindex, S, setOpt } from "./data";
 import { installChanged } from "./main/changed";
@@ -111,6 +113,43 @@ test("the account is joined by one visit, and left again; the selection is alway
   await vi.waitUntil(() => rows().length === 3);
   expect([said(), opt("gName")]).toEqual(["Compte Google déconnecté", ""]);
   expect($(".acc-rows.on .f")).toBeTruthy();
+});
+
+test("with a code, an adult agrees to another account, to leaving one and to taking all of it", async () => {
+  S.pin = await newPin("2580");
+  void setOpt("gLast", hash("zoe@example.com"));
+  const typed: string[] = [];
+  const asked: string[] = [];
+  globalThis.VynAndroid = {
+    prompt(id: string, json: string) {
+      asked.push(JSON.parse(json).label);
+      setTimeout(() => globalThis.__andPrompt(id, typed.shift() ?? null));
+    },
+  } as unknown as typeof globalThis.VynAndroid;
+  const get = vi.spyOn(google, "get");
+  google.start.mockImplementation(async () => {
+    account = { email: "max@example.com" };
+    return { ok: true, email: account.email! };
+  });
+  expect([await googleSignIn(), account, get.mock.calls.length]).toEqual([false, {}, 0]);
+  expect(asked.splice(0)).toEqual(["Code PIN pour utiliser le compte max@example.com"]);
+
+  await signedIn();
+  await use("Se déconnecter");
+  await use("Se déconnecter");
+  await vi.waitUntil(() => asked.length);
+  expect([asked.splice(0), account.email]).toEqual([
+    ["Code PIN pour se déconnecter du compte"],
+    "zoe@example.com",
+  ]);
+  const rows = accountRows() as { l?: string; ok?(): unknown }[];
+  void rows.find(({ l }) => l?.startsWith("Tout récupérer"))!.ok!();
+  await vi.waitUntil(() => depth() > 1);
+  await use("Récupérer");
+  await vi.waitUntil(() => asked.length);
+  expect([asked, !!opt("syncPull")]).toEqual([["Code PIN pour tout récupérer depuis le compte"], false]);
+  globalThis.VynAndroid = undefined as never;
+  S.pin = "";
 });
 
 test("who changes his mind hears nothing; who couldn't sign in hears why", async () => {

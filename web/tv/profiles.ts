@@ -2,17 +2,20 @@ import { tell } from "../js/changes";
 import { C } from "./ctx";
 import { fetchGPhoto } from "./profiles/avatar";
 import { pickProfile } from "./profiles/choose";
-import { askPin, kids, pinSet } from "./profiles/lock";
+import { asks, mayDo } from "./profiles/lock";
 import { profiles } from "./profiles/who";
 
 export { avatarName, avHtml, fetchGPhoto, gPhoto, person, pickAvatar } from "./profiles/avatar";
 export { manageProfiles, newProfile, onSwitch, pickProfile, switchTo } from "./profiles/choose";
 export {
   askPin,
+  asks,
   curfewBlocked,
   curfewMsg,
   kids,
   lockActive,
+  mayDo,
+  mayJoin,
   pinSet,
   relock,
   removePin,
@@ -20,7 +23,7 @@ export {
   unlock,
   unlocked,
 } from "./profiles/lock";
-export { kidsRows, kidsSwitch, parentRows } from "./profiles/rows";
+export { forAdults, kidsRows, kidsSwitch, parentRows } from "./profiles/rows";
 export { cur, curId, profiles } from "./profiles/who";
 
 declare module "./ctx" {
@@ -32,8 +35,8 @@ declare module "./ctx" {
 
 /** Lets the shell ask who watches, and for the code. */
 export function installProfiles(): void {
-  C.askPin = askPin;
-  C.settingsLocked = () => kids() && pinSet();
+  C.settingsLocked = () => asks("settings");
+  C.openSettings = () => mayDo("settings");
   C.askProfile = () => {
     C.entering = pickProfile(true).finally(() => {
       C.entering = undefined;

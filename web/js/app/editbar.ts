@@ -9,7 +9,7 @@ import { list } from "./list";
 import { openMgr } from "./restore";
 import { commit, st } from "./state";
 import { listing } from "./tabs";
-import { confirmDel, delChs, delGroups } from "./trash";
+import { delChs, delGroups, mayDelete } from "./trash";
 
 /* The bar of the edit mode: what can be done with the ticked categories and items. */
 
@@ -97,7 +97,7 @@ const ACTIONS: Record<string, () => unknown> = {
     const names = [...st.selG];
     const ids = [...st.selC];
     const question = `Supprimer ${names.length + ids.length} sélection(s) ? Elles iront dans la corbeille.`;
-    if (!(await mayChange()) || !(await confirmDel(question))) return;
+    if (!(await mayChange()) || !(await mayDelete(question))) return;
     if (boot.partial) await whenFull();
     const before = st.tr.length;
     await delGroups(names);

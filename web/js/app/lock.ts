@@ -1,6 +1,6 @@
-import { hear, tell, told } from "../changes";
+import { hear, told } from "../changes";
 import { calledAfter } from "../lib/kids";
-import { askPin, setupPin } from "../profiles";
+import { mayDo, relock, setupPin, unlocked, unlock as unlockNow } from "../profiles";
 import { curProfile, opt, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
@@ -11,12 +11,9 @@ import { goGroup, goTab } from "./place";
 import { name, st, subject } from "./state";
 import { player } from "./video";
 
-/* What is protected, for how long it is open, and what may be watched. */
+/* What is protected, and what may be watched. */
 
-const MINUTE = 60_000;
-
-/** Until when protected things show, ms. A restart locks them. */
-let open = 0;
+export { relock };
 
 let known = { at: -1, kids: false, pin: false };
 
@@ -32,28 +29,11 @@ export const kids = (): boolean => rules().kids;
 
 export function lockActive(): boolean {
   const { kids, pin } = rules();
-  return kids || (pin && (!open || Date.now() >= open));
+  return kids || (pin && !unlocked());
 }
 
 /** True when protected things show, now or already. */
-export async function unlock(): Promise<boolean> {
-  if (!lockActive()) return true;
-  if (kids()) {
-    toast("Profil enfant : contenu protégé", "warn");
-    return false;
-  }
-  if (!(await askPin("Code PIN requis pour ce contenu"))) return false;
-  const minutes = opt("unlockMin");
-  open = Date.now() + minutes * MINUTE;
-  tell("profile");
-  toast(`Contenu protégé déverrouillé pendant ${minutes} min`, "ok");
-  return true;
-}
-
-export function relock(): void {
-  open = 0;
-  tell("profile");
-}
+export const unlock = async (): Promise<boolean> => !lockActive() || unlockNow();
 
 /** The lock button of the bar. Without a code nothing is protected yet. */
 export function toggleLock(): void {
@@ -65,7 +45,7 @@ export function toggleLock(): void {
 
 /** Everything shows again, for good. */
 export async function leaveKidsMode(): Promise<void> {
-  if (!(await askPin("Code PIN pour quitter le Mode Enfants"))) return;
+  if (!(await mayDo("leaveKidsMode"))) return;
   void setOpt("kidsMode", false);
   toast("Mode Enfants désactivé", "ok");
 }
@@ -120,8 +100,4 @@ function onProfile(): void {
 export function init(): void {
   hear("profile", onProfile);
   hear("option", (k) => k === "kidsMode" && onProfile());
-}
-
-export function start(): void {
-  setInterval(() => open && Date.now() >= open && relock(), 15_000);
 }

@@ -1,3 +1,4 @@
+import { mayDo } from "../profiles";
 import { anyDeleted, DELETED, forgetDeleted } from "../sources";
 import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
@@ -197,6 +198,7 @@ const ACTIONS: Record<string, () => unknown> = {
     const n = st.tr.length;
     const msg = `Supprimer définitivement ${count(n)} élément${s(n)} ?`;
     if (!n || !(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true }))) return;
+    if (!(await mayDo("remove"))) return;
     await clearTrash();
     forGood = true;
     changed();

@@ -171,7 +171,7 @@ async function sources(): Promise<void> {
     await sharedHooks.addSrc(account, p);
     st.loading = false;
     tell("sources");
-  } else return openSrc();
+  } else return void openSrc();
   if (!opt("wizardDone") && S.ch.length) later.runWizard?.();
 }
 

@@ -1,5 +1,6 @@
 import { hostOf } from "../lib/synckeys";
 import { ofNow } from "../lib/xtream";
+import { mayDo } from "../profiles";
 import { DELETED, deleteForGood } from "../sources";
 import { boot, idbGet, isSealed, opt, S, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -17,6 +18,9 @@ import { listing } from "./tabs";
 export async function confirmDel(msg: string, ok = "Supprimer"): Promise<boolean> {
   return !opt("confirmDel") || !!(await ask({ title: "Confirmation", msg, ok, danger: true }));
 }
+
+/** The same for what every profile loses: a child needs an adult for that. */
+export const mayDelete = async (msg: string): Promise<boolean> => (await confirmDel(msg)) && mayDo("remove");
 
 // Hidden items
 

@@ -1,4 +1,6 @@
 import { tell } from "../changes";
+import { noteLast } from "../people/account";
+import { mayDo } from "../profiles";
 import { mine, S, setOpt } from "../store";
 import { askStatus, onDevice } from "./device";
 import { place, way } from "./drive";
@@ -77,6 +79,7 @@ export async function run(manual = false): Promise<boolean> {
     return false;
   }
   if (!mine()) return false;
+  noteLast(who);
   const said = error;
   try {
     // A new device first gets its sources.
@@ -153,6 +156,7 @@ export async function login(): Promise<boolean> {
 }
 
 export async function logout(): Promise<void> {
+  if (!(await mayDo("leaveAccount"))) return;
   await way().disconnect();
   shell.Sync?.keepLocalMarks();
   synced = 0;

@@ -17,6 +17,7 @@ import {
   type TokenAnswer,
 } from "../lib/google";
 import { request } from "../net";
+import { mayJoin } from "../profiles";
 import { decPw, encPw, mine, opt, S, saveNow } from "../store";
 import { s, sleep } from "../util";
 import { shell, type Way } from "./shell";
@@ -131,6 +132,7 @@ async function connect(): Promise<boolean> {
   const code = await codeOf(visit, () => turn === attempt);
   if (!code) return false;
   const answer = await exchange(granted(send), by, visit, code);
+  if (!(await mayJoin(personOf(answer).email)) || turn !== attempt) return false;
   forget();
   keep(answer, VERSION);
   open(answer);

@@ -1,5 +1,7 @@
 import { tell } from "../changes";
 import { squarePhoto } from "../lib/google";
+import { isLast } from "../people/account";
+import { mayJoin } from "../profiles";
 import { opt, setOpts } from "../store";
 import type { HostOps } from "../types/host";
 import type { Copy, Way } from "./shell";
@@ -27,20 +29,34 @@ function note(told: Status): void {
   tell("account");
 }
 
+/** Notes what the device tells. An account that nobody agreed to is signed out again; until then it isn't there. */
+async function take(told: Status): Promise<boolean> {
+  const { signedIn, email } = told;
+  if (signedIn && email && !isLast(email)) {
+    status = { ...told, signedIn: false };
+    if (!(await mayJoin(email))) {
+      await device.disconnect();
+      tell("account");
+      return false;
+    }
+  }
+  note(told);
+  return true;
+}
+
 /** Asks the device anew. When it doesn't answer, what it told before holds. */
 export async function askStatus(): Promise<void> {
   const told = await globalThis.appx!.gdStatus?.().catch(() => undefined);
-  if (told) note(told);
+  if (told) await take(told);
 }
 
 /** The native side restarts the application during some sign-ins: `f` is called when one ends so. */
 export function onSignedIn(f: () => void): void {
   let told = false;
-  globalThis.appx?.onGdConnected?.(({ ok, email }) => {
+  globalThis.appx?.onGdConnected?.(async ({ ok, email }) => {
     if (!ok || told) return;
     told = true;
-    note({ ...status, signedIn: true, email, need: false });
-    f();
+    if (await take({ ...status, signedIn: true, email, need: false })) f();
   });
 }
 
@@ -62,10 +78,10 @@ export const device: Way = {
       email: "",
       error: e.message,
     }));
-    if (ok) note({ ...status, signedIn: true, email, need: false });
-    else if (!/annul/i.test(error ?? ""))
+    if (ok) return take({ ...status, signedIn: true, email, need: false });
+    if (!/annul/i.test(error ?? ""))
       throw new Error(`Connexion Google impossible${error ? ` : ${error}` : ""}`);
-    return ok;
+    return false;
   },
   async disconnect() {
     await globalThis.appx!.gdOff?.().catch(() => {});

@@ -1,4 +1,5 @@
 import { hear } from "../changes";
+import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
 import type { DeviceKind } from "../types/sync";
 import { $, draw, dtFr, html, ic, initials, insert, type Markup, update } from "../util";
@@ -63,15 +64,11 @@ export function invite(): void {
 
 type Act = (button: HTMLElement) => unknown;
 
-/** What comes back from the account may hold another parental code, or none. */
-const isAdult = async (): Promise<boolean> =>
-  (await import("../profiles")).askPin("Code PIN requis pour les réglages parentaux");
-
 const ACTS: Readonly<Record<string, Act>> = {
   in: login,
   client: enterClient,
   sync: () => run(true),
-  versions: async (anchor) => (await isAdult()) && versions(anchor),
+  versions: async (anchor) => (await mayDo("versions")) && versions(anchor),
   out: logout,
   profiles: () => import("../profiles").then((profiles) => profiles.open()),
   avatar: (anchor) => import("../profiles").then((profiles) => profiles.avatarMenu(undefined, { anchor })),
@@ -81,7 +78,7 @@ const ACTS: Readonly<Record<string, Act>> = {
       msg: "Sources, réglages, listes, favoris, éléments masqués et rappels : la version de votre compte Google remplace celle de cet appareil quand elles diffèrent.",
       ok: "Récupérer",
     });
-    if (!sure || !(await isAdult())) return;
+    if (!sure || !(await mayDo("takeAll"))) return;
     shell.Sync?.forgetLocalMarks();
     await run(true);
   },

@@ -2,7 +2,7 @@ import { type Bag, isBag } from "./bag";
 import { decrypt, isEncrypted } from "./crypt";
 
 /** Options that belong to the device and its sign-ins, not to what it remembers. */
-const OWN = ["devId", "trakt"] as const;
+const OWN = ["devId", "trakt", "gLast"] as const;
 
 /** What a parsed backup file remembers; null for a file of another program. Files of any version are read. */
 export function settingsOf(file: unknown): Bag | null {

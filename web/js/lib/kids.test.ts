@@ -27,12 +27,16 @@ test("minutes are counted by day, and old days go", () => {
   ]).toEqual([15, 0, Number.POSITIVE_INFINITY]);
 });
 
-test("half an hour more is half an hour, also after the limit was lowered", () => {
+test("half an hour more is half an hour, also after the limit was lowered, and takes nothing from others", () => {
   const now = new Date(2024, 2, 10, 18);
-  const day = { kidsMin: 60, st: { "2024-03-10": { p1: 60 } }, stBonus: { "2024-03-10p2": 30 } };
+  const day = {
+    kidsMin: 60,
+    st: { "2024-03-10": { p1: 60 } },
+    stBonus: { "2024-03-10p2": 30, "2024-03-09p1": 30 },
+  };
   const more = { ...day, stBonus: moreMinutes(day, "p1", now) };
-  expect(more.stBonus).toEqual({ "2024-03-10p1": 30 });
-  expect([minutesLeft(more, "p1", now), minutesLeft(more, "p2", now)]).toEqual([30, 60]);
+  expect(more.stBonus).toEqual({ "2024-03-10p2": 30, "2024-03-10p1": 30 });
+  expect([minutesLeft(more, "p1", now), minutesLeft(more, "p2", now)]).toEqual([30, 90]);
   const lower = { ...more, kidsMin: 15 };
   expect(minutesLeft(lower, "p1", now)).toBe(0);
   expect(minutesLeft({ ...lower, stBonus: moreMinutes(lower, "p1", now) }, "p1", now)).toBe(30);

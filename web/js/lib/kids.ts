@@ -49,13 +49,13 @@ export interface DayLimit {
 export const minutesLeft = ({ kidsMin, st, stBonus }: DayLimit, profileId: string, d = new Date()): number =>
   leftToday(kidsMin, st, profileId, stBonus[today(d) + profileId], d);
 
-/**
- * Half an hour more for a profile whose time is over, whatever it has used by now. What others were given today goes.
- */
+/** Half an hour more for a profile whose time is over, whatever it has used by now. What was given on other days goes. */
 export function moreMinutes(day: DayLimit, profileId: string, d = new Date()): DayLimit["stBonus"] {
-  const key = today(d) + profileId;
+  const date = today(d);
+  const key = date + profileId;
   const over = usedToday(day.st, profileId, d) - day.kidsMin;
-  return { [key]: Math.max(day.stBonus[key] ?? 0, over) + 30 };
+  const given = Object.entries(day.stBonus).filter(([k]) => k.startsWith(date));
+  return { ...Object.fromEntries(given), [key]: Math.max(day.stBonus[key] ?? 0, over) + 30 };
 }
 
 const AGES = new Map([

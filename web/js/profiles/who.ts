@@ -3,10 +3,10 @@ import { newProfile } from "../lib/profile";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { LaterSlice, PlaySlice } from "../types/ctx";
 import type { Profile } from "../types/state";
-import { ask, dlgHead, openDlg, toast } from "../ui";
+import { ask, dlgHead, lockShown, openDlg, toast } from "../ui";
 import { $, draw, html, ic, insert, type Markup } from "../util";
 import { avatar, avatarMenu } from "./avatar";
-import { askPin } from "./pin";
+import { mayDo } from "./pin";
 
 /* Who watches: going from one profile to another, and what can be done with them. */
 
@@ -28,11 +28,9 @@ export async function switchTo(id: string): Promise<boolean> {
   const from = curProfile();
   const to = byId(id);
   if (!to || to === from) return !!to;
-  const leaves = from.kids && !to.kids;
-  const code = leaves
-    ? "Code PIN requis pour quitter le profil enfant"
-    : to.lock && `Code PIN du profil « ${to.name} »`;
-  if (code && !(await askPin(code))) return false;
+  if (from.kids && !to.kids) {
+    if (!(await mayDo("leaveChild"))) return false;
+  } else if (to.lock && !(await mayDo("lockedProfile", to.name))) return false;
   // Where a film was left belongs to who watched it.
   shell.stopAll();
   if (!switchProfile(id)) return false;
@@ -51,8 +49,7 @@ const yes = async (title: string, msg: string, ok: string): Promise<boolean> =>
   !!(await ask({ title, msg, ok, cancel: "Non" }));
 
 export async function addProfile(): Promise<Profile | null> {
-  // Another child's profile would be another day of television.
-  if (curProfile().kids && !(await askPin())) return null;
+  if (!(await mayDo("newProfile"))) return null;
   const name = named(await ask({ title: "Nouveau profil", value: "", ok: "Créer", ph: "Prénom" }));
   if (!name) return null;
   const about = "Un profil enfant masque les catégories verrouillées et ne peut pas les déverrouiller.";
@@ -86,32 +83,48 @@ export async function renameMe(p = curProfile()): Promise<void> {
 
 /** Name, avatar, and with a code whose it is: one question after the other. */
 async function edit(p: Profile): Promise<void> {
-  if (!(await askPin())) return;
+  if (!(await mayDo("profiles"))) return;
   const name = named(await ask({ title: "Renommer le profil", value: p.name, ok: "Enregistrer" }));
   if (name) {
     p.name = name;
     changed();
   }
+  // What covers the page has closed the question: a child would answer the next ones.
+  if (lockShown()) return;
   const anchor = $(`[data-id="${CSS.escape(p.id)}"]`, dialog());
   await avatarMenu(p, anchor ? { anchor } : undefined);
+  if (lockShown()) return;
+  // Each asks for a change: a question that is closed leaves all as it is.
   if (S.pin && p.id !== "p0") {
-    const kids = await yes("Profil enfant ?", `Définir « ${p.name} » comme profil enfant ?`, "Oui");
-    if (kids !== !!p.kids) Object.assign(p, { kids, kidsAt: gestureAt(p.kidsAt) });
+    const change = p.kids
+      ? yes(
+          "Profil adulte ?",
+          `« ${p.name} » est un profil enfant. En faire un profil adulte ?`,
+          "Oui, adulte",
+        )
+      : yes("Profil enfant ?", `Définir « ${p.name} » comme profil enfant ?`, "Oui");
+    if (await change) Object.assign(p, { kids: !p.kids, kidsAt: gestureAt(p.kidsAt) });
   }
-  p.lock =
-    !!S.pin &&
-    !p.kids &&
-    (await yes(
-      "Verrouiller ce profil ?",
-      `Demander le code PIN pour passer sur « ${p.name} » ?`,
-      "Oui, verrouiller",
-    ));
+  if (S.pin && !p.kids) {
+    const change = p.lock
+      ? yes(
+          "Déverrouiller ce profil ?",
+          `Ne plus demander le code pour passer sur « ${p.name} » ?`,
+          "Oui, déverrouiller",
+        )
+      : yes(
+          "Verrouiller ce profil ?",
+          `Demander le code PIN pour passer sur « ${p.name} » ?`,
+          "Oui, verrouiller",
+        );
+    if (await change) p.lock = !p.lock;
+  } else p.lock = false;
   changed();
 }
 
 async function remove(p: Profile): Promise<void> {
   if (p === curProfile()) return toast("Changez de profil avant de supprimer celui-ci", "warn");
-  if (!(await askPin())) return;
+  if (!(await mayDo("profiles"))) return;
   const msg = "Ses favoris et son historique seront perdus.";
   if (!(await ask({ title: "Supprimer le profil", msg, ok: "Supprimer", danger: true }))) return;
   S.profiles = S.profiles.filter((x) => x !== p);
@@ -179,7 +192,7 @@ export function open(): void {
 let barred = false;
 
 async function letIn(p: Profile): Promise<boolean> {
-  const ok = p === curProfile() ? await askPin(`Code PIN du profil « ${p.name} »`) : await switchTo(p.id);
+  const ok = p === curProfile() ? await mayDo("lockedProfile", p.name) : await switchTo(p.id);
   barred &&= !ok;
   return ok;
 }

@@ -4,7 +4,7 @@ import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
 import { locale } from "../lib/locale";
 import { ALL } from "../lib/syncmerge";
-import { askPin, setupPin } from "../profiles";
+import { mayDo, setupPin } from "../profiles";
 import { askFolder } from "../recui";
 import {
   curProfile,
@@ -44,9 +44,8 @@ export function emptyHistory(): void {
 /** Children don't get out of their mode by themselves. */
 export async function mayLeaveKids(on: boolean): Promise<boolean | undefined> {
   if (on || !S.pin) return on;
-  const said = "Code PIN requis pour quitter le Mode Enfants";
-  if (!curProfile().kids && (await askPin(said))) return on;
-  toast(said, "warn");
+  if (!curProfile().kids && (await mayDo("leaveKidsMode"))) return on;
+  toast("Code PIN requis pour quitter le Mode Enfants", "warn");
 }
 
 export const sayKids = (on: boolean): void =>
@@ -151,7 +150,7 @@ export const lockedGroups = (): string => `${S.lock.length} catégorie(s) choisi
 
 export async function unlockGroups(): Promise<void> {
   if (!S.lock.length) return toast("Mode Éditer › cochez des catégories › Verrouiller", "info", { ms: 6000 });
-  if (!(await askPin("Code PIN requis pour retirer les verrous"))) return;
+  if (!(await mayDo("unlockAll"))) return;
   S.lock = [];
   shell.commit();
   toast("Verrous manuels retirés", "ok");
@@ -192,6 +191,7 @@ export async function emptyTrash(): Promise<void> {
   if (!shell.trashCount()) return;
   const msg = "Supprimer définitivement les éléments ?";
   if (!(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true }))) return;
+  if (!(await mayDo("remove"))) return;
   await shell.clearTrash();
   toast("Corbeille vidée", "ok");
 }
@@ -219,7 +219,7 @@ export async function resetAll(): Promise<void> {
     "Toutes les options reviennent à leur valeur par défaut. Les sources et les favoris sont conservés.";
   if (!(await ask({ title: "Réinitialiser les réglages", msg, ok: "Réinitialiser", danger: true }))) return;
   // The limits of children go with the rest.
-  if (!(await askPin("Code PIN requis pour réinitialiser les réglages"))) return;
+  if (!(await mayDo("reset"))) return;
   Object.assign(S, COLOURS, { w1: 250, w2: 370, ei: 6, pad: 2, sort: "o" });
   delete S.th;
   await resetOptions();

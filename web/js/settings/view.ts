@@ -2,7 +2,7 @@ import "./settings.css";
 import { hear } from "../changes";
 import { asRead, ready } from "../i18n";
 import { findRows, searchable } from "../lib/findrows";
-import { askPin } from "../profiles";
+import { adultLeft, mayDo } from "../profiles";
 import { nextPicture, whenIdle } from "../slices";
 import { opt, S, saveNow, setOpt } from "../store";
 import { openDlg, toast } from "../ui";
@@ -182,21 +182,9 @@ export function refresh(): void {
 
 // Changing
 
-/** Until when the parental code needn't be given again while the dialog stays open. */
-let adultUntil = 0;
-const GRACE = 5 * 60_000;
-
-async function isAdult(): Promise<boolean> {
-  if (S.pin && Date.now() >= adultUntil) {
-    if (!(await askPin("Code PIN requis pour les réglages parentaux"))) return false;
-    adultUntil = Date.now() + GRACE;
-  }
-  return true;
-}
-
 /** Stores what the user chose, unless something speaks against it. */
 async function put(row: AnyValueRow, v: boolean | number | string): Promise<void> {
-  if (v === stored(row.k) || (row.parental && !(await isAdult()))) return;
+  if (v === stored(row.k) || (row.parental && !(await mayDo("parental")))) return;
   const kept = row.check ? await row.check(v as never) : v;
   if (kept === undefined || kept === stored(row.k)) return;
   void change(row.k, kept).then((refusal) => {
@@ -326,7 +314,7 @@ function goTo(id: string): void {
 export function open(at?: string): void {
   if (!dialog()) build();
   forget();
-  if (!isOpen()) adultUntil = 0;
+  if (!isOpen()) adultLeft();
   openDlg(dialog());
   if (at) goTo(at);
   else paint();

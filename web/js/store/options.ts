@@ -290,6 +290,8 @@ const MORE = {
   /** What the Google account calls its owner. */
   gName: text("", home),
   gEmail: text(),
+  /** The account that this device dealt with last, as a hash. */
+  gLast: text(),
   /** Nobody is to be invited to sign in; until when he isn't asked to sign in again; the account's last weekly copy. */
   gNever: flag(false),
   gReAt: tally(),

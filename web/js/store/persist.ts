@@ -249,6 +249,7 @@ const LASTING = new Set([
   "seenVer",
   "shared",
   "syncAt",
+  "gLast",
   "devId",
   "updRepo",
   "likes",

@@ -1,7 +1,7 @@
 import { longDay } from "../../js/lib/locale";
 import { timeFr } from "../../js/util";
 import { asked } from "../calm";
-import { askPin } from "../profiles";
+import { mayDo } from "../profiles";
 import { boxCopies, boxRestore, driveCopies, restoreSnapshot, snapshots } from "../sync";
 import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
 
@@ -17,9 +17,9 @@ async function during(text: string, work: Promise<boolean>): Promise<boolean> {
   return done;
 }
 
-/** Brings back an earlier version of the account. It may hold another code, or none. */
+/** Brings back an earlier version of the account. */
 export async function versions(): Promise<void> {
-  if (!(await askPin("Code PIN pour revenir à une version précédente"))) return;
+  if (!(await mayDo("versions"))) return;
   const found = await asked("Chargement…", () => Promise.all([snapshots(), driveCopies()]));
   if (!found) return;
   const [days, weeks] = found;
@@ -55,7 +55,7 @@ export async function versions(): Promise<void> {
 
 /** Makes this television what another one was, or what it was itself. */
 export async function boxes(): Promise<void> {
-  if (!(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
+  if (!(await mayDo("restore"))) return;
   const copies = await asked("Chargement…", boxCopies);
   if (!copies) return;
   if (!copies.length)

@@ -3,7 +3,7 @@ import { setOpts } from "../../js/store";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
-import { pickProfile as choosePerson, fetchGPhoto, profiles } from "../profiles";
+import { pickProfile as choosePerson, fetchGPhoto, mayDo, profiles } from "../profiles";
 import { resetSent, SY, signedIn, syncNow, syncStatus } from "../sync";
 import { busy, choose, confirm, depth, handsOff, toast, whenIdle } from "../ui";
 
@@ -41,22 +41,22 @@ export async function googleSignIn(): Promise<boolean> {
   const answer = await google.start().catch((e: Error) => ({ ok: false, error: e.message, email: "" }));
   wait.done();
   joining = false;
-  if (answer.ok) {
-    await join(answer.email, true);
-    return true;
-  }
+  if (answer.ok) return join(answer.email, true);
   const { error = "" } = answer;
   if (!/annul/i.test(error)) toast(`Connexion Google impossible${error && ` : ${error}`}`, "err", 8000);
   return false;
 }
 
-/** What follows a sign-in. `patient`: a run of before ends first. */
-async function join(email = "", patient = false): Promise<void> {
+/** What follows a sign-in. `patient`: a run of before ends first. False when an adult was needed for this account. */
+async function join(email = "", patient = false): Promise<boolean> {
+  if ((await syncStatus())?.signedIn === false) {
+    tell("account");
+    return false;
+  }
   toast(`Connecté : ${email || "compte Google"}. Synchronisation…`, "ok", 5000);
   void setOpt("gNever", false);
   saveNow();
   resetSent();
-  await syncStatus();
   tell("account");
   openToOthers();
   void greetOwner();
@@ -64,6 +64,7 @@ async function join(email = "", patient = false): Promise<void> {
   await syncNow();
   tell("account");
   await pickProfile(true);
+  return true;
 }
 
 /** The home greets the account's owner, and knows his photo. */
@@ -92,7 +93,7 @@ export async function signOut(): Promise<boolean> {
     "Annuler",
     true,
   );
-  if (!sure) return false;
+  if (!sure || !(await mayDo("leaveAccount"))) return false;
   try {
     await globalThis.gsync?.signOut?.();
   } catch (e) {

@@ -1,7 +1,7 @@
 import { tell } from "../../js/changes";
 import { dtFr, html } from "../../js/util";
 import { opt, saveNow, setOpt } from "../data";
-import { cur, profiles } from "../profiles";
+import { cur, mayDo, profiles } from "../profiles";
 import { put, type Table } from "../setting";
 import { forgetLocalMarks, SY, syncNow, syncStatus } from "../sync";
 import { confirm, input } from "../ui";
@@ -32,7 +32,7 @@ async function takeAll(): Promise<void> {
     "Sources, réglages, listes, favoris, éléments masqués et rappels : la version du compte remplace celle de cette TV quand elles diffèrent.",
     "Récupérer",
   );
-  if (!sure) return;
+  if (!sure || !(await mayDo("takeAll"))) return;
   forgetLocalMarks();
   await syncNow(true);
 }

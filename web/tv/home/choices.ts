@@ -2,7 +2,7 @@ import { hiddenSet, ROWS, type RowId, resetRows, toggleRow } from "../../js/lib/
 import { setOpts } from "../../js/store";
 import { C } from "../ctx";
 import { opt, setOpt } from "../data";
-import { askPin } from "../profiles";
+import { mayDo } from "../profiles";
 import { type ChoiceItem, choose, confirm, toast } from "../ui";
 import { choice } from "./rows";
 
@@ -49,7 +49,7 @@ export async function leaveKids(): Promise<void> {
     "Quitter",
     "Rester",
   );
-  if (!sure || !(await askPin("Code PIN pour quitter le Mode Enfants"))) return;
+  if (!sure || !(await mayDo("leaveKidsMode"))) return;
   void setOpt("kidsMode", false);
   toast("Mode Enfants désactivé", "ok");
 }

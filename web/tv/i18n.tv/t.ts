@@ -9,7 +9,6 @@ export default [
     "This screen won't open: restart Vyn TV",
     "Dit scherm opent niet: start Vyn TV opnieuw",
   ],
-  ["Code PIN pour ouvrir les réglages", "PIN to open the settings", "Pincode om de instellingen te openen"],
   ["Retour : arrêter", "Back: stop", "Terug: stoppen"],
   ["Chargement en arrière-plan…", "Loading in the background…", "Laden op de achtergrond…"],
 

@@ -721,8 +721,6 @@ export default [
   ["position {1} sur {#2}", "position {1} of {2}", "positie {1} van {2}"],
   ["En cours depuis {#1} min", "Recording for {1} min", "Neemt al {1} min op"],
   ["● REC", "● REC", "● REC"],
-  ["{1} essais restants", "{1} tries left", "nog {1} pogingen"],
-  ["{1} essai restant", "{1} try left", "nog {1} poging"],
   ["jours devant Vyn TV", "days with Vyn TV", "dagen met Vyn TV"],
   ["jour devant Vyn TV", "day with Vyn TV", "dag met Vyn TV"],
   ["suffisante", "enough", "voldoende"],

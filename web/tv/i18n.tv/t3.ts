@@ -212,16 +212,6 @@ export default [
     "De kijktijd van dit profiel is op. Tot morgen!",
   ],
   [
-    "« {1} » : déconseillé aux moins de {2} ans. Code PIN :",
-    "“{1}”: not for children under {2}. PIN:",
-    "„{1}”: niet geschikt onder de {2} jaar. Pincode:",
-  ],
-  [
-    "Heure du coucher : code PIN pour continuer ce soir",
-    "Bedtime: PIN to carry on tonight",
-    "Bedtijd: pincode om vanavond verder te kijken",
-  ],
-  [
     "Guide mis à jour ({#1} programmes)",
     "Guide updated ({1} programmes)",
     "Gids bijgewerkt ({1} programma's)",
@@ -388,11 +378,6 @@ export default [
     "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op de tv.",
   ],
   ["Sauvegarde impossible : {1}", "Couldn't make the backup: {=1}", "Back-up maken is niet gelukt: {=1}"],
-  [
-    "Code PIN pour restaurer une sauvegarde",
-    "PIN to restore a backup",
-    "Pincode om een back-up terug te zetten",
-  ],
   ["Aucune sauvegarde sur cette TV", "No backup on this TV", "Geen back-up op deze tv"],
   [
     "Réglages, sources, favoris et reprises de la sauvegarde remplacent ceux de cette TV. L'application redémarre.",

@@ -137,11 +137,6 @@ export default [
   ],
   ["Photo de « {1} »", "Photo of “{1}”", "Foto van „{1}”"],
   ["Photo du profil changée", "Profile photo changed", "Profielfoto gewijzigd"],
-  [
-    "Code PIN pour quitter le profil enfant",
-    "PIN to leave the kids profile",
-    "Pincode om het kinderprofiel te verlaten",
-  ],
   ["← → pour choisir", "← → to choose", "← → om te kiezen"],
   ["OK pour entrer", "OK to enter", "OK om te openen"],
   ["Nouveau profil…", "New profile…", "Nieuw profiel…"],
@@ -184,10 +179,8 @@ export default [
     "De pincode wordt gevraagd om dit profiel te openen",
   ],
   ["Supprimer ce profil", "Delete this profile", "Dit profiel verwijderen"],
-  ["Code PIN pour gérer les profils", "PIN to manage the profiles", "Pincode om de profielen te beheren"],
 
   // PIN and limits
-  ["Code incorrect ({1})", "Wrong code ({=1})", "Verkeerde code ({=1})"],
   [
     "Votre code n'est écrit nulle part : personne ne peut le retrouver. Pour repartir sans code, effacez tout ce que Vyn TV garde sur cette TV (sources, profils, favoris, réglages), puis ajoutez à nouveau votre abonnement.",
     "Your code isn't written down anywhere: nobody can recover it. To start over without a code, erase everything Vyn TV keeps on this TV (sources, profiles, favourites, settings), then add your subscription again.",
@@ -198,15 +191,7 @@ export default [
   ["Tout effacer sur cette TV ?", "Erase everything on this TV?", "Alles op deze tv wissen?"],
   ["Nouveau code PIN (4 à 8 chiffres)", "New PIN (4 to 8 digits)", "Nieuwe pincode (4 tot 8 cijfers)"],
   ["Confirmez le code PIN", "Confirm the PIN", "Bevestig de pincode"],
-  ["Code PIN actuel", "Current PIN", "Huidige pincode"],
-  [
-    "Code PIN enregistré (aussi sur vos autres appareils)",
-    "PIN saved (on your other devices too)",
-    "Pincode opgeslagen (ook op uw andere toestellen)",
-  ],
   ["Aucun code PIN défini", "No PIN set", "Geen pincode ingesteld"],
-  ["Code PIN pour déverrouiller", "PIN to unlock", "Pincode om te ontgrendelen"],
-  ["Déverrouillé pour {1} min", "Unlocked for {1} min", "Ontgrendeld voor {1} min"],
   [
     "Couvre-feu : pas de télévision entre {1} et {2}",
     "Bedtime: no TV between {1} and {2}",

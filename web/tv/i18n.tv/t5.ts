@@ -278,11 +278,6 @@ export default [
 
   // Earlier versions, and all that a box remembers
   [
-    "Code PIN pour revenir à une version précédente",
-    "PIN to go back to an earlier version",
-    "Pincode om terug te gaan naar een eerdere versie",
-  ],
-  [
     "Revenir à l'état du compte d'un des 7 derniers jours",
     "Go back to how the account was on one of the last 7 days",
     "Terug naar het account zoals het op een van de laatste 7 dagen was",

@@ -11,12 +11,12 @@ import { sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, getPos, mayShow, nameOf, opt, S, setOpt, titleOf } from "../data";
 import {
-  askPin,
   curfewBlocked,
   curfewMsg,
   curId,
   kids,
   lockActive,
+  mayDo,
   pickProfile,
   pinSet,
   unlock,
@@ -55,7 +55,7 @@ export async function makeRoom(): Promise<void> {
 // A child's day
 
 async function grant(): Promise<void> {
-  if (await askPin()) void setOpt("stBonus", moreMinutes(day(), curId()));
+  if (await mayDo("moreMinutes")) void setOpt("stBonus", moreMinutes(day(), curId()));
 }
 
 /** A child's time is over: an adult may add to it, or somebody else watches. */
@@ -149,7 +149,7 @@ async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean
   if (age === undefined) return false;
   if (age === null || age <= limit) return true;
   if (pinSet()) await makeRoom();
-  return askPin(`« ${titleOf(c)} » : déconseillé aux moins de ${age} ans. Code PIN :`);
+  return mayDo("older", titleOf(c), age);
 }
 
 // What is locked
@@ -196,7 +196,7 @@ async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
   if (curfewBlocked()) {
     await makeRoom();
     if (kids() || !pinSet()) return curfewMsg();
-    if (!(await askPin("Heure du coucher : code PIN pour continuer ce soir"))) return;
+    if (!(await mayDo("stayUp"))) return;
     void setOpt("cfSkip", Date.now());
   } else if (kids() && !(await forChild(c, isOver))) return;
   if (!isOver()) play();

@@ -14,7 +14,7 @@ import { debounce, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
-import { askPin } from "../profiles";
+import { mayDo } from "../profiles";
 import { confirm, handsOff, toast } from "../ui";
 import { allowed } from "./events";
 import { playing } from "./state";
@@ -116,8 +116,7 @@ async function takeFile(file: unknown): Promise<void> {
   // An OK that was meant for something else must not answer.
   while (!handsOff()) await sleep(500);
   const sure = await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true);
-  // It may hold another code, or none.
-  if (!sure || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
+  if (!sure || !(await mayDo("restore"))) return;
   try {
     await takeBackup(settings, "Sauvegarde importée : redémarrage…");
   } catch (e) {

@@ -171,8 +171,9 @@ test("the rail shows the screen it rests on, and Back leads home and then out", 
 });
 
 test("a child needs the code for the settings, for as long as it holds, and isn't left in them", async () => {
-  const askPin = vi.fn(async () => true);
-  Object.assign(C, { settingsLocked: () => true, askPin });
+  let given = false;
+  const askPin = vi.fn(async () => (given = true));
+  Object.assign(C, { settingsLocked: () => !given, openSettings: askPin });
   await getPage("settings");
   const id = () => current()!.id;
   go("settings", false);
@@ -184,10 +185,11 @@ test("a child needs the code for the settings, for as long as it holds, and isn'
   expect([onRail(), askPin.mock.calls.length]).toEqual([false, 1]);
 
   globalThis.__andBack();
-  vi.setSystemTime(Date.now() + 6 * 60_000);
+  given = false;
   press("right");
   expect([onRail(), askPin.mock.calls.length]).toEqual([true, 2]);
   await vi.waitFor(() => expect(onRail()).toBe(false));
+  given = false;
   newViewer();
   expect(id()).toBe("home");
   C.settingsLocked = undefined;

@@ -13,10 +13,10 @@ import { logErr, playing } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
-    /** A children's profile or mode is on, and a parental PIN exists. */
+    /** Who watches needs the parental code for the settings, and hasn't given it lately. */
     settingsLocked?(): boolean;
-    /** True when the right PIN was given. */
-    askPin?(label: string): Promise<boolean>;
+    /** True once he did. */
+    openSettings?(): Promise<boolean>;
   }
 }
 
@@ -30,16 +30,12 @@ export const PAGES: Record<string, Page> = {};
 /** Those whose module is being loaded. */
 const coming = new Map<string, Promise<Page>>();
 
-/** Between two questions for the PIN of the settings. */
-const PIN_HOLDS = 5 * 60_000;
-
 let rail: Menu;
 let shown: Page | undefined;
 /** The screen about to be shown. Once the user has entered it, `keys` holds what he presses until it is there. */
 let next: { id: string; keys?: string[] } | undefined;
 let moving: ReturnType<typeof setTimeout> | undefined;
 let deferred: ReturnType<typeof setTimeout> | undefined;
-let pinAt = 0;
 const releasing = new Map<Page, ReturnType<typeof setTimeout>>();
 
 export const current = (): Page | undefined => shown;
@@ -49,13 +45,10 @@ export const begun = (): boolean => !!(shown || next);
 /** What is known of a screen, when this device has it. */
 export const screenOf = (id: string): ScreenRecord | undefined => screens().find((s) => s.id === id);
 
-/** The code is wanted for a screen, and wasn't given lately. */
-const closed = (id: string): boolean =>
-  !!screenOf(id)?.pin && !!C.settingsLocked?.() && Date.now() - pinAt > PIN_HOLDS;
+const closed = (id: string): boolean => !!screenOf(id)?.pin && !!C.settingsLocked?.();
 
 /** Somebody else watches. A child doesn't stay where only a code leads. */
 export function newViewer(): void {
-  pinAt = 0;
   if (shown && closed(shown.id)) go(home());
 }
 
@@ -150,12 +143,7 @@ export function go(name: string, enter = true): void {
   next = undefined;
   note("changement de page");
   if (closed(n)) {
-    if (enter)
-      void C.askPin?.("Code PIN pour ouvrir les réglages").then((right) => {
-        if (!right) return;
-        pinAt = Date.now();
-        go(n, enter);
-      });
+    if (enter) void C.openSettings?.().then((right) => right && go(n, enter));
     return;
   }
   if (D.quick && n !== "home") void D.loadFull?.();

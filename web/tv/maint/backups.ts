@@ -9,7 +9,7 @@ import { count, dtFr, saveText } from "../../js/util";
 import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { epIdOf } from "../gconv";
-import { askPin } from "../profiles";
+import { mayDo } from "../profiles";
 import type { Table } from "../setting";
 import { revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
@@ -75,8 +75,7 @@ interface Kept {
 /** Brings one of the television's backups back. */
 export async function restore(): Promise<void> {
   const { backupList, backupRead } = globalThis.appx ?? {};
-  // It may hold another code, or none.
-  if (!bkOk() || !(await askPin("Code PIN pour restaurer une sauvegarde"))) return;
+  if (!bkOk() || !(await mayDo("restore"))) return;
   const list = (await backupList!().catch(() => null)) ?? [];
   if (!list.length) return toast("Aucune sauvegarde sur cette TV", "info");
   const name = await choose(

@@ -17,7 +17,7 @@ import {
   toast,
 } from "../ui";
 import { avatarName, choiceOf, person, pickAvatar } from "./avatar";
-import { askPin, kids, pinSet, relock } from "./lock";
+import { kids, mayDo, pinSet, relock } from "./lock";
 import { changeProfile, cur, curId, dropProfile, follow, profiles, setProfiles } from "./who";
 
 /* Changing the profile, and the profiles. */
@@ -34,8 +34,8 @@ export function onSwitch(f: () => void): void {
 
 /** Asks for the codes that the present profile, and then the next one, want. */
 async function mayEnter(p: Profile): Promise<boolean> {
-  if (p.id !== curId() && kids() && !(await askPin("Code PIN pour quitter le profil enfant"))) return false;
-  return !p.lock || askPin(`Code PIN du profil « ${p.name} »`);
+  if (p.id !== curId() && kids() && !(await mayDo("leaveChild"))) return false;
+  return !p.lock || mayDo("lockedProfile", p.name);
 }
 
 function enter(p: Profile): void {
@@ -195,7 +195,7 @@ async function manage(p: Profile): Promise<void> {
 
 /** Changes or removes profiles: `one`, or the one that the user chooses. */
 export async function manageProfiles(one?: Profile): Promise<void> {
-  if (!(await askPin("Code PIN pour gérer les profils"))) return;
+  if (!(await mayDo("profiles"))) return;
   const p =
     one ??
     (await choose(

@@ -1,8 +1,7 @@
-import { hear, tell } from "../../js/changes";
 import { between } from "../../js/lib/curfew";
-import { isCode, newPin, pinPassed, pinPause, tryPin } from "../../js/lib/pin";
+import { parentalCode } from "../../js/people/code";
 import { erase } from "../../js/store";
-import { lockHook, opt, S, saveNow } from "../data";
+import { lockHook, opt, S } from "../data";
 import { choose, confirm, input, toast } from "../ui";
 import { cur } from "./who";
 
@@ -12,35 +11,29 @@ const MINUTE = 60_000;
 /** For how long an adult puts the curfew aside. */
 const LATE = 6 * 60 * MINUTE;
 
+const code = parentalCode({
+  tv: true,
+  who: cur,
+  async type(what, label, hint) {
+    if (what === "code") return input({ type: "pin", label, hint });
+    if (what === "new") return input({ type: "pin", label: "Nouveau code PIN (4 à 8 chiffres)" });
+    // Whoever leaves here is told that he has no new code.
+    return (await input({ type: "pin", label: "Confirmez le code PIN" })) ?? "";
+  },
+  toast: (text, kind) => toast(text, kind),
+  async refuse(text, missed) {
+    toast(text, "err");
+    if (missed) await forgotten();
+  },
+});
+
+export const { asks, mayDo, mayJoin, relock, removePin, unlocked } = code;
 /** A child watches: protected things stay hidden whatever anybody types, and the limits count. */
-export const kids = (): boolean => !!cur().kids || opt("kidsMode");
+export const kids = code.child;
+/** Has the user choose a code, in place of the one there is. */
+export const setupPin = code.changePin;
+export const askPin = (label = "Code PIN", pin = S.pin): Promise<boolean> => code.askPin(label, pin);
 export const pinSet = (): boolean => !!S.pin;
-
-// Asking
-
-/** True when the code was given, or there is none. */
-export async function askPin(label = "Code PIN"): Promise<boolean> {
-  let hint = "";
-  while (S.pin) {
-    const pause = pinPause(localStorage);
-    if (pause) {
-      toast(`Trop d'essais : réessayez dans ${pause} s`, "err");
-      return false;
-    }
-    const code = await input({ type: "pin", label: hint ? "Code incorrect. Réessayez." : label, hint });
-    if (code === null) return false;
-    const left = await tryPin(code, S.pin, localStorage);
-    if (left === true) return true;
-    if (!left) {
-      toast("5 codes erronés : verrouillé 60 secondes", "err");
-      await forgotten();
-      return false;
-    }
-    hint = `${left} essai${left > 1 ? "s" : ""} restant${left > 1 ? "s" : ""}`;
-    toast(`Code incorrect (${hint})`, "err");
-  }
-  return true;
-}
 
 /** Nobody can read a code back: whoever has lost it begins anew, without what it protected. */
 export async function forgotten(): Promise<void> {
@@ -60,80 +53,18 @@ export async function forgotten(): Promise<void> {
   location.reload();
 }
 
-async function newCode(): Promise<string | undefined> {
-  const code = (await input({ type: "pin", label: "Nouveau code PIN (4 à 8 chiffres)" }))?.trim();
-  if (code === undefined) return undefined;
-  if (!isCode(code)) {
-    toast("Le code doit contenir 4 à 8 chiffres", "err");
-    return undefined;
-  }
-  const again = await input({ type: "pin", label: "Confirmez le code PIN" });
-  if (again?.trim() === code) return code;
-  toast("Les deux codes ne correspondent pas", "err");
-  return undefined;
-}
-
-/** Puts a code in place, or none. Whatever was unlocked is locked again. */
-function setPin(pin: string): void {
-  S.pin = pin;
-  pinPassed(localStorage);
-  saveNow();
-  relock();
-}
-
-/** Has the user choose a code, in place of the one there is. */
-export async function setupPin(): Promise<boolean> {
-  const code = (await askPin("Code PIN actuel")) && (await newCode());
-  if (!code) return false;
-  setPin(await newPin(code));
-  toast("Code PIN enregistré (aussi sur vos autres appareils)", "ok");
-  return true;
-}
-
-/** Does without a code from now on, and so without locked categories. */
-export async function removePin(): Promise<boolean> {
-  if (!pinSet() || !(await askPin("Code PIN actuel"))) return false;
-  S.lock = [];
-  setPin("");
-  toast("Code PIN supprimé", "ok");
-  return true;
-}
-
-// Unlocking for a while
-
-let until = 0;
-/** The code that was given. Another device may change it. */
-let by = "";
-
-export const unlocked = (): boolean => !kids() && Date.now() < until && S.pin === by;
 /** Protected things are hidden now. */
 export const lockActive = (): boolean => kids() || (pinSet() && !unlocked());
 
-export function relock(): void {
-  until = 0;
-  tell("profile");
-}
-const relockInTime = (): void => void (until && Date.now() >= until && relock());
-
 /** Shows what is protected, until the time is over. */
 export async function unlock(): Promise<boolean> {
-  if (kids()) toast("Profil enfant : contenu protégé", "warn");
-  else if (!pinSet()) toast("Aucun code PIN défini", "info");
-  else if (await askPin("Code PIN pour déverrouiller")) {
-    const time = opt("unlockMin") * MINUTE;
-    [until, by] = [Date.now() + time, S.pin];
-    tell("profile");
-    toast(`Déverrouillé pour ${opt("unlockMin")} min`, "ok");
-    setTimeout(relockInTime, time + 500);
-    return true;
-  }
+  if (kids() || pinSet()) return code.unlock();
+  toast("Aucun code PIN défini", "info");
   return false;
 }
 
 // The catalogue asks before it shows anything.
 Object.assign(lockHook, { active: lockActive, pin: () => pinSet() || kids() });
-// The timers of a television that slept are late.
-hear(["minute", "shown"], relockInTime);
 
 // Curfew
 

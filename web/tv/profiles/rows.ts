@@ -6,14 +6,23 @@ import { byText } from "../../js/util";
 import { C } from "../ctx";
 import { D, groupLabel, opt, S, saveNow, setOpt } from "../data";
 import { pickMany } from "../pick";
-import { numbers, put, type Row, type Setting, type Table } from "../setting";
+import { numbers, put, type Row, rowsOf, type Setting, type Table } from "../setting";
 import { input, toast } from "../ui";
 import { manageProfiles } from "./choose";
-import { askPin, forgotten, kids, pinSet, relock, removePin, setupPin, unlock, unlocked } from "./lock";
+import { asks, forgotten, kids, mayDo, pinSet, relock, removePin, setupPin, unlock, unlocked } from "./lock";
 
 /* What parents decide, as tables of settings. */
 
 const soon = (): void => C.syncSoon?.(1500);
+
+/** Settings that hold for children: whoever changes one is asked for the code. */
+export const forAdults = (table: Table): Table =>
+  rowsOf(table).map((row) => {
+    const ok = "ok" in row && row.ok;
+    if (!ok) return row;
+    // Keys that follow quickly are for what it opens.
+    return { ...row, ok: async () => (!asks("parental") || (await mayDo("parental"))) && ok() };
+  });
 
 const hours = (min: number): string =>
   min < 60 ? `${min} minutes` : `${decimal(min / 60, min % 60 ? 1 : 0)} h`;
@@ -69,14 +78,12 @@ function locked(): void {
   soon();
 }
 
-async function lockAuto(): Promise<void> {
-  if (!(await askPin())) return;
+function lockAuto(): void {
   S.lockAuto = S.lockAuto === false;
   locked();
 }
 
 async function lockCategories(): Promise<void> {
-  if (!(await askPin())) return;
   if (D.quick) await D.loadFull?.();
   const names = [...new Set(S.ch.map((c) => c.group || "Sans catégorie"))]
     .filter((name) => !isAdultName(name))
@@ -99,7 +106,7 @@ async function lockCategories(): Promise<void> {
 
 async function kidsMode(): Promise<void> {
   const on = opt("kidsMode");
-  if (on && !(await askPin("Code PIN pour quitter le Mode Enfants"))) return;
+  if (on && !(await mayDo("leaveKidsMode"))) return;
   void setOpt("kidsMode", !on);
   toast(on ? "Mode Enfants désactivé" : "Mode Enfants activé : seul le contenu jeunesse est affiché", "ok");
 }
@@ -127,24 +134,26 @@ const PROTECTED = (): Table => [
         icon: "lock",
         ok: unlock,
       },
-  {
-    l: "Verrouiller automatiquement les catégories adultes",
-    icon: "shield",
-    on: S.lockAuto !== false,
-    ok: lockAuto,
-  },
-  {
-    l: "Catégories verrouillées",
-    d: `${S.lock.length} catégorie${s(S.lock.length)} · OK pour choisir`,
-    icon: "layers",
-    ok: lockCategories,
-  },
-  {
-    k: "unlockMin",
-    l: "Durée du déverrouillage",
-    icon: "timer",
-    of: numbers("unlockMin", [10, 30, 60, 120, 240], (n) => ({ l: `${n} minutes`, now: `${n} min` })),
-  },
+  ...forAdults([
+    {
+      l: "Verrouiller automatiquement les catégories adultes",
+      icon: "shield",
+      on: S.lockAuto !== false,
+      ok: lockAuto,
+    },
+    {
+      l: "Catégories verrouillées",
+      d: `${S.lock.length} catégorie${s(S.lock.length)} · OK pour choisir`,
+      icon: "layers",
+      ok: lockCategories,
+    },
+    {
+      k: "unlockMin",
+      l: "Durée du déverrouillage",
+      icon: "timer",
+      of: numbers("unlockMin", [10, 30, 60, 120, 240], (n) => ({ l: `${n} minutes`, now: `${n} min` })),
+    },
+  ]),
   { l: "Code PIN oublié ?", icon: "info", words: PASSWORD, ok: forgotten },
 ];
 
@@ -186,7 +195,7 @@ export const kidsRows = (): Table => [
           icon: "clock",
         },
       ]
-    : LIMITS()),
+    : forAdults(LIMITS())),
 ];
 
 const LIMITS = (): Table => [
@@ -220,30 +229,34 @@ export const parentRows = (): Table =>
           icon: "users",
           ok: () => manageProfiles(),
         },
-        {
-          k: "askProfile",
-          l: "Demander le profil au démarrage",
-          d: "« Qui regarde ? » à chaque ouverture",
-          icon: "user",
-        },
+        ...forAdults([
+          {
+            k: "askProfile",
+            l: "Demander le profil au démarrage",
+            d: "« Qui regarde ? » à chaque ouverture",
+            icon: "user",
+          },
+        ]),
         ...(pinSet() ? PROTECTED() : [UNPROTECTED]),
-        {
-          k: "curfew",
-          l: "Couvre-feu pour les profils Enfant",
-          d: "Pas de télévision pendant la plage horaire choisie",
-          icon: "moon",
-        },
-        ...bedtime("Couvre-feu pour tous les profils", "Couvre-feu : début", "Couvre-feu : fin"),
-        {
-          k: "kidsMin",
-          l: "Temps d'écran par jour (profils enfant)",
-          icon: "clock",
-          of: dayLimits(),
-        },
-        {
-          k: "kidsAge",
-          l: "Âge maximal des films et séries (profils Enfant)",
-          icon: "shield",
-          of: ages(),
-        },
+        ...forAdults([
+          {
+            k: "curfew",
+            l: "Couvre-feu pour les profils Enfant",
+            d: "Pas de télévision pendant la plage horaire choisie",
+            icon: "moon",
+          },
+          ...bedtime("Couvre-feu pour tous les profils", "Couvre-feu : début", "Couvre-feu : fin"),
+          {
+            k: "kidsMin",
+            l: "Temps d'écran par jour (profils enfant)",
+            icon: "clock",
+            of: dayLimits(),
+          },
+          {
+            k: "kidsAge",
+            l: "Âge maximal des films et séries (profils Enfant)",
+            icon: "shield",
+            of: ages(),
+          },
+        ]),
       ];

@@ -7,7 +7,7 @@ import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, T
 import { C } from "../ctx";
 import { connLimit, D, lockHook, opt, S, setOpt } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
-import { cur, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
+import { cur, forAdults, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
 import { importList, traktOn } from "../trakt";
 import { lookForUpdate, pickMode, updateMode, whatsNew } from "../update";
@@ -208,15 +208,18 @@ function content(): Table {
       adv: true,
       ok: subtitleKey,
     },
-    {
-      l: "Clé API TMDB (facultative)",
-      d: S.tmdb
-        ? "Enregistrée · résumés et affiches de TMDB en priorité"
-        : "Aucune · les résumés viennent d'iTunes, Wikipédia et TVMaze",
-      icon: "film",
-      adv: true,
-      ok: tmdbKey,
-    },
+    // The ages of titles are known by it.
+    ...forAdults([
+      {
+        l: "Clé API TMDB (facultative)",
+        d: S.tmdb
+          ? "Enregistrée · résumés et affiches de TMDB en priorité"
+          : "Aucune · les résumés viennent d'iTunes, Wikipédia et TVMaze",
+        icon: "film",
+        adv: true,
+        ok: tmdbKey,
+      },
+    ]),
     {
       l: "Vider les favoris",
       d: `${count(S.fav.length)} favori${s(S.fav.length)}`,

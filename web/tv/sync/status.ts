@@ -1,4 +1,6 @@
+import { isLast, noteLast } from "../../js/people/account";
 import type { Gsync } from "../../js/types/host";
+import { mayJoin } from "../profiles";
 
 /** How the account stands, as its host says. */
 export type AccountStatus = Awaited<ReturnType<NonNullable<Gsync["status"]>>>;
@@ -20,9 +22,20 @@ export const syncOk = (): boolean => !!globalThis.gsync;
 export const signedIn = (): boolean => !!SY.status?.signedIn;
 export const email = (): string => SY.status?.email ?? "";
 
-/** Asks the host how the account stands. */
+/** Asks the host how the account stands. One that nobody agreed to is signed out again; until then it isn't there. */
 export async function syncStatus(): Promise<AccountStatus | undefined> {
   const asked = async () => globalThis.gsync?.status?.();
-  SY.status = (await asked().catch(() => undefined)) ?? undefined;
-  return SY.status;
+  const told = (await asked().catch(() => undefined)) ?? undefined;
+  const { signedIn, email } = told ?? {};
+  const out = told && { ...told, signedIn: false, email: "" };
+  if (signedIn && email && !isLast(email)) {
+    SY.status = out;
+    if (!(await mayJoin(email))) {
+      await globalThis.gsync?.signOut?.().catch(() => {});
+      return out;
+    }
+  }
+  if (signedIn) noteLast(email ?? "");
+  SY.status = told;
+  return told;
 }

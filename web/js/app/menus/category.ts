@@ -10,7 +10,7 @@ import { type MenuRow, openMenu } from "../menu";
 import { openGroup } from "../nav";
 import { renameGroup } from "../renames";
 import { commit, type GroupId, st } from "../state";
-import { confirmDel, delGroups } from "../trash";
+import { confirmDel, delGroups, mayDelete } from "../trash";
 
 /* What can be done with a category, and with a list of favourites. */
 
@@ -74,7 +74,7 @@ async function askName(group: string): Promise<void> {
 
 async function deleteGroup(group: string): Promise<void> {
   const question = `Supprimer la catégorie « ${group} » ? Elle sera placée dans la corbeille.`;
-  if (!(await confirmDel(question))) return;
+  if (!(await mayDelete(question))) return;
   await delGroups([group]);
   toast("Catégorie déplacée dans la corbeille", "ok");
 }

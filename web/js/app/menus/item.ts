@@ -17,7 +17,7 @@ import { openItem } from "../open";
 import { extOpen } from "../outside";
 import { play } from "../play";
 import { commit, isLive, name, st } from "../state";
-import { confirmDel, delChs, setHiddenItems } from "../trash";
+import { delChs, mayDelete, setHiddenItems } from "../trash";
 
 /* Everything that can be done with an item, the same wherever it is shown. */
 
@@ -196,7 +196,7 @@ export async function rename(c: CatalogItem): Promise<void> {
 }
 
 export async function remove(c: CatalogItem): Promise<void> {
-  if (await confirmDel(`Supprimer « ${name(c)} » ?`)) await delChs([c.id]);
+  if (await mayDelete(`Supprimer « ${name(c)} » ?`)) await delChs([c.id]);
 }
 
 /** With the versions that it stands for: else the next one would take its place. */

@@ -83,6 +83,7 @@ const general: Section = {
           k: "askProfile",
           label: "Demander le profil au démarrage",
           desc: "« Qui regarde ? » à chaque ouverture, quand il y a plusieurs profils.",
+          parental: true,
         },
       ],
     },
