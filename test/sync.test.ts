@@ -22,6 +22,9 @@ const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
 const START = Date.UTC(2026, 0, 1);
 
+/** How far clocks are ahead. */
+const WRONG = [-DAY, 3 * DAY, 60 * DAY, 200 * DAY, 3650 * DAY];
+
 type Clocks = "right" | "wrong";
 
 /** Lets `turn` be taken until nobody has anything new to say. */
@@ -49,8 +52,7 @@ class Household {
   }
 
   private some = () => this.d.shuffled(PROVIDERS).slice(0, 1 + this.d.below(3));
-  private skew = () =>
-    this.clocks === "wrong" ? this.d.pick([0, 0, -50 * 365 * DAY, -DAY, 3 * DAY, 60 * DAY]) : 0;
+  private skew = () => (this.clocks === "wrong" ? this.d.pick([0, 0, -50 * 365 * DAY, ...WRONG]) : 0);
 
   /** People do things, and devices talk when they can, or not yet. */
   live(steps: number, alone = false): void {
@@ -143,14 +145,19 @@ async function account(seed: number, clocks: Clocks): Promise<void> {
     home.known.add(diary.note(home.device.act(), home.known));
   };
   const homes = Array.from({ length: 2 + d.below(3) }, (): Home => {
-    const skew = clocks === "wrong" ? d.pick([0, -DAY, 3 * DAY, 60 * DAY]) : 0;
+    const skew = clocks === "wrong" ? d.pick([0, ...WRONG]) : 0;
     const loading = () => {
       // What is done meanwhile has the date of the next run: with right clocks it may not be the last.
       if (clocks === "wrong" && !calm && d.chance(0.3)) act(home);
       if (d.chance(0.5)) save(home);
     };
     const home = {
-      device: new Shared(d, () => now + skew, loading),
+      device: new Shared(
+        d,
+        () => now + skew,
+        () => now,
+        loading,
+      ),
       known: new Set<number>(),
       stored: file,
     };

@@ -148,6 +148,7 @@ test("only the shared document is touched in the sync folder", async () => {
   expect(await host.call("sync:read", dir)).toBeNull();
   expect(await host.call("sync:write", dir, "{}")).toBe(true);
   expect(await host.call("sync:read", dir)).toBe("{}");
+  expect(Math.abs(Date.now() - ((await host.call("sync:time", dir)) as number))).toBeLessThan(5000);
   expect(readdirSync(dir)).toEqual(["vyn-iptv-sync.json"]);
   await expect(host.call("sync:write", join(dir, "gone"), "{}")).rejects.toThrow("introuvable");
   truncateSync(join(dir, "vyn-iptv-sync.json"), 25e6);

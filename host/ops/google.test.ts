@@ -38,6 +38,7 @@ const requests = async (what: string) => (await world.asked()).filter((q) => q.a
 test("who signed in stays so after a restart, and nobody can read how", async () => {
   expect(await signIn()).toEqual({ ok: true, email: "zoe@example.com" });
   await call("g:put", "un été");
+  expect(Math.abs(Date.now() - (await call("g:time")))).toBeLessThan(5000);
   expect(await call("g:status")).toMatchObject({ signedIn: true, name: "Zoé Exemple", configured: true });
   expect(await call("g:photo")).toMatch(/^https:.*=s256-c$/);
   expect(readFileSync(join(tv.data, "google"), "utf8")).toMatch(/^v1:[\w+/=]+$/);

@@ -65,9 +65,13 @@ export const room: MakeRoom = (host) => {
     const { gClient, gSecret } = host.config();
     return { id: str(gClient) ? gClient : "", secret: (str(gSecret) && unwrap(key, gSecret)) || "" };
   };
+  /** How far this machine's clock is ahead of Google's, ms. */
+  let ahead: number | undefined;
   const send: Send = async (url, how) => {
     const silence = SILENCE + (how.body?.length ?? 0) / SLOWEST;
     const answer = await host.ask(url, { ...how, silence });
+    const time = Date.parse(String(answer.headers["date"]));
+    if (time) ahead = Date.now() - time;
     return { status: answer.status, text: (await whole(unpacked(answer), MOST)).toString() };
   };
 
@@ -218,6 +222,7 @@ export const room: MakeRoom = (host) => {
           return true;
         },
       },
+      "g:time": { args: [], run: () => (ahead === undefined ? 0 : Date.now() - ahead) },
       "g:bkput": { args: [str], run: (text) => inDrive((drive) => drive.keep(WEEKLY, text)) },
       "g:bklist": { args: [], run: () => inDrive((drive) => drive.copies(WEEKLY)) },
       "g:bkget": { args: [str], run: (id) => inDrive((drive) => drive.copy(id)) },

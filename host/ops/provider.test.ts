@@ -36,12 +36,17 @@ test("the relay passes ranges, the final address and the provider's own status",
   answer = (req, res) => {
     if (req.url === "/a")
       return res.writeHead(302, { location: "/b/c?t=1", "set-cookie": "s=1" }).end("moved");
-    res.writeHead(req.url === "/full" ? 458 : 206, { "content-range": "bytes 2-3/9", "set-cookie": "s=2" });
+    const own = { "content-range": "bytes 2-3/9", date: "Tue, 01 Dec 2026 10:00:00 GMT" };
+    res.writeHead(req.url === "/full" ? 458 : 206, { ...own, "set-cookie": "s=2" });
     res.end("cd");
   };
   const part = await relay(`${url}/a`, { range: "bytes=2-3", referer: `${host.origin}/` });
   expect(part).toMatchObject({ status: 206, body: Buffer.from("cd") });
-  expect(part.headers).toMatchObject({ "x-final-url": `${url}/b/c?t=1`, "content-range": "bytes 2-3/9" });
+  expect(part.headers).toMatchObject({
+    "x-final-url": `${url}/b/c?t=1`,
+    "content-range": "bytes 2-3/9",
+    date: "Tue, 01 Dec 2026 10:00:00 GMT",
+  });
   expect(part.headers["set-cookie"]).toBeUndefined();
   expect((await relay(`${url}/full`)).status).toBe(458);
 

@@ -19,6 +19,7 @@ const TO_PAGE = [
   "content-encoding",
   "content-length",
   "content-range",
+  "date",
   "etag",
   "last-modified",
   "retry-after",
@@ -118,6 +119,8 @@ export const room: MakeRoom = (host) => ({
           const player = given.status < 300 && q.get("for");
           const answer = player ? await suited(url, given, player) : given;
           if (typeof answer === "string") return void res.writeHead(406, answer).end();
+          // The page learns the true time from it: this machine's own would say nothing.
+          res.sendDate = false;
           for (const name of TO_PAGE) {
             const value = answer.headers[name];
             if (value !== undefined) res.setHeader(name, value);

@@ -1,4 +1,5 @@
-import { readFile, stat } from "node:fs/promises";
+import { randomBytes } from "node:crypto";
+import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { explain, put, sweep } from "../files";
 import { askFolder } from "../keeper";
@@ -45,6 +46,21 @@ export const room: MakeRoom = () => ({
           await put(join(dir, NAME), text);
           return true;
         }),
+    },
+    "sync:time": {
+      args: [folder],
+      async run(dir) {
+        // Named as `sweep` knows them, should the host be killed here.
+        const file = join(dir, `.time.${randomBytes(4).toString("hex")}.part`);
+        try {
+          await writeFile(file, "", { flag: "wx", mode: 0o600 });
+          return (await stat(file)).mtimeMs;
+        } catch (e) {
+          throw explain(e, dir);
+        } finally {
+          await rm(file, { force: true }).catch(() => {});
+        }
+      },
     },
   },
 });

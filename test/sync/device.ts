@@ -9,8 +9,8 @@ export interface Face extends Witness {
   /** Subscriptions came or went. */
   bring(providers: readonly Provider[]): void;
   stamp(now: number): void;
-  /** Takes what the account says; the text to write, when it is worth it. */
-  sync(text: string, now: number): string | undefined;
+  /** Takes what the account says; the text to write, when it is worth it. `truth` is the time as Google tells it. */
+  sync(text: string, now: number, truth: number): string | undefined;
   /** The account holds that text now. */
   wrote(text: string): void;
   save(): string;
@@ -119,7 +119,7 @@ export class Device {
   /** The new content of the account, when there is any and it can be written. */
   end(now: number, online: boolean): File | undefined {
     if (!this.read) return;
-    const text = this.face.sync(this.read.text, now + this.skew);
+    const text = this.face.sync(this.read.text, now + this.skew, now);
     for (const n of this.read.known) this.known.add(n);
     this.read = undefined;
     if (text === undefined || !online) return;

@@ -248,7 +248,7 @@ export class Pc implements Face {
     this.last = stamp(this.S, this.last, this.view(), clock(now, this.seen));
   }
 
-  sync(text: string, time: number): string | undefined {
+  sync(text: string, time: number, truth: number): string | undefined {
     const { accepted } = readDoc(text);
     this.seen = accepted?.at ?? this.seen;
     const now = clock(time, this.seen);
@@ -261,7 +261,7 @@ export class Pc implements Face {
         read,
         this.view(),
         { histMax: 60, applyGren: this.applyGren },
-        now,
+        truth,
       );
       this.last = taken.last;
       for (const mark of taken.restore) this.shelf.discard(mark.slice(2), false);
@@ -272,10 +272,10 @@ export class Pc implements Face {
     let mine: Profiles = accepted ?? { profiles: [], data: {} };
     for (const id of held(this.S)) {
       const file = accepted && localizeDoc(part(accepted, id), this.view().idx);
-      mine = written(this.S, this.last, this.view(), mine, file, now, id);
+      mine = written(this.S, this.last, this.view(), mine, file, truth, id);
     }
     if (accepted && !lacks(accepted, mine)) return;
-    return docText({ v: 1, at: now, app: "vyn-tv", ...mine }, now);
+    return docText({ v: 1, at: truth, app: "vyn-tv", ...mine }, truth);
   }
 
   /** Names and lists say nothing of what lies in the trash. */

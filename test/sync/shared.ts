@@ -35,6 +35,7 @@ export class Shared {
   constructor(
     private dice: Dice,
     now: () => number,
+    trueNow: () => number,
     busy: () => void,
   ) {
     const load = async () => {
@@ -46,6 +47,7 @@ export class Shared {
     this.engine = makeShared({
       S: this.S,
       now,
+      trueNow,
       setOpts: (values) => this.set(values),
       email: () => "Home@Example.org ",
       srcsOn: () => true,
@@ -104,7 +106,7 @@ export class Shared {
         const id = `r${dice.below(4)}`;
         const on = !S.rem.some((r) => r.id === id);
         const others = S.rem.filter((r) => r.id !== id);
-        S.rem = on ? [...others, { id, cid: "x1", s: 2e12, t: "", name: "" }] : others;
+        S.rem = on ? [...others, { id, cid: "x1", s: 4e12, t: "", name: "" }] : others;
         return [`rem ${id}`, on ? "true" : ""];
       },
     ];

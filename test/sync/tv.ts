@@ -140,15 +140,15 @@ export class Tv implements Face {
     this.st = stamp(this.st, this.view(), clock(now, this.seen));
   }
 
-  sync(text: string, time: number): string | undefined {
+  sync(text: string, time: number, truth: number): string | undefined {
     const { accepted } = readDoc(text);
     this.seen = accepted?.at ?? this.seen;
     const now = clock(time, this.seen);
     this.stamp(now);
-    this.st = take(this.st, accepted, this.view(), now).st;
-    const doc = written(this.st, accepted, this.view(), now);
+    this.st = take(this.st, accepted, this.view(), truth).st;
+    const doc = written(this.st, accepted, this.view(), truth);
     if (accepted && !lacks(accepted, doc)) return;
-    return docText(doc, now);
+    return docText(doc, truth);
   }
 
   blind(key: string, shown: Record<string, string>): boolean {

@@ -15,6 +15,7 @@ import { $ } from "./util";
 
 const connect = vi.fn();
 const exchange = vi.fn<SyncEngine["syncWith"]>();
+const first = vi.fn<SyncEngine["firstRun"]>();
 const ring = () => $("#bProf")!.classList.value;
 const entries = () => Cloud.menuItems().flatMap((e) => ("label" in e ? e.label : []));
 
@@ -23,7 +24,9 @@ const whenFree = () => Promise.allSettled(exchange.mock.results.map((r) => r.val
 
 beforeAll(async () => {
   await desktop();
-  provide({ Sync: { syncWith: exchange, whenFree, keepLocalMarks() {} } as unknown as SyncEngine });
+  provide({
+    Sync: { syncWith: exchange, firstRun: first, whenFree, keepLocalMarks() {} } as unknown as SyncEngine,
+  });
 });
 beforeEach(async () => {
   const status = { signedIn: true, email: "zoe@example.com" };
@@ -69,11 +72,27 @@ test("a failure stays to be seen until an exchange really took place", async () 
 
   exchange.mockResolvedValueOnce({ ok: false, changed: false });
   expect(await Cloud.run(true)).toBe(false);
-  expect([Cloud.lastError(), texts("#toasts span")]).toEqual(["Réseau indisponible", []]);
+  const later = "Synchronisation remise : réessayez dans un instant";
+  expect([Cloud.lastError(), texts("#toasts span")]).toEqual(["Réseau indisponible", [later]]);
 
   expect(await Cloud.run(true)).toBe(true);
   drawNow();
-  expect([ring(), entries().length, texts("#toasts span")]).toEqual(["on", 3, ["Compte synchronisé"]]);
+  expect([ring(), entries().length, texts("#toasts span")]).toEqual(["on", 3, [later, "Compte synchronisé"]]);
+});
+
+test("a device whose only source is dead hears what the account knows, and goes on once there are items", async () => {
+  S.ch = [];
+  first.mockResolvedValueOnce({ ok: true, changed: false });
+  await Cloud.run(true);
+  expect([first.mock.calls.length, exchange.mock.calls.length]).toEqual([1, 0]);
+  expect(texts("#toasts span")[0]).toMatch(/^Sources et réglages vérifiés/);
+
+  first.mockImplementationOnce(async () => {
+    S.ch = [item("x1", "Une")];
+    return { ok: true, changed: true };
+  });
+  expect(await Cloud.run(true)).toBe(true);
+  expect([first.mock.calls.length, exchange.mock.calls.length]).toEqual([2, 1]);
 });
 
 test.each([

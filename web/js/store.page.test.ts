@@ -279,8 +279,24 @@ test("an older file is brought up to date before this device's options are laid 
   ]);
 });
 
+test("what can't be read in a backup takes nothing of the rest along", async () => {
+  const { S, importData } = (await open()).store;
+  importData({
+    ...{ fav: ["x9"], profiles: [null, { id: "p1", name: 5, color: "#fff" }], hg: [5, "live|Sport"] },
+    ...{ hist: [{ at: 1 }, { id: "x1", at: 1 }], sch: [null], pd: { p2: { hist: [null] } } },
+  });
+  expect([S.fav, S.hg, S.hist, S.sch, S.pd]).toEqual([
+    ["x9"],
+    ["live|Sport"],
+    [{ id: "x1", at: 1 }],
+    [],
+    { p2: { hist: [] } },
+  ]);
+  expect(S.profiles).toEqual([{ id: "p1", name: "Principal", color: "#fff" }]);
+});
+
 test.each([
-  ["can't be read", { fav: ["x9"], eu: { toString: "" } }, "", "fichier invalide"],
+  ["can't be read", [] as never, "", "fichier invalide"],
   ["doesn't fit", { fav: ["x9"], eu: "y".repeat(300_000) }, "x".repeat(5_000_000), "plein"],
 ])("a backup that %s changes nothing", async (_, settings, other, why) => {
   const tab = await open();

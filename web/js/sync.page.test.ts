@@ -10,6 +10,7 @@ import { breathe } from "./slices";
 import { exportData, opt, S, setOpt, setPos } from "./store";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
+import { hearTime } from "./truetime";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
 import { sleep } from "./util";
 
@@ -77,6 +78,23 @@ test("a television's report arrives, is told of, and doesn't come back once it w
   expect([S.repIn, account.doc.reps]).toEqual([[], [report]]);
 });
 
+test("a clock that is months ahead forgets no removal, and what it left in the account is mended", async () => {
+  await sync(account);
+  const ahead = 200 * 86_400_000;
+  const there = { name: "Salon", kind: "tv" as const, at: Date.now() };
+  const favDel = { x2: Date.now() - ahead };
+  account.change({ favDel }, { at: Date.now(), seen: { ...account.doc.seen, tv: there } });
+  hearTime(Date.now() - ahead);
+  await sync(account);
+  const { at, seen, data } = account.doc;
+  const late = Date.now() - ahead;
+  hearTime(Date.now());
+  expect(data["p0"]!.favDel).toEqual(favDel);
+  for (const date of [at, seen!["tv"]!.at, seen![opt("devId")]!.at, opt("syncAt")])
+    expect(Math.abs(late - date)).toBeLessThan(60_000);
+  expect(account.writes).toBe(2);
+});
+
 test("what this device refused comes once it is wanted", async () => {
   await sync(account);
   S.o = { ...S.o, syncNo: { pos: true } };
@@ -100,6 +118,17 @@ test.each([
   await answer("Foot");
   await renamed;
   expect(name()).toBe("Foot");
+});
+
+test("favourites stand on every device as somebody put them last", async () => {
+  S.fav = ["x1", "x2"];
+  await sync(account);
+  account.change({ fav: ["x2", "x1"], favOrd: Date.now() });
+  await sync(account);
+  expect(S.fav).toEqual(["x2", "x1"]);
+  Object.assign(S, { fav: ["x1", "x2"], favOrd: Date.now() + 1 });
+  await sync(account);
+  expect(account.doc.data["p0"]!.fav).toEqual(["x1", "x2"]);
 });
 
 test("who takes everything from the account gives it nothing as new, and no folder meanwhile", async () => {

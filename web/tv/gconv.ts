@@ -26,6 +26,7 @@ export interface TvSyncState {
   tvhAt: number;
   favAt: DatedMarks;
   favDel: DatedMarks;
+  favOrd?: number;
   posDel: DatedMarks;
   histDel: DatedMarks;
   /** The profile that is followed, and the account's profiles as last received. */
@@ -97,6 +98,7 @@ export function snapshot(st: TvSyncState, nameOf?: NameOf, idx?: KeyIndex | null
     pos: posOf(st, nameOf),
     favAt: st.favAt,
     favDel: st.favDel,
+    ...(st.favOrd && { favOrd: st.favOrd }),
     posDel: st.posDel,
     hist,
     histDel: st.histDel,
@@ -249,6 +251,7 @@ export function applyTo(old: TvSyncState, merged: Profiles, idx?: KeyIndex | nul
     tvhAt: old.tvhAt || 0,
     favAt: d.favAt ?? old.favAt,
     favDel: d.favDel ?? old.favDel,
+    ...(d.favOrd && { favOrd: d.favOrd }),
     posDel: d.posDel ?? old.posDel,
     histDel: d.histDel ?? old.histDel,
     hidAt: d.hidAt ?? old.hidAt,

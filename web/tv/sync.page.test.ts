@@ -12,7 +12,8 @@ import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } from "./data";
 import { sessionReport, takeBackup } from "./maint";
-import { installProfiles, onSwitch, switchTo } from "./profiles";
+import { installProfiles, onSwitch, profiles, switchTo } from "./profiles";
+import { dropProfile, follow } from "./profiles/who";
 import {
   boxRestore,
   forgetHist,
@@ -209,6 +210,54 @@ test("another account gets what all profiles of this television know", async () 
   resetSent();
   expect(await syncNow()).toBe(true);
   expect(told("p0").fav).toEqual(["x1"]);
+});
+
+test("a session that ends takes back the wish to have everything from its account", async () => {
+  await syncNow();
+  forgetLocalMarks();
+  google.down = "Session expirée : reconnectez-vous.";
+  google.signedIn = false;
+  expect([await syncNow(), opt("syncPull")]).toEqual([false, 0]);
+});
+
+test("a profile that is removed on one television leaves the others, but for who uses it", async () => {
+  const gProfiles = ["p0", "p1"].map((id) => ({ id, name: id, color: "#3da9ff", kids: false }));
+  const names = () => profiles().map((p) => p.id);
+  for (const home of ["salon", "chambre", "bureau"]) {
+    at(home);
+    void setOpts({ gProfiles });
+    follow("p1");
+    toggleFav("x1");
+    await syncNow();
+    if (home !== "bureau") follow("p0");
+  }
+  at("salon");
+  dropProfile("p1");
+  await syncNow();
+  expect([names(), readDoc(google.text).accepted!.profiles.length, told("p1")]).toEqual([
+    ["p0"],
+    2,
+    undefined,
+  ]);
+  at("chambre");
+  await syncNow();
+  expect([names(), S.tvPd]).toEqual([["p0"], {}]);
+  at("bureau");
+  await syncNow();
+  expect([names(), S.fav, told("p1")]).toEqual([["p0", "p1"], ["x1"], undefined]);
+  follow("p0");
+  expect([names(), S.tvPd]).toEqual([["p0"], {}]);
+});
+
+test("a profile that an older version left here has nothing of the one in use", async () => {
+  S.tvPd = { p1: { fav: ["x1"] } };
+  S.lists = [{ id: "l1", name: "Soir", ids: ["x3"] }];
+  setHidden("live", ["Sport"], true);
+  for (let i = 0; i < 2; i++) toggleFav("x1");
+  resetSent();
+  await syncNow();
+  const { fav, favDel, hidAt, lm } = told("p1");
+  expect({ fav, favDel, hidAt, lm }).toEqual({ fav: ["x1"], favDel: {}, hidAt: {}, lm: {} });
 });
 
 test("a version of before comes back on every television, and stays", async () => {

@@ -4,6 +4,7 @@ import { drawNow } from "../changes";
 import { S } from "../store";
 import { $$ } from "../util";
 import { deleteList, favAll, favSetFor, inList, setInList, toggleFav } from "./favs";
+import { itemMenu } from "./menus/item";
 import { openGroup, setTab } from "./nav";
 import { st } from "./state";
 
@@ -36,6 +37,19 @@ test("with personal lists the star asks which; the set of all favourites follows
     ["Un", "Neuf"],
   ]);
   expect([[...favSetFor("F:")], inList("x1", "inconnue"), st.tab]).toEqual([[], false, "fav"]);
+});
+
+test("an open list has its own order, and « En premier » moves within it", async () => {
+  reset({ ch: S.ch, fav: ["x1"], lists: [{ id: "l1", name: "Sport", ids: ["x9", "x1"] }] }, { tab: "fav" });
+  await openGroup("fav", "F:l1");
+  const names = () => {
+    drawNow();
+    return texts("#chs .t b");
+  };
+  expect(names()).toEqual(["Neuf", "Un"]);
+  itemMenu(S.ch.find((c) => c.id === "x1")!, { x: 0, y: 0 });
+  press("En premier");
+  expect([names(), S.fav]).toEqual([["Un", "Neuf"], ["x1"]]);
 });
 
 test("nobody comes back to a list that was deleted", async () => {

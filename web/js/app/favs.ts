@@ -29,6 +29,17 @@ export function favAll(): Set<ItemId> {
 export const favSetFor = (view: GroupId): ReadonlySet<ItemId> =>
   view.startsWith("F:") ? new Set(idsOf(view.slice(2))) : favAll();
 
+/** The personal list that is open among the favourites. */
+export const openList = (): FavList | undefined =>
+  st.tab === "fav" ? S.lists.find((l) => st.grp === `F:${l.id}`) : undefined;
+
+/** Puts the open list, or the main favourites, in another order. */
+export function setOrder(ids: ItemId[]): void {
+  const list = openList();
+  if (list) Object.assign(list, { ids, moved: 1 });
+  else Object.assign(S, { fav: ids, favOrd: gestureAt(S.favOrd) });
+}
+
 /** The empty text is the main favourites. */
 export const inList = (id: ItemId, list: string): boolean => !!idsOf(list)?.includes(id);
 

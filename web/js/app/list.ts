@@ -10,7 +10,7 @@ import { byName, followNames } from "./alphabet";
 import { visible, visibles } from "./catalog";
 import { hidSet, pool } from "./categories";
 import { later } from "./ctx";
-import { favAll } from "./favs";
+import { favAll, openList } from "./favs";
 import { separates, separators } from "./item";
 import { isLive, name, st } from "./state";
 import { gridMode, listing } from "./tabs";
@@ -43,9 +43,9 @@ function pick(): CatalogItem[] {
   return items.filter((c) => !hidden.has(c.group) && isVisible(c));
 }
 
-/** The user's own order: that of the main favourites, then what is in other lists only. */
+/** The user's own order: that of the open list, else of the main favourites, then what is in other lists only. */
 function byFavourite(items: CatalogItem[]): CatalogItem[] {
-  const place = new Map(S.fav.map((id, i) => [id, i]));
+  const place = new Map((openList()?.ids ?? S.fav).map((id, i) => [id, i]));
   const of = (c: CatalogItem) => place.get(c.id) ?? place.size;
   return [...items].sort((a, b) => of(a) - of(b));
 }

@@ -1,7 +1,7 @@
 import { tell } from "../changes";
 import { noteLast } from "../people/account";
 import { mayDo } from "../profiles";
-import { mine, S, setOpt } from "../store";
+import { boot, mine, S, setOpt, whenFull } from "../store";
 import { askStatus, onDevice } from "./device";
 import { place, way } from "./drive";
 import { type Owner, shell } from "./shell";
@@ -70,6 +70,15 @@ export async function fetchPhoto(): Promise<string> {
 /** Whether a new sign-in helps against this. */
 export const asksSignIn = (why: string): boolean => /reconnect|non connecté/i.test(why);
 
+/** Nothing here can be compared with the account: what it has for this device comes first. */
+const isEmpty = (): boolean => !S.srcs.length || (!boot.partial && !S.ch.length);
+
+/** What there is to say to who asked, after an exchange that left this device without items. */
+const stillEmpty = (): string =>
+  S.srcs.length
+    ? "Sources et réglages vérifiés. Favoris et reprises suivront dès qu'une source répondra."
+    : "Aucune source n'est venue de votre compte : ajoutez-en une pour commencer.";
+
 /** One exchange with the account. True when this device and the account agree. */
 export async function run(manual = false): Promise<boolean> {
   const engine = shell?.Sync;
@@ -78,25 +87,30 @@ export async function run(manual = false): Promise<boolean> {
     if (manual) shell?.toast("Connectez-vous d'abord avec Google", "warn");
     return false;
   }
-  if (!mine()) return false;
+  // The start may still be reading the list.
+  if (manual && boot.partial) await whenFull();
+  if (!mine()) {
+    if (manual) shell.toast("Vyn TV est ouvert dans une autre fenêtre : c'est elle qui synchronise", "warn");
+    return false;
+  }
   noteLast(who);
   const said = error;
   try {
-    // A new device first gets its sources.
-    const first = !S.srcs.length;
+    // A new device first gets its sources, and one whose sources are dead what others know of them.
+    const first = isEmpty();
     const { ok, changed } = await (first ? engine.firstRun(place()) : engine.syncWith(place(), manual));
-    if (first && S.srcs.length) {
-      // The first questions were answered on another device: what is chosen now would change it there.
-      if (changed) void setOpt("wizardDone", true);
-      return run(manual);
-    }
+    // The first questions were answered on another device: what is chosen now would change it there.
+    if (first && changed && S.srcs.length) void setOpt("wizardDone", true);
+    if (first && S.ch.length) return run(manual);
+    if (manual && first) shell.toast(stillEmpty(), "warn");
+    else if (manual && !ok) shell.toast("Synchronisation remise : réessayez dans un instant", "warn");
     if (!ok) return false;
     // What came from the account is news to a shared folder.
     if (changed) void engine.run();
     synced = Date.now();
     error = "";
     void fetchName().catch(() => {});
-    if (manual)
+    if (manual && !first)
       shell.toast(
         changed
           ? "Synchronisé : reprises, chaînes et favoris mis à jour depuis vos autres appareils"
@@ -109,6 +123,7 @@ export async function run(manual = false): Promise<boolean> {
     if (email() !== who || signIns !== since) return false;
     error = message;
     if (onDevice() && asksSignIn(message)) await askStatus();
+    if (!user()) engine.keepLocalMarks();
     if (manual) shell.toast(`Synchronisation impossible : ${message}`, "err");
     return false;
   } finally {

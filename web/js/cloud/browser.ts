@@ -19,6 +19,7 @@ import {
 import { request } from "../net";
 import { mayJoin } from "../profiles";
 import { decPw, encPw, mine, opt, S, saveNow } from "../store";
+import { hearTime } from "../truetime";
 import { s, sleep } from "../util";
 import { shell, type Way } from "./shell";
 
@@ -40,6 +41,7 @@ const send: Send = async (url, how) => {
   const timer = setTimeout(() => late.abort(), SILENCE);
   try {
     const answer = await request(url, { ...how, signal: late.signal });
+    hearTime(answer.headers.get("date"));
     return { status: answer.status, text: await answer.text() };
   } finally {
     clearTimeout(timer);
@@ -92,6 +94,8 @@ function forget(): string {
 /** Google no longer knows the grant. Without a word the devices would part unnoticed. */
 function lose(): void {
   forget();
+  // What was to come from this account isn't to come from the next one.
+  shell.Sync?.keepLocalMarks();
   tell("home");
   tell("account");
   const action = { label: "Se reconnecter", fn: () => void shell.Cloud?.login() };

@@ -3,6 +3,7 @@ import { squarePhoto } from "../lib/google";
 import { isLast } from "../people/account";
 import { mayJoin } from "../profiles";
 import { opt, setOpts } from "../store";
+import { askTime } from "../truetime";
 import type { HostOps } from "../types/host";
 import type { Copy, Way } from "./shell";
 
@@ -100,7 +101,11 @@ export const device: Way = {
     void setOpts({ ...(name && { gName: name }), ...(photo !== undefined && { gPhoto: photo }) });
   },
   document: {
-    read: async () => globalThis.appx!.syncRead!("gdrive"),
+    async read() {
+      const text = await globalThis.appx!.syncRead!("gdrive");
+      await askTime(globalThis.gsync?.time);
+      return text;
+    },
     write: async (text) => globalThis.appx!.syncWrite!("gdrive", text),
   },
   copies() {

@@ -1,6 +1,7 @@
 import { hear } from "../changes";
 import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
+import { trueNow } from "../truetime";
 import type { DeviceKind } from "../types/sync";
 import { $, draw, dtFr, html, ic, initials, insert, type Markup, update } from "../util";
 import {
@@ -145,7 +146,7 @@ const ICONS: Record<DeviceKind | "", IconName> = { tv: "tv", pc: "monitor", phon
 const DAY = 24 * 60;
 
 /** How long ago a device took part. */
-export function since(at: number, now = Date.now()): string {
+export function since(at: number, now = trueNow()): string {
   const minutes = Math.round((now - at) / 60_000);
   if (minutes < 2) return "à l'instant";
   if (minutes < 60) return `il y a ${minutes} min`;
@@ -155,7 +156,7 @@ export function since(at: number, now = Date.now()): string {
 
 function devices(): Markup {
   const all = Object.entries(opt("seen")).sort(([, a], [, b]) => b.at - a.at);
-  const old = (at: number) => Date.now() - at > 3 * DAY * 60_000;
+  const old = (at: number) => trueNow() - at > 3 * DAY * 60_000;
   return html`${
     all.length > 0 &&
     html`<h5>Appareils synchronisés</h5><ul>${all.map(

@@ -2,11 +2,13 @@ import { locale, longDay } from "../lib/locale";
 import { redate } from "../lib/redate";
 import { listSnaps, snapText } from "../lib/snaps";
 import { docText, readDoc } from "../lib/syncdoc";
-import { idbGet } from "../store";
+import { accountTag } from "../lib/syncshared";
+import { gestureAt, idbGet } from "../store";
+import { trueNow } from "../truetime";
 import type { MenuItem } from "../types/ctx";
 import { whileHere } from "../ui";
 import { timeFr } from "../util";
-import { run } from "./account";
+import { email, run } from "./account";
 import { place, way } from "./drive";
 import { shell } from "./shell";
 
@@ -40,7 +42,8 @@ async function restore({ at, text }: Version): Promise<void> {
     await shell.Sync?.instead("gdrive", async () => {
       const there = place();
       const present = readDoc(await there.read()).accepted;
-      if (!(await there.write(docText(redate(copy, present))))) throw new Error("écriture refusée");
+      if (!(await there.write(docText(redate(copy, present, gestureAt(), trueNow()), trueNow()))))
+        throw new Error("écriture refusée");
       shell.Sync?.forgetLocalMarks();
     });
     if (await run(true)) shell.toast(`Version du ${date(at)} rétablie`, "ok");
@@ -60,7 +63,7 @@ export async function versions(anchor: Element): Promise<void> {
   const isHere = whileHere();
   if (copies) shell.toast("Chargement…");
   const [daily, weekly] = await Promise.all([
-    listSnaps(idbGet).catch(() => []),
+    listSnaps(idbGet, accountTag(email())).catch(() => []),
     copies?.list().catch(() => []) ?? [],
   ]);
   const items: MenuItem[] = [

@@ -301,6 +301,26 @@ export default [
     "Gesynchroniseerd: kijkposities, zenders en favorieten bijgewerkt vanaf uw andere toestellen",
   ],
   ["Compte synchronisé", "Account in sync", "Account gesynchroniseerd"],
+  [
+    "Sources et réglages vérifiés. Favoris et reprises suivront dès qu'une source répondra.",
+    "Sources and settings checked. Favourites and resume points will follow as soon as a source answers.",
+    "Bronnen en instellingen gecontroleerd. Favorieten en kijkposities volgen zodra een bron antwoordt.",
+  ],
+  [
+    "Aucune source n'est venue de votre compte : ajoutez-en une pour commencer.",
+    "No source came from your account: add one to begin.",
+    "Er kwam geen bron uit uw account: voeg er een toe om te beginnen.",
+  ],
+  [
+    "Synchronisation remise : réessayez dans un instant",
+    "Sync postponed: try again in a moment",
+    "Synchronisatie uitgesteld: probeer het zo dadelijk opnieuw",
+  ],
+  [
+    "Vyn TV est ouvert dans une autre fenêtre : c'est elle qui synchronise",
+    "Vyn TV is open in another window: that one syncs",
+    "Vyn TV is in een ander venster geopend: dat synchroniseert",
+  ],
   ["Synchronisation terminée", "Sync finished", "Synchronisatie voltooid"],
   ["Synchronisation impossible : {1}", "Couldn't sync: {=1}", "Synchroniseren is niet gelukt: {=1}"],
   [

@@ -1,6 +1,6 @@
 import type { DeviceKind, DeviceRecord, SeenEntry } from "../types/sync";
 import { bare, isBag, same } from "./bag";
-import { dateOf } from "./synchide";
+import { dateOf, isAhead } from "./synchide";
 
 /* The devices of an account: which can be reached on the local network, and which were there lately. */
 
@@ -96,7 +96,8 @@ export function stampMine(
 ): DeviceRecord | null {
   if (!cur) return null;
   const said = ({ name, kind, k, urls }: Omit<DeviceRecord, "at">) => [name, kind, k, urls];
-  return prev && same(said(prev), said(cur)) && now - dateOf(prev.at) < DAY ? prev : { ...cur, at: now };
+  const holds = prev && same(said(prev), said(cur)) && now - dateOf(prev.at) < DAY;
+  return holds && !isAhead(prev.at, now) ? prev : { ...cur, at: now };
 }
 
 /** The devices that took part lately, with this one. Its date holds for six hours. */

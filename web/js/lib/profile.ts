@@ -1,4 +1,5 @@
-import type { Profile } from "../types/state";
+import type { ParkedProfile, Profile } from "../types/state";
+import { after, dateOf, without } from "./synchide";
 
 /** The colours behind names and avatars, given out in turn. */
 const COLORS = ["#ff8a3d", "#3da9ff", "#5ad17a", "#c45bff", "#ff5b7a", "#f5c542", "#2ed3c6"];
@@ -11,6 +12,67 @@ export const newProfile = (name: string, kids: boolean, others: number, now = Da
   kids,
   kidsAt: now,
 });
+
+// Removing them
+
+/** Whether a profile may be removed: somebody has to be left, and one who isn't a child. */
+export const canGo = (list: readonly Profile[], p: Profile): boolean =>
+  list.some((other) => other.id !== p.id && (p.kids || !other.kids));
+
+const isGone = (p: Profile): boolean => dateOf(p.del) > dateOf(p.back);
+
+/**
+ * Ids of the removed profiles. Two devices may each have removed one of the last two: then the one that went last
+ * stays, and an adult's before a child's.
+ */
+export function goneProfiles(list: readonly Profile[]): Set<string> {
+  const left = list.filter((p) => !isGone(p));
+  const gone = list.filter(isGone).sort((a, b) => b.del! - a.del! || (a.id < b.id ? 1 : -1));
+  const needed = left.some((p) => !p.kids)
+    ? undefined
+    : (gone.find((p) => !p.kids) ?? (left.length ? undefined : gone[0]));
+  return new Set(gone.filter((p) => p !== needed).map((p) => p.id));
+}
+
+/** The profiles of a device: those that it lists, and what it remembers of others. */
+export interface Household {
+  profiles: Profile[];
+  profGone?: Profile[];
+  prof: string;
+  pd: Record<string, ParkedProfile>;
+}
+
+/** Takes removed profiles from a device, with their records. Who uses one keeps it until he changes to another. */
+export function dropGone(S: Household): void {
+  const listed = new Set(S.profiles.map((p) => p.id));
+  const all = [...S.profiles, ...(S.profGone ?? []).filter((p) => !listed.has(p.id))];
+  const gone = goneProfiles(all);
+  gone.delete(S.prof);
+  if (!gone.size && !S.profGone) return;
+  S.profiles = all.filter((p) => !gone.has(p.id));
+  S.profGone = all.filter((p) => gone.has(p.id));
+  S.pd = without(S.pd, (id) => gone.has(id));
+}
+
+/** Forgets which profiles were removed: it is for another account to say that of its own, whose ids may be the same. */
+export function forgetGone(S: Pick<Household, "profiles" | "profGone">): void {
+  delete S.profGone;
+  for (const p of S.profiles) {
+    delete p.del;
+    delete p.back;
+  }
+}
+
+/** The profiles of a backup. Those of `before` that were removed since it was made are there again; the others aren't. */
+export function profilesBack(list: readonly Profile[], before: readonly Profile[], now: number): Profile[] {
+  const gone = new Map(before.filter(isGone).map((p) => [p.id, p]));
+  const back = list.map((p): Profile => {
+    const del = gone.get(p.id)?.del;
+    gone.delete(p.id);
+    return del && !isGone(p) ? { ...p, del, back: after(now, del) } : p;
+  });
+  return [...back, ...gone.values()];
+}
 
 /** An avatar that is a picture of the user's own. Nothing else that a profile holds may become an address. */
 export const isPicture = (av?: string): av is string =>

@@ -2,6 +2,7 @@ import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync";
 import { bare } from "./bag";
+import { profilesBack } from "./profile";
 import { after, hiddenKeys, listAlive } from "./synchide";
 import { delocalize } from "./synckeys";
 import { ALL, isForgotten, mergeProfile } from "./syncmerge";
@@ -72,7 +73,12 @@ function relisted(copy: ProfileData, present: ProfileData, now: number): { lm: L
   };
 }
 
-function redateProfile(copy: ProfileData, current: ProfileData | undefined, now: number): ProfileData {
+function redateProfile(
+  copy: ProfileData,
+  current: ProfileData | undefined,
+  now: number,
+  age: number,
+): ProfileData {
   // Both in the ids of the copy.
   const present = delocalize(current, null, copy) ?? {};
   const later =
@@ -105,16 +111,17 @@ function redateProfile(copy: ProfileData, current: ProfileData | undefined, now:
       hiddenKeys(present.hidAt, present.shwAt).filter((key) => !hidden.includes(key)),
       later(copy.hidAt, present.hidAt),
     ),
+    ...((copy.favOrd || present.favOrd) && { favOrd: after(now, copy.favOrd, present.favOrd) }),
     ...relisted(copy, present, now),
     renK: renamed(copy.renK, present.renK, now),
     grenK: renamed(copy.grenK, present.grenK, now),
     pos,
     ...(hist && { hist }),
   };
-  return mergeProfile(again, present, now);
+  return mergeProfile(again, present, age);
 }
 
-function redateShared(copy: SharedData, present: Partial<SharedData>, now: number): SharedData {
+function redateShared(copy: SharedData, present: Partial<SharedData>, now: number, age: number): SharedData {
   const marks = <M extends { at: number; del: number }>(a: Marks<M>, b: Marks<M>) =>
     again(
       keysWhere(a, alive),
@@ -128,18 +135,25 @@ function redateShared(copy: SharedData, present: Partial<SharedData>, now: numbe
   for (const key of Object.keys(copy.set ?? {})) set[key] = value(copy.set[key], present.set?.[key])!;
   const values = Object.fromEntries(VALUES.map((k) => [k, value(copy[k], present[k])]));
   const out = { set, srcs: marks(copy.srcs, present.srcs), rem: marks(copy.rem, present.rem), ...values };
-  return mergeShared(out, present, now);
+  return mergeShared(out, present, age);
 }
 
 /**
  * The document to write so that every device returns to `copy`. Resume points and recent channels that are newer
- * stay. Both documents are unpacked ones.
+ * stay. Both documents are unpacked ones. What it says again is dated `now`, and `age` is the true time.
  */
-export function redate(copy: SyncDoc, present: SyncDoc | null | undefined, now = Date.now()): SyncDoc {
+export function redate(
+  copy: SyncDoc,
+  present: SyncDoc | null | undefined,
+  now = Date.now(),
+  age = now,
+): SyncDoc {
   const known = new Set([...copy.profiles.map((p) => p.id), ...Object.keys(copy.data)]);
   const data = bare(present?.data);
-  for (const id of known) data[id] = redateProfile(copy.data[id] ?? {}, present?.data[id], now);
-  const profiles = [...copy.profiles, ...(present?.profiles ?? []).filter((p) => !known.has(p.id))];
-  const shared = copy.shared ? redateShared(copy.shared, present?.shared ?? {}, now) : present?.shared;
-  return { ...copy, ...present, at: now, profiles, data, ...(shared && { shared }) };
+  for (const id of known) data[id] = redateProfile(copy.data[id] ?? {}, present?.data[id], now, age);
+  const back = profilesBack(copy.profiles, present?.profiles ?? [], now);
+  const held = new Set(back.map((p) => p.id));
+  const profiles = [...back, ...(present?.profiles ?? []).filter((p) => !held.has(p.id))];
+  const shared = copy.shared ? redateShared(copy.shared, present?.shared ?? {}, now, age) : present?.shared;
+  return { ...copy, ...present, at: age, profiles, data, ...(shared && { shared }) };
 }

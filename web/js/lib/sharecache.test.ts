@@ -61,12 +61,15 @@ test("the first document of each day is kept for a week", async () => {
   const get = async () => stored;
   const set = async (_: string, value: unknown) => (stored = value);
   const text = (day: number) => `${day}`.padEnd(20);
-  await keepSnap(get, set, "x".repeat(19), NOW);
-  expect(await listSnaps(get)).toEqual([]);
+  await keepSnap(get, set, "x".repeat(19), "me", NOW);
+  expect(await listSnaps(get, "me")).toEqual([]);
   for (let day = 0; day < 8; day++)
     for (const hour of [1, 23])
-      await keepSnap(get, set, text(day) + hour, NOW + day * DAY + hour * 3_600_000);
-  const kept = await listSnaps(get);
+      await keepSnap(get, set, text(day) + hour, "me", NOW + day * DAY + hour * 3_600_000);
+  // Another account's documents of the same days are its own.
+  await keepSnap(get, set, text(0), "you", NOW + 7 * DAY);
+  expect(await listSnaps(get, "you")).toHaveLength(1);
+  const kept = await listSnaps(get, "me");
   expect(kept.map((snap) => snap.d.slice(-2))).toEqual(["08", "07", "06", "05", "04", "03", "02"]);
   expect([await snapText(get, kept[6]!.at), await snapText(get, NOW)]).toEqual([`${text(1)}1`, ""]);
 });

@@ -29,6 +29,7 @@ function device(state: Partial<SharedState> = {}, hooks: Partial<SharedHooks> = 
   const engine = makeShared({
     S,
     now: () => now++,
+    trueNow: () => now,
     setOpts: (values) => {
       S.o = { ...S.o, ...values };
     },
@@ -67,6 +68,70 @@ test("a device that joins gets the account's sources and settings, and the file 
   expect(other.S).toMatchObject({ srcs: [{ h: "h", u: "me", p: "pw" }], o: { skip: 30 }, pin: "hash" });
 });
 
+test("what another account dated never wins, and what this one lacks comes from here", async () => {
+  let email = "home";
+  const onAccount = vi.fn();
+  const { S, run } = device(
+    { pin: "ours", ord: ["Sport"], tmdb: "key", o: { skip: 30 } },
+    { email: () => email, srcsOn: () => false, onAccount },
+  );
+  const home = await run();
+  S.o = { ...S.o, skip: 20 };
+  const { par, ...friends } = await device({ pin: "theirs", o: { skip: 60 } }).run();
+  email = "friend";
+  const visited = await run({ ...friends, par: [{ ...par![0], pin: "" }, now], ord: null });
+  expect([S.pin, S.o["skip"], S.ord, S.tmdb]).toEqual(["", 60, ["Sport"], "key"]);
+  expect([visited.ord, visited.tmdb]).toEqual([
+    [["Sport"], 0],
+    ["key", 0],
+  ]);
+  email = "home";
+  await run({ ...home, par: [home.par![0], 5] });
+  expect([S.pin, S.o["skip"]]).toEqual(["ours", 30]);
+  expect(onAccount).toHaveBeenCalledTimes(3);
+});
+
+test("a device whose clock is months ahead forgets no removal and no reminder", async () => {
+  const soon = { id: "r1", cid: "x1", s: now + 24 * HOUR, t: "Match", name: "" };
+  const { S, run } = device({ srcs: [xt("pw")], rem: [soon] });
+  await run();
+  S.srcs = [];
+  const file = await run();
+  const ahead = device({}, { now: () => now + 4800 * HOUR });
+  const { srcs, rem } = await ahead.run(file);
+  expect([srcs, rem]).toEqual([file.srcs, file.rem]);
+});
+
+test.each([
+  ["was never set there", 0],
+  ["had a value of its own", 240],
+])("a setting that %s comes to the device that is updated last", async (_, own) => {
+  const options = { skip: 10, kidsMin: 0 };
+  const file = await device({ o: { skip: 10, kidsMin: 45 } }, { options }).run();
+  file.set["kidsMin"] = [45, now++];
+  // The version before took the mark without the value.
+  const marks = { ...file, met: 1, set: { ...file.set, skip: [10, 0] } };
+  const { S, run } = device({ o: { skip: 20, kidsMin: own, shared: marks } }, { options });
+  const { set } = await run(file);
+  expect([S.o["kidsMin"], set["kidsMin"]]).toEqual([45, file.set["kidsMin"]]);
+  expect(set["skip"]).toEqual([20, expect.any(Number)]);
+  S.o = { ...S.o, kidsMin: 30 };
+  expect((await run(file)).set["kidsMin"]![0]).toBe(30);
+});
+
+test("what only a newer version knows of the parental block stays in it", async () => {
+  const file = await device({ pin: "old" }).run();
+  const { S, run } = device();
+  const newer = { ...file.par![0], bedtimes: "20:00" };
+  const since = { ...file, par: [newer, now++] } satisfies SharedData;
+  await run(since);
+  S.pin = "new";
+  const { par } = await run(since);
+  expect(par![0]).toEqual({ ...newer, pin: "new" });
+  await run({ ...file, par: [{ pin: "last" } as typeof newer, now++] });
+  expect([S.pin, S.lockAuto, S.o["unlockMin"]]).toEqual(["last", true, 30]);
+});
+
 test("the same subscription on two devices is loaded again by neither, until its password changes", async () => {
   const [a, b] = [device({ srcs: [xt("pw")] }), device({ srcs: [xt("pw")] })];
   const file = await b.run(await a.run());
@@ -75,6 +140,22 @@ test("the same subscription on two devices is loaded again by neither, until its
   b.S.srcs[0]!.p = "new";
   await a.run(await b.run(file));
   expect(a.S.srcs[0]!.p).toBe("new");
+});
+
+test("a subscription at its provider's new address stays the same source on the other devices", async () => {
+  const home = () => {
+    const list = (n: number): Source => ({ id: `m${n}`, kind: "m3u", name: "", url: `http://l/${n}`, at: 0 });
+    return device({ srcs: [xt("pw"), list(1), list(2)] });
+  };
+  const [a, b] = [home(), home()];
+  let file = await b.run(await a.run());
+  a.S.srcs[0]!.h = "elsewhere";
+  Object.assign(a.S.srcs[1]!, { url: "http://l/3" });
+  file = await b.run(await a.run(file));
+  const [first, ...others] = b.S.srcs;
+  expect(first).toMatchObject({ id: "a", h: "elsewhere", p: "pw" });
+  expect(others.map((s) => s.url)).toEqual(["http://l/2", "http://l/3"]);
+  expect([await b.run(file), b.updates.mock.calls.length]).toEqual([file, 1]);
 });
 
 test("what is removed from a device that doesn't follow the account's sources stays with the account", async () => {

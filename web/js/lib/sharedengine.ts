@@ -2,15 +2,16 @@ import type { ItemId, Source } from "../types/catalog";
 import type { Reminder } from "../types/state";
 import type { DatedValue, Parental, PortableKey, SharedData, SourceFields, SourceMark } from "../types/sync";
 import { type Bag, bare, same } from "./bag";
-import { hash } from "./hash";
 import { maskUrl } from "./redact";
 import { dateOf } from "./synchide";
 import { hostOf, type KeyIndex, keysOf, presentId, receivedIds, remembering, sentIds } from "./synckeys";
 import {
+  accountTag,
   alive,
   byKey,
   hasPw,
   mergeShared,
+  movedSrcs,
   openPw,
   type ParentalState,
   parOf,
@@ -43,6 +44,8 @@ export interface SharedHooks {
   S: SharedState;
   /** The time to date gestures by. */
   now(): number;
+  /** The time by which reminders are over, and removals forgotten: this device's clock may be wrong by months. */
+  trueNow(): number;
   /** Changes options, the store's way. The marks of this device are one of them: `shared`. */
   setOpts(values: Bag): void;
   /** The account's address, empty when there is none: without it no secret is sealed or opened. */
@@ -67,16 +70,31 @@ export interface SharedHooks {
   names?: { own(shown: readonly string[]): string[]; shown(own: readonly string[]): string[] };
   toast(text: string): void;
   log?(line: string): unknown;
+  /** Before the first exchange with another account than the last one. */
+  onAccount?(): void;
   onSet?(): void;
   onPar?(): void;
 }
 
 /**
- * The marks of this device. `who` tells for which account its secrets were sealed, `met` that its settings were looked
- * at before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
+ * The marks of this device. `who` tells with which account they were exchanged, `met` which settings were looked at
+ * before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
  * `ks` are the keys of the items in `FAMILY`: the catalogue may lose them.
  */
-type Marks = Partial<SharedData> & { who?: string; met?: 1; ks?: Record<ItemId, PortableKey> };
+type Marks = Partial<SharedData> & {
+  who?: string;
+  met?: readonly string[] | 1;
+  ks?: Record<ItemId, PortableKey>;
+};
+
+/**
+ * The settings that versions looked at which noted no names. Their number is fixed. Three that came last are missing:
+ * such devices have marks of them and never took the values.
+ */
+const MET =
+  "lang audioLang autoNext skip normalize subAuto subSize subColor subBg subPos stability xtFmt zapFast tshift merge epgOffset remindLead wxCity mergeVod prefQuality nextCountdown introSkip osKey homeHide homeShow homeEve likes sportTeams progFav famIds".split(
+    " ",
+  );
 
 /** The one setting that names items: a list that all profiles see. */
 const FAMILY = "famIds";
@@ -148,9 +166,11 @@ export function makeShared(h: SharedHooks): SharedEngine {
   };
   const shown = (names: readonly string[]): string[] => h.names?.shown(names) ?? [...names];
 
+  /** The parental block. What only a newer version knows of it stays as it came. */
   const parental = (): Parental => {
     const p = parOf(S);
-    return { ...p, lock: own(p.lock, marks().par?.[0].lock) };
+    const held = marks().par?.[0];
+    return { ...held, ...p, lock: own(p.lock, held?.lock) };
   };
 
   const family = (): ItemId[] | undefined => S.o[FAMILY] as ItemId[] | undefined;
@@ -170,29 +190,47 @@ export function makeShared(h: SharedHooks): SharedEngine {
     if (!same(now, ids)) h.setOpts({ [FAMILY]: now });
   }
 
+  const whose = () => accountTag(h.email());
+  /** Settings that can be read: the secrets among them may be out of reach at this start. */
+  const open = () => Object.keys(h.options).filter((key) => !isWrapped(S.o[key]));
+
+  /**
+   * The marks for another account. What was dated in the last one is merely found here: without a mark, it will count
+   * so. Secrets have to be sealed anew, and what was removed there was removed from that account alone.
+   */
+  function elsewhere({ srcs = {}, rem, ks }: Marks): Marks {
+    const kept = bare<SourceMark>();
+    for (const [key, m] of Object.entries(srcs)) if (alive(m)) kept[key] = { ...m, pe: "" };
+    return { srcs: kept, par: [parental(), 0], ...(rem && { rem }), ...(ks && { ks }) };
+  }
+
   function stampNow(idx: KeyIndex, now: number): Marks {
     settleFamily(idx);
-    const out: Marks = { ...marks() };
+    const who = whose();
+    const held = marks();
+    const out: Marks = who && held.who && who !== held.who ? elsewhere(held) : { ...held };
+    if (who) out.who = who;
+    if (who !== held.who && who) h.onAccount?.();
     if (h.srcsOn()) {
-      const open = settled().filter((s) => !h.locked?.(s));
+      const readable = settled().filter((s) => !h.locked?.(s));
       // A key that is missing may be that of a source left out.
-      out.srcs = reconcileSrcs(open, out.srcs, now, open.length === S.srcs.length);
-      const who = h.email() && hash(h.email().trim().toLowerCase());
-      if (who && out.who && who !== out.who) for (const m of Object.values(out.srcs)) m.pe = "";
-      if (who) out.who = who;
+      out.srcs = reconcileSrcs(readable, out.srcs, now, readable.length === S.srcs.length);
     } else {
       // What goes while this device doesn't follow is nobody's removal.
       out.srcs = bare(out.srcs);
       for (const [key, m] of Object.entries(out.srcs)) out.srcs[key] = { ...m, here: 0 };
     }
     if (h.setsOn()) {
-      const open = Object.keys(h.options).filter((key) => !isWrapped(S.o[key]));
+      // Before that was noted at all, each had a mark.
+      const met = Array.isArray(out.met) ? out.met : MET.filter((key) => out.met || out.set?.[key]);
       const set = bare(out.set);
-      if (out.met)
-        for (const key of open)
-          if (S.o[key] !== undefined && !same(S.o[key], h.options[key])) set[key] ??= [null, 0];
-      out.set = reconcileSet(settings(idx), set, open, now);
-      out.met = 1;
+      for (const key of open()) {
+        // The value that a mark from before tells of never came: this version is the first to follow it.
+        if (!met.includes(key)) delete set[key];
+        else if (S.o[key] !== undefined && !same(S.o[key], h.options[key])) set[key] ??= [null, 0];
+      }
+      out.set = reconcileSet(settings(idx), set, open(), now);
+      out.met = [...new Set([...met, ...open()])];
     }
     out.ord = reconcileVal(own(S.ord, out.ord?.[0]), out.ord, now);
     out.par = reconcileVal(parental(), out.par, now);
@@ -223,7 +261,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
     if (take(m.ord, mine.ord, own(S.ord, m.ord?.[0]))) S.ord = shown(m.ord![0] ?? []);
     if (take(m.par, mine.par, parental())) {
       const [par] = m.par!;
-      setPar(S, { ...par, lock: shown(par.lock ?? []) }, h.setOpts);
+      setPar(S, { ...par, ...(par.lock && { lock: shown(par.lock) }) }, h.setOpts);
       h.onPar?.();
     }
     if (take(m.tmdb, mine.tmdb, S.tmdb || "")) S.tmdb = m.tmdb![0];
@@ -292,7 +330,19 @@ export function makeShared(h: SharedHooks): SharedEngine {
       return !failed;
     };
 
+    const moved = new Set<unknown>();
+    for (const { s, k, m: mark } of movedSrcs(plan)) {
+      const [key, p] = [srcKey(s), await secret(mark)];
+      if ((hasPw(mark.d.kind) && !p) || has(k) || touched(key, s)) continue;
+      moved.add(k).add(s);
+      const note = () => {
+        settleSrc(key, m.srcs[key]!);
+        settleSrc(k, mark, p);
+      };
+      await carryOut(h.updateSrc(s, mark.d, p), () => srcKey(s) === k && p === secretOf(s), note);
+    }
     for (const { k, m: mark } of plan.add) {
+      if (moved.has(k)) continue;
       const p = await secret(mark);
       // The user may have added it meanwhile.
       if ((hasPw(mark.d.kind) && !p) || has(k)) continue;
@@ -301,7 +351,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
     }
     for (const s of plan.remove) {
       const key = srcKey(s);
-      if (touched(key, s)) continue;
+      if (moved.has(s) || touched(key, s)) continue;
       const note = () => settleSrc(key, m.srcs[key]!);
       if (await carryOut(h.removeSrc(s), () => !has(key), note)) said.push(`${called(srcData(s))} retirée`);
     }
@@ -331,16 +381,17 @@ export function makeShared(h: SharedHooks): SharedEngine {
     },
 
     async apply(local, remote, idx) {
-      const now = h.now();
+      const [now, age] = [h.now(), h.trueNow()];
       const pulling = !Object.keys(local).length;
       // The account's answer took its time: what was done meanwhile counts.
       const stamped = pulling ? { srcs: asFound() } : stampNow(idx, now);
       const mine = pulling ? {} : conceding(stamped, remote ?? {});
-      const m = mergeShared(mine, remote, now);
+      const m = mergeShared(mine, remote, age);
 
       let changed = applyValues(m, mine, idx);
       settleFamily(idx);
-      changed = applyReminders(m, idx, now) || changed;
+      // What is over by either clock would be gone again at once.
+      changed = applyReminders(m, idx, Math.max(now, age)) || changed;
 
       const shut = new Map(locked().flatMap((s) => [[keyOfLocked(s, m), s] as const]));
       shut.delete("");
@@ -350,10 +401,12 @@ export function makeShared(h: SharedHooks): SharedEngine {
       plan.add = plan.add.filter(({ k }) => !shut.has(k) && !stamped.srcs?.[k]?.here);
       const waits = new Set([...plan.remove, ...plan.update.map(({ s }) => s)].map(srcKey));
 
-      const { who, ks } = marks();
+      const { met, ks } = marks();
+      // The document is that of the account for which the marks were made: somebody else may have signed in since.
+      const who = (local as Marks).who || whose();
       const next: Marks = { ...copy(m), ...(who && { who }), ...(ks && { ks }) };
       // What this device doesn't follow, it hasn't met.
-      if (h.setsOn()) next.met = 1;
+      if (h.setsOn()) next.met = Array.isArray(met) ? met : open();
       else next.set = {};
       if (h.look && !h.look.on()) next[h.look.key] = null;
       for (const [key, mark] of Object.entries(next.srcs!)) {

@@ -33,8 +33,11 @@ export function profileBack(d: ProfileData, before: ProfileData, now: number) {
   const pos = bare(d.pos);
   for (const url in before.posDel)
     if (pos[url]) pos[url] = { ...pos[url], at: after(pos[url].at, before.posDel[url]) };
+  // The order too is that of the backup again.
+  const favOrd = before.favOrd ? after(now, before.favOrd) : d.favOrd;
   return {
     favAt,
+    ...(favOrd && { favOrd }),
     pos,
     hidAt: d.hidAt && newest(d.hidAt, before.hidAt),
     shwAt: d.hidAt && newest(d.shwAt, before.shwAt),
@@ -50,6 +53,8 @@ export function profileBack(d: ProfileData, before: ProfileData, now: number) {
 export function sharedBack<M extends Partial<SharedData>>(marks: M, before: M, now: number): M {
   const { ord = marks.ord, lookTv = marks.lookTv, lookApp = marks.lookApp } = before;
   return {
+    // An older file may not say with which account its marks were exchanged.
+    ...("who" in before && { who: before.who }),
     ...marks,
     ...{ ord, lookTv, lookApp },
     srcs: added(marks.srcs, before.srcs, now),

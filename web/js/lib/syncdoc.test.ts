@@ -22,12 +22,20 @@ test("a document comes back as it was written, without what would stop a device"
   expect(text).not.toContain("C|L|h|7");
   expect(readDoc(text).accepted!.data["p0"]).toEqual({ fav: ["a"], hidAt });
 
-  const broken = { fav: 5, hist: [null, { id: "a", at: 1 }], li: { a: 1, b: [1, 2] }, pos: [], last: 0 };
-  const read = readDoc(
-    JSON.stringify({ ...doc({ p0: broken as never }), profiles: [null, { id: "p0" }, {}] }),
-  ).accepted!;
-  expect(read.data["p0"]).toEqual({ hist: [{ id: "a", at: 1 }], li: { b: [1, 2] } });
-  expect(read.profiles).toEqual([{ id: "p0" }]);
+  const point = { t: 1, d: 2, at: 3 };
+  const broken = {
+    ...{ fav: ["a", 5, null], favDel: 5, li: { a: 1, b: [1, 2] }, posDel: [], last: { id: 7 } },
+    lists: [{ id: "l1", name: "Soir", ids: ["a", {}] }, "l2"],
+    hist: [null, { at: 1 }, { id: "a", at: 1 }],
+    pos: { a: point, b: { ...point, t: "1" }, c: { ...point, m: { id: 7 } }, d: 5 },
+  };
+  const profiles = [null, { id: "p0", name: 5, color: "#fff" }, {}];
+  const read = readDoc(JSON.stringify({ ...doc({ p0: broken as never }), profiles })).accepted!;
+  expect(read.data["p0"]).toEqual({
+    ...{ fav: ["a"], li: { b: [1, 2] }, hist: [{ id: "a", at: 1 }], pos: { a: point } },
+    lists: [{ id: "l1", name: "Soir", ids: ["a"] }],
+  });
+  expect(read.profiles).toEqual([{ id: "p0", name: "Principal", color: "#fff" }]);
 });
 
 test("a long document loses its old removals, and one that is still too long names its parts", () => {

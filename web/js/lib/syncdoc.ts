@@ -1,9 +1,11 @@
+import type { FavList } from "../types/catalog";
 import type { Profile } from "../types/state";
 import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
 import { type Bag, bare, isBag } from "./bag";
 import { packDoc, unpackDoc } from "./packkeys";
+import { isText, soundList, soundProfiles } from "./soundrecords";
 import { finish } from "./steps";
-import { isPast } from "./synchide";
+import { dateOf, isAhead, isPast, without } from "./synchide";
 import { adds, entryText } from "./syncmerge";
 
 /*
@@ -16,26 +18,34 @@ const LONG = 900_000;
 const TOO_LONG = 8_000_000;
 const HALF_YEAR = 182 * 86_400_000;
 
-const LISTS = ["fav", "lists", "hist", "hg"];
+const LISTS = ["fav", "lists", "hist", "hg"] as const;
 const MAPS = "favAt favDel hidAt shwAt lm li pos posDel histDel renK grenK ks".split(" ");
-const PAIRS = ["li", "renK", "grenK"];
+/** What the values of some maps have to be. Dates are read as such everywhere. */
+const VALUES: Record<string, (v: unknown) => boolean> = {
+  li: Array.isArray,
+  renK: Array.isArray,
+  grenK: Array.isArray,
+  lm: isBag,
+  ks: isText,
+  pos: (p) => isBag(p) && typeof p["t"] === "number" && (!p["m"] || isText(Object(p["m"]).id ?? "")),
+};
 
 /** A profile's record without what a device would stumble over. */
 function sound(d: Bag): ProfileData {
   const out: Bag = { ...d };
-  for (const f of LISTS) if (f in out && !Array.isArray(out[f])) delete out[f];
+  for (const f of LISTS) {
+    if (Array.isArray(out[f])) out[f] = soundList(f, out[f]);
+    else delete out[f];
+  }
   for (const f of MAPS) {
     if (!(f in out)) continue;
     const map = out[f];
     if (!isBag(map)) delete out[f];
-    else if (PAIRS.includes(f) && !Object.values(map).every(Array.isArray))
-      out[f] = Object.fromEntries(Object.entries(map).filter(([, v]) => Array.isArray(v)));
+    else if (VALUES[f]) out[f] = without(map, (_, v) => !VALUES[f]!(v));
   }
-  if (!isBag(out["last"])) delete out["last"];
-  for (const f of ["lists", "hist"]) {
-    const list = out[f] as unknown[] | undefined;
-    if (list && !list.every(isBag)) out[f] = list.filter(isBag);
-  }
+  if (!isText(Object(out["last"]).id)) delete out["last"];
+  const lists = out["lists"] as FavList[] | undefined;
+  if (lists) out["lists"] = lists.map((l) => ({ ...l, ids: soundList("fav", l.ids) }));
   return out;
 }
 
@@ -57,12 +67,26 @@ export function readDoc(text: string | null | undefined): ReadDoc {
   unpackDoc(doc);
   const data = bare<ProfileData>();
   for (const [id, d] of Object.entries(doc["data"])) if (isBag(d)) data[id] = sound(d);
-  const list: unknown[] = Array.isArray(doc["profiles"]) ? doc["profiles"] : [];
-  const profiles = list.filter(
-    (p): p is Bag & Profile => isBag(p) && typeof p["id"] === "string" && !!p["id"],
-  );
-  const accepted = { ...(doc as unknown as SyncDoc), profiles, data };
+  const accepted = { ...(doc as unknown as SyncDoc), profiles: soundProfiles(doc["profiles"]), data };
   return { doc: accepted, accepted };
+}
+
+/**
+ * The document with `now` in place of each date that is still to come, of its own and of its devices: a clock was wrong,
+ * and all would seem to be there just now until that day. It is the same object when there is none.
+ */
+export function mendDates<D extends Partial<SyncDoc>>(doc: D, now: number): D {
+  const isWrong = (e: unknown) => isBag(e) && isAhead(e["at"], now);
+  const out: Partial<SyncDoc> = { ...(isWrong(doc) && { at: now }) };
+  for (const f of ["devs", "seen"] as const) {
+    const map: Bag = isBag(doc[f]) ? doc[f] : {};
+    const wrong = Object.entries(map).filter(([, e]) => isWrong(e));
+    if (wrong.length) {
+      const mended = wrong.map(([id, e]) => [id, { ...(e as Bag), at: now }]);
+      Object.assign(out, { [f]: Object.assign(bare(map), Object.fromEntries(mended)) });
+    }
+  }
+  return Object.keys(out).length ? { ...doc, ...out } : doc;
 }
 
 /** The document's text. Throws when there is too much to write. `doc` is changed. */
@@ -117,7 +141,7 @@ export function bigParts({ data }: Partial<SyncDoc>): string {
  * once. Both are in the document's ids; another order is no lack.
  */
 export function lacks(file: Profiles, mine: Profiles): boolean {
-  const entry = (p?: Profile) => p && `${entryText(p)} ${!!p.kids} ${p.kidsAt || 0}`;
+  const entry = (p?: Profile) => p && `${entryText(p)} ${!!p.kids} ${[p.kidsAt, p.del, p.back].map(dateOf)}`;
   return (
     mine.profiles.some((p) => entry(p) !== entry(file.profiles.find((q) => q.id === p.id))) ||
     Object.entries(mine.data).some(([id, d]) => adds(d, file.data[id] ?? {}))

@@ -137,6 +137,14 @@ test("personal lists as they are shown: by date, watch later the newest first", 
   ]);
 });
 
+test.each(["a", "later"])("the list « %s » keeps the order that the user gives it", (id) => {
+  const list = { id, name: "", ids: ["x1", "x2", "x3"] };
+  const { lm, li } = reconcileLists([list], all, {}, {}, NOW);
+  const moved = { ...list, ids: ["x3", "x1", "x2"], moved: 1 as const };
+  const next = reconcileLists([moved], all, lm, li, NOW);
+  expect(applyLists(next.lm, next.li, all)[0]!.ids).toEqual(moved.ids);
+});
+
 test("what a device lacked is not what its user removed", () => {
   const lm = { a: { n: "A", at: 1, del: 0 } };
   const few = index(1);

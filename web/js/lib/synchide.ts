@@ -16,7 +16,7 @@ const DAY = 86_400_000;
 export const KEPT = 120 * DAY;
 const LAST_DATE = 8.64e15;
 /** Television boxes wake up years ago until somebody tells them the time: no gesture was made before this. */
-const FIRST_DATE = Date.UTC(2020, 0);
+export const FIRST_DATE = Date.UTC(2020, 0);
 
 /** A date as a number; 0 for what is none. */
 export function dateOf(v: unknown): number {
@@ -34,6 +34,11 @@ export const after = (now: number, ...known: unknown[]): number =>
 /** Whether a removal is old enough to be forgotten. The date of a clock that was wrong by years doesn't tell. */
 export const isPast = (at: unknown, now: number, kept = KEPT): boolean =>
   now - dateOf(at) > kept && !(dateOf(at) < FIRST_DATE && now > FIRST_DATE);
+
+/** Answers take their time, and clocks are never quite alike. */
+const SLACK = 5 * 60_000;
+/** Whether a date is still to come: the clock that it is from was wrong. */
+export const isAhead = (at: unknown, now: number): boolean => dateOf(at) - now > SLACK;
 
 const BEHIND = 90 * DAY;
 
@@ -241,6 +246,16 @@ export interface ListMarks {
   li: ListItems;
 }
 
+/** Dates the items of a list, in place, so that it keeps its order: they are shown by their dates. */
+function orderMarks(li: ListItems, list: string, keys: readonly string[], now: number): void {
+  let last = 0;
+  for (const key of list === LATER ? [...keys].reverse() : keys) {
+    const [, at] = li[list + SEP + key]!;
+    last = at > last ? at : after(now, last);
+    li[list + SEP + key] = [1, last];
+  }
+}
+
 /** The marks with what was done to the personal lists here since. */
 export function reconcileLists(
   lists: readonly FavList[],
@@ -251,7 +266,7 @@ export function reconcileLists(
 ): ListMarks {
   const out: ListMarks = { lm: bare(lm), li: bare(li) };
   const here = new Map<string, Set<string>>();
-  for (const { id, name, ids = [] } of lists) {
+  for (const { id, name, ids = [], moved } of lists) {
     if (!id) continue;
     const mark = out.lm[id];
     if (mark?.n !== name || !listAlive(mark))
@@ -263,6 +278,7 @@ export function reconcileLists(
       const held = out.li[id + SEP + key];
       if (!held?.[0]) out.li[id + SEP + key] = [1, after(now, held?.[1])];
     }
+    if (moved) orderMarks(out.li, id, [...keys], now);
   }
   for (const [mark, [on, at]] of Object.entries(out.li)) {
     const [list, key] = split(mark);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ProfileData } from "../types/sync";
-import { layProfiles, mergeAll, mergeProfile } from "./syncmerge";
+import { adds, layProfiles, mergeAll, mergeProfile } from "./syncmerge";
 
 const DAY = 86_400_000;
 const NOW = Date.UTC(2026, 5);
@@ -17,6 +17,14 @@ test("favourites: the later gesture for each, and none removed at the moment it 
   const { fav, favDel } = mergeProfile(a, b, NOW);
   expect(fav).toEqual(["tie", "mine", "theirs", "old"]);
   expect(favDel).toEqual({ tie: NOW, gone: NOW, back: NOW - 1 });
+});
+
+test("favourites stand as somebody put them last, and what he didn't know follows as it stood", () => {
+  const a: ProfileData = { fav: ["a", "b", "new", "newer"], favOrd: 5 };
+  const b: ProfileData = { fav: ["b", "a"], favOrd: 6 };
+  for (const merged of [mergeProfile(a, b, NOW), mergeProfile(b, a, NOW)])
+    expect(merged).toMatchObject({ fav: ["b", "a", "new", "newer"], favOrd: 6 });
+  expect([adds(b, { ...a, favOrd: 5 }), adds({ ...a, favOrd: 5 }, a)]).toEqual([true, false]);
 });
 
 test("resume points: the later one, none that was removed since, 400 at most", () => {

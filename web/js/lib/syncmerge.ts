@@ -4,6 +4,7 @@ import type { DatedMarks, ListNames, Profile, RenameMarks } from "../types/state
 import type { ProfileData, Profiles } from "../types/sync";
 import { bare } from "./bag";
 import { keepNewest } from "./cachegc";
+import { goneProfiles } from "./profile";
 import {
   dateOf,
   isPast,
@@ -85,7 +86,11 @@ export function mergeProfile(
   const favAt = newest(a.favAt, b.favAt);
   const favDel = removals(a.favDel, b.favDel, now);
   const isFav = (id: ItemId) => dateOf(favDel[id]) <= dateOf(favAt[id]);
-  Object.assign(out, { favAt, favDel, fav: union(a.fav, b.fav).filter(isFav) });
+  // The order in which somebody put them last. What it lacks follows as it stood.
+  const [mine, theirs] = [dateOf(a.favOrd), dateOf(b.favOrd)];
+  const all = theirs > mine ? union(b.fav, a.fav) : union(a.fav, b.fav);
+  Object.assign(out, { favAt, favDel, fav: all.filter(isFav) });
+  if (theirs > mine) out.favOrd = theirs;
 
   const newer = b.last?.id && (!a.last?.id || dateOf(b.last.at) > dateOf(a.last.at));
   out.last = (newer ? b.last : a.last) ?? null;
@@ -164,7 +169,7 @@ function more<T>(
   return false;
 }
 
-/** Whether a record knows of a gesture that another doesn't. The order of things is none. */
+/** Whether a record knows of a gesture that another doesn't. The order of things is none, but for the favourites'. */
 export function adds(mine: ProfileData, theirs: ProfileData): boolean {
   if (mine === theirs) return false;
   const none = {};
@@ -181,6 +186,7 @@ export function adds(mine: ProfileData, theirs: ProfileData): boolean {
   const fav = new Set(theirs.fav);
   return (
     !!mine.fav?.some((id) => !fav.has(id)) ||
+    dateOf(mine.favOrd) > dateOf(theirs.favOrd) ||
     (["favAt", "favDel", "hidAt", "shwAt", "posDel", "histDel"] as const).some(dates) ||
     more(mine.li, theirs.li, mark) ||
     more(mine.renK, theirs.renK, mark) ||
@@ -210,15 +216,18 @@ export function mergeNames(
 const later = (p: Profile, q: Profile): boolean =>
   dateOf(q.kidsAt) > dateOf(p.kidsAt) || (dateOf(q.kidsAt) === dateOf(p.kidsAt) && !!q.kids && !p.kids);
 
-/** The profiles of `list`, each a child's or not as the later change in either list made it. */
-function mergeKids(list: readonly Profile[], others: readonly Profile[] = []): Profile[] {
+/** The profiles of `list`, each a child's or not, and removed or not, as the later change in either list made it. */
+function mergeDates(list: readonly Profile[], others: readonly Profile[] = []): Profile[] {
   return list.map((p) => {
     const q = others.find((other) => other.id === p.id);
-    return q && later(p, q) ? { ...p, kids: !!q.kids, kidsAt: dateOf(q.kidsAt) } : p;
+    if (!q) return p;
+    const news: Partial<Profile> = later(p, q) ? { kids: !!q.kids, kidsAt: dateOf(q.kidsAt) } : {};
+    for (const f of ["del", "back"] as const) if (dateOf(q[f]) > dateOf(p[f])) news[f] = dateOf(q[f]);
+    return Object.keys(news).length ? { ...p, ...news } : p;
   });
 }
 
-/** What a profile's entry says, but for whether it is a child's: that goes by its own date. */
+/** What a profile's entry says, but for whether it is a child's, and is there: that goes by its own dates. */
 export const entryText = ({ id, name, color, av, lock }: Profile): string =>
   JSON.stringify([id, name, color, av || "", !!lock]);
 
@@ -233,7 +242,9 @@ export function layProfiles(
 ): Profile[] {
   const own = (p: Profile) => (edited.includes(p.id) && mine.find((q) => q.id === p.id)) || p;
   const known = new Set(list.map((p) => p.id));
-  return [...mergeKids(mergeKids(list.map(own), list), mine), ...mine.filter((p) => !known.has(p.id))];
+  const gone = goneProfiles(mine);
+  const news = mine.filter((p) => !known.has(p.id) && !gone.has(p.id));
+  return [...mergeDates(mergeDates(list.map(own), list), mine), ...news];
 }
 
 /** A last channel that was taken out of the history leaves its place to the one before. */
@@ -246,9 +257,13 @@ function unforgotten(d: ProfileData): ProfileData {
 export function mergeAll(local: Profiles, remote?: Partial<Profiles> | null, now = Date.now()): Profiles {
   const theirs = remote?.profiles ?? [];
   const known = new Set(local.profiles.map((p) => p.id));
-  const profiles = [...mergeKids(local.profiles, theirs), ...theirs.filter((p) => p?.id && !known.has(p.id))];
+  const profiles = [
+    ...mergeDates(local.profiles, theirs),
+    ...theirs.filter((p) => p?.id && !known.has(p.id)),
+  ];
   const data = bare(local.data);
   for (const [id, d] of Object.entries(remote?.data ?? {}))
     data[id] = unforgotten(mergeProfile(conceding(data[id] ?? {}, d ?? {}), d, now));
+  for (const id of goneProfiles(profiles)) delete data[id];
   return { profiles, data };
 }

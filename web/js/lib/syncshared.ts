@@ -1,10 +1,12 @@
 import type { ItemId, Source } from "../types/catalog";
 import type { Reminder } from "../types/state";
 import type { DatedValue, Parental, ReminderMark, SharedData, SourceFields, SourceMark } from "../types/sync";
-import { alike, type Bag, bare, same } from "./bag";
+import { alike, type Bag, bare, isBag, same } from "./bag";
+import { accountOf } from "./deleted";
 import { hash } from "./hash";
 import { sealPw } from "./seal";
-import { after, dateOf, isPast } from "./synchide";
+import { hostName } from "./sources";
+import { after, dateOf, isPast, without } from "./synchide";
 import { hostOf, type KeyIndex } from "./synckeys";
 
 /*
@@ -15,6 +17,12 @@ import { hostOf, type KeyIndex } from "./synckeys";
 export { openPw, sealPw } from "./seal";
 
 const DAY = 86_400_000;
+
+/** What a device knows an account by: its address itself is nobody else's matter. Empty without one. */
+export function accountTag(email: string): string {
+  const name = email.trim().toLowerCase();
+  return name && hash(name);
+}
 
 // Subscriptions
 
@@ -111,6 +119,28 @@ export function planSrcs(
   return plan;
 }
 
+/** Whether what the account has is the subscription that a source was: its provider moved, or gave another login. */
+function succeeds(d: SourceFields, s: Source): boolean {
+  const was = srcData(s);
+  if (d.kind !== was.kind) return false;
+  if (d.kind === "m3u") return accountOf({ ...s, ...d }) === accountOf(s);
+  const server = ({ h, url }: SourceFields) => hostName(h ?? url);
+  const login = ({ u = "" }: SourceFields) => u.trim().toLowerCase();
+  return (!!server(d) && server(d) === server(was)) || (!!login(d) && login(d) === login(was));
+}
+
+/**
+ * Sources that the plan removes while it adds the same subscription at another address, and what it adds: where just
+ * one fits. What cites the source's id is to stay.
+ */
+export function movedSrcs({ add, remove }: SourcePlan): { s: Source; k: string; m: SourceMark }[] {
+  return add.flatMap(({ k, m }) => {
+    const [s, other] = remove.filter((old) => succeeds(m.d, old));
+    const isOnly = s && !other && add.every((rival) => rival.k === k || !succeeds(rival.m.d, s));
+    return isOnly ? { s, k, m } : [];
+  });
+}
+
 /** Seals, in place, the secrets that changed; `pw` gives that of a key. */
 export async function sealSrcs(
   marks: Record<string, SourceMark>,
@@ -180,14 +210,22 @@ export const parOf = ({ pin, lock, lockAuto, o }: ParentalState): Parental => ({
   askProfile: !!o?.["askProfile"],
 });
 
-/** Puts a parental block in place; its options go through `set`, which is the store's own way to change them. */
-export function setPar(S: ParentalState, p: Parental | null | undefined, set: (options: Bag) => void): void {
+/**
+ * Puts a parental block in place, but for what it doesn't name: versions differ in that. Its options go through `set`,
+ * which is the store's own way to change them.
+ */
+export function setPar(
+  S: ParentalState,
+  p: Partial<Parental> | null | undefined,
+  set: (options: Bag) => void,
+): void {
   if (!p) return;
-  S.pin = p.pin || "";
-  S.lock = Array.isArray(p.lock) ? p.lock : [];
-  S.lockAuto = p.lockAuto !== false;
-  const { curfew, curfewFrom, curfewTo, unlockMin, askProfile } = parOf({ ...S, o: { ...p } });
-  set({ curfew, curfewFrom, curfewTo, unlockMin, askProfile });
+  const lock = Array.isArray(p.lock) ? p.lock : [];
+  const whole = parOf({ pin: p.pin ?? "", lock, lockAuto: p.lockAuto !== false, o: { ...p } });
+  const { pin, lock: _, lockAuto, ...options } = whole;
+  const named = (fields: Bag) => Object.fromEntries(Object.entries(fields).filter(([k]) => k in p));
+  Object.assign(S, named({ pin, lock, lockAuto }));
+  set(named(options));
 }
 
 // Reminders
@@ -293,7 +331,9 @@ export function mergeShared(
     if (Array.isArray(v) && v.length > 1 && wins(set[key], v)) set[key] = v;
   const values = bare<unknown>();
   for (const k of VALUES) values[k] = value(k, a?.[k] ?? null, b?.[k] ?? null);
-  return { srcs: mergeDated(a?.srcs, b?.srcs, now), set, ...(values as unknown as Values), rem };
+  // Whoever reads one that names no subscription would stop there.
+  const srcs = without(mergeDated(a?.srcs, b?.srcs, now), (_, m) => !isBag(m.d));
+  return { srcs, set, ...(values as unknown as Values), rem };
 }
 
 /** Whether the document that was read lacks something of what this device would write: see `lacks`. */

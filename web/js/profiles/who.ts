@@ -1,5 +1,5 @@
 import { hear, tell } from "../changes";
-import { newProfile } from "../lib/profile";
+import { canGo, dropGone, forgetGone, newProfile } from "../lib/profile";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { LaterSlice, PlaySlice } from "../types/ctx";
 import type { Profile } from "../types/state";
@@ -127,9 +127,10 @@ async function remove(p: Profile): Promise<void> {
   if (!(await mayDo("profiles"))) return;
   const msg = "Ses favoris et son historique seront perdus.";
   if (!(await ask({ title: "Supprimer le profil", msg, ok: "Supprimer", danger: true }))) return;
-  S.profiles = S.profiles.filter((x) => x !== p);
-  const { [p.id]: _, ...others } = S.pd;
-  S.pd = others;
+  p.del = gestureAt(p.back);
+  dropGone(S);
+  // Who shares nothing yet says nothing of the profiles that an account will bring.
+  if (!S.hidAt) forgetGone(S);
   saveNow();
   tell("profile");
 }
@@ -144,7 +145,7 @@ function tile(p: Profile): Markup {
   const about = p.kids ? html`<small class="kid">Enfant</small>` : here && html`<small>Actuel</small>`;
   const tools = [
     html`<button type="button" data-edit title="Modifier" aria-label="Modifier ${p.name}">${ic("edit", 16)}</button>`,
-    S.profiles.length > 1 &&
+    canGo(S.profiles, p) &&
       html`<button type="button" data-del title="Supprimer" aria-label="Supprimer ${p.name}">${ic("trash", 16)}</button>`,
   ];
   return html`<li data-id="${p.id}" class="${here && "on"}">

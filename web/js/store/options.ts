@@ -360,6 +360,8 @@ const MORE = {
   gRenK: map<[name: string, at: number, away?: 1]>(),
   gFavAt: map<number>() as Row<Readonly<DatedMarks>>,
   gFavDel: map<number>() as Row<Readonly<DatedMarks>>,
+  /** When the order of the favourites was last changed. */
+  gFavOrd: tally(),
   gPosDel: map<number>() as Row<Readonly<DatedMarks>>,
   gHistDel: map<number>() as Row<Readonly<DatedMarks>>,
   gHidAt: map<number>() as Row<Readonly<DatedMarks>>,

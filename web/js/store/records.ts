@@ -1,6 +1,7 @@
 import { tell } from "../changes";
 import { type Account, accountOf, whereOf } from "../lib/deleted";
 import { localTime } from "../lib/localtime";
+import { dropGone } from "../lib/profile";
 import { addRecap } from "../lib/recap";
 import { hostName } from "../lib/sources";
 import { after, clock } from "../lib/synchide";
@@ -190,13 +191,15 @@ export function switchProfile(id: string): boolean {
   const next = (Object.hasOwn(S.pd, id) && S.pd[id]) || {};
   const { [id]: _, ...others } = S.pd;
   S.pd = { ...others, [S.prof]: parked };
-  const chosen: Record<string, unknown> = {};
+  parked["favOrd"] = records.favOrd;
+  const chosen: Record<string, unknown> = { favOrd: next.favOrd };
   for (const k of LISTS) chosen[k] = next[k] ?? [];
   for (const k of MAPS) chosen[k] = next[k] ?? Object.create(null);
   for (const k of SHARED) chosen[k] = next[k] ?? (records[k] && Object.create(null));
   Object.assign(S, chosen);
   void setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0 });
   S.prof = id;
+  dropGone(S);
   posChanged();
   saveNow();
   tell("profile");

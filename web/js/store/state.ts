@@ -1,7 +1,8 @@
 import { type Bag, isBag } from "../lib/bag";
 import { unpackState } from "../lib/packkeys";
+import { soundList, soundProfiles } from "../lib/soundrecords";
 import { forget, sourceId } from "../lib/sources";
-import type { CatalogItem, FavList, Source } from "../types/catalog";
+import type { CatalogItem, Source } from "../types/catalog";
 import type { Profile } from "../types/state";
 import { readCopy, readEntry } from "./copy";
 import { KEY } from "./db";
@@ -139,16 +140,6 @@ export function migrate<T extends object>(state: T): T {
   return state;
 }
 
-const isText = (v: unknown): v is string => typeof v === "string" && !!v;
-const entries = (v: unknown): unknown[] => (Array.isArray(v) ? v : []);
-
-/** Which entries of a profile's lists are what they should be. A damaged one would keep all the others from being shown. */
-const SOUND: Record<string, (v: unknown) => boolean> = {
-  lists: isBag,
-  hist: (h) => isBag(h) && isText(h["id"]),
-  hg: isText,
-};
-
 /** A state of the present version, from the fields of a stored one. Throws when they can't be read as one. */
 export function build(stored: unknown): State {
   if (!isBag(stored)) throw new TypeError("not a state");
@@ -161,21 +152,17 @@ export function build(stored: unknown): State {
   Object.assign(s, fields);
   Object.assign(s.o, o);
   for (const d of Object.values(s.pd)) unpackState(d);
-  for (const r of [s, ...Object.values(s.pd)] as unknown[]) {
+  // A damaged one would keep all the others from being shown.
+  for (const r of [s, ...Object.values(s.pd)]) {
     if (!isBag(r)) continue;
-    for (const [k, isSound] of Object.entries(SOUND)) if (k in r) r[k] = entries(r[k]).filter(isSound);
-    const lists = r["lists"] as FavList[] | undefined;
-    if (lists) r["lists"] = lists.map((l) => (Array.isArray(l.ids) ? l : { ...l, ids: [] }));
+    if (r.hist) r.hist = soundList("hist", r.hist);
+    if (r.hg) r.hg = soundList("hg", r.hg);
+    if (!r.lists) continue;
+    const lists = Array.isArray(r.lists) ? r.lists.filter(isBag) : [];
+    r.lists = lists.map((l) => (Array.isArray(l.ids) ? l : { ...l, ids: [] }));
   }
-  s.sch = s.sch.filter((p) => isBag(p) && isText(p.cid) && Number.isFinite(p.s) && Number.isFinite(p.e));
-  const { name, color } = firstProfile();
-  s.profiles = s.profiles
-    .filter((p) => isBag(p) && isText(p.id))
-    .map((p) => ({
-      ...p,
-      name: typeof p.name === "string" ? p.name : name,
-      color: isText(p.color) ? p.color : color,
-    }));
+  s.sch = soundList("sch", s.sch);
+  s.profiles = soundProfiles(s.profiles);
   const flags = s.o as unknown as Bag;
   for (const [flag, change] of ONCE) {
     if (flag in flags) continue;

@@ -1,4 +1,5 @@
 import { tell } from "../changes";
+import { forgetGone } from "../lib/profile";
 import { makeShared, type SharedEngine } from "../lib/sharedengine";
 import {
   gestureAt,
@@ -12,6 +13,7 @@ import {
   setOpt,
   setOpts,
 } from "../store";
+import { trueNow } from "../truetime";
 import type { GuideSlice, LaterSlice, ShellSlice, SourceSlice } from "../types/ctx";
 import { toast } from "../ui";
 import { ownOf, shownAs } from "./shelf";
@@ -48,6 +50,7 @@ export function account(shell: Shell): SharedEngine {
   engine ??= makeShared({
     S,
     now: () => gestureAt(),
+    trueNow,
     setOpts: (values) => void setOpts(values as Partial<Options>, true),
     email: () => shell.Cloud?.email?.() ?? "",
     srcsOn: () => opt("syncSrcs"),
@@ -66,6 +69,10 @@ export function account(shell: Shell): SharedEngine {
     },
     toast: (text) => toast(text, "ok", { ms: 7000 }),
     log: (line) => globalThis.appx?.log?.([line]),
+    onAccount() {
+      forgetGone(S);
+      save();
+    },
     onPar() {
       // What is locked by now counts at once, also while new sources still load.
       tell("catalogue");

@@ -1,11 +1,12 @@
 import { hear, tell } from "../changes";
 import { alike } from "../lib/bag";
+import { forgetGone } from "../lib/profile";
 import { cacheApply, cacheLocal, cacheMerge } from "../lib/sharecache";
 import { keepSnap } from "../lib/snaps";
 import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";
 import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
-import { lacksShared } from "../lib/syncshared";
+import { accountTag, lacksShared } from "../lib/syncshared";
 import { breathe, inTurns, nextTurn } from "../slices";
 import {
   boot,
@@ -23,6 +24,7 @@ import {
   setOpts,
 } from "../store";
 import { readAway } from "../syncdoc.client";
+import { mended, trueNow } from "../truetime";
 import type { CatalogSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { HistoryEntry } from "../types/playback";
 import type { Profiles, SyncDoc, SyncEngine, SyncOutcome, SyncTransport } from "../types/sync";
@@ -143,7 +145,7 @@ function taking(file: Profiles): ReturnType<typeof Records.taking> {
     histMax: opt("histMax"),
     applyGren: () => void shell.applyGren(),
   };
-  return Records.taking(S, last(), file, view(), how, gestureAt());
+  return Records.taking(S, last(), file, view(), how, trueNow());
 }
 
 /** Brings this device to what the document, in the ids used here, and its own records say together. */
@@ -243,11 +245,12 @@ let copied = "";
 function keepCopies(place: SyncTransport, { text, accepted }: Known): void {
   if (!accepted) return;
   place.weekly?.(text);
-  const day = new Date().toISOString().slice(0, 10);
+  const who = accountTag(shell.Cloud?.email?.() ?? "");
+  const day = `${who} ${new Date().toISOString().slice(0, 10)}`;
   // Looking for today's copy reads them all.
   if (place.id !== "gdrive" || copied === day) return;
   copied = day;
-  void keepSnap(idbGet, (k, v) => idbSetMany({ [k]: v }), text).catch(() => {});
+  void keepSnap(idbGet, (k, v) => idbSetMany({ [k]: v }), text, who).catch(() => {});
 }
 
 export const localizeDoc: SyncEngine["localizeDoc"] = (doc) => Records.localizeDoc(doc, view().idx);
@@ -282,13 +285,14 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
 
   const known = await readAt(place);
   const from = performance.now();
-  const { doc, accepted } = known;
+  const { accepted } = known;
+  const doc = mended(known.doc);
   keepCopies(place, known);
   await ready();
   const pull = pulls();
   // What the account is to decide would reach the folder as new.
   if (!isAlive() || !S.ch.length || (pull && !account)) return NOTHING;
-  if (accepted && accepted.at !== opt("syncAt")) void setOpt("syncAt", accepted.at);
+  if (accepted && doc.at !== opt("syncAt")) void setOpt("syncAt", doc.at!);
   const before = stamp();
   let changed = false;
   // Quiet is what nothing happened to, here or there, since both said the same.
@@ -298,7 +302,7 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
   }
 
   let { shared, devs, seen } = doc;
-  let news = !accepted;
+  let news = !accepted || doc !== known.doc;
   if (account) {
     await breathe();
     await ready();
@@ -313,9 +317,9 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
       const next = await exchange(place, true);
       return { ...next, changed: changed || next.changed };
     }
-    news ||= lacksShared(shared, run.merged, gestureAt());
+    news ||= lacksShared(shared, run.merged, trueNow());
     shared = run.merged;
-    const all = await devices(doc, gestureAt());
+    const all = await devices(doc, trueNow());
     ({ devs, seen } = all);
     news ||= all.news;
   }
@@ -325,7 +329,7 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
   if (!isAlive() || !S.ch.length) return NOTHING;
   // What is done from here on is for the next run.
   const agreed = stamp();
-  const now = gestureAt();
+  const now = trueNow();
   const cache = cacheMerge(doc.cache, cacheLocal(S, now), now);
   if (cacheApply(S, cache)) save();
   news ||= !alike(cache, cacheMerge(doc.cache, null, now));
@@ -442,6 +446,7 @@ export function forgetLocalMarks(): void {
   const none = { hidAt: undefined, shwAt: undefined, lm: undefined, li: undefined };
   for (const r of [S, ...Object.values(S.pd)]) Object.assign(r, none);
   delete S.renAt;
+  forgetGone(S);
   void setOpts({ shared: {}, syncPull: 1 });
   forgetPlaces();
 }

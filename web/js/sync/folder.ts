@@ -1,5 +1,6 @@
 import { hear } from "../changes";
 import { opt, SHARED_OPTS } from "../store";
+import { askTime, isTimeKnown } from "../truetime";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
 import { debounce } from "../util";
@@ -26,7 +27,11 @@ function folder(): SyncTransport | undefined {
   if (!dir || dir === "gdrive" || !appx?.syncRead || !appx.syncWrite) return;
   return {
     id: "folder",
-    read: () => appx.syncRead!(dir),
+    async read() {
+      // Google knows it better.
+      if (!isTimeKnown()) await askTime(appx.syncTime && (() => appx.syncTime!(dir)));
+      return appx.syncRead!(dir);
+    },
     write: (text) => appx.syncWrite!(dir, text),
   };
 }

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
+import { dropGone, goneProfiles } from "../lib/profile";
 import { hiddenKeys } from "../lib/synchide";
 import { keyIndex } from "../lib/synckeys";
 import type { CatalogItem } from "../types/catalog";
 import type { ProfileData, Profiles } from "../types/sync";
-import { local, type PcRecords, type PcView, stamp, take, written, wrote } from "./records";
+import { local, type PcRecords, type PcView, revive, stamp, take, written, wrote } from "./records";
 
 const NOW = Date.UTC(2026, 5);
 const none = { lastId: null, lastAt: 0 };
@@ -91,6 +92,17 @@ test("what a device hid before it shared anything stays hidden, unless it was sh
   expect(hidden(S)).toEqual(["C|L|h|1"]);
 });
 
+test("a backup from before the account hides again what it hid, and shows nothing that it knows nothing of", () => {
+  const marks = { hidAt: { "C|L|h|1": 5, "C|L|h|2": 7 }, shwAt: { "C|L|h|1": 6 } };
+  const before = pc({ ...marks, hidK: ["L|h|2"], pd: { p1: { ...marks } } });
+  const S = pc({ hidK: ["L|h|1"], pd: { p1: { fav: ["x1"] } } });
+  revive(S, before, NOW);
+  stamp(S, none, view, NOW);
+  take(S, none, file(marks), view, options, NOW);
+  expect([S.hidK, hidden(S)]).toEqual([["L|h|1"], ["C|L|h|1"]]);
+  expect(S.pd["p1"]!.shwAt).toEqual({});
+});
+
 test("a device keeps what it refuses, and the others' records all the same", () => {
   const S = pc({ fav: ["x1"], hist: [{ id: "x1", at: 9 }], ren: { x1: "Un" } });
   const remote = file({
@@ -122,4 +134,45 @@ test("a profile's name reaches the account when it is changed here, and only the
   expect(names()).toEqual(["Léana"]);
   wrote(S, written(S, none, view, remote, remote, NOW).profiles);
   expect(names()).toEqual(["Lea"]);
+});
+
+test("a removed profile is gone everywhere but for who uses it, until a backup brings it back", () => {
+  const people = ["p0", "p1"].map((id) => ({ id, name: id, color: "", kids: false }));
+  const home = (o: Partial<PcRecords>) => pc({ profiles: people.map((p) => ({ ...p })), ...o });
+  const [a, b, c] = [home({ pd: { p1: { fav: ["x1"] } } }), home({ pd: { p1: {} } }), home({ prof: "p1" })];
+  const devices = [a, b, c];
+  let held = { profiles: people, data: { p1: { fav: ["x1"] } } } as Profiles;
+  const run = () => {
+    for (const S of [...devices, ...devices]) {
+      stamp(S, none, view, NOW);
+      take(S, none, held, view, options, NOW);
+      held = written(S, none, view, held, held, NOW);
+    }
+  };
+  const listed = () => devices.map((S) => S.profiles.map((p) => p.id).join());
+  run();
+  const backup = structuredClone(a);
+  a.profiles[1]!.del = NOW;
+  dropGone(a);
+  run();
+  expect([listed(), a.pd, b.pd]).toEqual([["p0", "p0", "p0,p1"], {}, {}]);
+  expect([held.profiles[1]!.del, held.data["p1"]]).toEqual([NOW, undefined]);
+
+  const before = { ...a };
+  delete a.profGone;
+  Object.assign(a, backup);
+  revive(a, before, NOW);
+  run();
+  expect([listed(), b.pd["p1"]?.fav]).toEqual([["p0,p1", "p0,p1", "p0,p1"], ["x1"]]);
+});
+
+test("two devices that remove one of the last two adults each keep the one who went last", () => {
+  const people = ["p0", "p1", "p2"].map((id, i) => ({
+    id,
+    name: id,
+    color: "",
+    kids: !i,
+    del: i && NOW + i,
+  }));
+  expect([...goneProfiles(people)]).toEqual(["p1"]);
 });

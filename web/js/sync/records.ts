@@ -1,4 +1,5 @@
 import { alike, bare, same, sameSet } from "../lib/bag";
+import { dropGone, goneProfiles, profilesBack } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { profileBack, valued } from "../lib/syncback";
 import {
@@ -56,7 +57,9 @@ const HIST_SYNC = 40;
  * of the others in `pd`. The functions below change it in place and never wait: between two of their lines nobody
  * presses a key.
  */
-export interface PcRecords extends ProfileRecords, Pick<FeatureState, "renAt" | "grenK" | "ks" | "profK"> {
+export interface PcRecords
+  extends ProfileRecords,
+    Pick<FeatureState, "renAt" | "grenK" | "ks" | "profK" | "profGone"> {
   ren: Record<ItemId, string>;
   profiles: Profile[];
   prof: string;
@@ -143,6 +146,7 @@ function stampLists(_S: PcRecords, r: ParkedProfile, { idx }: PcView, now: numbe
   const { lm, li } =
     r.lm || r.li ? reconcileLists(r.lists, idx, r.lm, r.li, now) : foundLists(r.lists, idx, now);
   Object.assign(r, { lm, li: flagLists(li, idx) });
+  if (r.lists.some((l) => l.moved)) r.lists = r.lists.map(({ moved, ...l }) => l);
 }
 
 /**
@@ -246,10 +250,10 @@ export type Standing = Record<
 /** Large maps stand for themselves, since they are replaced and never changed; the others are compared as text. */
 export function standing(S: PcRecords, last: LastChannel): Standing {
   const text = JSON.stringify;
-  const marks: unknown[] = [S.renAt];
+  const marks: unknown[] = [S.renAt, text(S.profGone)];
   const parked: unknown[] = [];
   for (const [id, r] of records(S)) {
-    marks.push(id, r.hidAt, r.shwAt, r.lm, r.li, text([r.favAt, r.favDel, r.posDel, r.histDel]));
+    marks.push(id, r.hidAt, r.shwAt, r.lm, r.li, text([r.favAt, r.favDel, r.favOrd, r.posDel, r.histDel]));
     if (r !== S) parked.push(r.hidK, text([id, r.fav, r.lists, r.pos, r.hist, r.hg, r.lastId, r.lastAt]));
   }
   return {
@@ -281,10 +285,16 @@ export function revive(S: PcRecords, before: PcRecords, now: number): void {
   const replaced = new Map(records(before));
   for (const [id, r] of records(S)) {
     const was = replaced.get(id);
-    if (was) Object.assign(r, profileBack({ ...r, pos: points(r) }, { ...was, pos: {} }, now));
+    if (!was) continue;
+    // A file from before the account has no marks. What hides nothing may be of a device that hides elsewhere.
+    const hidAt = r.hidAt ?? (r.hg?.length || r.hidK?.length ? {} : undefined);
+    const d = { ...r, pos: points(r), ...(hidAt && { hidAt }) };
+    Object.assign(r, profileBack(d, { ...was, pos: {} }, now));
   }
   S.renAt = valued(S.renAt, before.renAt, now);
   S.grenK = valued(S.grenK, before.grenK, now);
+  S.profiles = profilesBack([...S.profiles, ...(S.profGone ?? [])], before.profGone ?? [], now);
+  dropGone(S);
 }
 
 /** The profiles that have records here, the active one last. */
@@ -308,6 +318,7 @@ export function local(S: PcRecords, last: LastChannel, view: PcView, only?: read
         pos: points(r),
         favAt: r.favAt ?? {},
         favDel: r.favDel ?? {},
+        ...(r.favOrd && { favOrd: r.favOrd }),
         posDel: r.posDel ?? {},
         hist: hist.slice(0, HIST_SYNC),
         histDel: r.histDel ?? {},
@@ -323,10 +334,10 @@ export function local(S: PcRecords, last: LastChannel, view: PcView, only?: read
       view.idx,
     );
   }
-  return { profiles: S.profiles.map(entryOf), data };
+  return { profiles: [...S.profiles, ...(S.profGone ?? [])].map(entryOf), data };
 }
 
-const entryOf = ({ id, name, color, kids, kidsAt, av, lock }: Profile): Profile => ({
+const entryOf = ({ id, name, color, kids, kidsAt, av, lock, del, back }: Profile): Profile => ({
   id,
   name,
   color,
@@ -334,6 +345,8 @@ const entryOf = ({ id, name, color, kids, kidsAt, av, lock }: Profile): Profile 
   ...(kidsAt && { kidsAt }),
   ...(av && { av }),
   ...(lock && { lock }),
+  ...(del && { del }),
+  ...(back && { back }),
 });
 
 /** Profiles that were changed here, until the account has them so. */
@@ -397,8 +410,11 @@ export function* taking(
   yield;
   const merged = mergeAll(mine, { profiles: file.profiles, data: Object.fromEntries(news) }, now);
   yield;
-  const arrivals = news.map(([id]): Arrival => {
-    const d = settle(merged.data[id]!, idx);
+  const arrivals = news.flatMap(([id]): Arrival | [] => {
+    const record = merged.data[id];
+    // The profile was removed.
+    if (!record) return [];
+    const d = settle(record, idx);
     const li = flagLists(d.li, idx);
     return { id, d, li, ...(d.lm && { lists: applyLists(d.lm, li, idx) }) };
   });
@@ -440,8 +456,9 @@ function takeRecords(
     const r: ParkedProfile = active ? S : S.pd[id]!;
     pass(IDS, S, id, r, view);
     if (!no.fav) {
-      const { fav, favAt, favDel, lm = {} } = d;
-      Object.assign(r, { fav, favAt, favDel, lm, li, lists: lists ?? d.lists });
+      const { fav, favAt, favDel, favOrd, lm = {} } = d;
+      const order = favOrd && { favOrd };
+      Object.assign(r, { fav, favAt, favDel, ...order, lm, li, lists: lists ?? d.lists });
       // The lists are what these say.
       if (lists) pass(LISTS, S, id, r, view);
     }
@@ -468,6 +485,7 @@ function takeProfiles(S: PcRecords, merged: readonly Profile[], theirs: readonly
   S.profiles = merged.map((p) =>
     Object.assign(S.profiles.find((q) => q.id === p.id) ?? {}, p, { lock: !!p.lock }),
   );
+  dropGone(S);
   wrote(S, theirs);
 }
 
@@ -547,5 +565,7 @@ export function written(
     data[id] = delocalize(settle(merged.data[id]!, view.idx), view.idx, read?.data?.[id]);
   }
   // A profile's entry is the account's until it is changed here.
-  return { profiles: layProfiles(read?.profiles, mine.profiles, edited(S)), data };
+  const profiles = layProfiles(read?.profiles, mine.profiles, edited(S));
+  for (const gone of goneProfiles(profiles)) delete data[gone];
+  return { profiles, data };
 }

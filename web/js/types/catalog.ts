@@ -123,6 +123,8 @@ export interface RemovedSource {
 
 /** A personal list of favourites. */
 export interface FavList {
+  /** Its order was changed here, and has no date yet. */
+  moved?: 1;
   id: string;
   name: string;
   ids: ItemId[];

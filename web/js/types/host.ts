@@ -186,6 +186,8 @@ export interface HostOps {
   "bk:open": () => void;
   "sync:read": (dir: string) => string | null;
   "sync:write": (dir: string, text: string) => boolean;
+  /** The time that a file gets which is written there now: on a shared drive, that of its server. */
+  "sync:time": (dir: string) => number;
 
   /** It runs when it is accepted; a download also answers how the provider did. `reason` "disk": too little `free`. */
   "rec:start": (o: RecordingStart) => {
@@ -223,6 +225,8 @@ export interface HostOps {
   "g:photo": () => string;
   "g:get": () => string | null;
   "g:put": (text: string) => boolean;
+  /** The present time as Google's last answer told it; 0 before there was one. */
+  "g:time": () => number;
   "g:bkput": (text: string) => boolean;
   "g:bklist": () => AccountCopy[];
   "g:bkget": (id: string) => string | null;
@@ -391,6 +395,7 @@ export const HOST_MEMBERS = {
     backupOpen: "bk:open",
     syncRead: "sync:read",
     syncWrite: "sync:write",
+    syncTime: "sync:time",
     gdConnect: "gd:connect",
     gdOff: "gd:off",
     gdStatus: "gd:status",
@@ -443,6 +448,7 @@ export const HOST_MEMBERS = {
     photo: "g:photo",
     get: "g:get",
     put: "g:put",
+    time: "g:time",
     bkPut: "g:bkput",
     bkList: "g:bklist",
     bkGet: "g:bkget",

@@ -28,6 +28,9 @@ export interface Profile {
   kidsAt?: number;
   lock?: boolean;
   av?: string;
+  /** When it was removed, on whatever device, and when a backup brought it back. */
+  del?: number;
+  back?: number;
 }
 
 /** Seconds watched, by item id or "g:type|category", and by local date. */
@@ -46,6 +49,8 @@ export interface ProfileRecords {
   hg: string[];
   favAt?: DatedMarks;
   favDel?: DatedMarks;
+  /** When the user last moved one of his favourites. */
+  favOrd?: number;
   posDel?: DatedMarks;
   histDel?: DatedMarks;
   hidAt?: DatedMarks;
@@ -116,6 +121,8 @@ export interface FeatureState {
   ks?: Record<ItemId, string>;
   /** The profiles' entries when the account last agreed with them: what differs was changed here since. */
   profK?: Record<string, string>;
+  /** Profiles that were removed: the account's other devices are to hear of it. */
+  profGone?: Profile[];
   th?: string;
   flt?: Record<string, unknown> | null;
   /** Channels out of service, with the time until which they count so. */

@@ -10,6 +10,8 @@ export interface ProfileData {
   fav?: ItemId[];
   favAt?: DatedMarks;
   favDel?: DatedMarks;
+  /** When one of `fav` was last moved among the others. */
+  favOrd?: number;
   /** The last live channel watched. */
   last?: HistoryEntry | null;
   hidAt?: DatedMarks;

@@ -159,9 +159,9 @@ export default [
   ["Profil déverrouillé", "Profile unlocked", "Profiel ontgrendeld"],
   ["Profil verrouillé", "Profile locked", "Profiel vergrendeld"],
   [
-    "Ses favoris et reprises sur cette TV sont effacés (ils restent dans le compte Google).",
-    "Its favourites and resume points on this TV are cleared (they stay in the Google account).",
-    "De favorieten en kijkposities op deze tv worden gewist (ze blijven in het Google-account).",
+    "Ses favoris et reprises sont effacés, aussi sur les autres appareils de votre compte.",
+    "Its favourites and resume points are cleared, also on your account's other devices.",
+    "De favorieten en kijkposities worden gewist, ook op de andere toestellen van uw account.",
   ],
   [
     "Créez d'abord un code PIN (Réglages › Mode Enfants)",

@@ -1,6 +1,7 @@
 import { tell } from "../../js/changes";
 import { type Move, moveFav } from "../../js/lib/itemrules";
 import { toggleLater } from "../../js/lib/later";
+import { gestureAt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import {
@@ -56,7 +57,7 @@ export async function favMove(c: CatalogItem): Promise<void> {
     if (!to) return;
     again = moves.find((m) => m.v === to)?.l;
     S.fav = moveFav(S.fav, shown, c.id, to) ?? S.fav;
-    save();
+    void setOpt("gFavOrd", gestureAt(opt("gFavOrd")));
     tell("fav");
     C.syncSoon?.(2500);
   }

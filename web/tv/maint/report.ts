@@ -5,7 +5,7 @@ import { report as timings } from "../../js/lib/perf";
 import { redact } from "../../js/lib/redact";
 import { serverName } from "../../js/lib/sources";
 import { LOG } from "../../js/lib/trailer";
-import { gestureAt } from "../../js/store";
+import { trueNow } from "../../js/truetime";
 import type { Source } from "../../js/types/catalog";
 import { dtFr, html, type Markup, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";
@@ -106,8 +106,8 @@ export async function showReport(title: string, text: string): Promise<void> {
 /** Hands a report to the account's other devices, and tells whether it has left. What a run can't bring, the next one does. */
 async function relay(text: string): Promise<void> {
   if (!(await syncStatus())?.signedIn) return;
-  // By the account's time: the clock of a box may be years behind, and an old report isn't relayed.
-  const at = gestureAt();
+  // The clock of a box may be years behind, and an old report isn't relayed.
+  const at = trueNow();
   const about = { id: `r${at.toString(36)}`, at, dev: devId(), devName: opt("devName") || "TV" };
   // No more of it travels.
   const report = { ...about, title: "Rapport de la TV", text: text.slice(0, 16_000) };

@@ -1,4 +1,4 @@
-import { newProfile as made } from "../../js/lib/profile";
+import { canGo, newProfile as made } from "../../js/lib/profile";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";
@@ -159,7 +159,7 @@ function toggleLock(p: Profile): void {
 async function remove(p: Profile): Promise<void> {
   const yes = await confirm(
     `Supprimer « ${p.name} » ?`,
-    "Ses favoris et reprises sur cette TV sont effacés (ils restent dans le compte Google).",
+    "Ses favoris et reprises sont effacés, aussi sur les autres appareils de votre compte.",
     "Supprimer",
     "Annuler",
     true,
@@ -188,7 +188,7 @@ async function manage(p: Profile): Promise<void> {
       icon: lock ? "unlock" : "lock",
       v: () => toggleLock(p),
     });
-  if (profiles().length > 1 && p.id !== "p0" && p.id !== cur().id)
+  if (canGo(profiles(), p) && p.id !== "p0" && p.id !== cur().id)
     acts.push({ l: "Supprimer ce profil", icon: "trash", danger: true, v: () => remove(p) });
   await (await choose(p.name, acts, undefined, { own: true }))?.();
 }

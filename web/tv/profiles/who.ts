@@ -1,5 +1,7 @@
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
+import { goneProfiles } from "../../js/lib/profile";
+import { without } from "../../js/lib/synchide";
 import { gestureAt, posChanged, setOpts } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { C } from "../ctx";
@@ -17,10 +19,15 @@ declare module "../ctx" {
  * others that were followed here before are parked in `S.tvPd`.
  */
 
-/** The profiles of the account, else those of this television. */
+/** The same with those that were removed: the account is to hear of it. */
+const known = (): readonly Profile[] => (opt("gProfiles").length ? opt("gProfiles") : S.profiles);
+
+/** The profiles of the account, else those of this television. Who uses a removed one keeps it until he changes. */
 export function profiles(): Profile[] {
-  const known = opt("gProfiles");
-  return (known.length ? known : S.profiles).map((p) => ({
+  const gone = goneProfiles(known());
+  gone.delete(curId());
+  const left = known().filter((p) => !gone.has(p.id));
+  return left.map((p) => ({
     ...p,
     name: p.name ?? "Principal",
     color: p.color || "#ff8a3d",
@@ -34,14 +41,18 @@ export const cur = (): Profile => profiles().find((p) => p.id === curId()) ?? pr
 
 /** Puts the profiles in place. `edited` is the one that was made or changed here: the account is to have it. */
 export function setProfiles(list: readonly Profile[], edited?: string): void {
-  S.profiles = list.map(({ id, name, color, kids, kidsAt, av, lock }) => ({
+  const listed = new Set(list.map((p) => p.id));
+  S.profiles = list.map(({ id, name, color, kids, kidsAt, av, lock, del, back }) => ({
     ...{ id, name, color, kids: !!kids },
     ...(kidsAt && { kidsAt }),
     ...(av && { av }),
     ...(lock && { lock }),
+    ...(del && { del }),
+    ...(back && { back }),
   }));
   const gProfEd = edited ? [...new Set([...opt("gProfEd"), edited])] : opt("gProfEd");
-  void setOpts({ gProfiles: [...list], gProfEd });
+  const removed = opt("gProfiles").filter((p) => !listed.has(p.id));
+  void setOpts({ gProfiles: [...list, ...removed], gProfEd });
   saveNow();
   C.syncSoon?.(3000);
 }
@@ -67,11 +78,12 @@ const records = () => ({
   ks: bare<string>(),
 });
 /** The same among the options: mostly when things were done, for the account's other devices. */
-const marks = () => ({
+export const marks = () => ({
   tvhT: bare<number>(),
   tvhAt: 0,
   gFavAt: bare<number>(),
   gFavDel: bare<number>(),
+  gFavOrd: 0,
   gPosDel: bare<number>(),
   gHistDel: bare<number>(),
   gHidAt: bare<number>(),
@@ -95,7 +107,8 @@ export function follow(id: string): void {
   C.dateGestures?.();
   const { [id]: next, ...others } = bare(S.tvPd) as Record<string, Bag | undefined>;
   const left = { ...laid(records(), S), o: laid(marks(), S.o) };
-  S.tvPd = { ...others, [curId()]: left };
+  const stays = !goneProfiles(known()).has(curId());
+  S.tvPd = { ...others, ...(stays && { [curId()]: left }) };
   Object.assign(S, laid(records(), next ?? {}));
   // Names belong to the device: their keys stay.
   S.ks = { ...left.ks, ...S.ks };
@@ -104,9 +117,22 @@ export function follow(id: string): void {
   saveNow();
 }
 
-/** Takes a profile off this television, with what it parked here. */
+/** Forgets which profiles were removed: it is for another account to say that of its own. */
+export function forgetRemoved(): void {
+  const left = new Set(profiles().map((p) => p.id));
+  void setOpts({ gProfiles: opt("gProfiles").flatMap(({ del, back, ...p }) => (left.has(p.id) ? p : [])) });
+}
+
+/** Removes the records of the profiles that are gone. */
+export function dropParked(): void {
+  const gone = goneProfiles(known());
+  if (S.tvPd) S.tvPd = without(S.tvPd, (id) => gone.has(id));
+}
+
+/** Removes a profile, here and on the account's other devices. */
 export function dropProfile(id: string): void {
-  const { [id]: _, ...others } = bare(S.tvPd);
-  S.tvPd = others;
-  setProfiles(profiles().filter((p) => p.id !== id));
+  const removed = (p: Profile) => (p.id === id ? { ...p, del: gestureAt(p.back) } : p);
+  void setOpts({ gProfiles: known().map(removed) });
+  dropParked();
+  setProfiles(profiles());
 }

@@ -1,4 +1,5 @@
 import type { Bag } from "../../js/lib/bag";
+import { profilesBack } from "../../js/lib/profile";
 import { profileBack, sharedBack, valued } from "../../js/lib/syncback";
 import { gestureAt, type Options, posChanged, type State, setOpts } from "../../js/store";
 import type { ProfileData } from "../../js/types/sync";
@@ -24,10 +25,15 @@ function records([r, o]: Kept): ProfileData {
 /** To be called when a backup has taken the place of the state `before`: the account is to keep what it brought back. */
 export function revive(before: State): void {
   const now = gestureAt();
+  const removed = before.o.gProfiles?.filter((p) => p.del) ?? [];
   const next: Bag = {
     gDated: opt("gDated") || before.o.gDated,
     gRenK: valued(opt("gRenK"), before.o.gRenK, now),
     gGrenK: valued(opt("gGrenK"), before.o.gGrenK, now),
+    // Of a PC's file, the profiles stand in the state alone.
+    ...(removed.length && {
+      gProfiles: profilesBack(opt("gProfiles").length ? opt("gProfiles") : S.profiles, removed, now),
+    }),
     ...(before.o.shared && { shared: sharedBack(opt("shared") ?? {}, before.o.shared, now) }),
   };
   const replaced = profilesOf(before);

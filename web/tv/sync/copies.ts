@@ -4,8 +4,10 @@ import { redate } from "../../js/lib/redate";
 import { openPw, sealPw } from "../../js/lib/seal";
 import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
 import { docText, readDoc } from "../../js/lib/syncdoc";
+import { accountTag } from "../../js/lib/syncshared";
 import { claimIds } from "../../js/sources";
 import { exportData, gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
+import { askTime, trueNow } from "../../js/truetime";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
 import { confirm, toast, whenIdle } from "../ui";
@@ -57,10 +59,11 @@ let copied = "";
 
 /** The first document of a day. Looking for it reads those of all days. */
 function keepDaily(text: string): void {
-  const today = new Date().toISOString().slice(0, 10);
+  const who = accountTag(email());
+  const today = `${who} ${new Date().toISOString().slice(0, 10)}`;
   if (copied === today) return;
   copied = today;
-  keepSnap(idbGet, (key, value) => idbSetMany({ [key]: value }), text).catch(() => {});
+  keepSnap(idbGet, (key, value) => idbSetMany({ [key]: value }), text, who).catch(() => {});
 }
 
 /** Keeps what the account's document says, by the day and by the week, and this television by the week. */
@@ -81,7 +84,7 @@ onRead(keepCopies);
 // Versions of the account
 
 /** Those of the last days, which this television keeps. */
-export const snapshots = (): ReturnType<typeof listSnaps> => listSnaps(idbGet);
+export const snapshots = (): ReturnType<typeof listSnaps> => listSnaps(idbGet, accountTag(email()));
 
 async function listed<T>(list?: () => Promise<T[]>): Promise<T[]> {
   const found = await list?.().catch(() => []);
@@ -109,7 +112,8 @@ export async function restoreSnapshot(choice: number | string): Promise<boolean>
     if (!isFree) return false;
     try {
       const present = readDoc(await get()).accepted;
-      return await put(docText(redate(copy, present, gestureAt())));
+      await askTime(globalThis.gsync!.time);
+      return await put(docText(redate(copy, present, gestureAt(), trueNow()), trueNow()));
     } catch {
       return false;
     }

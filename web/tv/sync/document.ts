@@ -4,7 +4,8 @@ import { cacheApply, cacheLocal, cacheMerge } from "../../js/lib/sharecache";
 import { lacks } from "../../js/lib/syncdoc";
 import { mergeReps } from "../../js/lib/syncreps";
 import { lacksShared } from "../../js/lib/syncshared";
-import { gestureAt, setOpts } from "../../js/store";
+import { setOpts } from "../../js/store";
+import { mended, trueNow } from "../../js/truetime";
 import type { SharedData, SyncDoc } from "../../js/types/sync";
 import { opt, S, save, setOpt } from "../data";
 import { parkedRecords, records } from "./own";
@@ -37,20 +38,21 @@ export function* withLeft(file: SyncDoc | null, left: readonly string[]): Genera
   let doc = file;
   for (const id of left) {
     const st = parkedRecords(id);
-    if (st) doc = written(st, doc, viewFor(st.ks), gestureAt());
+    if (st) doc = written(st, doc, viewFor(st.ks), trueNow());
     yield;
   }
   return doc;
 }
 
-/** The document that says what the account (`file`, and `read` for what it holds besides) and this television know. */
+/** The document that says what the account (`file`, and `held` for what it holds besides) and this television know. */
 export function draft(
-  read: Partial<SyncDoc>,
+  held: Partial<SyncDoc>,
   file: SyncDoc | null,
   shared: SharedData,
   device: Reachable,
 ): SyncDoc {
-  const now = gestureAt();
+  const now = trueNow();
+  const read = mended(held);
   const me = { id: devId(), name: opt("devName") || "TV", kind: "tv" } as const;
   const devMe = stampMine(opt("devMe")?.id === me.id ? opt("devMe") : null, device, now);
   const devs = mergeDevs(read.devs, devMe ?? { id: me.id }, now);
@@ -76,6 +78,7 @@ export function isNews(doc: SyncDoc, read: Partial<SyncDoc>, file: SyncDoc | nul
   const ids = (reps: SyncDoc["reps"]) => Object.fromEntries((reps ?? []).map((r) => [r.id, 1]));
   return (
     !file ||
+    mended(read) !== read ||
     lacks(file, doc) ||
     lacksShared(read.shared, doc.shared!, doc.at) ||
     !same(doc.devs![me], read.devs?.[me]) ||

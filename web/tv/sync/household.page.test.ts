@@ -18,7 +18,7 @@ import { stampShared } from "./shared";
 
 const RUNS = 30;
 const DAY = 86_400_000;
-const SKEWS: Record<string, number> = { salon: 0, chambre: 3 * DAY, cuisine: -50 * 365 * DAY };
+const SKEWS: Record<string, number> = { salon: 0, chambre: 200 * DAY, cuisine: -50 * 365 * DAY };
 const PEOPLE = ["p0", "p1"];
 
 let google = new Account();
@@ -230,6 +230,7 @@ test("no gesture is lost or undone between televisions, whatever their clocks sa
     status: () => google.host.status(),
     get: () => google.host.get(),
     put: (document) => google.host.put(document),
+    time: async () => time,
   };
   installSync();
   const failed: string[] = [];

@@ -8,6 +8,7 @@ import type { Change } from "../../js/types/changes";
 import type { ResumePoint } from "../../js/types/playback";
 import { opt, S } from "../data";
 import { followed } from "../gconv";
+import { dropParked, marks } from "../profiles/who";
 import type { TvRecords } from "./records";
 
 /* Where the television keeps the records that the account shares. */
@@ -21,6 +22,7 @@ export const OPTIONS = {
   tvLast: "tvLast",
   favAt: "gFavAt",
   favDel: "gFavDel",
+  favOrd: "gFavOrd",
   posDel: "gPosDel",
   histDel: "gHistDel",
   hidAt: "gHidAt",
@@ -76,11 +78,16 @@ export const records = (): TvRecords => ({ ...read(S as unknown as Bag, opt), li
 /** The profiles that were followed here before. */
 export const parkedIds = (): string[] => Object.keys(S.tvPd ?? {}).filter((id) => id !== followed(records()));
 
-/** The records of one of them, as it was left. */
+/** What all profiles of this television have in common. */
+const COMMON: readonly OptionKey[] = ["gRenK", "gGrenK", "gProfiles", "gProfEd"];
+
+/** The records of one of them, as it was left. Older versions parked less: it has nothing of the one in use. */
 export function parkedRecords(id: string): TvRecords | undefined {
   const left = S.tvPd?.[id] as (Bag & { o?: Bag }) | undefined;
   if (!left) return;
-  return { ...read({ ...left, ren: S.ren }, (k) => left.o?.[k] ?? opt(k)), prof: id };
+  const none: Bag = { ...marks(), tvLast: "" };
+  const option = (k: OptionKey) => (COMMON.includes(k) ? opt(k) : (left.o?.[k] ?? none[k]));
+  return { ...read({ ...left, ren: S.ren }, option), prof: id };
 }
 
 /** What the screens show of the records, by the change that makes them old. Positions count in minutes. */
@@ -129,6 +136,7 @@ export function place(next: TvRecords): Change[] {
   if (isNew("pos")) posChanged();
   if (options.length) void setOpts(Object.fromEntries(options));
   else if (state.length) save();
+  if (isNew("profiles")) dropParked();
   // Of a record itself it is known already whether it says the same.
   const known = new Set<unknown>(Object.values(now));
   return (Object.keys(SHOWN) as Change[]).filter((change) => {

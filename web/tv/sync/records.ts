@@ -1,4 +1,5 @@
 import { bare, same } from "../../js/lib/bag";
+import { goneProfiles } from "../../js/lib/profile";
 import { finish } from "../../js/lib/steps";
 import {
   applyRen,
@@ -16,6 +17,7 @@ import {
   regainLists,
   regainRen,
   TYPES,
+  without,
 } from "../../js/lib/synchide";
 import { type KeyIndex, keysOf, presentId, presentNames, settle } from "../../js/lib/synckeys";
 import { entryText, layProfiles } from "../../js/lib/syncmerge";
@@ -202,5 +204,6 @@ export function written(
   const settled = bare<ProfileData>();
   for (const [id, d] of Object.entries(data)) if (id === followed(st)) settled[id] = settle(d, idx);
   const doc = toDoc({ profiles, data: settled }, file, idx, now);
-  return { ...doc, data: { ...file?.data, ...doc.data } };
+  const gone = goneProfiles(profiles);
+  return { ...doc, data: without({ ...file?.data, ...doc.data }, (id) => gone.has(id)) };
 }

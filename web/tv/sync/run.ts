@@ -8,6 +8,7 @@ import { mergeReps } from "../../js/lib/syncreps";
 import { breathe, inTurns } from "../../js/slices";
 import { boot, gestureAt, mine, saveInTurns, setOpts } from "../../js/store";
 import { readAway } from "../../js/syncdoc.client";
+import { askTime, mended, trueNow } from "../../js/truetime";
 import type { Change } from "../../js/types/changes";
 import type { HistoryEntry } from "../../js/types/playback";
 import type { ProfileData, SharedData, SyncDoc } from "../../js/types/sync";
@@ -15,6 +16,7 @@ import { sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, INDEXED, indexAhead, nameOf, opt, S, saveNow, setOpt } from "../data";
 import { followed } from "../gconv";
+import { forgetRemoved } from "../profiles/who";
 import { toast, whenIdle } from "../ui";
 import { draft, isNews, type Reachable, reachable, withLeft } from "./document";
 import { isSame, isTelling, keep, parkedIds, place, records, say } from "./own";
@@ -116,7 +118,7 @@ async function takeIn(file: SyncDoc | null): Promise<Change[]> {
     await dateAll();
     if (!file) return [];
     const [here, st] = [glance(), records()];
-    const task = taking(wrote(st, file), file, viewFor(st.ks), gestureAt());
+    const task = taking(wrote(st, file), file, viewFor(st.ks), trueNow());
     const taken = tries < TRIES ? await inTurns(task) : finish(task);
     if (!isSame(glance(), here)) continue;
     const news = place(taken.st);
@@ -147,7 +149,7 @@ function told({ profiles, data, reps = [] }: SyncDoc, profilesLeft: readonly str
   keep(wrote(records(), { profiles, data }));
   for (const id of profilesLeft) left.delete(id);
   const held = new Set(reps.map((r) => r.id));
-  const waiting = mergeReps(opt("repOut"), []).filter((r) => !held.has(r.id));
+  const waiting = mergeReps(opt("repOut"), [], trueNow()).filter((r) => !held.has(r.id));
   if (waiting.length !== opt("repOut").length) void setOpt("repOut", waiting);
 }
 
@@ -169,9 +171,11 @@ async function exchange(again = false): Promise<Outcome> {
     return "same";
   }
   await calm();
+  await askTime(globalThis.gsync!.time);
   const { doc: held, accepted: file } = await readAway(text);
   reader(text, !!file);
-  if (file && dateOf(file.at) !== opt("syncAt")) void setOpt("syncAt", dateOf(file.at));
+  const writtenAt = dateOf(mended(held).at);
+  if (file && writtenAt !== opt("syncAt")) void setOpt("syncAt", writtenAt);
   // An empty account gives nothing back: what is here stays, and counts as new.
   const pulling = !!opt("syncPull") && !!file;
   if (!pulling && opt("syncPull")) void setOpt("syncPull", 0);
@@ -221,7 +225,7 @@ async function answer(
   // Writing packs records, and those of other profiles are still the file's.
   const data = bare<ProfileData>();
   for (const [id, d] of Object.entries(doc.data)) data[id] = { ...d };
-  const next = await inTurns(writing({ ...doc, data }));
+  const next = await inTurns(writing({ ...doc, data }, doc.at));
   // What has a date must keep it: it is stored before it is told.
   await saveInTurns();
   // Another window may have taken over: what is here is old.
@@ -245,10 +249,16 @@ const SAID: Record<Outcome, Parameters<typeof toast>> = {
   refused: ["Synchronisation impossible : écriture refusée", "err", 6000],
 };
 
+/** Notes that nobody is signed in any more: what was to come from his account isn't to come from the next one. */
+function noteEnd(): void {
+  if (SY.status && !signedIn() && opt("syncPull")) void setOpt("syncPull", 0);
+}
+
 async function run(): Promise<boolean> {
   await (loud && D.quick ? D.loadFull?.() : D.fullP);
   await dating;
   if (!(SY.status ?? (await syncStatus()))?.signedIn) {
+    noteEnd();
     if (loud) toast("Connectez d'abord votre compte Google", "warn");
     return false;
   }
@@ -262,6 +272,7 @@ async function run(): Promise<boolean> {
   } catch (e) {
     SY.err = (e as Error | undefined)?.message || String(e);
     if (/reconnect|expir/i.test(SY.err)) await syncStatus();
+    noteEnd();
     if (loud) toast(`Synchronisation impossible : ${SY.err}`, "err", 6000);
     tell("account");
     return false;
@@ -329,6 +340,7 @@ export function syncSoon(ms = 8000): void {
 export function forgetLocalMarks(): void {
   const none = { gHidAt: {}, gShwAt: {}, gLm: {}, gLi: {}, gRenK: {}, gDated: false };
   void setOpts({ ...none, shared: {}, syncPull: 1 });
+  forgetRemoved();
   resetSent();
   saveNow();
 }

@@ -2,8 +2,10 @@ import { tell } from "../../js/changes";
 import type { Bag } from "../../js/lib/bag";
 import { makeShared } from "../../js/lib/sharedengine";
 import { gestureAt, isLocked, type Options, ROWS, SHARED_OPTS, setOpts } from "../../js/store";
+import { trueNow } from "../../js/truetime";
 import type { SharedData } from "../../js/types/sync";
 import { bringSource, changeSource, opt, reindex, removeSource, S, srcLabel } from "../data";
+import { forgetRemoved } from "../profiles/who";
 import { nativeSync } from "../remind";
 import { toast } from "../ui";
 import { email } from "./status";
@@ -17,6 +19,7 @@ const LOOK = { t: "tvTheme", a: "tvAccent", z: "tvSize", f: "tvFocus" } as const
 const engine = makeShared({
   S,
   now: gestureAt,
+  trueNow,
   setOpts: (values) => void setOpts(values as Partial<Options>),
   email,
   srcsOn: () => opt("syncSrcs"),
@@ -45,6 +48,7 @@ const engine = makeShared({
   locked: isLocked,
   toast: (text) => toast(text, "ok", 7000),
   log: (line) => globalThis.appx?.log?.([line]),
+  onAccount: forgetRemoved,
   onPar: () => tell("profile"),
 });
 

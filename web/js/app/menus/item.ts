@@ -10,7 +10,7 @@ import { timeFr } from "../../util";
 import { versions } from "../catalog";
 import { later } from "../ctx";
 import { eo, nextOf, nextUp, nowOf } from "../epg";
-import { favAll, favMenu, toggleFav } from "../favs";
+import { favAll, favMenu, openList, setOrder, toggleFav } from "../favs";
 import { linkGuide } from "../guide/link";
 import { type MenuRow, menuItems } from "../menu";
 import { openItem } from "../open";
@@ -36,7 +36,7 @@ const records = ({ live }: About): boolean => live && !!globalThis.rec;
 function move(to: Move, label: string, icon: IconName): MenuRow<About> {
   const moved = (c: CatalogItem) =>
     moveFav(
-      S.fav,
+      openList()?.ids ?? S.fav,
       st.curList.map((x) => x.id),
       c.id,
       to,
@@ -46,7 +46,8 @@ function move(to: Move, label: string, icon: IconName): MenuRow<About> {
     label,
     icon,
     run({ c }) {
-      S.fav = moved(c) ?? S.fav;
+      const ids = moved(c);
+      if (ids) setOrder(ids);
       commit();
       later.Sync?.soon(2500);
     },
