@@ -6,6 +6,7 @@ import { type Home, sweep } from "./files";
 import { outside, userAgent, wayOut } from "./net";
 import { openConfig } from "./ops/config";
 import { openJournal } from "./ops/journal";
+import { openKey } from "./ops/secrets";
 import type { Face, Host } from "./room";
 
 declare const __VERSION__: string;
@@ -39,7 +40,7 @@ export function makeHost({ home, cookie, outside: places, ...core }: Core): Host
     // What runs over the old way ends in its own time.
     way?.close().catch(() => {});
     try {
-      way = wayOut(c);
+      way = wayOut(c, () => openKey(join(home.data, "key")));
     } catch {
       // Going out without the proxy would show what the user wanted hidden.
       way = undefined;

@@ -1,6 +1,17 @@
 import { randomBytes } from "node:crypto";
-import { accessSync, constants, mkdirSync } from "node:fs";
-import { access, mkdir, open, readdir, readFile, rename, rm, stat, statfs } from "node:fs/promises";
+import { accessSync, constants, mkdirSync, type Stats } from "node:fs";
+import {
+  access,
+  type FileHandle,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  statfs,
+} from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { SILENT } from "./keeper";
@@ -92,13 +103,31 @@ export function explain(e: unknown, folder: string): Error {
   return new Error(`Le dossier ${folder} pose problème : ${message}`, { cause: e });
 }
 
-/** Writes a file whole or not at all: first beside its place, then over it. `lasting` also outlives a power cut. */
-export async function put(file: string, content: string | Uint8Array, lasting = true): Promise<void> {
+/** Those who may write in `folder` may read and write the file too. Who may only look there gets nothing. */
+async function share(f: FileHandle, { mode, gid }: Stats): Promise<void> {
+  const group = await f.chown(-1, gid).then(
+    () => mode & 0o020 && 0o060,
+    () => 0,
+  );
+  await f.chmod(0o600 | group | (mode & 0o002 && 0o006));
+}
+
+/**
+ * Writes a file whole or not at all: first beside its place, then over it. `lasting` also outlives a power cut. It is
+ * for its owner alone, unless it is to be shared by those of its `folder`.
+ */
+export async function put(
+  file: string,
+  content: string | Uint8Array,
+  lasting = true,
+  folder?: Stats,
+): Promise<void> {
   const aside = join(dirname(file), `.${basename(file)}.${randomBytes(4).toString("hex")}.part`);
   try {
     const f = await open(aside, "wx", 0o600);
     try {
       await f.writeFile(content);
+      if (folder) await share(f, folder);
       if (lasting) await f.sync();
     } finally {
       await f.close();

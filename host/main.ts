@@ -9,6 +9,7 @@ import { openOutside } from "./desktop";
 import { home } from "./files";
 import { player } from "./ops/ext";
 import { openKey, wrap } from "./ops/secrets";
+import { buildOf } from "./pages";
 import { keepPort, portOf } from "./port";
 import type { Face } from "./room";
 import { type Running, serve } from "./server";
@@ -44,7 +45,7 @@ function read(args: string[]) {
   fail("Options possibles : --no-open, --port <1 à 65535>, --tv (avec demo)");
 }
 
-/** What runs at this address, when it is one of ours: its face and version. */
+/** What runs at this address, when it is one of ours: its face, version and build. */
 async function neighbour(origin: string): Promise<string[] | undefined> {
   const answer = await fetch(origin, { signal: AbortSignal.timeout(3000) }).catch(() => undefined);
   await answer?.body?.cancel();
@@ -71,7 +72,12 @@ async function startOutside() {
  * Starts as soon as the port is free: what was just closed holds it for a moment. Nothing when this face is open there
  * already.
  */
-async function take(origin: string, face: Face, start: () => Promise<Running>): Promise<Running | undefined> {
+async function take(
+  origin: string,
+  face: Face,
+  dist: string,
+  start: () => Promise<Running>,
+): Promise<Running | undefined> {
   const { port } = new URL(origin);
   const last = Date.now() + PATIENCE;
   for (;;) {
@@ -80,13 +86,15 @@ async function take(origin: string, face: Face, start: () => Promise<Running>): 
     } catch (e) {
       if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") fail((e as Error).message);
     }
-    const [other, version] = (await neighbour(origin)) ?? [];
+    const [other, version, build] = (await neighbour(origin)) ?? [];
     if (other === face) {
       console.info(`Vyn TV est déjà ouvert : ${origin}`);
       if (version !== __VERSION__)
         console.info(
           `C'est la version ${version} : fermez-la, puis relancez pour passer à la ${__VERSION__}.`,
         );
+      else if (build !== buildOf(dist))
+        console.info("Une version plus récente est prête : fermez Vyn TV, puis relancez-le.");
       return;
     }
     if (other === "foreign")
@@ -139,12 +147,13 @@ export async function main([what = "start", ...args]: string[]): Promise<void> {
   };
 
   const outside = demo ? await startOutside() : undefined;
-  const running = await take(origin, face, () =>
+  const dist = fileURLToPath(new URL("..", import.meta.url));
+  const running = await take(origin, face, dist, () =>
     serve({
       face,
       port,
       home: folders,
-      dist: fileURLToPath(new URL("..", import.meta.url)),
+      dist,
       say: (line) => console.warn(line),
       outside: outside?.places,
     }),

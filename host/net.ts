@@ -14,6 +14,7 @@ import {
 import { type Cause, Refusal, sentence } from "../web/js/lib/refusals";
 import { type Places, reroute } from "../web/js/lib/reroute";
 import { cookieJar } from "./cookies";
+import { proxyOf } from "./ops/secrets";
 
 export interface Asking {
   method?: string;
@@ -109,11 +110,10 @@ const CONNECT: Agent.Options = {
 };
 
 /** The way out that the options choose. It throws when the proxy's address can't be one. */
-export function wayOut(config: Readonly<Record<string, unknown>>): Dispatcher {
+export function wayOut(config: Readonly<Record<string, unknown>>, key: () => Buffer): Dispatcher {
   if (config.proxyMode === "direct") return new Agent(CONNECT);
-  const host = String(config.proxyHost ?? "").trim();
-  if (config.proxyMode !== "custom" || !host)
-    return new EnvHttpProxyAgent({ ...CONNECT, requestTls: LIMIT, proxyTunnel: false });
+  const host = config.proxyMode === "custom" ? proxyOf(config, key) : "";
+  if (!host) return new EnvHttpProxyAgent({ ...CONNECT, requestTls: LIMIT, proxyTunnel: false });
   const url = new URL(/^\w+:\/\//.test(host) ? host : `http://${host}`);
   if (/^socks5?h?:$/.test(url.protocol)) return new Socks5ProxyAgent(url.href.replace(/^\w+:/, "socks5:"));
   if (!/^https?:$/.test(url.protocol)) throw new Error(`proxy: ${url.protocol}`);

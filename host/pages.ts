@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
@@ -32,6 +33,15 @@ const POLICY = [
   "trusted-types vyn default snap",
 ].join("; ");
 
+/** What tells two builds of the same version apart. */
+export function buildOf(dist: string): string {
+  try {
+    return readFileSync(join(dist, "stamp"), "utf8").trim();
+  } catch {
+    return "";
+  }
+}
+
 /**
  * The built pages and page scripts. A page gets the script of this host in place of its `<!--host-->`, which begins
  * with what it must know.
@@ -45,6 +55,8 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
       if (path.startsWith("/assets/")) res.setHeader("cache-control", "max-age=31536000, immutable");
     },
   });
+  // That of the host which runs. Another one may take its place on the disk meanwhile.
+  const build = buildOf(dist);
   const frames = reroute(FRAMES, start().outside);
   const policy = frames === FRAMES ? POLICY : POLICY.replace(FRAMES, new URL(frames).origin);
   // Before the page's modules, which use the host while they load.
@@ -56,7 +68,7 @@ export function pages(dist: string, face: Face, cookie: string, start: () => Pag
       const name = path === "/" ? HOME[face] : /^\/([\w-]+\.html)$/.exec(path)?.[1];
       res.setHeader("content-security-policy", policy);
       // A second start knows the first by it.
-      res.setHeader("x-vyn-tv", `${face} ${start().version}`);
+      res.setHeader("x-vyn-tv", `${face} ${start().version} ${build}`);
       if (!name) return web(req, res);
       // The other face is another device: its state must not grow under this address.
       const other = name !== HOME[face] && Object.values(HOME).includes(name);

@@ -92,7 +92,8 @@ export const pages = () => ({
   worker: { format: "es", plugins: () => [icons()] },
   build: {
     outDir: at(`${DIST}/web`),
-    emptyOutDir: true,
+    // An open page goes on loading files of the build that it came from.
+    emptyOutDir: false,
     target: "chrome90",
     cssTarget: "chrome90",
     modulePreload: { polyfill: false },

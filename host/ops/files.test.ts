@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { tidy } from "../../scripts/build.mjs";
 import { startHost, type TestHost } from "../../test/host";
 import { isStream } from "../../web/js/lib/streams";
 import { put, sweep } from "../files";
@@ -108,6 +109,22 @@ test("what a killed host left half written goes at the next start, a broken-off 
   ]);
 });
 
+test("a build leaves the files of the one before to open pages, and no older ones", () => {
+  const dir = folder();
+  mkdirSync(join(dir, "web/assets"), { recursive: true });
+  const build = (n: number) => {
+    writeFileSync(join(dir, `web/assets/a-${n}.js`), "");
+    writeFileSync(join(dir, "web/index.html"), "");
+    tidy(join(dir, "web"), join(dir, "list"), [`assets/a-${n}.js`, "index.html"]);
+    return readdirSync(join(dir, "web/assets")).sort();
+  };
+  writeFileSync(join(dir, "web/assets/old.js"), "");
+  expect(build(1)).toEqual(["a-1.js", "old.js"]);
+  expect(build(2)).toEqual(["a-1.js", "a-2.js"]);
+  expect(build(2)).toEqual(["a-1.js", "a-2.js"]);
+  expect(build(3)).toEqual(["a-2.js", "a-3.js"]);
+});
+
 test("a device keeps the port of its first start", () => {
   const [fresh, old] = [folder(), folder()];
   expect(portOf(fresh, "pc")).toBeLessThan(32_768);
@@ -142,6 +159,17 @@ test("seven daily backups stay, and those before an update", async () => {
     expect(await host.call("bk:read", name), name).toBeNull();
 });
 
+test("the journal masks what the page knows to be secret, and the host stores none of it", async () => {
+  host = await startHost();
+  const secret = 'p&ss "w/rd';
+  await host.call("log:hush", [secret]);
+  await host.call("log:add", [`Échec : ${secret}, ${encodeURIComponent(secret)}`]);
+  expect(await host.call("log:read")).toMatch(/ Échec : \*\*\*, \*\*\*\n$/);
+  for (const name of readdirSync(host.data, { recursive: true }) as string[])
+    if (statSync(join(host.data, name)).isFile())
+      expect(readFileSync(join(host.data, name), "utf8"), name).not.toContain("ss ");
+});
+
 test("only the shared document is touched in the sync folder", async () => {
   host = await startHost();
   const dir = folder();
@@ -151,6 +179,16 @@ test("only the shared document is touched in the sync folder", async () => {
   expect(Math.abs(Date.now() - ((await host.call("sync:time", dir)) as number))).toBeLessThan(5000);
   expect(readdirSync(dir)).toEqual(["vyn-iptv-sync.json"]);
   await expect(host.call("sync:write", join(dir, "gone"), "{}")).rejects.toThrow("introuvable");
+  // It is for all who may write there, and for nobody else.
+  for (const [mode, wanted] of [
+    [0o755, 0o600],
+    [0o775, 0o660],
+    [0o777, 0o666],
+  ] as const) {
+    chmodSync(dir, mode);
+    await host.call("sync:write", dir, "{}");
+    expect(statSync(join(dir, "vyn-iptv-sync.json")).mode & 0o777).toBe(wanted);
+  }
   truncateSync(join(dir, "vyn-iptv-sync.json"), 25e6);
   await expect(host.call("sync:read", dir)).rejects.toThrow("trop gros");
 });

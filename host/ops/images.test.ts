@@ -1,7 +1,8 @@
 import { once } from "node:events";
-import { rmSync } from "node:fs";
+import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ask, startHost, type TestHost } from "../../test/host";
 
@@ -54,7 +55,7 @@ test("a picture is downloaded once, and shown as what it is", async () => {
 test("pages, scripts and failures are no pictures, and aren't asked for again at once", async () => {
   const bodies: Record<string, string> = {
     "/page": "<!doctype html><script>1</script>",
-    "/vector": "<svg xmlns='http://www.w3.org/2000/svg' onload='x()'/>",
+    "/drawn": "<!-- a --><html><svg xmlns='http://www.w3.org/2000/svg'/></html>",
     "/empty": "",
   };
   answer = (name, res) =>
@@ -64,6 +65,43 @@ test("pages, scripts and failures are no pictures, and aren't asked for again at
     expect((await host.load(path(name))).status, name).toBe(404);
   }
   expect(asked).toHaveLength(4);
+});
+
+test("a drawing is a picture, whatever stands before it", async () => {
+  const before =
+    '\uFEFF<?xml version="1.0"?>\n<!-- <html> -->\n<!DOCTYPE svg PUBLIC "a" "b" [<!ENTITY c "d>">]>\n';
+  answer = (_name, res) => void res.end(`${before}<svg xmlns="http://www.w3.org/2000/svg"/>`);
+  expect((await show("/logo")).headers).toMatchObject({
+    "content-type": "image/svg+xml",
+    "content-security-policy": expect.stringContaining("sandbox"),
+  });
+});
+
+test("a file that a power cut emptied is fetched anew, for the screen and ahead of time", async () => {
+  await show("/a");
+  await show("/b");
+  const home = { data: host.data, cache: host.host.cache };
+  const folder = join(home.cache, "images");
+  for (const name of readdirSync(folder)) writeFileSync(join(folder, name), Buffer.alloc(PNG.length));
+  const again = await startHost({ home });
+  await again.call("img:warm", [`${url}/a`]);
+  await vi.waitFor(() => expect(asked).toEqual(["/a", "/b", "/a"]));
+  expect((await again.load(path("/b"))).status).toBe(307);
+  again.end();
+});
+
+test("pictures ahead of time push none out: a full store ends them", async () => {
+  const large = Buffer.concat([PNG, Buffer.alloc(400_000)]);
+  answer = (_name, res) => void res.end(large);
+  await host.call("cfg:set", { imgMaxMB: 1 });
+  await show("/seen");
+  await host.call(
+    "img:warm",
+    ["/1", "/2", "/3", "/4"].map((name) => url + name),
+  );
+  await vi.waitFor(async () => expect(await host.call("img:perf")).toMatchObject({ wq: 0, loading: 0 }));
+  expect(asked).toEqual(["/seen", "/1", "/2"]);
+  expect((await host.load(path("/seen"))).status).toBe(200);
 });
 
 test("the waiting place serves only addresses that the host sent there", async () => {

@@ -22,9 +22,20 @@ const KINDS: [RegExp, string][] = [
   [/^\0\0[^\0]\0/, "image/x-icon"],
 ];
 
+/** What may stand before the first element of a drawing. */
+const PROLOGUE = /^(?:\s+|<\?.*?\?>|<!--.*?-->|<!doctype[^>[]*(?:\[[^\]]*\]\s*)?>)/is;
+
+/** A page that holds a drawing somewhere is none. */
+function isDrawing(picture: Buffer): boolean {
+  let text = picture.toString("utf8", 0, 65_536).replace(/^\uFEFF/, "");
+  for (let part = ""; (part = PROLOGUE.exec(text)?.[0] ?? ""); ) text = text.slice(part.length);
+  return /^<svg[\s/>]/i.test(text);
+}
+
 function kindOf(picture: Buffer): string | undefined {
   const head = picture.toString("latin1", 0, 16);
-  return KINDS.find(([start]) => start.test(head))?.[1];
+  const [, kind] = KINDS.find(([start]) => start.test(head)) ?? [];
+  return kind ?? (isDrawing(picture) ? "image/svg+xml" : undefined);
 }
 
 interface Job {
@@ -42,7 +53,7 @@ const sleep = (ms: number) => new Promise((r) => setTimeout(r, ms));
  * the browser to a second one to wait for the others.
  */
 export const room: MakeRoom = async (host) => {
-  const store = openStore(join(host.cache, "images"));
+  const store = openStore(join(host.cache, "images"), (file) => !!kindOf(file));
   host.onConfig((c) => void store.limit(num(c.imgMaxMB) && c.imgMaxMB > 0 ? c.imgMaxMB : 300));
 
   const jobs = new Map<string, Job>();
@@ -60,6 +71,7 @@ export const room: MakeRoom = async (host) => {
   function cantKeep(e: Error) {
     if (!told) host.log(`Cache d'images : ${e.message}`);
     told = true;
+    queue = new Set();
   }
 
   async function download(url: string, signal: AbortSignal): Promise<Buffer | undefined> {
@@ -76,6 +88,10 @@ export const room: MakeRoom = async (host) => {
       if (!kindOf(picture)) return void blame(url, 10 * MINUTE);
       perf.loaded++;
       perf.ms += Date.now() - t0;
+      if (url === ahead && !(await store.fits(picture.length))) {
+        queue = new Set();
+        return picture;
+      }
       await store.write(url, picture).catch(cantKeep);
       return picture;
     } catch {
@@ -107,6 +123,8 @@ export const room: MakeRoom = async (host) => {
 
   // Ahead of time: one at a time, behind the screen's own pictures, slowly while a video plays.
   let queue = new Set<string>();
+  /** The one on its way that nobody has asked to see. */
+  let ahead: string | undefined;
   let soon: string[] = [];
   let working = false;
   let onScreen = 0;
@@ -122,6 +140,12 @@ export const room: MakeRoom = async (host) => {
       if (url === undefined) break;
       queue.delete(url);
       if (await store.has(url)) continue;
+      // What comes ahead of time takes no other picture's place: that one would have to be fetched again.
+      if (!next && !(await store.fits(0))) {
+        queue = new Set();
+        continue;
+      }
+      ahead = next ? undefined : url;
       await get(url);
       if (!next) await sleep(pace);
     }
@@ -161,6 +185,7 @@ export const room: MakeRoom = async (host) => {
     res.setHeader("access-control-allow-origin", host.origin);
     res.setHeader("cross-origin-resource-policy", "cross-origin");
     onScreen++;
+    if (url === ahead) ahead = undefined;
     const picture = await get(url, gone.signal).finally(() => onScreen--);
     if (!gone.signal.aborted) send(res, picture);
   });

@@ -1,10 +1,10 @@
 import { appendFile, readFile, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { localTime } from "../../web/js/lib/localtime";
-import { redact } from "../../web/js/lib/redact";
+import { redact, secretsFrom } from "../../web/js/lib/redact";
 import { openOutside } from "../desktop";
 import { makeFolder } from "../files";
-import { list, type MakeRoom, str } from "../room";
+import { list, type MakeRoom, str, strings } from "../room";
 
 export interface Journal {
   folder: string;
@@ -68,6 +68,7 @@ export const room: MakeRoom = (host) => ({
       run: host.journal.add,
     },
     "log:read": { args: [], run: host.journal.read },
+    "log:hush": { args: [strings], run: (secrets) => secretsFrom(() => secrets) },
     ...(openOutside && { "log:open": { args: [], run: () => void openOutside?.(host.journal.folder) } }),
     "report:set": {
       args: [str],

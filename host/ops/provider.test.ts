@@ -255,8 +255,17 @@ test("user agent and proxy follow the options, and a wrong proxy lets nothing ou
     body: "proxy http://provider.test/x",
   });
   expect(await host.call("web:get", `${url}/x`)).toMatchObject({ body: "proxy /x" });
-  await host.call("cfg:set", { proxyHost: "ftp://nowhere" });
-  expect(await host.call("web:get", "http://provider.test/x")).toMatchObject({ status: 0 });
+  // Its password rests wrapped.
+  answer = (req, res) => void res.end(req.headers["proxy-authorization"]);
+  const wrapped = await host.call("sec:enc", `joe:s3cret@${url.slice(7)}`);
+  await host.call("cfg:set", { proxyHost: wrapped });
+  expect(await host.call("web:get", "http://provider.test/x")).toMatchObject({
+    body: `Basic ${btoa("joe:s3cret")}`,
+  });
+  for (const proxyHost of ["ftp://nowhere", `${wrapped}AAAA`, "v1:"]) {
+    await host.call("cfg:set", { proxyHost });
+    expect(await host.call("web:get", "http://provider.test/x"), proxyHost).toMatchObject({ status: 0 });
+  }
   await host.call("cfg:set", { proxyMode: "direct" });
 });
 

@@ -1,4 +1,5 @@
 import { request } from "node:http";
+import { connect } from "node:net";
 import { createInterface } from "node:readline";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ask, startHost, type TestHost } from "../../test/host";
@@ -101,4 +102,30 @@ atHome("codes can't be tried fast", async () => {
   vi.useRealTimers();
   expect((await Promise.all(guesses)).every(({ status }) => status === 403)).toBe(true);
   expect(await right()).toBe(200);
+});
+
+atHome("a phone's address stays the same, whichever face starts first", async () => {
+  const other = await startHost({ face: "tv" });
+  const remotePort = 28_420;
+  const portOf = async ({ call }: TestHost) => new URL(((await call("remote:info")) as Info).urls[0]!).port;
+  const set = (of: TestHost, more: object) => of.call("cfg:set", more);
+  for (const one of [host, other]) await set(one, { remote: true, remotePort });
+  const before = [await portOf(host), await portOf(other)];
+  expect(before[0]).not.toBe(before[1]);
+  for (const one of [host, other]) await set(one, { remote: false });
+  for (const one of [other, host]) await set(one, { remote: true });
+  expect([await portOf(host), await portOf(other)]).toEqual(before);
+  await set(other, { remotePort: 28_430 });
+  expect(await portOf(other)).toBe("28430");
+  other.end();
+});
+
+atHome("a device that holds connections and says nothing leaves the door open to others", async () => {
+  await host.call("cfg:set", { remote: true });
+  const url = (await info()).urls[0]!;
+  const silent = Array.from({ length: 100 }, () => connect(Number(new URL(url).port), "127.0.0.1"));
+  for (const socket of silent) socket.on("error", () => {});
+  await expect.poll(() => silent.filter((socket) => socket.closed).length).toBe(80);
+  expect((await ask(at(url, "/api/state"))).status).toBe(200);
+  for (const socket of silent) socket.destroy();
 });

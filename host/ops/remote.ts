@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import type { IncomingMessage, Server } from "node:http";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -195,6 +196,8 @@ export const room: MakeRoom = async (host) => {
   /** The port that was asked for, and the one that was free. */
   let wanted = 0;
   let port = 0;
+  /** Both from the last time: phones keep the address, whichever face starts first. */
+  const last = join(host.data, "remote.port");
   function shut(): void {
     server?.close();
     server?.closeAllConnections();
@@ -208,9 +211,12 @@ export const room: MakeRoom = async (host) => {
     if (!want) return;
     const next = openDoor(door);
     try {
-      port = await listen(next, want);
+      const noted = await readFile(last, "utf8").catch(() => "");
+      const [asked, got = 0] = noted.split(" ").map(Number);
+      port = await listen(next, want, asked === want && got > 0 && got < 65_536 ? got : want);
       server = next;
       wanted = want;
+      if (noted !== `${want} ${port}`) await put(last, `${want} ${port}`);
     } catch (e) {
       host.log(`Télécommande : ${(e as Error).message}`);
     }

@@ -77,6 +77,14 @@ export function unwrap(key: Buffer, text: string): string | null {
   }
 }
 
+/** The address of the proxy as it was typed, with its user and password. It throws when `key` didn't wrap it. */
+export function proxyOf(config: Readonly<Record<string, unknown>>, key: () => Buffer): string {
+  const text = String(config.proxyHost ?? "").trim();
+  const clear = text.startsWith(FORM) ? unwrap(key(), text) : text;
+  if (clear === null) throw new Error("proxy: unknown key");
+  return clear.trim();
+}
+
 export const room: MakeRoom = (host) => {
   const key = openKey(join(host.data, "key"));
   return {

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import type { Stats } from "node:fs";
 import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { explain, put, sweep } from "../files";
@@ -11,11 +12,12 @@ const NAME = "vyn-iptv-sync.json";
 const MOST = 24e6;
 const folder = (v: unknown): v is string => str(v) && isAbsolute(v);
 
-async function exists(dir: string): Promise<void> {
+async function exists(dir: string): Promise<Stats> {
   const found = await stat(dir).catch((e) => {
     throw explain(e, dir);
   });
   if (!found.isDirectory()) throw explain({ code: "ENOTDIR" }, dir);
+  return found;
 }
 
 export const room: MakeRoom = () => ({
@@ -39,28 +41,29 @@ export const room: MakeRoom = () => ({
       args: [folder, str],
       run: (dir, text) =>
         askFolder(dir, async (gone) => {
-          await exists(dir);
+          const found = await exists(dir);
           await sweep(dir);
           // Other devices may have written since.
           gone.throwIfAborted();
-          await put(join(dir, NAME), text);
+          await put(join(dir, NAME), text, true, found);
           return true;
         }),
     },
     "sync:time": {
       args: [folder],
-      async run(dir) {
-        // Named as `sweep` knows them, should the host be killed here.
-        const file = join(dir, `.time.${randomBytes(4).toString("hex")}.part`);
-        try {
-          await writeFile(file, "", { flag: "wx", mode: 0o600 });
-          return (await stat(file)).mtimeMs;
-        } catch (e) {
-          throw explain(e, dir);
-        } finally {
-          await rm(file, { force: true }).catch(() => {});
-        }
-      },
+      run: (dir) =>
+        askFolder(dir, async () => {
+          // Named as `sweep` knows them, should the host be killed here.
+          const file = join(dir, `.time.${randomBytes(4).toString("hex")}.part`);
+          try {
+            await writeFile(file, "", { flag: "wx", mode: 0o600 });
+            return (await stat(file)).mtimeMs;
+          } catch (e) {
+            throw explain(e, dir);
+          } finally {
+            await rm(file, { force: true }).catch(() => {});
+          }
+        }),
     },
   },
 });

@@ -1,10 +1,12 @@
 import { execFile } from "node:child_process";
 import { readFile, statfs } from "node:fs/promises";
 import { arch, cpus, hostname, networkInterfaces, release, totalmem, type } from "node:os";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { which } from "../../scripts/find.mjs";
 import type { NetInfo } from "../../web/js/types/host";
 import { type MakeRoom, webUrl } from "../room";
+import { openKey, proxyOf } from "./secrets";
 
 const MB = 1_048_576;
 
@@ -41,10 +43,14 @@ function connection(): NetInfo | null {
 }
 
 /** The proxy as a report may name it: without its user and password. */
-function proxy(config: Readonly<Record<string, unknown>>): string | undefined {
+function proxy(config: Readonly<Record<string, unknown>>, data: string): string | undefined {
   if (config.proxyMode === "direct") return;
   if (config.proxyMode !== "custom") return "system";
-  return String(config.proxyHost ?? "").replace(/^.*@/, "");
+  try {
+    return proxyOf(config, () => openKey(join(data, "key"))).replace(/^.*@/, "");
+  } catch {
+    return "?";
+  }
 }
 
 /** What this machine is. The page adds what only it can tell, such as its decoders. */
@@ -74,7 +80,7 @@ export const room: MakeRoom = (host) => ({
           lowRam: totalmem() < 2048 * MB,
           freeMB: disk && Math.round((disk.bavail * disk.bsize) / MB),
           net: card() ? "réseau local" : "aucun",
-          proxy: proxy(host.config()),
+          proxy: proxy(host.config(), host.data),
           tv: host.face === "tv",
         };
       },

@@ -177,6 +177,20 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       },
     );
 
+    test("a film whose picture is copied begins at a key frame, and tells where", async ({ my }) => {
+      const begin = async (more: Record<string, number>) => {
+        const at = path(my.film(), { fast: 1, ...more });
+        const gone = new AbortController();
+        await fetch(host.origin + at, { headers: { cookie: host.cookie }, signal: gone.signal });
+        const second = await host.call("tx:begin", at.slice(4));
+        gone.abort();
+        return second;
+      };
+      expect(await begin({ t: 307 })).toBeCloseTo(303.9, 0);
+      expect(await begin({ t: 307, ad: -2000 })).toBeCloseTo(302, 0);
+      expect(await begin({ t: 307, vt: 1 })).toBeNull();
+    });
+
     test("a film that the provider breaks off has no end", async ({ my }) => {
       await provider.fail({ how: "refuse", status: 403, user: my.user });
       await provider.fail({ how: "half", user: my.user, times: 1 });
@@ -256,6 +270,9 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
         /^WEBVTT\s+00:00.000 --> 00:04.500\nIt is 00:00:00.\n<i>Still.<\/i>/,
       );
       expect((await host.load(`/sub?u=${encodeURIComponent(my.film())}&i=9`)).status).toBe(415);
+      // From the viewer's place they have the film's own times.
+      const later = await host.load(`/sub?u=${encodeURIComponent(my.film())}&i=0&t=290`);
+      expect(later.body.toString()).toMatch(/^WEBVTT\s+04:50.000 --> 04:54.500\n/);
     });
 
     test("seek pictures are made one at a time and kept", async ({ my }) => {

@@ -4,13 +4,15 @@ import { pipeline, type Readable } from "node:stream";
 import { which } from "../../scripts/find.mjs";
 import type { ProbeInfo } from "../../web/js/types/playback";
 import { whole, within } from "../net";
-import { type MakeRoom, webUrl } from "../room";
+import { type MakeRoom, str, webUrl } from "../room";
 import { convert, input, readWish, subtitle, thumbnail } from "./tx/args";
+import { beginning } from "./tx/begin";
 import { openIntake, type Source } from "./tx/intake";
 import { describe } from "./tx/probe";
 import { makeReel, type Reel } from "./tx/reel";
 
-type Child = ChildProcessByStdio<null, Readable, Readable>;
+/** Beside what it makes, a program may tell something about it. */
+type Child = ChildProcessByStdio<null, Readable, Readable> & { stdio: { 3: Readable } };
 
 /** Keeps the last `most` results. */
 function memory<T>(most: number) {
@@ -35,6 +37,8 @@ function giveUp(res: ServerResponse, source: Source): void {
   if (res.headersSent) res.destroy();
   else res.writeHead(source.status || (source.reached ? 415 : 502), { "cache-control": "no-store" }).end();
 }
+
+const VTT = "text/vtt; charset=utf-8";
 
 /** Time, ms, for a provider to answer at all. Its picture may take longer. */
 const SILENCE = 8000;
@@ -63,8 +67,8 @@ export const room: MakeRoom = async (host) => {
   /** Starts a program that lives as long as `signal` lets it. */
   function start(program: string, args: string[], signal: AbortSignal): Child {
     const child = spawn(program, ["-hide_banner", "-v", "error", ...args], {
-      stdio: ["ignore", "pipe", "pipe"],
-    });
+      stdio: ["ignore", "pipe", "pipe", "pipe"],
+    }) as unknown as Child;
     const kill = () => void child.kill("SIGKILL");
     running.add(child);
     signal.addEventListener("abort", kill, { once: true });
@@ -145,6 +149,8 @@ export const room: MakeRoom = async (host) => {
 
   /** Films being watched, by what was asked. */
   const reels = new Map<string, Reel>();
+  /** Where in their titles the last ones begin, by the same. */
+  const begins = memory<Promise<number | null>>(20);
 
   const texts = memory<Buffer>(10);
   const pictures = memory<Buffer>(400);
@@ -180,6 +186,7 @@ export const room: MakeRoom = async (host) => {
           void probe(url, true).catch(() => {});
         },
       },
+      "tx:begin": { args: [str], run: async (query) => (await begins.get(query)) ?? null },
       "tx:log": { args: [], run: () => lines },
     },
     routes: [
@@ -209,6 +216,7 @@ export const room: MakeRoom = async (host) => {
           note(
             `lecture : piste ${wish.audio + 1}, à ${wish.from} s${wish.convert ? ", image convertie" : ""}`,
           );
+          begins.set(key, beginning(child.stdio[3], wish));
           const silence = setTimeout(() => source.reached || child.kill("SIGKILL"), SILENCE);
           // The status says whether there is a picture, so it waits for the first bytes.
           const some = await new Promise<boolean>((done) => {
@@ -248,17 +256,33 @@ export const room: MakeRoom = async (host) => {
         async handle(_req, res, { searchParams: q }) {
           const url = q.get("u");
           const track = Number(q.get("i"));
-          if (!webUrl(url) || !Number.isInteger(track) || track < 0) return void res.writeHead(400).end();
+          const from = Math.trunc(Number(q.get("t")));
+          if (!webUrl(url) || !Number.isInteger(track) || track < 0 || !(from >= 0))
+            return void res.writeHead(400).end();
           const key = `${track} ${url}`;
           const known = texts.get(key);
-          if (known) return send(res, "text/vtt; charset=utf-8", known);
+          if (known) return send(res, VTT, known);
           giveWay("");
           const source = intake.open(url);
-          const text = await collect(ffmpeg, subtitle(source.url, track), until(res), 16 << 20);
+          const gone = until(res);
+          gone.addEventListener("abort", source.close);
+          const child = start(ffmpeg, subtitle(source.url, track, from), gone);
+          const ended = new Promise<number | null>((done) => child.once("close", done));
+          const parts: Buffer[] = [];
+          let size = 0;
+          child.stdout.on("data", (part: Buffer) => {
+            if ((size += part.length) > 16 << 20) return void child.kill("SIGKILL");
+            // The page shows the first lines long before the last ones are read.
+            if (!parts.length) res.writeHead(200, { "content-type": VTT, "cache-control": "no-store" });
+            parts.push(part);
+            res.write(part);
+          });
+          const whole = (await ended) === 0 && !source.broken && !source.status;
           source.close();
           if (res.closed) return;
-          if (!text) return giveUp(res, source);
-          send(res, "text/vtt; charset=utf-8", texts.set(key, text));
+          if (!parts.length || !whole) return giveUp(res, source);
+          res.end();
+          if (!from) texts.set(key, Buffer.concat(parts));
         },
       },
       {

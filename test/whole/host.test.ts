@@ -36,7 +36,7 @@ beforeAll(async () => {
     join(dir, "dist/web/desktop.html"),
     "<!doctype html><title>PC</title><!--host--><body></body>",
   );
-  copyFileSync(join(DIST, "page/pc.js"), join(dir, "dist/page/pc.js"));
+  for (const file of ["page/pc.js", "stamp"]) copyFileSync(join(DIST, file), join(dir, "dist", file));
   provider = createServer((req, res) => {
     asked.push(req.url ?? "");
     if (req.url === "/a.png") res.end(PNG);
@@ -182,4 +182,15 @@ test("a second start finds the first, and another program on the port is told", 
   // Whatever the port: one folder has one host.
   writeFileSync(join(dir, "second/pc/open"), new URL(origin).port);
   expect(await run(new URL(url).port)).toEqual([0, `Vyn TV est déjà ouvert : ${origin}\n`]);
+
+  // The same version, built anew since.
+  writeFileSync(join(dir, "dist/stamp"), "1");
+  const dist = join(dir, "dist");
+  const old = await serve({ face: "pc", port: 0, home: home("pc", { VYN_HOME: join(dir, "old") }), dist });
+  writeFileSync(join(dir, "second/pc/open"), new URL(old.host.origin).port);
+  expect(await run(new URL(url).port)).toEqual([
+    0,
+    expect.stringContaining("Une version plus récente est prête"),
+  ]);
+  old.close();
 });

@@ -82,7 +82,9 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
     await page.getByRole("menuitem", { name: "Français", exact: true }).click();
     await page.waitForFunction(() => document.querySelector("#subs")?.textContent);
   }
-  await page.evaluate(() => __vyn.player.seek(100));
+  await page.evaluate(() => __vyn.player.seek(103));
+  // Its picture begins at a key frame before that, and the clock with it.
+  if (ffmpeg) await expect.poll(() => page.evaluate(() => __vyn.player.tx?.off), PATIENT).toBeCloseTo(100, 0);
   await expect.poll(at, PATIENT).toBeGreaterThan(100);
   await page.keyboard.press("Escape");
   await page.waitForSelector("body.det #det");

@@ -8,7 +8,7 @@ import { checkFavs, health, reports } from "./diagnosis/tools";
 import { opt, S, setOpts } from "./store";
 import type { NetTestResult } from "./types/host";
 import type { UpdateCheck } from "./types/updates";
-import { lookForUpdate } from "./update";
+import { lookForUpdate, updatePane } from "./update";
 import { $, html, make, sleep } from "./util";
 
 const provider = inject("provider");
@@ -172,6 +172,14 @@ test("an update is installed when its user still waits for it, and never once he
   press("Mettre à jour", $("#dUpd")!);
   press("Plus tard");
   expect(await come()).toEqual([true, 1]);
+
+  // Whoever wants no updates by themselves doesn't want this one either.
+  const pane = make(html`<div></div>`);
+  document.body.append(pane);
+  updatePane(pane);
+  pane.querySelector<HTMLInputElement>("[value=manual]")!.click();
+  expect(await come()).toEqual([false, 1]);
+  pane.remove();
 });
 
 test("a report of another device that was removed here stays away", () => {

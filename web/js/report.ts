@@ -46,9 +46,10 @@ function changedOptions(): string[] {
     const { def, secret } = ROWS[k] as { def: unknown; secret?: true };
     const value = S.o[k];
     const plain = ["string", "number", "boolean"].includes(typeof value);
-    if (!plain || value === def || secret || PRIVATE.test(k)) return [];
+    if (!plain || value === def) return [];
     // A proxy may want a password, which stands before its name.
-    return `${k}=${JSON.stringify(k === "proxyHost" ? String(value).replace(/^.*@/, "") : value)}`;
+    if (k === "proxyHost") return `${k}=${JSON.stringify(String(value).replace(/^.*@/, ""))}`;
+    return secret || PRIVATE.test(k) ? [] : `${k}=${JSON.stringify(value)}`;
   });
 }
 

@@ -39,6 +39,8 @@ test("no report, journal or message holds a secret, whatever breaks", async () =
 
   vi.spyOn(console, "error").mockImplementation(() => {});
   log(`Lecture de ${ADDRESS}`);
+  // Nothing about these words says what they are.
+  log(`Vyn TV : ${S.srcs[0]!.u} & ${S.srcs[0]!.p} refusés par ${S.tmdb}`);
   const e = new Error(`cannot read ${ADDRESS}`);
   dispatchEvent(new ErrorEvent("error", { message: e.message, error: e }));
   dispatchEvent(new PromiseRejectionEvent("unhandledrejection", { promise: Promise.resolve(), reason: e }));

@@ -6,7 +6,7 @@ import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { newPin } from "./lib/pin";
 import { type Key, stored } from "./settings/values";
-import { S, type State, saveNow, setOpt } from "./store";
+import { decPw, S, type State, saveNow, setOpt } from "./store";
 import { KEY } from "./store/db";
 import { MAIN_KEYS, ROWS } from "./store/options";
 import { build } from "./store/state";
@@ -136,6 +136,7 @@ function atNextStart(k: Key): unknown {
   const state = build(JSON.parse(localStorage.getItem(KEY)!)) as State & Record<string, unknown>;
   if (home(k) !== k) return !state.o.syncNo?.[k.slice(3)];
   const kept = (MAIN_KEYS as string[]).includes(k) ? config[k] : undefined;
+  if (typeof kept === "string") return decPw(kept);
   return kept ?? (state.o as Record<string, unknown>)[k] ?? state[k];
 }
 

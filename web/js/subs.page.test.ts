@@ -12,7 +12,8 @@ const { subtitles } = inject("provider");
 const item = { id: "v1", name: "Le Film (2020)", url: "http://h/1.mkv", live: false, key: "v1" };
 const track = (lang: string, more = {}): ProbeTrack => ({ lang, codec: "subrip", title: "", ...more });
 let tracks: ProbeTrack[] = [];
-vi.spyOn(player, "probeInfo").mockImplementation(() => ({ subs: tracks }) as never);
+let ok = true;
+vi.spyOn(player, "probeInfo").mockImplementation(() => ({ ok, subs: tracks }) as never);
 
 const shown = () => ($("#subs")!.hidden ? "" : $("#subs")!.textContent);
 const choose = (label: RegExp) =>
@@ -67,8 +68,8 @@ test("the wanted language is taken from the film, until the user wants none", as
   tracks = [track("eng"), track("fre", { forced: true }), track("fra")];
   Object.assign(S.o, { subAuto: "fr" });
   await subs.onMeta();
-  expect(asked.mock.lastCall![0]).toMatch(/&i=2$/);
-  expect(shown()).toBe("oui");
+  expect(asked.mock.lastCall![0]).toMatch(/&i=2&t=0$/);
+  await vi.waitFor(() => expect(shown()).toBe("oui"));
 
   Object.assign(S.o, { rememberTracks: false });
   await subs.menu();
@@ -80,8 +81,69 @@ test("the wanted language is taken from the film, until the user wants none", as
   subs.reset();
   Object.assign(S.o, { subAuto: "forced" });
   await subs.onMeta();
-  expect(asked.mock.lastCall![0]).toMatch(/&i=1$/);
+  expect(asked.mock.lastCall![0]).toMatch(/&i=1&t=0$/);
   asked.mockRestore();
+});
+
+test("lines show as they are read, and reading goes on where the viewer jumps to", async () => {
+  tracks = [track("fre")];
+  const open: { url: string; signal: AbortSignal; add(text: string): void }[] = [];
+  const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async (url, how) => {
+    const body = new TransformStream<Uint8Array, Uint8Array>();
+    const writer = body.writable.getWriter();
+    const add = (text: string) => void writer.write(new TextEncoder().encode(text));
+    open.push({ url: String(url), signal: how!.signal!, add });
+    return new Response(body.readable);
+  });
+  const at = vi.spyOn(player, "time").mockReturnValue(300);
+  const shows = async (t: number, text: string) => {
+    at.mockReturnValue(t);
+    await vi.waitFor(() => {
+      subs.tick(t);
+      expect(shown()).toBe(text);
+    });
+  };
+  await subs.menu();
+  choose(/^Français/);
+  await vi.waitUntil(() => open.length === 1);
+  expect(open[0]!.url).toMatch(/&t=285$/);
+  open[0]!.add(`WEBVTT\n\n${cue(299, 302, "ici")}\n`);
+  await shows(300, "ici");
+  open[0]!.add(`\n${cue(330, 340, "plus loin")}\n`);
+  await shows(331, "plus loin");
+  expect(open).toHaveLength(1);
+
+  subs.tick(900);
+  await vi.waitUntil(() => open.length === 2);
+  expect([open[1]!.url.slice(-6), open[0]!.signal.aborted]).toEqual(["&t=885", true]);
+  open[1]!.add(`WEBVTT\n\n${cue(899, 902, "là-bas")}\n`);
+  await shows(900, "là-bas");
+  subs.reset();
+  expect(open[1]!.signal.aborted).toBe(true);
+  asked.mockRestore();
+  at.mockRestore();
+});
+
+test("a refusal isn't asked for again at each jump, and a failed look is no answer", async () => {
+  const asked = vi
+    .spyOn(globalThis, "fetch")
+    .mockImplementation(async () => new Response("", { status: 458 }));
+  tracks = [track("fre")];
+  Object.assign(S.o, { subAuto: "fr" });
+  for (let jump = 0; jump < 3; jump++) {
+    await subs.onMeta();
+    await sleep(0);
+  }
+  expect(asked).toHaveBeenCalledTimes(1);
+  asked.mockRestore();
+
+  subs.reset();
+  ok = false;
+  await subs.menu();
+  choose(/Aucune piste détectée/);
+  ok = true;
+  await subs.menu();
+  expect(texts(".pop button").join()).toContain("Français");
 });
 
 test("a track that is ready late doesn't replace what was chosen meanwhile", async () => {

@@ -5,11 +5,14 @@ import { download, query, search } from "./lib/opensubs";
 import { parseSubs, TEXT_SUB } from "./lib/subs";
 import type { Player } from "./player";
 import { decPw, getTrk, opt, setTrk } from "./store";
+import { type Reading, readTrack, type Track, tracksOf } from "./subs/inside";
 import type { DialogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
-import type { Cue, ProbeTrack } from "./types/playback";
+import type { Cue } from "./types/playback";
 import { whileHere } from "./ui";
 import { $ } from "./util";
 import { webReq } from "./webreq";
+
+export { type Reading, readTrack, type Track, tracksOf };
 
 /*
  * Subtitles of the page's player: tracks inside a film, files, those of the stream itself, and the online search.
@@ -23,8 +26,6 @@ type Shell = DialogSlice &
 
 type Choice = { kind: "emb"; i: number; lang: string } | { kind: "file" } | { kind: "hls" | "tt"; i: number };
 
-type Track = ProbeTrack & { i: number };
-
 let shell: Shell;
 let cues: Cue[] = [];
 /** The cue last looked at. */
@@ -32,10 +33,12 @@ let at = -1;
 /** Seconds; positive when the subtitles come later. */
 let offset = 0;
 let active: Choice | null = null;
-/** A track on its way from the host. Whatever is chosen meanwhile ends it, and frees its connection. */
-let coming: AbortController | null = null;
+/** A track that the host reads, while it is shown too. Whatever else is chosen ends it, and frees its connection. */
+let reading: Reading | null = null;
 /** The user wants none, until another title plays. */
 let refused = false;
+/** The wanted language was looked for in this title. */
+let sought = false;
 let embedded: Track[] | null = null;
 let probed = "";
 let probing: { url: string; answer: Promise<Track[]> } | null = null;
@@ -114,6 +117,7 @@ function find(t: number): number {
 
 /** Draws what is said at this time of a film or episode. */
 export function tick(time: number): void {
+  reading?.at(time);
   // The clock of a channel says nothing of what is said there.
   if (!cues.length || shell.player.live) return;
   const t = time - offset;
@@ -150,8 +154,8 @@ function remember(lang: string): void {
 }
 
 function leave(): void {
-  coming?.abort();
-  coming = null;
+  reading?.stop();
+  reading = null;
 }
 
 function drop(): void {
@@ -179,18 +183,19 @@ export function reset(): void {
   embedded = probing = null;
   probed = "";
   offset = 0;
-  refused = false;
+  refused = sought = false;
 }
 
 function setCues(list: Cue[], choice: Choice): void {
-  leave();
-  hideTracks();
-  noHls();
+  if (active !== choice) {
+    hideTracks();
+    noHls();
+    active = choice;
+    refused = false;
+    mark();
+  }
   cues = list;
   at = -1;
-  active = choice;
-  refused = false;
-  mark();
   tick(shell.player.time());
 }
 
@@ -208,19 +213,20 @@ function probe(): Promise<Track[]> {
   if (!canProbe()) return Promise.resolve([]);
   if (probing?.url === url) return probing.answer;
   const ask = async (): Promise<Track[]> => {
-    const info = player.probeInfo() ?? (await globalThis.tx?.probe?.(url).catch(() => null));
+    const found = await tracksOf(player);
     if (player.curUrl() !== url) return [];
     probing = null;
+    if (!found) return [];
     probed = url;
-    embedded = (info?.subs ?? []).map((t, i) => ({ ...t, i }));
-    return embedded;
+    embedded = found;
+    return found;
   };
   const answer = ask();
   probing = { url, answer };
   return answer;
 }
 
-async function pickEmbedded(track: Track): Promise<void> {
+function pickEmbedded(track: Track): void {
   const { toast, player, connFree } = shell;
   if (!TEXT_SUB.has(track.codec))
     return toast("Ce sous-titre est une image (DVD/Blu-ray) : non pris en charge", "warn");
@@ -228,20 +234,15 @@ async function pickEmbedded(track: Track): Promise<void> {
     toast("Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur", "warn");
   toast("Extraction des sous-titres…");
   leave();
-  const { signal } = (coming = new AbortController());
-  try {
-    const answer = await fetch(`/sub?u=${encodeURIComponent(player.curUrl())}&i=${track.i}`, { signal });
-    if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
-    const list = parseSubs(await answer.text());
-    if (signal.aborted) return;
-    coming = null;
-    if (list.length) setCues(list, { kind: "emb", i: track.i, lang: langOf(track.lang) });
-    else toast("Aucune réplique trouvée dans cette piste", "warn");
-  } catch (e) {
-    if (signal.aborted) return;
-    coming = null;
-    toast(`Sous-titres indisponibles : ${(e as Error).message}`, "err");
-  }
+  const choice: Choice = { kind: "emb", i: track.i, lang: langOf(track.lang) };
+  reading = readTrack(player.curUrl(), track.i, player.time(), {
+    lines: (list) => setCues(list, choice),
+    none(why) {
+      reading = null;
+      if (why) toast(`Sous-titres indisponibles : ${why.message}`, "err");
+      else toast("Aucune réplique trouvée dans cette piste", "warn");
+    },
+  });
 }
 
 /** Some subtitles exist, or may be found. */
@@ -264,7 +265,7 @@ export async function onMeta(): Promise<void> {
   // Each connection of a stream begins with its own choice.
   if (active?.kind === "hls" && player.hls) player.hls.subtitleTrack = active.i;
   else if (active && active.kind !== "tt") noHls();
-  if (!item || active || coming) return;
+  if (!item || active || reading) return;
   const remembered = opt("rememberTracks") && item.key ? getTrk(item.key)?.s : undefined;
   const auto = opt("subAuto");
   const wanted = refused ? "" : (remembered ?? (auto === "off" ? "" : auto));
@@ -274,12 +275,14 @@ export async function onMeta(): Promise<void> {
     noHls();
     return;
   }
-  if (player.live) return;
+  // Each jump brings the title's details anew.
+  if (player.live || sought) return;
+  sought = true;
   const tracks = (await probe()).filter((t) => TEXT_SUB.has(t.codec));
   const spoken = tracks.filter((t) => langOf(t.lang) === langOf(wanted));
   const found =
     wanted === "forced" ? tracks.find((t) => t.forced) : (spoken.find((t) => !t.forced) ?? spoken[0]);
-  if (found && !active && !refused && !coming && player.item === item) await pickEmbedded(found);
+  if (found && !active && !refused && !reading && player.item === item) pickEmbedded(found);
 }
 
 // Files and the online search
@@ -289,6 +292,7 @@ export async function loadFile(file: { name: string; text(): Promise<string> }):
   try {
     const list = parseSubs(await (file instanceof Blob ? blobText(file) : file.text()));
     if (!list.length) return shell.toast("Fichier de sous-titres illisible", "err");
+    leave();
     setCues(list, { kind: "file" });
     shell.toast(`Sous-titres chargés : ${file.name}`, "ok");
   } catch {
@@ -415,7 +419,7 @@ export async function menu(anchor?: Element): Promise<void> {
     fn() {
       refused = false;
       remember(langOf(t.lang));
-      void pickEmbedded(t);
+      pickEmbedded(t);
     },
   }));
   const tracks = [...inside, ...hlsEntries(), ...textEntries()];

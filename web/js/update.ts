@@ -246,6 +246,10 @@ export function updatePane(el: HTMLElement): void {
   el.onchange = (e) => {
     const { value } = e.target as HTMLInputElement;
     void setOpt("updMode", value as "auto");
+    if (value !== "manual") return;
+    // A version that is here already would install itself at the end.
+    later = "";
+    void arm(false);
   };
   el.onclick = async (e) => {
     const button = (e.target as Element).closest<HTMLButtonElement>("[data-do]");

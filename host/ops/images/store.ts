@@ -7,13 +7,21 @@ interface Kept {
   size: number;
   /** Last use, as the file's date tells it to the next start. */
   at: number;
+  /** It was read or written since this start: a power cut leaves empty files, and others full of zeros. */
+  sound?: true;
 }
 
 const DAY = 86_400_000;
 const fileOf = (url: string) => createHash("sha256").update(url).digest("hex").slice(0, 40);
 
-/** Pictures on the disk, by address. Those not seen for the longest time leave when there are too many. */
-export function openStore(folder: string) {
+/** How full it may be, as a part of what is allowed, after making room. */
+const TRIMMED = 0.9;
+
+/**
+ * Pictures on the disk, by address. Those not seen for the longest time leave when there are too many, and those that
+ * `isPicture` doesn't know at once.
+ */
+export function openStore(folder: string, isPicture: (file: Buffer) => boolean = () => true) {
   makeFolder(folder);
   /** The least recently used first. */
   const kept = new Map<string, Kept>();
@@ -50,15 +58,29 @@ export function openStore(folder: string) {
   async function trim() {
     if (bytes <= most) return;
     for (const name of [...kept.keys()]) {
-      if (bytes <= most * 0.9) return;
+      if (bytes <= most * TRIMMED) return;
       await drop(name);
     }
+  }
+
+  async function load(name: string, one: Kept): Promise<Buffer | undefined> {
+    const file = await readFile(join(folder, name)).catch(() => undefined);
+    if (!file || !(one.sound || isPicture(file))) return void (await drop(name));
+    one.sound = true;
+    return file;
   }
 
   return {
     async has(url: string): Promise<boolean> {
       await ready;
-      return kept.has(fileOf(url));
+      const name = fileOf(url);
+      const one = kept.get(name);
+      return !!one && (one.sound || !!(await load(name, one)));
+    },
+    /** Whether so many more bytes push no picture out, now or with the next one. */
+    async fits(size: number): Promise<boolean> {
+      await ready;
+      return bytes + size < most * TRIMMED;
     },
     async read(url: string): Promise<Buffer | undefined> {
       await ready;
@@ -67,16 +89,11 @@ export function openStore(folder: string) {
       if (!one) return;
       kept.delete(name);
       kept.set(name, one);
-      const file = join(folder, name);
       if (Date.now() - one.at > DAY) {
         one.at = Date.now();
-        utimes(file, new Date(), new Date()).catch(() => {});
+        utimes(join(folder, name), new Date(), new Date()).catch(() => {});
       }
-      try {
-        return await readFile(file);
-      } catch {
-        await drop(name);
-      }
+      return load(name, one);
     },
     async write(url: string, picture: Buffer): Promise<void> {
       await ready;
@@ -86,7 +103,7 @@ export function openStore(folder: string) {
       await put(join(folder, name), picture, false);
       bytes += picture.length - (kept.get(name)?.size ?? 0);
       kept.delete(name);
-      kept.set(name, { size: picture.length, at: Date.now() });
+      kept.set(name, { size: picture.length, at: Date.now(), sound: true });
       await trim();
     },
     async clear(): Promise<void> {

@@ -26,6 +26,10 @@ export interface Way {
 /** A wrong code is answered after this long, ms, and so many at a time: whoever tries codes gets nowhere. */
 const PAUSE = 1000;
 const AT_ONCE = 8;
+/** Connections that one device may hold: none can shut the others out. */
+const EACH = 20;
+/** How long the head of a request may take, ms. */
+const HEAD = 10_000;
 /** Ports that are tried when the wanted one is taken. */
 const PORTS = 20;
 
@@ -59,27 +63,44 @@ export function openDoor(ways: Readonly<Record<string, Way>>): Server {
     res.writeHead(status, headers).end(text);
   }
 
-  const server = createServer((req, res) => {
+  const server = createServer({ connectionsCheckingInterval: 2000 }, (req, res) => {
     res.setHeader("x-content-type-options", "nosniff");
     res.setHeader("cross-origin-resource-policy", "same-origin");
     // The address holds the code.
     res.setHeader("referrer-policy", "no-referrer");
     serve(req, res).catch(() => res.destroy());
   });
+  server.headersTimeout = HEAD;
   server.requestTimeout = 60_000;
   server.maxConnections = 100;
+  const held = new Map<string, number>();
+  server.on("connection", (socket) => {
+    const from = socket.remoteAddress ?? "";
+    const n = held.get(from) ?? 0;
+    if (n >= EACH) return socket.destroy();
+    held.set(from, n + 1);
+    socket.once("close", () => {
+      const left = held.get(from)! - 1;
+      if (left) held.set(from, left);
+      else held.delete(from);
+    });
+  });
   return server;
 }
 
-/** Opens the door at `port`, or at the next one that is free. Answers the port. */
-export async function listen(server: Server, port: number): Promise<number> {
-  for (let at = port; ; at++)
+/** Opens the door at `last`, else at `port` or the next one that is free. Answers the port. */
+export async function listen(server: Server, port: number, last = port): Promise<number> {
+  const next = Array.from({ length: PORTS + 1 }, (_, i) => port + i).filter((at) => at < 65_536);
+  let taken: unknown;
+  for (const at of [last, ...next])
     try {
       await new Promise<void>((up, down) => server.once("error", down).listen(at, "0.0.0.0", up));
       return (server.address() as AddressInfo).port;
     } catch (e) {
-      if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE" || at === port + PORTS || at === 65_535) throw e;
+      if ((e as NodeJS.ErrnoException).code !== "EADDRINUSE") throw e;
+      taken = e;
     }
+  throw taken;
 }
 
 /** Cards that only programs of this machine use: no phone is behind them. */

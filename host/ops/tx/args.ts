@@ -1,3 +1,5 @@
+import { report } from "./begin";
+
 /** What a page asks of "/tx". */
 export interface Wish {
   /** Index of the sound track, and seconds from which to start. */
@@ -69,6 +71,9 @@ function output(w: Wish, length: number): string[] {
   return ["-bitexact", "-metadata:s:0", `DURATION=${clock(rest)}.000`, "-f", "matroska"];
 }
 
+/** Only a copied picture begins elsewhere than it was asked to. */
+const begins = (w: Wish): boolean => w.from > 0 && !w.convert && !w.live && !w.ts;
+
 /** The command that turns a title into what the page can play. `length`: of the whole title, in seconds. */
 export function convert(url: string, w: Wish, length: number, hlg = false): string[] {
   const video = [
@@ -107,11 +112,14 @@ export function convert(url: string, w: Wish, length: number, hlg = false): stri
     ...["-max_muxing_queue_size", "4096", "-flush_packets", "1"],
     ...output(w, length),
     "pipe:1",
+    ...(begins(w) ? report(w.audio) : []),
   ];
 }
 
-export const subtitle = (url: string, track: number): string[] => [
-  ...[...AGAIN, ...input(url), "-map", `0:s:${track}`, "-f", "webvtt", "pipe:1"],
+/** The lines of a track from `from` on. They keep the film's own times, and each is written as soon as it was read. */
+export const subtitle = (url: string, track: number, from: number): string[] => [
+  ...(from ? ["-ss", String(from), "-copyts", "-start_at_zero"] : []),
+  ...[...AGAIN, ...input(url), "-map", `0:s:${track}`, "-flush_packets", "1", "-f", "webvtt", "pipe:1"],
 ];
 
 export const thumbnail = (url: string, at: number): string[] => [

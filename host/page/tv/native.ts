@@ -74,4 +74,5 @@ if (offers("tx:probe"))
   globalThis.tx = {
     probe: (url) => run("tx:probe", [url]) as never,
     prefetch: (url) => run("tx:prefetch", [url]) as never,
+    begin: (query) => run("tx:begin", [query]) as never,
   };

@@ -99,7 +99,7 @@ test("a language menu that was opened early holds up no subtitles, and keeps its
   const selected = () => document.querySelector(".tvp aside.on .f b")?.textContent;
   expect(selected()).toBe("Chercher en ligne…");
   await until("perf");
-  found({ subs: [{ codec: "subrip", lang: "fra", title: "" }] });
+  found({ ok: true, subs: [{ codec: "subrip", lang: "fra", title: "" }] });
   await soon(() => document.querySelector(".tvp .say.on")?.textContent?.startsWith("Sous-titres"));
   expect(selected()).toBe("Chercher en ligne…");
   vi.unstubAllGlobals();

@@ -1,7 +1,7 @@
 import { download, type SubtitleRequest, search } from "../../../web/js/lib/opensubs";
 import { parseSubs, TEXT_SUB } from "../../../web/js/lib/subs";
-import { linesOf, nameOf } from "../../../web/js/subs";
-import type { Cue, PlayerRequest, PlayItem, ProbeTrack } from "../../../web/js/types/playback";
+import { linesOf, nameOf, type Reading, readTrack, type Track, tracksOf } from "../../../web/js/subs";
+import type { Cue, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { html } from "../../../web/js/util";
 import { say, side, spoken } from "./osd";
 import { full, on, player } from "./stage";
@@ -18,12 +18,12 @@ export interface Choice {
   run?(): void;
 }
 
-type Track = ProbeTrack & { i: number };
-
 let cues: Cue[] = [];
 let shown: Cue | undefined;
 /** Where the cues come from: a track of the file, or the online search; "" for nowhere. */
 let chosen = "";
+/** The track of the file that is being read. */
+let reading: Reading | undefined;
 /** Raised by every choice: what was on its way comes too late. */
 let turn = 0;
 /** Text tracks of the file; absent until someone has looked. */
@@ -48,6 +48,8 @@ const drawn = () => player.hls?.subtitleTrack ?? -1;
 
 function none(stream = -1): void {
   turn++;
+  reading?.stop();
+  reading = undefined;
   chosen = "";
   cues = [];
   tick();
@@ -58,6 +60,7 @@ function none(stream = -1): void {
 /** Draws what is said now. */
 export function tick(): void {
   const t = player.time();
+  reading?.at(t);
   const now = cues.find((c) => t >= c.s && t < c.e);
   if (now === shown) return;
   shown = now;
@@ -71,9 +74,10 @@ export async function look(): Promise<void> {
 }
 
 async function read(item: PlayItem): Promise<void> {
-  const info = player.probeInfo() ?? (await globalThis.tx?.probe?.(player.curUrl()).catch(() => null));
+  const found = await tracksOf(player);
   if (player.item !== item) return;
-  inside = (info?.subs ?? []).map((t, i) => ({ ...t, i })).filter((t) => TEXT_SUB.has(t.codec));
+  if (!found) looking = undefined;
+  inside = found?.filter((t) => TEXT_SUB.has(t.codec));
   side.draw();
 }
 
@@ -90,11 +94,14 @@ async function load(mark: string, text: () => Promise<string>): Promise<void> {
     cues = list;
     tick();
   } catch (e) {
-    if (!current()) return;
-    chosen = "";
-    say(`Sous-titres indisponibles : ${(e as Error).message}`, 6000);
-    side.draw();
+    if (current()) failed(e as Error);
   }
+}
+
+function failed({ message }: Error): void {
+  chosen = "";
+  say(`Sous-titres indisponibles : ${message}`, 6000);
+  side.draw();
 }
 
 /** A file that a phone sent for the title that plays. */
@@ -105,10 +112,17 @@ export async function fromPhone(name: string, text: string): Promise<void> {
 }
 
 function fromFile({ i }: Track): void {
-  void load(`file${i}`, async () => {
-    const answer = await fetch(`/sub?u=${encodeURIComponent(player.curUrl())}&i=${i}`);
-    if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
-    return answer.text();
+  none();
+  chosen = `file${i}`;
+  reading = readTrack(player.curUrl(), i, player.time(), {
+    lines(list) {
+      cues = list;
+      tick();
+    },
+    none(why = new Error("aucune réplique trouvée")) {
+      reading = undefined;
+      failed(why);
+    },
   });
 }
 

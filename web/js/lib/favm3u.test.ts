@@ -17,11 +17,11 @@ test("a playlist has one entry an item, without signs that would break it", () =
     item("a", 'Le "Sept"\r\nHuit', { tvg: "sept", group: "Info", logo: "http://l" }),
     item("b", "Dune", { type: "film", url: undefined }),
   ];
-  expect(toM3U(items, (url) => url.replace("h", "***"))).toBe(
+  expect(toM3U(items, (text) => text.replace("//", "//***"))).toBe(
     [
       "#EXTM3U",
-      `#EXTINF:-1 tvg-id="sept" tvg-logo="http://l" group-title="Info" vyn-type="live",Le 'Sept' Huit`,
-      "***ttp://h/a",
+      `#EXTINF:-1 tvg-id="sept" tvg-logo="http://***l" group-title="Info" vyn-type="live",Le 'Sept' Huit`,
+      "http://***h/a",
       '#EXTINF:-1 tvg-id="" tvg-logo="" group-title="" vyn-type="film",Dune',
       "",
       "",

@@ -1,27 +1,25 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { cleanName, normName, otherScript } from "./names";
 
-const quoted = (value: string | undefined): string =>
-  String(value ?? "")
-    .replaceAll('"', "'")
-    .replace(/[\r\n]+/g, " ");
+const quoted = (value: string): string => value.replaceAll('"', "'").replace(/[\r\n]+/g, " ");
 
 /** Those that have an address of their own: a portal's references mean nothing elsewhere. */
 export const exportable = (items: readonly CatalogItem[]): CatalogItem[] =>
   items.filter((c) => c.url && !c.url.startsWith("stalker:"));
 
-/** A playlist that other players read too. `mask` takes what must not leave the device out of an address. */
+/** A playlist that other players read too. `mask` takes what must not leave the device out of what providers wrote. */
 export function toM3U(items: readonly CatalogItem[], mask: (url: string) => string = (url) => url): string {
   const lines = ["#EXTM3U"];
+  const said = (value?: string) => quoted(mask(String(value ?? "")));
   for (const c of items) {
     const about = {
-      "tvg-id": c.tvg,
-      "tvg-logo": c.logo,
-      "group-title": c.group,
+      "tvg-id": said(c.tvg),
+      "tvg-logo": said(c.logo),
+      "group-title": said(c.group),
       "vyn-type": c.type ?? "live",
     };
-    const attributes = Object.entries(about).map(([name, value]) => `${name}="${quoted(value)}"`);
-    lines.push(`#EXTINF:-1 ${attributes.join(" ")},${quoted(c.name)}`, c.url ? mask(c.url) : "");
+    const attributes = Object.entries(about).map(([name, value]) => `${name}="${value}"`);
+    lines.push(`#EXTINF:-1 ${attributes.join(" ")},${said(c.name)}`, c.url ? mask(c.url) : "");
   }
   return `${lines.join("\n")}\n`;
 }

@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
-import { maskUrl, redact } from "./redact";
+import { afterEach, expect, test } from "vitest";
+import { maskUrl, redact, secretsFrom, secretsIn } from "./redact";
+
+afterEach(() => secretsFrom(() => []));
 
 test.each([
   ["http://tv.example:8080/live/joe/s3cret/1204.ts", "http://tv.example:8080/live/***/***/1204.ts"],
@@ -54,3 +56,30 @@ test("credentials inside a relayed address are found, even when the text was cut
   const clean = `/img?u=${encodeURIComponent("http://logos.example/é t.png")}&w=200`;
   expect(redact(clean)).toBe(clean);
 });
+
+test("what the device knows as a secret is masked wherever it stands, however it is written", () => {
+  const secret = `jo é/p?&"\\+%'w`;
+  secretsFrom(() => ["joan", secret, "abc", "joan-of-arc"]);
+  const address = `http://tv.example/x/${encodeURIComponent(secret)}/y?${new URLSearchParams({ a: secret })}`;
+  for (const text of [
+    secret,
+    address,
+    `/relay?u=${encodeURIComponent(address)}`,
+    JSON.stringify({ why: JSON.stringify({ secret, address }) }),
+  ])
+    expect(redact(`Échec de ${text}, fin`)).toMatch(/^Échec de (?:(?!jo|%C3|é|w[/"\\,]).)*\*{3}.*, fin$/);
+  expect(redact("abc Joan joan-of-arc")).toBe("abc *** ***");
+  // A user name such as "live" or "user" doesn't hide what tells other secrets.
+  secretsFrom(() => ["live", "user"]);
+  expect(redact("http://h/live/joe/s3cret/1.ts?username=joe")).not.toMatch(/joe|s3cret/);
+  secretsFrom(() => ["joan"]);
+  expect(maskUrl("http://logos.example/joan/a.png")).toBe("http://logos.example/***/a.png");
+});
+
+test.each([
+  ["http://joe:s3%40cret@tv.example/list.m3u", ["joe", "s3@cret"]],
+  ["joe:s3@cret@10.0.0.1:3128", ["joe", "s3@cret"]],
+  ["http://tv.example/playlist/j%20d/s3cret/m3u_plus?output=hls", ["j d", "s3cret"]],
+  ["http://tv.example/get.php?username=j+d&password=100%&type=m3u", ["j d", "100%"]],
+  ["http://tv.example:8080/public/list.m3u?lang=fr", []],
+])("the address %s tells its secrets", (address, secrets) => expect(secretsIn(address)).toEqual(secrets));

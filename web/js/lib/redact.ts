@@ -1,5 +1,5 @@
 /** User and password as the two folders after the kind of stream. */
-const ACCOUNT_PATH = /(\/(?:live|movie|series|timeshift)\/)[^/\s"'?]+\/[^/\s"'?]+\//gi;
+const ACCOUNT_PATH = /(\/(?:live|movie|series|timeshift|playlist|hls)\/)[^/\s"'?]+\/[^/\s"'?]+\//gi;
 const USER_INFO = /(\b[a-z][a-z\d+.-]*:\/\/)[^/\s:@]+:[^/\s@]+@/gi;
 /** Only a digest is longer than its kind and one word. */
 const AUTHORIZATION =
@@ -11,11 +11,75 @@ const JSON_FIELD =
 /** Playlist links of many panels: http://host/<user>/<password>/<number>, with or without an extension. */
 const SHORT_LINK = /^(\w+:\/\/[^/?#]+\/)[^/?#]+\/[^/?#]+(\/\d+(?:\.\w+)?)(?![\w/%-]|\.\w)/;
 
+const meant = (part: string): string => {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
+};
+
+/** Names, passwords and keys that stand in an address, as their owner knows them. */
+export function secretsIn(address = ""): string[] {
+  const [, user, password] = /^(?:[a-z][\w+.-]*:\/\/)?([^/?#:]*):?([^/?#]*)@/i.exec(address) ?? [];
+  const folders =
+    /\/(?:live|movie|series|timeshift|playlist|hls)\/([^/?#]+)\/([^/?#]+)\//i.exec(address) ?? [];
+  const fields = address.matchAll(
+    /[?&](?:username|user|login|password|passwd|pwd|pass|mac|auth|key|api_?key|\w*token|\w*secret)=([^&#]*)/gi,
+  );
+  const values = Array.from(fields, ([, value = ""]) => value.replaceAll("+", " "));
+  return [user, password, ...folders.slice(1), ...values].flatMap((part) => (part ? [meant(part)] : []));
+}
+
+/** Shorter ones are found in too many words. */
+const SHORTEST = 4;
+
+/** A sign of a secret as texts have it: as it is, or escaped by addresses and JSON, however often. */
+function sign(c: string): string {
+  if (/[a-z\d]/i.test(c)) return c;
+  const hex = (n: number, length: number) => n.toString(16).padStart(length, "0");
+  const inAddress = Array.from(new TextEncoder().encode(c), (byte) => `%(?:25)*${hex(byte, 2)}`).join("");
+  const inJson = Array.from({ length: c.length }, (_, i) => `\\\\+u${hex(c.charCodeAt(i), 4)}`).join("");
+  const itself = `\\\\*${c.replace(/[$()*+.?[\\\]^{|}]/, "\\$&")}`;
+  return `(?:${inAddress}|${inJson}|${itself}${c === " " ? "|\\+" : ""})`;
+}
+
+let ask: () => readonly string[] = () => [];
+let known = "";
+/** Those that hold other signs than letters and digits, and plain words. */
+let forms: [mixed: RegExp[], words: RegExp[]] = [[], []];
+
+/** Tells who knows the secrets of this device: they are masked wherever they stand. */
+export function secretsFrom(f: typeof ask): void {
+  ask = f;
+}
+
+/**
+ * Masks what is known, around `shapes`, which mask what looks like a secret. These stop at a sign such as "&", in the
+ * midst of some passwords, and need the words that tell a secret, which are some people's user names.
+ */
+function maskKnown(text: string, shapes: (text: string) => string): string {
+  const secrets = [...new Set(ask())].filter((s) => s.length >= SHORTEST);
+  const now = JSON.stringify(secrets);
+  if (now !== known) {
+    known = now;
+    // One may be the beginning of another.
+    secrets.sort((a, b) => b.length - a.length);
+    const isWord = (s: string) => /^[a-z\d]+$/i.test(s);
+    const formsOf = (some: string[]) => some.map((s) => new RegExp(Array.from(s, sign).join(""), "gi"));
+    forms = [formsOf(secrets.filter((s) => !isWord(s))), formsOf(secrets.filter(isWord))];
+  }
+  const mask = (part: string, some: RegExp[]) => some.reduce((left, form) => left.replace(form, "***"), part);
+  return mask(shapes(mask(text, forms[0])), forms[1]);
+}
+
 /**
  * The address without what opens the account: user name, password, box address. Everything else stays, so that
  * the server and the stream can still be told.
  */
-export function maskUrl(url: string): string {
+export const maskUrl = (url: string): string => maskKnown(url, maskShape);
+
+function maskShape(url: string): string {
   if (/^stalker:/i.test(url)) return url.replace(/\|[^|]*/, "|***");
   return url
     .replace(USER_INFO, "$1***:***@")
@@ -26,7 +90,7 @@ export function maskUrl(url: string): string {
 
 const maskText = (text: string): string =>
   text
-    .replace(/\b(?:\w{2,8}:\/\/|stalker:)[^\s"'<>]+/gi, maskUrl)
+    .replace(/\b(?:\w{2,8}:\/\/|stalker:)[^\s"'<>]+/gi, maskShape)
     .replace(
       /(password|passwd|pwd|pass|token|api_key|api-key|apikey|key|secret|auth|mac)=[^&\s"'<>]+/gi,
       "$1=***",
@@ -49,5 +113,7 @@ function maskNested(address: string): string {
 
 /** Any text without the credentials in it. Everything that leaves the device or enters a journal passes here. */
 export function redact(text?: unknown): string {
-  return maskText(String(text ?? "")).replace(/\b\w{2,8}%(?:25)*3A%(?:25)*2F[^\s"'<>&]+/gi, maskNested);
+  return maskKnown(String(text ?? ""), (left) =>
+    maskText(left).replace(/\b\w{2,8}%(?:25)*3A%(?:25)*2F[^\s"'<>&]+/gi, maskNested),
+  );
 }

@@ -308,7 +308,7 @@ export class Player {
     this.setState("buffering");
     this.jobs.after(180, "seek", () => {
       if (this.mode !== "tx" || !this.tx || this._pend === null) return;
-      const to = (this.tx.off = this._pend);
+      const to = (this.tx.t = this._pend);
       this._pend = null;
       this._freeze();
       this._txSrc();
@@ -356,7 +356,7 @@ export class Player {
       if (!this.live) this._at = t;
       return this._reload();
     }
-    this.tx.off = t;
+    this.tx.t = t;
     this._pend = null;
     this.setState("buffering");
     this._txSrc();

@@ -94,8 +94,13 @@ async function choose(p: Player, item: LoadedItem, url: string): Promise<Mode> {
   if (host && live && convert && !item.hevc) return "txts";
   if (host && item.forceTx) return "tx";
   if (host && !live && !isHls(url) && opt("vodEngine") === "always") return "tx";
-  const reader = learnt.get(p.curUrl()) ?? readers(url, item)[0]!;
-  if (reader !== "native" && (await ready(reader))) return reader;
+  const address = p.curUrl();
+  const reader = learnt.get(address) ?? readers(url, item)[0]!;
+  if (reader !== "native") {
+    if (await ready(reader)) return reader;
+    // It had its turn: else it would be next for ever.
+    p._unread.add(`${reader} ${address}`);
+  }
   if (host && !live && isTs(url)) return "tx";
   return host && !p.quiet && /^https?:/i.test(url) && (p._wa || soundWanted()) ? "tx" : "native";
 }
@@ -412,7 +417,8 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
   const session: EngineSession = {
     url,
     info: known,
-    off: item.live ? 0 : (p._at ?? pos),
+    t: item.live ? 0 : (p._at ?? pos),
+    off: 0,
     ai: last?.ai ?? pickAudio(known.audio, lang),
     vt: before?.vt || convert ? 1 : 0,
   };
@@ -434,13 +440,14 @@ export const isShifted = ({ mode, tx, item, v }: Player): boolean =>
   v.hasAttribute("src") &&
   new URL(v.src).searchParams.get("ad") !== soundShift(item);
 
-/** Has the engine serve the title from `off` on. */
+/** Has the engine serve the title from `t` on. */
 export function txSrc(p: Player): void {
   const { tx: session, item } = p;
   if (!session || !item) return;
   p.jobs.stop("guard");
   // The engine starts at whole seconds.
-  const off = (session.off = Math.floor(session.off));
+  const t = Math.floor(session.t);
+  session.t = session.off = t;
   const { url, info, ai, vt } = session;
   const track = info.audio[ai];
   const hdr = info.hdr && opt("hdr") === "convert";
@@ -448,7 +455,7 @@ export function txSrc(p: Player): void {
   const query = new URLSearchParams({
     u: url,
     a: String(ai),
-    t: String(off),
+    t: String(t),
     h: flag(info.video?.codec === "hevc"),
     vt: flag(vt || hdr),
     fast: flag(!item.live),
@@ -460,9 +467,24 @@ export function txSrc(p: Player): void {
   // Also while an earlier jump still loads.
   const paused = p.v.paused && !p.v.ended && p.v.hasAttribute("src");
   p.v.src = `${location.origin}/tx?${query}${anew(p)}`;
+  if (t) findBegin(p, session, query);
   if (!paused) play(p);
   p.emit("tracks");
   p.emit("meta");
+}
+
+/** The engine may have had to begin earlier than it was asked to. It knows as soon as there is something to see. */
+function findBegin(p: Player, session: EngineSession, query: URLSearchParams): void {
+  const { v } = p;
+  const src = v.getAttribute("src");
+  const isHere = () => p.tx === session && v.getAttribute("src") === src;
+  const ask = async () => {
+    const begin = isHere() && (await globalThis.tx?.begin?.(String(query)).catch(() => null));
+    if (typeof begin !== "number" || !isHere()) return;
+    session.off = begin;
+    p.emit("time");
+  };
+  v.addEventListener("loadedmetadata", ask, { once: true });
 }
 
 /** A live stream of which the host's engine converts the sound only. */

@@ -185,6 +185,25 @@ function readList(text: string, base: string): List | null {
   return list;
 }
 
+const KEY = "#EXT-X-KEY:";
+const MAP = "#EXT-X-MAP:";
+
+/** Key and header are named once, for all parts that follow: `heir` gets those of the parts before it. */
+function inherit(heir: Part, before: readonly Part[]): void {
+  let keys: string[] = [];
+  /** The last header, after the key that it is read with. */
+  let header: string[] = [];
+  for (const { lines } of before) {
+    const first = lines.find((line) => line.startsWith(KEY));
+    for (const line of lines) {
+      if (line.startsWith(KEY)) keys = line === first ? [line] : [...keys, line];
+      if (line.startsWith(MAP)) header = [...keys, line];
+    }
+  }
+  const has = (tag: string) => heir.lines.some((line) => line.startsWith(tag));
+  heir.lines.unshift(...(has(MAP) ? [] : header), ...(has(KEY) ? [] : keys));
+}
+
 const writeList = ({ head, first, breaks, parts, end }: List): string =>
   [
     ...head,
@@ -248,6 +267,7 @@ function keepHls(p: Player, hls: HlsPlayer): Kept | null {
       const old = list.parts.splice(0, Math.max(0, at - 10));
       list.first += old.length;
       list.breaks += old.filter(({ lines }) => lines.includes(BREAK)).length;
+      inherit(list.parts[0]!, old);
       return part;
     }
   }

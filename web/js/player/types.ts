@@ -35,7 +35,8 @@ export interface PlayerSignals {
 export interface EngineSession {
   url: string;
   info: ProbeInfo;
-  /** Where in the title the engine's present stream begins, seconds. */
+  /** The second of the title that the engine was asked for, and where its present stream begins. */
+  t: number;
   off: number;
   ai: number;
   /** 1 when the picture is converted too. */

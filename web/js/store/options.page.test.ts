@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { hear } from "../changes";
-import { DEF_OPT, opt, S, setOpt, takeHostOptions } from "../store";
+import { DEF_OPT, KEY, opt, S, saveNow, setOpt, takeHostOptions } from "../store";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -46,4 +46,27 @@ test("a change is stored, told, and sent to the host that keeps it too", async (
 
   takeHostOptions({ proxyHost: "", syncDir: "/tmp", lang: "nl" });
   expect([opt("proxyHost"), opt("syncDir"), opt("lang")]).toEqual(["", "/tmp", "fr"]);
+});
+
+test("the proxy's password rests wrapped here and at the host, and an unreadable one isn't forgotten", async () => {
+  const kept: Record<string, unknown> = {};
+  vi.stubGlobal("appx", {
+    cfgSet: async (config: object) => void Object.assign(kept, config),
+    secEnc: (text: string) => `v1:${btoa(text)}`,
+    secDec: (text: string) => (text === "v1:?" ? null : atob(text.slice(3))),
+  });
+  const [clear, wrapped] = ["joe:s3cret@proxy:1", `v1:${btoa("joe:s3cret@proxy:1")}`];
+  await setOpt("proxyHost", clear);
+  expect([opt("proxyHost"), kept["proxyHost"]]).toEqual([clear, wrapped]);
+  saveNow();
+  expect(localStorage.getItem(KEY)).toContain(wrapped);
+  expect(localStorage.getItem(KEY)).not.toContain("s3cret");
+
+  // An older version kept it clear.
+  takeHostOptions({ proxyHost: "joe:old@proxy:1" });
+  await vi.waitFor(() => expect(kept["proxyHost"]).toBe(`v1:${btoa("joe:old@proxy:1")}`));
+  takeHostOptions({ proxyHost: wrapped });
+  expect(opt("proxyHost")).toBe(clear);
+  takeHostOptions({ proxyHost: "v1:?" });
+  expect(opt("proxyHost")).toBe("v1:?");
 });

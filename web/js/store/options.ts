@@ -123,7 +123,8 @@ const SETTINGS = {
   ua: choice("chrome", ["chrome", "vlc", "kodi", "smarters", "okhttp", "custom"], { ...host, ...stream }),
   uaCustom: text("", host),
   proxyMode: choice("system", ["system", "direct", "custom"], { ...host, ...stream }),
-  proxyHost: text("", host),
+  /** It may hold the proxy's user and password. */
+  proxyHost: text("", { ...host, ...secret }),
   merge: choice("hide", ["show", "hide", "off"], { ...lists, ...shared }),
   catCount: flag(false, look),
   dataSaver: flag(true),

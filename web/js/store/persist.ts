@@ -6,6 +6,7 @@ import { inTurns, nextTurn } from "../slices";
 import type { Source } from "../types/catalog";
 import { writing } from "./copy";
 import { tellFull } from "./db";
+import { tellSecrets } from "./hush";
 import {
   DEF_OPT,
   HOST_KEYS,
@@ -18,7 +19,7 @@ import {
   SHARED_OPTS,
 } from "./options";
 import { isLeaving, mine, onLeave } from "./page";
-import { restingPw, sharedSecrets, wrap } from "./secrets";
+import { decPw, isWrapped, restingPw, sharedSecrets, wrap } from "./secrets";
 import { BROKEN, DONE_ONCE, opt, S } from "./state";
 
 /** What can be fetched again: emptied when the storage is full. */
@@ -121,6 +122,7 @@ function narrow(text: string): string {
 }
 
 function look(): Look {
+  tellSecrets();
   const fields = new Map<string, string>();
   for (const [k, v] of Object.entries(resting(encPw))) {
     const text = JSON.stringify(v);
@@ -233,8 +235,11 @@ async function tellOpts(keys: readonly OptionKey[], away = false): Promise<strin
   for (const change of new Set(rows.flatMap((row) => row.tells ?? [])))
     if (!away || change !== "stream") tell(change as "look");
   const kept = keys.filter((k) => HOST_KEYS.includes(k));
-  return kept.length ? tellHost(Object.fromEntries(kept.map((k) => [k, opt(k)]))) : "";
+  return kept.length ? tellHost(Object.fromEntries(kept.map((k) => [k, held(k)]))) : "";
 }
+
+/** An option as the host keeps it. */
+const held = (k: OptionKey): unknown => ((ROWS[k] as Row<unknown>).secret ? encPw(String(opt(k))) : opt(k));
 
 export const setOpt = <K extends OptionKey>(k: K, v: Options[K]): Promise<string> =>
   setOpts({ [k]: v } as Partial<Options>);
@@ -286,9 +291,16 @@ async function tellHost(config: Record<string, unknown>): Promise<string> {
   }
 }
 
-/** Takes over what the host says of the options that it owns. */
+/** Takes over what the host says of the options that it owns. A secret that still rests clear there is wrapped. */
 export function takeHostOptions(config: Readonly<Record<string, unknown>>): void {
-  for (const k of MAIN_KEYS) if (config[k] !== undefined) Object.assign(S.o, { [k]: config[k] });
+  for (const k of MAIN_KEYS) {
+    const v = config[k];
+    if (v === undefined) continue;
+    // One that can't be unwrapped stays as it is: without it the host would go out in the open.
+    Object.assign(S.o, { [k]: isWrapped(v) ? decPw(v) || v : v });
+    const rest = held(k);
+    if (isWrapped(rest) && !isWrapped(v)) void tellHost({ [k]: rest });
+  }
 }
 
 onLeave(saveNow);

@@ -147,6 +147,8 @@ export interface HostOps {
   "cfg:get": () => HostConfig;
   "cfg:set": (map: HostConfig) => void;
   "log:add": (lines: (string | { t: number; m: string })[]) => void;
+  /** What the host masks in what it notes, for as long as it runs. It stores none of it. */
+  "log:hush": (secrets: readonly string[]) => void;
   "log:open": () => void;
   "log:read": () => string;
   "report:set": (text: string) => void;
@@ -274,6 +276,8 @@ export interface HostOps {
   thumbar: (s: { on: boolean; playing: boolean; live: boolean }) => void;
   "tx:probe": (url: string) => ProbeInfo;
   "tx:prefetch": (url: string) => void;
+  /** Where in its title the film begins that "/tx" serves for this query, seconds; null when it is where it was asked to. */
+  "tx:begin": (query: string) => number | null;
   "tx:log": () => string[];
 
   notify: (o: { title: string; body: string; tag: string }) => void;
@@ -375,6 +379,7 @@ export const HOST_MEMBERS = {
     shot: "shot:take",
     cfgGet: "cfg:get",
     cfgSet: "cfg:set",
+    hush: "log:hush",
     logOpen: "log:open",
     logRead: "log:read",
     netTest: "net:test",
@@ -389,6 +394,7 @@ export const HOST_MEMBERS = {
     imgPerf: "img:perf",
     imgStats: "img:stats",
     imgClear: "img:clear",
+    imgPace: "img:pace",
     backupWrite: "bk:write",
     backupList: "bk:list",
     backupRead: "bk:read",
@@ -464,7 +470,6 @@ export const PC_MEMBERS = {
   appx: {
     sysInfo: "sys:info",
     epgGet: "epg:get",
-    imgPace: "img:pace",
     phoneStart: "phone:start",
     phoneStop: "phone:stop",
     popout: "pop:out",
@@ -473,7 +478,7 @@ export const PC_MEMBERS = {
     updOnQuit: "upd:onquit",
     updPrevious: "upd:previous",
   },
-  tx: { probe: "tx:probe", prefetch: "tx:prefetch", log: "tx:log" },
+  tx: { probe: "tx:probe", prefetch: "tx:prefetch", begin: "tx:begin", log: "tx:log" },
 } as const satisfies Record<string, Record<string, OpName>>;
 
 /** Members that answer at once. */

@@ -11,6 +11,7 @@ import { back, Screen, setBase } from "../ui";
 import { installHostPlayer } from "./hostplayer";
 import { installPlay, resumeAt } from "./play";
 import { installPreview } from "./preview";
+import { installUpkeep } from "./upkeep";
 
 const control = remote(inject("provider"));
 
@@ -53,6 +54,16 @@ test("a large category is sent around the chosen channel, without those that are
   // The chosen one stays, whatever its health.
   expect(range(100)).toEqual([4000, "x0", "x4000"]);
   expect(range(9500)).toEqual([4000, "x6000", "x9999"]);
+});
+
+test("pictures are fetched ahead more slowly while something plays", () => {
+  const imgPace = vi.fn(async (_: number) => {});
+  vi.stubGlobal("appx", { imgPace });
+  installUpkeep();
+  C.playLive(channel(1), [channel(1)]);
+  globalThis.__andPl!({ t: "closed" });
+  expect(imgPace.mock.calls).toEqual([[0], [1], [0]]);
+  vi.unstubAllGlobals();
 });
 
 test("a channel started alone has its category around it, unless it is watched through its recording", () => {

@@ -1,3 +1,4 @@
+import { hear } from "../../js/changes";
 import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
 import { note, state } from "../../js/lib/perf";
 import type { Refusal } from "../../js/lib/refusals";
@@ -10,7 +11,7 @@ import { C } from "../ctx";
 import { continueList, D, favs, recent, recentLive, refreshSource, S, srcLabel } from "../data";
 import { mend } from "../settings";
 import { toast, whenIdle } from "../ui";
-import { guarded } from "./state";
+import { guarded, playing } from "./state";
 
 const HOUR = 3_600_000;
 const TYPES: readonly ItemType[] = ["live", "film", "serie"];
@@ -84,7 +85,14 @@ async function warm(): Promise<void> {
   await warmer.start(plan);
 }
 
+/** A film comes first: pictures are fetched ahead more slowly beside it. The host remembers it beyond this page. */
+function paceImages(): void {
+  globalThis.appx?.imgPace?.(Number(!!playing()))?.catch(() => {});
+}
+
 export function installUpkeep(): void {
+  paceImages();
+  hear("playing", paceImages);
   setTimeout(() => !warmAt && warmSoon(0, true), 5 * 60_000);
   setInterval(async () => {
     if (Date.now() - warmAt < HOUR) return;

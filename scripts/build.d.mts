@@ -1,0 +1,1 @@
+export function tidy(folder: string, list: string, files: string[]): void;
