@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
 import * as Backups from "./backups";
 import { encrypt } from "./lib/crypt";
@@ -130,8 +131,8 @@ test.each([
 ])("a playlist for other players, %s", async (choice, account) => {
   void Backups.exportFavs();
   press("Tout (chaînes, films, séries)", $(".pop")!);
-  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
-  press(choice, $("#dAsk")!);
+  await vi.waitFor(() => expect(texts(".pop button")).toContain(choice));
+  press(choice, $(".pop")!);
   await vi.waitFor(() => expect(saved[0]?.text).toBeTruthy());
   const [, , live, , film, ...rest] = saved[0]!.text.split("\n");
   expect([saved[0]!.name, live, film, rest]).toEqual([
@@ -141,6 +142,15 @@ test.each([
     [""],
   ]);
   expect(notices().at(-1)).toBe("2 élément(s) exporté(s)");
+});
+
+test("a playlist whose question is closed isn't written", async () => {
+  void Backups.exportFavs();
+  press("Tout (chaînes, films, séries)", $(".pop")!);
+  await vi.waitFor(() => expect(texts(".pop button")).toHaveLength(2));
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect($(".pop")).toBeNull());
+  expect([saved, notices()]).toEqual([[], []]);
 });
 
 test("an encrypted export wants a word that is worth it", async () => {

@@ -135,14 +135,17 @@ async function exportM3U(all: readonly CatalogItem[], file: string): Promise<voi
   const items = exportable(all);
   if (!items.length) return toast("Rien à exporter ici", "warn");
   if (items.some(shell.hiddenByLock) && !(await shell.unlock?.())) return;
-  const clear = await ask({
-    title: "Liens de lecture",
-    msg: `Avec vos identifiants, la liste fonctionne directement dans un autre lecteur (VLC, Kodi…). Sans, elle sert seulement de sauvegarde des noms.
-
-Ne partagez pas une liste avec identifiants.`,
-    ok: "Avec identifiants",
-    cancel: "Sans identifiants",
-  });
+  let clear: boolean | undefined;
+  await pop([
+    { hdr: "Liens de lecture" },
+    {
+      hdr: "Avec vos identifiants, la liste fonctionne directement dans un autre lecteur (VLC, Kodi…). Sans, elle sert seulement de sauvegarde des noms.",
+    },
+    { hdr: "Ne partagez pas une liste avec identifiants." },
+    { label: "Avec identifiants", icon: "eye", fn: () => (clear = true) },
+    { label: "Sans identifiants", icon: "eyeoff", fn: () => (clear = false) },
+  ]);
+  if (clear === undefined) return;
   const text = toM3U(items, clear ? undefined : maskUrl);
   const where = await saveText(`vyn-tv-${file}.m3u`, text, "audio/x-mpegurl");
   done(`${count(items.length)} élément(s) exporté(s)`, where);

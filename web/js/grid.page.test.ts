@@ -155,6 +155,17 @@ it("keeps its rows where they are when others come or go above them", async () =
   }
 });
 
+it("leaves hidden categories out, but for the favourites", async () => {
+  Object.assign(S, { hg: ["live|Cinéma"], fav: ["x0"] });
+  tell("catalogue");
+  drawNow();
+  expect($("#gInfo")!.textContent).toBe("397 chaînes avec programme");
+  $("#gGrp")!.focus();
+  await userEvent.selectOptions($("#gGrp")!, "__fav");
+  expect($("#gInfo")!.textContent).toBe("1 chaîne avec programme");
+  await userEvent.selectOptions($("#gGrp")!, "");
+});
+
 it("goes to other days and back, and shows the chosen channels only", async () => {
   await page.getByRole("button", { name: "Jour suivant" }).click();
   expect($("#gDay")!.textContent).toBe("mercredi 13 mai");

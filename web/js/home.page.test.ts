@@ -129,6 +129,7 @@ test("what is taken out of the home is forgotten, here and on the other devices"
     ],
   });
   void setOpt("lastId", "x1");
+  expect(ids("live")).toEqual(["x1", "x2"]);
   click('[data-row="cont"] [data-do="edit"]');
   press("Tout sélectionner");
   click(row("cont")[1]!);

@@ -3,7 +3,7 @@ import { isSep } from "./lib/names";
 import { COVERED, MOST_CHANNELS } from "./lib/remotelist";
 import type { Player } from "./player";
 import { qrCards } from "./qrcards";
-import { mine, opt, S } from "./store";
+import { mine, opt } from "./store";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import type { RemoteChannel, RemoteState } from "./types/remote";
 import { lockShown } from "./ui";
@@ -55,20 +55,20 @@ function push(): void {
 /** What a lock covers here is hidden on a phone too. */
 function channels(): RemoteChannel[] {
   if (lockShown()) return [];
-  const liked = new Set([...S.fav, ...S.lists.flatMap((list) => list.ids)]);
-  const found: RemoteChannel[] = [];
-  for (const c of shell.ensureIdx().live) {
-    if (found.length === MOST_CHANNELS) break;
-    if (!isSep(c) && shell.visible(c))
-      found.push({
-        id: c.id,
-        n: shell.name(c),
-        g: c.group,
-        f: liked.has(c.id) ? 1 : 0,
-        no: shell.numOf(c) || 0,
-      });
-  }
-  return found;
+  const liked = shell.favAll();
+  const isVisible = shell.visibles(true);
+  const isListed = shell.listed();
+  const live = shell.ensureIdx().live.filter((c) => !isSep(c));
+  // A phone has room for so many: favourites are among them.
+  const favs = live.filter((c) => liked.has(c.id) && isVisible(c));
+  const others = live.filter((c) => !liked.has(c.id) && isListed(c));
+  return [...favs, ...others].slice(0, MOST_CHANNELS).map((c) => ({
+    id: c.id,
+    n: shell.name(c),
+    g: c.group,
+    f: liked.has(c.id) ? 1 : 0,
+    no: shell.numOf(c) || 0,
+  }));
 }
 
 const pushList = debounce(() => {

@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 
 test("categories that a word finds are hidden at once, and only these", async () => {
-  setHidden("live", ["FR | Sport"], true);
+  await setHidden("live", ["FR | Sport"], true);
   const done = manageCats("live");
   expect(top(".cms")).toEqual(["5 affichées · 1 masquée"]);
   typed.push("nl");
@@ -80,7 +80,7 @@ test("a category gets another name, and its own again; it moves among the others
 });
 
 test("what was hidden one by one is shown again", async () => {
-  for (const c of D.live.slice(0, 3)) hideItem(c);
+  await Promise.all(D.live.slice(0, 3).map(hideItem));
   expect([D.live.length, hiddenItemCount()]).toEqual([3, 3]);
   const done = manageHiddenItems();
   press("up", "right", "ok");

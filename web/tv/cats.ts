@@ -1,5 +1,6 @@
 import { tell } from "../js/changes";
 import { normName } from "../js/lib/names";
+import { twins } from "../js/lib/synckeys";
 import { traceOf } from "../js/lib/trace";
 import { gestureAt } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
@@ -12,6 +13,7 @@ import {
   groupNamed,
   hiddenGroups,
   hiddenItems,
+  itemKey,
   moveGroup,
   nameOf,
   opt,
@@ -37,7 +39,7 @@ async function rename(name: string, label: string): Promise<void> {
   const given = () => (Object.hasOwn(opt("gGrenK"), name) ? opt("gGrenK")[name] : undefined);
   const own = given()?.[0] || label;
   const typed = (await input({ label: `Nouveau nom de « ${label} »`, value: own }))?.trim();
-  if (typed === undefined) return;
+  if (typed === undefined || typed === own) return;
   void setOpt("gGrenK", { ...opt("gGrenK"), [name]: [typed.slice(0, 60), gestureAt(given()?.[1])] });
   saveNow();
   tell("catalogue");
@@ -47,7 +49,7 @@ async function rename(name: string, label: string): Promise<void> {
 
 /** Shows every hidden category again: of one type, or of all. */
 export function showAll(types: readonly ItemType[]): void {
-  for (const type of types) if (hiddenCount(type)) setHidden(type, hiddenGroups(type), false);
+  for (const type of types) if (hiddenCount(type)) void setHidden(type, hiddenGroups(type), false);
   toast("Toutes les catégories sont de nouveau affichées", "ok");
 }
 
@@ -61,7 +63,7 @@ export async function catMenu(type: ItemType, category?: { id: string; name: str
     toast(`« ${label} » déplacée (ordre commun à vos appareils)`, "ok");
   };
   const hide = () => {
-    setHidden(type, [id], true);
+    void setHidden(type, [id], true);
     toast(`« ${label} » masquée · OK maintenu › Gérer les catégories pour la réafficher`, "ok", 5000);
   };
   const own: ChoiceItem<() => unknown>[] = [
@@ -174,10 +176,10 @@ export async function manageCats(type: ItemType): Promise<void> {
   const names = (now: boolean) =>
     all.filter((g) => shown.has(g) === now && before.has(g.name) === now).map((g) => g.name);
   const [hide, show] = [names(false), names(true)];
-  if (hide.length) setHidden(type, hide, true);
-  if (show.length) setHidden(type, show, false);
+  const lists = [hide.length && setHidden(type, hide, true), show.length && setHidden(type, show, false)];
   const n = hiddenCount(type);
   if (hide.length + show.length) toast(`${TYPES[type]} : ${n} catégorie${s(n)} masquée${s(n)}`, "ok");
+  await Promise.all(lists);
 }
 
 // Single items
@@ -192,14 +194,21 @@ export function hiddenItemCount(): number {
 }
 
 /** With the versions that it stands for: else the next one would take its place. */
-export function hideItem(c: CatalogItem): void {
-  const others = [...(opt("merge") === "hide" ? (c._dups ?? []) : []), ...(c._alts ?? [])];
-  setHiddenItems([c, ...others], true);
+export function hideItem(c: CatalogItem): Promise<void> {
+  // One among the favourites may stand for nothing else.
+  const others = D.front.has(c.id)
+    ? []
+    : [...(opt("merge") === "hide" ? (c._dups ?? []) : []), ...(c._alts ?? [])];
+  const more = twins([c, ...others], D.full, itemKey);
+  const lists = setHiddenItems([c, ...others], true);
   toast(
-    `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Contenu › Éléments masqués pour le réafficher`,
+    more
+      ? `« ${nameOf(c)} » existe en ${more + 1} exemplaires : tous sont masqués · Réglages › Contenu › Éléments masqués pour les réafficher`
+      : `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Contenu › Éléments masqués pour le réafficher`,
     "ok",
     6000,
   );
+  return lists;
 }
 
 /** Lists what was hidden one by one, to be shown again. */
@@ -246,7 +255,8 @@ export async function manageHiddenItems(): Promise<void> {
     ],
   );
   if (!chosen) return;
-  setHiddenItems(chosen, false);
+  const lists = setHiddenItems(chosen, false);
   const [one] = chosen;
   toast(chosen.length > 1 ? `${chosen.length} éléments réaffichés` : `« ${nameOf(one)} » réaffiché(e)`, "ok");
+  await lists;
 }

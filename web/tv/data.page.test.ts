@@ -28,6 +28,7 @@ import {
   zapFrom,
 } from "./data";
 import { indexAhead } from "./data/catalog";
+import { progressOf } from "./main/play";
 
 const DAY = 86_400_000;
 const H = "http://tv.test";
@@ -83,6 +84,35 @@ test.each([
   expect(D.vis.has("TF1 FHD")).toBe(true);
 });
 
+test("a version stands in only where it is shown itself, and never for what the user marked", async () => {
+  Object.assign(S.o, { sdHide: true });
+  const groups = () => D.groupsAll.live.map((g) => [g.name, ...names(g.items)]);
+  const dune = ["FR | 4K", "FR | Films"].map((group, i) => ({
+    ...film(i, `Dune ${i ? "HD" : "4K"}`),
+    group,
+  }));
+  show(item("TF1 HD", { group: "FR | HD" }), item("TF1 SD", { group: "FR | TNT" }), item("M6"), ...dune);
+  toggleFav("TF1 SD");
+  expect([names(D.all), names(favs())]).toEqual([["TF1 HD", "M6", "Dune 4K"], ["TF1 SD"]]);
+  for (const merge of ["hide", "show"]) {
+    Object.assign(S.o, { merge });
+    reindex();
+    expect([names(D.live), names(favs()), D.front.get("TF1 SD")?.name]).toEqual([
+      ["TF1 HD", "M6"],
+      ["TF1 SD"],
+      "TF1 HD",
+    ]);
+  }
+  void setHidden("live", ["FR | HD"], true);
+  await setHidden("film", ["FR | 4K"], true);
+  expect(names(D.all)).toEqual(["TF1 SD", "M6", "Dune HD"]);
+  expect(groups()).toEqual([
+    ["FR | HD", "TF1 HD"],
+    ["FR | TNT", "TF1 SD"],
+    ["TV", "M6"],
+  ]);
+});
+
 test("who chose a version zaps on from the channel that it stands for", () => {
   show(...["Arte", "TF1 SD", "TF1 FHD", "TF1 4K", "M6"].map((name) => item(name)));
   expect(names(zapFrom(S.ch[1]!))).toEqual(["Arte", "TF1 SD", "M6"]);
@@ -95,18 +125,18 @@ test("a small box lists Full HD before 4K, for channels only", () => {
   expect(D.byUrl.get(`${H}/movie/u/p/2.mp4`)!.id).toBe("v1");
 });
 
-test("hiding leaves the other channels their numbers", () => {
+test("hiding leaves the other channels their numbers", async () => {
   const [un, deux, quatre] = [
     item("Un", { x: 1 }),
     item("Deux", { x: 2 }),
     item("Quatre", { x: 4, num: 40 }),
   ];
   show(un, item("#### SPORT ####"), deux, quatre);
-  setHiddenItems([un], true);
+  await setHiddenItems([un], true);
   expect(names(D.all)).toEqual(["Deux", "Quatre"]);
   expect([byNumber(1), byNumber(2), byNumber(40)]).toEqual([null, deux, quatre]);
   expect(hiddenItems()).toEqual([un]);
-  setHiddenItems([un], false);
+  await setHiddenItems([un], false);
   expect(byNumber(1)).toBe(un);
 });
 
@@ -114,7 +144,7 @@ test("what the user hides or locks while a new catalogue is indexed counts in bo
   show(item("Un"), item("Deux", { group: "Sport" }));
   const next = [...S.ch, item("Trois", { group: "Réservé" }), item("Quatre")];
   const indexed = indexAhead(next);
-  setHidden("live", ["Sport"], true);
+  await setHidden("live", ["Sport"], true);
   expect(names(D.all)).toEqual(["Un"]);
   await indexed;
   Object.assign(lockHook, { pin: () => true, active: () => true });
@@ -176,7 +206,7 @@ test("a channel keeps its number whatever is locked or for children", () => {
   expect(numbers()).toEqual(["Privée 1", "XXX 2", "Sport 3", "Gulli 4"]);
 });
 
-test("categories are moved and hidden by type", () => {
+test("categories are moved and hidden by type", async () => {
   const groups = () => D.groups.live.map((g) => g.name);
   show(...["Un", "Deux", "Trois"].map((group) => item(group, { group })), film(1, "Dune"));
   S.ord = ["Films", "Absente"];
@@ -185,8 +215,8 @@ test("categories are moved and hidden by type", () => {
   moveGroup("live", "Deux", -1);
   moveGroup("live", "Un", -1);
   expect(groups()).toEqual(["Deux", "Un", "Trois"]);
-  expect(S.ord).toEqual(["Deux", "Un", "Trois", "Films", "Absente"]);
-  setHidden("live", ["Un"], true);
+  expect(S.ord).toEqual(["Films", "Absente", "Deux", "Un", "Trois"]);
+  await setHidden("live", ["Un"], true);
   expect(groups()).toEqual(["Deux", "Trois"]);
   expect(names(D.all)).toEqual(["Deux", "Trois", "Dune"]);
   expect(D.groupsAll.live).toHaveLength(3);
@@ -194,6 +224,14 @@ test("categories are moved and hidden by type", () => {
   expect(groups()).toEqual(["Trois", "Deux"]);
   moveGroup("live", "Trois", 1);
   expect(groups()).toEqual(["Deux", "Trois"]);
+  // What is locked keeps its place, too.
+  S.lock = ["Deux"];
+  Object.assign(lockHook, { pin: () => true, active: () => true });
+  await setHidden("live", ["Un"], false);
+  moveGroup("live", "Trois", -1);
+  Object.assign(lockHook, { active: () => false });
+  reindex();
+  expect(groups()).toEqual(["Deux", "Trois", "Un"]);
 });
 
 test("names are shown without what providers add", () => {
@@ -282,6 +320,19 @@ test("what was begun can be gone on with, until it is over or forgotten", () => 
   ]);
   setPos(ep.url, 950, 1000, { sid: "s5" });
   expect(names(continueList().map((e) => e.c))).toEqual(["Dune"]);
+});
+
+test("a series begun in one version goes on in the one that stands in front", () => {
+  const version = (sid: number, name: string) => item(name, { id: `s${sid}`, type: "serie", sid });
+  const begun = (sid: number, n: number) => ({
+    ep: { id: `${sid}${n}`, url: `${H}/series/u/p/${sid}${n}.mp4`, s: 1, n },
+    at: Date.now() - 10 + n,
+  });
+  show(version(5, "Dark VOSTFR (2017)"), version(6, "Dark VF (2017)"));
+  const [front] = D.serie;
+  S.sp = { s5: begun(5, 2), s6: begun(6, 1) };
+  expect(continueList().map(({ c, ep }) => [c.id, ep?.n])).toEqual([["s6", 2]]);
+  expect([progressOf(front!)?.ep.n, begunAs([front!]).series]).toEqual([2, ["s5", "s6"]]);
 });
 
 test("after a new password, watching goes on at the new address", () => {

@@ -44,7 +44,7 @@ async function countries(): Promise<number> {
   const others = all.filter((country) => !kept.has(country)).flatMap(({ groups }) => groups);
   for (const type of TYPES) {
     const names = others.filter((group) => group.type === type).map(({ name }) => name);
-    if (names.length) setHidden(type, names, true);
+    if (names.length) void setHidden(type, names, true);
   }
   return others.length;
 }

@@ -1,7 +1,16 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { S } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import { ensureIdx, hideVersions, indexAhead, lockedGroup, numOf, versions, visible } from "./catalog";
+import {
+  ensureIdx,
+  hideVersions,
+  indexAhead,
+  lockedGroup,
+  numOf,
+  versions,
+  visible,
+  visibles,
+} from "./catalog";
 import { provide } from "./ctx";
 import { setCatalogue, st, touch } from "./state";
 
@@ -20,7 +29,7 @@ const shown = () => S.ch.filter(visible).map((c) => c.id);
 const numbers = () => S.ch.map(numOf);
 
 beforeEach(() => {
-  Object.assign(S, { srcs: [], hidK: [], lock: [], bad: undefined, grenK: undefined });
+  Object.assign(S, { srcs: [], hg: [], hidK: [], lock: [], bad: undefined, grenK: undefined });
   Object.assign(S.o, { merge: "hide", sdHide: true, mergeVod: false, prefQuality: "best", audioLang: "fr" });
   Object.assign(S.o, { kidsMode: false });
   st.edit = false;
@@ -45,6 +54,32 @@ test.each([
   expect(numbers()).toEqual(nos);
   st.edit = true;
   expect(shown()).toHaveLength(4);
+});
+
+test.each<[string, () => void, string[], string[]]>([
+  ["in a hidden category", () => (S.hg = ["live|FR | HD"]), ["sd"], ["hd", "sd"]],
+  ["in a locked category", () => provide({ lockActive: () => true }), ["sd"], ["sd"]],
+  ["set aside", () => (S.bad = { hd: 1 }), ["sd"], ["sd"]],
+  ["hidden by itself", () => (S.hidK = ["U|http://a/hd"]), [], []],
+])("a version stands in only where it is shown itself: one %s", (_, act, alone, all) => {
+  S.lock = ["FR | HD"];
+  hold(
+    item("hd", "TF1 HD", { group: "FR | HD", url: "http://a/hd" }),
+    item("sd", "TF1 SD"),
+    item("m6", "M6"),
+  );
+  expect([shown(), numbers()]).toEqual([
+    ["hd", "m6"],
+    [1, 0, 2],
+  ]);
+  act();
+  touch();
+  expect(shown()).toEqual([...alone, "m6"]);
+  expect(numOf(S.ch[1]!)).toBe(alone.length);
+  expect(S.ch.filter(visibles(true)).map((c) => c.id)).toContain("sd");
+  Object.assign(S.o, { merge: "show" });
+  touch();
+  expect(shown()).toEqual([...all, "m6"]);
 });
 
 test("the next version takes the place of a hidden one, but not of those hidden by older versions", () => {

@@ -4,6 +4,7 @@ import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } fr
 import { maySee } from "../lib/sight";
 import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
+import { type Trace, traceOf } from "../lib/trace";
 import { inTurns, nextTurn } from "../slices";
 import { records } from "../sources/hidden";
 import { opt, S, type State, saveCh, srcOf } from "../store";
@@ -72,8 +73,8 @@ export function ensureIdx(): CatalogIndex {
   if (index?.rev === rev) return index;
   const from = madeOf(S.ch);
   if (!index || !same(madeFrom, from)) {
-    // It holds the old one.
-    forKids = undefined;
+    // They hold the old one.
+    forKids = asked = undefined;
     index = (ahead && same(ahead.from, from) ? ahead : job(S.ch)).finish();
     if (ahead?.from.items === S.ch) ahead = undefined;
     madeFrom = from;
@@ -227,7 +228,14 @@ export function counts(): Record<ItemType, number> {
   return counted.n;
 }
 
-export const numOf = (c: CatalogItem): number => ensureIdx().numMap.get(c.id) ?? 0;
+export function numOf(c: CatalogItem): number {
+  const { numMap, dupOf } = ensureIdx();
+  const own = numMap.get(c.id);
+  if (own || opt("merge") !== "hide" || !isLive(c)) return own ?? 0;
+  // What stands in the lists for a channel has its number.
+  const [first] = dupOf.get(c) ?? [];
+  return (first && !lesser()(c) && numMap.get(first.id)) || 0;
+}
 
 export function isRadio(c: CatalogItem): boolean {
   ensureIdx();
@@ -257,26 +265,82 @@ export function hiddenKeys(): ReadonlySet<string> {
   return hidden.keys;
 }
 
+let away: { of?: string[]; types: Map<string, ReadonlySet<string>> } = { types: new Map() };
+
+/** Names of the hidden categories of a type. */
+export function hiddenGroups(type: string): ReadonlySet<string> {
+  if (away.of !== S.hg) away = { of: S.hg, types: new Map() };
+  let names = away.types.get(type);
+  if (!names) {
+    const from = `${type}|`;
+    names = new Set(S.hg.filter((k) => k.startsWith(from)).map((k) => k.slice(from.length)));
+    away.types.set(type, names);
+  }
+  return names;
+}
+
 type Test = (c: CatalogItem) => boolean;
 
-/**
- * Tells of which items other versions stand in for them, as things are now: who asks of thousands has the options read
- * once. While the user edits, every version shows.
- */
-export function hiddenDups(): Test {
-  if (st.edit) return () => false;
-  const { sd, dupOf, vdupOf } = ensureIdx();
-  const poor = opt("sdHide");
-  const one = opt("merge") === "hide";
-  const keys = hiddenKeys();
-  // One that is hidden stands for the others only when they are hidden too.
-  const first = (all?: readonly CatalogItem[]) =>
-    (keys.size && all?.find((v) => !keys.has(itemKey(v)))) || all?.[0];
-  return (c) =>
-    isLive(c)
-      ? (poor && sd.has(c)) || (one && (first(dupOf.get(c)) ?? c) !== c)
-      : (first(vdupOf.get(c)) ?? c) !== c;
+/** What the versions of a channel or title come to: one stands for them all, and SD ones may have to give way. */
+interface Standing {
+  first: CatalogItem;
+  noSd: boolean;
 }
+
+let asked: { isOf: Trace; test: Test } | undefined;
+
+/**
+ * Tells which items give way to another version, as things are now. A version stands in for others only where it is
+ * shown itself: not from a hidden or locked category, nor when it was set aside.
+ */
+export function lesser(): Test {
+  const index = ensureIdx();
+  const locks = !!later.lockActive?.();
+  const of = [index, index.rev, S.hidK, S.hg, S.prof, later.kids?.(), locks];
+  if (asked?.isOf(...of)) return asked.test;
+
+  const { sd, dupOf, vdupOf } = index;
+  const one = opt("merge") === "hide";
+  const poor = opt("sdHide");
+  const keys = hiddenKeys();
+  const hidden = { live: hiddenGroups("live"), film: hiddenGroups("film"), serie: hiddenGroups("serie") };
+  const isShut: Test = (c) => locks && hiddenByLock(c);
+  const isKept: Test = (c) => !setAside(c.id) && !hidden[c.type || "live"].has(c.group);
+  const isHidden: Test = (c) => keys.size > 0 && keys.has(itemKey(c));
+  /** Behind the lock, things are as they will be once it is open. */
+  const behind = new Map<readonly CatalogItem[], Standing>();
+  const known = new Map<readonly CatalogItem[], Standing>();
+  function standing(all: readonly CatalogItem[], shut: boolean): Standing {
+    const made = (shut ? behind : known).get(all);
+    if (made) return made;
+    const open: Test = (v) => !setAside(v.id) && (shut || !isShut(v));
+    const listed: Test = (v) => isKept(v) && open(v);
+    const counts = all.some(listed) ? listed : open;
+    // An HD version that is hidden by itself keeps the SD one away all the same.
+    const noSd = poor && all.some((v) => sd.has(v)) && all.some((v) => qualityRank(v.name) >= 2 && counts(v));
+    const fits: Test = (v) => !(noSd && sd.has(v)) && !isHidden(v);
+    const first = all.find((v) => fits(v) && counts(v)) ?? all.find((v) => fits(v) && open(v)) ?? all[0]!;
+    const now = { first, noSd };
+    (shut ? behind : known).set(all, now);
+    return now;
+  }
+  const test: Test = (c) => {
+    const live = isLive(c);
+    const all = (live ? dupOf : vdupOf).get(c);
+    if (!all || (live && !one && !sd.has(c))) return false;
+    const shut = isShut(c);
+    if (live && !one) return standing(all, shut).noSd;
+    // Mostly nothing is said against the best one.
+    const best = all[0]!;
+    const stands = isKept(best) && !isHidden(best) && !(poor && sd.has(best)) && (shut || !isShut(best));
+    return (stands ? best : standing(all, shut).first) !== c;
+  };
+  asked = { isOf: traceOf(...of), test };
+  return test;
+}
+
+/** The same for what is listed: while the user edits, every version shows. */
+export const hiddenDups = (): Test => (st.edit ? () => false : lesser());
 
 /**
  * Other versions of a channel or a film used to stay away behind a hidden one, and would come back. With an account,
@@ -337,18 +401,27 @@ export function hiddenByLock(c: CatalogItem): boolean {
 
 const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
 
-/** `visible` for thousands of items at once, as things are now. */
-export function visibles(): Test {
+/**
+ * `visible` for thousands of items at once, as things are now. What the user marked himself is shown in the version that
+ * he marked.
+ */
+export function visibles(marked = false): Test {
   const { off } = ensureIdx();
   const keys = hiddenKeys();
   const locks = !!later.lockActive?.();
-  const isDup = hiddenDups();
+  const isDup = marked ? () => false : hiddenDups();
   return (c) =>
     !(off.size && off.has(sourceId(c))) &&
     !(locks && hiddenByLock(c)) &&
     !isDup(c) &&
     !setAside(c.id) &&
     !(keys.size && keys.has(itemKey(c)));
+}
+
+/** The same for lists that nobody searched or put together: what hidden categories hold is not in them. */
+export function listed(): Test {
+  const isVisible = visibles();
+  return (c) => !hiddenGroups(c.type || "live").has(c.group) && isVisible(c);
 }
 
 /** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */

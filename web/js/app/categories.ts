@@ -1,10 +1,11 @@
 import { told } from "../changes";
 import { afterBars } from "../lib/catname";
 import { commonPrefix, stripPrefix } from "../lib/names";
+import { movedBeside } from "../lib/order";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import type { TabId } from "../types/ctx";
-import { ensureIdx, hiddenDups } from "./catalog";
+import { ensureIdx, hiddenDups, hiddenGroups } from "./catalog";
 import { later } from "./ctx";
 import { col, commit, st } from "./state";
 import { listing } from "./tabs";
@@ -40,13 +41,12 @@ export function groups(): readonly Category[] {
   return list;
 }
 
-/** Puts a category before another of the tab, or last. The categories of other tabs keep their order. */
-export function moveGroup(group: string, before: string | null): void {
-  const here = groups().map(([name]) => name);
-  const order = here.filter((name) => name !== group);
-  order.splice(before === null ? order.length : order.indexOf(before), 0, group);
-  const shown = new Set(here);
-  S.ord = [...order, ...S.ord.filter((name) => !shown.has(name))];
+/** Puts a category right before another of the tab, or right `after` it. Those that aren't shown now keep their places. */
+export function moveGroup(group: string, other: string, after: boolean): void {
+  const type = typeHere();
+  const all = [...ensureIdx().types].flatMap(([name, types]) => (types.has(type) ? name : []));
+  const order = S.gsort === "a" ? [...all.sort(col().compare), ...S.ord] : [...S.ord, ...all];
+  S.ord = movedBeside(order, group, other, after);
   S.gsort = "o";
   commit();
   later.Sync?.soon(2500);
@@ -60,10 +60,7 @@ const typeHere = (): ItemType => listing()?.type ?? "live";
 export const hgK = (group: string, type: string = typeHere()): string => `${type}|${group}`;
 
 /** Names of the hidden categories of a type. */
-export function hidSet(type: string = typeHere()): Set<string> {
-  const from = `${type}|`;
-  return new Set(S.hg.filter((k) => k.startsWith(from)).map((k) => k.slice(from.length)));
-}
+export const hidSet = (type: string = typeHere()): ReadonlySet<string> => hiddenGroups(type);
 
 let trashed: { of?: CatalogItem[]; types: Map<string, Set<ItemType>> } = { types: new Map() };
 

@@ -42,7 +42,49 @@ test("a category is moved by mouse or keys, and the order of other tabs stays", 
   await userEvent.keyboard("{Alt>}{ArrowDown}{ArrowDown}{ArrowDown}{/Alt}");
   expect(names()).toEqual(["Infos", "Sport", "Ciné"]);
   expect(document.activeElement?.parentElement).toBe(row("Ciné"));
-  expect(S.ord).toEqual(["Infos", "Sport", "Ciné", "Films d'ailleurs"]);
+  expect(S.ord).toEqual(["Films d'ailleurs", "Infos", "Sport", "Ciné"]);
+});
+
+test("with a filter, only what the column lists is ticked and passed by", async () => {
+  const filter = async (text: string, n: number) => {
+    $<HTMLInputElement>("#gq")!.value = text;
+    $("#gq")!.dispatchEvent(new Event("input"));
+    await vi.waitFor(() => expect(names()).toHaveLength(n));
+  };
+  show(["FR 1", "DE 1", "FR 2", "DE 2", "FR 3"].map((group, i) => item(i, group)));
+  await filter("fr", 3);
+  $(".g", row("FR 2"))!.focus();
+  await userEvent.keyboard("{Alt>}{ArrowDown}{/Alt}");
+  await userEvent.dragAndDrop(row("FR 1"), row("FR 2"), { targetPosition: { x: 40, y: 30 } });
+  expect([names(), S.ord]).toEqual([
+    ["FR 3", "FR 2", "FR 1"],
+    ["DE 1", "DE 2", "FR 3", "FR 2", "FR 1"],
+  ]);
+  press("Les 3 catégories affichées");
+  press("Supprimer");
+  await answer();
+  await filter("", 2);
+  expect(names()).toEqual(["DE 1", "DE 2"]);
+});
+
+test("a category that is deleted or hidden is that of the tab in which it was asked", async () => {
+  const ask = (act: string) => {
+    show(S.ch, { tab: "film" });
+    row("Sport").dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+    press(act, $(".pop")!);
+    show(S.ch, { tab: "live" });
+  };
+  let open = (_: boolean) => {};
+  S.lock = ["Sport"];
+  provide({ lockActive: () => true, unlock: () => new Promise<boolean>((done) => (open = done)) });
+  ask("Masquer");
+  open(true);
+  await vi.waitFor(() => expect(S.hg).toEqual(["film|Sport"]));
+  provide({ lockActive: undefined });
+  ask("Supprimer");
+  await answer();
+  await vi.waitFor(() => expect(st.tr.map((c) => c.id)).toEqual(["x4"]));
+  expect([names(), S.hg]).toEqual([["Infos", "Sport", "Ciné"], []]);
 });
 
 test("a new name holds for hidden keys, locks and later loads, and the old one can come back", async () => {

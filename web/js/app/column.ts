@@ -1,9 +1,10 @@
-import { drawNow } from "../changes";
+import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
 import { afterPicture, nextPicture, whenIdle } from "../slices";
 import { boot, S } from "../store";
+import type { ItemId } from "../types/catalog";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
-import { lockedGroup } from "./catalog";
+import { lockedGroup, visibles } from "./catalog";
 import { catLabel, groups, hidSet, moveGroup } from "./categories";
 import { later } from "./ctx";
 import { dragRows } from "./dragrows";
@@ -17,6 +18,8 @@ import { type GroupId, st } from "./state";
 
 const gl = (): HTMLElement => $("#gl")!;
 const filterBox = (): HTMLInputElement | null => $<HTMLInputElement>("#gq");
+/** What the categories are filtered by. */
+export const groupFilter = (): string => filterBox()?.value.trim().toLowerCase() ?? "";
 /** Fewer categories than this are seen at a glance. */
 const WORTH_FILTERING = 12;
 
@@ -74,24 +77,47 @@ function inBlocks(rows: Row[]): Markup {
 }
 
 function favRows(): Row[] {
+  const isShown = visibles(true);
+  /** Other devices, and sources that are gone, have more. */
+  const held = (ids: Iterable<ItemId>) =>
+    [...ids].reduce((n, id) => {
+      const c = st.byId.get(id);
+      return c && isShown(c) ? n + 1 : n;
+    }, 0);
   return [
-    { id: "*", label: "Tous les favoris", icon: "star", count: favAll().size },
-    ...(S.lists.length ? [{ id: "F:", label: "Favoris", icon: "heart", count: S.fav.length }] : []),
+    { id: "*", label: "Tous les favoris", icon: "star", count: held(favAll()) },
+    ...(S.lists.length ? [{ id: "F:", label: "Favoris", icon: "heart", count: held(S.fav) }] : []),
     ...S.lists.map((l) => ({
       id: `F:${l.id}`,
       label: l.name,
       icon: "list",
-      count: l.ids.length,
+      count: held(l.ids),
       menu: true,
     })),
     { id: "@new", label: "Nouvelle liste", icon: "plus", cls: "new" },
   ];
 }
 
-function categoryRows(filter: string): Row[] {
+const lockedNow = (): ((group: string) => boolean) => (later.lockActive?.() ? lockedGroup : () => false);
+
+/** Tells which categories the column lists, as it is filtered now. */
+function isListed(): (group: string) => boolean {
+  const hidden = st.edit ? new Set() : hidSet();
+  const barred = later.kids?.() ? lockedNow() : () => false;
+  const filter = groupFilter();
+  return (name) => !barred(name) && !hidden.has(name) && name.toLowerCase().includes(filter);
+}
+
+/** The categories that the user sees, or would if he scrolled. */
+export const listedGroups = (): string[] =>
+  groups()
+    .map(([name]) => name)
+    .filter(isListed());
+
+function categoryRows(): Row[] {
   const hidden = hidSet();
-  const locked = later.lockActive?.() ? lockedGroup : () => false;
-  const kids = !!later.kids?.();
+  const locked = lockedNow();
+  const listed = isListed();
   const recent = S.hist.length ? recentList().length : 0;
   let total = 0;
   const rows: Row[] = [];
@@ -99,7 +125,7 @@ function categoryRows(filter: string): Row[] {
     const shut = locked(name);
     const hid = hidden.has(name);
     if (!shut && !hid) total += count;
-    if ((shut && kids) || (hid && !st.edit) || !name.toLowerCase().includes(filter)) continue;
+    if (!listed(name)) continue;
     const text = catLabel(name);
     rows.push({
       id: name,
@@ -176,9 +202,9 @@ export function renderGroups(): void {
   if (other) st.selG.clear();
   tickedIn = st.tab;
   const box = filterBox();
-  const typed = box?.value.trim().toLowerCase() ?? "";
+  const typed = groupFilter();
   const fav = st.tab === "fav";
-  const rows = fav ? favRows() : categoryRows(typed);
+  const rows = fav ? favRows() : categoryRows();
   if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
   const none = !!typed && !fav && !rows.some((r) => r.own);
   const now = summary(rows, none);
@@ -218,14 +244,13 @@ function markOpen(): void {
 
 // Pointer and keys
 
-/** Moves a category one row up or down. */
+/** Moves a category past the next one listed, up or down. */
 function stepGroup(row: HTMLElement, step: 1 | -1): void {
   const rows = $$(".gr[data-move]", gl());
-  const at = rows.indexOf(row);
-  const target = step < 0 ? rows[at - 1] : rows[at + 2];
-  if (at < 0 || (step < 0 ? !target : at === rows.length - 1)) return;
+  const next = rows[rows.indexOf(row) + step];
+  if (!next) return;
   const group = row.dataset["g"]!;
-  moveGroup(group, target?.dataset["g"] ?? null);
+  moveGroup(group, next.dataset["g"]!, step > 0);
   drawNow();
   $(`.gr[data-g="${CSS.escape(group)}"]`, gl())?.scrollIntoView({ block: "nearest" });
 }
@@ -295,7 +320,12 @@ export function init(): void {
     "beforebegin",
     html`<label class="gq" hidden>${ic("search", 15)}<input id="gq" type="search" placeholder="Filtrer les catégories" aria-label="Filtrer les catégories" autocomplete="off" spellcheck="false"></label>`,
   );
-  filterBox()!.addEventListener("input", debounce(renderGroups, 120));
+  const filter = () => {
+    renderGroups();
+    // What can be ticked at once is what it leaves.
+    tell("ticks");
+  };
+  filterBox()!.addEventListener("input", debounce(filter, 120));
   el.addEventListener("click", onClick);
   el.addEventListener("contextmenu", onMenu);
   el.addEventListener("keydown", onKey);
@@ -310,7 +340,13 @@ export function init(): void {
       renderGroups();
     },
     drop(row, before) {
-      moveGroup(row.dataset["g"]!, before?.dataset["g"] ?? null);
+      // Below the last row, it follows that one: a filter may hide others.
+      const other =
+        before ??
+        $$(".gr[data-move]", el)
+          .filter((r) => r !== row)
+          .at(-1);
+      if (other) moveGroup(row.dataset["g"]!, other.dataset["g"]!, !before);
       // It stays where it was let go.
       drawNow();
     },

@@ -1,15 +1,16 @@
 import { tell } from "../changes";
-import { boot, S, whenFull } from "../store";
+import { S } from "../store";
 import { toast } from "../ui";
 import { $, count, draw, html, ic, type Markup, s } from "../util";
 import { lockedGroup } from "./catalog";
-import { groups, hgK } from "./categories";
+import { hgK } from "./categories";
+import { groupFilter, listedGroups } from "./column";
 import { later } from "./ctx";
 import { list } from "./list";
 import { openMgr } from "./restore";
 import { commit, st } from "./state";
 import { listing } from "./tabs";
-import { delChs, delGroups, mayDelete } from "./trash";
+import { delChs, delGroups, mayDelete, meant } from "./trash";
 
 /* The bar of the edit mode: what can be done with the ticked categories and items. */
 
@@ -33,6 +34,14 @@ function selection(): Markup {
   }${button("del", "trash", "Supprimer", "dg2")}${button("none", "x", "Désélectionner")}`;
 }
 
+/** Ticks what the column lists, and says so when that isn't everything. */
+function allGroups(): Markup | false {
+  const n = groupFilter() ? listedGroups().length : 0;
+  const label =
+    n > 1 ? `Les ${count(n)} catégories affichées` : n ? "La catégorie affichée" : "Toutes les catégories";
+  return (n > 0 || !groupFilter()) && html`<button type="button" data-a="groups">${label}</button>`;
+}
+
 /** Draws the action bar of the edit mode. */
 export function renderBar(): void {
   const el = $("#ab")!;
@@ -44,7 +53,7 @@ export function renderBar(): void {
     el,
     html`<div class="sel">${selection()}</div>
       <div class="all">
-        ${st.tab !== "fav" && html`<button type="button" data-a="groups">Toutes les catégories</button>`}
+        ${st.tab !== "fav" && allGroups()}
         <button type="button" data-a="items">Tous les éléments</button>
         <button type="button" data-a="back">${ic("refresh", 15)}<span>Restaurer <i>(${held})</i></span></button>
       </div>`,
@@ -57,26 +66,25 @@ function unselect(): void {
   tell("ticks");
 }
 
-function hideTicked(hide: boolean): void {
-  const keys = new Set(S.hg);
-  for (const group of st.selG) {
-    if (hide) keys.add(hgK(group));
-    else keys.delete(hgK(group));
-  }
-  S.hg = [...keys];
+async function hideTicked(hide: boolean): Promise<void> {
+  const names = [...st.selG];
+  const ticked = new Set(names.map((group) => hgK(group)));
+  if (!(await mayChange(names))) return;
+  const others = S.hg.filter((key) => !ticked.has(key));
+  S.hg = hide ? [...others, ...ticked] : others;
   unselect();
   commit();
   later.Sync?.soon(2500);
 }
 
 /** Locked categories are changed by those only who may open them. */
-const mayChange = async (): Promise<boolean> =>
-  !later.lockActive?.() || ![...st.selG].some(lockedGroup) || !!(await later.unlock?.());
+const mayChange = async (names: readonly string[]): Promise<boolean> =>
+  !later.lockActive?.() || !names.some(lockedGroup) || !!(await later.unlock?.());
 
 /** What each button of the bar does. */
 const ACTIONS: Record<string, () => unknown> = {
   groups() {
-    for (const [group] of groups()) st.selG.add(group);
+    for (const group of listedGroups()) st.selG.add(group);
     tell("ticks");
   },
   items() {
@@ -84,11 +92,12 @@ const ACTIONS: Record<string, () => unknown> = {
     tell("ticks");
   },
   none: unselect,
-  hide: async () => (await mayChange()) && hideTicked(true),
-  show: async () => (await mayChange()) && hideTicked(false),
+  hide: () => hideTicked(true),
+  show: () => hideTicked(false),
   async lock() {
+    const names = [...st.selG];
     if (!S.pin && !(await later.setupPin?.())) return;
-    S.lock = [...new Set([...S.lock, ...st.selG])];
+    S.lock = [...new Set([...S.lock, ...names])];
     unselect();
     commit();
     toast("Catégories verrouillées (code PIN requis pour y accéder)", "ok");
@@ -97,10 +106,10 @@ const ACTIONS: Record<string, () => unknown> = {
     const names = [...st.selG];
     const ids = [...st.selC];
     const question = `Supprimer ${names.length + ids.length} sélection(s) ? Elles iront dans la corbeille.`;
-    if (!(await mayChange()) || !(await mayDelete(question))) return;
-    if (boot.partial) await whenFull();
+    const groups = await meant(names);
+    if (!(await mayChange(names)) || !(await mayDelete(question))) return;
     const before = st.tr.length;
-    await delGroups(names);
+    await delGroups(groups);
     await delChs(ids);
     unselect();
     toast(`${count(st.tr.length - before)} élément(s) déplacé(s) dans la corbeille`, "ok");

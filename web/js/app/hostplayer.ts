@@ -46,7 +46,7 @@ const numText = (c: CatalogItem): string => String(numOf(c) || "");
 
 function zapEntries(): ZapEntry[] {
   const entries = new Map<ItemId, ZapEntry>();
-  for (const listed of zapList().slice(0, LIST)) {
+  for (const listed of zapList(LIST)) {
     const c = liteOf(listed) ?? listed;
     if (entries.has(c.id)) continue;
     const [url, alt] = liveUrls(c);

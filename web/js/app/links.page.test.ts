@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { desktop, item, reset } from "../../../test/desktop";
 import { tell } from "../changes";
+import { start as startRemote } from "../remote";
 import { S, setPos } from "../store";
 import type { HostEvents } from "../types/host";
 import { $ } from "../util";
@@ -56,6 +57,18 @@ test("nothing passes a lock, and whoever was let in gets what he asked for last"
   lock.remove();
   tell("cover");
   await vi.waitFor(() => expect([st.tab, st.cur?.url]).toEqual(["live", "https://tv/film.mkv"]));
+});
+
+test("a phone lists the favourites first, as they were chosen, and nothing of hidden categories", async () => {
+  const list = vi.fn();
+  Object.assign(globalThis.appx!.remote!, { list });
+  const ch = [item("hd", "TF1 HD"), item("un", "Un"), item("two", "Deux", { group: "Loin" })];
+  reset({ ch: [...ch, item("sd", "TF1 SD"), item("far", "Trois", { group: "Loin" })], hg: ["live|Loin"] });
+  Object.assign(S, { fav: ["sd", "far"] });
+  Object.assign(S.o, { remote: true });
+  startRemote();
+  const told = () => JSON.parse(list.mock.lastCall?.[0] ?? "[]") as { id: string; no: number }[];
+  await expect.poll(() => told().map((c) => c.id)).toEqual(["sd", "far", "hd", "un"]);
 });
 
 test("a shortcut that comes twice counts once", () => {

@@ -7,7 +7,7 @@ import { S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $ } from "../util";
 import { byName, followNames } from "./alphabet";
-import { visible, visibles } from "./catalog";
+import { visibles } from "./catalog";
 import { hidSet, pool } from "./categories";
 import { later } from "./ctx";
 import { favAll, openList } from "./favs";
@@ -29,17 +29,19 @@ export function setFilter(part: VodFilter | null): void {
 /** The "Récemment regardé" category of the current tab. */
 export function recentList(): CatalogItem[] {
   const holds = listing()?.holds ?? (() => false);
+  const isVisible = visibles(true);
   return S.hist
     .map((h) => st.byId.get(h.id))
-    .filter((c): c is CatalogItem => !!c && !(isLive(c) && isSep(c)) && holds(c) && visible(c));
+    .filter((c): c is CatalogItem => !!c && !(isLive(c) && isSep(c)) && holds(c) && isVisible(c));
 }
 
 function pick(): CatalogItem[] {
   const items = pool();
-  const isVisible = visibles();
-  if (st.tab === "fav") return items.filter(isVisible);
-  if (st.grp !== "*") return items.filter((c) => c.group === st.grp && isVisible(c));
+  if (st.tab === "fav") return items.filter(visibles(true));
   const hidden = hidSet();
+  // One that was hidden while it is open keeps its items, although others stand in for them elsewhere.
+  const isVisible = visibles(hidden.has(st.grp));
+  if (st.grp !== "*") return items.filter((c) => c.group === st.grp && isVisible(c));
   return items.filter((c) => !hidden.has(c.group) && isVisible(c));
 }
 

@@ -198,6 +198,7 @@ provide({
   ensureIdx: Catalog.ensureIdx,
   visible: Catalog.visible,
   visibles: Catalog.visibles,
+  listed: Catalog.listed,
   numOf: Catalog.numOf,
   isRadio: Catalog.isRadio,
   isNew: Catalog.isNew,

@@ -10,7 +10,7 @@ import { itemFor, play, playEp, setEpCtx, stopAll } from "./play";
 import { setSleep } from "./sleep";
 import { st } from "./state";
 import { player, V } from "./video";
-import { numKey, zap } from "./zap";
+import { numKey, zap, zapList } from "./zap";
 
 /* What starts, what follows, and what is learnt of channels, in the page and in a phone's own player. */
 
@@ -113,6 +113,22 @@ test("zapping goes round the list, past channels out of service, and opens the l
   await vi.advanceTimersByTimeAsync(1);
   expect(loaded.slice(before).map((l) => l.item.id)).toEqual(["x1"]);
   expect(st.prevCh?.id).toBe("x3");
+});
+
+test("zapping passes hidden categories by, also from a channel of theirs", async () => {
+  S.hg = ["live|Loin"];
+  show([TWO, ...[THREE, FOUR].map((c) => ({ ...c, group: "Loin" })), item("x6", "Cinq HD")]);
+  const down = async () => {
+    zap(1);
+    await vi.advanceTimersByTimeAsync(380);
+    return started()?.item.id;
+  };
+  await play(TWO);
+  expect(await down()).toBe("x6");
+  await play(S.ch[1]!);
+  expect(zapList(9).map((c) => c.id)).toEqual(["x3", "x4", "x6"]);
+  expect(zapList(2).map((c) => c.id)).toEqual(["x3", "x4"]);
+  expect(await down()).toBe("x6");
 });
 
 test("a refresh with a new password leads on from what plays, also for who holds it from before", async () => {

@@ -100,6 +100,9 @@ test("hidden categories leave the whole list only, and favourites keep the user'
   expect(names()).toEqual(["Deux"]);
   show(items, { tab: "fav", grp: "*" });
   expect(names()).toEqual(["Trois", "Un", "Deux"]);
+  S.fav = ["x3", "gone", "x1"];
+  show(items, { tab: "fav", grp: "*" });
+  expect(texts("#gl small").slice(0, 3)).toEqual(["3", "2", "1"]);
 
   // Chosen or watched elsewhere meanwhile.
   S.fav = ["x1"];
@@ -249,6 +252,10 @@ test("an item is given a name, and its own back", async () => {
   await answer("  ");
   expect(names()).toEqual(["Un"]);
   open();
+  press("Renommer…");
+  await answer();
+  expect(S.ren).toEqual({});
+  open();
   expect(menu()).not.toContain("Rétablir le nom d'origine");
   press("Renommer…");
   await answer("Une <b>chaîne</b>");
@@ -256,6 +263,36 @@ test("an item is given a name, and its own back", async () => {
   open();
   press("Rétablir le nom d'origine");
   expect(names()).toEqual(["Un"]);
+});
+
+test("what is deleted or hidden is what its row stands for", async () => {
+  const ask = (id: string, act: string) => {
+    itemMenu(S.ch.find((c) => c.id === id)!, { x: 0, y: 0 });
+    press(act, $(".pop")!);
+  };
+  Object.assign(S.o, { merge: "hide" });
+  const versions = ["4K", "FHD", "HD"].map((q) => item(q, `TF1 ${q}`));
+  show([...versions, item("far", "TF1 SD", { group: "Loin" }), item("x1", "Un")]);
+  S.hg = ["live|Loin"];
+  tell("catalogue");
+  ask("4K", "Supprimer");
+  expect(read($("#askM")!)).toBe("Supprimer « TF1 4K » (3 versions) ?");
+  await answer();
+  await vi.waitFor(() => expect(names()).toEqual(["Un"]));
+  expect(S.ch.map((c) => c.id)).toEqual(["far", "x1"]);
+
+  // The same channel twice, for a user who wants to see every version.
+  Object.assign(S.o, { merge: "show" });
+  show(["a", "b", "c"].map((id) => item(id, id < "c" ? "Deux" : "Trois", { tvg: "two" })));
+  ask("a", "Masquer");
+  drawNow();
+  expect([names(), texts("#toasts span")]).toEqual([
+    ["Trois"],
+    ["« Deux » existe en 2 exemplaires : tous sont masqués"],
+  ]);
+  press("Supprimer seulement celui-ci");
+  await vi.waitFor(() => expect(names()).toEqual(["Deux", "Trois"]));
+  expect([S.ch.map((c) => c.id), S.hidK]).toEqual([["b", "c"], []]);
 });
 
 test("what is on can start over once it has run for a minute, where the past is kept", () => {

@@ -20,7 +20,7 @@ import { applyGren } from "./renames";
 import { sharedHooks } from "./shared";
 import { checkDupSources, mergeSource, removeSource } from "./sources";
 import { st } from "./state";
-import { clearTrash, delChs, delGroups, restoreIds } from "./trash";
+import { clearTrash, delChs, delGroups, meant, restoreIds } from "./trash";
 
 const provider = inject("provider");
 const control = remote(provider);
@@ -270,7 +270,7 @@ test("a deleted category stays away when its source is loaded again, until it is
   Object.assign(st, { tab: "live", grp: "*" });
   const [[group, n]] = groups() as [[string, number]];
   const there = () => [S.ch.length, groups().some(([name]) => name === group)];
-  await delGroups([group]);
+  await delGroups(await meant([group]));
   await clearTrash();
   await refreshSource();
   expect(there()).toEqual([before - n, false]);

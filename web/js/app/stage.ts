@@ -5,7 +5,7 @@ import { opt, S, save, setPos } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { warnBar } from "../ui";
 import { $, draw, hours, html, ic, insert, type Markup } from "../util";
-import { visible } from "./catalog";
+import { visibles } from "./catalog";
 import { later } from "./ctx";
 import { nowOf } from "./epg";
 import { isDeadCh, markDead } from "./health";
@@ -23,9 +23,10 @@ const part = (id: string): HTMLElement => $(`#${id}`, stage)!;
 function recent(): CatalogItem[] {
   const ids = new Set([opt("lastId") ?? "", ...S.hist.map((h) => h.id), ...S.fav]);
   const found: CatalogItem[] = [];
+  const isVisible = visibles(true);
   for (const id of ids) {
     const c = st.byId.get(id);
-    if (c && isLive(c) && visible(c) && found.push(c) === 4) break;
+    if (c && isLive(c) && isVisible(c) && found.push(c) === 4) break;
   }
   return found;
 }

@@ -3,7 +3,7 @@ import { ofNow } from "../lib/xtream";
 import { mayDo } from "../profiles";
 import { DELETED, deleteForGood } from "../sources";
 import { boot, idbGet, isSealed, opt, S, saveCh, srcOf, whenFull } from "../store";
-import type { CatalogItem, ItemId } from "../types/catalog";
+import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import { ask } from "../ui";
 import { hiddenKeys, itemKey } from "./catalog";
 import { hgK } from "./categories";
@@ -97,18 +97,30 @@ export async function delChs(ids: ItemId[], quiet = false): Promise<void> {
   if (!quiet) later.Sync?.soon(2500);
 }
 
-/** Moves the current tab's items of these categories to the trash. */
-export async function delGroups(names: string[]): Promise<void> {
-  const gone = new Set(names);
-  const keys = new Set(names.map((group) => hgK(group)));
-  const here = listing();
+/** Categories of a tab, and its items in them. */
+export interface Meant {
+  type: ItemType;
+  names: readonly string[];
+  ids: ItemId[];
+}
+
+/** Settles what is meant before a question is asked: a phone or a reminder may change the tab before the answer. */
+export async function meant(names: readonly string[], here = listing()): Promise<Meant> {
   if (boot.partial) await whenFull();
-  const items = here?.items().filter((c) => gone.has(c.group)) ?? [];
+  const groups = new Set(names);
+  const items = here?.items().filter((c) => groups.has(c.group)) ?? [];
+  return { type: here?.type ?? "live", names, ids: items.map((c) => c.id) };
+}
+
+/** Moves categories to the trash. */
+export async function delGroups({ type, names, ids }: Meant): Promise<void> {
+  const gone = new Set(names);
+  const keys = new Set(names.map((group) => hgK(group, type)));
   S.ord = S.ord.filter((group) => !gone.has(group));
   S.hg = S.hg.filter((key) => !keys.has(key));
-  if (gone.has(st.grp)) st.grp = "*";
+  if (gone.has(st.grp) && listing()?.type === type) st.grp = "*";
   commit();
-  await delChs(items.map((c) => c.id));
+  await delChs(ids);
 }
 
 /** Items go back to the end of the catalogue, in sight. Those of a removed source come when it does. */

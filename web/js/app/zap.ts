@@ -1,9 +1,10 @@
 import { isSep } from "../lib/names";
+import { near } from "../lib/order";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { toast } from "../ui";
 import { $ } from "../util";
-import { ensureIdx, isRadio, versions, visible } from "./catalog";
+import { ensureIdx, isRadio, lesser, listed, versions, visible } from "./catalog";
 import { isDeadCh, maxConn } from "./health";
 import { openId } from "./open";
 import { showBanner } from "./osd";
@@ -26,30 +27,38 @@ function around(cur: CatalogItem | null): Around {
   if (cur && st.curList.includes(cur)) return { pool: st.curList, fits: playable };
   const { live, radio } = ensureIdx();
   const onRadio = !!cur && isRadio(cur);
-  // While the user edits, every version is visible.
-  const first = st.edit && opt("merge") === "hide";
+  const isListed = listed();
+  // While the user edits, every version is listed.
+  const givesWay = st.edit && opt("merge") === "hide" ? lesser() : () => false;
   return {
     pool: onRadio ? radio : live,
+    // What plays has its place, although its category may be hidden.
     fits: (c) =>
-      playable(c) && isRadio(c) === onRadio && visible(c) && (!first || (versions(c)[0] ?? c) === c),
+      playable(c) && isRadio(c) === onRadio && (isListed(c) || (c === cur && visible(c))) && !givesWay(c),
   };
 }
 
-/** The channels that the user zaps through. */
-export function zapList(): CatalogItem[] {
-  const { pool, fits } = around(st.cur);
-  return pool.filter(fits);
+/** The place of a channel among those. A hand-picked version counts as the first of its kind. */
+function placeOf(c: CatalogItem, { pool, fits }: Around): number {
+  const at = fits(c) ? pool.indexOf(c) : -1;
+  if (at >= 0) return at;
+  const kin = new Set(versions(c));
+  return pool.findIndex((v) => kin.has(v) && fits(v));
 }
 
-/** Walks from `from` to the next channel that can be played. A hand-picked version counts as the first of its kind. */
-function next(from: CatalogItem, step: 1 | -1): CatalogItem | undefined {
+/** The channels that the user zaps through: at most so many, around the one that plays. */
+export function zapList(most: number): CatalogItem[] {
   const { pool, fits } = around(st.cur);
+  const list = pool.filter(fits);
+  return near(list, st.cur ? placeOf(st.cur, { pool: list, fits }) : 0, most);
+}
+
+/** Walks from `from` to the next channel that can be played. */
+function next(from: CatalogItem, step: 1 | -1): CatalogItem | undefined {
+  const zapped = around(st.cur);
+  const { pool, fits } = zapped;
   const n = pool.length;
-  let at = fits(from) ? pool.indexOf(from) : -1;
-  if (at < 0) {
-    const kin = new Set(versions(from));
-    at = pool.findIndex((c) => kin.has(c) && fits(c));
-  }
+  let at = placeOf(from, zapped);
   if (at < 0) at = step > 0 ? -1 : n;
   for (let i = 1; i <= n; i++) {
     const c = pool[(((at + i * step) % n) + n) % n]!;

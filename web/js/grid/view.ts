@@ -101,8 +101,14 @@ export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
 let channels: readonly CatalogItem[] = [];
 
 function findChannels(): void {
-  const isVisible = shell.visibles();
-  channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && isVisible(c));
+  const isShown = shell.listed();
+  channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && isShown(c));
+}
+
+/** Favourites are there in the version that was chosen, and from hidden categories too. */
+function favourites(): CatalogItem[] {
+  const isVisible = shell.visibles(true);
+  return shell.ensureIdx().live.filter((c) => favs.has(c.id) && !c._r && !isSep(c) && isVisible(c));
 }
 
 /** Whether a channel has programmes, and the guide that says so: to ask thousands takes a frame. */
@@ -123,8 +129,8 @@ function pick(): Row[] {
   if (guide !== now) listed = new WeakMap();
   guide = now;
   const found: Row[] = [];
-  for (const c of channels) {
-    if (grp === "__fav" ? !favs.has(c.id) : grp && grp !== "__epg" && c.group !== grp) continue;
+  for (const c of grp === "__fav" ? favourites() : channels) {
+    if (grp && !grp.startsWith("__") && c.group !== grp) continue;
     if (q && !shell.name(c).toLowerCase().includes(q)) continue;
     if (isListed(c) && found.push({ c }) === MOST) break;
   }

@@ -24,6 +24,20 @@ export function shown(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean =
   return [...found];
 }
 
+/** The same channels in the versions that the user chose, where these may be shown. */
+export function chosen(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean): CatalogItem[] {
+  const isVisible = shell.visibles(true);
+  const found = new Map<CatalogItem, CatalogItem>();
+  for (const id of ids) {
+    const front = find(id);
+    const own = shell.byId.get(id);
+    if (!front || found.has(front)) continue;
+    const c = [own, front].find((v) => v && isVisible(v) && test(v));
+    if (c) found.set(front, c);
+  }
+  return [...found.values()];
+}
+
 /** Tells whether an id is that of one of these items, in whatever version. */
 export function among(ids: readonly ItemId[]): (id: ItemId) => boolean {
   const items = new Set(ids.map(find));

@@ -16,7 +16,7 @@ import { type Card, channelCard, clock, eventCard, live, titleCard } from "./car
 import { queued } from "./evening";
 import { newEpisodes, upcoming } from "./followed";
 import { programmeMenu } from "./menus";
-import { fits, isTitle, kids, offer, shown } from "./offer";
+import { chosen, fits, isTitle, kids, offer, shown } from "./offer";
 import { type ResumeEntry, resumable, watched } from "./resume";
 import { shell } from "./shell";
 
@@ -56,8 +56,9 @@ export function look(): Sight {
 }
 
 /** The items of some ids that belong on this home. */
-const fitting = (ids: Iterable<ItemId>, test = isTitle): CatalogItem[] =>
-  shown(ids, (c) => test(c) && fits(c));
+const fitting = (ids: Iterable<ItemId>): CatalogItem[] => shown(ids, (c) => isTitle(c) && fits(c));
+/** The same for channels, in the version that the user marked. */
+const marked = (ids: Iterable<ItemId>): CatalogItem[] => chosen(ids, (c) => isChannel(c) && fits(c));
 
 // Channels
 
@@ -76,10 +77,10 @@ function childrensChannels({ kids, rev }: Offer): ItemId[] {
 
 function channels({ offer }: Sight): CatalogItem[] {
   const lately = opt("discreet") ? [] : [opt("lastId") ?? "", ...S.hist.map((h) => h.id)];
-  return fitting([...lately, ...shell.favAll(), ...childrensChannels(offer)], isChannel).slice(0, MOST.live);
+  return marked([...lately, ...shell.favAll(), ...childrensChannels(offer)]).slice(0, MOST.live);
 }
 
-const loved = (): CatalogItem[] => fitting(shell.favAll(), isChannel);
+const loved = (): CatalogItem[] => marked(shell.favAll());
 
 /** A channel that is out of service must not stand for the others that show the same. */
 const programmesOf = (c: CatalogItem) =>

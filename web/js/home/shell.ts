@@ -25,7 +25,7 @@ export type Shell = DialogSlice &
     | "tab"
     | "version"
   > &
-  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew" | "visible"> &
+  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew" | "visible" | "visibles"> &
   Pick<SourceSlice, "openSrc" | "refreshSource" | "srcLabel" | "xtOf"> &
   Pick<GuideSlice, "eo" | "epgOf" | "nextOf" | "nowOf" | "rawEpg" | "refreshEPG"> &
   Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopAll"> &

@@ -89,6 +89,7 @@ export default [
   // Categories and lists
   ["Catégories", "Categories", "Categorieën"],
   ["Toutes les catégories", "All categories", "Alle categorieën"],
+  ["Les {#1} catégories affichées", "The {1} categories listed", "De {1} getoonde categorieën"],
   ["Tous les favoris", "All favourites", "Alle favorieten"],
   ["Récemment regardé", "Recently watched", "Onlangs bekeken"],
   ["Nouvelle liste", "New list", "Nieuwe lijst"],
@@ -356,6 +357,13 @@ export default [
   ["Lien copié", "Link copied", "Link gekopieerd"],
   ["Rétablir le nom d'origine", "Restore the original name", "Oorspronkelijke naam herstellen"],
   ["Supprimer « {1} » ?", "Delete “{1}”?", "„{1}” verwijderen?"],
+  ["Supprimer « {1} » ({2} versions) ?", "Delete “{1}” ({2} versions)?", "„{1}” ({2} versies) verwijderen?"],
+  [
+    "« {1} » existe en {2} exemplaires : tous sont masqués",
+    "“{1}” is there {2} times: all of them are hidden",
+    "„{1}” bestaat {2} keer: ze zijn allemaal verborgen",
+  ],
+  ["Supprimer seulement celui-ci", "Delete only this one", "Alleen deze verwijderen"],
 
   // Filters and order
   ["Année", "Year", "Jaar"],

@@ -41,13 +41,14 @@ function* groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Generator
 }
 
 /**
- * Gives each channel its other versions in `_dups`; with `hide` only the best of each group stays in the list. It stops
- * now and then, and no channel is without its versions meanwhile.
+ * Gives each channel its other versions in `_dups`; with `hide` only the best of each group stays in the list, with
+ * `noSd` no SD one beside an HD one. It stops now and then, and no channel is without its versions meanwhile.
  */
 export function* mergeLiveSteps(
   live: CatalogItem[],
   hide = true,
   maxRank = 4,
+  noSd = false,
 ): Generator<void, { list: CatalogItem[]; hidden: CatalogItem[] }> {
   const lesser = new Set<CatalogItem>();
   let n = 0;
@@ -60,7 +61,10 @@ export function* mergeLiveSteps(
     group.sort(versionOrder(maxRank));
     const best = group.slice(0, MAX_BACKUPS + 1);
     for (const item of group) item._dups = best.filter((other) => other !== item).slice(0, MAX_BACKUPS);
-    if (hide) for (const item of group.slice(1)) lesser.add(item);
+    const hd = noSd && group.some((item) => qualityRank(item.name) >= 2);
+    const poor = (item: CatalogItem) => hd && qualityRank(item.name) === 0;
+    const first = group.find((item) => !poor(item));
+    for (const item of group) if (hide ? item !== first : poor(item)) lesser.add(item);
   }
   if (!lesser.size) return { list: live, hidden: [] };
   return { list: live.filter((item) => !lesser.has(item)), hidden: live.filter((item) => lesser.has(item)) };

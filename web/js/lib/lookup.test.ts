@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CatalogItem } from "../types/catalog";
 import { allNames, lookUp } from "./lookup";
 import { normName, prepMatch, type Title } from "./names";
@@ -29,9 +29,10 @@ test.each([
   ["canal", ["0 Canal+ Sport", "0 Canal+ Série", "0 canal 2"]],
   ["lac noir", ["1 Le Lac noir", "2 Noir lac"]],
   ["ete", ["1 Un été"]],
+  ["un ete", ["-1 Un été"]],
   ["lacnoir", ["2 Le Lac noir"]],
   ["la", ["0 La Nuit", "1 Le Lac noir", "1 Noir lac"]],
-  ["lac", ["1 Noir lac", "1 Le Lac noir", "0 Lac"]],
+  ["lac", ["1 Noir lac", "1 Le Lac noir", "-1 Lac"]],
   ["zz", []],
 ])("a search for %s finds the same whether names are at hand as one text or not", (text, wanted) => {
   const ways = {
@@ -44,5 +45,22 @@ test.each([
   for (const way of [ways, { ...ways, names }]) {
     const { levels } = finish(lookUp(items, text, way));
     expect(Array.from(levels, ([c, level]) => `${level} ${c.name}`).sort()).toEqual([...wanted].sort());
+  }
+});
+
+test("a name that is the text itself comes first, wherever the catalogue has it", () => {
+  const named = [
+    ...["Sawyer", "Chainsaw", "Saw II", "Saw 3D: Final"],
+    ...["|FR| SAW (2004)", "Saw VOSTFR 2004", "Saw 4K"],
+  ].map((name, i): CatalogItem => ({ id: String(i), name, group: "", tvg: "", logo: "", type: "film" }));
+  const title = ({ name }: CatalogItem): Title => prepMatch({ n: normName(name) });
+  const shown = vi.fn(({ id }: CatalogItem) => id !== "6");
+  for (const names of [undefined, allNames(named.map((c) => title(c).nc!))]) {
+    shown.mockClear();
+    const ways = { max: { live: 9, film: 3, serie: 9 }, few: 0, typoMs: 0, title, names, shown };
+    const { found } = finish(lookUp(named, "saw", ways));
+    expect(found.film.map((c) => c.name)).toEqual(["|FR| SAW (2004)", "Saw VOSTFR 2004", "Sawyer"]);
+    // It takes long to tell.
+    expect(shown).toHaveBeenCalledTimes(4);
   }
 });

@@ -1,5 +1,5 @@
 import type { CatalogItem, ItemType } from "../types/catalog";
-import { makeMatcher, type Title } from "./names";
+import { makeMatcher, onlyMarks, type Title } from "./names";
 
 export interface LookupWays {
   /** The most results of each type. */
@@ -24,16 +24,22 @@ export interface AllNames {
 
 export function allNames(names: readonly string[]): AllNames {
   const starts = new Uint32Array(names.length);
-  for (let i = 1; i < names.length; i++) starts[i] = starts[i - 1]! + names[i - 1]!.length + 1;
-  return { text: names.join("\n"), starts };
+  let at = 1;
+  for (const [i, name] of names.entries()) {
+    starts[i] = at;
+    at += name.length + 1;
+  }
+  return { text: `\n${names.join("\n")}`, starts };
 }
 
-/** The places of the names that hold a word. */
-function* holding({ text, starts }: AllNames, word: string): Generator<number> {
+/** The places of the names that hold a word, or `begin` with it. */
+function* holding({ text, starts }: AllNames, word: string, begin = false): Generator<number> {
+  const sought = begin ? `\n${word}` : word;
+  const before = Number(begin);
   for (let i = 0; i < starts.length; ) {
-    const at = text.indexOf(word, starts[i]);
+    const at = text.indexOf(sought, starts[i]! - before);
     if (at < 0) return;
-    while (i < starts.length && starts[i]! <= at) i++;
+    while (i < starts.length && starts[i]! <= at + before) i++;
     yield i - 1;
   }
 }
@@ -42,9 +48,11 @@ function* holding({ text, starts }: AllNames, word: string): Generator<number> {
 export const longestWord = (text: string): string =>
   text.split(" ").reduce((a, b) => (b.length > a.length ? b : a));
 
+const SAME = -1;
+
 export interface Hits {
   found: Record<ItemType, CatalogItem[]>;
-  /** How close each name came: see `makeMatcher`. */
+  /** How close each name came: see `makeMatcher`. That of a name which is the text itself is `SAME`. */
   levels: Map<CatalogItem, number>;
 }
 
@@ -52,7 +60,10 @@ export interface Hits {
 const TURN = 4096;
 const TYPO_TURN = 512;
 
-/** Looks a comparable text up in the names of a catalogue: of each type what comes first. */
+/**
+ * Looks a comparable text up in the names of a catalogue: of each type the names that are the text itself, then what
+ * comes first.
+ */
 export function* lookUp(
   items: readonly CatalogItem[],
   text: string,
@@ -63,21 +74,32 @@ export function* lookUp(
   if (!text) return hits;
   const match = makeMatcher(text);
   let room = max.live + max.film + max.serie;
-  const look = (c: CatalogItem, typo: boolean) => {
+  const isSame = ({ n }: Title) =>
+    n === text || (n.startsWith(`${text} `) && onlyMarks(n.slice(text.length)));
+  const look = (c: CatalogItem, levelOf: (title: Title) => number | undefined) => {
     const type = c.type ?? "live";
     if (found[type].length >= max[type] || levels.has(c)) return;
-    const level = match(title(c), typo);
-    if (level < 0 || !shown(c)) return;
+    const level = levelOf(title(c));
+    if (level === undefined || !shown(c)) return;
     levels.set(c, level);
     found[type].push(c);
     room--;
   };
+  const near = (typo: boolean) => (of: Title) => {
+    const level = match(of, typo);
+    return level < 0 ? undefined : level;
+  };
 
   let looked = 0;
+  for (const i of names ? holding(names, text.replaceAll(" ", ""), true) : items.keys()) {
+    if (!room) return hits;
+    if (++looked % TURN === 0) yield;
+    look(items[i]!, (of) => (isSame(of) ? SAME : undefined));
+  }
   for (const i of names ? holding(names, longestWord(text)) : items.keys()) {
     if (!room) return hits;
     if (++looked % TURN === 0) yield;
-    look(items[i]!, false);
+    look(items[i]!, near(false));
   }
   if (levels.size >= few) return hits;
   const end = performance.now() + typoMs;
@@ -86,7 +108,7 @@ export function* lookUp(
       if (performance.now() > end) break;
       yield;
     }
-    look(items[i]!, true);
+    look(items[i]!, near(true));
   }
   return hits;
 }

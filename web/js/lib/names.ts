@@ -8,6 +8,7 @@ export {
   liveKeyOf,
   normName,
   normOnce,
+  onlyMarks,
   otherScript,
   plain,
   remember,

@@ -46,6 +46,14 @@ export function portableKey(c?: CatalogItem | null, s?: Pick<Source, "kind" | "h
   return c.url ? `U|${c.url.replace(CREDENTIALS, "$1")}` : "";
 }
 
+/** How many others have the key of one of these, such as the same channel twice in a playlist: hidden, they go along. */
+export function twins<T>(chosen: readonly T[], all: readonly T[], keyOf: (c: T) => PortableKey): number {
+  const keys = new Set(chosen.map(keyOf));
+  keys.delete("");
+  const own = new Set(chosen);
+  return all.filter((c) => !own.has(c) && keys.has(keyOf(c))).length;
+}
+
 /**
  * The id of an item that this device never had: "~" and its key. So it can't be taken for another provider's item
  * with the sender's id.

@@ -98,11 +98,12 @@ export function* find(typed: string): Generator<void, Result[]> {
 export function* channels(typed: string): Generator<void, Result[]> {
   const text = normName(typed);
   if (text) return yield* items(text, { live: 40, film: 0, serie: 0 });
-  const { live } = shell.ensureIdx();
-  const found = new Set<CatalogItem>();
-  for (const c of [...S.hist.map((h) => h.id), ...S.fav].map((id) => shell.byId.get(id)).concat(live)) {
-    if (c && shell.isLive(c) && offered(c)) found.add(c);
-    if (found.size === 12) break;
+  const isVisible = shell.visibles(true);
+  const own = [...S.hist.map((h) => h.id), ...S.fav].flatMap((id) => shell.byId.get(id) ?? []);
+  const found = new Set(own.filter((c) => shell.isLive(c) && !isSep(c) && isVisible(c)).slice(0, 12));
+  for (const c of shell.ensureIdx().live) {
+    if (found.size >= 12) break;
+    if (offered(c)) found.add(c);
   }
   return Array.from(found, (c) => ({ of: "live", c }));
 }

@@ -90,12 +90,14 @@ export function pin(at: HTMLElement): void {
 
 export function counts(at: HTMLElement): void {
   const { live, film, serie } = shell.counts();
+  const isShown = shell.visibles(true);
+  const favs = S.fav.filter((id) => shell.byId.has(id) && isShown(shell.byId.get(id)!)).length;
   const tiles: [string, number][] = [
     ["Sources", S.srcs.length],
     ["Chaînes", live],
     ["Films", film],
     ["Séries", serie],
-    ["Favoris", S.fav.length],
+    ["Favoris", favs],
     ["Chaînes avec guide", shell.epgCount()],
   ];
   update(

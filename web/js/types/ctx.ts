@@ -131,8 +131,10 @@ export interface CatalogSlice {
   /** The index of the catalogue as it is now. */
   ensureIdx(): CatalogIndex;
   visible(c: CatalogItem): boolean;
-  /** `visible` for thousands of items at once, as things are now. */
-  visibles(): (c: CatalogItem) => boolean;
+  /** `visible` for thousands of items at once, as things are now. `marked`: in whatever version the user chose. */
+  visibles(marked?: boolean): (c: CatalogItem) => boolean;
+  /** The same without what hidden categories hold. */
+  listed(): (c: CatalogItem) => boolean;
   numOf(c: CatalogItem): number;
   isRadio(c: CatalogItem): boolean;
   isNew(c: CatalogItem): boolean;

@@ -1,7 +1,8 @@
 import { hear, tell } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
-import { isSep, qualityRank } from "../../js/lib/names";
+import { isSep } from "../../js/lib/names";
+import { movedBeside } from "../../js/lib/order";
 import { maySee, soundsAdult } from "../../js/lib/sight";
 import { type Counts, countItem, itemKey as keyOf, sourceId } from "../../js/lib/sources";
 import { finish } from "../../js/lib/steps";
@@ -179,12 +180,8 @@ function* bestLive(channels: CatalogItem[]): Generator<void, { list: CatalogItem
     for (const c of channels) if (c._dups) c._dups = undefined;
     return { list: channels, hidden: [] };
   }
-  const found = yield* mergeLiveSteps(channels, merge !== "show", qualityCap(opt("prefQuality"), lowMem()));
-  if (opt("sdHide")) {
-    const better = (c: CatalogItem) => qualityRank(c.name) >= 2;
-    found.list = found.list.filter((c) => !(c._dups && qualityRank(c.name) === 0 && c._dups.some(better)));
-  }
-  return found;
+  const maxRank = qualityCap(opt("prefQuality"), lowMem());
+  return yield* mergeLiveSteps(channels, merge !== "show", maxRank, opt("sdHide"));
 }
 
 function* bestVod(titles: CatalogItem[]): Generator<void, CatalogItem[]> {
@@ -205,16 +202,20 @@ interface Sifted {
   full: CatalogItem[];
   byId: TvIndex["byId"];
   counts: Counts;
+  /** Without those of hidden categories, which stand in for nothing. */
   items: ByType<CatalogItem[]>;
   /** Versions that stand behind channels. */
   hidden: CatalogItem[];
+  /** All categories, in the provider's order, and the names of the hidden ones. */
   groups: ByType<Category[]>;
+  closed: ByType<ReadonlySet<string>>;
 }
 
 function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generator<void, Sifted> {
   const on = new Set(idsOn(sources));
   const isOpen = unlocked();
   const keys = new Set(S.tvHidK);
+  const closed = byType((type) => new Set(hiddenGroups(type)));
   const byId = new TextMap<CatalogItem>([], all.length);
   const counts: Counts = new Map();
   const full: CatalogItem[] = [];
@@ -240,24 +241,28 @@ function* sift(all: readonly CatalogItem[], sources: readonly Source[]): Generat
   }
   yield;
   if (keys.size) for (const type of TYPES) items[type] = items[type].filter((c) => !keys.has(c._k!));
-  const { list, hidden } = yield* bestLive(items.live);
-  items.live = list;
-  items.film = yield* bestVod(items.film);
-  items.serie = yield* bestVod(items.serie);
 
   const groups = byType((): Category[] => []);
+  let hidden: CatalogItem[] = [];
   for (const type of TYPES) {
     const named = new Map<string, Category>();
+    const open: CatalogItem[] = [];
     for (const c of items[type]) {
       if (++n % STEP === 0) yield;
       const name = groupOf(c);
-      const group = named.get(name);
-      if (group) group.items.push(c);
-      else named.set(name, { name, items: [c] });
+      let group = named.get(name);
+      if (!group) named.set(name, (group = { name, items: [] }));
+      (closed[type].has(name) ? group.items : open).push(c);
     }
-    groups[type] = [...named.values()];
+    if (type === "live") ({ list: items.live, hidden } = yield* bestLive(open));
+    else items[type] = yield* bestVod(open);
+    for (const c of items[type]) {
+      if (++n % STEP === 0) yield;
+      named.get(groupOf(c))!.items.push(c);
+    }
+    groups[type] = [...named.values()].filter((g) => g.items.length);
   }
-  return { full, byId, counts, items, hidden, groups };
+  return { full, byId, counts, items, hidden, groups, closed };
 }
 
 type Lists = Pick<
@@ -276,29 +281,30 @@ function addName(named: TvIndex["named"], c: CatalogItem): void {
 }
 
 /** The lists as the user arranged them. All are new: who kept one sees that something changed. */
-function* arrange({ full, byId, counts, items, hidden, groups }: Sifted): Generator<void, Lists> {
+function* arrange({ full, byId, counts, items, hidden, groups, closed }: Sifted): Generator<void, Lists> {
   const vis = new TextMap<CatalogItem>([], full.length);
   const byUrl = new TextMap<CatalogItem>([], items.film.length);
   const front = new TextMap<CatalogItem>();
   const named: TvIndex["named"] = new Map();
-  const shown = byType((): CatalogItem[] => []);
+  const shown = byType((type) => [...items[type]]);
   const groupsAll = byType((type) => orderGroups(groups[type].map((g) => ({ ...g, items: [...g.items] }))));
-  const groupsShown = { ...groupsAll };
+  const groupsShown = byType((type) =>
+    closed[type].size ? groupsAll[type].filter((g) => !closed[type].has(g.name)) : groupsAll[type],
+  );
   let n = 0;
+  const behind = new Set(hidden);
   for (const c of hidden) {
     if (++n % STEP === 0) yield;
     vis.set(c.id, c);
+    const first = c._dups?.find((v) => !behind.has(v));
+    if (first) front.set(c.id, first);
   }
   for (const type of TYPES) {
-    const closed = new Set(hiddenGroups(type));
-    if (closed.size) groupsShown[type] = groupsAll[type].filter((g) => !closed.has(g.name));
-    shown[type] = closed.size ? items[type].filter((c) => !closed.has(groupOf(c))) : [...items[type]];
     yield;
     for (const c of shown[type]) {
       if (++n % STEP === 0) yield;
       vis.set(c.id, c);
       if (type === "live") addName(named, c);
-      if (type === "live" && hidden.length) for (const other of c._dups ?? []) front.set(other.id, c);
       for (const other of c._alts ?? []) {
         vis.set(other.id, other);
         front.set(other.id, c);
@@ -339,10 +345,11 @@ interface Made {
 const sieveOf = (sources: readonly Source[]): string =>
   JSON.stringify([
     idsOn(sources).sort(),
-    [lockHook.pin(), lockHook.active(), S.lockAuto, S.lock, opt("tvAdult"), opt("kidsMode"), S.tvHidK],
+    [lockHook.pin(), lockHook.active(), S.lockAuto, S.lock, opt("tvAdult"), opt("kidsMode")],
+    [S.tvHid, S.tvHidK],
     [opt("merge"), opt("mergeVod"), opt("sdHide"), opt("prefQuality"), opt("audioLang"), lowMem()],
   ]);
-const orderNow = (): string => JSON.stringify([S.ord, S.tvHid]);
+const orderNow = (): string => JSON.stringify(S.ord);
 
 const isSifted = (made: Made | undefined, of: readonly CatalogItem[], sieve: string): made is Made =>
   made?.of === of && made.n === of.length && made.sieve === sieve;
@@ -425,8 +432,19 @@ export function zapFrom(c: CatalogItem, others: readonly CatalogItem[] = D.live)
 
 function arranged(): void {
   reindex();
-  saveNow();
   tell("hide");
+}
+
+let sifting: Promise<void> | undefined;
+
+/** What is hidden decides which versions are listed: the catalogue is sifted anew, once for all that is hidden meanwhile. */
+function hid(): Promise<void> {
+  saveNow();
+  sifting ??= indexAhead(S.ch).then(() => {
+    sifting = undefined;
+    arranged();
+  });
+  return sifting;
 }
 
 const changed = <T>(list: readonly T[], some: readonly T[], add: boolean): T[] => {
@@ -437,17 +455,18 @@ const changed = <T>(list: readonly T[], some: readonly T[], add: boolean): T[] =
 
 export const hiddenGroups = (type: ItemType): readonly string[] => S.tvHid?.[type] ?? [];
 
-export function setHidden(type: ItemType, names: readonly string[], hide: boolean): void {
+/** The lists follow soon; it settles when they have. */
+export function setHidden(type: ItemType, names: readonly string[], hide: boolean): Promise<void> {
   S.tvHid = { ...S.tvHid, [type]: changed(hiddenGroups(type), names, hide) };
-  arranged();
+  return hid();
 }
 
 /** What names an item on every device of the account. */
 export const itemKey = (c: CatalogItem): PortableKey => keyOf(c, S.srcs);
 
-export function setHiddenItems(items: readonly CatalogItem[], hide: boolean): void {
+export function setHiddenItems(items: readonly CatalogItem[], hide: boolean): Promise<void> {
   S.tvHidK = changed(S.tvHidK ?? [], items.map(itemKey), hide);
-  arranged();
+  return hid();
 }
 
 export function hiddenItems(): CatalogItem[] {
@@ -455,19 +474,19 @@ export function hiddenItems(): CatalogItem[] {
   return keys.size ? D.full.filter((c) => keys.has(itemKey(c))) : [];
 }
 
-/** Moves a category up (-1) or down (1) past the next one that is shown, or to an end. */
+/**
+ * Moves a category up (-1) or down (1) past the next one that is shown, or to an end. What is locked or switched off now
+ * keeps its place.
+ */
 export function moveGroup(type: ItemType, name: string, d: -1 | 1 | "first" | "last"): void {
-  const names = D.groupsAll[type].map((g) => g.name);
-  const from = names.indexOf(name);
-  if (from < 0) return;
-  names.splice(from, 1);
-  let to = d === "first" ? 0 : d === "last" ? names.length : from;
-  if (typeof d === "number") {
-    const shown = D.groups[type];
-    const next = shown[shown.findIndex((g) => g.name === name) + d];
-    if (next) to = names.indexOf(next.name) + (d > 0 ? 1 : 0);
-  }
-  names.splice(to, 0, name);
-  S.ord = [...new Set([...names, ...S.ord])];
+  const order = new Set(S.ord);
+  for (const c of S.ch) if (typeOf(c) === type) order.add(groupOf(c));
+  if (!order.has(name)) return;
+  const shown = D.groups[type].map((g) => g.name);
+  const after = d === 1 || d === "last";
+  const other = typeof d === "number" ? shown[shown.indexOf(name) + d] : [...order].at(after ? -1 : 0);
+  if (!other || other === name) return;
+  S.ord = movedBeside(order, name, other, after);
+  saveNow();
   arranged();
 }

@@ -263,9 +263,15 @@ function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
 /** The series of an episode's point: other devices name it in their own way. */
 const seriesIn = (p: ResumePoint): ItemId | undefined => p.sid ?? p.m?.id;
 
-/** A series that was watched, by the address of an episode: another subscription gives its number to another one. */
-const seriesOf = (id: ItemId, url = ""): CatalogItem | undefined =>
-  [D.byId.get(id), ...(byNumbers().series.get(bareId(id)) ?? [])].find((c) => c && wasOf(c, url));
+/**
+ * What stands in the lists for a series that was watched, by the address of an episode: another subscription gives its
+ * number to another one.
+ */
+function seriesOf(id: ItemId, url = ""): CatalogItem | undefined {
+  const same = [D.byId.get(id), ...(byNumbers().series.get(bareId(id)) ?? [])];
+  const c = same.find((one) => one && wasOf(one, url));
+  return c && (D.front.get(c.id) ?? c);
+}
 
 function seriesEntry(id: ItemId, { ep, at }: SeriesProgress): ContinueEntry | undefined {
   const c = seriesOf(id, ep.url);
@@ -338,7 +344,7 @@ export function lastWatched(most: number): { c: CatalogItem; at: number }[] {
 /** Under which addresses these films were begun, and under which ids these series: maybe those of an older account. */
 export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series: ItemId[] } {
   // They may be of an older catalogue, which had another version in front.
-  const now = new Set(items.map(({ id, type }) => (type === "film" && D.front.get(id)) || D.byId.get(id)));
+  const now = new Set(items.map(({ id }) => D.front.get(id) ?? D.byId.get(id)));
   const among = (c?: CatalogItem) => !!c && now.has(c);
   const urls: string[] = [];
   const marks = Object.entries((S.sp ?? {}) as SeriesMarks);

@@ -164,7 +164,7 @@ test("a mistyped password changes nothing, and a removed account comes back with
   const src = await addSource(entry);
   const [{ id }, hidden] = D.live.filter((c) => c.s === src.id) as [CatalogItem, CatalogItem];
   toggleFav(id);
-  setHiddenItems([hidden], true);
+  await setHiddenItems([hidden], true);
   await expect(addSource({ ...entry, id: src.id, p: "faux" })).rejects.toThrow("identifiants refusés");
   expect([src.p, D.vis.has(id)]).toEqual([p, true]);
 
@@ -174,7 +174,7 @@ test("a mistyped password changes nothing, and a removed account comes back with
   expect((await addSource(entry)).id).toBe(src.id);
   expect([D.vis.has(id), D.byId.has(hidden.id), D.vis.has(hidden.id)]).toEqual([true, true, false]);
   expect(S.srcGone).toEqual([]);
-  setHiddenItems([hidden], false);
+  await setHiddenItems([hidden], false);
 });
 
 test("another provider's account typed over one takes nothing of what was said of the old one", async () => {

@@ -24,6 +24,7 @@ import {
   opt,
   rawEpg,
   S,
+  shownItems,
   watched,
 } from "../data";
 import { queued, queueStart } from "../evening";
@@ -85,9 +86,9 @@ const forKids = upToDate(
   () => tell("home"),
 );
 
-/** The channels among some ids that who watches may be offered. */
+/** The channels among some ids that who watches may be offered, each in the version that was chosen. */
 const channels = ({ find, kids }: Offer, ids: readonly ItemId[]): CatalogItem[] =>
-  first(shown(ids), MOST.own, (c) => isLive(c) && (!kids || find(c.id)));
+  first(shownItems(ids), MOST.own, (c) => isLive(c) && (!kids || find(c.id)));
 
 const loved = (now: Offer): CatalogItem[] => channels(now, S.fav);
 const lately = (now: Offer): CatalogItem[] => channels(now, S.tvh ?? []).slice(0, MOST.recent);

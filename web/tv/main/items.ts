@@ -66,8 +66,10 @@ export async function favMove(c: CatalogItem): Promise<void> {
 /** Gives an item a name of the user's own. An empty one brings the provider's back. */
 export async function renameItem(c: CatalogItem): Promise<void> {
   const own = Object.hasOwn(S.ren, c.id) ? S.ren[c.id] : undefined;
-  const text = await input({ label: "Nouveau nom (vide : nom d'origine)", value: own || nameOf(c) });
-  if (text === null) return;
+  const before = own || nameOf(c);
+  const text = await input({ label: "Nouveau nom (vide : nom d'origine)", value: before });
+  // Kept, the same name would outlast those that the provider gives later.
+  if (text === null || text.trim() === before.trim()) return;
   const name = text.trim().slice(0, 80);
   const { [c.id]: _, ...others } = S.ren;
   const custom = name !== "" && name !== c.name;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { MOST_CHANNELS } from "../../js/lib/remotelist";
 import { idbSetMany } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, Appx, HostEvents } from "../../js/types/host";
@@ -52,6 +53,17 @@ test("a phone has the channels of a start, and plays one that the short list lac
   await expect.poll(() => played).toEqual([["live", "x1"]]);
   await expect.poll(() => JSON.parse(list.mock.lastCall?.[0] ?? "[]")).toMatchObject([{ id: "x1" }]);
   D.quick = false;
+});
+
+test("of more channels than a phone can hold, it has the favourites", async () => {
+  const list = vi.fn();
+  Object.assign(globalThis.appx!.remote!, { list });
+  Object.assign(S.o, { remote: true });
+  S.ch = Array.from({ length: MOST_CHANNELS + 1 }, (_, i) => item(`c${i}`));
+  S.fav = [`c${MOST_CHANNELS}`];
+  reindex();
+  await expect.poll(() => JSON.parse(list.mock.lastCall?.[0] ?? "[]")).toHaveLength(MOST_CHANNELS);
+  expect(JSON.parse(list.mock.lastCall![0])[0]).toMatchObject({ id: `c${MOST_CHANNELS}`, f: 1 });
 });
 
 test("a phone plays what the television shows, and nothing else", () => {

@@ -12,7 +12,7 @@ import type { HostEvents } from "../../js/types/host";
 import type { RemoteChannel, RemoteState } from "../../js/types/remote";
 import { debounce, sleep } from "../../js/util";
 import { C } from "../ctx";
-import { D, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
+import { D, favs, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
 import { mayDo } from "../profiles";
 import { confirm, handsOff, toast } from "../ui";
@@ -58,7 +58,8 @@ const pushList = debounce(async () => {
   if (!isOn()) return;
   note("télécommande du téléphone");
   // Only what the lock, the children's mode and the sources let through.
-  const list = C.entering ? [] : D.live.slice(0, MOST_CHANNELS);
+  const all = C.entering ? [] : [...new Set([...favs("live"), ...D.live])];
+  const list = all.slice(0, MOST_CHANNELS);
   latest = list;
   const told: RemoteChannel[] = [];
   await inSlices(list, (c) => told.push(channel(c)));

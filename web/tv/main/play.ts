@@ -3,7 +3,9 @@ import { playerOptions, zapAhead } from "../../js/hostplayer";
 import { epPlace, ownTitle } from "../../js/lib/fiche";
 import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
+import { near } from "../../js/lib/order";
 import { robToday } from "../../js/lib/robday";
+import { sourceId } from "../../js/lib/sources";
 import { relayOf } from "../../js/lib/streams";
 import { gestureAt } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -114,13 +116,8 @@ export function liveItem(c: CatalogItem): PlayItem {
 /** The channels to zap through, around `c`: without those that are out of service, and no more than fit. */
 export function zapList(c: CatalogItem, list: readonly CatalogItem[] = []): CatalogItem[] {
   const alive = (list.length ? list : [c]).filter((v) => v.id === c.id || !isDead(v));
-  if (alive.length <= LIST_MAX) return alive;
-  const i = Math.max(
-    0,
-    alive.findIndex((v) => v.id === c.id),
-  );
-  const from = Math.max(0, Math.min(i - LIST_MAX / 2, alive.length - LIST_MAX));
-  return alive.slice(from, from + LIST_MAX);
+  const at = alive.findIndex((v) => v.id === c.id);
+  return near(alive, at, LIST_MAX);
 }
 
 /**
@@ -233,8 +230,17 @@ export function following(info: SeriesInfo, si: number, ei: number): [si: number
 }
 
 const marks = (): SeriesMarks => (S.sp ??= {}) as SeriesMarks;
-export const progressOf = (c: CatalogItem): SeriesProgress | undefined =>
-  Object.hasOwn(marks(), c.id) ? marks()[c.id] : undefined;
+/** Where a series was left, in whatever version: the last one watched counts. */
+export function progressOf(c: CatalogItem): SeriesProgress | undefined {
+  const [last] = [c, ...(c._alts ?? [])]
+    .flatMap((v) => (Object.hasOwn(marks(), v.id) ? { v, mark: marks()[v.id]! } : []))
+    .sort((a, b) => b.mark.at - a.mark.at);
+  if (!last) return undefined;
+  const { v, mark } = last;
+  // Another provider gives the episode's number to another one.
+  const foreign = sourceId(v) !== sourceId(c) && epPlace(mark.ep);
+  return foreign ? { ...mark, ep: { ...mark.ep, id: "" } } : mark;
+}
 
 /** A series' position counts as new: the others of the account follow the latest one. */
 export function redate(c: CatalogItem): void {

@@ -114,14 +114,20 @@ export async function exportM3U(): Promise<void> {
   if (!which) return;
   const items = exportable(which === "favoris" ? favs("live") : D.live);
   if (!items.length) return toast("Rien à exporter", "warn");
-  const open = await confirm(
+  const links = await choose(
     "Liens de lecture",
-    "Avec vos identifiants, la liste fonctionne directement dans un autre lecteur. Ne la partagez pas.",
-    "Avec identifiants",
-    "Sans identifiants",
+    [
+      { l: "Avec identifiants", icon: "eye", v: "open" },
+      { l: "Sans identifiants", icon: "eyeoff", v: "masked" },
+    ],
+    undefined,
+    {
+      text: "Avec vos identifiants, la liste fonctionne directement dans un autre lecteur. Ne la partagez pas.",
+    },
   );
+  if (!links) return;
   try {
-    const text = toM3U(items, open ? undefined : maskUrl);
+    const text = toM3U(items, links === "open" ? undefined : maskUrl);
     const where = await saveText(`vyn-tv-${which}.m3u`, text, "audio/x-mpegurl");
     toast(`${items.length} chaîne(s) exportée(s)${where && ` · ${where}`}`, "ok", 6000);
   } catch (e) {

@@ -12,7 +12,7 @@ const POOLS = {
 };
 
 function hide(items: CatalogItem[], said: string): void {
-  setHiddenItems(items, true);
+  void setHiddenItems(items, true);
   toast(said, "ok");
 }
 

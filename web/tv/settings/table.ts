@@ -5,7 +5,7 @@ import { VERSION } from "../../js/version";
 import { accountRows, signedIn } from "../account";
 import { hiddenCount, hiddenItemCount, manageCats, manageHiddenItems, showAll, TYPES } from "../cats";
 import { C } from "../ctx";
-import { connLimit, D, lockHook, opt, S, setOpt } from "../data";
+import { connLimit, D, lockHook, opt, S, setOpt, shownItems } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, forAdults, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
 import { numbers, type Table } from "../setting";
@@ -150,6 +150,7 @@ function categories(type: ItemType): string {
 }
 
 function content(): Table {
+  const favs = shownItems(S.fav).length;
   const hidden = hiddenItemCount();
   return [
     // With a PIN, the lock decides.
@@ -222,7 +223,7 @@ function content(): Table {
     ]),
     {
       l: "Vider les favoris",
-      d: `${count(S.fav.length)} favori${s(S.fav.length)}`,
+      d: `${count(favs)} favori${s(favs)}`,
       icon: "trash",
       ok: clearFavourites,
     },

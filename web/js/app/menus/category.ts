@@ -1,6 +1,7 @@
 import { tell } from "../../changes";
 import { S } from "../../store";
 import type { MenuPlace } from "../../types/ctx";
+import type { TabList } from "../../types/feature";
 import { ask, toast } from "../../ui";
 import { lockedGroup } from "../catalog";
 import { hgK } from "../categories";
@@ -10,16 +11,18 @@ import { type MenuRow, openMenu } from "../menu";
 import { openGroup } from "../nav";
 import { renameGroup } from "../renames";
 import { commit, type GroupId, st } from "../state";
-import { confirmDel, delGroups, mayDelete } from "../trash";
+import { listing } from "../tabs";
+import { confirmDel, delGroups, mayDelete, meant } from "../trash";
 
 /* What can be done with a category, and with a list of favourites. */
 
 const isTicked = (group: string): boolean => st.selG.has(group);
 const isHidden = (group: string): boolean => S.hg.includes(hgK(group));
 
-/** What is locked stays as it is until the PIN is given. */
-const free = (act: (group: string) => unknown) => async (group: string) => {
-  if (!(later.lockActive?.() && lockedGroup(group)) || (await later.unlock?.())) act(group);
+/** What is locked stays as it is until the PIN is given. By then another tab may be shown. */
+const free = (act: (group: string, here?: TabList) => unknown) => async (group: string) => {
+  const here = listing();
+  if (!(later.lockActive?.() && lockedGroup(group)) || (await later.unlock?.())) act(group, here);
 };
 
 const OPEN: MenuRow<GroupId> = { label: "Ouvrir", icon: "play", run: (id) => openGroup(st.tab, id) };
@@ -54,8 +57,8 @@ export function toggleG(group: string): void {
   tell("ticks");
 }
 
-function toggleHidden(group: string): void {
-  const key = hgK(group);
+function toggleHidden(group: string, here?: TabList): void {
+  const key = hgK(group, here?.type);
   const hide = !S.hg.includes(key);
   S.hg = hide ? [...S.hg, key] : S.hg.filter((k) => k !== key);
   commit();
@@ -72,10 +75,11 @@ async function askName(group: string): Promise<void> {
   commit();
 }
 
-async function deleteGroup(group: string): Promise<void> {
+async function deleteGroup(group: string, here?: TabList): Promise<void> {
   const question = `Supprimer la catégorie « ${group} » ? Elle sera placée dans la corbeille.`;
+  const category = await meant([group], here);
   if (!(await mayDelete(question))) return;
-  await delGroups([group]);
+  await delGroups(category);
   toast("Catégorie déplacée dans la corbeille", "ok");
 }
 

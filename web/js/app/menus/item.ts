@@ -1,13 +1,15 @@
 import { openGuide, replay } from "../../epgui";
 import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
+import { twins } from "../../lib/synckeys";
 import { asIs } from "../../lib/translate";
+import { mayDo } from "../../profiles";
 import { opt, S } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { MenuItem, MenuPlace } from "../../types/ctx";
 import type { Programme } from "../../types/guide";
 import { ask, pop, toast } from "../../ui";
 import { timeFr } from "../../util";
-import { versions } from "../catalog";
+import { hiddenGroups, itemKey, lesser, versions, visibles } from "../catalog";
 import { later } from "../ctx";
 import { eo, nextOf, nextUp, nowOf } from "../epg";
 import { favAll, favMenu, openList, setOrder, toggleFav } from "../favs";
@@ -189,22 +191,55 @@ function versionMenu({ c, place }: About): void {
 }
 
 export async function rename(c: CatalogItem): Promise<void> {
-  const answer = (await ask({ title: "Renommer", value: name(c), ok: "Renommer" }))?.trim();
-  if (!answer) return;
+  const before = name(c);
+  const answer = (await ask({ title: "Renommer", value: before, ok: "Renommer" }))?.trim();
+  // Kept, the same name would outlast those that the provider gives later.
+  if (!answer || answer === before.trim()) return;
   S.ren[c.id] = answer;
   commit();
   later.Sync?.soon(2500);
 }
 
-export async function remove(c: CatalogItem): Promise<void> {
-  if (await mayDelete(`Supprimer « ${name(c)} » ?`)) await delChs([c.id]);
+/**
+ * An item with the versions that it stands for: else the next one would take its place. In the edit mode each has its
+ * own row.
+ */
+function entryOf(c: CatalogItem): CatalogItem[] {
+  // One among the favourites may stand for nothing else.
+  if (st.edit || (isLive(c) && opt("merge") !== "hide") || lesser()(c)) return [c];
+  const hidden = hiddenGroups(c.type || "live");
+  const isVisible = visibles(true);
+  const others = versions(c).filter(
+    (v) => v !== c && isVisible(v) && (!hidden.has(v.group) || hidden.has(c.group)),
+  );
+  return [c, ...others];
 }
 
-/** With the versions that it stands for: else the next one would take its place. */
+export async function remove(c: CatalogItem): Promise<void> {
+  const all = entryOf(c);
+  const question =
+    all.length > 1 ? `Supprimer « ${name(c)} » (${all.length} versions) ?` : `Supprimer « ${name(c)} » ?`;
+  if (await mayDelete(question)) await delChs(all.map((v) => v.id));
+}
+
 function hide(c: CatalogItem): void {
-  const all = st.edit || (isLive(c) && opt("merge") !== "hide") ? [] : versions(c);
-  setHiddenItems(all.length ? [...all] : [c], true);
-  toast(`« ${name(c)} » masqué(e) sur tous vos appareils · Éditer › Restaurer pour le réafficher`, "ok");
+  const all = entryOf(c);
+  const more = twins(all, S.ch, itemKey);
+  setHiddenItems(all, true);
+  if (!more)
+    return toast(
+      `« ${name(c)} » masqué(e) sur tous vos appareils · Éditer › Restaurer pour le réafficher`,
+      "ok",
+    );
+  const fn = async () => {
+    if (!(await mayDo("remove"))) return;
+    setHiddenItems(all, false);
+    await delChs([c.id]);
+  };
+  toast(`« ${name(c)} » existe en ${more + 1} exemplaires : tous sont masqués`, "warn", {
+    ms: 15_000,
+    action: { label: "Supprimer seulement celui-ci", fn },
+  });
 }
 
 /** Opens the menu of an item. `first` comes from the place where it is shown. */

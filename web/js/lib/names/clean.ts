@@ -124,6 +124,10 @@ const NOISE =
 const VOD_NOISE =
   /(?:[^a-z0-9]+|\b(?:4k|[uf]?hd|sd|hevc|h26[45]|raw|[56]0fps|backup|multi|vip|(?:1080|720|480)p?|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|hdr(?:10)?|dolby vision|dovi|dv|[57] 1|atmos|imax|x26[45]|h 26[45])\b)+/g;
 
+/** True when what follows a title in a comparable name tells but its year, quality and language. */
+export const onlyMarks = (rest: string): boolean =>
+  /^\s*(?:(?:19|20)\d\d)?\s*$/.test(rest.replace(VOD_NOISE, " "));
+
 const words = (name: string, noise: RegExp): string =>
   dropBrackets(plain(cleanOnce(name)).toLowerCase())
     .replace(noise, " ")
