@@ -92,6 +92,8 @@ export async function startDevice(
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(30_000);
   await page.addInitScript(noteNotices);
+  // A Chromium without a window hears nobody, and says so to nobody.
+  await page.addInitScript(() => Reflect.deleteProperty(globalThis, "webkitSpeechRecognition"));
   if (!atHome)
     await page.addInitScript(
       ([key, state]) => {

@@ -172,6 +172,29 @@ describe("guides that are not as they should be", () => {
     expect(await parse(text)).toMatchObject(result);
   });
 
+  it.each([
+    ["what its first line says", '<?xml version="1.0" encoding="ISO-8859-2"?>', "Journal télévisé ł"],
+    ["Windows-1252", "", "Journal télévisé ³"],
+    [
+      "Windows-1252 where the first line says UTF-8",
+      '<?xml version="1.0" encoding="UTF-8"?>',
+      "Journal télévisé ³",
+    ],
+  ])("reads texts that aren't UTF-8 as %s, and the others as they are", async (_, first, title) => {
+    const [a, b, c] = ["Journal t?l?vis? !", "L? \ufffd", "L’été d’Éric?"];
+    const doc = bytes(`${first}\n<tv>${show("a", 0, a!)}${show("a", 1, b!)}${show("a", 2, c!)}</tv>`);
+    const at = Buffer.from(doc).indexOf("t?l?vis?");
+    for (const i of [1, 3, 7]) doc[at + i] = 0xe9;
+    doc[at + 9] = 0xb3;
+    // Cut by a provider that counts bytes.
+    doc[Buffer.from(doc).indexOf("ric?") + 3] = 0xc3;
+    expect(titles((await parseGuide({ buf: doc.buffer, ...ask() })).E["a"])).toEqual([
+      title,
+      b,
+      "L’été d’Éric\ufffd",
+    ]);
+  });
+
   it("fails on half a packed guide", async () => {
     const packed = await gzip(GUIDE.repeat(50));
     await expect(parseGuide({ buf: packed.slice(0, -40), ...ask() })).rejects.toThrow();

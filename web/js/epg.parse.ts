@@ -1,3 +1,4 @@
+import { older } from "./lib/decode";
 import { iconUrl } from "./lib/epglogos";
 import { tidy } from "./lib/epgtidy";
 import { genreOf } from "./lib/genre";
@@ -28,6 +29,7 @@ const SRC = attribute("src");
 const START = attribute("start");
 const STOP = attribute("stop");
 const WHOSE = attribute("channel");
+const GT = 0x3e;
 const ROOT = finder("<tv");
 const ROOT_END = finder("</tv");
 
@@ -70,7 +72,7 @@ function timeIn(bytes: Uint8Array, { from, to }: Span): number {
 }
 
 /** Remembers what a text gave by its bytes, so that one that comes back is not decoded again. */
-function recall<T>(read: (text: string) => T): (bytes: Uint8Array, span: Span) => T {
+function recall<T>(read: (text: string) => T, textIn = rawText): (bytes: Uint8Array, span: Span) => T {
   const known = new Map<number, { raw: Uint8Array; value: T }>();
   return (bytes, span) => {
     const { from, to } = span;
@@ -82,7 +84,7 @@ function recall<T>(read: (text: string) => T): (bytes: Uint8Array, span: Span) =
       while (i < to && hit.raw[i - from] === bytes[i]) i++;
       if (i === to) return hit.value;
     }
-    const value = read(rawText(bytes, span));
+    const value = read(textIn(bytes, span));
     if (known.size >= 50_000) known.clear();
     known.set(place, { raw: bytes.slice(from, to), value });
     return value;
@@ -117,7 +119,8 @@ interface Channel {
 export interface GuideReader {
   /** The next bytes of the document, cut anywhere. */
   push(bytes: Uint8Array): void;
-  end(): GuideParseResult;
+  /** The document has ended. It fails with the `damage` that ended it before its last tag. */
+  end(damage?: unknown): GuideParseResult;
 }
 
 /**
@@ -141,6 +144,10 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
   let kept = 0;
   let skipped = 0;
 
+  /** How texts are written that aren't UTF-8: as the first line says. */
+  let old: TextDecoder | undefined;
+  const textIn = (bytes: Uint8Array, span: Span) => rawText(bytes, span, old);
+
   function channelOf(raw: string): Channel {
     const id = plainText(raw).toLowerCase();
     let c = channels.get(id);
@@ -150,19 +157,19 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
     }
     return c;
   }
-  const channelAt = recall(channelOf);
+  const channelAt = recall(channelOf, textIn);
   const categoryAt = recall((raw) => {
     const text = plainText(raw);
     return { text: text.length < 40 ? text : "", genre: genreOf("", text) };
-  });
+  }, textIn);
 
   function readChannel(bytes: Uint8Array, { at, from, to }: XmlElement): void {
-    const id = /^<channel\s+id="([^"]*)"/.exec(rawText(bytes, { from: at, to: from }))?.[1];
+    const id = /^<channel\s+id="([^"]*)"/.exec(textIn(bytes, { from: at, to: from }))?.[1];
     const c = channelOf(id ?? "");
     if (!c.id) return;
     introduced.add(c);
     for (let x = NAME(bytes, from, to); x; x = NAME(bytes, x.to, to)) {
-      const name = normName(plainText(rawText(bytes, x)));
+      const name = normName(plainText(textIn(bytes, x)));
       c.names.push(name);
       c.kept ||= wantNames.has(name);
       c.archived ||= archiveNames.has(name);
@@ -193,13 +200,13 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
     const title = TITLE(bytes, from, to);
     const category = CATEGORY(bytes, from, to);
     const known = category && categoryAt(bytes, category);
-    const p: Programme = { s, e: e > s ? e : 0, t: title ? plainText(rawText(bytes, title)) : "" };
+    const p: Programme = { s, e: e > s ? e : 0, t: title ? plainText(textIn(bytes, title)) : "" };
     if (known?.genre) p.g = known.genre;
     if (s < past + 18 * HOUR) {
       const icon = iconIn(bytes, from, to);
       if (icon) p.i = icon;
       const desc = last > past && s < past + 8 * HOUR ? DESC(bytes, from, to) : null;
-      const text = desc && description(rawText(bytes, desc));
+      const text = desc && description(textIn(bytes, desc));
       if (text) p.d = text;
       if (known?.text) p.c = known.text;
     }
@@ -227,6 +234,7 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
   }
 
   function read(): void {
+    old ??= older(rawText(work, { from: 0, to: 1 + work.subarray(0, 200).indexOf(GT) }));
     rooted ||= ROOT(work, 0, length) >= 0;
     const programmes: XmlElement[] = [];
     let done = 0;
@@ -254,13 +262,15 @@ export function guideReader(request: Omit<GuideParseRequest, "buf" | "lazy">): G
         if (length - carried >= MIB) read();
       }
     },
-    end() {
+    end(damage) {
       read();
+      const whole = ROOT_END(work, 0, length) >= 0;
+      if (damage && !whole) throw damage;
       const E: GuideParseResult["E"] = Object.create(null);
       const N: GuideParseResult["N"] = Object.create(null);
       for (const c of channels.values()) if (c.list) E[c.id] = tidy(c.list);
       for (const c of introduced) for (const n of c.names) if (n && c.list) N[n] ??= c.id;
-      const cut = rooted && ROOT_END(work, 0, length) < 0;
+      const cut = rooted && !whole;
       return { E, N, I, total, kept, skipped, ...(cut && { cut }) };
     },
   };
@@ -280,11 +290,12 @@ export async function* chunks(doc: ArrayBuffer | Blob): AsyncGenerator<Uint8Arra
     return;
   }
   let at = 0;
-  // Small pieces: each is unpacked at once, and may grow a thousandfold.
+  // Small pieces: each is unpacked at once, and may grow a thousandfold. The last are smaller still: bytes behind the
+  // document's end fail, and take along what else their piece held.
   const packed = new ReadableStream<Uint8Array<ArrayBuffer>>({
     async pull(stream) {
       if (at >= size) return stream.close();
-      stream.enqueue(await piece(at, (at += 65_536)));
+      stream.enqueue(await piece(at, (at += size - at > 262_144 ? 65_536 : 1024)));
     },
   });
   const reader = packed.pipeThrough(new DecompressionStream("gzip")).getReader();
@@ -295,13 +306,17 @@ export async function* chunks(doc: ArrayBuffer | Blob): AsyncGenerator<Uint8Arra
   for (let x = await next(); !x.done; x = await next()) yield x.value;
 }
 
-/** Reads a whole guide. It fails when a packed guide is damaged. */
+/** Reads a whole guide. It fails when a packed guide is damaged, but not by what some servers put behind its end. */
 export async function parseGuide(request: GuideParseRequest, most = MOST): Promise<GuideParseResult> {
   const reader = guideReader(request);
   let size = 0;
-  for await (const bytes of chunks(request.buf)) {
-    reader.push(bytes);
-    if ((size += bytes.length) > most) break;
+  try {
+    for await (const bytes of chunks(request.buf)) {
+      reader.push(bytes);
+      if ((size += bytes.length) > most) break;
+    }
+  } catch (e) {
+    return reader.end(e);
   }
   return reader.end();
 }

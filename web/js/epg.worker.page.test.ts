@@ -40,6 +40,17 @@ it("holds the guide back until it is asked for, once", async () => {
   expect(await ask({ give: true })).toEqual({ error: "guide perdu" });
 });
 
+it("reads a packed guide that something follows, but not one that ends too early", async () => {
+  const one = new TextDecoder().decode(guide);
+  const text = `<tv>${Array.from({ length: 20_000 }, (_, i) => one.replace("A", `Film ${i ** 3}`)).join("")}</tv>`;
+  const zip = new Blob([text]).stream().pipeThrough(new CompressionStream("gzip"));
+  const packed = new Uint8Array(await new Response(zip).arrayBuffer());
+  const followed = new Uint8Array(packed.length + 100).fill(10);
+  followed.set(packed);
+  expect(await parse(followed)).toMatchObject({ total: 20_000 });
+  expect(await parse(packed.slice(0, -100))).toEqual({ error: "fichier compressé abîmé" });
+});
+
 it("says why a damaged guide failed", async () => {
   expect(await parse(new Uint8Array([0x1f, 0x8b, 8, 0, 1, 2, 3]))).toEqual({
     error: "fichier compressé abîmé",

@@ -66,8 +66,8 @@ it("offers for each programme what its time allows", async () => {
   expect($$("#gdays button").map((b) => b.textContent)).toEqual(["Aujourd'hui", "mer. 13 mai"]);
   expect(["Hier soir", "Le film", "La nuit"].map(buttons)).toEqual([["Revoir"], ["Direct"], ["Me rappeler"]]);
   await use("Hier soir", "Revoir");
-  // The provider's archive knows the times of the guide.
-  const start = new Date(NOW - 4 * HOUR)
+  // The provider's archive has it where it is shown.
+  const start = new Date(NOW - 3 * HOUR)
     .toISOString()
     .slice(0, 16)
     .replace("T", ":")

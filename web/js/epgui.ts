@@ -2,6 +2,7 @@ import { asIs } from "./lib/translate";
 import "../css/guide.css";
 import { followReminders } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
+import { guideTime, shownTime } from "./lib/epg";
 import { isOn, midnight } from "./lib/guidegrid";
 import { elapsed } from "./lib/itemrules";
 import { dayMonth, shortDayName } from "./lib/locale";
@@ -41,7 +42,7 @@ function plans(c: CatalogItem, p: Programme, now: number): Markup {
   const records = !!globalThis.rec && !!openPlan;
   const places = [
     toggleReminder &&
-      (p.s > now ? button("remind", "bell", "Me rappeler", hasRem?.(c, p.s - shell.eo())) : null),
+      (p.s > now ? button("remind", "bell", "Me rappeler", hasRem?.(c, guideTime(p.s, shell.eo()))) : null),
     records && (p.e > now ? button("record", "rec", "Enregistrer") : null),
     records && addRule && (p.e > now ? button("rule", "layers", "Enregistrer toutes les diffusions") : null),
   ];
@@ -66,7 +67,7 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
   const pressed = (e.target as Element).closest<HTMLElement>("[data-act]");
   const p = list[Number(pressed?.closest<HTMLElement>("[data-i]")?.dataset["i"])];
   if (!pressed || !p) return false;
-  const off = shell.eo();
+  const start = guideTime(p.s, shell.eo());
   switch (pressed.dataset["act"] as Act) {
     case "live":
       closeDlgs();
@@ -74,10 +75,10 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
       else void shell.play(shell.byId?.get(c.id) ?? c);
       return false;
     case "replay":
-      replay(c, p.s - off, p.e - off, p.t);
+      replay(c, start, guideTime(p.e, shell.eo()), p.t);
       return false;
     case "remind":
-      shell.toggleReminder?.(c, p.s - off, p.t);
+      shell.toggleReminder?.(c, start, p.t);
       return true;
     case "record":
       dialog().close();
@@ -108,12 +109,13 @@ function rewind(c: CatalogItem, to: number): boolean {
   return true;
 }
 
-/** Plays a past programme, given in guide time, or says why it can't. */
+/** Plays a past programme, given in guide time, or says why it can't. The provider keeps it where it is shown. */
 export function replay(c: CatalogItem, s: number, e: number, t: string): void {
+  const [from, to] = [shownTime(s, shell.eo()), shownTime(e, shell.eo())];
   const source = c.arch ? shell.xtOf(c) : undefined;
   const x = source && shell.xid(c);
-  const archive = source && x ? timeshiftBase(source, x, s, e) : "";
-  const url = archive ? `${archive}.m3u8` : catchupUrl(c.url, c.cu, s, e);
+  const archive = source && x ? timeshiftBase(source, x, from, to) : "";
+  const url = archive ? `${archive}.m3u8` : catchupUrl(c.url, c.cu, from, to);
   if (url) {
     closeDlgs();
     shell.setEpCtx(null);
@@ -128,7 +130,7 @@ export function replay(c: CatalogItem, s: number, e: number, t: string): void {
       tvg: "",
       replay: true,
     });
-  } else if (!rewind(c, s + shell.eo()))
+  } else if (!rewind(c, from))
     shell.toast(
       c.arch
         ? "Replay indisponible (actualisez votre compte Xtream dans Sources)."

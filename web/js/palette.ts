@@ -1,3 +1,4 @@
+import { guideTime } from "./lib/epg";
 import { shortDayName } from "./lib/locale";
 import { asIs } from "./lib/translate";
 import "./palette.css";
@@ -158,7 +159,7 @@ function forget(text: string): void {
 
 function programmeMenu({ c, p }: ChannelProgramme): void {
   const { toggleReminder, openPlan, addRule } = shell;
-  const start = p.s - shell.eo();
+  const start = guideTime(p.s, shell.eo());
   const place: MenuPlace = { x: innerWidth / 2 - 140, y: innerHeight / 3 };
   const records = globalThis.rec;
   shell.pop(

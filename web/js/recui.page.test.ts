@@ -253,6 +253,23 @@ it("records every broadcast of a programme, but for those that the user calls of
   });
 });
 
+it("leaves plans alone when the clocks change, and puts right those that one offset had wrong beyond that", () => {
+  const film = (t: string) => ({ s: Date.parse(t), e: Date.parse(t) + HOUR, t: "Film" });
+  // The guide states 21:00 for both evenings.
+  const list = [film("2026-10-24T21:00Z"), film("2026-10-25T21:00Z")];
+  holdGuide({ E: { t0: list }, N: {}, I: {} });
+  void setOpt("epgAuto", -120);
+  tell("guide");
+  S.sch = list.map(({ s, e }) => plan({ s: s - 2 * HOUR, e: e - 2 * HOUR, ps: s - 2 * HOUR }));
+  const starts = () => S.sch.map((p) => new Date(p.ps!).toISOString().slice(8, 16));
+  void setOpt("epgZone", "Europe/Brussels");
+  tell("guide");
+  expect(starts()).toEqual(["24T19:00", "25T20:00"]);
+  void setOpt("epgAuto", -60);
+  tell("guide");
+  expect(starts()).toEqual(["24T19:00", "25T20:00"]);
+});
+
 it("names no locked channel", async () => {
   S.sch = [plan({ s: NOW + HOUR, e: NOW + 2 * HOUR }), plan({ cid: "x1", s: NOW + HOUR, e: NOW + 2 * HOUR })];
   S.rules = ["x0", "x1"].map((cid) => ({ id: cid, cid, key: "k", title: "Film", name: cid }));
@@ -263,6 +280,15 @@ it("names no locked channel", async () => {
   await openPlan();
   expect([rows("rSch").length, rows("rRul")]).toEqual([1, [expect.stringContaining("x1")]]);
   for (const [i, c] of channels.entries()) c.group = groups[i]!;
+});
+
+it("plans a programme at its own time, which a date field can't always tell, unless the user changes it", async () => {
+  const s = NOW + HOUR + 30_000;
+  await openPlan(one, s, s + HOUR, "Film");
+  $<HTMLInputElement>("#rE")!.value = "2026-05-15T23:30";
+  press("Programmer", $("#rForm")!);
+  await vi.waitFor(() => expect(S.sch).toHaveLength(1));
+  expect(S.sch[0]).toMatchObject({ ps: s, s: s - 2 * MINUTE, e: NOW + 2.5 * HOUR + 2 * MINUTE });
 });
 
 it("plans from the form with its margins, and asks where connections are too few", async () => {

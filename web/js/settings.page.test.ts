@@ -294,9 +294,17 @@ const run = (label: string) =>
     .find((b) => b.ariaLabel!.startsWith(label))!
     .click();
 
+/** What no reset may change: accounts, what was to stay on this device, when recordings begin, what is heard now. */
+const lasting = {
+  ...{ gClient: "c", gSecret: "s", traktId: "i", traktSecret: "t" },
+  ...{ syncSrcs: false, syncSet: false, syncNo: { theme: true } },
+  ...{ epgAuto: -60, epgZone: "Europe/Paris", epgKept: 3, epgShortIds: { x1: 1 } },
+  ...{ vol: 0.4, muted: true },
+};
+
 test("a reset asks for the code, tells the host, and leaves done what was done once", async () => {
   Object.assign(S.o, { shared: { a: 1 }, trakt: { token: "t" }, seenVer: "1.0.0" });
-  Object.assign(S.o, { likes: { x1: 1 }, homeHide: ["x"], kidsAge: 12 });
+  Object.assign(S.o, { likes: { x1: 1 }, homeHide: ["x"], kidsAge: 12, epgOffset: 2, ...lasting });
   void setOpt("proxyHost", "http://proxy");
   S.ei = 24;
   await open("data");
@@ -315,6 +323,8 @@ test("a reset asks for the code, tells the host, and leaves done what was done o
     // Said, so that the account's other devices hear of it.
     homeHide: [],
     kidsAge: 0,
+    epgOffset: 0,
+    ...lasting,
   });
   expect(o).not.toHaveProperty("trakt");
   expect(config["proxyHost"]).toBe("");

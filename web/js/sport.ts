@@ -1,9 +1,9 @@
 import { tell } from "./changes";
-import { shiftP } from "./lib/epg";
+import { guideTime, shiftP, shownTime } from "./lib/epg";
 import { sportList } from "./lib/sport";
 import { upToDate } from "./slices";
 import type { CatalogItem } from "./types/catalog";
-import type { ChannelProgramme, Programme } from "./types/guide";
+import type { ChannelProgramme, GuideOffset, Programme } from "./types/guide";
 
 export { startingNow } from "./lib/sport";
 
@@ -19,9 +19,9 @@ const listOf = upToDate(
     channels: readonly CatalogItem[],
     programmesOf: ProgrammesOf,
     _guide: unknown,
-    off: number,
+    off: GuideOffset,
     _due: number,
-  ) => sportList(channels, programmesOf, { now: Date.now() - off }),
+  ) => sportList(channels, programmesOf, { now: guideTime(Date.now(), off) }),
   (now, before) => {
     if (now.length || before?.length) tell("home");
   },
@@ -30,19 +30,19 @@ const listOf = upToDate(
 /**
  * The matches that are on, then those to come. The list is made anew every two minutes, and when the channels or the
  * `guide` are others; until then it is the last one. `programmesOf` must be the same function each time, and has nothing
- * for a channel that isn't to be shown. What it has may be in guide time: `off` is what to add to that, ms.
+ * for a channel that isn't to be shown. What it has may be in guide time: `off` leads from there to shown time.
  */
 export function sportNow(
   channels: readonly CatalogItem[],
   programmesOf: ProgrammesOf,
   guide: unknown,
-  off = 0,
+  off: GuideOffset = 0,
 ): ChannelProgramme[] {
   const now = Date.now();
   if (Math.abs(now - due) > FRESH) due = now;
   const list = listOf(channels, programmesOf, guide, off, due) ?? [];
   return list
-    .filter(({ p }) => p.e + off > now)
+    .filter(({ p }) => shownTime(p.e, off) > now)
     .slice(0, MOST)
     .map(({ c, p }) => ({ c, p: shiftP(p, off) }));
 }

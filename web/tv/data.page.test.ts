@@ -351,13 +351,13 @@ test("after a new password, watching goes on at the new address", () => {
   }
 });
 
-test("a past programme is asked in the provider's own time", () => {
+test("a past programme is asked at the hour that was shown, by the provider's clock", () => {
   const s = Date.UTC(2026, 0, 31, 20, 30);
   S.srcs[0]!.tz = "Europe/Brussels";
   Object.assign(S.o, { epgOffset: 2 });
   expect(replayUrl(item("Un", { x: 9 }), { t: "Film", s, e: s + 3_600_000 })).toEqual([
-    `${H}/timeshift/u/p/65/2026-01-31:19-30/9.ts`,
-    `${H}/timeshift/u/p/65/2026-01-31:19-30/9.m3u8`,
+    `${H}/timeshift/u/p/65/2026-01-31:21-30/9.ts`,
+    `${H}/timeshift/u/p/65/2026-01-31:21-30/9.m3u8`,
   ]);
   expect(replayUrl(item("Deux"), { t: "Film", s, e: s + 3_600_000 })).toBeNull();
 });

@@ -1,11 +1,12 @@
 import { hear } from "../js/changes";
 import { tellPlayer } from "../js/hostplayer";
+import { moveOf } from "../js/lib/epg";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
 import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
-import type { Programme } from "../js/types/guide";
+import type { GuideOffset, Programme } from "../js/types/guide";
 import type { Reminder } from "../js/types/state";
 import { sleep } from "../js/util";
 import { hm } from "./cards";
@@ -120,17 +121,18 @@ async function check(): Promise<void> {
 }
 
 /** The guide's offset that the reminders go by; nothing before there is a guide. */
-let offset: number | undefined;
+let offset: GuideOffset | undefined;
 
 /** Moves reminders along with their programmes. The account's other devices do the same by their own guide. */
 function followGuide(): void {
-  const by = off() - (offset ?? off());
-  offset = off();
-  if (!by) return;
+  const now = off();
+  const before = offset ?? now;
+  offset = now;
+  if (before === now) return;
   S.rem = S.rem.map((r) => {
     const c = D.byId.get(r.cid);
-    const s = r.s + by;
-    if (!c || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s)) return r;
+    const s = r.s + moveOf(r.s, before, now);
+    if (!c || s === r.s || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s)) return r;
     fired.delete(r.id);
     return { ...r, s };
   });

@@ -269,6 +269,7 @@ async function choose(name: string): Promise<void> {
 test("what differs from the recommended is marked, and goes back in one press", async () => {
   await setOpt("zapFast", "on");
   await setOpt("tvAnim", "lite");
+  await setOpt("epgOffset", -2);
   const fresh = new Settings();
   fresh.show("play");
   const shown = $$(".set-rows .it", fresh.el);
@@ -280,7 +281,9 @@ test("what differs from the recommended is marked, and goes back in one press", 
   press("ok");
   await choose("Appliquer");
   await vi.waitUntil(() => label(rows()[0]) === "Aperçu vidéo dans Direct");
-  expect([opt("zapFast"), opt("tvAnim")]).toEqual(["off", "auto"]);
+  // The guide's hour is no matter of taste.
+  expect([opt("zapFast"), opt("tvAnim"), opt("epgOffset")]).toEqual(["off", "auto", -2]);
+  await setOpt("epgOffset", 0);
 });
 
 test("what changes elsewhere is seen without a key", async () => {

@@ -1,3 +1,4 @@
+import { guideTime, shownTime } from "../js/lib/epg";
 import { kidsContent } from "../js/lib/kids";
 import { inTurns } from "../js/slices";
 import { startingNow } from "../js/sport";
@@ -21,7 +22,7 @@ const busy = (): boolean => atRest() || !isFree();
 async function next(): Promise<ChannelProgramme | undefined> {
   const wanted = names([...opt("sportTeams"), ...opt("progFav")]);
   if (!wanted.length || busy()) return undefined;
-  const found = await inTurns(startingNow(D.live, rawEpg, wanted, Date.now() - off()));
+  const found = await inTurns(startingNow(D.live, rawEpg, wanted, guideTime(Date.now(), off())));
   return found.find(({ c, p }) => !told.has(`${c.id}|${p.s}`) && (!kids() || kidsContent(c)));
 }
 
@@ -35,7 +36,7 @@ export async function sportTick(): Promise<void> {
   if (!found || busy()) return;
   const { c, p } = found;
   told.add(`${c.id}|${p.s}`);
-  const start = p.s + off();
+  const start = shownTime(p.s, off());
   const match = isMatch(p);
   const watch = await choose(
     `${match ? "⚽" : "🔔"}  ${p.t}`,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeClock } from "../../../web/js/lib/clock";
-import { nextOcc } from "../../../web/js/lib/occur";
+import { comingOcc, nextOcc } from "../../../web/js/lib/occur";
 import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
 import type { Memory } from "./memory";
 import { makeSchedules } from "./schedules";
@@ -135,6 +135,11 @@ test("the clock on the wall counts, over the change to summer time and back", ()
     ["2026-03-25T21:00", "2026-04-01T21:00", "week"],
   ] as const)
     expect(nextOcc({ s: at(day), e: at(day) + 5 }, rep)).toEqual({ s: at(next), e: at(next) + 5 });
+  // The margin of what begins at midnight belongs to the evening before: Saturday's isn't wanted, Monday's is.
+  const friday = { s: at("2026-03-05T23:58"), e: at("2026-03-06T01:02"), ps: at("2026-03-06T00:00") };
+  const monday = { s: at("2026-03-08T23:58"), e: at("2026-03-09T01:02"), ps: at("2026-03-09T00:00") };
+  expect(comingOcc(friday, "wd", at("2026-03-06T12:00"))).toEqual(monday);
+  expect(comingOcc(friday, "wd", at("2026-03-09T12:00")).ps).toBe(at("2026-03-10T00:00"));
   // There is no half past two in the night of the change.
   const moved = nextOcc({ s: at("2026-03-28T02:30"), e: at("2026-03-28T03:00") }, "day");
   expect(moved.s).toBe(at("2026-03-29T03:30"));

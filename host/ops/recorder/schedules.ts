@@ -47,9 +47,7 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
   /** A repeated recording hands its repetition on to the next one. */
   function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
     if (!plan.rep) return;
-    const next = comingOcc(plan, plan.rep, now);
-    const { ps: ___, ...rest } = plan;
-    add({ ...rest, ...next });
+    add({ ...plan, ...comingOcc(plan, plan.rep, now) });
   }
 
   function save(): void {

@@ -2,7 +2,7 @@ import { importFile } from "../srcui";
 import { loadFile as loadSub } from "../subs";
 import { lockShown, toast } from "../ui";
 import { count, s } from "../util";
-import { loadEPG } from "./guide/keep";
+import { loadEPG } from "./guide/run";
 import { curUrl } from "./video";
 
 /* Files dropped on the window. */

@@ -4,6 +4,7 @@ import {
   decodeShort,
   guideNames,
   guideOffset,
+  guideTime,
   hasAny,
   isMisled,
   epgKey as keyOf,
@@ -18,7 +19,7 @@ import { xtBase } from "../lib/xtream";
 import { nextPicture } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import type { GuideMaps, Programme } from "../types/guide";
+import type { GuideMaps, GuideOffset, Programme } from "../types/guide";
 import { timeFr } from "../util";
 import { apiGet, xid, xtOf } from "./accounts";
 import { versions } from "./catalog";
@@ -51,14 +52,17 @@ export const forgetShorts = (): void => shorts.clear();
 export const forgetNow = (id?: ItemId): unknown =>
   id === undefined ? borrowed.clear() : borrowed.delete(id);
 
-/** Guide offset, ms. */
-export const eo = (): number => guideOffset(S.o);
+/** What lies between guide time and shown time. */
+export const eo = (): GuideOffset => guideOffset(S.o);
+
+/** The present moment in guide time. */
+export const guideNow = (): number => guideTime(Date.now(), eo());
 
 export const epgKey = (c: CatalogItem): string =>
   keyOf(c, { E: maps.E, N: maps.N, links: S.epgMap, byName: opt("epgMatch"), found });
 
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
-const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -eo());
+const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], eo(), guideTime);
 
 /** A check found its link to the guide wrong. One made by hand stands. */
 function isWrong(c: CatalogItem): boolean {
@@ -71,7 +75,7 @@ function isWrong(c: CatalogItem): boolean {
 export function rawEpg(c: CatalogItem): Programme[] {
   const short = shortList(c);
   if (isWrong(c)) {
-    if (isOver(short, Date.now() - eo())) ensureShort(c, true);
+    if (isOver(short, guideNow())) ensureShort(c, true);
     if (short.length) return short;
   }
   return listAt(maps.E, epgKey(c)) ?? short;
@@ -103,7 +107,7 @@ function nowFallback(c: CatalogItem, t: number): Programme | null {
 export const epgOf = (c: CatalogItem): Programme[] => shiftList(rawEpg(c), eo());
 
 export function nowOf(c: CatalogItem): Programme | null {
-  const t = Date.now() - eo();
+  const t = guideNow();
   const own = onAt(rawEpg(c), t);
   if (own || !isLive(c) || isSep(c)) return shiftP(own, eo());
   let known = borrowed.get(c.id);
@@ -114,12 +118,11 @@ export function nowOf(c: CatalogItem): Programme | null {
   return known.p && known.p.e > t ? shiftP(known.p, eo()) : null;
 }
 
-export const nextOf = (c: CatalogItem): Programme | null =>
-  shiftP(nowNext(rawEpg(c), Date.now() - eo()).next, eo());
+export const nextOf = (c: CatalogItem): Programme | null => shiftP(nowNext(rawEpg(c), guideNow()).next, eo());
 
 /** The first programme that starts after now: what to announce when nothing is on. */
 export function nextUp(c: CatalogItem): Programme | null {
-  const t = Date.now() - eo();
+  const t = guideNow();
   const list = rawEpg(c);
   let i = placeAt(list, t);
   while (i < list.length && list[i]!.s <= t) i++;

@@ -132,6 +132,37 @@ it("loads once for all who ask during a run, and never by itself when the user t
   expect(await loads()).toBe(2);
 });
 
+it("loads a guide that serves few channels no more often than others, while links and sources stay the same", async () => {
+  await subscribe();
+  S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1, on: true }];
+  S.eu = `${inject("provider").guide}?c=1&p=600`;
+  await ctx.refreshEPG("manual");
+  expect(epgCovers()).toBe(false);
+  const installed = async (minutes: number) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + minutes * 60_000 });
+    const before = S.elast;
+    await ctx.refreshEPG("auto");
+    return S.elast !== before;
+  };
+  expect(await installed(10)).toBe(false);
+  S.srcs = [...S.srcs, { id: "b", kind: "m3u", name: "", at: 1, on: true }];
+  expect(await installed(10)).toBe(true);
+  expect(await installed(10)).toBe(false);
+  expect(await installed(6 * 60)).toBe(true);
+});
+
+it("gives a link up for a day only when it fails for hours", async () => {
+  await subscribe();
+  await provider.fail({ how: "refuse", status: 403, user: S.srcs[0]!.u, path: "xmltv" });
+  const strikes = [];
+  for (const minutes of [0, 2, 5, 60, 61]) {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + minutes * 60_000 });
+    await ctx.refreshEPG("force");
+    strikes.push(...Object.values(S.o.epgFail!).map((f) => f.n));
+  }
+  expect(strikes).toEqual([1, 1, 1, 2, 3]);
+});
+
 it("takes a guide from a file, and refuses one without programmes", async () => {
   const [c] = await subscribe();
   const stamp = (t: number) => new Date(t).toISOString().replace(/\D/g, "").slice(0, 14);
@@ -141,6 +172,12 @@ it("takes a guide from a file, and refuses one without programmes", async () => 
     ]);
   const both = await Promise.allSettled([ctx.loadEPG(file(c!.tvg)), ctx.loadEPG(file(c!.tvg))]);
   expect(both.map((x) => x.status)).toEqual(["rejected", "fulfilled"]);
+  // One that is being loaded meanwhile would take its place.
+  const run = ctx.refreshEPG("force");
+  await ctx.loadEPG(file(c!.tvg));
+  await run;
+  expect(S.epgBad).toBeNull();
+  expect(ctx.nowOf(c!)?.t).toBe("Le film");
   await expect(ctx.loadEPG(new Blob(["<html></html>"]))).rejects.toThrow("aucun programme");
   expect(ctx.nowOf(c!)?.t).toBe("Le film");
 });

@@ -1,11 +1,11 @@
 import { hear, tell } from "../changes";
 import { openGuide } from "../epgui";
-import { searchGuide } from "../lib/epg";
+import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
 import { dayName } from "../lib/locale";
 import { breathe, inTurns } from "../slices";
 import { S } from "../store";
-import type { ChannelProgramme } from "../types/guide";
+import type { ChannelProgramme, GuideOffset } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
 import { ensureIdx, visible } from "./catalog";
 import { later } from "./ctx";
@@ -64,7 +64,7 @@ async function renderQProg(): Promise<void> {
   const mine = ++drawing;
   const shown = !!listing() && st.tab !== "radio";
   const off = eo();
-  const ways = { listOf: rawEpg, now: Date.now() - off, off, max: 14, enough: 300, once: true };
+  const ways = { listOf: rawEpg, now: guideTime(Date.now(), off), off, max: 14, enough: 300, once: true };
   const hits = shown
     ? await inTurns(searchGuide(lazily(ensureIdx().live, visible), st.q, ways), breathe)
     : [];
@@ -93,10 +93,10 @@ async function renderQProg(): Promise<void> {
   box.hidden = false;
 }
 
-function programme({ c, p }: ChannelProgramme, i: number, off: number): Markup {
+function programme({ c, p }: ChannelProgramme, i: number, off: GuideOffset): Markup {
   const on = p.s <= Date.now();
   const bell = !on && later.toggleReminder;
-  const set = !!bell && !!later.hasRem?.(c, p.s - off);
+  const set = !!bell && !!later.hasRem?.(c, guideTime(p.s, off));
   return html`<button type="button" class="hc" data-i="${i}" title="${p.t}">
     <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(name(c))}</span></span>
     <span class="t"><b translate="no">${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · <span translate="no">${name(c)}</span></small></span>
@@ -115,7 +115,7 @@ function onQProg(e: Event): void {
   const { c, p } = hit;
   if (p.s <= Date.now()) void play(c);
   else if (later.toggleReminder) {
-    later.toggleReminder(c, p.s - eo(), p.t);
+    later.toggleReminder(c, guideTime(p.s, eo()), p.t);
     renderQProg();
   } else openGuide(c);
 }

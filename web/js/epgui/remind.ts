@@ -1,4 +1,5 @@
 import { hear } from "../changes";
+import { shownTime } from "../lib/epg";
 import { sameAiring } from "../lib/occur";
 import { boot, opt, S, save } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -21,7 +22,7 @@ const ALARM_AFTER = 45_000;
 let shell: Shell;
 
 const lead = (): number => opt("remindLead") || 5;
-const shownAt = (r: Reminder): number => r.s + shell.eo();
+const shownAt = (r: Reminder): number => shownTime(r.s, shell.eo());
 const find = (c: CatalogItem, s: number): Reminder | undefined =>
   S.rem.find((r) => r.cid === c.id && sameAiring(r.s, s));
 
@@ -33,7 +34,7 @@ export function toggleReminder(c: CatalogItem, s: number, t: string): void {
   if (known) {
     S.rem = S.rem.filter((r) => r !== known);
     toast("Rappel supprimé");
-  } else if (s + shell.eo() < Date.now()) return toast("Ce programme a déjà commencé", "warn");
+  } else if (shownTime(s, shell.eo()) < Date.now()) return toast("Ce programme a déjà commencé", "warn");
   else {
     S.rem = [...S.rem, { id: `r${Date.now().toString(36)}`, cid: c.id, s, t, name: shell.name(c) }];
     toast(`Rappel : « ${t} » (${lead()} min avant)`, "ok");

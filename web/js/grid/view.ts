@@ -1,6 +1,6 @@
 import "./grid.css";
 import { told } from "../changes";
-import { shiftP } from "../lib/epg";
+import { guideTime, shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
@@ -13,7 +13,7 @@ import { drop } from "../poster";
 import { afterPicture } from "../slices";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { CatalogSlice, DialogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
-import type { Programme } from "../types/guide";
+import type { GuideOffset, Programme } from "../types/guide";
 import { dlgHead, pageZoom } from "../ui";
 import {
   $,
@@ -82,8 +82,8 @@ const choice = { grp: "", q: "", day: 0 };
 let rows: readonly Row[] = [];
 let favs: ReadonlySet<ItemId> = new Set();
 let span: Span = { from: 0, to: 0 };
-/** Shown time less guide time. */
-let shift = 0;
+/** What leads from guide time to shown time. */
+let shift: GuideOffset = 0;
 /** The minute that the cells were drawn in: they say how long a programme still goes on. */
 let minute = 0;
 const drawn = new Map<number, Drawn>();
@@ -186,8 +186,8 @@ function cell(p: Programme, i: number, now: number): Markup {
 /** The programmes of a row that the drawn part of the day holds. */
 function inBand(row: Row): Range {
   const list = listOf(row);
-  const from = placeAt(list, timeAt(band[0], span) - shift);
-  const until = timeAt(band[1], span) - shift;
+  const from = placeAt(list, guideTime(timeAt(band[0], span), shift));
+  const until = guideTime(timeAt(band[1], span), shift);
   let to = from;
   while (to < list.length && list[to]!.s < until) to++;
   return [from, to];
@@ -250,7 +250,7 @@ function place([a, b]: Range): void {
 function keepTitle(d: Drawn, row: Row, edge: number): void {
   const list = listOf(row);
   const cells = d.el.lastElementChild!.children as HTMLCollectionOf<HTMLElement>;
-  const at = placeAt(list, timeAt(edge, span) - shift);
+  const at = placeAt(list, guideTime(timeAt(edge, span), shift));
   const [first] = d.shown;
   if (at !== d.cut) cells[d.cut - first]?.classList.remove("cut", "gone", "one", "none");
   d.cut = at;
@@ -488,11 +488,11 @@ function focus(to: Place): boolean {
 function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
   if (!at) return scroll({ left: left + step * PER_HOUR }, !held);
   const to = { row: at.row, i: at.i + step };
-  if (focus(to)) moment = Math.max(span.from - shift, listOf(rows[to.row]!)[to.i]!.s);
+  if (focus(to)) moment = Math.max(guideTime(span.from, shift), listOf(rows[to.row]!)[to.i]!.s);
 }
 
 function upright(at: Place | undefined, step: number): void {
-  if (!at) moment = (choice.day ? timeAt(left, span) : Date.now()) - shift;
+  if (!at) moment = guideTime(choice.day ? timeAt(left, span) : Date.now(), shift);
   let row = at ? Math.max(0, Math.min(at.row + step, rows.length - 1)) : Math.ceil(top / ROW);
   // Past channels with nothing on that day, as far as a key has time to read their programmes.
   for (let tries = 100; rows[row]; row += Math.sign(step)) {

@@ -1,4 +1,5 @@
 import { drawNow, tell } from "../changes";
+import { guideTime } from "../lib/epg";
 import { hiddenSet, ROWS, type RowChoice, resetRows, toggleRow } from "../lib/homeplan";
 import { opt, setOpts } from "../store";
 import type { MenuItem } from "../types/ctx";
@@ -11,7 +12,7 @@ import { shell } from "./shell";
 /** What can be done about a programme that hasn't begun. */
 export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void {
   // Reminders go by the guide's own time.
-  const start = p.s - shell.eo();
+  const start = guideTime(p.s, shell.eo());
   const items: MenuItem[] = [{ hdr: p.t }];
   const { toggleReminder, openPlan } = shell;
   if (toggleReminder)

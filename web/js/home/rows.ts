@@ -1,5 +1,6 @@
 import { told } from "../changes";
 import { titleYear } from "../fiche";
+import { guideTime } from "../lib/epg";
 import { hiddenSet, isEvening, plan, type RowId } from "../lib/homeplan";
 import { laterIds } from "../lib/later";
 import { isSep } from "../lib/names";
@@ -105,7 +106,7 @@ const thisEvening = (): Card[] =>
     .slice(0, MOST.tonight)
     .map((one) => {
       const { c, p } = one;
-      const bell = shell.hasRem?.(c, p.s - shell.eo()) ? "bell" : "";
+      const bell = shell.hasRem?.(c, guideTime(p.s, shell.eo())) ? "bell" : "";
       return eventCard(
         one,
         (on) => html`${on ? live("En cours") : clock(bell, p.s)} – ${timeFr(p.e)}`,

@@ -501,11 +501,15 @@ export default [
     "Dubbele zenders (HD / FHD / 4K…)",
   ],
   [
-    "Tout afficher, avec bascule auto (recommandé)",
-    "Show all, with automatic switch (recommended)",
-    "Alles tonen, automatisch overschakelen (aanbevolen)",
+    "Tout afficher, avec bascule auto",
+    "Show all, with automatic switch",
+    "Alles tonen, automatisch overschakelen",
   ],
-  ["Une seule ligne par chaîne", "One line per channel", "Eén regel per zender"],
+  [
+    "Une seule ligne par chaîne (recommandé)",
+    "One line per channel (recommended)",
+    "Eén regel per zender (aanbevolen)",
+  ],
   ["Tout afficher, sans bascule", "Show all, without switching", "Alles tonen, niet overschakelen"],
   [
     "Avec bascule, une autre version prend le relais quand la chaîne coupe.",

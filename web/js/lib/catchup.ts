@@ -1,5 +1,5 @@
 import type { CatchupInfo, Source } from "../types/catalog";
-import { two } from "./localtime";
+import { two, zoneTime } from "./localtime";
 import { streamsAt } from "./xtream";
 
 const TYPES = new Map([
@@ -138,19 +138,7 @@ export function catchupUrl(
   }
 }
 
-function format(ms: number, timeZone?: string): string {
-  const parts = new Intl.DateTimeFormat("en-GB", {
-    year: "numeric",
-    month: "2-digit",
-    day: "2-digit",
-    hour: "2-digit",
-    minute: "2-digit",
-    hourCycle: "h23",
-    timeZone,
-  }).formatToParts(ms);
-  const at = (type: string) => parts.find((p) => p.type === type)?.value;
-  return `${at("year")}-${at("month")}-${at("day")}:${at("hour")}-${at("minute")}`;
-}
+const format = (ms: number, zone?: string): string => zoneTime(ms, zone).replace(/T(\d\d):/, ":$1-");
 
 /** A start as Xtream archives want it, "2024-01-31:20-30", in the provider's zone; the device's when unknown. */
 export function startText(ms: number, zone?: string): string {

@@ -1,4 +1,4 @@
-const LABEL = /charset="?([\w-]+)/i;
+const LABEL = /(?:charset|encoding)=["']?([\w-]+)/i;
 const MARKS: [mark: number[], charset: string][] = [
   [[0xef, 0xbb, 0xbf], "utf-8"],
   [[0xff, 0xfe], "utf-16le"],
@@ -18,8 +18,8 @@ function inUtf8(bytes: Uint8Array): string | undefined {
   }
 }
 
-/** What the text says it is, else what Western files of before UTF-8 are. */
-function older(type: string): TextDecoder {
+/** What the text says it is, in its media type or its first line, else what Western files of before UTF-8 are. */
+export function older(type: string): TextDecoder {
   try {
     const declared = new TextDecoder(LABEL.exec(type)?.[1]);
     if (declared.encoding !== "utf-8") return declared;

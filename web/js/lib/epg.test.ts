@@ -10,6 +10,7 @@ import {
   epgUrls,
   guideEnd,
   guideOffset,
+  guideTime,
   guideWant,
   hasAny,
   inParts,
@@ -23,6 +24,7 @@ import {
   sampleGuide,
   searchGuide,
   shiftList,
+  shownTime,
   storedGuide,
 } from "./epg";
 import { applyLogos, iconUrl } from "./epglogos";
@@ -44,7 +46,7 @@ const titles = (list?: Programme[]) => list?.map((p) => p.t);
 
 it("shows guide times by the offset chosen by hand, else by the one found", () => {
   const sure = { epgSync: { at: 0, off: 0, sure: true, bad: 0, checked: 0, matched: 0 } };
-  const both = (o: object) => [guideOffset(o) / HOUR, keepPast(o) / HOUR];
+  const both = (o: object) => [Number(guideOffset(o)) / HOUR, keepPast(o) / HOUR];
   expect(both({})).toEqual([0, 3]);
   expect(both({ epgAuto: 90, ...sure })).toEqual([1.5, 1.5]);
   expect(both({ epgAuto: 90, epgOffset: -2 })).toEqual([-2, 3]);
@@ -52,6 +54,34 @@ it("shows guide times by the offset chosen by hand, else by the one found", () =
   const list = [show(0, "A")];
   expect(shiftList(list, HOUR)).toEqual([{ ...list[0], s: NOW + HOUR, e: NOW + 2 * HOUR }]);
   expect(shiftList(list, HOUR)).toBe(shiftList(list, HOUR));
+});
+
+const utc = (t: string) => Date.parse(`${t}Z`);
+
+it("knows the hour of guides that go by a zone's clock, on both sides of its changes", () => {
+  const zone = guideOffset({ epgAuto: -120, epgZone: "Europe/Paris" });
+  for (const [stated, real] of [
+    ["2026-10-24T21:00", "2026-10-24T19:00"],
+    ["2026-10-25T02:40", "2026-10-25T00:40"],
+    ["2026-10-25T03:00", "2026-10-25T02:00"],
+    ["2026-10-25T21:00", "2026-10-25T20:00"],
+    ["2027-03-28T01:59", "2027-03-28T00:59"],
+    ["2027-03-28T03:00", "2027-03-28T01:00"],
+    ["2027-03-28T21:00", "2027-03-28T19:00"],
+  ] as const) {
+    expect([stated, shownTime(utc(stated), zone)]).toEqual([stated, utc(real)]);
+    expect([stated, guideTime(utc(real), zone)]).toEqual([stated, utc(stated)]);
+  }
+  // The hour that comes twice: what the provider itself says of it is exact, and stays so.
+  const again = ["2026-10-25T01:00", "2026-10-25T01:07:30", "2026-10-25T01:59:59"].map(utc);
+  const held = again.map((t) => guideTime(t, zone));
+  expect(held.map((t) => shownTime(t, zone))).toEqual(again);
+  expect([...held, utc("2026-10-25T02:59"), utc("2026-10-25T03:00")].sort((a, b) => a - b)).toEqual([
+    utc("2026-10-25T02:59"),
+    ...held,
+    utc("2026-10-25T03:00"),
+  ]);
+  expect(guideOffset({ epgZone: "Europe/Paris", epgOffset: 1 })).toBe(HOUR);
 });
 
 it("lists the guides of the user and of the accounts", () => {
@@ -227,6 +257,37 @@ it("checks the guide against the provider and says what to change", async () => 
   expect(conclude([], { epgAuto: 30 }, NOW)).toEqual({
     epgSync: { at: NOW, off: 30, sure: false, bad: 0, checked: 0, matched: 0, stale: false },
   });
+});
+
+it("finds that a guide states its provider's local time, which no single offset can put right", () => {
+  const now = utc("2026-10-24T18:00");
+  const zone = "Europe/Paris";
+  // Tonight, and tomorrow on the other side of the change.
+  const sample = (id: string, hours: number) => {
+    const api = [2, 26].map((h) => ({ s: now + h * HOUR, e: now + (h + 1) * HOUR, t: `Film ${h}` }));
+    const xml = api.map((p, i) => ({ ...p, s: p.s + (hours - i) * HOUR, e: p.e + (hours - i) * HOUR }));
+    return { id, xml, api };
+  };
+  const check = (hours: number, o: object, at = now, tz = zone) =>
+    conclude([sample("a", hours), sample("b", hours)], o, at, [{ on: true, tz }, { on: true }]);
+  expect(check(2, {})).toMatchObject({ epgAuto: -120, epgZone: zone, epgSync: { sure: true, off: -120 } });
+  expect(check(2, {}, now, "Mars/Olympus").epgZone).toBeFalsy();
+  // Another guide came, which is right.
+  const right = [sample("a", 0), sample("b", 0)].map((s) => ({ ...s, xml: s.api }));
+  expect(conclude(right, { epgZone: zone }, now, [{ on: true, tz: zone }])).toMatchObject({
+    epgAuto: 0,
+    epgZone: "",
+  });
+  // While London's clock shows UTC, only what was known before tells its time from it.
+  const london = [{ on: true, tz: "Europe/London" }];
+  const winter = utc("2026-12-01T12:00");
+  const then = right.map((s) => {
+    const later = s.api.map((p) => ({ ...p, s: p.s + winter - now, e: p.e + winter - now }));
+    return { ...s, xml: later, api: later };
+  });
+  expect(["", "Europe/London"].map((epgZone) => conclude(then, { epgZone }, winter, london).epgZone)).toEqual(
+    ["", "Europe/London"],
+  );
 });
 
 it("wants the guide again when it is stale or was read with too little past", () => {

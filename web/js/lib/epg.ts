@@ -1,6 +1,6 @@
 /*
  * What the two faces do alike with a guide. Programmes rest in guide time, the time that the guide's file states;
- * shown time is guide time plus the offset.
+ * `shownTime` and `guideTime` lead to what is shown and back.
  */
 export {
   conclude,
@@ -24,4 +24,4 @@ export {
 } from "./epg/links";
 export { covers, guideEnd, hasAny, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
 export { searchGuide, titleFinder } from "./epg/search";
-export { guideOffset, keepPast, shiftList, shiftP } from "./epg/time";
+export { guideOffset, guideTime, keepPast, moveOf, shiftList, shiftP, shownTime } from "./epg/time";

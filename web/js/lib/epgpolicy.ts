@@ -1,3 +1,7 @@
+import type { Source } from "../types/catalog";
+import type { WholeRun } from "../types/guide";
+import { linkKey } from "./epg";
+import { hash } from "./hash";
 import { count, s } from "./locale";
 import { causeOf, sentence } from "./refusals";
 
@@ -19,26 +23,45 @@ export interface RefreshState {
   playing?: boolean;
   cellular?: boolean;
   dataSaver?: boolean;
-  /** Start of the last run, and how many runs failed in a row. */
+  /** Start of the last run, and how many runs in a row failed, else lost a link. */
   lastTry?: number;
   fails?: number;
   /** When the known programmes end; 0 when unknown. */
   endsAt?: number;
+  /** What `wholeSince` answers: the guide may cover little, there is no more. */
+  whole?: number;
 }
+
+/** For which guides a run asks, and for whose channels. A source that was never loaded has none yet. */
+export const askedFor = (urls: readonly string[], sources: readonly Source[]): string =>
+  hash(JSON.stringify([urls.map(linkKey), sources.filter((s) => s.on !== false && s.at).map((s) => s.id)]));
+
+/**
+ * Whether a run brought all there is: every link answered, or one has been silent for hours. `lacking`: how many runs in
+ * a row lost a link.
+ */
+export const broughtAll = (kept: number, lacking: number): boolean => !lacking || (kept > 0 && lacking > 5);
+
+/** When such a run asked for the same; 0 without one, or when the guide is lost since. */
+export const wholeSince = (run: WholeRun | undefined, by: string, hasGuide: boolean): number =>
+  run?.by === by && (hasGuide || !run.kept) ? run.at : 0;
 
 /** How long to leave the providers alone after this many failures. */
 const pause = (fails = 0): number => (fails > 2 ? 30 : fails === 2 ? 5 : 2) * MINUTE;
 
 /** True when the guide may be loaded by itself now. */
 export function shouldAuto(o: RefreshState): boolean {
-  const { last = 0, now = Date.now(), lastTry = 0, endsAt = 0 } = o;
+  const { now = Date.now(), lastTry = 0, endsAt = 0, whole = 0 } = o;
+  const last = Math.max(o.last ?? 0, whole);
+  const hasData = o.hasData || whole > 0;
   // A clock that was set back counts as age.
   const age = last ? Math.abs(now - last) : Number.POSITIVE_INFINITY;
   if (o.online === false) return false;
-  if (o.playing && o.hasData && !(endsAt && endsAt <= now)) return false;
-  if (o.cellular && o.dataSaver && o.hasData && age < 24 * HOUR) return false;
-  if (lastTry > last && Math.abs(now - lastTry) < pause(o.fails)) return false;
-  if (!o.hasData) return true;
+  if (o.playing && hasData && !(endsAt && endsAt <= now)) return false;
+  if (o.cellular && o.dataSaver && hasData && age < 24 * HOUR) return false;
+  const failed = lastTry > last || (!!o.fails && !hasData);
+  if (failed && Math.abs(now - lastTry) < pause(o.fails)) return false;
+  if (!hasData) return true;
   if (endsAt && endsAt - now < 12 * HOUR && age >= HOUR) return true;
   return age >= Math.max(MIN_AGE_H, o.intervalH || 0) * HOUR;
 }

@@ -7,3 +7,18 @@ export function localTime(at: Date | number = new Date()): string {
   const date = [d.getFullYear(), two(d.getMonth() + 1), two(d.getDate())].join("-");
   return `${date}T${[d.getHours(), d.getMinutes(), d.getSeconds()].map(two).join(":")}`;
 }
+
+/** The same to the minute, by the clock of a zone; the device's own without one. It throws when the zone is unknown. */
+export function zoneTime(at: number, timeZone?: string): string {
+  const parts = new Intl.DateTimeFormat("en-GB", {
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+    timeZone,
+  }).formatToParts(at);
+  const of = (type: string) => parts.find((p) => p.type === type)?.value;
+  return `${of("year")}-${of("month")}-${of("day")}T${of("hour")}:${of("minute")}`;
+}

@@ -43,15 +43,15 @@ export const callOff = (
     r.id === rule && ps ? { ...r, off: [...(r.off ?? []).filter(([, end]) => end > now), [ps, e]] } : r,
   );
 
-// When the guide's offset changes, `by` ms
+// When the guide's offset changes
 
 /** Whether `list`, in shown time, has a programme of this title at `s`. */
 export const isShown = (list: readonly Programme[], title: string, s: number): boolean =>
   list.some((p) => p.t === title && sameAiring(p.s, s));
 
 /**
- * A plan moved along with its programme, unless that has begun there. The provider's own programmes stay where they
- * are, and so does what is repeated while the guide still has it at its hour.
+ * A plan moved along with its programme, `by` ms, unless that has begun there. The provider's own programmes stay where
+ * they are, and so does what is repeated while the guide still has it at its hour.
  */
 export function moveAlong<P extends RecordingPlan>(
   plan: P,
@@ -60,17 +60,17 @@ export function moveAlong<P extends RecordingPlan>(
   now = Date.now(),
 ): P {
   const { s, e, ps, title, rep } = plan;
-  if (!ps || ps + by <= now || !isShown(list, title, ps + by)) return plan;
+  if (!by || !ps || ps + by <= now || !isShown(list, title, ps + by)) return plan;
   return rep && isShown(list, title, ps) ? plan : { ...plan, s: s + by, e: e + by, ps: ps + by };
 }
 
 /**
- * The rules, with what was called off where its programme stands now. `listOf`: a channel's programmes in shown time;
- * those of an unknown channel all move.
+ * The rules, with what was called off where its programme stands now. `by`: how far a start moves, ms. `listOf`: a
+ * channel's programmes in shown time; those of an unknown channel all move.
  */
 export const moveOff = (
   rules: readonly RecordingRule[],
-  by: number,
+  by: (s: number) => number,
   listOf: (cid: ItemId) => readonly Programme[] | undefined,
   keyOf: (title: string) => string,
 ): RecordingRule[] =>
@@ -78,5 +78,9 @@ export const moveOff = (
     if (!r.off) return r;
     const list = listOf(r.cid);
     const isThere = (s: number) => !list || list.some((p) => sameAiring(p.s, s) && keyOf(p.t) === r.key);
-    return { ...r, off: r.off.map(([s, e]) => (isThere(s + by) ? [s + by, e + by] : [s, e])) };
+    const off = r.off.map(([s, e]): [number, number] => {
+      const move = by(s);
+      return isThere(s + move) ? [s + move, e + move] : [s, e];
+    });
+    return { ...r, off };
   });

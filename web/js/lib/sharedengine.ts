@@ -1,7 +1,9 @@
 import type { ItemId, Source } from "../types/catalog";
+import type { GuideOffset } from "../types/guide";
 import type { Reminder } from "../types/state";
 import type { DatedValue, Parental, PortableKey, SharedData, SourceFields, SourceMark } from "../types/sync";
 import { type Bag, bare, same } from "./bag";
+import { guideTime, shownTime } from "./epg";
 import { maskUrl } from "./redact";
 import { dateOf } from "./synchide";
 import { hostOf, type KeyIndex, keysOf, presentId, receivedIds, remembering, sentIds } from "./synckeys";
@@ -64,8 +66,8 @@ export interface SharedHooks {
   locked?(s: Source): boolean;
   /** Whether a new source, or what was changed of a known one, hasn't been loaded yet: it may be mistyped. */
   trying?(s: Source): boolean;
-  /** The way from the stored starts of reminders to the shown ones, ms. */
-  shift?(): number;
+  /** The way from the stored starts of reminders to the shown ones. */
+  shift?(): GuideOffset;
   /** Where categories are shown under names of the user's: the provider's names for those, and back. */
   names?: { own(shown: readonly string[]): string[]; shown(own: readonly string[]): string[] };
   toast(text: string): void;
@@ -236,7 +238,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
     out.par = reconcileVal(parental(), out.par, now);
     if (!isWrapped(S.tmdb)) out.tmdb = reconcileVal(S.tmdb || "", out.tmdb, now);
     if (h.look?.on()) out[h.look.key] = reconcileVal(h.look.get(), out[h.look.key], now);
-    const rem = S.rem.map((r) => ({ ...r, s: r.s + shift() }));
+    const rem = S.rem.map((r) => ({ ...r, s: shownTime(r.s, shift()) }));
     out.rem = reconcileRem(rem, idx, out.rem, now);
     keep(out);
     return out;
@@ -274,7 +276,7 @@ export function makeShared(h: SharedHooks): SharedEngine {
     const { add, remove } = planRem(S.rem, m.rem, idx, now);
     if (!add.length && !remove.length) return false;
     const kept = S.rem.filter((r) => !remove.includes(r.id));
-    S.rem = [...kept, ...add.map((r) => ({ ...r, s: r.s - shift() }))];
+    S.rem = [...kept, ...add.map((r) => ({ ...r, s: guideTime(r.s, shift()) }))];
     return true;
   }
 

@@ -3,6 +3,8 @@
  * It knows as much XML as machines write: double quotes, and no comments around elements.
  */
 
+import { older } from "./decode";
+
 const QUOTE = 0x22;
 const SLASH = 0x2f;
 const GT = 0x3e;
@@ -83,11 +85,22 @@ export function attribute(name: string): (bytes: Uint8Array, from: number, to: n
   };
 }
 
-const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+const lenient = new TextDecoder("utf-8", { ignoreBOM: true });
+const western = older("");
+/** What stands for bytes that can't be read. Some guides hold it as such. */
+const UNREAD = "\ufffd";
+const cameAs = finder(UNREAD);
 
-/** The bytes as they stand, as text. */
-export const rawText = (bytes: Uint8Array, { from, to }: Span): string =>
-  decoder.decode(bytes.subarray(from, to));
+/**
+ * The bytes as they stand, as text. What isn't UTF-8 is read as `old` says; but where that has signs of its own beside a
+ * broken one, the text was only cut.
+ */
+export function rawText(bytes: Uint8Array, { from, to }: Span, old = western): string {
+  const piece = bytes.subarray(from, to);
+  const text = lenient.decode(piece);
+  if (!text.includes(UNREAD) || /[^\p{ASCII}\ufffd]/u.test(text)) return text;
+  return cameAs(bytes, from, to) < 0 ? old.decode(piece) : text;
+}
 
 /** Takes the marks off CDATA sections. One that never closes stays. */
 function dropCdata(text: string): string {

@@ -1,5 +1,5 @@
 import { told } from "../changes";
-import { searchGuide } from "../lib/epg";
+import { guideTime, searchGuide } from "../lib/epg";
 import { type AllNames, allNames, lookUp } from "../lib/lookup";
 import { isSep, normName, type Title } from "../lib/names";
 import { opt, S } from "../store";
@@ -72,7 +72,7 @@ function* items(text: string, max: Record<ItemType, number>): Generator<void, Re
 function* programmes(text: string): Generator<void, Result[]> {
   const off = shell.eo();
   const channels = shell.ensureIdx().live.filter(shell.visible);
-  const now = Date.now() - off;
+  const now = guideTime(Date.now(), off);
   const found = yield* searchGuide(channels, text, { listOf: shell.rawEpg, now, off });
   return found.map((hit) => ({ of: "guide", ...hit }));
 }

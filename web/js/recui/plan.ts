@@ -1,9 +1,11 @@
 import { hear, tell } from "../changes";
+import { moveOf } from "../lib/epg";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
 import { airings, callOff, moveAlong, moveOff, planOf } from "../lib/recrules";
 import { S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
+import type { GuideOffset } from "../types/guide";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
 import { ask, toast } from "../ui";
 import {
@@ -40,9 +42,7 @@ function changed(): void {
 /** A repeated recording hands its repetition on to the next one that isn't over. */
 function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): void {
   if (!plan.rep) return;
-  const next = comingOcc(plan, plan.rep, now);
-  const ps = plan.ps && { ps: plan.ps + next.s - plan.s };
-  S.sch.push({ ...plan, ...next, ...ps, id: `${newId()}r`, on: 0 });
+  S.sch.push({ ...plan, ...comingOcc(plan, plan.rep, now), id: `${newId()}r`, on: 0 });
 }
 
 /** When the schedules were last looked at; 0 at the start. */
@@ -168,16 +168,17 @@ export function cancelPlan(id: string): void {
 }
 
 /** The guide's offset that the plans go by. */
-let offset = 0;
+let offset: GuideOffset = 0;
 
 /** Moves what was planned from the guide when a check or the user has moved the guide. */
 function followGuide(): void {
-  const by = shell.eo() - offset;
-  if (!by) return;
-  offset += by;
+  const [before, now] = [offset, shell.eo()];
+  if (before === now) return;
+  offset = now;
+  const by = (t: number) => moveOf(t, before, now);
   S.sch = S.sch.map((p) => {
     const c = shell.byId.get(p.cid);
-    return c && !p.on ? moveAlong(p, shell.epgOf(c), by) : p;
+    return c && !p.on && p.ps ? moveAlong(p, shell.epgOf(c), by(p.ps)) : p;
   });
   const listOf = (cid: ItemId) => {
     const c = shell.byId.get(cid);

@@ -166,6 +166,19 @@ async function onPress(e: Event): Promise<void> {
 /** A moment as date fields have it. */
 const field = (t: number): string => localTime(t).slice(0, 16);
 
+/** What the form was opened with, by field. */
+const given: Record<string, number> = {};
+
+/**
+ * The moment in a field. One that the user hasn't changed is what it was: in the night when clocks are put back, a field
+ * can't tell two moments apart.
+ */
+function moment(id: string): number {
+  const { value } = el<HTMLInputElement>(id);
+  const t = given[id]!;
+  return value === field(t) ? t : new Date(value).getTime();
+}
+
 /** The channels to choose from: the one that was asked for, and those that the user watches. */
 function channels(c?: CatalogItem): CatalogItem[] {
   const own = [...S.fav, ...S.hist.map((h) => h.id)].map((id) => shell.byId.get(id));
@@ -188,8 +201,8 @@ function fill(c: CatalogItem | undefined, { s, e, title = "" }: Asked): void {
     el<HTMLInputElement>(id).value = value;
   };
   set("rTit", title);
-  set("rS", field(start));
-  set("rE", field(e ?? start + HOUR));
+  Object.assign(given, { rS: start, rE: e ?? start + HOUR });
+  for (const [id, t] of Object.entries(given)) set(id, field(t));
   set("rPad", String(S.pad));
   set("rRep", "none");
 }
@@ -199,8 +212,8 @@ async function add(): Promise<void> {
   const c = shell.byId.get(value("rCh"));
   if (!c) return toast("Choisissez d'abord une chaîne", "warn");
   const pad = S.pad * MINUTE;
-  const ps = new Date(value("rS")).getTime();
-  const [s, e] = [ps - pad, new Date(value("rE")).getTime() + pad];
+  const ps = moment("rS");
+  const [s, e] = [ps - pad, moment("rE") + pad];
   if (!(e > s && e > Date.now())) return toast("Dates invalides", "err");
   const rep = value("rRep");
   const wish = { title: value("rTit").trim(), s, e, ps, ...(rep in REPEATS && { rep: rep as Repeat }) };

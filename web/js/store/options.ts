@@ -2,7 +2,7 @@ import type { TraktToken } from "../lib/trakt";
 import type { UpcomingCache } from "../lib/upcoming";
 import type { WeatherRecord } from "../lib/weather";
 import type { ItemId } from "../types/catalog";
-import type { GuideCheck } from "../types/guide";
+import type { GuideCheck, WholeRun } from "../types/guide";
 import type { RecordingRule } from "../types/recording";
 import type { DatedMarks, ListItems, ListNames, Profile, StateOf } from "../types/state";
 import type { DeviceRecord, RelayedReport, SeenEntry, SharedData } from "../types/sync";
@@ -406,8 +406,11 @@ const MORE = {
   // Guide
   /** Guide offset found by the check against the provider, minutes; and the one that the kept past goes by, ms. */
   epgAuto: number(0, -MINUTES, MINUTES),
+  /** The zone whose clock the guide goes by, where the check found one: the offset then changes with the season. */
+  epgZone: text(),
   epgSync: record<GuideCheck>(),
   epgWantN: tally(),
+  epgWhole: record<WholeRun>(),
   epgKept: number(0, -WEEK, WEEK),
   /** Channels whose own programmes hold over the guide's, and since when. */
   epgShortIds: map<number>(),

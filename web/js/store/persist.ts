@@ -262,6 +262,24 @@ const LASTING = new Set([
   "progFav",
   "famIds",
   "osKey",
+  // Without its client or its keys an account that is signed in stops working.
+  "gClient",
+  "gSecret",
+  "traktId",
+  "traktSecret",
+  // What was to stay on this device.
+  "syncSrcs",
+  "syncSet",
+  "syncNo",
+  // What a check found out about the guide: recordings go by it.
+  "epgAuto",
+  "epgZone",
+  "epgSync",
+  "epgKept",
+  "epgShortIds",
+  // What plays now is heard as before.
+  "vol",
+  "muted",
 ]);
 
 /** Puts every option back to its default, as on a device whose first steps are behind. */

@@ -1,5 +1,5 @@
 import type { CatalogIndex, CatalogItem, ItemId, ItemMap, ItemType, Source } from "./catalog";
-import type { Programme } from "./guide";
+import type { GuideOffset, Programme } from "./guide";
 import type { HostResponse } from "./host";
 import type { PlayItem, ResumePoint, TrackChoice } from "./playback";
 import type { Profile, StateOf } from "./state";
@@ -206,8 +206,8 @@ export interface SharedHooks {
 /** `app/epg`, `app/guide`, `epgui` */
 export interface GuideSlice {
   readonly E: Record<string, Programme[]>;
-  /** Guide offset, ms. */
-  eo(): number;
+  /** What lies between guide time and shown time. */
+  eo(): GuideOffset;
   epgKey(c: CatalogItem): string;
   /** The channel's programmes, shown times. */
   epgOf(c: CatalogItem): Programme[];

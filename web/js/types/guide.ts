@@ -13,6 +13,11 @@ export interface Programme {
   c?: string;
 }
 
+/**
+ * What lies between guide time and shown time: ms to add, or the zone whose clock the guide goes by as if it were UTC.
+ */
+export type GuideOffset = number | string;
+
 /** The guide in memory: programmes by guide id, guide id by normalised name, logo by guide id. */
 export interface GuideMaps {
   E: Record<string, Programme[]>;
@@ -70,6 +75,15 @@ export type GuideWorkerAnswer =
   | { ready: true; kept: number; total: number }
   | { stored: boolean }
   | { error: string };
+
+/** The last run that brought all there is. */
+export interface WholeRun {
+  /** For which links and sources it asked. */
+  by: string;
+  at: number;
+  /** Programmes that it brought. */
+  kept: number;
+}
 
 /** Result of the last check of the guide against the provider. */
 export interface GuideCheck {

@@ -134,7 +134,7 @@ document.addEventListener("visibilitychange", () => document.hidden && write());
 
 // The index
 
-const idsOn = (sources: readonly Source[]): string[] =>
+export const idsOn = (sources: readonly Source[]): string[] =>
   sources.filter((s) => s.on !== false).map((s) => s.id);
 
 /** Whether locks and the children's mode let an item be seen now. */

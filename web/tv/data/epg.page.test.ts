@@ -5,13 +5,14 @@ import { request } from "../../js/net";
 import { idbGet, S } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideMaps, Programme } from "../../js/types/guide";
-import { D, reindex } from "./catalog";
+import { D, lockHook, reindex } from "./catalog";
 import {
   ensureShort,
   epgOf,
   epgRange,
   epgSearch,
   epgVerify,
+  guided,
   nextOf,
   nowOf,
   pastOf,
@@ -129,6 +130,28 @@ it("loads once for all who ask during a run, and once more for a channel linked 
   await Promise.all([second, refreshEPG()]);
   expect(await loads()).toBe(3);
   expect(nowOf(c!)).toEqual(nowOf(other!));
+});
+
+it("loads the programmes of locked channels too, and not for hidden categories", async () => {
+  const [c, other] = await subscribe();
+  const open = { ...lockHook };
+  Object.assign(c!, { group: "Nuit" });
+  Object.assign(other!, { group: "Rien" });
+  // No other version of it stands for it.
+  S.ch = S.ch.filter((x) => x === c || x.tvg !== c!.tvg);
+  Object.assign(S, { lock: ["Nuit"], tvHid: { live: ["Rien"] } });
+  Object.assign(lockHook, { active: () => true, pin: () => true });
+  reindex();
+  expect(D.live).not.toContain(c);
+  await refreshEPG();
+  const list = await guided();
+  expect([epgOf(c!).length > 0, list.includes(c!), list.includes(other!)]).toEqual([true, true, false]);
+  Object.assign(lockHook, open);
+  Object.assign(S, { lock: [] });
+  reindex();
+  // Its comparable names are dear: they are worked out once for each list.
+  expect(await guided()).toBe(list);
+  S.tvHid = {};
 });
 
 // A small guide: times in hours from now.

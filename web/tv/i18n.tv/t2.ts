@@ -376,7 +376,6 @@ export default [
     "When the same channel exists in HD or better, with the same programme",
     "Als dezelfde zender in HD of beter bestaat, met hetzelfde programma",
   ],
-  ["Tout afficher (recommandé)", "Show all (recommended)", "Alles tonen (aanbevolen)"],
   [
     "HD, FHD et 4K visibles ; si le flux coupe, une autre version au même programme prend le relais",
     "HD, FHD and 4K are listed; if the stream drops out, another version with the same programme takes over",

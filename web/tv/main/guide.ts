@@ -1,7 +1,7 @@
 import "../../css/tv/guide.css";
 import { hear } from "../../js/changes";
 import { covers, guideEnd, lacksPast } from "../../js/lib/epg";
-import { shouldAuto } from "../../js/lib/epgpolicy";
+import { askedFor, broughtAll, shouldAuto, wholeSince } from "../../js/lib/epgpolicy";
 import { count, s, shortDayName } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
@@ -9,7 +9,21 @@ import { $, hours, html, ic, type Markup } from "../../js/util";
 import { calm, inCalm } from "../calm";
 import { hm, pct } from "../cards";
 import { C } from "../ctx";
-import { D, epgEndOf, epgOf, epgVerify, type GuideRun, nameOf, opt, pastOf, refreshEPG, S } from "../data";
+import {
+  D,
+  epgEndOf,
+  epgOf,
+  epgUrls,
+  epgVerify,
+  type GuideRun,
+  guided,
+  nameOf,
+  opt,
+  pastOf,
+  refreshEPG,
+  S,
+  setOpt,
+} from "../data";
 import { recFromGuide } from "../rec";
 import { Layer, popLayer, pushLayer, toast, top, VList } from "../ui";
 import { guarded, playing } from "./state";
@@ -32,20 +46,28 @@ const later = (ms: number, f: () => unknown): ReturnType<typeof setTimeout> =>
 
 // Loading
 
+let lastTry = 0;
+/** Runs in a row that brought nothing, and that lost a link. */
 let fails = 0;
+let lacking = 0;
 let last: GuideRun | undefined;
 
-/** What follows a run, once for all who waited for it. */
-function follow(run: GuideRun): void {
+const asked = (): string => askedFor(epgUrls(), S.srcs);
+
+/** What follows a run, once for all who waited for it. `by` is what it asked for. */
+function follow(run: GuideRun, by: string): void {
   if (run === last) return;
   last = run;
-  if (run.kept) {
+  const { kept, errs } = run;
+  lacking = errs.length ? lacking + 1 : 0;
+  if (broughtAll(kept, lacking)) void setOpt("epgWhole", { by, at: Date.now(), kept });
+  if (kept) {
     fails = 0;
     later(20_000, async () => {
       await calm(4000);
       await syncGuide(false, true);
     });
-  } else if (run.errs.length && ++fails < 3) {
+  } else if (errs.length && ++fails < 3) {
     later((fails === 1 ? 2 : 5) * MINUTE, () => !playing() && loadGuide());
   }
 }
@@ -53,8 +75,10 @@ function follow(run: GuideRun): void {
 async function loadGuide(manual = false): Promise<void> {
   if (!S.srcs.length) return;
   if (manual) toast("Mise à jour du guide…");
+  lastTry = Date.now();
+  const by = asked();
   const run = await refreshEPG();
-  follow(run);
+  follow(run, by);
   if (!manual) return;
   const { kept, errs } = run;
   if (kept) toast(`Guide mis à jour (${count(kept)} programme${s(kept)})`, "ok");
@@ -87,23 +111,27 @@ let checkedAt = 0;
 const hasGuide = (): boolean => Object.keys(D.E).length > 0;
 
 /** The guide was loaded for a shorter list: the channels that came since have no programmes. */
-function outgrown(): boolean {
+async function outgrown(): Promise<boolean> {
   const known = opt("epgWantN");
-  return !D.quick && known > 0 && D.live.length > known * 1.1 && Date.now() - S.elast > 30 * MINUTE;
+  if (D.quick || !known || Date.now() - S.elast <= 30 * MINUTE) return false;
+  return (await guided()).length > known * 1.1;
 }
 
-const isDue = (): boolean =>
-  outgrown() ||
+const isDue = async (): Promise<boolean> =>
+  (await outgrown()) ||
   shouldAuto({
     last: S.elast,
     hasData: hasGuide() && covers(D.live, (c) => epgOf(c, 1).length > 0),
     online: navigator.onLine,
     playing: !!playing(),
+    lastTry,
+    fails: fails || lacking,
     endsAt: guideEnd(D.live, epgEndOf),
+    whole: wholeSince(opt("epgWhole"), asked(), hasGuide()),
   });
 
 // Looking through all channels takes its time, too.
-const ifDue = inCalm(3000, () => isDue() && loadGuide());
+const ifDue = inCalm(3000, async () => (await isDue()) && loadGuide());
 
 async function epgCheck(): Promise<void> {
   checkedAt = Date.now();

@@ -1,3 +1,4 @@
+import { moveOf } from "../../js/lib/epg";
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
@@ -6,7 +7,7 @@ import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
-import type { Programme } from "../../js/types/guide";
+import type { GuideOffset, Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
 import { hours } from "../../js/util";
 import { hm } from "../cards";
@@ -94,23 +95,24 @@ export function applyRules(): Promise<number> {
 }
 
 /** The guide's offset that the plans go by; nothing before the first pass. */
-let offset: number | undefined;
+let offset: GuideOffset | undefined;
 
 /**
  * The host keeps times and addresses as it was given them. By now the guide may have another offset, and an account
  * another password.
  */
-async function follow(by: number): Promise<void> {
+async function follow(by: (t: number) => number): Promise<void> {
   const { rec } = globalThis;
   const moved = REC.sched.flatMap((plan) => {
     const c = D.byId.get(plan.cid);
     if (!c || plan.on) return [];
-    const next = by ? moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), by) : plan;
+    const move = plan.ps ? by(plan.ps) : 0;
+    const next = move ? moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), move) : plan;
     const url = (plan.url && liveUrls(c)[0]) || plan.url;
     return next === plan && url === plan.url ? [] : [{ ...next, url }];
   });
   // Each goes where none stands any more: of two with one start the host would keep one.
-  if (by > 0) moved.reverse();
+  if (moved.some((p) => p.ps && by(p.ps) > 0)) moved.reverse();
   for (const plan of moved) {
     const gone = await rec?.schedDel?.(plan.id).catch(() => undefined);
     if (gone?.ok) await rec?.schedAdd?.(plan).catch(() => {});
@@ -124,9 +126,10 @@ async function planAirings(): Promise<number> {
   // The short list of a start has few channels.
   await D.fullP;
   await recRefresh();
-  const by = off() - offset;
-  offset += by;
-  if (by) void setOpt("recRules", moveOff(opt("recRules"), by, listOf, titleKey));
+  const [before, now] = [offset, off()];
+  const by = (t: number) => moveOf(t, before, now);
+  offset = now;
+  if (before !== now) void setOpt("recRules", moveOff(opt("recRules"), by, listOf, titleKey));
   await follow(by);
   let n = 0;
   for (const rule of opt("recRules")) {

@@ -21,7 +21,6 @@ export const RECO = {
   tvAfr: "auto",
   tvPreview4k: false,
   tvAnim: "auto",
-  epgOffset: 0,
 } as const satisfies Partial<Options>;
 
 const LANGS = [
@@ -317,13 +316,13 @@ export function playing(): Table {
       of: [
         {
           v: "show",
-          l: "Tout afficher (recommandé)",
+          l: "Tout afficher",
           d: "HD, FHD et 4K visibles ; si le flux coupe, une autre version au même programme prend le relais",
           now: "Tout afficher, avec secours automatique",
         },
         {
           v: "hide",
-          l: "Une seule ligne par chaîne",
+          l: "Une seule ligne par chaîne (recommandé)",
           d: "Les versions au même programme sont regroupées (OK maintenu › Choisir la version)",
         },
         { v: "off", l: "Tout afficher, sans secours" },

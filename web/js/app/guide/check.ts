@@ -32,7 +32,7 @@ async function check(): Promise<GuideCheck> {
     ask: askShort,
     rest: () => sleep(250),
   });
-  const { epgSync, ...found } = conclude(samples, S.o, Date.now());
+  const { epgSync, ...found } = conclude(samples, S.o, Date.now(), S.srcs);
   forgetNow();
   void setOpts({ ...found, epgSync });
   tell("guide");

@@ -1,6 +1,15 @@
 import { tell } from "../../changes";
 import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../epg.client";
-import { archived, covers, guideEnd, guideWant, keepPast, listAt, mergeGuides } from "../../lib/epg";
+import {
+  archived,
+  covers,
+  guideEnd,
+  guideWant,
+  keepPast,
+  listAt,
+  mergeGuides,
+  shownTime,
+} from "../../lib/epg";
 import { isSep } from "../../lib/names";
 import { log } from "../../player";
 import { breathe, inSlices, inTurns } from "../../slices";
@@ -97,7 +106,7 @@ const merge = (guides: GuideParseResult[], complete: boolean): Promise<GuideMaps
   inSteps(mergeGuides(guides, complete ? undefined : guideMaps(), Date.now() - 5 * DAY), breathe);
 
 /** Installs one guide file in place of the guide; answers how many programmes it holds for the user. */
-export async function loadEPG(buf: ArrayBuffer | Blob): Promise<number> {
+export async function takeFile(buf: ArrayBuffer | Blob): Promise<number> {
   const guide = await epgParse(buf);
   if (!guide.kept) throw new Error("aucun programme pour vos chaînes dans ce fichier");
   setEpg(await merge([guide], !guide.cut));
@@ -172,5 +181,5 @@ export const epgCovers = (): boolean => !isEmpty() && covers(liveShown(), (c) =>
 /** When the guide ends, shown time; 0 when unknown. */
 export function epgEnds(): number {
   const end = guideEnd(live(), (c) => programmes(c).at(-1)?.e ?? 0);
-  return end && end + eo();
+  return end && shownTime(end, eo());
 }

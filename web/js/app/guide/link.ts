@@ -5,7 +5,7 @@ import { S, save } from "../../store";
 import type { CatalogItem, ItemId } from "../../types/catalog";
 import type { MenuItem, MenuPlace } from "../../types/ctx";
 import { ask, pop, toast } from "../../ui";
-import { eo, forgetNow, guideMaps } from "../epg";
+import { forgetNow, guideMaps, guideNow } from "../epg";
 import { name } from "../state";
 import { refreshEPG } from "./run";
 
@@ -34,7 +34,7 @@ export async function linkGuide(c: CatalogItem, place?: MenuPlace): Promise<void
   });
   if (!text?.trim()) return;
   const { E, N } = guideMaps();
-  const found = candidates(E, N, text, normName, Date.now() - eo());
+  const found = candidates(E, N, text, normName, guideNow());
   if (!found.length) return toast(`Aucune chaîne du guide ne correspond à « ${text} »`, "warn");
   const chosen = S.epgMap && Object.hasOwn(S.epgMap, c.id) ? S.epgMap[c.id] : undefined;
   const items: MenuItem[] = found.map(({ key, label, now }) => ({

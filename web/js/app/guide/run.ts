@@ -1,6 +1,6 @@
 import { hear, tell } from "../../changes";
 import { epgUrls, lacksPast, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
-import { shouldAuto, summary } from "../../lib/epgpolicy";
+import { askedFor, broughtAll, shouldAuto, summary, wholeSince } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
 import { log } from "../../player";
@@ -13,10 +13,11 @@ import { guideMaps } from "../epg";
 import { isCellular } from "../health";
 import { isPlaying } from "../video";
 import { epgVerify } from "./check";
-import { epgCovers, epgEnds, epgParse, type Loaded, loadEPGs, takeGuide } from "./keep";
+import { epgCovers, epgEnds, epgParse, type Loaded, loadEPGs, takeFile, takeGuide } from "./keep";
 
 const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
 
 type Mode = "auto" | "manual" | "force" | "sync";
 
@@ -30,11 +31,14 @@ interface Outcome {
 }
 
 let lastTry = 0;
+/** Runs in a row that brought nothing, and that lost a link. */
 let fails = 0;
+let lacking = 0;
 
 /** Whether a run may start by itself. */
 function isDue(): boolean {
-  if (globalThis.__lowBat || (!S.ei && Object.keys(guideMaps().E).length)) return false;
+  const hasGuide = Object.keys(guideMaps().E).length > 0;
+  if (globalThis.__lowBat || (!S.ei && hasGuide)) return false;
   return shouldAuto({
     last: S.elast,
     intervalH: S.ei,
@@ -44,8 +48,9 @@ function isDue(): boolean {
     cellular: isCellular(),
     dataSaver: opt("dataSaver"),
     lastTry,
-    fails,
+    fails: fails || lacking,
     endsAt: epgEnds(),
+    whole: wholeSince(opt("epgWhole"), askedFor(epgUrls(S.eu, S.srcs), S.srcs), hasGuide),
   });
 }
 
@@ -97,6 +102,7 @@ let readFor: typeof S.ch | undefined;
 async function run(urls: string[], mode: Mode): Promise<Outcome> {
   readFor = undefined;
   lastTry = Date.now();
+  const by = askedFor(urls, S.srcs);
   mark("epg");
   const failing = { ...opt("epgFail") };
   const guides: Loaded[] = [];
@@ -105,6 +111,8 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
   const away: string[] = [];
   const strike = (key: string) => {
     const [past, at] = [failing[key], Date.now()];
+    // The tries that follow a failure tell nothing new.
+    if (past && Math.abs(at - past.at) < HOUR) return;
     failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
   };
   for (const url of urls) {
@@ -132,6 +140,9 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
   offerRemoval(lost);
 
   const kept = guides.reduce((sum, g) => sum + g.kept, 0);
+  const answered = guides.length > 0 && !lost.length;
+  lacking = answered ? 0 : lacking + 1;
+  if (broughtAll(kept, lacking)) void setOpt("epgWhole", { by, at: Date.now(), kept });
   if (kept) {
     await loadEPGs(guides, guides.length === urls.length && guides.every((g) => g.kept && !g.cut));
     done("epg");
@@ -139,8 +150,8 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
     setTimeout(() => epgVerify(true).catch(() => {}), 20_000);
   } else {
     cancel("epg");
-    fails++;
-    if (fails < 3) setTimeout(refreshEPG, (fails === 1 ? 2 : 5) * MINUTE + 2000);
+    fails = answered ? 0 : fails + 1;
+    if (fails && fails < 3) setTimeout(refreshEPG, (fails === 1 ? 2 : 5) * MINUTE + 2000);
   }
   save();
   tell("sources");
@@ -204,6 +215,23 @@ export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
   const said = summary({ ...outcome, manual: mode !== "auto" });
   if (said) toast(said.text, said.kind);
   return outcome;
+}
+
+/**
+ * Installs one guide file in place of the guide; answers how many programmes it holds for the user. It waits for the end
+ * of a run, which would replace it at once, and none begins meanwhile.
+ */
+export async function loadEPG(buf: ArrayBuffer | Blob): Promise<number> {
+  await takeGuide();
+  while (running?.links) await running.end.catch(() => {});
+  const end = takeFile(buf).then((kept): Outcome => ({ kept, errs: [], total: 1 }));
+  const mine = { links: "", end };
+  running = mine;
+  try {
+    return (await end).kept;
+  } finally {
+    if (running === mine) running = undefined;
+  }
 }
 
 export async function refreshEPG(mode: Mode | boolean = "auto"): Promise<void> {

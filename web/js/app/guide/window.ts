@@ -5,8 +5,7 @@ import { dlgHead, openDlg } from "../../ui";
 import { $, $$, count, draw, html, ic, insert } from "../../util";
 import { epgCount } from "../epg";
 import { fail } from "../sources";
-import { loadEPG } from "./keep";
-import { loadGuides } from "./run";
+import { loadEPG, loadGuides } from "./run";
 
 /* The "Sources du guide" window: the user's own guide addresses, how often they load, and how they fare. */
 

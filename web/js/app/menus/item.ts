@@ -1,4 +1,5 @@
 import { openGuide, replay } from "../../epgui";
+import { guideTime } from "../../lib/epg";
 import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
 import { twins } from "../../lib/synckeys";
 import { asIs } from "../../lib/translate";
@@ -109,7 +110,7 @@ const ROWS: readonly MenuRow<About>[] = [
     when: ({ live, c, now }) => live && canStartOver(c, now),
     label: ({ now }) => `Regarder depuis le début · ${asIs(now!.t)}`,
     icon: "rewind",
-    run: ({ c, now }) => replay(c, now!.s - eo(), now!.e - eo(), now!.t),
+    run: ({ c, now }) => replay(c, guideTime(now!.s, eo()), guideTime(now!.e, eo()), now!.t),
   },
   { when: (a) => a.live, label: "Guide des programmes", icon: "cal", run: ({ c }) => openGuide(c) },
   {

@@ -1,7 +1,7 @@
-import type { CatalogItem, ItemId } from "../../types/catalog";
+import type { CatalogItem, ItemId, Source } from "../../types/catalog";
 import type { GuideCheck, Programme } from "../../types/guide";
-import { analyze, type GuideSample } from "../epgsync";
-import { guideOffset, type TimeOptions } from "./time";
+import { analyze, type GuideSample, type GuideVerdict } from "../epgsync";
+import { ahead, lag, shiftP, type TimeOptions } from "./time";
 
 const MINUTE = 60_000;
 
@@ -71,16 +71,40 @@ export interface GuideOptions extends TimeOptions {
   epgKept?: number;
 }
 
+/**
+ * Many guides state local time as if it were UTC. One number would then be wrong on the other side of a clock change, so
+ * a provider's own zone comes first. While its clock shows UTC, only what was known before tells the two apart.
+ */
+function inZone(
+  samples: readonly GuideSample[],
+  zone: string,
+  o: GuideOptions,
+  now: number,
+): (GuideVerdict & { zone: string }) | undefined {
+  const offset = ahead(zone, now);
+  if (!offset && zone !== o.epgZone) return undefined;
+  const there = samples.map((one) => ({ ...one, xml: one.xml.map((p) => shiftP(p, zone)) }));
+  const verdict = analyze(there, now);
+  return verdict.offsetMin === 0 ? { ...verdict, zone, offsetMin: 0 - offset / MINUTE } : undefined;
+}
+
 /** What a check changes among the options. */
 export function conclude(
   samples: readonly GuideSample[],
   o: GuideOptions,
   now: number,
+  sources: readonly Pick<Source, "on" | "tz">[] = [],
 ): GuideOptions & { epgSync: GuideCheck } {
-  const { offsetMin, sure, bad, stale, checked, matched } = analyze(samples, now);
+  const zones = new Set(sources.flatMap(({ on, tz }) => (on !== false && tz) || []));
+  let found: ReturnType<typeof inZone>;
+  for (const zone of zones) found ??= inZone(samples, zone, o, now);
+  const { offsetMin, sure, bad, stale, checked, matched, zone } = found ?? {
+    ...analyze(samples, now),
+    zone: "",
+  };
   const off = offsetMin ?? o.epgAuto ?? 0;
   return {
-    ...(sure && { epgAuto: off }),
+    ...(sure && { epgAuto: off, epgZone: zone }),
     ...(bad.length && {
       epgShortIds: Object.fromEntries([
         ...Object.entries(o.epgShortIds ?? {}).filter(([id]) => isMisled(o, id, now)),
@@ -98,7 +122,7 @@ export function isMisled({ epgShortIds: ids }: GuideOptions, id: ItemId, now: nu
 }
 
 /** The offset in force needs more past than the last parse kept. */
-export const lacksPast = (o: GuideOptions): boolean => guideOffset(o) - (o.epgKept ?? 0) > 15 * MINUTE;
+export const lacksPast = (o: GuideOptions): boolean => lag(o) - (o.epgKept ?? 0) > 15 * MINUTE;
 
 /**
  * Why the guide must be loaded again after a check: it is "stale", or it was parsed with too little "past" for the

@@ -1,5 +1,5 @@
 import type { CatalogItem } from "../../types/catalog";
-import type { ChannelProgramme, Programme } from "../../types/guide";
+import type { ChannelProgramme, GuideOffset, Programme } from "../../types/guide";
 import { placeAt } from "../epgtidy";
 import { normName } from "../names";
 import { shiftP } from "./time";
@@ -49,8 +49,8 @@ export interface SearchWays {
   listOf(c: CatalogItem): readonly Programme[];
   /** Guide time. */
   now: number;
-  /** Guide offset, ms. */
-  off: number;
+  /** What leads to shown time. */
+  off: GuideOffset;
   /** Results, 40 unless told otherwise. */
   max?: number;
   /** The search ends after the channel that brings it above this many matches, 400 unless told otherwise. */

@@ -488,8 +488,8 @@ const stream: Section = {
           k: "merge",
           label: "Chaînes en double (HD / FHD / 4K…)",
           of: [
-            ["show", "Tout afficher, avec bascule auto (recommandé)"],
-            ["hide", "Une seule ligne par chaîne"],
+            ["show", "Tout afficher, avec bascule auto"],
+            ["hide", "Une seule ligne par chaîne (recommandé)"],
             ["off", "Tout afficher, sans bascule"],
           ],
           desc: "Avec bascule, une autre version prend le relais quand la chaîne coupe.",

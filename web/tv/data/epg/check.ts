@@ -26,7 +26,7 @@ async function check(): Promise<GuideCheck> {
     ask: shortOf,
     rest: () => sleep(250),
   });
-  const { epgSync, ...found } = conclude(samples, S.o, Date.now());
+  const { epgSync, ...found } = conclude(samples, S.o, Date.now(), S.srcs);
   void setOpts({ ...found, epgSync });
   saveNow();
   tell("guide");

@@ -1,14 +1,18 @@
 import { tell } from "../../../js/changes";
 import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
 import { archived, guideWant, keepPast, listAt, mergeGuides, epgUrls as urlsOf } from "../../../js/lib/epg";
+import { isLive } from "../../../js/lib/itemrules";
+import { isSep } from "../../../js/lib/names";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
+import { sourceId } from "../../../js/lib/sources";
+
 import { inTurns } from "../../../js/slices";
 import { S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
 import { sleep } from "../../../js/util";
 import { whenIdle } from "../../ui";
-import { D, saveLists } from "../catalog";
+import { D, groupOf, hiddenGroups, idsOn, saveLists } from "../catalog";
 import { get } from "../request";
 import { epgKey, holdGuide } from "./look";
 
@@ -31,11 +35,39 @@ async function rest(): Promise<void> {
 
 // Reading
 
+function* channelsOf(items: readonly CatalogItem[]): Generator<void, CatalogItem[]> {
+  const on = new Set(idsOn(S.srcs));
+  const closed = new Set(hiddenGroups("live"));
+  const found: CatalogItem[] = [];
+  let n = 0;
+  for (const c of items) {
+    if (++n % 1000 === 0) yield;
+    if (isLive(c) && !isSep(c) && on.has(sourceId(c)) && !closed.has(groupOf(c))) found.push(c);
+  }
+  return found;
+}
+
+const known = new WeakMap<readonly CatalogItem[], { by: string; list: readonly CatalogItem[] }>();
+
+/**
+ * The channels that the guide is loaded for, also those that a lock or the children's mode hides at this moment: they
+ * are recorded all the same, and back before the next guide.
+ */
+export async function guided(): Promise<readonly CatalogItem[]> {
+  const { ch } = S;
+  const by = JSON.stringify([ch.length, idsOn(S.srcs), hiddenGroups("live")]);
+  const last = known.get(ch);
+  if (last?.by === by) return last.list;
+  const list = await inTurns(channelsOf(ch), rest);
+  known.set(ch, { by, list });
+  return list;
+}
+
 /** While the first screen stands on a short list, every channel of the guide is kept. */
-async function wanted() {
-  if (D.quick || !D.live.length) return { want: [], wnames: [] };
-  void setOpt("epgWantN", D.live.length);
-  return inTurns(guideWant(D.live, S.epgMap), rest);
+async function wanted(list: readonly CatalogItem[]) {
+  if (D.quick || !list.length) return { want: [], wnames: [] };
+  void setOpt("epgWantN", list.length);
+  return inTurns(guideWant(list, S.epgMap), rest);
 }
 
 /** The result comes when the remote has rested: taking it costs a slow device a few pictures. */
@@ -47,10 +79,11 @@ async function calm(): Promise<void> {
 
 async function fetchGuide(url: string): Promise<GuideParseResult> {
   const buf = await get(url, "b", 4 * MINUTE);
-  const filter = await wanted();
+  const list = await guided();
+  const filter = await wanted(list);
   const off = keepPast(S.o);
   void setOpt("epgKept", off);
-  const past = await inTurns(archived(D.live, S.epgMap), rest);
+  const past = await inTurns(archived(list, S.epgMap), rest);
   const request = { buf, now: Date.now(), off, ...past, ...filter };
   const guide = await readGuide(request, undefined, calm);
   note("guide reçu");

@@ -3,6 +3,7 @@ import { hold } from "../../../js/lib/bag";
 import {
   decodeShort,
   guideOffset,
+  guideTime,
   isMisled,
   epgKey as keyOf,
   listAt,
@@ -10,6 +11,7 @@ import {
   searchGuide,
   shiftList,
   shiftP,
+  shownTime,
 } from "../../../js/lib/epg";
 import { type Candidate, candidates } from "../../../js/lib/epgassoc";
 import { isOver, nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
@@ -19,7 +21,7 @@ import { finish } from "../../../js/lib/steps";
 import { xtBase } from "../../../js/lib/xtream";
 import { S, srcOf } from "../../../js/store";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
-import type { ChannelProgramme, GuideMaps, Programme } from "../../../js/types/guide";
+import type { ChannelProgramme, GuideMaps, GuideOffset, Programme } from "../../../js/types/guide";
 import { D } from "../catalog";
 import { get } from "../request";
 
@@ -37,11 +39,11 @@ export function holdGuide({ E, N, I }: GuideMaps): void {
   found.clear();
 }
 
-/** Guide offset, ms. */
-export const off = (): number => guideOffset(S.o);
+/** What lies between guide time and shown time. */
+export const off = (): GuideOffset => guideOffset(S.o);
 
 /** The present moment in guide time. */
-const guideNow = (): number => Date.now() - off();
+const guideNow = (): number => guideTime(Date.now(), off());
 
 export const epgKey = (c: CatalogItem): string =>
   keyOf(c, { E: D.E, N: D.N, links: S.epgMap, byName: true, found });
@@ -50,7 +52,7 @@ export const epgKey = (c: CatalogItem): string =>
 export const guideList = (c: CatalogItem): Programme[] | undefined => listAt(D.E, epgKey(c));
 
 /** The short guide is exact, and the offset corrects the guide's file only: moved back, it reads as guide time. */
-const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], -off());
+const shortList = (c: CatalogItem): Programme[] => shiftList(shorts.get(c.id)?.list ?? [], off(), guideTime);
 
 /** A check found its link to the guide wrong. One made by hand stands. */
 const misled = (c: CatalogItem): boolean =>
@@ -99,9 +101,10 @@ export function epgOf(c: CatalogItem, n = 8): Programme[] {
 /** The programmes that have a part between two moments. */
 export function epgRange(c: CatalogItem, from: number, to: number): Programme[] {
   const list = rawEpg(c);
-  const first = placeAt(list, from - off());
+  const [start, until] = [guideTime(from, off()), guideTime(to, off())];
+  const first = placeAt(list, start);
   let end = first;
-  while (end < list.length && list[end]!.s < to - off()) end++;
+  while (end < list.length && list[end]!.s < until) end++;
   return shown(list.slice(first, end)).filter((p) => p.e > from);
 }
 
@@ -118,7 +121,7 @@ export function pastOf(c: CatalogItem): Programme[] {
 /** When the channel's known programmes end; 0 without any. */
 export function epgEndOf(c: CatalogItem): number {
   const list = rawEpg(c);
-  return list.length ? list[list.length - 1]!.e + off() : 0;
+  return list.length ? shownTime(list[list.length - 1]!.e, off()) : 0;
 }
 
 /** Programmes of the next 7 days by their title, soonest first. */
