@@ -11,7 +11,7 @@ import type { Face, Host } from "./room";
 
 declare const __VERSION__: string;
 
-export interface Core extends Pick<Host, "emit" | "seen" | "gone" | "quit" | "onClose"> {
+export interface Core extends Pick<Host, "emit" | "seen" | "gone" | "quit" | "holds" | "onClose"> {
   face: Face;
   home: Home;
   origin: string;

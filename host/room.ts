@@ -45,8 +45,10 @@ export interface Host {
   journal: Journal;
   /** The problem report that a phone may read, as the page last gave it. */
   report: string;
-  /** Ends the host. */
+  /** The user has left: ends the host as soon as nothing holds it, unless a page is opened before. */
   quit(): void;
+  /** What is at work without a page says so here. */
+  holds(f: () => boolean): void;
   /** Runs when the host ends, which waits for what it answers. */
   onClose(f: () => unknown): void;
 }

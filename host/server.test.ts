@@ -66,6 +66,29 @@ test.skipIf(process.getuid?.() || !which("setpriv"))(
   },
 );
 
+test("who leaves ends the host once nothing holds it, unless somebody comes back", async () => {
+  let works = true;
+  const other = await startHost({
+    rooms: {
+      job(host) {
+        host.holds(() => works);
+        return {};
+      },
+    },
+  });
+  const open = () => ask(`${other.origin}/`).then(({ status }) => status);
+  const later = () => new Promise((done) => setTimeout(done, 2500));
+  other.host.quit();
+  await later();
+  expect(await open()).toBe(200);
+  works = false;
+  await later();
+  expect(await open()).toBe(200);
+  other.host.quit();
+  await other.closed;
+  other.end();
+});
+
 test("our own page gets its operations, but not as a page of its own", async () => {
   const script = await ask(`${host.origin}/page/pc.js`, { headers: own() });
   const start = JSON.parse(/^globalThis\.__vynStart=(.*);\n/.exec(script.body.toString())?.[1] ?? "");

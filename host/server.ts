@@ -14,6 +14,10 @@ import { pages } from "./pages";
 import { type Face, type Host, type MakeRoom, map, type Route } from "./room";
 
 const MOST_ARGUMENTS = 64 << 20;
+/** The page that asked the host to end still gets its answer. */
+const FAREWELL = 300;
+/** Between looks at whether anything still holds a host that was told to end. */
+const HELD = 2000;
 /**
  * One for all operations: an error made in the answer's end would hold the answer and its connection, and results
  * that are kept hold the signal under which they were found.
@@ -75,10 +79,17 @@ export async function serve(o: Serving): Promise<Running> {
   const listening = new Set<ServerResponse>();
   let asking: AbortSignal | undefined;
   const close = () => {
+    clearTimeout(leaving);
     for (const f of closers.splice(0)) ending.push(f());
     server.close();
     server.closeAllConnections();
   };
+  const holders: (() => boolean)[] = [];
+  let leaving: ReturnType<typeof setTimeout> | undefined;
+  function leave(wait = FAREWELL): void {
+    clearTimeout(leaving);
+    leaving = setTimeout(() => (holders.some((f) => f()) ? leave(HELD) : close()), wait);
+  }
   const host = makeHost({
     face: o.face,
     home: o.home,
@@ -92,8 +103,8 @@ export async function serve(o: Serving): Promise<Running> {
       return listening.size > 0;
     },
     seen: () => listening.size > 0,
-    // The page that asked still gets its answer.
-    quit: () => void setTimeout(close, 300),
+    quit: () => leave(),
+    holds: (f) => void holders.push(f),
     onClose: (f) => void closers.push(f),
   });
 
@@ -175,6 +186,7 @@ export async function serve(o: Serving): Promise<Running> {
   }
 
   function listen(res: ServerResponse) {
+    clearTimeout(leaving);
     res.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-store" });
     res.write("retry: 1000\n\n");
     listening.add(res);
@@ -204,6 +216,8 @@ export async function serve(o: Serving): Promise<Running> {
     const room = routes.find((r) => (r.path.endsWith("/") ? path.startsWith(r.path) : path === r.path));
     if (room) return room.open || may.mayLoad(req) ? room.handle(req, res, url) : forbid();
     if (!looks) return forbid();
+    // Somebody comes back.
+    if (path === "/") clearTimeout(leaving);
     return may.isHeld(req) ? letGo(res, url) : page(req, res, path);
   }
 

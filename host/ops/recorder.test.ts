@@ -222,6 +222,27 @@ test.each([
   before.end();
 });
 
+test("who leaves the application ends no recording, and hears of it when he comes back", async () => {
+  const before = await startHost({ rooms: { config, recorder } });
+  const wish = { id: "left", url: channel("left"), name: "Le match", ms: 60_000 };
+  expect(await before.call("rec:start", wish)).toMatchObject({ ok: true });
+  before.host.quit();
+  await sleep(1000);
+  expect(await before.call("rec:list")).toMatchObject([{ id: "left" }]);
+  await vi.waitUntil(async () => ((await before.call("rec:list")) as RunningRecording[])[0]?.bytes, PATIENT);
+  await before.call("rec:stop", "left");
+  await before.closed;
+
+  const home = { data: before.data, cache: join(before.data, "cache"), apart: true };
+  const after = await startHost({ home, rooms: { config, recorder } });
+  const heard = await hear(after);
+  await after.call("rec:list");
+  await vi.waitUntil(() => heard.length, PATIENT);
+  expect(heard[0]).toMatchObject(["rec:end", { id: "left" }]);
+  after.end();
+  before.end();
+});
+
 test.each([
   ["goes on", 60, 5],
   ["is over", 3, 3],

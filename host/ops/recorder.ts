@@ -3,6 +3,7 @@ import { stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { which } from "../../scripts/find.mjs";
+import { isAwaited } from "../../web/js/lib/recrules";
 import type { EventName, HostEvents } from "../../web/js/types/host";
 import type { RecordingPlan, RecordingStart } from "../../web/js/types/recording";
 import { openClock } from "../clock";
@@ -11,7 +12,7 @@ import { askFolder } from "../keeper";
 import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "../room";
 import { freeIn, makeJobs, type Running } from "./recorder/jobs";
 import { openLibrary, SURE } from "./recorder/library";
-import { openMemory } from "./recorder/memory";
+import { type Memory, openMemory } from "./recorder/memory";
 import { makePortal } from "./recorder/portal";
 import { makeSchedules } from "./recorder/schedules";
 import { serveFile } from "./recorder/serve";
@@ -63,20 +64,23 @@ function chooser(host: Host): { "rec:dir"?: { args: []; run(): Promise<string | 
 }
 
 /**
- * Events that wait for a page. A recording may end or fail with the pages closed, and the user must still hear of it;
- * a page that asks for the list is one that listens.
+ * Events that wait for a page. A recording may end or fail with the pages closed, and the host after it, and the user
+ * must still hear of it; a page that asks for the list is one that listens.
  */
-function makeTold(host: Host) {
-  let missed: [EventName, unknown][] = [];
+function makeTold(host: Host, memory: Memory) {
   function tell<N extends EventName>(channel: N, data: HostEvents[N]): void {
-    if (!host.emit(channel, data)) missed = [...missed.slice(-50), [channel, data]];
+    if (host.emit(channel, data)) return;
+    memory.missed = [...memory.missed.slice(-50), [channel, data]];
+    memory.save();
   }
   return {
     tell,
     again(): void {
-      const late = missed;
-      missed = [];
-      if (late.length) setTimeout(() => late.forEach(([name, data]) => void tell(name, data as never)), 500);
+      const late = memory.missed;
+      if (!late.length) return;
+      memory.missed = [];
+      memory.save();
+      setTimeout(() => late.forEach(([name, data]) => void tell(name, data as never)), 500);
     },
   };
 }
@@ -84,9 +88,9 @@ function makeTold(host: Host) {
 /** Records channels and downloads films, at once or at a time, into files that any player opens. */
 export const room: MakeRoom = async (host) => {
   const running: Running = new Map();
-  const { tell, again } = makeTold(host);
-  const warn = (msg: string) => tell("rec:warn", { msg });
   const memory = openMemory(host);
+  const { tell, again } = makeTold(host, memory);
+  const warn = (msg: string) => tell("rec:warn", { msg });
   const portal = makePortal(host);
   const time = openClock();
   const busy = (file: string) => [...running.values()].some((j) => j.tape.file === file);
@@ -117,6 +121,7 @@ export const room: MakeRoom = async (host) => {
     },
   });
 
+  host.holds(() => !ready || running.size > 0 || isAwaited(memory.plans));
   const closing = new AbortController();
   let ready = false;
   const resumed = jobs

@@ -1,14 +1,15 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { desktop, item, reset, texts } from "../../test/desktop";
+import { desktop, item, press, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
 import { provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
 import { setCatalogue, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
+import { clock } from "./clock";
 import { checkReminders, openGuide, replay, toggleReminder } from "./epgui";
-import { boot, S } from "./store";
+import { boot, opt, S, setOpt } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import { $, $$ } from "./util";
 
@@ -143,13 +144,14 @@ it("tells under the player what is on and what comes", () => {
   expect([text("info"), text("otp"), $$("#epg li").length]).toEqual(["", "", 0]);
 });
 
-it("reminds once of what begins soon, and forgets it ten minutes after its start", async () => {
+it("reminds once of what begins soon, at the hour that the guide shows, and forgets it a day later", async () => {
   const notify = vi.fn(async () => {});
   globalThis.appx = { ...globalThis.appx, notify };
   const start = NOW + HOUR;
   /** The clock is so many minutes from the start. */
   const look = (minutes: number) => {
     vi.setSystemTime(start + minutes * 60_000);
+    clock.slept();
     checkReminders();
     return [notify.mock.calls.length, S.rem.length];
   };
@@ -166,12 +168,32 @@ it("reminds once of what begins soon, and forgets it ten minutes after its start
     tag: "play:x1",
   });
   expect(texts("#toasts .bell")).toEqual(["La nuit sur Une à 23:00Regarder"]);
-  expect(look(10.1)).toEqual([1, 0]);
+  // Another offset is tried, and then one that moves the programme.
+  for (const epgOffset of [-12, 1, 2]) {
+    Object.assign(S.o, { epgOffset });
+    expect(look(11)).toEqual([1, 1]);
+  }
+  expect(look(55)).toEqual([2, 1]);
+  // The clock is days off. By then the account still has the reminder.
+  const { id } = S.rem[0]!;
+  const mark = { ck: "", s: start, t: "", n: "", at: 1, del: 0, here: 1 } as const;
+  void setOpt("shared", { rem: { [id]: mark } });
+  vi.setSystemTime(start + 48 * HOUR);
+  checkReminders();
+  expect(S.rem).toHaveLength(1);
+  const page = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 61_000);
+  clock.slept();
+  checkReminders();
+  page.mockRestore();
+  expect([S.rem, opt("shared")?.rem]).toEqual([[], { [id]: { ...mark, here: 0 } }]);
 
-  Object.assign(S.o, { remindOn: false });
+  Object.assign(S.o, { remindOn: false, epgOffset: 1 });
   vi.setSystemTime(NOW);
   toggleReminder(c, start - HOUR, "La nuit");
-  expect(look(0)).toEqual([1, 1]);
+  expect(look(0)).toEqual([2, 1]);
+  press("Activer");
+  expect(texts("#toasts .ok").at(-1)).toBe("Rappel : « La nuit » (5 min avant)");
+  expect(look(0)).toEqual([3, 1]);
 });
 
 it("reminds who comes back to the page in time", () => {

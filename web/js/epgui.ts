@@ -85,7 +85,7 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
       shell.openPlan?.(c, p.s, p.e, p.t);
       return false;
     case "rule":
-      shell.addRule?.(c, p.t);
+      shell.addRule?.(c, p.t, p.s);
       return false;
   }
 }

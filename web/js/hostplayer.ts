@@ -5,7 +5,7 @@ import { robAdd } from "./lib/robday";
 import { decPw, getPos, opt, setOpt } from "./store";
 import type { Source } from "./types/catalog";
 import type { Programme } from "./types/guide";
-import type { PlayerEvent, PlayerRequest, PlayerStateMsg } from "./types/playback";
+import type { Picture, PlayerEvent, PlayerRequest, PlayerStateMsg } from "./types/playback";
 import { hours, timeFr } from "./util";
 
 /*
@@ -44,8 +44,10 @@ const MINUTE = 60_000;
 const REGULAR = 5;
 /** What the player says itself of a pause, the places of the film told in a row, and when the last one was. */
 let told: { paused?: boolean | undefined; n: number; at: number } = { n: 0, at: 0 };
+let picture: Picture = "open";
 hear("playing", () => {
   told = { n: 0, at: 0 };
+  picture = "open";
 });
 
 /**
@@ -53,6 +55,9 @@ hear("playing", () => {
  * its place was told regularly, and then not for a minute: one that tells it rarely may be playing.
  */
 export const isPaused = (): boolean => told.paused ?? (told.n >= REGULAR && Date.now() - told.at > MINUTE);
+
+/** How the picture of the host's player does. */
+export const hostPicture = (): Picture => picture;
 
 type Handlers = { [T in PlayerEvent["t"]]?: (e: Extract<PlayerEvent, { t: T }>) => unknown };
 
@@ -68,8 +73,9 @@ const lengthOf = (url: string): number => getPos(url)?.d || 0;
 export function onPlayer({ keep, ended, ...own }: Listener): (event: PlayerEvent) => void {
   const shared: Handlers = {
     robust: ({ id }) => robAdd(id),
-    stat({ kbps = 0, paused }) {
+    stat({ kbps = 0, paused, picture: seen = kbps > 0 ? "plays" : "open" }) {
       told.paused = paused;
+      picture = seen;
       globalThis.__vynPlState = { kbps, at: Date.now() };
     },
     perf({ k, ms }) {

@@ -3,6 +3,7 @@ import { hear, tell } from "./changes";
 import { isPaused } from "./hostplayer";
 import { inCurfew } from "./lib/curfew";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
+import { isAwaited } from "./lib/recrules";
 import { getJson } from "./outside";
 import { onItsWay } from "./page/pressed";
 import { permit } from "./people/permit";
@@ -92,7 +93,8 @@ const opened = (): Promise<void> =>
       done();
     };
     const soon = setTimeout(ask, 400);
-    const quit = globalThis.appx?.quit;
+    // The page starts what is planned: without the code nobody ends it before.
+    const quit = isAwaited(S.sch) ? undefined : globalThis.appx?.quit;
     cover("alock", {
       icon: "lock",
       title: "Vyn TV est verrouillé",

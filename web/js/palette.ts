@@ -174,7 +174,7 @@ function programmeMenu({ c, p }: ChannelProgramme): void {
         ? [{ label: "Enregistrer cette diffusion", icon: "rec", fn: () => openPlan(c, p.s, p.e, p.t) }]
         : []),
       ...(records && addRule
-        ? [{ label: "Enregistrer toutes les diffusions", icon: "refresh", fn: () => addRule(c, p.t) }]
+        ? [{ label: "Enregistrer toutes les diffusions", icon: "refresh", fn: () => addRule(c, p.t, p.s) }]
         : []),
       { label: "Guide de la chaîne", icon: "cal", fn: () => shell.openGuide(c) },
     ],

@@ -6,6 +6,7 @@ import { holdGuide } from "./app/epg";
 import { chChanged, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
+import { clock } from "./clock";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
 import { opt, S, setOpt } from "./store";
@@ -73,6 +74,9 @@ let first: { sch: RecordingSchedule[]; said: string[] };
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: NOW });
+  // What is over is known a minute after the start.
+  const { now } = performance;
+  vi.spyOn(performance, "now").mockImplementation(() => now.call(performance) + MINUTE);
   S.sch = [
     plan({ title: "Manqué", s: NOW - 3 * HOUR, e: NOW - HOUR }),
     plan({ title: "Chaque jour", s: NOW - 26 * HOUR, e: NOW - 25 * HOUR, ps: NOW - 26 * HOUR, rep: "wd" }),
@@ -139,6 +143,20 @@ it("starts what is due with today's address, and the next on the same channel af
   expect(host.started.map((o) => o.name)).toEqual(["Une Film", "Une Suite"]);
 });
 
+it("leaves the plans alone while the clock is hours off, and knows a standby from that", async () => {
+  const later = [
+    plan({ title: "Manqué", s: NOW + HOUR, e: NOW + 1.5 * HOUR }),
+    plan({ title: "À l'heure", s: NOW + 1.9 * HOUR, e: NOW + 3 * HOUR }),
+  ];
+  S.sch = later;
+  vi.setSystemTime(NOW + 2 * HOUR);
+  await tick();
+  expect([S.sch, host.started]).toEqual([later, []]);
+  clock.slept();
+  await tick();
+  expect([S.sch, host.started.map((o) => o.name)]).toEqual([[later[1]], ["Une À l'heure"]]);
+});
+
 it("goes back to what was watched when a planned recording can't start, and keeps why", async () => {
   Object.assign(S.o, { maxConn: 1 });
   watch(two);
@@ -179,16 +197,23 @@ it("goes on in its place when a planned recording takes over its stream, and end
   leave.mockRestore();
 });
 
-it("says that nothing was recorded when nobody answers how to go on with one stream", async () => {
-  Object.assign(S.o, { maxConn: 1 });
-  globalThis.__dualMs = 0;
-  watch(two);
-  await toggleRec(one);
-  await vi.waitFor(() => expect(texts(".pop button")).toContain("Enregistrer et regarder « Une »"));
-  closePop();
-  await vi.waitFor(() => expect(toasts().at(-1)).toBe("Rien n'a été enregistré : Une"));
-  expect(S.o.dualOk).toEqual({ a: false });
-});
+it.each([
+  ["which is then known", () => {}, { a: false }],
+  ["which another channel that is loading doesn't prove", () => tell("playing"), {}],
+])(
+  "says that nothing was recorded when nobody answers how to go on with one stream, %s",
+  async (_, zap, known) => {
+    Object.assign(S.o, { maxConn: 1 });
+    globalThis.__dualMs = 50;
+    watch(two);
+    await toggleRec(one);
+    zap();
+    await vi.waitFor(() => expect(texts(".pop button")).toContain("Enregistrer et regarder « Une »"));
+    closePop();
+    await vi.waitFor(() => expect(toasts().at(-1)).toBe("Rien n'a été enregistré : Une"));
+    expect(S.o.dualOk).toEqual(known);
+  },
+);
 
 it("keeps a download that was given up among what went wrong, and none that the user stopped", () => {
   void setOpt("recWarn", []);
@@ -224,11 +249,11 @@ it("leaves the viewer what he chose while a planned recording began", async () =
   start.mockRestore();
 });
 
-it("records every broadcast of a programme, but for those that the user calls off", () => {
+it("records every broadcast of a programme, but for those that the user calls off", async () => {
   const at = (h: number, t: string) => ({ s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR, t });
   const list = [at(-0.5, "LE JOURNAL"), at(2, "Autre"), at(24, "Le Journal (HD)"), at(200, "Le Journal")];
   holdGuide({ E: { t0: list }, N: {}, I: {} });
-  addRule(one, "Le Journal");
+  addRule(one, "Le Journal", NOW);
   expect(toasts()[0]).toContain("2 diffusion(s) programmée(s)");
   expect(S.sch).toMatchObject([
     { title: "LE JOURNAL", s: NOW - HOUR / 2 - 2 * MINUTE, e: NOW + HOUR / 2 + 2 * MINUTE },
@@ -243,14 +268,24 @@ it("records every broadcast of a programme, but for those that the user calls of
   expect(applyRules()).toBe(0);
 
   void openPlan();
-  return vi.waitFor(() => {
+  await vi.waitFor(() => {
     drawNow();
     if (S.sch.length === 2) click($$("#rSch button")[1]!);
     expect(S.sch).toHaveLength(1);
-    expect(applyRules()).toBe(0);
-    click("#rRul button");
-    expect([S.rules, S.sch]).toEqual([[], []]);
   });
+  expect(applyRules()).toBe(0);
+
+  // The guide corrects itself: what is planned moves with it, and what was called off stays so.
+  const moved = list.map((p) => ({ ...p, s: p.s + 2 * MINUTE, e: p.e + 5 * MINUTE }));
+  holdGuide({ E: { t0: moved }, N: {}, I: {} });
+  const [planned, , off] = moved.map((p) => ({ s: p.s + HOUR, e: p.e + HOUR }));
+  expect([applyRules(), S.sch]).toMatchObject([0, [{ ps: planned!.s, e: planned!.e + 2 * MINUTE }]]);
+  // The rule is chosen again where it was called off.
+  addRule(one, "Le Journal", off!.s);
+  expect([S.rules.length, S.sch.length]).toEqual([1, 2]);
+  drawNow();
+  click("#rRul button");
+  expect([S.rules, S.sch]).toEqual([[], []]);
 });
 
 it("leaves plans alone when the clocks change, and puts right those that one offset had wrong beyond that", () => {

@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { read } from "../../test/read";
+import { tell as changed } from "../js/changes";
+import { onPlayer } from "../js/hostplayer";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, HostEvents, Rec } from "../js/types/host";
+import type { Picture } from "../js/types/playback";
 import type { RecordingSchedule, RunningRecording } from "../js/types/recording";
 import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
@@ -54,6 +57,7 @@ const rec = {
   onWarn: (f: (typeof tell)["rec:warn"]) => void (tell["rec:warn"] = f),
 } satisfies Rec;
 
+const shows = (picture: Picture) => onPlayer({ keep() {}, ended() {} })({ t: "stat", picture });
 const said = () => read($("#toast"));
 const press = (...keys: string[]) => {
   for (const k of keys) globalThis.__tvKey(k, 0);
@@ -98,7 +102,13 @@ beforeEach(async () => {
   S.ch = [tf1, m6];
   reindex();
   D.E = {
-    tf1: [show("Le film", -30), show("Le journal", 30), show("Le Journal !", 24 * 60), show("اخبار", 90)],
+    tf1: [
+      show("Le film", -30),
+      show("La météo", 28, 2),
+      show("Le journal", 30),
+      show("Le Journal !", 24 * 60),
+      show("اخبار", 90),
+    ],
   };
   for (const name of ["dualOk", "recRules", "recWarn"] as const)
     setOpt(name, (name === "dualOk" ? {} : []) as never);
@@ -144,6 +154,8 @@ test("a recording that begins slowly takes neither a second press nor what the v
 
 test("a second stream is tried once, and what the provider refused is asked the next time", async () => {
   Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
+  const note = vi.fn();
+  vi.stubGlobal("VynAndroid", { playerState: note });
   host.bytes = 0;
   await recToggle(m6);
   await recToggle(m6);
@@ -151,10 +163,33 @@ test("a second stream is tried once, and what the provider refused is asked the 
   // The user stopped it himself: nothing was learnt.
   expect(opt("dualOk")).toEqual({});
 
-  await recToggle(m6);
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect([opt("dualOk"), host.on]).toEqual([{ a: false }, []]);
+  // He chose another channel, which may still be loading.
   host.bytes = 1;
+  await recToggle(m6);
+  expect(note.mock.lastCall![0]).toContain("on vérifie si votre fournisseur accepte 2 flux");
+  changed("playing");
+  shows("plays");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([opt("dualOk"), host.on.length]).toEqual([{}, 1]);
+
+  // The picture lost its stream to the recording.
+  host.on = [];
+  await recRefresh();
+  await recToggle(m6);
+  shows("cut");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([opt("dualOk"), host.on.length]).toEqual([{ a: false }, 1]);
+
+  void setOpt("dualOk", {});
+  host.on = [];
+  await recRefresh();
+  host.bytes = 0;
+  await recToggle(m6);
+  shows("plays");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([opt("dualOk"), host.on, opt("recWarn").length]).toEqual([{ a: false }, [], 1]);
+  host.bytes = 1;
+  vi.unstubAllGlobals();
   const asked = recToggle(m6);
   await choose("Enregistrer en arrière-plan");
   await vi.advanceTimersByTimeAsync(500);
@@ -227,7 +262,7 @@ test("what fails is said with its cause, and stays in the list until it was read
 
 test("a time is planned by the clock, and a programme near it is offered", async () => {
   const done = recPlan(tf1);
-  for (const text of ["Aujourd'hui", "20 h", "45"]) await choose(text);
+  for (const text of ["Aujourd'hui", "20 h", "35"]) await choose(text);
   await choose("L'émission « Le journal »");
   await done;
   expect(host.plans).toMatchObject([
@@ -247,7 +282,7 @@ test("a time is planned by the clock, and a programme near it is offered", async
 });
 
 test("every airing is planned, but not the one that the user called off", async () => {
-  const [, news, tomorrow] = D.E["tf1"]!;
+  const [, , news, tomorrow] = D.E["tf1"]!;
   await recRule(tf1, news!);
   expect(said()).toContain("2 diffusion(s) programmée(s)");
   expect(await applyRules()).toBe(0);
@@ -269,7 +304,16 @@ test("every airing is planned, but not the one that the user called off", async 
   void setOpt("epgAuto", 0);
   expect([await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([0, [tomorrow!.s]]);
 
-  await recRule(tf1, D.E["tf1"]![3]!);
+  // The guide corrects itself, and the rule is chosen again where it was called off.
+  for (const p of [news!, tomorrow!]) p.s += 2 * MINUTE;
+  expect([await applyRules(), REC.sched.map((p) => p.ps)]).toEqual([0, [tomorrow!.s]]);
+  const { id } = opt("recRules")[0]!;
+  await recRule(tf1, news!);
+  expect(REC.sched.map((p) => [p.rule, p.ps])).toEqual([news, tomorrow].map((p) => [id, p!.s]));
+  host.plans.shift();
+  await recRefresh();
+
+  await recRule(tf1, D.E["tf1"]![4]!);
   expect(opt("recRules")).toHaveLength(1);
 
   // What is planned on a locked channel isn't named.

@@ -11,6 +11,7 @@ import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
 
 const MINUTE = 60_000;
 const tf1: CatalogItem = { id: "c", name: "TF1", tvg: "tf1", logo: "", group: "TV", url: "http://tv.test/1" };
+const m6: CatalogItem = { ...tf1, id: "d", name: "M6" };
 const show = (t: string, minutes: number) => {
   const s = Date.now() + minutes * MINUTE;
   return { t, s, e: s + 60 * MINUTE };
@@ -35,7 +36,7 @@ beforeEach(() => {
   globalThis.VynAndroid = { playerState } as unknown as NativeHost;
   Object.assign(C, { playLive: vi.fn(), isPlaying: () => false, curId: () => "" });
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
-  S.ch = [tf1];
+  S.ch = [tf1, m6];
   S.rem = [];
   reindex();
 });
@@ -78,6 +79,31 @@ test("what comes is announced once, five minutes before, and offered to be watch
   vi.setSystemTime(Date.now() + 24 * 60 * MINUTE);
   await pass(3);
   expect(S.rem).toEqual([]);
+});
+
+test("two for the same hour are asked about one after the other, and neither for longer than it is of use", async () => {
+  toggleReminder(tf1, show("Le film", 5));
+  await pass(0.01);
+  toggleReminder(m6, show("Le match", 5));
+  await pass(14);
+  expect(asked()).toBe("« Le film » commence dans 5 min sur TF1");
+  await pass(1.5);
+  expect(asked()).toBe("« Le match » commence maintenant sur M6");
+  await pass(1.5);
+  expect([asked(), notify.mock.calls.length]).toEqual([undefined, 2]);
+});
+
+test("a clock that is hours ahead for a moment announces nothing and forgets nothing", async () => {
+  toggleReminder(tf1, show("Le film", 120));
+  const now = Date.now();
+  vi.setSystemTime(now + 120 * MINUTE);
+  await pass(0.5);
+  vi.setSystemTime(now + 0.5 * MINUTE);
+  await pass(110);
+  expect(asked()).toBeUndefined();
+  await pass(5);
+  expect(asked()).toContain("« Le film »");
+  await pass(15);
 });
 
 test("who watches or reads something else is told there, without losing his place", async () => {

@@ -1,9 +1,11 @@
 import { hear } from "../js/changes";
+import { clock } from "../js/clock";
 import { tellPlayer } from "../js/hostplayer";
 import { moveOf } from "../js/lib/epg";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
+import { forgetOld, LATE, lead, rings } from "../js/reminders/due";
 import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { GuideOffset, Programme } from "../js/types/guide";
@@ -11,19 +13,14 @@ import type { Reminder } from "../js/types/state";
 import { sleep } from "../js/util";
 import { hm } from "./cards";
 import { C } from "./ctx";
-import { D, epgOf, nameOf, off, opt, S, saveNow } from "./data";
+import { D, epgOf, nameOf, off, S, saveNow } from "./data";
 import { choose, depth, handsOff, toast, whenIdle } from "./ui";
 
 /* Reminders of programmes to come. Their starts are shown times here. */
 
 const MINUTE = 60_000;
-/** A programme that began longer ago isn't announced any more; its reminder is kept for a day. */
-const LATE = 10 * MINUTE;
-const KEPT = 24 * 60 * MINUTE;
 /** The host's own alarm waits a little: the open application speaks first, and takes it back. */
 const ALARM_AFTER = 45_000;
-
-const lead = (): number => (opt("remindLead") || 5) * MINUTE;
 
 /** Has the host do something that may fail: what it shows comes on top of what the application does. */
 async function ask(f: () => unknown): Promise<void> {
@@ -58,7 +55,7 @@ export function remindOf(c: CatalogItem, p: Programme): void {
 export function nativeSync(): void {
   if (!mine()) return;
   const alarms = S.rem.flatMap(({ id, cid, s, t, name }) => {
-    if (s - lead() <= Date.now()) return [];
+    if (clock.due(s - lead())) return [];
     const on = nameOf(D.byId.get(cid)) || name;
     const body = `« ${t} » à ${hm(s)}${on && ` sur ${on}`}`;
     return { id, at: s - lead() + ALARM_AFTER, title: "Rappel Vyn TV", body, tag: `rem:${id}` };
@@ -67,6 +64,8 @@ export function nativeSync(): void {
 }
 
 const fired = new Set<string>();
+/** The question that stands, and until when. */
+let asked: { until: number; close: AbortController } | undefined;
 
 function message({ s, t }: Reminder, c?: CatalogItem): string {
   const now = Date.now();
@@ -103,20 +102,36 @@ async function announce(r: Reminder): Promise<void> {
     { l: `Regarder ${nameOf(c)}`, icon: "play", v: true },
     { l: "Plus tard", icon: "x", v: false },
   ];
-  if (await choose("Rappel", entries, undefined, { text: body })) C.playLive(c, [c]);
+  const close = new AbortController();
+  // One that had to wait for another's answer is asked for a moment all the same.
+  asked = { until: Math.max(r.s + LATE, clock.look() + MINUTE), close };
+  const yes = await choose("Rappel", entries, undefined, { text: body, signal: close.signal });
+  asked = undefined;
+  if (yes) C.playLive(c, [c]);
 }
 
+/** Those whose time has come: each waits for the answer to the one before. */
+const waiting: string[] = [];
+let announcing = false;
+
 async function check(): Promise<void> {
-  const now = Date.now();
-  const kept = S.rem.filter((r) => now - r.s < KEPT);
-  if (kept.length < S.rem.length) {
-    S.rem = kept;
-    saveNow();
+  forgetOld((r) => r.s);
+  for (const { id, s } of S.rem) {
+    if (fired.has(id) || !rings(s)) continue;
+    fired.add(id);
+    waiting.push(id);
   }
-  for (const r of kept) {
-    if (fired.has(r.id) || r.s - lead() > Date.now() || Date.now() - r.s > LATE) continue;
-    fired.add(r.id);
-    await announce(r);
+  if (asked && clock.due(asked.until)) asked.close.abort();
+  if (announcing) return;
+  announcing = true;
+  try {
+    for (let id = waiting.shift(); id; id = waiting.shift()) {
+      const r = S.rem.find((one) => one.id === id);
+      // Meanwhile it may have been removed, or moved to later.
+      if (r && clock.due(r.s - lead())) await announce(r);
+    }
+  } finally {
+    announcing = false;
   }
 }
 

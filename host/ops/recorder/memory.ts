@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { EventName } from "../../../web/js/types/host";
 import type { RecordingSchedule, RecordingStart } from "../../../web/js/types/recording";
 import { put } from "../../files";
 import type { Host } from "../../room";
@@ -22,6 +23,8 @@ export interface Begun extends RecordingStart {
 export interface Memory {
   begun: Begun[];
   plans: RecordingSchedule[];
+  /** What no page has heard yet. */
+  missed: [EventName, unknown][];
   save(): void;
   /** Settles when everything saved is on the disk. */
   stored(): Promise<unknown>;
@@ -39,9 +42,13 @@ export function openMemory(host: Host): Memory {
   const memory: Memory = {
     begun: found.begun ?? [],
     plans: found.plans ?? [],
+    missed: found.missed ?? [],
     save() {
       writing = writing
-        .then(() => put(file, wrap(key, JSON.stringify({ begun: memory.begun, plans: memory.plans }))))
+        .then(() => {
+          const { begun, plans, missed } = memory;
+          return put(file, wrap(key, JSON.stringify({ begun, plans, missed })));
+        })
         .catch((e) => host.log(`Enregistrements non mémorisés : ${e.message}`));
     },
     stored: () => writing,

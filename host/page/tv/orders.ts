@@ -1,3 +1,4 @@
+import { sleepAt } from "../../../web/js/lib/sleeptimer";
 import { heard, quit } from "./mosaic";
 import { say } from "./osd";
 import { showBar } from "./screen";
@@ -56,12 +57,12 @@ const ORDERS: Record<string, (t: Title) => void> = {
   "key:info": () => showBar("shown"),
 };
 
-let sleeping: ReturnType<typeof setTimeout> | undefined;
+let callOff = (): void => {};
 
 function sleepIn(minutes: number): void {
-  clearTimeout(sleeping);
+  callOff();
   if (!(minutes > 0)) return say("Minuteur annulé");
-  sleeping = setTimeout(quit, minutes * 60_000);
+  callOff = sleepAt(Date.now() + minutes * 60_000, (counts) => counts && quit());
   say(`Arrêt dans ${minutes} min`);
 }
 

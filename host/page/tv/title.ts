@@ -2,7 +2,7 @@ import { hear } from "../../../web/js/changes";
 import { inCredits } from "../../../web/js/lib/credits";
 import { Jobs, pauseLive } from "../../../web/js/player";
 import { getTrk, opt } from "../../../web/js/store";
-import type { PlayerEvent, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
+import type { Picture, PlayerEvent, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
 import { full, leave, on, player, playFull, prepare } from "./stage";
 import * as subs from "./subs";
 
@@ -182,6 +182,8 @@ function quality({ stuck, opened }: Title): void {
   tell({ t: "q", drop: dropped, frz: stuck, h: player.v.videoHeight, dec: player.mode, t0: opened });
 }
 
+const PICTURE: Partial<Record<Phase, Picture>> = { plays: "plays", waits: "cut", error: "cut" };
+
 /** Every second of an open title. */
 function second(t: Title): void {
   const { state } = player;
@@ -189,7 +191,7 @@ function second(t: Title): void {
   if (t.seen && state === "buffering") t.stuck++;
   if (t.paused) t.late++;
   if (t.seconds % 5 === 0) {
-    tell({ t: "stat", kbps: player.kbps(), paused: t.paused });
+    tell({ t: "stat", kbps: player.kbps(), paused: t.paused, picture: PICTURE[phaseOf(t)] ?? "open" });
     if (!t.paused) position(t);
   }
   if (t.seconds % 60 === 0) quality(t);

@@ -1,4 +1,5 @@
 import { hear } from "../changes";
+import { clock } from "../clock";
 import { resumable } from "../home";
 import { onOtherServer, sameStream } from "../lib/streams";
 import { boot, mine, opt, S, srcOf } from "../store";
@@ -100,7 +101,8 @@ function mediaKeys(session: MediaSession): void {
 const NETWORK = 15_000;
 
 function onPower(event: string): void {
-  if (event !== "resume" && event !== "unlock") return;
+  if (event === "resume") clock.slept();
+  else if (event !== "unlock") return;
   // What the user has paused stays paused.
   if (player.item && !(V.readyState > 0 && V.paused)) player.resume("veille");
   setTimeout(() => {

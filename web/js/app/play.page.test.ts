@@ -1,13 +1,13 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { item as any, desktop, reset, show, texts } from "../../../test/desktop";
+import { item as any, desktop, press, reset, show, texts } from "../../../test/desktop";
 import { drawNow } from "../changes";
 import { DEF_OPT, S, setOpts } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
 import { $ } from "../util";
 import { isDeadCh, markDead, watched } from "./health";
-import { itemFor, play, playEp, setEpCtx, stopAll } from "./play";
-import { setSleep } from "./sleep";
+import { itemFor, nextEpisode, play, playEp, setEpCtx, stopAll } from "./play";
+import { setSleep, sleepMenu, sleepsAtEnd } from "./sleep";
 import { st } from "./state";
 import { player, V } from "./video";
 import { numKey, zap, zapList } from "./zap";
@@ -175,6 +175,49 @@ test("the sleep timer lowers the sound, stops, and gives the volume back", async
   expect(V.volume).toBeCloseTo(0.4, 1);
   vi.advanceTimersByTime(16_000);
   expect([V.volume, player.item]).toEqual([0.8, null]);
+});
+
+test("the sleep timer is for this evening, and for the title at whose end it was set", async () => {
+  await play(TWO);
+  setSleep(15);
+  vi.setSystemTime(Date.now() + 20 * 3_600_000);
+  vi.advanceTimersByTime(1000);
+  expect(player.item?.id).toBe(TWO.id);
+
+  const series = { ...film, id: "s1" };
+  const list = [1, 2, 3].map((n) => ({ ...film, url: `http://tv/series/u/p/${n}.mkv` }));
+  const isSet = async (then: () => unknown) => {
+    setEpCtx({ series, list, i: 0 });
+    playEp();
+    await vi.waitFor(() => expect(player.item?.url).toBe(list[0]!.url));
+    sleepMenu();
+    await vi.waitFor(() => press("À la fin du film / de l'épisode"));
+    await then();
+    return sleepsAtEnd();
+  };
+  expect(await isSet(stopAll)).toBe(false);
+  expect(await isSet(() => play(film))).toBe(false);
+  const next = async () => {
+    nextEpisode();
+    await vi.waitFor(() => expect(player.item?.url).toBe(list[1]!.url));
+  };
+  expect(await isSet(next)).toBe(true);
+});
+
+test("the sleep timer leaves the page open for what is planned", async () => {
+  const quit = vi.fn(async () => {});
+  globalThis.appx = { ...globalThis.appx, quit };
+  Object.assign(S.o, { sleepAction: "quit" });
+  const s = Date.now() + 3_600_000;
+  const plan = { id: "p", cid: "x1", url: "", name: "Une", title: "Film", s, e: s + 1 };
+  for (const sch of [[], [plan]]) {
+    S.sch = sch;
+    await play(TWO);
+    setSleep(1);
+    vi.advanceTimersByTime(61_000);
+  }
+  expect([quit.mock.calls.length, player.item]).toEqual([1, null]);
+  expect(texts("#toasts > *").join()).toContain("un enregistrement est programmé");
 });
 
 test("options of the stream that change together start it again once", async () => {

@@ -1,9 +1,14 @@
+import { hear } from "../changes";
 import { cancelCountdown } from "../countdown";
-import { opt } from "../store";
+import { isAwaited } from "../lib/recrules";
+import { sleepAt } from "../lib/sleeptimer";
+import { opt, S } from "../store";
+import type { ItemId } from "../types/catalog";
 import { toast } from "../ui";
 import { $ } from "../util";
 import { type MenuRow, openMenu } from "./menu";
 import { stopAll } from "./play";
+import { st } from "./state";
 import { player, V } from "./video";
 
 /* The sleep timer: it lowers the sound before it stops. */
@@ -12,8 +17,9 @@ const FADE = 30_000;
 
 /** When it stops, ms; 0 for never. */
 let at = 0;
-let atEnd = false;
-let ticking: ReturnType<typeof setInterval> | undefined;
+/** The title at whose end it stops, and the episode's place. */
+let last: { id?: ItemId | undefined; i: number } | undefined;
+let callOff = (): void => {};
 /** The user's volume, while the fade changes it. */
 let before: number | undefined;
 
@@ -26,17 +32,31 @@ function restore(): void {
 function updSleep(): void {
   const badge = $("#slp");
   if (!badge) return;
-  badge.hidden = !at && !atEnd;
+  badge.hidden = !at && !last;
   $("span", badge)!.textContent = at ? `${Math.ceil((at - Date.now()) / 60_000)} min` : "fin";
+}
+
+const playing = (): NonNullable<typeof last> => ({
+  id: (st.epCtx?.series ?? st.cur)?.id,
+  i: st.epCtx?.i ?? 0,
+});
+
+/** Whoever leaves the title for anything but its next episode no longer waits for its end. */
+function followTitle(): void {
+  const now = playing();
+  const stays = now.id === last?.id && (now.i === last?.i || now.i === last!.i + 1);
+  if (stays) last = now;
+  else set(0);
 }
 
 /** Stops after so many minutes, or at the title's end; 0 for neither. */
 function set(min: number, end = false): void {
   restore();
-  atEnd = end;
+  callOff();
+  last = end ? playing() : undefined;
   at = min > 0 ? Date.now() + min * 60_000 : 0;
-  clearInterval(ticking);
-  if (at) ticking = setInterval(tick, 1000);
+  if (at) callOff = sleepAt(at, (counts) => (counts ? fire() : set(0)), tick);
+  else if (end) callOff = hear("playing", followTitle);
   updSleep();
 }
 
@@ -47,12 +67,14 @@ export function setSleep(min: number): void {
 }
 
 function fire(): void {
-  clearInterval(ticking);
+  callOff();
   at = 0;
-  atEnd = false;
+  last = undefined;
   updSleep();
   const quit = opt("sleepAction") === "quit" && globalThis.appx?.quit;
-  if (quit) {
+  // The page starts what is planned.
+  const stays = quit && isAwaited(S.sch);
+  if (quit && !stays) {
     restore();
     void quit();
     return;
@@ -60,12 +82,11 @@ function fire(): void {
   // First silence, then the user's volume for the next time.
   stopAll();
   restore();
-  toast("Minuteur de veille : lecture arrêtée");
+  if (!stays) return toast("Minuteur de veille : lecture arrêtée");
+  toast("Lecture arrêtée. Vyn TV reste ouvert : un enregistrement est programmé.", "info", { ms: 20_000 });
 }
 
-function tick(): void {
-  const left = at - Date.now();
-  if (left <= 0) return fire();
+function tick(left: number): void {
   if (left <= FADE) {
     before ??= V.volume;
     V.volume = before * (left / FADE);
@@ -86,7 +107,7 @@ const ROWS: readonly MenuRow[] = [
   {
     when: () => player.item && !player.live,
     label: "À la fin du film / de l'épisode",
-    on: () => atEnd,
+    on: () => !!last,
     run() {
       set(0, true);
       // What was to follow doesn't.
@@ -94,8 +115,8 @@ const ROWS: readonly MenuRow[] = [
       toast("Arrêt à la fin de la lecture", "ok");
     },
   },
-  { when: () => at || atEnd, sep: true },
-  { when: () => at || atEnd, label: "Annuler le minuteur", icon: "x", run: () => setSleep(0) },
+  { when: () => at || last, sep: true },
+  { when: () => at || last, label: "Annuler le minuteur", icon: "x", run: () => setSleep(0) },
 ];
 
 export const sleepMenu = (anchor?: Element): void => openMenu(ROWS, undefined, anchor && { anchor });
@@ -103,11 +124,11 @@ export const sleepMenu = (anchor?: Element): void => openMenu(ROWS, undefined, a
 /** The sound is being lowered: its level isn't the user's. */
 export const fading = (): boolean => before !== undefined;
 
-export const sleepsAtEnd = (): boolean => atEnd;
+export const sleepsAtEnd = (): boolean => !!last;
 
 /** The title has ended. True when the timer was set for that: playback is over. */
 export function sleepAtEnd(): boolean {
-  const now = atEnd;
+  const now = !!last;
   if (now) fire();
   return now;
 }

@@ -1,7 +1,9 @@
 import { hear } from "../changes";
+import { clock } from "../clock";
 import { shownTime } from "../lib/epg";
 import { sameAiring } from "../lib/occur";
-import { boot, opt, S, save } from "../store";
+import { forgetOld, lead, rings } from "../reminders/due";
+import { boot, opt, S, save, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Reminder } from "../types/state";
@@ -14,19 +16,30 @@ export type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice;
 
 const MINUTE = 60_000;
 const CHECK = 20_000;
-/** A programme that began longer ago isn't announced any more. */
-const LATE = 10 * MINUTE;
 /** The host's own alarm waits a little: the open application speaks first, and takes it back. */
 const ALARM_AFTER = 45_000;
 
 let shell: Shell;
 
-const lead = (): number => opt("remindLead") || 5;
 const shownAt = (r: Reminder): number => shownTime(r.s, shell.eo());
+/** The guide may have moved since: it was announced for another hour then. */
+const isTold = (r: Reminder): boolean => r.f === 1 || (!!r.f && sameAiring(r.f, shownAt(r)));
 const find = (c: CatalogItem, s: number): Reminder | undefined =>
   S.rem.find((r) => r.cid === c.id && sameAiring(r.s, s));
 
 export const hasRem = (c: CatalogItem, s: number): boolean => !!find(c, s);
+
+function promise(t: string): void {
+  if (opt("remindOn")) return toast(`Rappel : « ${t} » (${lead() / MINUTE} min avant)`, "ok");
+  const fn = () => {
+    void setOpt("remindOn", true);
+    promise(t);
+  };
+  toast("Les rappels sont désactivés sur cet appareil", "warn", {
+    ms: 8000,
+    action: { label: "Activer", fn },
+  });
+}
 
 /** Sets the reminder of a programme, or takes it back. `s` is guide time. */
 export function toggleReminder(c: CatalogItem, s: number, t: string): void {
@@ -37,7 +50,7 @@ export function toggleReminder(c: CatalogItem, s: number, t: string): void {
   } else if (shownTime(s, shell.eo()) < Date.now()) return toast("Ce programme a déjà commencé", "warn");
   else {
     S.rem = [...S.rem, { id: `r${Date.now().toString(36)}`, cid: c.id, s, t, name: shell.name(c) }];
-    toast(`Rappel : « ${t} » (${lead()} min avant)`, "ok");
+    promise(t);
     // A browser asks the user for this only once, and best after a press.
     if (globalThis.Notification?.permission === "default") void Notification.requestPermission();
   }
@@ -57,7 +70,7 @@ function fire(r: Reminder): void {
   const say = () => toast(body, "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
   if (!document.hidden) return say();
   // Its time would run out before anybody saw it.
-  const back = () => Date.now() <= shownAt(r) + LATE && !secret(r) && say();
+  const back = () => rings(shownAt(r)) && !secret(r) && say();
   document.addEventListener("visibilitychange", back, { once: true });
 }
 
@@ -70,30 +83,26 @@ function secret({ cid }: Reminder): boolean {
   return c ? shell.hiddenByLock(c) : boot.partial;
 }
 
-/** Announces what begins soon, and forgets what has begun. */
+/** Announces what begins soon, and forgets what began long ago. */
 export function checkReminders(): void {
-  const now = Date.now();
-  const left = S.rem.filter((r) => now <= shownAt(r) + LATE);
-  const isDue = (r: Reminder) => !r.f && now >= shownAt(r) - lead() * MINUTE;
-  const ringing = opt("remindOn") ? left.filter(isDue) : [];
+  forgetOld(shownAt);
+  const ringing = opt("remindOn") ? S.rem.filter((r) => !isTold(r) && rings(shownAt(r))) : [];
   // The host's alarm would also name what is kept secret.
   for (const r of ringing) globalThis.appx?.remDone?.(r.id).catch(() => {});
   const due = ringing.filter((r) => !secret(r));
   for (const r of due) {
-    r.f = 1;
+    r.f = shownAt(r);
     fire(r);
   }
-  if (!due.length && left.length === S.rem.length) return;
-  S.rem = left;
-  save();
+  if (due.length) save();
 }
 
 /** Hands the alarms to a phone, which shows them while the application is closed. */
 export function nativeSync(): void {
   if (!globalThis.android) return;
   const alarms = S.rem.flatMap((r) => {
-    const at = shownAt(r) - lead() * MINUTE;
-    if (at <= Date.now()) return [];
+    const at = shownAt(r) - lead();
+    if (clock.due(at)) return [];
     return {
       id: r.id,
       at: at + ALARM_AFTER,

@@ -457,6 +457,11 @@ export default [
   ["Minuteur annulé", "Timer cancelled", "Timer geannuleerd"],
   ["Minuteur de veille : lecture arrêtée", "Sleep timer: playback stopped", "Slaaptimer: afspelen gestopt"],
   [
+    "Lecture arrêtée. Vyn TV reste ouvert : un enregistrement est programmé.",
+    "Playback stopped. Vyn TV stays open: a recording is planned.",
+    "Afspelen gestopt. Vyn TV blijft open: er is een opname gepland.",
+  ],
+  [
     "À la fin du film / de l'épisode",
     "At the end of the film / episode",
     "Aan het einde van de film / aflevering",

@@ -202,6 +202,12 @@ export default [
 
   // Reminders
   ["Rappel supprimé", "Reminder deleted", "Herinnering verwijderd"],
+  [
+    "Les rappels sont désactivés sur cet appareil",
+    "Reminders are switched off on this device",
+    "Herinneringen staan uit op dit apparaat",
+  ],
+  ["Activer", "Switch on", "Inschakelen"],
   ["Ce programme a déjà commencé", "This programme has already started", "Dit programma is al begonnen"],
   [
     "Rappel : « {1} » ({2} min avant)",

@@ -4,8 +4,8 @@ const SETTLED = 60_000;
 const LEAST = 5000;
 
 export interface Clock {
-  /** Notices a jump. Whoever keeps a clock calls it every few seconds. */
-  look(): void;
+  /** Notices a jump, and answers the time to decide by. Whoever keeps a clock calls it every few seconds. */
+  look(): number;
   /** Whether this time has come. One that only a jump has brought near has to wait until the clock has settled. */
   due(at: number): boolean;
   /** Whether it has passed for good, and may be forgotten. At a start nobody knows yet whether the clock is right. */
@@ -25,7 +25,6 @@ export function makeClock(steady: () => number, wall = () => Date.now()): Clock 
   let least = apart;
   let until = begun;
 
-  /** The time by which things are decided. */
   function look(): number {
     const now = steady();
     const is = wall() - now;

@@ -54,12 +54,16 @@ test.each([
   const r = watched(
     ["2024-06-01T10:00", "x0", 9],
     ["2025-12-31T10:00", "x1", secs],
-    ["2026-01-01T00:00", "x2", 400],
+    ["2026-01-01T00:00", "x2", 600],
+    // The clock was wrong.
+    ["2029-05-01T00:00", "x2", 599],
+    ["2026-04-01T00:00", "x2", 299],
   );
   const month = monthSummary(r, "p0", new Date("2026-01-01T12:00"), true, item);
   if (time) expect(month).toMatchObject({ ...time, label: "décembre 2025", days: 1, live: [{ s: secs }] });
   else expect(month).toBeNull();
-  expect(Object.keys(r.p0!)).toEqual(["2025", "2026"]);
+  expect(Object.keys(r.p0!)).toEqual(["2025", "2026", "2029"]);
+  expect(Object.keys(r.p0![2026]!.mm)).toEqual(["0", "3"]);
 });
 
 test("the 91st title leaves the 60 most watched", () => {

@@ -4,6 +4,10 @@ import { month, weekday } from "./locale";
 
 export type ItemLookup = (id: ItemId) => CatalogItem | null | undefined;
 
+/** Seconds below which there is nothing to tell of a year, or of a month. */
+const YEAR = 600;
+const MONTH = 300;
+
 /** A title and the seconds it was watched. */
 export interface RecapTitle {
   c: CatalogItem;
@@ -113,8 +117,10 @@ export function addRecap(
   add(m.ty, kind, secs);
   m.d[date.getDate()] = 1;
 
-  for (const k of Object.keys(y.mm)) if (+k !== month && +k !== (month + 11) % 12) delete y.mm[k];
-  for (const k of Object.keys(years)) if (+k < date.getFullYear() - 1) delete years[k];
+  // A clock that is wrong for a moment dates some seconds years ahead: they push nothing out.
+  if (m.s >= MONTH)
+    for (const k of Object.keys(y.mm)) if (+k !== month && +k !== (month + 11) % 12) delete y.mm[k];
+  if (y.s >= YEAR) for (const k of Object.keys(years)) if (+k < date.getFullYear() - 1) delete years[k];
   return all;
 }
 
@@ -150,7 +156,7 @@ export function summary(
   item: ItemLookup,
 ): YearSummary | null {
   const y = yearOf(recap, prof, year);
-  if (!y || y.s < 600) return null;
+  if (!y || y.s < YEAR) return null;
   const hour = peak(y.hr);
   return {
     year: +year,
@@ -182,7 +188,7 @@ export function monthSummary(
 ): MonthSummary | null {
   const first = new Date(date.getFullYear(), date.getMonth() - (previous ? 1 : 0), 1);
   const m = yearOf(recap, prof, first.getFullYear())?.mm[first.getMonth()];
-  if (!m || m.s < 300) return null;
+  if (!m || m.s < MONTH) return null;
   const name = month(first.getMonth());
   const mins = Math.round(m.s / 60);
   return {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RecordingRule } from "../types/recording";
-import { airings, callOff, moveAlong, planOf } from "./recrules";
+import { airings, callOff, followAirings, moveAlong, planOf } from "./recrules";
 import { titleKey } from "./title";
 
 const MINUTE = 60_000;
@@ -28,6 +28,28 @@ test("a rule wants the airings of the next 7 days that the user didn't call off"
   expect(days(once)).toEqual([0, 2]);
   expect(days(called(2, once))).toEqual([0]);
   expect(called(3, once, NOW + 2 * DAY).off).toHaveLength(1);
+});
+
+test.each([
+  ["what is planned", [60], [], { 0: "Film", 62: "LE JOURNAL" }, [62], []],
+  ["what was called off", [], [60], { 0: "Film", 62: "Le Journal" }, [], [62]],
+  ["each to its own", [60, 90], [], { 0: "Film", 70: "Le Journal", 100: "Le Journal" }, [70, 100], []],
+  ["nothing while the guide still has it", [60], [], { 60: "Le Journal", 90: "Le Journal" }, [60], []],
+  ["nothing where the guide has no programmes", [60], [], { 0: "Film", 120: "Le Journal" }, [60], []],
+  ["nothing to another evening", [60], [], { 0: "Film", 60: "Match", 181: "Le Journal" }, [60], []],
+  ["nothing to what was called off", [60], [90], { 60: "Match", 90: "Le Journal" }, [60], [90]],
+] as const)("a guide that corrects itself moves %s", (_, planned, off, guide, then, thenOff) => {
+  const at = (m: number) => NOW + m * MINUTE;
+  const list = Object.entries(guide).map(([m, t]) => ({ t, s: at(+m), e: at(+m + 30) }));
+  const plans = planned.map((m) => ({
+    ...{ id: "", cid: "c", url: "", name: "", title: "", rule: "u1" },
+    ...{ s: at(m - 2), e: at(m + 32), ps: at(m) },
+  }));
+  const called: RecordingRule = { ...rule, off: off.map((m) => [at(m), at(m + 30)]) };
+  const now = followAirings(called, plans, list, titleKey, 2 * MINUTE, NOW);
+  const minutes = (times: (number | undefined)[]) => times.map((s) => (s! - NOW) / MINUTE);
+  expect(minutes(plans.map((p) => now.moved.get(p)?.s ?? p.ps))).toEqual(then);
+  expect(minutes(now.rule.off!.map(([s]) => s))).toEqual(thenOff);
 });
 
 test("the same airing is planned once, by the guide or by hand", () => {

@@ -1,9 +1,14 @@
 import type { ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
-import type { RecordingPlan, RecordingRule } from "../types/recording";
+import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
 import { sameAiring } from "./occur";
 
-const WEEK = 7 * 24 * 3_600_000;
+const HOUR = 3_600_000;
+const WEEK = 7 * 24 * HOUR;
+
+/** Whether any of these has still to begin within 12 hours: who leaves in the evening counts on it. */
+export const isAwaited = (plans: readonly RecordingSchedule[], now = Date.now()): boolean =>
+  plans.some((p) => !p.on && p.e > now && p.s < now + 12 * HOUR);
 
 /** The plan that records a programme of a channel from `s` on, in shown time. `pad` is the margin, ms. */
 export const planOf = <P extends RecordingPlan>(
@@ -42,6 +47,64 @@ export const callOff = (
   rules.map((r) =>
     r.id === rule && ps ? { ...r, off: [...(r.off ?? []).filter(([, end]) => end > now), [ps, e]] } : r,
   );
+
+/**
+ * The rules with this one. Where there is one for the title on that channel it stays, but for the broadcast at `s`: it
+ * was chosen there, so it is wanted again.
+ */
+export function addTo(rules: readonly RecordingRule[], rule: RecordingRule, s: number): RecordingRule[] {
+  const known = rules.find((r) => r.cid === rule.cid && r.key === rule.key);
+  if (!known) return [...rules, rule];
+  const off = known.off?.filter(([start]) => !sameAiring(start, s));
+  return rules.map((r) => (r === known && off ? { ...r, off } : r));
+}
+
+// When the guide corrects itself
+
+/** An airing that moves by more than this is another one. */
+const NEAR = 2 * HOUR;
+/** Between two programmes a guide may leave out some minutes. */
+const GAP = 15 * 60_000;
+
+/**
+ * Where the plans of a rule and what was called off belong now: those whose airing is gone from a guide that covers its
+ * time go to the nearest one of the title that nothing stands for yet. `list` is in shown time.
+ */
+export function followAirings<P extends RecordingSchedule>(
+  rule: RecordingRule,
+  plans: readonly P[],
+  list: readonly Programme[],
+  keyOf: (title: string) => string,
+  pad: number,
+  now = Date.now(),
+): { moved: Map<P, Programme>; rule: RecordingRule } {
+  const moved = new Map<P, Programme>();
+  const off = [...(rule.off ?? [])];
+  const isFree = ({ s }: Programme) =>
+    !planOf(plans, rule.cid, s, pad) &&
+    ![...moved.values()].some((p) => p.s === s) &&
+    !off.some(([start]) => sameAiring(start, s));
+  const follow = (s: number): Programme | undefined => {
+    if (!list.some((p) => p.s <= s + GAP && p.e > s)) return undefined;
+    const far = (p: Programme) => Math.abs(p.s - s);
+    const near = list.filter((p) => far(p) <= NEAR && keyOf(p.t) === rule.key);
+    if (near.some((p) => sameAiring(p.s, s))) return undefined;
+    return near.filter(isFree).sort((a, b) => far(a) - far(b))[0];
+  };
+
+  for (const plan of plans) {
+    const to = plan.rule === rule.id && plan.ps && plan.e > now && follow(plan.ps);
+    if (to) moved.set(plan, to);
+  }
+  let same = true;
+  for (const [i, [s, e]] of off.entries()) {
+    const to = e > now && follow(s);
+    if (!to) continue;
+    off[i] = [to.s, to.e];
+    same = false;
+  }
+  return { moved, rule: same ? rule : { ...rule, off } };
+}
 
 // When the guide's offset changes
 

@@ -1,10 +1,12 @@
 import { tell } from "../changes";
+import { hostPicture } from "../hostplayer";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
+import { tryDual } from "../recorder/dual";
 import { opt, S, save, setOpt, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents, HostOps } from "../types/host";
-import type { PlaybackFailure } from "../types/playback";
+import type { Picture, PlaybackFailure } from "../types/playback";
 import type { RunningRecording } from "../types/recording";
 import { ask, pop, toast } from "../ui";
 import { $, fmtBytes, sleep } from "../util";
@@ -211,7 +213,7 @@ async function begin(c: CatalogItem, mode: Mode): Promise<void> {
   else if (mode === "try") {
     const msg = "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…";
     toast(msg, "info", { ms: 6000 });
-    void tryDual(c);
+    void tryBoth(c);
   } else if (stays) {
     await shell.play(c, { stay: mode === "share" });
     const msg = "Enregistrement lancé · vous regardez le même flux (une seule connexion)";
@@ -252,18 +254,27 @@ const trials = new Set<ItemId>();
 /** Recordings that a trial ends: it says itself what came of them. */
 const quiet = new Set<ItemId>();
 
-async function tryDual(c: CatalogItem): Promise<void> {
+/** How what is watched does, in the page or in the host's player. */
+function picture(): Picture {
+  if (globalThis.__andPlaying) return hostPicture();
+  const { state } = shell.player;
+  if (state === "playing") return "plays";
+  return state === "reconnecting" || state === "error" ? "cut" : "open";
+}
+
+async function tryBoth(c: CatalogItem): Promise<void> {
   trials.add(c.id);
+  const learn = tryDual(sourceKey(c));
   await sleep(globalThis.__dualMs ?? TRIAL);
   await pollRec();
   if (!trials.delete(c.id)) return;
   // Who has left, or watches the recording itself, has no second stream: that proves nothing.
-  if (!watchingLive() || globalThis.__relayId || apart(c)) return;
+  if (!isWatching() || globalThis.__relayId || apart(c)) return;
   const records = (RECS.get(c.id)?.bytes ?? 0) > 0;
-  const plays = !!globalThis.__andPlaying || shell.player.state === "playing";
-  void setOpt("dualOk", { ...opt("dualOk"), [sourceKey(c)]: records && plays });
+  const both = learn(records, picture());
   if (!records) return refused(c);
-  if (plays) {
+  if (both === undefined) return;
+  if (both) {
     const msg =
       "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre";
     return toast(msg, "ok", { ms: 7000 });

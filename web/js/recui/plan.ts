@@ -1,12 +1,13 @@
 import { hear, tell } from "../changes";
+import { clock } from "../clock";
 import { moveOf } from "../lib/epg";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
-import { airings, callOff, moveAlong, moveOff, planOf } from "../lib/recrules";
+import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../lib/recrules";
 import { S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import type { GuideOffset } from "../types/guide";
-import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
+import type { GuideOffset, Programme } from "../types/guide";
+import type { RecordingPlan, RecordingSchedule } from "../types/recording";
 import { ask, toast } from "../ui";
 import {
   apart,
@@ -45,8 +46,8 @@ function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): voi
   S.sch.push({ ...plan, ...comingOcc(plan, plan.rep, now), id: `${newId()}r`, on: 0 });
 }
 
-/** When the schedules were last looked at; 0 at the start. */
-let last = 0;
+/** Those whose time has come while this page ran. */
+const met = new Set<string>();
 let starting = false;
 
 const missed = ({ title, name }: RecordingSchedule): void =>
@@ -57,25 +58,31 @@ export async function tick(): Promise<void> {
   if (starting) return;
   starting = true;
   try {
-    await look(Date.now());
+    await look();
   } finally {
     starting = false;
   }
 }
 
-async function look(now: number): Promise<void> {
-  const over = S.sch.filter((p) => p.e <= now);
-  S.sch = S.sch.filter((p) => p.e > now);
+async function look(): Promise<void> {
+  const now = clock.look();
+  const over = S.sch.filter((p) => clock.over(p.e));
+  S.sch = S.sch.filter((p) => !over.includes(p));
   for (const plan of over) {
-    if (!plan.on && last < plan.s) missed(plan);
+    if (!plan.on && !met.has(plan.id)) missed(plan);
     repeat(plan, now);
   }
-  // What an earlier run couldn't start has another chance.
-  if (!last) for (const plan of S.sch) if (!RECS.has(plan.cid)) plan.on = 0;
-  last = now;
+  // A clock that was put back has another time for what began too early.
+  for (const plan of S.sch) if (plan.s > now) met.delete(plan.id);
+  const due = S.sch.filter((p) => p.s <= now && p.e > now);
+  for (const plan of due) {
+    // What an earlier run couldn't start has another chance.
+    if (!met.has(plan.id) && !RECS.has(plan.cid)) plan.on = 0;
+    met.add(plan.id);
+  }
   if (over.length) changed();
-  for (const plan of [...S.sch]) {
-    if (plan.s > now || plan.on || !S.sch.includes(plan)) continue;
+  for (const plan of due) {
+    if (plan.on || !S.sch.includes(plan)) continue;
     // Of two programmes in a row on one channel, the second waits for the first.
     if (isBusy(plan.cid)) {
       recorder()
@@ -195,36 +202,36 @@ export function applyRules(): number {
   if (!S.rules.length || !recorder()) return 0;
   const now = Date.now();
   const pad = S.pad * MINUTE;
+  const times = (p: Programme) => ({ title: p.t, s: p.s - pad, e: p.e + pad, ps: p.s });
   let n = 0;
-  for (const rule of S.rules) {
-    const c = shell.byId.get(rule.cid);
-    if (!c) continue;
-    for (const p of airings(rule, shell.epgOf(c), normName, now)) {
+  let corrected = false;
+  S.rules = S.rules.map((old) => {
+    const c = shell.byId.get(old.cid);
+    if (!c) return old;
+    const list = shell.epgOf(c);
+    const { moved, rule } = followAirings(old, S.sch, list, normName, pad, now);
+    // What is being recorded goes on as it began.
+    for (const [plan, p] of moved) Object.assign(plan, plan.on ? { ps: p.s } : times(p));
+    corrected ||= moved.size > 0 || rule !== old;
+    for (const p of airings(rule, list, normName, now)) {
       if (planOf(S.sch, c.id, p.s, pad) || (p.s <= now && isRec(c))) continue;
-      S.sch.push(planFor(c, { title: p.t, s: p.s - pad, e: p.e + pad, ps: p.s, rule: rule.id }));
+      S.sch.push(planFor(c, { ...times(p), rule: rule.id }));
       n++;
     }
-  }
-  if (n) changed();
+    return rule;
+  });
+  if (n || corrected) changed();
   return n;
 }
 
-/** Records this and every later broadcast of a programme on a channel. */
-export function addRule(c: CatalogItem, title: string): void {
+/** Records this and every later broadcast of a programme on a channel. `s`: when this one is shown. */
+export function addRule(c: CatalogItem, title: string, s: number): void {
   if (!recorder()) return toast("Disponible dans l'application Windows", "warn");
   const key = normName(title);
   if (!key) return toast(`Les diffusions de « ${title} » ne peuvent pas être reconnues à leur titre`, "warn");
-  if (!S.rules.some((r) => r.cid === c.id && r.key === key)) {
-    const rule: RecordingRule = {
-      id: `u${Date.now().toString(36)}`,
-      cid: c.id,
-      key,
-      title,
-      name: shell.name(c),
-    };
-    S.rules = [...S.rules, rule];
-    changed();
-  }
+  const id = `u${Date.now().toString(36)}`;
+  S.rules = addTo(S.rules, { id, cid: c.id, key, title, name: shell.name(c) }, s);
+  changed();
   const n = applyRules();
   const found = n ? `${n} diffusion(s) programmée(s)` : "aucune diffusion à venir pour le moment";
   toast(`Série « ${title} » : ${found}. Les prochaines seront ajoutées automatiquement.`, "ok", { ms: 6000 });

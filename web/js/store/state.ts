@@ -73,6 +73,8 @@ type Draft = Omit<State, "o"> & { o: { -readonly [K in OptionKey]?: unknown } };
 
 /** Changes made once to what older versions stored, in this order. Each leaves its name in the options. */
 const ONCE: [flag: string, change: (s: Draft) => void][] = [
+  // Whoever changed channels while a second stream was tried had taught the wrong thing.
+  ["dual1", (s) => (s.o.dualOk = {})],
   ["v5410", (s) => (s.o.mergeVod = false)],
   ["v548", (s) => (!s.o.startTab || s.o.startTab === "last") && (s.o.startTab = "home")],
   ["v524", (s) => (s.o.merge = "hide")],

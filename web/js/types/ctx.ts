@@ -336,7 +336,7 @@ export interface LaterSlice {
   /** Recordings and downloads under way, and cells of the multiview. */
   recCount?(): number;
   cellCount?(): number;
-  addRule?(c: CatalogItem, t: string): void;
+  addRule?(c: CatalogItem, t: string, s: number): void;
   /** Plans what the user's recording rules find. */
   applyRules?(): unknown;
   /** `title`: the film, or the series of an episode. */

@@ -116,10 +116,13 @@ export interface PlayerRequest {
 }
 
 /** What the host's player reports through `__andPl`. */
+/** How what is watched does: "cut" when its stream was taken away, "open" while that doesn't show. */
+export type Picture = "plays" | "cut" | "open";
+
 export type PlayerEvent =
   | { t: "robust"; id: ItemId }
-  /** Every few seconds. Not every player tells whether the viewer has paused it. */
-  | { t: "stat"; kbps?: number; paused?: boolean }
+  /** Every few seconds. Not every player tells whether the viewer has paused it, and how its picture does. */
+  | { t: "stat"; kbps?: number; paused?: boolean; picture?: Picture }
   | { t: "perf"; k: string; ms: number }
   | {
       t: "q";

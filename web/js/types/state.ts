@@ -70,8 +70,8 @@ export interface Reminder {
   s: number;
   t: string;
   name: string;
-  /** 1 once the PC face has announced it. It stays on the device. */
-  f?: 1;
+  /** The shown start under which the PC face has announced it; 1 in what older versions stored. It stays on the device. */
+  f?: number;
 }
 
 /** Seconds watched in one month, in all, by title and by type; `d` marks the days with viewing. */

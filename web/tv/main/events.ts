@@ -1,4 +1,5 @@
 import { hear } from "../../js/changes";
+import { clock } from "../../js/clock";
 import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
 import { followNetwork } from "../../js/page/network";
 import { mine } from "../../js/store";
@@ -67,7 +68,9 @@ const CHANNELS: Partial<Record<string, (data: unknown) => unknown>> = {
     return true;
   },
   "power:event": (data) => {
-    if (data === "resume") void guarded("synchro", () => C.syncNow?.());
+    if (data !== "resume") return;
+    clock.slept();
+    void guarded("synchro", () => C.syncNow?.());
   },
   "app:pause": () => {
     C.previewStop();

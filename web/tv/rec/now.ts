@@ -1,5 +1,7 @@
 import { tell } from "../../js/changes";
+import { hostPicture } from "../../js/hostplayer";
 import { isLive } from "../../js/lib/itemrules";
+import { tryDual } from "../../js/recorder/dual";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, HostOps, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
@@ -106,6 +108,9 @@ type Mode = "free" | "try" | "share" | "watch" | "bg";
 /** Channels whose second stream is being tried, until it is judged. What the user stops himself proves nothing. */
 const trials = new Map<ItemId, ReturnType<typeof setTimeout>>();
 
+/** Sources that gave a second stream nothing, while nobody could tell why: the next time the user is asked. */
+const refused = new Set<string>();
+
 /** Channels whose recording the host is about to begin. */
 const starting = new Set<ItemId>();
 
@@ -122,7 +127,8 @@ async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
   const most = connLimit([srcOf(c)]);
   if (!watched || sourceKey(watched) !== sourceKey(c) || !most || most > heldWith(watched)) return "free";
   const known = opt("dualOk")[sourceKey(c)];
-  if (known !== false) return known ? "free" : "try";
+  if (known) return "free";
+  if (known === undefined && !refused.has(sourceKey(c))) return "try";
   return choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
     { l: `Enregistrer et regarder ${nameOf(c)}`, icon: "play", v: "watch" },
     { l: "Enregistrer en arrière-plan", d: "la chaîne en cours s'arrête", icon: "rec", v: "bg" },
@@ -201,36 +207,52 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   const free = !C.isPlaying?.() || C.curId?.() === before;
   const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && free;
   if (stays) share(c);
+  else if (mode === "try")
+    say(
+      "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…",
+      "",
+      6000,
+    );
   else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
-  if (mode === "try") trials.set(c.id, setTimeout(judge, TRIAL, c));
+  if (mode === "try") trials.set(c.id, setTimeout(judge, TRIAL, c, tryDual(sourceKey(c))));
   await recRefresh(true);
 }
 
 /** Learns whether the provider let the second stream pass. */
-async function judge(c: CatalogItem): Promise<void> {
+async function judge(c: CatalogItem, learn: ReturnType<typeof tryDual>): Promise<void> {
   await recRefresh();
-  const passed = (REC.on.get(c.id)?.bytes ?? 0) > 0;
-  void setOpt("dualOk", { ...opt("dualOk"), [sourceKey(c)]: passed });
-  if (!passed)
+  const records = (REC.on.get(c.id)?.bytes ?? 0) > 0;
+  const both = learn(records, hostPicture());
+  // By now the recording may have the connection to itself.
+  const watched = C.playingLive?.();
+  const beside = watched ? watched.id !== c.id && sourceKey(watched) === sourceKey(c) : C.isPlaying?.();
+  if (!records && beside) {
+    refused.add(sourceKey(c));
     await recorder()
       .stop?.(c.id)
       .catch(() => {});
+  }
   // The recorder tells its end a little later.
   trials.set(
     c.id,
     setTimeout(() => trials.delete(c.id), 3000),
   );
-  if (passed)
+  if (both)
     return say(
       "Votre fournisseur accepte 2 flux sur ce boîtier : vous pouvez regarder une chaîne et en enregistrer une autre",
       "ok",
       7000,
     );
-  say(
-    "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement n'a pas pu démarrer en même temps. Relancez-le : vous aurez le choix.",
-    "warn",
-    9000,
-  );
+  if (records && both === false)
+    return say(
+      "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement continue, la lecture a été coupée",
+      "warn",
+      9000,
+    );
+  if (records || !beside) return;
+  warned({
+    msg: "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement n'a pas pu démarrer en même temps. Relancez-le : vous aurez le choix.",
+  });
   await recRefresh(true);
 }
 

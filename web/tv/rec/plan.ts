@@ -2,7 +2,7 @@ import { moveOf } from "../../js/lib/epg";
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
-import { airings, callOff, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
+import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { mine } from "../../js/store";
@@ -102,7 +102,6 @@ let offset: GuideOffset | undefined;
  * another password.
  */
 async function follow(by: (t: number) => number): Promise<void> {
-  const { rec } = globalThis;
   const moved = REC.sched.flatMap((plan) => {
     const c = D.byId.get(plan.cid);
     if (!c || plan.on) return [];
@@ -113,11 +112,17 @@ async function follow(by: (t: number) => number): Promise<void> {
   });
   // Each goes where none stands any more: of two with one start the host would keep one.
   if (moved.some((p) => p.ps && by(p.ps) > 0)) moved.reverse();
-  for (const plan of moved) {
+  await replace(moved);
+}
+
+/** Gives the host other times or addresses for what it keeps. */
+async function replace(plans: readonly RecordingSchedule[]): Promise<void> {
+  const { rec } = globalThis;
+  for (const plan of plans) {
     const gone = await rec?.schedDel?.(plan.id).catch(() => undefined);
     if (gone?.ok) await rec?.schedAdd?.(plan).catch(() => {});
   }
-  if (moved.length) await recRefresh();
+  if (plans.length) await recRefresh();
 }
 
 async function planAirings(): Promise<number> {
@@ -132,11 +137,21 @@ async function planAirings(): Promise<number> {
   if (before !== now) void setOpt("recRules", moveOff(opt("recRules"), by, listOf, titleKey));
   await follow(by);
   let n = 0;
-  for (const rule of opt("recRules")) {
-    const c = D.byId.get(rule.cid);
+  for (const old of opt("recRules")) {
+    const c = D.byId.get(old.cid);
     if (!c) continue;
-    for (const p of airings(rule, epgOf(c, AHEAD), titleKey)) {
-      if (scheduleOf(c.id, p.s) || (p.s <= Date.now() && isRecording(c.id))) continue;
+    const list = epgOf(c, AHEAD);
+    const { moved, rule } = followAirings(old, REC.sched, list, titleKey, pad());
+    if (rule !== old)
+      void setOpt(
+        "recRules",
+        opt("recRules").map((r) => (r === old ? rule : r)),
+      );
+    // What is being recorded goes on as it began, and stands for its airing.
+    const begun = [...moved].flatMap(([plan, p]) => (plan.on ? p : []));
+    await replace([...moved].flatMap(([plan, p]) => (plan.on ? [] : { ...plan, ...airing(p, rule.id) })));
+    for (const p of airings(rule, list, titleKey)) {
+      if (begun.includes(p) || scheduleOf(c.id, p.s) || (p.s <= Date.now() && isRecording(c.id))) continue;
       if (await add(c, airing(p, rule.id))) n++;
     }
   }
@@ -145,13 +160,12 @@ async function planAirings(): Promise<number> {
 }
 
 /** Records this and every later broadcast of a programme on a channel. */
-export async function recRule(c: CatalogItem, { t }: Programme): Promise<void> {
+export async function recRule(c: CatalogItem, { t, s }: Programme): Promise<void> {
   const key = titleKey(t);
   if (!key)
     return toast(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
-  const others = opt("recRules").filter((r) => r.cid !== c.id || r.key !== key);
   const rule = { id: `u${Date.now().toString(36)}`, cid: c.id, key, title: t, name: nameOf(c) };
-  void setOpt("recRules", [...others, rule]);
+  void setOpt("recRules", addTo(opt("recRules"), rule, s));
   const n = await applyRules();
   toast(
     `« ${t} » : ${n} diffusion(s) programmée(s). Les suivantes seront ajoutées automatiquement.`,
@@ -232,7 +246,10 @@ export async function recPlan(given?: CatalogItem): Promise<void> {
   const c = given ?? (await chooseChannel());
   const s = c && (await chooseStart(c));
   if (!s) return;
-  const p = epgOf(c, AHEAD).find((one) => Math.abs(one.s - s) < NEAR);
+  const far = (one: Programme) => Math.abs(one.s - s);
+  const [p] = epgOf(c, AHEAD)
+    .filter((one) => far(one) < NEAR)
+    .sort((a, b) => far(a) - far(b));
   const length = await choose<number>("Durée", [
     ...(p ? [text(`L'émission « ${p.t} »`, 0, { d: hours(p) })] : []),
     ...LENGTHS.map(([l, minutes]) => text(l, minutes * MINUTE)),

@@ -31,6 +31,8 @@ export interface ChooseOptions {
   at?: number;
   /** Told the place of each choice that the selection passes. */
   move?: ((i: number) => void) | undefined;
+  /** Closes the dialog, when nobody has answered and the question is no longer one. */
+  signal?: AbortSignal;
 }
 
 /** Choices drawn at once; of a longer list the others follow in portions, while the dialog is in use. */
@@ -111,6 +113,7 @@ export function choose<V>(
     };
     if (shown < items.length) later = setTimeout(more, 60);
     layer.hidden = () => clearTimeout(later);
+    o.signal?.addEventListener("abort", () => end());
     pushLayer(layer);
     menu.i = Math.max(0, at);
     layer.focus("list");

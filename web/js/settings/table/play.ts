@@ -612,6 +612,7 @@ const guide: Section = {
           label: "Décalage horaire du guide",
           range: [-12, 12, 1],
           show: (h) => `${h > 0 ? "+" : ""}${h} h`,
+          late: true,
           desc: "0 = automatique (vérifié avec votre fournisseur). Sinon, décalage choisi à la main.",
         },
         {
