@@ -4,7 +4,7 @@ import { type Places, reroute } from "../web/js/lib/reroute";
 import { openOutside } from "./desktop";
 import { type Home, sweep } from "./files";
 import { outside, userAgent, wayOut } from "./net";
-import { openConfig } from "./ops/config";
+import { isAdrift, openConfig } from "./ops/config";
 import { openJournal } from "./ops/journal";
 import { openKey } from "./ops/secrets";
 import type { Face, Host } from "./room";
@@ -39,11 +39,15 @@ export function makeHost({ home, cookie, outside: places, ...core }: Core): Host
     chosen = now;
     // What runs over the old way ends in its own time.
     way?.close().catch(() => {});
+    way = undefined;
+    if (isAdrift(c)) {
+      journal.add(["Réglages illisibles, mis de côté : aucune connexion avant qu'une page donne les siens."]);
+      return;
+    }
     try {
       way = wayOut(c, () => openKey(join(home.data, "key")));
     } catch {
       // Going out without the proxy would show what the user wanted hidden.
-      way = undefined;
       journal.add(["L'adresse du proxy est incorrecte : aucune connexion possible."]);
     }
   });

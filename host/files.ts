@@ -1,5 +1,17 @@
 import { randomBytes } from "node:crypto";
-import { accessSync, constants, mkdirSync, type Stats } from "node:fs";
+import {
+  accessSync,
+  closeSync,
+  constants,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  type Stats,
+  writeSync,
+} from "node:fs";
 import {
   access,
   type FileHandle,
@@ -103,6 +115,9 @@ export function explain(e: unknown, folder: string): Error {
   return new Error(`Le dossier ${folder} pose problème : ${message}`, { cause: e });
 }
 
+const besideOf = (file: string): string =>
+  join(dirname(file), `.${basename(file)}.${randomBytes(4).toString("hex")}.part`);
+
 /** Those who may write in `folder` may read and write the file too. Who may only look there gets nothing. */
 async function share(f: FileHandle, { mode, gid }: Stats): Promise<void> {
   const group = await f.chown(-1, gid).then(
@@ -122,7 +137,7 @@ export async function put(
   lasting = true,
   folder?: Stats,
 ): Promise<void> {
-  const aside = join(dirname(file), `.${basename(file)}.${randomBytes(4).toString("hex")}.part`);
+  const aside = besideOf(file);
   try {
     const f = await open(aside, "wx", 0o600);
     try {
@@ -137,6 +152,39 @@ export async function put(
     await rm(aside, { force: true }).catch(() => {});
     throw explain(e, dirname(file));
   }
+}
+
+/** The same at once, for the few words that a start can't do without. */
+export function putSync(file: string, text: string): void {
+  const aside = besideOf(file);
+  const f = openSync(aside, "wx", 0o600);
+  writeSync(f, text);
+  fsyncSync(f);
+  closeSync(f);
+  renameSync(aside, file);
+}
+
+/**
+ * What `read` makes of a file of the host's own; nothing when there is none. One that is there and can't be read is put
+ * aside instead of being written over. `lost` says so, at each start until there is a new one.
+ */
+export function readOwn<T>(file: string, read: (text: string) => T | null): { found?: T; lost?: true } {
+  const aside = `${file}.illisible-`;
+  try {
+    const found = read(readFileSync(file, "utf8"));
+    if (found) return { found };
+  } catch (e) {
+    const { code = "" } = e as NodeJS.ErrnoException;
+    if (code === "ENOTDIR") return {};
+    if (code === "ENOENT")
+      return readdirSync(dirname(file)).some((name) => name.startsWith(basename(aside)))
+        ? { lost: true }
+        : {};
+  }
+  try {
+    renameSync(file, aside + Date.now());
+  } catch {}
+  return { lost: true };
 }
 
 /** Removes what a host that was killed while it wrote here left. What is fresh may be of one that still writes. */

@@ -1,5 +1,7 @@
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { newestFirst } from "../../web/js/lib/copies";
+import { localTime } from "../../web/js/lib/localtime";
 import { openOutside } from "../desktop";
 import { inside, makeFolder, put, sweep } from "../files";
 import { type MakeRoom, maybe, str } from "../room";
@@ -8,20 +10,15 @@ const DAILY = /^auto-\d{4}-\d\d-\d\d\.json$/;
 const BEFORE_UPDATE = /^avant-maj-\d{4}-\d\d-\d\d-v[\w.]+\.json$/;
 const KEPT = 7;
 
-/** The local date as year-month-day. */
-const today = () => new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
-const dateOf = (name: string) => /\d{4}-\d\d-\d\d/.exec(name)?.[0] ?? "";
+const today = () => localTime().slice(0, 10);
 
 export const room: MakeRoom = (host) => {
   const folder = join(host.data, "sauvegardes");
   makeFolder(folder);
   void sweep(folder);
 
-  /** The newest first. */
   const names = async () =>
-    (await readdir(folder))
-      .filter((n) => DAILY.test(n) || BEFORE_UPDATE.test(n))
-      .sort((a, b) => dateOf(b).localeCompare(dateOf(a)) || b.localeCompare(a));
+    newestFirst((await readdir(folder)).filter((n) => DAILY.test(n) || BEFORE_UPDATE.test(n)));
 
   return {
     ops: {

@@ -1,16 +1,19 @@
-import { readFileSync } from "node:fs";
-import { put } from "../files";
+import { put, readOwn } from "../files";
 import { type MakeRoom, map } from "../room";
 
 export type Settings = Readonly<Record<string, unknown>>;
 
-/** The settings that the host owns, in one JSON file. */
+/** The user's way out isn't known: the settings were lost, and no page has told it since. */
+export const isAdrift = ({ lost, proxyMode, proxyHost }: Settings): boolean =>
+  !!lost && (proxyMode === undefined || proxyHost === undefined);
+
+/** The settings that the host owns, in one JSON file. `lost` stands in them from when they were, until a page gives its own. */
 export function openConfig(file: string) {
-  let now: Settings = {};
-  try {
-    const found = JSON.parse(readFileSync(file, "utf8"));
-    if (map(found)) now = found;
-  } catch {}
+  const { found, lost } = readOwn(file, (text) => {
+    const read: unknown = JSON.parse(text);
+    return map(read) ? read : null;
+  });
+  let now: Settings = found ?? (lost ? { lost } : {});
   const listeners: ((config: Settings) => void)[] = [];
   let writing: Promise<unknown> = Promise.resolve();
 
@@ -19,7 +22,8 @@ export function openConfig(file: string) {
     /** Settles when stored. What can't be stored isn't applied either. */
     set(change: Record<string, unknown>): Promise<void> {
       const done = writing.then(async () => {
-        const next = { ...now, ...change };
+        const { lost, ...known } = { ...now, ...change };
+        const next = isAdrift({ lost, ...known }) ? { lost, ...known } : known;
         await put(file, JSON.stringify(next, null, 2));
         now = next;
         for (const f of listeners) f(now);

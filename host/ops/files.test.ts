@@ -18,9 +18,10 @@ import { startHost, type TestHost } from "../../test/host";
 import { isStream } from "../../web/js/lib/streams";
 import { put, sweep } from "../files";
 import { keepPort, portOf } from "../port";
+import type { Host } from "../room";
 import { openConfig } from "./config";
-
 import { openStore } from "./images/store";
+import { openMemory } from "./recorder/memory";
 import { openKey, unwrap, wrap } from "./secrets";
 
 const made: string[] = [];
@@ -84,6 +85,30 @@ test("settings keep only what was set, and survive two changes at once", async (
   expect(lost.get()).toEqual({});
 });
 
+test("settings and plans that can't be read are put aside, and nothing goes out before a page says which way", async () => {
+  const data = folder();
+  const damaged = '{"proxyMode":"custom","proxyHost":"10.0.0.1",}';
+  for (const name of ["config.json", "recorder"]) writeFileSync(join(data, name), damaged);
+  const home = { data, cache: join(data, "cache"), apart: true };
+  const far = (running: TestHost) =>
+    running.host.ask("http://far.test/", { silence: 1 }).catch((e) => e.message);
+  const barred = "adresse du proxy incorrecte";
+
+  const memory = openMemory({ data } as Host);
+  expect([memory.lost, await memory.stored()]).toEqual([true, ""]);
+  // It is closed and opened again before anybody looks.
+  (await startHost({ home })).end();
+  host = await startHost({ home });
+  expect([await far(host), await host.call("cfg:get")]).toEqual([barred, { lost: true }]);
+  await host.call("cfg:set", { ua: "vlc", proxyMode: "direct" });
+  expect(await far(host)).toBe(barred);
+  await host.call("cfg:set", { proxyHost: "" });
+  expect(await far(host)).not.toBe(barred);
+  expect(await host.call("cfg:get")).toEqual({ ua: "vlc", proxyMode: "direct", proxyHost: "" });
+  const aside = readdirSync(data).filter((name) => name.includes("illisible"));
+  expect(aside.map((name) => readFileSync(join(data, name), "utf8"))).toEqual([damaged, damaged]);
+});
+
 test("a file that can't be put in place leaves the old one and no rest", async () => {
   const dir = folder();
   const taken = join(dir, "taken");
@@ -133,21 +158,28 @@ test("a device keeps the port of its first start", () => {
   expect(portOf(fresh, "pc")).toBe(30_000);
   mkdirSync(join(old, "journal"));
   expect(portOf(old, "tv", 10)).toBe(47_821);
+  // The disk was full, or the power went.
+  writeFileSync(join(old, "port"), "");
+  expect(portOf(old, "tv")).toBe(27_811);
+  keepPort(old, 27_811);
+  expect(readFileSync(join(old, "port"), "utf8")).toBe("27811\n");
 });
 
 test("seven daily backups stay, and those before an update", async () => {
   host = await startHost();
   const dir = join(host.data, "sauvegardes");
   for (let d = 1; d <= 9; d++) writeFileSync(join(dir, `auto-2025-01-0${d}.json`), "{}");
+  // A clock that was wrong for a while has made these.
+  for (const d of [1, 2]) writeFileSync(join(dir, `auto-2999-01-0${d}.json`), "{}");
   writeFileSync(join(host.data, "config.json"), '{"secret":1}');
   await host.call("bk:write", '{"settings":{}}', "../2.0");
   await host.call("bk:write", '{"settings":{"a":1}}');
   const list = (await host.call("bk:list")) as { name: string; size: number }[];
   expect(list).toHaveLength(8);
-  expect(list[0]?.name).toMatch(/^avant-maj-\d{4}-\d\d-\d\d-v\.\.2\.0\.json$/);
-  expect(list[1]).toMatchObject({ name: expect.stringMatching(/^auto-20/), size: 20 });
+  expect(list[0]).toMatchObject({ name: expect.stringMatching(/^auto-20/), size: 20 });
+  expect(list[1]?.name).toMatch(/^avant-maj-\d{4}-\d\d-\d\d-v\.\.2\.0\.json$/);
   expect(list.at(-1)?.name).toBe("auto-2025-01-04.json");
-  expect(await host.call("bk:read", list[1]?.name)).toBe('{"settings":{"a":1}}');
+  expect(await host.call("bk:read", list[0]?.name)).toBe('{"settings":{"a":1}}');
   for (const name of [
     "../config.json",
     "..\\config.json",

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { stat } from "node:fs/promises";
+import { access, constants, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { which } from "../../scripts/find.mjs";
@@ -8,6 +8,7 @@ import type { EventName, HostEvents } from "../../web/js/types/host";
 import type { RecordingPlan, RecordingStart } from "../../web/js/types/recording";
 import { openClock } from "../clock";
 import { hasDesktop, openOutside } from "../desktop";
+import { reachFolder } from "../files";
 import { askFolder } from "../keeper";
 import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "../room";
 import { freeIn, makeJobs, type Running } from "./recorder/jobs";
@@ -91,6 +92,8 @@ export const room: MakeRoom = async (host) => {
   const memory = openMemory(host);
   const { tell, again } = makeTold(host, memory);
   const warn = (msg: string) => tell("rec:warn", { msg });
+  if (memory.lost)
+    warn("Les enregistrements prévus sont illisibles et ont été mis de côté : programmez-les à nouveau.");
   const portal = makePortal(host);
   const time = openClock();
   const busy = (file: string) => [...running.values()].some((j) => j.tape.file === file);
@@ -177,6 +180,20 @@ export const room: MakeRoom = async (host) => {
         run: async () => ({ free: await freeIn(library.folder()), dir: library.folder() }),
       },
       ...chooser(host),
+      "rec:use": {
+        args: [str],
+        async run(dir) {
+          // Each system has its own idea of a path.
+          if (!isAbsolute(dir)) return false;
+          try {
+            await askFolder(dir, () => reachFolder(dir).then(() => access(dir, constants.W_OK)));
+            await host.setConfig({ recDir: dir });
+            return true;
+          } catch {
+            return false;
+          }
+        },
+      },
       ...(openOutside && {
         "rec:show": {
           args: [isPath],
@@ -207,7 +224,15 @@ export const room: MakeRoom = async (host) => {
       "rec:sched": { args: [], run: schedules.list },
       "rec:schedAdd": {
         args: [shaped<RecordingPlan>(PLAN)],
-        run: (o) => (stream(o.url) ? schedules.add(o) : UNKNOWN),
+        async run(o) {
+          if (!stream(o.url)) return UNKNOWN;
+          const answer = schedules.add(o);
+          // After a power cut, one that was only in memory would be missed by who was told that it is planned.
+          const error = answer.ok && (await memory.stored());
+          if (!error) return answer;
+          schedules.remove(answer.id!);
+          return { ok: false, error };
+        },
       },
       "rec:schedDel": { args: [str], run: schedules.remove },
       "stk:done": { args: [str, str], run: portal.done },

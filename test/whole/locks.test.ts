@@ -3,7 +3,8 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPin } from "../../web/js/lib/pin";
-import { type Program, startProgram } from "../program";
+import { KEY } from "../../web/js/store";
+import { type Program, SCREEN, startProgram } from "../program";
 
 /* A locked start, and the copy that the host keeps of each day. */
 
@@ -54,4 +55,26 @@ test("the day's copy is there without being asked for", async () => {
   const text = await readFile(join(folder, (await readdir(folder))[0]!), "utf8");
   // The host alone can read its passwords.
   expect(JSON.parse(text).settings.srcs).toMatchObject([{ kind: "xt", p: expect.stringMatching(/^v1:/) }]);
+
+  // A private window knows no code, but the copy does.
+  const other = await program.browser.newPage({ viewport: SCREEN.pc });
+  await other.addInitScript(
+    (key) =>
+      localStorage.getItem(key) ??
+      localStorage.setItem(key, '{"o":{"startTab":"live","v548":1,"wizardDone":true}}'),
+    KEY,
+  );
+  await other.goto(program.running.host.origin);
+  await other.waitForSelector("#chs .c[data-id]");
+  await other.click("#bProf");
+  await other.click(".pop >> text=Sauvegarde…");
+  await other.click(".pop >> text=Restaurer une sauvegarde automatique");
+  await other.click(".pop >> text=sauvegarde du jour");
+  await other.click("#askO");
+  await other.waitForSelector("#askI:visible");
+  expect(await other.evaluate("__vyn.S.pin")).toBe("");
+  await other.fill("#askI", "1234");
+  await other.keyboard.press("Enter");
+  await expect.poll(() => other.evaluate("__vyn.S.pin")).toMatch(/:/);
+  await other.close();
 });

@@ -2,7 +2,9 @@ import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
 import * as Backups from "./backups";
+import { tell } from "./changes";
 import { encrypt } from "./lib/crypt";
+import { localTime } from "./lib/localtime";
 import { newPin } from "./lib/pin";
 import { exportData, S } from "./store";
 import type { Source } from "./types/catalog";
@@ -24,6 +26,10 @@ const PORTAL = item("x2", "Deux", { url: "stalker:ch/2" });
 
 const written: string[] = [];
 let ok = true;
+/** The host has a copy of today. */
+let today = false;
+/** The host's newest copy, when it is another one than this device would make now. */
+let newest = "";
 /** Files that the page hands to its user. */
 const saved: { name: string; text: string }[] = [];
 
@@ -34,13 +40,15 @@ beforeAll(async () => {
       return { ok };
     },
     backupList: async () => [
-      { name: "auto-2026-03-02.json", size: 2_400_000 },
+      { name: `auto-${today ? localTime().slice(0, 10) : "2026-03-02"}.json`, size: 2_400_000 },
       { name: "avant-maj-2026-03-01-v6.4.6.json", size: 10 },
       { name: "autre.txt", size: 1 },
     ],
-    backupRead: async (name) => (name.startsWith("auto") ? exportData().replace('"x9"', '"x1"') : null),
+    backupRead: async (name) =>
+      name.startsWith("auto") ? newest || exportData().replace('"x9"', '"x1"') : null,
   };
   await desktop();
+  Backups.start();
   vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(async function (this: HTMLAnchorElement) {
     const entry = { name: this.download, text: "" };
     saved.push(entry);
@@ -50,6 +58,7 @@ beforeAll(async () => {
 beforeEach(() => {
   written.length = saved.length = 0;
   ok = true;
+  newest = "";
   localStorage.removeItem("vyn_bk");
   reset({ srcs: [source], ch: [CHANNEL, FILM, PORTAL], fav: ["x9"] });
 });
@@ -92,6 +101,50 @@ test("nobody gets round the code with a backup that has none", async () => {
   expect(S.pin).not.toBe("");
 });
 
+test("the host's copies keep the code that this device has forgotten, and the user's own export doesn't", async () => {
+  const [before, own] = [exportData(), exportData(true)];
+  S.pin = await newPin("1234");
+  // The copy that this morning's start made knows no code yet.
+  tell("profile");
+  await vi.waitFor(() => expect(written).toHaveLength(1));
+  newest = written[0]!;
+  const code = S.pin;
+
+  reset({ ch: [CHANNEL] });
+  const done = Backups.importFile(new Blob([before]));
+  await answer("4321");
+  await vi.waitFor(() => expect(notices().at(-1)).toBe("Code incorrect (4 essais restants)"));
+  expect(S.srcs).toEqual([]);
+  await answer("1234");
+  await done;
+  expect(S.srcs).toHaveLength(1);
+
+  // Here it is the same code: it is asked for once.
+  S.pin = code;
+  const again = Backups.importFile(new Blob([before]));
+  await answer("1234");
+  await again;
+  reset({ ch: [CHANNEL] });
+  await Backups.importFile(new Blob([own]));
+  expect(S.srcs).toHaveLength(1);
+});
+
+test.each([
+  ["of a new computer", "", true, "/films"],
+  ["of a computer without it", "", false, ""],
+  ["of a computer that has its own", "/mien", true, "/mien"],
+])("the recordings folder %s after a backup", async (_, rdir, usable, folder) => {
+  const use = vi.fn(async () => usable);
+  globalThis.rec = { use } as unknown as typeof globalThis.rec;
+  S.rdir = "/films";
+  const text = exportData(true);
+  reset({ ch: [CHANNEL], rdir });
+  await Backups.importFile(new Blob([text]));
+  expect([S.rdir, use.mock.calls]).toEqual([folder, rdir ? [] : [["/films"]]]);
+  expect(notices().some((said) => said.includes("dossier habituel"))).toBe(!usable);
+  globalThis.rec = undefined;
+});
+
 test("the host's backups are offered by their day, and one of them is put back", async () => {
   void Backups.restoreAuto();
   await vi.waitFor(() =>
@@ -119,6 +172,11 @@ test("the day's copy is made once, when nothing plays, and again after a failure
   ok = true;
   expect([await copy(), await copy()]).toEqual([2, 2]);
   expect(localStorage.getItem("vyn_bk")).toBe(new Date().toISOString().slice(0, 10));
+  // One that was erased, and has its subscription again, leaves the good copy of this morning.
+  localStorage.removeItem("vyn_bk");
+  today = true;
+  expect(await copy()).toBe(2);
+  today = false;
   // A device that has forgotten everything keeps the copies of better days.
   localStorage.removeItem("vyn_bk");
   S.srcs = [];

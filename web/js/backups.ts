@@ -1,11 +1,13 @@
-import { tell } from "./changes";
+import { hear, tell } from "./changes";
 import { openBackup } from "./lib/backup";
+import { hasToday, isKept } from "./lib/copies";
 import { encrypt } from "./lib/crypt";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { maskUrl } from "./lib/redact";
-import { mayDo } from "./profiles";
-import { claimIds } from "./sources";
-import { boot, exportData, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
+import { mayDo, mayOpen } from "./profiles";
+import { backupText, claimIds } from "./sources";
+import { tellLost } from "./srcui";
+import { boot, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
 import type { CatalogItem, ItemId } from "./types/catalog";
 import type { CatalogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice, SourceSlice } from "./types/ctx";
@@ -27,7 +29,7 @@ const done = (what: string, where: string): void => toast([what, where].filter(B
 // Out
 
 export async function exportAll(): Promise<void> {
-  const where = await saveText("vyn-tv-sauvegarde.json", exportData(true), JSON_TYPE);
+  const where = await saveText("vyn-tv-sauvegarde.json", await backupText(true), JSON_TYPE);
   if (where) done("Sauvegarde exportée", where);
 }
 
@@ -41,7 +43,7 @@ export async function exportSealed(): Promise<void> {
   });
   if (word === null) return;
   if (word.length < WORD_MIN) return toast("Mot de passe trop court (6 caractères minimum)", "warn");
-  const text = await encrypt(exportData(true), word);
+  const text = await encrypt(await backupText(true), word);
   done("Sauvegarde chiffrée exportée", await saveText("vyn-tv-sauvegarde-chiffree.json", text, JSON_TYPE));
 }
 
@@ -56,18 +58,33 @@ const askWord = (): Promise<string | null> =>
     ok: "Déchiffrer",
   });
 
-/** Puts a backup in place of what this device remembers: all of it, or nothing. */
-export async function importFile(file?: Blob): Promise<void> {
+/** Has recordings go where a backup says. On another computer there may be no such place. */
+async function useFolder(dir: string): Promise<void> {
+  const { rec } = globalThis;
+  if (!rec || (await rec.use?.(dir).catch(() => false))) return;
+  S.rdir = "";
+  save();
+  const said =
+    "Le dossier des enregistrements de la sauvegarde est inutilisable ici : ils iront dans le dossier habituel";
+  toast(said, "warn", { ms: 9000 });
+}
+
+/** Puts a backup in place of what this device remembers: all of it, or nothing. `kept` by the host: it has its code. */
+export async function importFile(file?: Blob, kept = false): Promise<void> {
   if (!file || !(await mayDo("restore"))) return;
   try {
-    const settings = await openBackup(await file.text(), askWord);
-    if (!settings) return;
+    const backup = await openBackup(await file.text(), askWord);
+    if (!backup) return;
+    const { settings, deleted } = backup;
+    if ((kept || isKept(backup)) && !(await mayOpen(backup))) return;
     shell.stopAll();
     if (boot.partial) await whenFull();
     const before = { ...S };
     importData(settings);
+    known = S.pin;
     revive(before);
-    await claimIds(before.srcs);
+    await claimIds(before.srcs, deleted);
+    if (S.rdir !== before.rdir) await useFolder(S.rdir);
   } catch (e) {
     return toast(`Import impossible : ${(e as Error).message}`, "err");
   }
@@ -80,6 +97,7 @@ export async function importFile(file?: Blob): Promise<void> {
     toast("Sauvegarde importée", "ok");
     return void shell.refreshSource(true);
   }
+  void tellLost();
   toast("Sauvegarde importée – actualisez les sources pour recharger les chaînes", "ok", {
     ms: 6000,
     action: { label: "Actualiser", fn: () => void shell.refreshSource(true) },
@@ -102,7 +120,7 @@ async function restore(name: string): Promise<void> {
   if (!(await ask({ title: "Restaurer cette sauvegarde ?", msg, ok: "Restaurer" }))) return;
   const text = await globalThis.appx?.backupRead?.(name).catch(() => null);
   if (!text) return toast("Sauvegarde illisible", "err");
-  await importFile(new File([text], name, { type: JSON_TYPE }));
+  await importFile(new File([text], name, { type: JSON_TYPE }), true);
 }
 
 /** Offers the backups that the host keeps by itself. */
@@ -196,19 +214,34 @@ export async function importFavs(): Promise<void> {
 const DAY = "vyn_bk";
 const HOUR = 3_600_000;
 
-/** Hands the host the day's backup, once and when nothing plays. What fails is tried again within the hour. */
-export async function autoBackup(): Promise<void> {
-  const { appx } = globalThis;
-  if (!appx?.backupWrite || !opt("backupAuto") || shell.isPlaying() || !mine()) return;
+/** Hands the host the day's copy, in place of an earlier one only when it is to be made `anew`. */
+async function copy(anew: boolean): Promise<void> {
   // A device that has lost its memory must not push out what the host remembers of it.
-  if (!S.srcs.length) return;
+  if (!S.srcs.length || !mine()) return;
   const today = new Date().toISOString().slice(0, 10);
   try {
-    if (localStorage.getItem(DAY) === today) return;
+    const last = localStorage.getItem(DAY);
+    if (last ? !anew && last === today : await hasToday()) return;
     // Some hosts answer nothing when it went well.
-    const answer = await appx.backupWrite(exportData());
+    const answer = await globalThis.appx!.backupWrite!(await backupText());
     if (answer?.ok !== false) localStorage.setItem(DAY, today);
   } catch {}
+}
+
+/** Has the host keep a backup each day, when nothing plays. What fails is tried again within the hour. */
+export async function autoBackup(): Promise<void> {
+  if (globalThis.appx?.backupWrite && opt("backupAuto") && !shell.isPlaying()) await copy(false);
+}
+
+/** The code that the copies ask for. */
+let known = S.pin;
+
+/** A new code closes the copies that were made before it, also that of this morning. */
+async function recode(): Promise<void> {
+  if (S.pin === known) return;
+  known = S.pin;
+  const list = await globalThis.appx?.backupList?.().catch(() => []);
+  if (list?.length) await copy(true);
 }
 
 export function init(ctx: Shell): void {
@@ -217,4 +250,6 @@ export function init(ctx: Shell): void {
 
 export function start(): void {
   setInterval(autoBackup, HOUR);
+  // A backup that is being restored says itself what is known.
+  hear("profile", () => queueMicrotask(recode));
 }

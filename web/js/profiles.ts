@@ -16,13 +16,14 @@ export {
   forgotten,
   mayDo,
   mayJoin,
+  mayOpen,
   relock,
   removePin,
   setupPin,
   unlock,
   unlocked,
 } from "./profiles/pin";
-export { addProfile, open, pick, renameMe, switchTo } from "./profiles/who";
+export { addProfile, beginWith, open, pick, renameMe, switchTo } from "./profiles/who";
 
 let shell: Who.Shell;
 

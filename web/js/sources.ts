@@ -4,7 +4,14 @@
  */
 export { type Asking, ask, askLarge, json } from "./sources/ask";
 export { srcCheck } from "./sources/check";
-export { anyDeleted, claimIds, deleteForGood, forgetDeleted, KEY as DELETED } from "./sources/deleted";
+export {
+  anyDeleted,
+  backupText,
+  claimIds,
+  deleteForGood,
+  forgetDeleted,
+  KEY as DELETED,
+} from "./sources/deleted";
 export { account, entries, load, type Stage, stillWanted, usedElsewhere, type Way } from "./sources/load";
 export { place } from "./sources/place";
 export { offerPortals, stkReq } from "./sources/portal";

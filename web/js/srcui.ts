@@ -6,7 +6,7 @@ import { accountOf, goesOn } from "./lib/deleted";
 import { count, s, shortDay } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
 import { hasNoAccount, helpFor, isAccount, type Refusal } from "./lib/refusals";
-import { canReload, httpLink, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
+import { canReload, httpLink, lostLists, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { asks, mayDo } from "./profiles";
 import { qrCards } from "./qrcards";
@@ -170,7 +170,7 @@ function rename(source: Source): void {
 // Adding and changing
 
 function newSource(kind: SourceKind, fields: Fields): Source {
-  const id = removedTwin(S.srcGone, S.srcs, { kind, ...fields })?.id ?? newSrcId();
+  const id = removedTwin(S.srcGone, S.srcs, { kind, ...fields, name: typed("sn") })?.id ?? newSrcId();
   return { id, kind, name: "", at: 0, on: true };
 }
 
@@ -253,13 +253,53 @@ export async function importFile(file: File): Promise<void> {
   await importText(file, file.name.replace(/\.[^.]*$/, ""));
 }
 
+/**
+ * The list that lost its items and is to have those of a file again: favourites and names go by its id. None for a new
+ * list, null when the user doesn't say which.
+ */
+async function lostAs(name: string): Promise<Source | undefined | null> {
+  // The start's short list has a few sources only.
+  if (boot.partial) await whenFull();
+  const lost = lostLists(S.srcs, S.ch);
+  const same = lost.find((s) => s.name === name);
+  if (same || lost.length < 2) return same ?? lost[0];
+  let chosen: Source | undefined | null = null;
+  const entry = (label: string, source?: Source) => ({
+    label,
+    icon: "list",
+    fn: () => void (chosen = source),
+  });
+  await shell.pop([
+    { hdr: "Quelle liste ce fichier remplit-il ?" },
+    ...lost.map((s) => entry(shell.srcLabel(s), s)),
+    entry("Une nouvelle liste"),
+  ]);
+  return chosen;
+}
+
+/** Says that a playlist from a file has lost its items, and leads to where the file is added again. */
+export async function tellLost(sources: readonly Source[] = S.srcs): Promise<void> {
+  if (boot.partial) await whenFull();
+  const [lost] = lostLists(sources, S.ch);
+  if (!lost) return;
+  const said =
+    "Votre liste vient d'un fichier. Une sauvegarde ne la contient pas : ajoutez ce fichier à nouveau.";
+  shell.toast(said, "warn", { ms: 15_000, action: { label: "Ouvrir la source", fn: () => openSrc(lost) } });
+}
+
 async function importText(text: string | Blob, name = ""): Promise<void> {
   while (pending) await settled;
   if (!dialog().open && !(await openSrc())) return;
   // A list can take the place of a list only.
   if (editing && editing.kind !== "m3u") srcForm();
+  const called = typed("sn") || name;
+  if (!editing) {
+    const lost = await lostAs(called);
+    if (lost === null) return;
+    if (lost) srcForm(lost);
+  }
   show("m3u");
-  field("sn").value = typed("sn") || name;
+  field("sn").value = typed("sn") || called;
   await submitSrc("m3u", { url: "" }, async (source) =>
     shell.importList(source, await shell.parseInWorker(text)),
   );

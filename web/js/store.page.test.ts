@@ -624,7 +624,12 @@ test("erased is erased", async () => {
   await tab.store.idbSetMany({ gsnaps: [1], ch: tab.store.S.ch });
   localStorage.setItem("vynResume", "x1");
   localStorage.setItem("vynPerf", "{}");
+  const [schedDel, stop] = [vi.fn(async () => ({ ok: true })), vi.fn(async () => {})];
+  const [sched, list] = ["match", "film"].map((id) => async () => [{ id }]);
+  tab.rec = { schedDel, stop, sched, list } as unknown as typeof tab.rec;
   await tab.store.erase();
+  // The next owner's device would go on with them.
+  expect([schedDel.mock.calls, stop.mock.calls]).toEqual([[["match"]], [["film"]]]);
   tab.store.save();
   tab.store.saveCh();
   tab.addEventListener("pagehide", () => tab.localStorage.setItem("vynResume", "x1"));

@@ -17,6 +17,7 @@ export {
   encPw,
   provenSource,
   resetOptions,
+  restoreHost,
   save,
   saveInTurns,
   saveNow,

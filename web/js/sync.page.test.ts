@@ -4,6 +4,7 @@ import type { Ctx } from "./app/ctx";
 import { renameList } from "./app/favs";
 import { importFile } from "./backups";
 import { hear, told } from "./changes";
+import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
@@ -12,7 +13,7 @@ import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
 import { hearTime } from "./truetime";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
-import { sleep } from "./util";
+import { $, sleep } from "./util";
 
 let ctx: Ctx;
 beforeAll(async () => {
@@ -93,6 +94,29 @@ test("a clock that is months ahead forgets no removal, and what it left in the a
   for (const date of [at, seen!["tv"]!.at, seen![opt("devId")]!.at, opt("syncAt")])
     expect(Math.abs(late - date)).toBeLessThan(60_000);
   expect(account.writes).toBe(2);
+});
+
+test("a family's code comes with a child's profile in front, and an adult's wants the code", async () => {
+  S.profiles = [...S.profiles, { id: "p1", name: "Zoé", color: "#3da9ff", kids: true }];
+  S.pin = await newPin("1234");
+  await sync(account);
+
+  // Everything here was erased, and somebody has chosen another code meanwhile.
+  for (const [pin, typed, prof] of [
+    ["", "1234", "p0"],
+    [await newPin("0000"), null, "p1"],
+  ] as const) {
+    reset({ ch: [one, two], pin });
+    const done = sync(account);
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+    expect(S.prof).toBe("p1");
+    if (typed) await answer(typed);
+    else $("#askC")!.click();
+    await done;
+    expect(S.prof).toBe(prof);
+    await sync(account);
+    expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false);
+  }
 });
 
 test("what this device refused comes once it is wanted", async () => {

@@ -1,7 +1,8 @@
 import { together } from "./lib/pending";
 import { holdUpdate } from "./lib/updates";
 import { markInstall } from "./lib/updwatch";
-import { exportData, opt, setOpt } from "./store";
+import { backupText } from "./sources";
+import { opt, setOpt } from "./store";
 import type { HostResult } from "./types/host";
 import type { PreviousRelease, UpdateCheck } from "./types/updates";
 import { VERSION } from "./version";
@@ -66,7 +67,9 @@ export const previous = async (): Promise<PreviousRelease> =>
 export async function install(version: string, back = false): Promise<HostResult & { perm?: boolean }> {
   const { appx } = globalThis;
   // An update is never held up by its backup.
-  await appx?.backupWrite?.(exportData(), back ? VERSION : version || "x").catch(() => {});
+  await backupText()
+    .then((text) => appx?.backupWrite?.(text, back ? VERSION : version || "x"))
+    .catch(() => {});
   const r = (await appx?.updInstall?.().catch(failed)) ?? { ok: false };
   if (r.ok && !back) markInstall(version, VERSION);
   return r;

@@ -1,7 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { read } from "../../test/read";
-import type { CatalogItem } from "../js/types/catalog";
+import { newPin } from "../js/lib/pin";
+import type { CatalogItem, Source } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
 import { $, $$, draw, html } from "../js/util";
 import { reindex, S } from "./data";
@@ -10,6 +11,9 @@ import { cur } from "./profiles";
 import { Screen, setBase } from "./ui";
 
 const HOUR = 3_600_000;
+const SOURCE: Source = { id: "a", kind: "m3u", name: "", url: "http://tv.test/l.m3u", at: 0 };
+/** The codes that the viewer gives, in turn; after that he goes back. */
+const typed: string[] = [];
 const kept = new Map<string, string>();
 const write = vi.fn(async (text: string) => {
   kept.set(`auto-${kept.size}.json`, text);
@@ -26,6 +30,9 @@ async function choose(label: string): Promise<void> {
 }
 
 beforeAll(() => {
+  globalThis.VynAndroid = {
+    prompt: (id: string) => void setTimeout(() => globalThis.__andPrompt(id, typed.shift() ?? null)),
+  } as unknown as typeof globalThis.VynAndroid;
   globalThis.android = { env: () => ({}) } as unknown as Android;
   globalThis.appx = {
     backupWrite: write,
@@ -60,9 +67,12 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
     gProfiles: [{ id: "p7", name: "Zoé", color: "#3da9ff" }],
     gProf: "p7",
   });
-  Object.assign(S, { fav: ["a"], tvh: ["a"], tvPd: { p0: { fav: ["b"], pos: {} } }, pin: "1:2" });
+  const pin = await newPin("1234");
+  Object.assign(S, { srcs: [SOURCE], fav: ["a"], tvh: ["a"], tvPd: { p0: { fav: ["b"], pos: {} } }, pin });
   await backupNow();
-  S.pin = "";
+  Object.assign(S, { srcs: [], pin: "" });
+  // An empty copy would take the place of the day's good one.
+  expect([await backupNow(), kept.size]).toEqual([false, 1]);
   Object.assign(S.o, { devId: "other", gProfiles: [], gProf: "p0", tvSize: "xl" });
   Object.assign(S, { fav: ["c"], tvh: [], tvPd: {} });
 
@@ -72,13 +82,17 @@ test("a backup brings all of it back, and a file that is none changes nothing", 
     await bring(name);
     expect([said(), S.fav]).toEqual(["Restauration impossible : fichier non reconnu", ["c"]]);
   }
+  // This television has forgotten its code. Its copies haven't.
+  await bring("auto-0.json");
+  expect(S.fav).toEqual(["c"]);
+  typed.push("1234");
   await bring("auto-0.json");
   expect(said()).toBe("Sauvegarde restaurée : redémarrage…");
   expect([S.fav, S.tvh, S.tvPd, S.pin, cur().name]).toEqual([
     ["a"],
     ["a"],
     { p0: { fav: ["b"], pos: {} } },
-    "1:2",
+    pin,
     "Zoé",
   ]);
   expect((S.o as unknown as { devId: string }).devId).toBe("other");

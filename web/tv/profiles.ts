@@ -6,7 +6,7 @@ import { asks, mayDo } from "./profiles/lock";
 import { profiles } from "./profiles/who";
 
 export { avatarName, avHtml, fetchGPhoto, gPhoto, person, pickAvatar } from "./profiles/avatar";
-export { manageProfiles, newProfile, onSwitch, pickProfile, switchTo } from "./profiles/choose";
+export { beginWith, manageProfiles, newProfile, onSwitch, pickProfile, switchTo } from "./profiles/choose";
 export {
   askPin,
   asks,
@@ -16,6 +16,7 @@ export {
   lockActive,
   mayDo,
   mayJoin,
+  mayOpen,
   pinSet,
   relock,
   removePin,

@@ -4,6 +4,7 @@ import { Account } from "../../test/gsync";
 import { read } from "../../test/read";
 import { hear } from "../js/changes";
 import { readBackup } from "../js/lib/backup";
+import { newPin } from "../js/lib/pin";
 import { readDoc } from "../js/lib/syncdoc";
 import { exportData, idbDel, posChanged, type State, setOpts } from "../js/store";
 import type { CatalogItem, Source } from "../js/types/catalog";
@@ -12,7 +13,7 @@ import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } from "./data";
 import { sessionReport, takeBackup } from "./maint";
-import { installProfiles, onSwitch, profiles, switchTo } from "./profiles";
+import { cur, installProfiles, onSwitch, profiles, switchTo } from "./profiles";
 import { dropProfile, follow } from "./profiles/who";
 import {
   boxRestore,
@@ -70,7 +71,7 @@ function at(name: string, s = "a"): void {
       ord: [],
       lock: [],
     },
-    ...{ pin: "", lockAuto: true, tmdb: "", pd: {}, stats: { ch: {}, day: {} }, trk: {} },
+    ...{ pin: "", lockAuto: true, tmdb: "", eu: "", pd: {}, stats: { ch: {}, day: {} }, trk: {} },
     profiles: [{ id: "p0", name: "Principal", color: "#ff8a3d", kids: false }],
     o: { merge: "off", mergeVod: false, syncSrcs: false, devName: name, boxAsked: 1, gboxAt: Date.now() },
   };
@@ -80,11 +81,20 @@ function at(name: string, s = "a"): void {
   resetSent();
 }
 
+/** What the viewer types into the next question, and whose profile it stands over. */
+const asked = { typed: null as string | null, by: "" };
+
 /** What the account holds of a profile. */
 const told = (id = "p0"): ProfileData => readDoc(google.text).accepted!.data[id]!;
 const said = () => read($("#toast"));
 
 beforeAll(() => {
+  const prompt = (id: string) => {
+    asked.by = cur().name;
+    globalThis.__andPrompt(id, asked.typed);
+    asked.typed = null;
+  };
+  globalThis.VynAndroid = { prompt } as unknown as typeof globalThis.VynAndroid;
   // The account of each test answers for itself.
   globalThis.gsync = Object.fromEntries(
     Object.keys(google.host).map((k) => [
@@ -331,6 +341,27 @@ test.each([
       ["Soir", ["x1", "x3"]],
     ]);
   }
+});
+
+test.each([
+  ["the account", () => syncNow(), "1234", "Principal"],
+  ["another television's backup", () => boxRestore("box0"), null, "Zoé"],
+])("a family's code comes from %s with a child's profile in front", async (_, bring, typed, name) => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  Object.assign(asked, { typed, by: "" });
+  const child = { id: "p1", name: "Zoé", color: "#3da9ff", kids: true };
+  S.o = { ...S.o, gProfiles: [...S.profiles, child], gProfEd: ["p1"] };
+  S.pin = await newPin("1234");
+  await syncNow();
+  await host().boxPut(exportData(true));
+
+  at("chambre");
+  await bring();
+  await vi.waitUntil(() => cur().name === name);
+  expect([asked.by || name, S.pin]).toEqual(["Zoé", homes.get("salon")!.pin]);
+  // The page would start anew.
+  vi.clearAllTimers();
+  vi.useRealTimers();
 });
 
 test("a house with several televisions has one copy a week", async () => {

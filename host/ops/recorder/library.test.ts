@@ -70,6 +70,19 @@ test("the library reaches its own films and nothing else", async () => {
   expect(await host.call("rec:library")).toBeNull();
 });
 
+test("a folder of another computer is taken where it can be made, else all stays", async () => {
+  writeFileSync(join(dir, "file"), "");
+  const other = join(dir, "disk/films");
+  for (const [folder, taken] of [
+    [other, true],
+    ["D:\\Films", false],
+    [join(dir, "file/films"), false],
+  ] as const) {
+    expect([folder, await host.call("rec:use", folder)]).toEqual([folder, taken]);
+    expect(await host.call("cfg:get")).toEqual({ recDir: other });
+  }
+});
+
 test("what is deleted can be taken back from the desktop's bin", async () => {
   const bin = join(dir, "xdg/Trash");
   for (let i = 0; i < 2; i++) {

@@ -1,8 +1,7 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { EventName } from "../../../web/js/types/host";
 import type { RecordingSchedule, RecordingStart } from "../../../web/js/types/recording";
-import { put } from "../../files";
+import { put, readOwn } from "../../files";
 import type { Host } from "../../room";
 import { openKey, unwrap, wrap } from "../secrets";
 import type { Version } from "./film";
@@ -26,19 +25,20 @@ export interface Memory {
   /** What no page has heard yet. */
   missed: [EventName, unknown][];
   save(): void;
-  /** Settles when everything saved is on the disk. */
-  stored(): Promise<unknown>;
+  /** Settles when everything saved is on the disk: with an empty text, or with what kept it from there. */
+  stored(): Promise<string>;
+  /** What was remembered can't be read. It lies beside the new file. */
+  lost?: true;
 }
 
 /** What the recorder must still know after a restart. The addresses in it hold passwords, so it rests wrapped. */
 export function openMemory(host: Host): Memory {
   const file = join(host.data, "recorder");
   const key = openKey(join(host.data, "key"));
-  let found: Partial<Memory> = {};
-  try {
-    found = JSON.parse(unwrap(key, readFileSync(file, "utf8")) ?? "{}");
-  } catch {}
-  let writing: Promise<unknown> = Promise.resolve();
+  const { found = {}, lost } = readOwn(file, (text): Partial<Memory> | null =>
+    JSON.parse(unwrap(key, text) ?? "null"),
+  );
+  let writing = Promise.resolve("");
   const memory: Memory = {
     begun: found.begun ?? [],
     plans: found.plans ?? [],
@@ -49,9 +49,18 @@ export function openMemory(host: Host): Memory {
           const { begun, plans, missed } = memory;
           return put(file, wrap(key, JSON.stringify({ begun, plans, missed })));
         })
-        .catch((e) => host.log(`Enregistrements non mémorisés : ${e.message}`));
+        .then(
+          () => "",
+          (e: Error) => {
+            host.log(`Enregistrements non mémorisés : ${e.message}`);
+            return e.message;
+          },
+        );
     },
     stored: () => writing,
+    ...(lost && { lost }),
   };
+  // It is told once.
+  if (lost) memory.save();
   return memory;
 }

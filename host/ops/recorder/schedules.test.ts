@@ -39,7 +39,7 @@ const plan = (
 
 beforeEach(() => {
   vi.useFakeTimers({ now: at("2026-03-27T19:00") });
-  memory = { begun: [], plans: [], missed: [], save() {}, stored: async () => {} };
+  memory = { begun: [], plans: [], missed: [], save() {}, stored: async () => "" };
   [recording, started, warned, off] = [new Set(), [], [], 0];
 });
 afterEach(() => void vi.useRealTimers());

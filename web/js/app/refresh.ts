@@ -6,7 +6,7 @@ import { xtInfo } from "../lib/xtream";
 import { followNetwork } from "../page/network";
 import { breathe } from "../slices";
 import { account, stillWanted } from "../sources";
-import { openSrc } from "../srcui";
+import { openSrc, tellLost } from "../srcui";
 import { boot, opt, S, save, whenFull } from "../store";
 import type { Source } from "../types/catalog";
 import { toast } from "../ui";
@@ -65,7 +65,9 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
       if (!canReload(source) || !S.srcs.includes(source) || (!only && source.on === false)) continue;
       good = !isLoading(source) && (await reload(source)) && good;
     }
-    if (manual && good) toast(`${count(S.ch.length)} élément${s(S.ch.length)} chargé${s(S.ch.length)}`, "ok");
+    if (manual) void tellLost(list);
+    if (manual && good && list.some(canReload))
+      toast(`${count(S.ch.length)} élément${s(S.ch.length)} chargé${s(S.ch.length)}`, "ok");
     xtWarnings();
   } finally {
     st.loading = false;

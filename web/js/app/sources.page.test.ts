@@ -1,13 +1,13 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { desktop, item, reset, show } from "../../../test/desktop";
+import { desktop, item, reset, show, texts } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { drawNow } from "../changes";
 import { loadStored } from "../epg.client";
 import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
-import { claimIds, forgetDeleted, load, place } from "../sources";
+import { backupText, claimIds, forgetDeleted, load, place } from "../sources";
 import { importFile, openSrc } from "../srcui";
 import { boot, exportData, getPos, idbGet, S, trySource } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -274,6 +274,21 @@ test("a deleted category stays away when its source is loaded again, until it is
   await clearTrash();
   await refreshSource();
   expect(there()).toEqual([before - n, false]);
+
+  // On a new computer a backup knows it, and what was in the trash. On this one that can still be taken out.
+  const { id } = S.ch[0]!;
+  await delChs([id]);
+  await vi.waitUntil(async () => (await idbGet<CatalogItem[]>("trash"))?.length);
+  const { deleted } = JSON.parse(await backupText(true));
+  await claimIds(S.srcs, deleted);
+  restoreIds([id]);
+  await refreshSource();
+  expect(there()).toEqual([before - n, false]);
+  await forgetDeleted();
+  await vi.waitUntil(async () => !(await idbGet<CatalogItem[]>("trash"))?.length);
+  await claimIds(S.srcs, deleted);
+  await refreshSource();
+  expect(there()).toEqual([before - n - 1, false]);
   await forgetDeleted();
   await refreshSource();
   expect(there()).toEqual([before, true]);
@@ -445,6 +460,29 @@ test("a name that the user gave is not taken for another provider's category", a
   S.lock = ["SPORT"];
   await importList(other, parseM3U('#EXTINF:-1 group-title="SPORT",Deux\nhttp://other.example/1'));
   expect([S.lock, S.ch.map((c) => c.group)]).toEqual([["SPORT"], ["SPORT", "US"]]);
+});
+
+test("a file fills the list that came empty out of a backup, and gives it its favourites back", async () => {
+  const file = (name: string) => new File([M3U], `${name}.m3u`);
+  await importFile(file("Un"));
+  await importFile(file("Deux"));
+  const ids = S.ch.map((c) => c.id);
+  // A backup has the sources, and no catalogue.
+  show([]);
+  expect(await refreshSource(true)).toBe(true);
+  const told = texts("#toasts span").join();
+  expect([told.includes("Votre liste vient d'un fichier"), told.includes("0 élément")]).toEqual([
+    true,
+    false,
+  ]);
+
+  await importFile(file("Deux"));
+  expect(S.ch.map((c) => c.id)).toEqual(ids.slice(2));
+  // The only one that is left needs no name.
+  await importFile(file("liste"));
+  expect([S.srcs.length, S.ch.map((c) => c.id).sort()]).toEqual([2, ids.toSorted()]);
+  await importFile(file("liste"));
+  expect(S.srcs).toHaveLength(3);
 });
 
 test("what was hidden stays hidden when the server has another name", async () => {

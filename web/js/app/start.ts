@@ -6,7 +6,7 @@ import * as perf from "../lib/perf";
 import { log, warm } from "../player";
 import { nextPicture } from "../slices";
 import { openSrc } from "../srcui";
-import { boot, idbGet, opt, S, setOpt, setOpts, takeHostOptions } from "../store";
+import { boot, idbGet, opt, restoreHost, S, setOpt, setOpts, takeHostOptions } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
@@ -91,6 +91,10 @@ async function hostOptions(): Promise<void> {
   const answer = globalThis.appx?.cfgGet?.().catch(() => undefined);
   const config = answer && (await Promise.race([answer, sleep(PATIENCE)]));
   if (config) takeHostOptions(config);
+  if (!(await Promise.race([restoreHost(), sleep(PATIENCE)]))) return;
+  const said =
+    "Les réglages gardés par le programme étaient illisibles : ceux de cette page ont pris leur place";
+  setTimeout(toast, 1500, said, "warn", { ms: 9000 });
 }
 
 /** A television or a phone starts with the layout that suits it, and with the text size of its system. */

@@ -46,6 +46,33 @@ export default [
     "{=1}. Uw instellingen, bronnen, favorieten en kijkposities keren terug naar dat moment (de zenders worden opnieuw geladen).",
   ],
   ["Restaurer cette sauvegarde ?", "Restore this backup?", "Deze back-up terugzetten?"],
+  [
+    "Les réglages gardés par le programme étaient illisibles : ceux de cette page ont pris leur place",
+    "The settings kept by the program couldn't be read: those of this page have taken their place",
+    "De instellingen van het programma waren onleesbaar: die van deze pagina kwamen in de plaats",
+  ],
+  [
+    "Les enregistrements prévus sont illisibles et ont été mis de côté : programmez-les à nouveau.",
+    "The planned recordings can't be read and were put aside: plan them again.",
+    "De geplande opnames zijn onleesbaar en werden opzijgezet: plan ze opnieuw.",
+  ],
+  [
+    "Le dossier des enregistrements de la sauvegarde est inutilisable ici : ils iront dans le dossier habituel",
+    "The backup's recordings folder can't be used here: recordings will go to the usual folder",
+    "De opnamemap van de back-up is hier niet bruikbaar: opnames gaan naar de gewone map",
+  ],
+  [
+    "Votre liste vient d'un fichier. Une sauvegarde ne la contient pas : ajoutez ce fichier à nouveau.",
+    "Your list came from a file. A backup doesn't hold it: add that file again.",
+    "Uw lijst komt uit een bestand. Een back-up bevat ze niet: voeg dat bestand opnieuw toe.",
+  ],
+  ["Ouvrir la source", "Open the source", "Bron openen"],
+  [
+    "Quelle liste ce fichier remplit-il ?",
+    "Which list does this file fill?",
+    "Welke lijst vult dit bestand?",
+  ],
+  ["Une nouvelle liste", "A new list", "Een nieuwe lijst"],
   ["Sauvegarde illisible", "The backup can't be read", "De back-up is onleesbaar"],
   [
     "Aucune sauvegarde automatique pour l'instant",

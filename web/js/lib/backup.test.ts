@@ -18,7 +18,7 @@ test.each([
 test.each([{ src: { kind: "m3u", url: "http://l" } }, { xt: { h: "h" } }, { srcs: [] }])(
   "a file of an older version is read: %j",
   (settings) => {
-    expect(readBackup(file(settings))).toEqual(settings);
+    expect(readBackup(file(settings))?.settings).toEqual(settings);
   },
 );
 
@@ -26,7 +26,7 @@ test("an encrypted backup opens with its password only", async () => {
   const [sealed, again] = [await encrypt(ours, "secret"), await encrypt(ours, "secret")];
   expect(sealed).not.toBe(again);
   expect([isEncrypted(sealed), isEncrypted(ours), isEncrypted("x")]).toEqual([true, false, false]);
-  expect(await openBackup(sealed, async () => "secret")).toEqual(JSON.parse(ours).settings);
+  expect(await openBackup(sealed, async () => "secret")).toEqual(JSON.parse(ours));
   expect(await openBackup(sealed, async () => "")).toBeNull();
 
   const { d, ...envelope } = JSON.parse(sealed);
@@ -41,7 +41,7 @@ test("a restored device keeps its identity and its sign-ins", () => {
   const text = `{"settings":{"ch":[1],"cloud":"theirs","fav":["x2"],"__proto__":{"bad":1},
     "o":{"lang":"en","devId":"d2","trakt":"theirs","__proto__":{"bad":1}}}}`;
   const own = { cloud: "mine", fav: ["x1"], o: { devId: "d1", skip: 30 } };
-  const state = restoredState(readBackup(text)!, own, { skip: 10, lang: "fr" });
+  const state = restoredState(readBackup(text)!.settings, own, { skip: 10, lang: "fr" });
   expect(state).toEqual({ cloud: "mine", fav: ["x2"], o: { devId: "d1", lang: "en", skip: 10 } });
   expect(Object.keys(state).concat(Object.keys(state["o"] as object))).not.toContain("__proto__");
   expect(restoredState({ o: { devId: "d2" } }, {}, {})).toEqual({ o: {} });

@@ -4,18 +4,28 @@ import { decrypt, isEncrypted } from "./crypt";
 /** Options that belong to the device and its sign-ins, not to what it remembers. */
 const OWN = ["devId", "trakt", "gLast"] as const;
 
-/** What a parsed backup file remembers; null for a file of another program. Files of any version are read. */
-export function settingsOf(file: unknown): Bag | null {
+/** A backup as it is read. `settings` are all that the device remembers, but for its lists. */
+export interface Backup {
+  settings: Bag;
+  /** The host keeps it by itself. */
+  kept?: unknown;
+  /** Marks of deleted items, by account. */
+  deleted?: unknown;
+}
+
+/** A parsed backup file; null for a file of another program. Files of any version are read. */
+export function backupOf(file: unknown): Backup | null {
   const settings = isBag(file) ? file["settings"] : null;
   if (!isBag(settings)) return null;
   const { o, srcs, fav, src, xt } = settings;
-  return isBag(o) || Array.isArray(srcs) || Array.isArray(fav) || isBag(src) || isBag(xt) ? settings : null;
+  const isOurs = isBag(o) || Array.isArray(srcs) || Array.isArray(fav) || isBag(src) || isBag(xt);
+  return isOurs ? { ...Object(file), settings } : null;
 }
 
 /** The same for a file's text, which may have been cut short. */
-export function readBackup(text: string): Bag | null {
+export function readBackup(text: string): Backup | null {
   try {
-    return settingsOf(JSON.parse(text));
+    return backupOf(JSON.parse(text));
   } catch {
     return null;
   }
@@ -28,16 +38,16 @@ export function readBackup(text: string): Bag | null {
 export async function openBackup(
   text: string,
   password: () => Promise<string | null | undefined>,
-): Promise<Bag | null> {
+): Promise<Backup | null> {
   let clear = text;
   if (isEncrypted(text)) {
     const pw = await password();
     if (!pw) return null;
     clear = await decrypt(text, pw);
   }
-  const settings = readBackup(clear);
-  if (!settings) throw new Error("fichier invalide");
-  return settings;
+  const backup = readBackup(clear);
+  if (!backup) throw new Error("fichier invalide");
+  return backup;
 }
 
 /**

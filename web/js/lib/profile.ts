@@ -74,6 +74,34 @@ export function profilesBack(list: readonly Profile[], before: readonly Profile[
   return [...back, ...gone.values()];
 }
 
+// Beginning with them
+
+/** What a device knows of a family: its code, and which profiles are children's. */
+export interface Family {
+  pin: string;
+  children: readonly string[];
+}
+
+export const familyOf = (pin: string, profiles: readonly Profile[] = []): Family => ({
+  pin,
+  children: profiles.flatMap((p) => (p.kids ? p.id : [])),
+});
+
+/**
+ * The child's profile that a device is to begin with, when it gets the code of a family of which it knew nothing
+ * `before`: whoever has erased it must not come back as an adult.
+ */
+export function childFirst(
+  before: Family,
+  pin: string,
+  theirs: readonly Profile[] = [],
+): Profile | undefined {
+  const gone = goneProfiles(theirs);
+  const children = theirs.filter((p) => p.kids && !gone.has(p.id));
+  if (!pin || pin === before.pin || children.some((p) => before.children.includes(p.id))) return;
+  return children[0];
+}
+
 /** An avatar that is a picture of the user's own. Nothing else that a profile holds may become an address. */
 export const isPicture = (av?: string): av is string =>
   /^data:image\/(?:jpeg|png|webp);base64,/.test(av ?? "");

@@ -91,6 +91,19 @@ test("what another account dated never wins, and what this one lacks comes from 
   expect(onAccount).toHaveBeenCalledTimes(3);
 });
 
+test("a code that was chosen before the first exchange doesn't replace the family's, a later one does", async () => {
+  const file = await device({ pin: "family" }).run();
+  const erased = device();
+  await erased.engine.stamp(idx);
+  erased.S.pin = "chosen";
+  expect([(await erased.run(file)).par![0].pin, erased.S.pin]).toEqual(["family", "family"]);
+  erased.S.pin = "new";
+  expect((await erased.run(file)).par![0].pin).toBe("new");
+  // Older versions noted no account beside their marks.
+  const older = device({ pin: "new", o: { shared: { par: file.par } } });
+  expect((await older.run(file)).par![0].pin).toBe("new");
+});
+
 test("a device whose clock is months ahead forgets no removal and no reminder", async () => {
   const soon = { id: "r1", cid: "x1", s: now + 24 * HOUR, t: "Match", name: "" };
   const { S, run } = device({ srcs: [xt("pw")], rem: [soon] });

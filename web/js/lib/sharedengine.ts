@@ -81,11 +81,13 @@ export interface SharedHooks {
 /**
  * The marks of this device. `who` tells with which account they were exchanged, `met` which settings were looked at
  * before: what stands there without a mark since is somebody's choice, unless it is the default of a new version.
- * `ks` are the keys of the items in `FAMILY`: the catalogue may lose them.
+ * `first` tells that nothing was exchanged with that account yet. `ks` are the keys of the items in `FAMILY`: the
+ * catalogue may lose them.
  */
 type Marks = Partial<SharedData> & {
   who?: string;
   met?: readonly string[] | 1;
+  first?: 1;
   ks?: Record<ItemId, PortableKey>;
 };
 
@@ -210,7 +212,9 @@ export function makeShared(h: SharedHooks): SharedEngine {
     settleFamily(idx);
     const who = whose();
     const held = marks();
-    const out: Marks = who && held.who && who !== held.who ? elsewhere(held) : { ...held };
+    const other = !!who && !!held.who && who !== held.who;
+    const out: Marks = other ? elsewhere(held) : { ...held };
+    if (other || !held.par) out.first = 1;
     if (who) out.who = who;
     if (who !== held.who && who) h.onAccount?.();
     if (h.srcsOn()) {
@@ -235,7 +239,8 @@ export function makeShared(h: SharedHooks): SharedEngine {
       out.met = [...new Set([...met, ...open()])];
     }
     out.ord = reconcileVal(own(S.ord, out.ord?.[0]), out.ord, now);
-    out.par = reconcileVal(parental(), out.par, now);
+    // Whoever has erased a device chooses no code for the family before he hears of theirs.
+    out.par = out.first ? [parental(), 0] : reconcileVal(parental(), out.par, now);
     if (!isWrapped(S.tmdb)) out.tmdb = reconcileVal(S.tmdb || "", out.tmdb, now);
     if (h.look?.on()) out[h.look.key] = reconcileVal(h.look.get(), out[h.look.key], now);
     const rem = S.rem.map((r) => ({ ...r, s: shownTime(r.s, shift()) }));

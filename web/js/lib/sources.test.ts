@@ -136,6 +136,18 @@ test.each([
   expect(removedTwin(gone, [source({})], wanted, at)?.id).toBe(id);
 });
 
+test("of several lists from files, the name tells which one comes back", () => {
+  const file = (id: string, name: string) => source({ id, name, kind: "m3u", url: "" });
+  const [one, two] = [file("a", "Sport"), file("b", "Films")].map((s) => forget([], s, 1)[0]!);
+  const twin = (gone: RemovedSource[], name: string) =>
+    removedTwin(gone, [], { kind: "m3u", url: "", name }, 1)?.id;
+  expect([twin([one!, two!], "Films"), twin([one!, two!], "Infos"), twin([one!], "Renommée")]).toEqual([
+    "b",
+    undefined,
+    "a",
+  ]);
+});
+
 test.each([
   ["old", { at: 0 }, true],
   ["young", { at: 5 * HOUR }, false],

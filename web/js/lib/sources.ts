@@ -45,6 +45,15 @@ export function countItems(items: readonly CatalogItem[]): Counts {
 /** False for a playlist that came from a file: there is nothing to load it from again. */
 export const canReload = ({ kind, url }: Source): boolean => kind !== "m3u" || !!url;
 
+/** The playlists from files whose items are nowhere: a backup doesn't hold them. `items` are those of all sources. */
+export function lostLists(sources: readonly Source[], items: readonly CatalogItem[]): Source[] {
+  const files = sources.filter((s) => !canReload(s));
+  if (!files.length) return files;
+  const there = new Set<string>();
+  for (const c of items) there.add(sourceId(c));
+  return files.filter((s) => !there.has(s.id));
+}
+
 /**
  * True when the source's lists are older than `age` and can be loaded again. One that failed within the hour, at
  * `tried`, waits, so that it holds up no other; with age 0 none waits. A clock that was set back counts as age.
@@ -260,11 +269,13 @@ function keepKeys(c: CatalogItem, old: CatalogItem): void {
 /** The memory of removed sources once `source` is in it: ten at most, for 30 days. No password is kept. */
 export function forget(
   gone: readonly RemovedSource[] | undefined,
-  { id, kind, h = "", u = "", url = "" }: Source,
+  { id, kind, h = "", u = "", url = "", name }: Source,
   now: number = Date.now(),
 ): RemovedSource[] {
   const kept = (gone ?? []).filter((g) => g.id !== id && now - g.at < MONTH);
-  return [...kept, { id, kind, h, u, url, at: now }].slice(-10);
+  // Nothing else tells one file from another.
+  const file = kind === "m3u" && !url && { name };
+  return [...kept, { id, kind, h, u, url, at: now, ...file }].slice(-10);
 }
 
 /** The server's name in an address, without port and account. */
@@ -279,12 +290,17 @@ export const hostName = (address = ""): string =>
 export function removedTwin(
   gone: readonly RemovedSource[] = [],
   sources: readonly Source[],
-  wanted: { kind: SourceKind; h?: string; u?: string; url?: string },
+  wanted: { kind: SourceKind; h?: string; u?: string; url?: string; name?: string },
   now: number = Date.now(),
 ): RemovedSource | undefined {
-  const { kind, h, u, url = "" } = wanted;
+  const { kind, h, u, url = "", name = "" } = wanted;
   const host = hostName(kind === "stk" ? url : h);
   const isFree = (g: RemovedSource) => now - g.at < MONTH && !sources.some((s) => s.id === g.id);
+  if (kind === "m3u" && !url) {
+    const files = gone.filter((g) => g.kind === kind && !g.url && isFree(g));
+    // The user may have renamed the only one.
+    return files.find((g) => g.name === name) ?? (files.length > 1 ? undefined : files[0]);
+  }
   const same = gone.find((g) => {
     if (g.kind !== kind || !isFree(g)) return false;
     if (kind === "m3u") return g.url === url;

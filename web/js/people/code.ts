@@ -1,4 +1,6 @@
 import { hear, tell } from "../changes";
+import type { Backup } from "../lib/backup";
+import { codeOf } from "../lib/copies";
 import { s } from "../lib/locale";
 import { isCode, newPin, pinPassed, pinPause, tryPin } from "../lib/pin";
 import { opt, S, saveNow } from "../store";
@@ -75,14 +77,24 @@ export function parentalCode(face: Face) {
     return !!S.pin && (!ofChild || child()) && !(lasts && adult.holds());
   }
 
+  function words(act: Act, name = "", age = 0): string {
+    const { says } = ACTS[act];
+    const said = typeof says === "function" ? says(name, age) : says;
+    return typeof said === "string" ? said : said[face.tv ? 1 : 0];
+  }
+
   /** Whether the one who watches may do this, now. Asks for the code where it is wanted. */
   async function mayDo(act: Act, name = "", age = 0): Promise<boolean> {
     if (!asks(act)) return true;
-    const { says, lasts } = ACTS[act];
-    const words = typeof says === "function" ? says(name, age) : says;
-    if (!(await askPin(typeof words === "string" ? words : words[face.tv ? 1 : 0]))) return false;
-    if (lasts) adult.give(LASTS);
+    if (!(await askPin(words(act, name, age)))) return false;
+    if (ACTS[act].lasts) adult.give(LASTS);
     return true;
+  }
+
+  /** Asks for the code of a copy that a host keeps, after that of this device: they may be the same. */
+  async function mayOpen({ settings }: Backup): Promise<boolean> {
+    const pin = await codeOf(settings);
+    return pin === S.pin || askPin(words("restore"), pin);
   }
 
   // The code itself
@@ -176,7 +188,7 @@ export function parentalCode(face: Face) {
   });
 
   return {
-    ...{ askPin, asks, mayDo, mayJoin, choosePin, changePin, removePin, relock, unlock, child },
+    ...{ askPin, asks, mayDo, mayOpen, mayJoin, choosePin, changePin, removePin, relock, unlock, child },
     unlocked: (): boolean => opened.holds() && !child(),
     /** The adult has left: the next one is asked again. */
     adultLeft: (): unknown => adult.end(),

@@ -38,6 +38,20 @@ export async function switchTo(id: string): Promise<boolean> {
   return true;
 }
 
+/** Goes to a child's profile that the account has brought. Whoever gives the code is back at once, and misses nothing. */
+export async function beginWith(child: Profile): Promise<void> {
+  const { id, kids } = curProfile();
+  if (kids) return;
+  const known = byId(child.id);
+  if (known) Object.assign(known, child);
+  else S.profiles = [...S.profiles, child];
+  if (!switchProfile(child.id)) return changed();
+  // The finger that opens this device may be the child's: it stands for no code that has just come.
+  if (opt("bioPin")) void setOpt("bioPin", false);
+  if (await mayDo("leaveChild")) switchProfile(id);
+  else shell.stopAll();
+}
+
 // Making and changing them
 
 /** The first characters of a name as typed; no sign is cut in half. */

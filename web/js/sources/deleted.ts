@@ -1,8 +1,9 @@
+import { isBag } from "../lib/bag";
 import { accountOf, added, type Deleted, goesOn, isList, markOf, nothingDeleted } from "../lib/deleted";
 import { UNSORTED } from "../lib/m3u";
 import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
-import { idbGet, idbSetMany, S, save } from "../store";
+import { exportData, idbGet, idbSetMany, S, save } from "../store";
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 
 /** Key of the record in the list database. */
@@ -30,29 +31,68 @@ export function hold(deleted: Deleted): Deleted {
   return deleted;
 }
 
+/** Marks of items, by the account that their source is of. */
+async function marksOf(
+  items: readonly CatalogItem[],
+  sources: readonly Source[],
+): Promise<Map<string, number[]>> {
+  const accounts = new Map((await memory()).owners);
+  for (const source of sources) accounts.set(source.id, accountOf(source));
+  const found = new Map<string, number[]>();
+  await inSlices(items, (c) => {
+    const account = accounts.get(sourceId(c));
+    if (!account) return;
+    const marks = found.get(account);
+    if (marks) marks.push(markOf(c, account));
+    else found.set(account, [markOf(c, account)]);
+  });
+  return found;
+}
+
 /**
  * Remembers for good what is in the trash, and gives the record to be written together with the emptied one. `trash`
  * is asked again when that takes a while, for items may go back meanwhile.
  */
 export async function deleteForGood(trash: () => readonly CatalogItem[]): Promise<Deleted> {
-  const accounts = new Map((await memory()).owners);
-  for (const source of S.srcs) accounts.set(source.id, accountOf(source));
   for (;;) {
     const items = trash();
-    const found = new Map<string, number[]>();
-    await inSlices(items, (c) => {
-      const account = accounts.get(sourceId(c));
-      if (!account) return;
-      const marks = found.get(account);
-      if (marks) marks.push(markOf(c, account));
-      else found.set(account, [markOf(c, account)]);
-    });
+    const found = await marksOf(items, S.srcs);
     const now = await memory();
     if (trash() !== items) continue;
     const marks = new Map(now.marks);
     for (const [account, more] of found) marks.set(account, added(marks.get(account), more));
     return hold({ ...now, marks });
   }
+}
+
+const trashed = async (): Promise<CatalogItem[]> => (await idbGet<CatalogItem[]>("trash")) ?? [];
+
+/**
+ * The backup of this device, with what was deleted here: a new one would show all of it again. `clear` as for
+ * `exportData`.
+ */
+export async function backupText(clear?: boolean): Promise<string> {
+  const all = await marksOf(await trashed(), S.srcs);
+  for (const [account, marks] of (await memory()).marks)
+    all.set(account, [...(all.get(account) ?? []), ...marks]);
+  // There may be hundreds of thousands.
+  const text = (marks: number[]) => Array.from(new Set(marks), (m) => m.toString(36)).join(" ");
+  const deleted = Array.from(all, ([account, marks]) => [account, text(marks)]);
+  return exportData(clear, Object.fromEntries(deleted));
+}
+
+/** The marks that a backup brings, but for those of what can still be taken out of the trash here. */
+async function broughtBy(deleted: unknown, before: readonly Source[]): Promise<Map<string, number[]>> {
+  const here = await marksOf(await trashed(), before);
+  return new Map(
+    Object.entries(isBag(deleted) ? deleted : {}).map(([account, text]) => {
+      const trash = new Set(here.get(account));
+      const marks = String(text)
+        .split(" ")
+        .map((m) => Number.parseInt(m, 36));
+      return [account, marks.filter((m) => Number.isSafeInteger(m) && !trash.has(m))];
+    }),
+  );
 }
 
 /** True when something was deleted for good. */
@@ -65,9 +105,9 @@ export async function forgetDeleted(): Promise<Deleted> {
 
 /**
  * A backup has replaced the sources `before`, and the names of their items: what has their ids is theirs now. Their
- * lists aren't in a backup: what this device has of them is as old as it was.
+ * lists aren't in a backup: what this device has of them is as old as it was. `deleted` are the marks that came along.
  */
-export async function claimIds(before: readonly Source[]): Promise<void> {
+export async function claimIds(before: readonly Source[], deleted?: unknown): Promise<void> {
   const known = await memory();
   const owners = new Map(S.srcs.map((source) => [source.id, accountOf(source)]));
   const strays = new Map<string, string>();
@@ -78,7 +118,12 @@ export async function claimIds(before: readonly Source[]): Promise<void> {
     if (last && last !== accountOf(source) && !goesOn(last, source, S.srcs)) strays.set(source.id, last);
   }
   save();
-  await idbSetMany({ [KEY]: hold({ ...known, owners, strays }) });
+  const brought = await broughtBy(deleted, before);
+  const now = await memory();
+  const marks = new Map(now.marks);
+  for (const [account, more] of brought)
+    if (more.length) marks.set(account, Float64Array.from(new Set([...(marks.get(account) ?? []), ...more])));
+  await idbSetMany({ [KEY]: hold({ ...now, owners, strays, marks }) });
 }
 
 /** Whether the source has the provider that its items came from, as far as its account tells. */

@@ -9,13 +9,14 @@ import { build, S } from "./state";
 
 /**
  * The backup of this device: all that it remembers but the catalogue and the sign-ins. Passwords are wrapped, and
- * so of use on this device only, unless `clear` asks for them as typed: for what the user takes elsewhere.
+ * so of use on this device only, unless `clear` asks for them as typed: for what the user takes elsewhere. What is made
+ * for the host to keep says so (`kept`), wherever the file goes. `deleted` are the marks of what was deleted.
  */
-export function exportData(clear = false): string {
+export function exportData(clear = false, deleted?: object): string {
   const settings = resting(clear ? (p) => decPw(p) || p : encPw);
   delete settings.cloud;
   delete (settings.o as Record<string, unknown>).trakt;
-  return JSON.stringify({ v: 3, at: Date.now(), settings }, null, 1);
+  return JSON.stringify({ v: 3, at: Date.now(), ...(!clear && { kept: 1 }), deleted, settings }, null, 1);
 }
 
 /** The options that a file holds, and what later versions make of them: not those that it leaves open. */
@@ -52,7 +53,9 @@ export function importData(settings: Bag, under?: object): void {
   const state = read(settings);
   const o = state["o"] as Bag;
   const said = { ...state, o: under ? saidBy(settings, o) : o };
-  put({ ...restoredState(said, before as unknown as Bag, { ...under }), ch: before.ch });
+  const restored = restoredState(said, before as unknown as Bag, { ...under });
+  // Where recordings are already, the library finds them.
+  put({ ...restored, ch: before.ch, rdir: before.rdir || state["rdir"] });
   if (!saveNow()) {
     put(before);
     // The database may have taken it.

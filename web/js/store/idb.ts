@@ -49,6 +49,17 @@ export async function idbDel(key: string): Promise<void> {
   else await lists.write((store) => store.delete(key));
 }
 
+/** What the host still records, or is to record, has the address and the password of a subscription. */
+async function endRecordings(): Promise<void> {
+  const { rec } = globalThis;
+  const [plans, running] = await Promise.all([rec?.sched?.().catch(() => []), rec?.list?.().catch(() => [])]);
+  const ends = [
+    ...(plans ?? []).map(({ id }) => rec?.schedDel?.(id)),
+    ...(running ?? []).map(({ id }) => rec?.stop?.(id)),
+  ];
+  await Promise.allSettled(ends);
+}
+
 /**
  * Forgets everything that this device remembers. From then on this page writes nothing, so that its memory can't
  * bring anything back: reload it.
@@ -58,6 +69,7 @@ export async function erase(): Promise<void> {
   const clear = (store: IDBObjectStore) => store.clear();
   await lists.write(clear);
   forgetState(await states.write(clear));
+  await endRecordings();
   await resetHost();
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { hear } from "../changes";
-import { DEF_OPT, KEY, opt, S, saveNow, setOpt, takeHostOptions } from "../store";
+import { DEF_OPT, KEY, opt, restoreHost, S, saveNow, setOpt, takeHostOptions } from "../store";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -69,4 +69,18 @@ test("the proxy's password rests wrapped here and at the host, and an unreadable
   expect(opt("proxyHost")).toBe(clear);
   takeHostOptions({ proxyHost: "v1:?" });
   expect(opt("proxyHost")).toBe("v1:?");
+});
+
+test("a host that has lost its settings gets those of this device, and no other host does", async () => {
+  const cfgSet = vi.fn(async (_: Record<string, unknown>) => {});
+  for (const [config, given] of [
+    [{ ua: "vlc" }, false],
+    [{ lost: true }, true],
+  ] as const) {
+    vi.stubGlobal("appx", { cfgSet, cfgGet: async () => config });
+    S.o = { ...S.o, proxyMode: "custom", proxyHost: "10.0.0.1:3128" };
+    expect(await restoreHost()).toBe(given);
+    expect(cfgSet).toHaveBeenCalledTimes(Number(given));
+  }
+  expect(cfgSet.mock.lastCall![0]).toMatchObject({ proxyMode: "custom", proxyHost: "10.0.0.1:3128" });
 });

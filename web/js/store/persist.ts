@@ -298,6 +298,16 @@ export function resetOptions(): Promise<string> {
 export const resetHost = (): Promise<string> =>
   tellHost({ ...Object.fromEntries(HOST_KEYS.map((k) => [k, ROWS[k].def])), recDir: "" });
 
+/**
+ * Gives a host that has lost its settings those of this device: until then it lets nobody out, for it doesn't know the
+ * user's proxy. True when it had.
+ */
+export async function restoreHost(): Promise<boolean> {
+  const config = await globalThis.appx?.cfgGet?.().catch(() => undefined);
+  if (!config?.["lost"]) return false;
+  return !(await tellHost({ ...Object.fromEntries(HOST_KEYS.map((k) => [k, held(k)])), recDir: S.rdir }));
+}
+
 async function tellHost(config: Record<string, unknown>): Promise<string> {
   const { appx } = globalThis;
   if (!appx?.cfgSet) return "disponible dans l'application";

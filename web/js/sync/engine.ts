@@ -1,12 +1,14 @@
 import { hear, tell } from "../changes";
 import { alike } from "../lib/bag";
-import { forgetGone } from "../lib/profile";
+import { childFirst, type Family, familyOf, forgetGone } from "../lib/profile";
 import { cacheApply, cacheLocal, cacheMerge } from "../lib/sharecache";
+import type { SharedEngine, SharedRun } from "../lib/sharedengine";
 import { keepSnap } from "../lib/snaps";
 import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";
 import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
 import { accountTag, lacksShared } from "../lib/syncshared";
+import { beginWith } from "../profiles";
 import { breathe, inTurns, nextTurn } from "../slices";
 import {
   boot,
@@ -27,7 +29,7 @@ import { readAway } from "../syncdoc.client";
 import { mended, trueNow } from "../truetime";
 import type { CatalogSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { HistoryEntry } from "../types/playback";
-import type { Profiles, SyncDoc, SyncEngine, SyncOutcome, SyncTransport } from "../types/sync";
+import type { Profiles, SharedData, SyncDoc, SyncEngine, SyncOutcome, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
 import { sleep } from "../util";
 import * as Account from "./account";
@@ -272,6 +274,24 @@ async function lacking({ accepted }: Known, now: number): Promise<Profiles | und
   if (!accepted || lacks(accepted, out)) return out;
 }
 
+/**
+ * Brings this device to what the account shares. `before` is what it knew of the family until this run: the code is
+ * here at once, while new sources load for minutes.
+ */
+async function share(
+  account: SharedEngine,
+  marks: Partial<SharedData>,
+  { doc, accepted }: Known,
+  before: Family,
+): Promise<SharedRun> {
+  const run = account.apply(marks, doc.shared, view().idx);
+  const child = childFirst(before, S.pin, accepted?.profiles);
+  if (child) void beginWith(child);
+  return run;
+}
+
+const family = (): Family => familyOf(S.pin, S.profiles);
+
 /** An answer of the account is old after this time. */
 const OLD = 15_000;
 
@@ -294,6 +314,7 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
   if (!isAlive() || !S.ch.length || (pull && !account)) return NOTHING;
   if (accepted && doc.at !== opt("syncAt")) void setOpt("syncAt", doc.at!);
   const before = stamp();
+  const knew = family();
   let changed = false;
   // Quiet is what nothing happened to, here or there, since both said the same.
   if (accepted && (pull || !isSame(known.agreed, before))) {
@@ -307,7 +328,7 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
     await breathe();
     await ready();
     const marks = pull ? {} : { ...opt("shared") };
-    const run = await account.apply(marks, shared, view().idx);
+    const run = await share(account, marks, known, knew);
     if (pull) void setOpt("syncPull", 0);
     if (run.reload) Account.reloaded(shell);
     if (run.changed) tell("catalogue");
@@ -418,12 +439,12 @@ export const firstRun: SyncEngine["firstRun"] = (place) =>
         await dating;
         await ready();
         const marks = await account.stamp(view().idx);
-        const { doc } = await readAt(place);
+        const known = await readAt(place);
         if (!isAlive()) return NOTHING;
-        const run = await account.apply(marks, doc.shared, view().idx);
+        const run = await share(account, marks, known, family());
         if (run.reload) Account.reloaded(shell);
         if (run.changed) tell("catalogue");
-        return { ok: !!doc.v, changed: run.changed };
+        return { ok: !!known.doc.v, changed: run.changed };
       })
     : Promise.resolve(NOTHING));
 

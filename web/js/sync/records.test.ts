@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dropGone, goneProfiles } from "../lib/profile";
+import { childFirst, dropGone, familyOf, goneProfiles } from "../lib/profile";
 import { hiddenKeys } from "../lib/synchide";
 import { keyIndex } from "../lib/synckeys";
 import type { CatalogItem } from "../types/catalog";
@@ -164,6 +164,17 @@ test("a removed profile is gone everywhere but for who uses it, until a backup b
   revive(a, before, NOW);
   run();
   expect([listed(), b.pd["p1"]?.fav]).toEqual([["p0,p1", "p0,p1", "p0,p1"], ["x1"]]);
+});
+
+test("a device that gets a family's code begins with a child who is still there", () => {
+  const child = { name: "", color: "#fff", kids: true };
+  const people = [
+    { id: "p0", name: "", color: "#fff" },
+    { ...child, id: "p1", del: 5 },
+    { ...child, id: "p2" },
+  ];
+  expect(childFirst(familyOf(""), "code", people)?.id).toBe("p2");
+  expect(childFirst(familyOf("", people), "code", people)).toBeUndefined();
 });
 
 test("two devices that remove one of the last two adults each keep the one who went last", () => {

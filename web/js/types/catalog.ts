@@ -119,6 +119,8 @@ export interface RemovedSource {
   u: string;
   url: string;
   at: number;
+  /** Of a playlist from a file. */
+  name?: string;
 }
 
 /** A personal list of favourites. */

@@ -206,6 +206,8 @@ export interface HostOps {
   "rec:list": () => RunningRecording[];
   "rec:space": () => { free: number; dir: string };
   "rec:dir": () => string | null;
+  /** Has recordings go to a folder, and makes it. False, and nothing changes, where it can't be used here. */
+  "rec:use": (dir: string) => boolean;
   /** Plays a file of the library in the host's player, from `pos` seconds on. */
   "rec:open": (name: string, pos?: number) => void;
   /** Opens the folder of a file. */
@@ -436,6 +438,7 @@ export const HOST_MEMBERS = {
     list: "rec:list",
     space: "rec:space",
     dir: "rec:dir",
+    use: "rec:use",
     open: "rec:open",
     show: "rec:show",
     library: "rec:library",

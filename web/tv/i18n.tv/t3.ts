@@ -380,6 +380,11 @@ export default [
   ["Sauvegarde impossible : {1}", "Couldn't make the backup: {=1}", "Back-up maken is niet gelukt: {=1}"],
   ["Aucune sauvegarde sur cette TV", "No backup on this TV", "Geen back-up op deze tv"],
   [
+    "Rien à sauvegarder : ajoutez d'abord une source",
+    "Nothing to back up: add a source first",
+    "Niets om te back-uppen: voeg eerst een bron toe",
+  ],
+  [
     "Réglages, sources, favoris et reprises de la sauvegarde remplacent ceux de cette TV. L'application redémarre.",
     "The settings, sources, favourites and resume points in the backup replace those on this TV. The app restarts.",
     "De instellingen, bronnen, favorieten en kijkposities in de back-up vervangen die op deze tv. De app start opnieuw.",

@@ -1,6 +1,7 @@
 import { hear } from "../../js/changes";
 import { tellPlayer } from "../../js/hostplayer";
-import { settingsOf } from "../../js/lib/backup";
+import { backupOf } from "../../js/lib/backup";
+import { isKept } from "../../js/lib/copies";
 import { isLive } from "../../js/lib/itemrules";
 import { note } from "../../js/lib/perf";
 import { COVERED, MOST_CHANNELS } from "../../js/lib/remotelist";
@@ -14,7 +15,7 @@ import { debounce, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, favs, isFav, liveUrls, nameOf, nowOf, opt, S, srcOf, titleOf, zapFrom } from "../data";
 import { takeBackup } from "../maint";
-import { mayDo } from "../profiles";
+import { mayDo, mayOpen } from "../profiles";
 import { confirm, handsOff, toast } from "../ui";
 import { allowed } from "./events";
 import { playing } from "./state";
@@ -109,8 +110,8 @@ function goOn({ url, name = "", live, type, pos = 0, dur = 0, from }: HostEvents
 }
 
 async function takeFile(file: unknown): Promise<void> {
-  const settings = settingsOf(file);
-  if (!settings) return;
+  const backup = backupOf(file);
+  if (!backup) return;
   const text =
     "Sources, favoris, listes, reprises et réglages de ce fichier remplacent ceux de cette TV. L'application redémarre.";
   if (playing()) tellPlayer({ note: true, long: true, msg: "Sauvegarde reçue : Retour pour la confirmer" });
@@ -118,8 +119,9 @@ async function takeFile(file: unknown): Promise<void> {
   while (!handsOff()) await sleep(500);
   const sure = await confirm("Sauvegarde reçue du téléphone", text, "Importer", "Annuler", true);
   if (!sure || !(await mayDo("restore"))) return;
+  if (isKept(backup) && !(await mayOpen(backup))) return;
   try {
-    await takeBackup(settings, "Sauvegarde importée : redémarrage…");
+    await takeBackup(backup, "Sauvegarde importée : redémarrage…");
   } catch (e) {
     toast(`Restauration impossible : ${(e as Error).message}`, "err");
   }

@@ -8,6 +8,7 @@ import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { sagaPrep } from "../../js/lib/vod";
 import { nextPicture, nextTurn } from "../../js/slices";
+import { restoreHost } from "../../js/store";
 import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
 import { sleep } from "../../js/util";
@@ -219,6 +220,9 @@ function where(): string {
   return layer ? `${page} › ${layer.id || layer.classList[1] || "fenêtre"}` : page;
 }
 
+const RESTORED =
+  "Les réglages gardés par le programme étaient illisibles : ceux de cette page ont pris leur place";
+
 /** Opens the first screen, then prepares the rest while the user rests. */
 export async function start(): Promise<void> {
   const boot = bootStart(localStorage);
@@ -236,6 +240,7 @@ export async function start(): Promise<void> {
   if (actAt && procAt && actAt > procAt && actAt - procAt < 12_000) add("bApp", actAt - procAt);
 
   await init();
+  const restored = restoreHost();
   add("bLists", performance.now() - from);
   speakOwn();
   // Without its dictionaries the television goes on in French.
@@ -264,6 +269,7 @@ export async function start(): Promise<void> {
   dropSnap();
   installSnap();
   notices(boot.safe);
+  void restored.then((lost) => lost && toast(RESTORED, "warn", 9000));
   add("bHome", performance.now() - chosen);
   add("start", performance.now() - (chosen - asked));
   watchFrames();

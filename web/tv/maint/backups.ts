@@ -1,15 +1,16 @@
-import { readBackup } from "../../js/lib/backup";
-import type { Bag } from "../../js/lib/bag";
+import { hear } from "../../js/changes";
+import { type Backup, readBackup } from "../../js/lib/backup";
+import { hasToday, nameOf, newestFirst } from "../../js/lib/copies";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { maskUrl } from "../../js/lib/redact";
-import { claimIds } from "../../js/sources";
-import { exportData, importData, mine } from "../../js/store";
+import { backupText, claimIds } from "../../js/sources";
+import { importData, mine } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { count, dtFr, saveText } from "../../js/util";
 import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { epIdOf } from "../gconv";
-import { mayDo } from "../profiles";
+import { mayDo, mayOpen } from "../profiles";
 import type { Table } from "../setting";
 import { revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
@@ -27,8 +28,13 @@ const why = (e: unknown): string => (e as Error | undefined)?.message ?? String(
 /** Has the host keep a backup. `quiet`: nobody asked for it. */
 export async function backupNow(quiet = false): Promise<boolean> {
   if (!bkOk()) return false;
+  // It would take the place of the day's good one.
+  if (!S.srcs.length) {
+    if (!quiet) toast("Rien à sauvegarder : ajoutez d'abord une source", "info");
+    return false;
+  }
   try {
-    const answer = await globalThis.appx!.backupWrite!(exportData());
+    const answer = await globalThis.appx!.backupWrite!(await backupText());
     if (answer?.ok === false) throw new Error(answer.error);
     void setOpt("bkAt", Date.now());
     saveNow();
@@ -56,20 +62,15 @@ function seriesBegun(): void {
  * Puts a backup in place of what this television remembers, and starts anew. Its own options stay for what the file
  * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
  */
-export async function takeBackup(settings: Bag, said: string): Promise<void> {
+export async function takeBackup({ settings, deleted }: Backup, said: string): Promise<void> {
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
   importData(settings, { ...own, gProf: settings["prof"] });
   seriesBegun();
   revive(before);
-  await claimIds(before.srcs);
+  await claimIds(before.srcs, deleted);
   toast(said, "ok");
   setTimeout(() => location.reload(), 1200);
-}
-
-interface Kept {
-  name: string;
-  size?: number;
 }
 
 /** Brings one of the television's backups back. */
@@ -78,27 +79,25 @@ export async function restore(): Promise<void> {
   if (!bkOk() || !(await mayDo("restore"))) return;
   const list = (await backupList!().catch(() => null)) ?? [];
   if (!list.length) return toast("Aucune sauvegarde sur cette TV", "info");
+  const sizes = new Map(list.map((entry) => [nameOf(entry), entry.size as number | undefined]));
   const name = await choose(
     "Restaurer une sauvegarde",
-    list
-      // Some hosts tell only the names.
-      .map((entry: Kept | string): Kept => (typeof entry === "string" ? { name: entry } : entry))
-      .sort((a, b) => b.name.localeCompare(a.name))
+    newestFirst([...sizes.keys()])
       .slice(0, OFFERED)
-      .map(({ name, size }) => ({
-        l: name,
-        d: size === undefined ? "" : `${count(Math.max(1, Math.round(size / 1024)))} Ko`,
-        icon: "download",
-        v: name,
-      })),
+      .map((name) => {
+        const size = sizes.get(name);
+        const d = size === undefined ? "" : `${count(Math.max(1, Math.round(size / 1024)))} Ko`;
+        return { l: name, d, icon: "download", v: name };
+      }),
   );
   const text =
     "Réglages, sources, favoris et reprises de la sauvegarde remplacent ceux de cette TV. L'application redémarre.";
   if (!name || !(await confirm(`Restaurer « ${name} » ?`, text, "Restaurer", "Annuler", true))) return;
   try {
-    const settings = readBackup((await backupRead!(name)) ?? "");
-    if (!settings) throw new Error("fichier non reconnu");
-    await takeBackup(settings, "Sauvegarde restaurée : redémarrage…");
+    const copy = readBackup((await backupRead!(name)) ?? "");
+    if (!copy) throw new Error("fichier non reconnu");
+    if (!(await mayOpen(copy))) return;
+    await takeBackup(copy, "Sauvegarde restaurée : redémarrage…");
   } catch (e) {
     toast(`Restauration impossible : ${why(e)}`, "err");
   }
@@ -139,16 +138,25 @@ export async function exportM3U(): Promise<void> {
 const backupSoon = inCalm(5000, () => backupNow(true));
 
 async function daily(): Promise<void> {
-  if (!bkOk() || Math.abs(Date.now() - opt("bkAt")) <= DAY) return;
-  // What was forgotten here, or is old since another tab took over, must not push out the backups of better days.
-  if (!S.srcs.length || !mine()) return;
-  await backupSoon();
+  const last = opt("bkAt");
+  if (!bkOk() || Math.abs(Date.now() - last) <= DAY) return;
+  // What is old since another tab took over must not push out the backups of better days.
+  if (S.srcs.length && mine() && (last || !(await hasToday()))) await backupSoon();
+}
+
+/** The code that the copies ask for. A new one closes those that were made before it, also that of this morning. */
+let known = S.pin;
+async function recode(): Promise<void> {
+  if (S.pin === known) return;
+  known = S.pin;
+  if (mine() && (opt("bkAt") || !(await hasToday()))) await backupSoon();
 }
 
 /** Has a backup made each day without being asked for. */
 export function installBackups(): void {
   setTimeout(daily, 120_000);
   setInterval(daily, HOUR);
+  hear("profile", recode);
 }
 
 /** What can be done with all that this television remembers. */

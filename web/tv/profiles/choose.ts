@@ -2,6 +2,7 @@ import { canGo, newProfile as made } from "../../js/lib/profile";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";
+import { freeMoment } from "../calm";
 import {
   ask,
   type ChoiceItem,
@@ -52,6 +53,19 @@ export async function switchTo(id: string): Promise<boolean> {
   if (!p || !(await mayEnter(p))) return false;
   enter(p);
   return true;
+}
+
+/** Follows a child's profile that the account has brought, until somebody gives the code. */
+export async function beginWith(child: Profile): Promise<void> {
+  const adult = curId();
+  if (kids()) return;
+  const list = profiles();
+  const isKnown = list.some((p) => p.id === child.id);
+  setProfiles(isKnown ? list.map((p) => (p.id === child.id ? child : p)) : [...list, child]);
+  if (child.id === adult) return relock();
+  enter(child);
+  await freeMoment();
+  if (curId() === child.id) await switchTo(adult);
 }
 
 // Who watches?

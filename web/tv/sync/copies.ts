@@ -1,15 +1,17 @@
 import { readBackup } from "../../js/lib/backup";
 import { longDay } from "../../js/lib/locale";
+import { childFirst, familyOf } from "../../js/lib/profile";
 import { redate } from "../../js/lib/redate";
 import { openPw, sealPw } from "../../js/lib/seal";
 import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
 import { docText, readDoc } from "../../js/lib/syncdoc";
 import { accountTag } from "../../js/lib/syncshared";
-import { claimIds } from "../../js/sources";
-import { exportData, gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
+import { backupText, claimIds } from "../../js/sources";
+import { gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
 import { askTime, trueNow } from "../../js/truetime";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
+import { beginWith, profiles } from "../profiles";
 import { confirm, toast, whenIdle } from "../ui";
 import { revive } from "./back";
 import { forgetLocalMarks, onRead, syncNow, whenFree } from "./run";
@@ -40,7 +42,7 @@ async function weekly(k: "gbkAt" | "gboxAt", send: () => Promise<boolean>): Prom
 async function sendBox(): Promise<boolean> {
   // A large state takes a moment to write.
   await whenIdle(2000);
-  const sealed = await sealPw(exportData(true), email());
+  const sealed = await sealPw(await backupText(true), email());
   if (!sealed) throw new Error("not sealed");
   return globalThis.gsync!.boxPut!(sealed);
 }
@@ -134,17 +136,20 @@ export const boxCopies = () => listed(globalThis.gsync?.boxList);
  */
 export async function boxRestore(id: string, fresh = false): Promise<boolean> {
   const text = await copyText(id);
-  const settings = readBackup(text.startsWith("g1:") ? await openPw(text, email()) : text);
-  if (!settings) return false;
+  const copy = readBackup(text.startsWith("g1:") ? await openPw(text, email()) : text);
+  if (!copy) return false;
   return whenFree(async () => {
     const before = { ...S };
+    const knew = familyOf(S.pin, profiles());
     try {
-      importData(settings);
+      importData(copy.settings);
     } catch {
       return false;
     }
     if (!fresh) revive(before);
-    await claimIds(before.srcs);
+    const child = childFirst(knew, S.pin, profiles());
+    if (child) void beginWith(child);
+    await claimIds(before.srcs, copy.deleted);
     void setOpts({ boxAsked: 1, gboxAt: Date.now() });
     saveNow();
     setTimeout(() => location.reload(), 1200);

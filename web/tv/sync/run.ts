@@ -180,7 +180,8 @@ async function exchange(again = false): Promise<Outcome> {
   const pulling = !!opt("syncPull") && !!file;
   if (!pulling && opt("syncPull")) void setOpt("syncPull", 0);
 
-  const shared = await applyShared(pulling ? {} : await stampShared(), held.shared, () => C.loadGuide?.());
+  const marks = pulling ? {} : await stampShared();
+  const shared = await applyShared(marks, held.shared, file?.profiles, () => C.loadGuide?.());
   const device = await reachable();
   await calm();
   await readIndex();

@@ -1,10 +1,13 @@
 import { tell } from "../../js/changes";
 import type { Bag } from "../../js/lib/bag";
+import { childFirst, familyOf } from "../../js/lib/profile";
 import { makeShared } from "../../js/lib/sharedengine";
 import { gestureAt, isLocked, type Options, ROWS, SHARED_OPTS, setOpts } from "../../js/store";
 import { trueNow } from "../../js/truetime";
+import type { Profile } from "../../js/types/state";
 import type { SharedData } from "../../js/types/sync";
 import { bringSource, changeSource, opt, reindex, removeSource, S, srcLabel } from "../data";
+import { beginWith, profiles } from "../profiles";
 import { forgetRemoved } from "../profiles/who";
 import { nativeSync } from "../remind";
 import { toast } from "../ui";
@@ -57,15 +60,21 @@ export const stampShared = async (): Promise<Partial<SharedData>> => engine.stam
 
 /**
  * Joins the marks of this television with those of the account, and brings it to the result, which is answered. New
- * sources are loaded meanwhile: that takes minutes.
+ * sources are loaded meanwhile: that takes minutes. The family's code is here before them, and `people` are its profiles.
  */
 export async function applyShared(
   marks: Partial<SharedData>,
   remote: Partial<SharedData> | undefined,
+  people: readonly Profile[] | undefined,
   reload: () => unknown,
 ): Promise<{ merged: SharedData; changed: boolean }> {
   const { ord, rem } = S;
-  const run = await engine.apply(marks, remote, await readIndex());
+  const idx = await readIndex();
+  const before = familyOf(S.pin, profiles());
+  const applied = engine.apply(marks, remote, idx);
+  const child = childFirst(before, S.pin, people);
+  if (child) void beginWith(child);
+  const run = await applied;
   if (S.ord !== ord) reindex();
   if (S.rem !== rem) nativeSync();
   if (run.reload) reload();

@@ -1,0 +1,78 @@
+import type { Source } from "../types/catalog";
+import { type Backup, readBackup } from "./backup";
+import { type Bag, isBag } from "./bag";
+import { accountOf } from "./deleted";
+import { localTime } from "./localtime";
+
+/* The copies of a device that its host keeps, and the code that opens them: the device may have forgotten its own. */
+
+const dateOf = (name: string): string => /\d{4}-\d\d-\d\d/.exec(name)?.[0] ?? "";
+
+/** The name of a copy. Some hosts tell nothing else of it. */
+export const nameOf = (entry: { name: string } | string): string =>
+  typeof entry === "string" ? entry : entry.name;
+
+const now = (): string => localTime().slice(0, 10);
+
+/**
+ * Names of copies, the newest first. Those dated later than `today` were made by a clock that was wrong: they come
+ * last. The copy of a day is made anew with each new code, and so comes before one that an update made on that day.
+ */
+export function newestFirst(names: readonly string[], today = now()): string[] {
+  const isAhead = (name: string) => Number(dateOf(name) > today);
+  const isDaily = (name: string) => Number(name.startsWith("auto"));
+  return [...names].sort(
+    (a, b) =>
+      isAhead(a) - isAhead(b) ||
+      dateOf(b).localeCompare(dateOf(a)) ||
+      isDaily(b) - isDaily(a) ||
+      b.localeCompare(a),
+  );
+}
+
+const sourcesOf = ({ srcs }: Bag): Source[] =>
+  Array.isArray(srcs) ? srcs.filter((s): s is Source => isBag(s)) : [];
+
+/**
+ * Whether the host has a copy of today. Where this device knows of none, it was made before everything was forgotten
+ * here: one of what is there now must not take its place.
+ */
+export async function hasToday(host = globalThis.appx): Promise<boolean> {
+  const list = (await host?.backupList?.().catch(() => [])) ?? [];
+  return list.some((entry) => nameOf(entry).startsWith(`auto-${now()}`));
+}
+
+/** Whether a backup is a copy of the host's. Older ones carry no mark, but passwords that only it can read. */
+export function isKept({ settings, kept }: Backup): boolean {
+  const secrets = [settings["tmdb"], ...sourcesOf(settings).map((s) => s.p)].filter((v) => !!v);
+  return !!kept || (!!secrets.length && secrets.every((v) => String(v).startsWith("v1:")));
+}
+
+/** What names the subscriptions. Lists that anybody can add count only where there is nothing else. */
+function subscriptions(settings: Bag): string[] {
+  const all = sourcesOf(settings);
+  const own = all.filter(({ kind, url }) => kind !== "m3u" || /[?&]username=/i.test(url ?? ""));
+  return (own.length ? own : all).map((s) => (s.h || s.url ? accountOf(s) : `file|${s.name}`));
+}
+
+const pinIn = ({ pin }: Bag): string => (typeof pin === "string" ? pin : "");
+
+/**
+ * The code that a copy of the host's asks for, as it is stored; empty for none. It is that of the newest copy with one
+ * of its subscriptions: so a copy from before the code is closed too, and a code that was given up isn't asked for.
+ */
+export async function codeOf(settings: Bag, host = globalThis.appx): Promise<string> {
+  const wanted = new Set(subscriptions(settings));
+  const list = wanted.size ? await host?.backupList?.().catch(() => []) : [];
+  const today = now();
+  let isOpen = false;
+  for (const name of newestFirst((list ?? []).map(nameOf), today)) {
+    // Who puts the clock back to the time before the code has later copies too: they still know it.
+    if (isOpen && dateOf(name) <= today) continue;
+    const copy = readBackup((await host?.backupRead?.(name).catch(() => "")) ?? "")?.settings;
+    if (!copy || !subscriptions(copy).some((key) => wanted.has(key))) continue;
+    if (pinIn(copy)) return pinIn(copy);
+    isOpen = true;
+  }
+  return isOpen ? "" : pinIn(settings);
+}
