@@ -223,4 +223,24 @@ test("an encrypted export wants a word that is worth it", async () => {
   }
   await vi.waitFor(() => expect(saved[0]?.text).toContain("enc1"));
   expect(saved[0]!.text).not.toContain("secret");
+  expect(notices().at(-1)).toBe("Téléchargement de la sauvegarde lancé");
+});
+
+test.each([
+  [
+    "Téléchargements/x.json",
+    ["Sauvegarde exportée · Téléchargements/x.json"],
+    "Sauvegarde chiffrée exportée",
+  ],
+  ["", [], undefined],
+])("a phone that saved at « %s » says no more than that", async (where, plain, sealed) => {
+  globalThis.android = {} as never;
+  Object.assign(globalThis.appx!, { saveText: async () => where });
+  await Backups.exportAll();
+  expect(notices()).toEqual(plain);
+  const done = Backups.exportSealed();
+  await answer("assez long");
+  await done;
+  globalThis.android = undefined;
+  expect(notices().at(-1)?.split(" · ")[0]).toBe(sealed);
 });

@@ -24,14 +24,19 @@ const JSON_TYPE = "application/json";
 const WORD_MIN = 6;
 
 /** After what was done, where the file went when the host tells it. */
-const done = (what: string, where: string): void => toast([what, where].filter(Boolean).join(" · "), "ok");
+const done = (what: string, where?: string): void => toast([what, where].filter(Boolean).join(" · "), "ok");
 
 // Out
 
-export async function exportAll(): Promise<void> {
-  const where = await saveText("vyn-tv-sauvegarde.json", await backupText(true), JSON_TYPE);
-  if (where) done("Sauvegarde exportée", where);
+/** Hands a backup to the user, and says no more than is known of it. */
+async function hand(name: string, text: string, what: string): Promise<void> {
+  const where = await saveText(name, text, JSON_TYPE);
+  if (where) done(what, where);
+  else if (where === undefined) toast("Téléchargement de la sauvegarde lancé");
 }
+
+export const exportAll = async (): Promise<void> =>
+  hand("vyn-tv-sauvegarde.json", await backupText(true), "Sauvegarde exportée");
 
 export async function exportSealed(): Promise<void> {
   const word = await ask({
@@ -44,7 +49,7 @@ export async function exportSealed(): Promise<void> {
   if (word === null) return;
   if (word.length < WORD_MIN) return toast("Mot de passe trop court (6 caractères minimum)", "warn");
   const text = await encrypt(await backupText(true), word);
-  done("Sauvegarde chiffrée exportée", await saveText("vyn-tv-sauvegarde-chiffree.json", text, JSON_TYPE));
+  await hand("vyn-tv-sauvegarde-chiffree.json", text, "Sauvegarde chiffrée exportée");
 }
 
 // In
@@ -166,7 +171,7 @@ async function exportM3U(all: readonly CatalogItem[], file: string): Promise<voi
   if (clear === undefined) return;
   const text = toM3U(items, clear ? undefined : maskUrl);
   const where = await saveText(`vyn-tv-${file}.m3u`, text, "audio/x-mpegurl");
-  done(`${count(items.length)} élément(s) exporté(s)`, where);
+  if (where !== "") done(`${count(items.length)} élément(s) exporté(s)`, where);
 }
 
 export async function exportFavs(): Promise<void> {

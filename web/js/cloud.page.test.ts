@@ -7,7 +7,9 @@ import * as Cloud from "./cloud";
 import { since } from "./cloud/screens";
 import { hash } from "./lib/hash";
 import { newPin } from "./lib/pin";
+import { openSrc } from "./srcui";
 import { opt, S, setOpt } from "./store";
+import type { Source } from "./types/catalog";
 import type { SyncEngine } from "./types/sync";
 import { $ } from "./util";
 
@@ -163,4 +165,19 @@ test.each([
   [36 * 3600, "il y a 2 j"],
 ])("%s seconds ago", (seconds, text) => {
   expect(since(0, seconds * 1000)).toBe(text);
+});
+
+test.each<[string, Partial<Source>, boolean, boolean]>([
+  ["a subscription", { url: "http://tv/liste" }, true, true],
+  ["one that isn't shared", { url: "http://tv/liste" }, false, false],
+  ["a playlist from a file", {}, true, false],
+])("who removes %s hears whether his other devices lose it", async (_, more, shared, everywhere) => {
+  Object.assign(S.srcs[0]!, more);
+  void setOpt("syncSrcs", shared);
+  openSrc();
+  await vi.waitFor(() => expect($('#srcList [data-act="delete"]')).toBeTruthy());
+  $('#srcList [data-act="delete"]')!.click();
+  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+  expect(read($("#askM"))!.includes("de tous vos appareils ?")).toBe(everywhere);
+  $("#askC")!.click();
 });

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
 import { read } from "../../test/read";
-import type { Ctx } from "./app/ctx";
+import { type Ctx, provide } from "./app/ctx";
 import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { newPin } from "./lib/pin";
@@ -293,6 +293,30 @@ const run = (label: string) =>
   $$("#setpane [data-run]")
     .find((b) => b.ariaLabel!.startsWith(label))!
     .click();
+
+test("what takes more than it seems to says so, and nothing is lost by a click", async () => {
+  const { Cloud } = ctx;
+  const asked = async (label: string) => {
+    run(label);
+    await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
+    const text = read($("#askM"))!;
+    $("#askC")!.click();
+    return text;
+  };
+  S.pos = { "http://film": { t: 60, d: 90, at: 1 } };
+  await open("data");
+  expect(await asked("Vider le cache")).toContain("positions de lecture et votre historique");
+  expect(S.pos).toHaveProperty(["http://film"]);
+
+  const reset = () => asked("Réinitialiser les réglages");
+  const others = "tous vos appareils";
+  expect(await reset()).not.toContain(others);
+  provide({ Cloud: { ...Cloud!, user: () => ({}) } });
+  expect(await reset()).toContain(others);
+  void setOpt("syncSet", false);
+  expect(await reset()).not.toContain(others);
+  provide({ Cloud });
+});
 
 /** What no reset may change: accounts, what was to stay on this device, when recordings begin, what is heard now. */
 const lasting = {

@@ -8,6 +8,7 @@ import { isPlaylist } from "./lib/m3u";
 import { hasNoAccount, helpFor, isAccount, type Refusal } from "./lib/refusals";
 import { canReload, httpLink, lostLists, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
 import { normMac } from "./lib/stalker";
+import { leavesAll } from "./lib/syncshared";
 import { asks, mayDo } from "./profiles";
 import { qrCards } from "./qrcards";
 import {
@@ -382,9 +383,13 @@ export function renderSrcs(): ReturnType<SourceSlice["srcCounts"]> {
 
 async function remove(source: Source): Promise<void> {
   const label = shell.srcLabel(source);
+  const everywhere = !!shell.Cloud?.user() && opt("syncSrcs") && leavesAll(source, S.srcs);
   const sure = await shell.ask({
     title: "Supprimer la source",
-    msg: `Retirer « ${label} » et toutes ses chaînes, films et séries de l'application ?`,
+    msg: everywhere
+      ? `Retirer « ${label} » et toutes ses chaînes, films et séries de tous vos appareils ?
+« Désactiver » ne vaut que pour celui-ci.`
+      : `Retirer « ${label} » et toutes ses chaînes, films et séries de l'application ?`,
     ok: "Supprimer",
     danger: true,
   });

@@ -358,19 +358,80 @@ test("a writing in turns never undoes a later one", async () => {
   expect(stored().fav).toEqual(S.fav);
 });
 
-test("without room the caches go first, then the user is told once", async () => {
+/** Makes the databases of a tab refuse every value, as they do when the disk is full, or damaged. */
+const refuse = (tab: Tab, why: string) => {
+  tab.IDBObjectStore.prototype.put = () => {
+    throw new DOMException("", why);
+  };
+};
+
+test("without room in local storage the caches go first, then the database keeps the state alone", async () => {
   const tab = await open();
   const { S, saveNow } = tab.store;
   const told = vi.fn();
-  tab.addEventListener("vyn:quota", (e) => told((e as CustomEvent).detail));
+  tab.addEventListener("vyn:quota", told);
   localStorage.setItem("other", "x".repeat(5_000_000));
   S.syn = { a: "y".repeat(300_000) };
   S.fav = ["x1"];
   expect([saveNow(), S.syn, stored().fav]).toEqual([true, {}, ["x1"]]);
   S.eu = "y".repeat(300_000);
-  expect([saveNow(), saveNow()]).toEqual([false, false]);
-  expect(told.mock.calls).toEqual([["QuotaExceededError"]]);
-  expect(stored().fav).toEqual(["x1"]);
+  S.fav = ["x2"];
+  expect([saveNow(), stored().fav]).toEqual([false, ["x1"]]);
+  await vi.waitFor(async () =>
+    expect(await inBase(`${ENTRY}.state`, (k) => [k.get("fav")])).toEqual(['["x2"]']),
+  );
+  close(tab);
+  // The entry is behind: the start waits for a database that takes its time.
+  const late = await open(undefined, ({ IDBFactory }) => {
+    const { open } = IDBFactory.prototype;
+    IDBFactory.prototype.open = function (...args) {
+      const ask = open.apply(this, args);
+      const { set } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, "onsuccess")!;
+      Object.defineProperty(ask, "onsuccess", {
+        set: (f) => set!.call(ask, (e: Event) => void setTimeout(() => f.call(ask, e), 3500)),
+      });
+      return ask;
+    };
+  });
+  expect(late.store.S.fav).toEqual(["x2"]);
+  expect(told).not.toHaveBeenCalled();
+});
+
+test.each(["QuotaExceededError", "UnknownError"])(
+  "the user is told once that nothing keeps his changes, and why: %s",
+  async (why) => {
+    const tab = await open();
+    const { S, saveNow } = tab.store;
+    const told = vi.fn();
+    tab.addEventListener("vyn:quota", (e) => told((e as CustomEvent).detail));
+    refuse(tab, why);
+    expect(saveNow()).toBe(true);
+    localStorage.setItem("other", "x".repeat(5_000_000));
+    S.eu = "y".repeat(300_000);
+    expect([saveNow(), saveNow()]).toEqual([false, false]);
+    await vi.waitFor(() => expect(told).toHaveBeenCalled());
+    saveNow();
+    await breathe();
+    expect(told.mock.calls).toEqual([[why]]);
+  },
+);
+
+test("a state that the database refused leaves no gap in the next one", async () => {
+  const tab = await open();
+  const { S, saveNow } = tab.store;
+  saveNow();
+  await copied();
+  const { put } = tab.IDBObjectStore.prototype;
+  refuse(tab, "QuotaExceededError");
+  S.fav = ["x1"];
+  saveNow();
+  tab.IDBObjectStore.prototype.put = put;
+  S.eu = "http://guide";
+  saveNow();
+  await copied();
+  close(tab);
+  localStorage.clear();
+  expect((await open()).store.S).toMatchObject({ fav: ["x1"], eu: "http://guide" });
 });
 
 test("what was set a moment before the tab is closed is kept", async () => {
@@ -411,20 +472,26 @@ test("a long write that the page's end cuts short is made again, at once and as 
   expect([(await idbGet("ch")) as unknown, await idbGet("trash")]).toEqual([S.ch, [1]]);
 });
 
-test("a catalogue that the database refuses leaves the old one, and the user is told", async () => {
+test.each([
+  ["QuotaExceededError", 1],
+  ["ConstraintError", 0],
+])("a catalogue that the database refuses leaves the old one: %s", async (why, times) => {
   const tab = await open();
   const { S, saveCh, idbGet } = tab.store;
   await tab.store.idbSetMany({ ch: [item("old")] });
-  const told = vi.fn();
+  const [told, refused] = [vi.fn(), vi.fn()];
   tab.addEventListener("vyn:quota", (e) => told((e as CustomEvent).detail));
   const { put } = tab.IDBObjectStore.prototype;
   tab.IDBObjectStore.prototype.put = function (value, key) {
-    return key === "ch" ? this.add(value, key) : put.call(this, value, key);
+    if (key !== "trash") return put.call(this, value, key);
+    refused();
+    throw new DOMException("", why);
   };
   S.ch = [item("x1")];
   saveCh({ trash: [1] });
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith("ConstraintError"));
+  await vi.waitFor(() => expect(refused).toHaveBeenCalled());
   expect([await idbGet("ch"), await idbGet("trash")]).toEqual([[item("old")], undefined]);
+  expect(told.mock.calls).toEqual(Array(times).fill([why]));
   tab.IDBObjectStore.prototype.put = put;
   // Whatever is written next takes it along.
   saveCh();

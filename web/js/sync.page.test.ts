@@ -9,6 +9,7 @@ import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
 import { exportData, opt, S, setOpt, setPos } from "./store";
+import { start } from "./sync";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
 import { hearTime } from "./truetime";
@@ -318,6 +319,26 @@ test("a long document is read away from the page, and says the same", async () =
   const { doc, accepted } = await readAway(text);
   expect([doc, accepted]).toEqual([readDoc(text).doc, doc]);
   expect(Object.keys(accepted!.data["p0"]!.hidAt!)).toHaveLength(2000);
+});
+
+test("a shared folder that is out of reach is remembered, until it answers or is another one", async () => {
+  const read = vi.fn(async () => "");
+  globalThis.appx = { syncRead: read, syncWrite: async () => true };
+  const Sync = ctx.Sync!;
+  start();
+  const state = () => [Sync.lastError(), Object.keys(opt("syncLost"))];
+  void setOpt("syncDir", "/partage");
+  read.mockRejectedValue(new Error("introuvable"));
+  await Sync.run();
+  expect(state()).toEqual(["introuvable", ["folder"]]);
+  read.mockResolvedValue("");
+  await Sync.run();
+  expect([...state(), Sync.lastSync() > 0]).toEqual(["", [], true]);
+  read.mockRejectedValue(new Error("introuvable"));
+  await Sync.run();
+  void setOpt("syncDir", "");
+  expect([...state(), Sync.lastSync()]).toEqual(["", [], 0]);
+  globalThis.appx = undefined;
 });
 
 test("a window that another one replaced no longer talks to anybody", async () => {

@@ -13,7 +13,7 @@ import {
   syncWith,
   whenFree,
 } from "./sync/engine";
-import { onLocalChange, restart, run, soon } from "./sync/folder";
+import { lastError, lastSync, onLocalChange, restart, run, soon } from "./sync/folder";
 import * as Forget from "./sync/forget";
 import type { SyncEngine } from "./types/sync";
 
@@ -34,6 +34,8 @@ export const Sync: SyncEngine = {
   whenFree,
   instead,
   run,
+  lastError,
+  lastSync,
   restart,
   soon,
   onLocalChange,

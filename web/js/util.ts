@@ -51,10 +51,10 @@ export function chooseFile(accept: string): Promise<File | undefined> {
 }
 
 /**
- * Hands a text file to the user. Through the host on a device, whose answer says where it went; else as a
- * download, with an empty answer.
+ * Hands a text file to the user. Through the host on a device, whose answer says where it went, and is empty when
+ * nothing was saved; else as a download, of whose end nobody hears: without an answer.
  */
-export async function saveText(name: string, text: string, mime = "text/plain"): Promise<string> {
+export async function saveText(name: string, text: string, mime = "text/plain"): Promise<string | undefined> {
   if (globalThis.android && globalThis.appx?.saveText) {
     const where = await globalThis.appx.saveText(name, text, mime);
     return typeof where === "string" ? where : "";
@@ -63,5 +63,5 @@ export async function saveText(name: string, text: string, mime = "text/plain"):
   const a = Object.assign(document.createElement("a"), { href: url, download: name });
   a.click();
   setTimeout(() => URL.revokeObjectURL(url), 4000);
-  return "";
+  return undefined;
 }

@@ -14,6 +14,7 @@ import { installChanged } from "./main/changed";
 import { getPage, go, installShell } from "./main/shell";
 import { installProfiles } from "./profiles";
 import type { Settings } from "./settings/screen";
+import { sourceRows } from "./settings/srcmenu";
 import { SY, syncStatus } from "./sync";
 import { installTheme } from "./theme";
 import { depth, popLayer } from "./ui";
@@ -187,6 +188,21 @@ test("the history has what was really watched, each title once, and forgets what
   await use("Une");
   await use("Regarder");
   await vi.waitFor(() => expect(C.playLive).toHaveBeenCalledWith(CATALOGUE[0], [CATALOGUE[0]]));
+});
+
+test("who removes a subscription hears whether his other devices lose it", async () => {
+  const [row] = sourceRows() as readonly { ok(): unknown }[];
+  const question = async () => {
+    row!.ok();
+    await use("Supprimer");
+    await vi.waitUntil(() => $(".layer:last-child .tx"));
+    const text = $(".layer:last-child .tx")!.textContent!.replaceAll("\u00a0", " ");
+    await use("Annuler");
+    return text;
+  };
+  expect(await question()).toBe("Ses chaînes, films et séries seront retirés de l'application.");
+  await signedIn();
+  expect(await question()).toContain("de tous vos appareils. « Désactiver » ne vaut que pour celui-ci.");
 });
 
 test("an older version that can't be read changes nothing, and says so", async () => {

@@ -5,9 +5,12 @@ import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { drawNow } from "../changes";
 import { loadStored } from "../epg.client";
+import { accountOf } from "../lib/deleted";
+import { wideHash } from "../lib/hash";
 import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
 import { backupText, claimIds, forgetDeleted, load, place } from "../sources";
+import { hold, memory } from "../sources/deleted";
 import { importFile, openSrc } from "../srcui";
 import { boot, exportData, getPos, idbGet, S, trySource } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -452,6 +455,27 @@ test("categories that come at last are locked and hidden as what had none", asyn
   ]);
 });
 
+test("what an older version deleted of a playlist stays so, and what is deleted now takes nothing like it along", async () => {
+  const s = source({ kind: "m3u", url: "http://tv.example/2.m3u" });
+  const entries = [
+    ["Une", ""],
+    ["Une", "?id=2"],
+    ["Deux", "?id=3"],
+    ["Trois", "?ch=4"],
+  ].map(([name, query]) => `#EXTINF:-1 group-title="Infos",${name}\nhttp://tv.example/play.php${query}`);
+  const list = () => importList(s, parseM3U(entries.join("\n")));
+  await list();
+  await delChs([S.ch[0]!.id]);
+  await clearTrash();
+  const known = await memory();
+  const account = accountOf(s);
+  const older = Float64Array.of(...known.marks.get(account)!, wideHash("Infos\nDeux\n/play.php"));
+  hold({ ...known, marks: new Map([[account, older]]) });
+  await list();
+  expect(S.ch.map((c) => c.url!.slice(-5))).toEqual(["?id=2", "?ch=4"]);
+  await forgetDeleted();
+});
+
 test("a name that the user gave is not taken for another provider's category", async () => {
   source({ id: "b", kind: "m3u", url: "http://tv.example/1.m3u" });
   const other = source({ kind: "m3u", url: "http://other.example/1.m3u" });
@@ -706,4 +730,35 @@ test("the same account twice: the one with the favourites stays on", async () =>
   $("#askO")!.click();
   await asked;
   expect(S.srcs.map((s) => s.on)).toEqual([false, true]);
+});
+
+test("whoever keeps one of two equal sources keeps his favourites, and is told of those that aren't there", async () => {
+  const { u } = account();
+  source({ id: "a", h: "http://tv.example:8000", u });
+  source({ id: "b", h: "https://tv.example", u });
+  reset({
+    srcs: S.srcs,
+    ch: [
+      ...["x1", "x2", "x4", "x5"].map((id) => item(id, id)),
+      ...["b:x1", "b:x2", "b:x3"].map((id) => item(id, id, { s: "b" })),
+    ],
+    fav: ["b:x1", "x2", "b:x3", "x4"],
+    favDel: { x1: Date.now() - 1000 },
+    lists: [{ id: "l1", name: "Soir", ids: ["b:x1", "x5"] }],
+    pd: { p2: { fav: ["b:x2", "x1", "b:x1"] } },
+  });
+  const asked = checkDupSources();
+  await vi.waitFor(() =>
+    expect(read($("#dAsk"))).toMatch(/Garder seulement tv.example:8000 \?.*affichés : 1\./s),
+  );
+  $("#askO")!.click();
+  await asked;
+  expect([S.fav, S.lists[0]!.ids, S.pd["p2"]!.fav]).toEqual([
+    ["b:x1", "x1", "x2", "b:x3", "x4"],
+    ["b:x1", "x1", "x5"],
+    ["b:x2", "x2", "x1", "b:x1"],
+  ]);
+  // To the account it is a favourite from now on, though it was once removed.
+  expect([S.favAt, S.favDel]).toEqual([{ x1: expect.any(Number) }, {}]);
+  expect(S.srcs.map((s) => s.on)).toEqual([true, false]);
 });

@@ -1,10 +1,24 @@
 import { tell } from "../changes";
-import { dupSig, dupSources, srcAddr } from "../lib/dupsrc";
+import { idIn, sourceOf } from "../lib/deleted";
+import { besideTwins, dupSig, dupSources, srcAddr } from "../lib/dupsrc";
+import { count } from "../lib/locale";
 import { maybeBlocked } from "../lib/refusals";
 import { countItems, sourceId } from "../lib/sources";
 import { place } from "../sources";
-import { boot, newSrcId, opt, provenSource, rememberGone, S, save, saveCh, setOpt, whenFull } from "../store";
-import type { CatalogItem, ItemMap, Source } from "../types/catalog";
+import {
+  boot,
+  gestureAt,
+  newSrcId,
+  opt,
+  provenSource,
+  rememberGone,
+  S,
+  save,
+  saveCh,
+  setOpt,
+  whenFull,
+} from "../store";
+import type { CatalogItem, ItemId, ItemMap, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { draw } from "../util";
 import { ensureIdx, indexAhead } from "./catalog";
@@ -85,6 +99,42 @@ export const srcCounts = (): ReturnType<typeof countItems> => countItems(S.ch);
 
 // The same account twice
 
+type Twin = (id: ItemId) => ItemId | undefined;
+
+/** Finds an item of these sources in the one that stays: the same account gives it the same number. */
+function twinIn(stays: Source, others: readonly Source[]): Twin {
+  const going = new Set(others.map((s) => s.id));
+  const here = new Set(S.ch.filter((c) => sourceId(c) === stays.id).map((c) => c.id));
+  return (id) => {
+    const twin = going.has(sourceOf(id)) ? idIn(stays.id, id) : "";
+    return here.has(twin) ? twin : undefined;
+  };
+}
+
+/** The records of every profile. */
+const everybody = () => [S, ...Object.values(S.pd)];
+
+/** How many favourites, of whatever profile, are shown by sources that go and by none that stays. */
+function lostWith(others: readonly Source[], twin: Twin): number {
+  const liked = new Set(everybody().flatMap((r) => [r.fav ?? [], (r.lists ?? []).map((l) => l.ids)].flat(2)));
+  const goes = (c: CatalogItem) => others.some((s) => s.id === sourceId(c));
+  return S.ch.filter((c) => liked.has(c.id) && goes(c) && !twin(c.id)).length;
+}
+
+/** Gives every favourite its twin, in the same place. The old mark counts again once its source is back. */
+function addTwins(twin: Twin): void {
+  for (const r of everybody()) {
+    const before = new Set(r.fav);
+    if (r.fav) r.fav = besideTwins(r.fav, twin);
+    for (const id of r.fav ?? []) {
+      if (before.has(id)) continue;
+      r.favAt = { ...r.favAt, [id]: gestureAt(r.favAt?.[id], r.favDel?.[id]) };
+      delete r.favDel?.[id];
+    }
+    if (r.lists) r.lists = r.lists.map((l) => ({ ...l, ids: besideTwins(l.ids, twin) }));
+  }
+}
+
 /** Asks what to do about accounts that were added more than once. */
 export async function checkDupSources(): Promise<void> {
   for (const group of dupSources(S.srcs)) {
@@ -98,17 +148,21 @@ export async function checkDupSources(): Promise<void> {
     const score = (s: Source) => (favourites.get(s.id) ?? 0) * 1e13 + s.at;
     const best = group.reduce((a, b) => (score(b) > score(a) ? b : a));
     const keep = srcAddr(best);
+    const others = group.filter((s) => s !== best);
+    const lost = lostWith(others, twinIn(best, others));
     const one = await ask({
       title: "Abonnement ajouté deux fois",
       msg: `Le même abonnement est présent ${group.length} fois : ${group.map(srcAddr).join(", ")}.
 Cela double les téléchargements et peut occuper la connexion de l'abonnement.
 
-Garder seulement ${keep} (vos favoris sont conservés) ? Les autres sont désactivées, pas supprimées.`,
+Garder seulement ${keep}${lost ? "" : " (vos favoris sont conservés)"} ? Les autres sont désactivées, pas supprimées.${lost ? `\nFavoris qui ne s'y trouvent pas, et ne seront plus affichés : ${count(lost)}.` : ""}`,
       ok: `Garder ${keep}`,
       cancel: "Garder les deux",
     });
     if (one) {
-      for (const s of group) if (s !== best) s.on = false;
+      addTwins(twinIn(best, others));
+      for (const s of others) s.on = false;
+      tell("fav");
       tell("catalogue");
       toast("Doublon désactivé (Sources)", "ok");
     } else void setOpt("dupOk", [...opt("dupOk"), sig]);

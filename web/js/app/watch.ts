@@ -5,10 +5,11 @@ import { watchLogos } from "../lib/logotone";
 import * as perf from "../lib/perf";
 import { phoneBar } from "../page/phonebar";
 import { log } from "../player";
-import { opt, S, save, setOpt } from "../store";
+import { FULL, opt, S, save, setOpt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
 import { later } from "./ctx";
+import { clearEPG } from "./guide/keep";
 import { lowDevice } from "./look";
 import { stopAll } from "./play";
 import { catSheet } from "./sheet";
@@ -57,12 +58,16 @@ function autoLite(): void {
   toast(`Effets allégés automatiquement pour plus de fluidité${where}`, "info");
 }
 
-function onQuota(): void {
-  log("Stockage plein : enregistrement impossible");
+function onQuota(error: string): void {
+  log(`Enregistrement impossible : ${error || "base de données absente"}`);
+  if (error !== FULL)
+    return toast("Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.", "err", {
+      ms: 12_000,
+    });
   toast(
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Vider le cache.",
+    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
     "err",
-    { ms: 12_000 },
+    { ms: 12_000, action: { label: "Vider le guide", fn: clearEPG } },
   );
 }
 

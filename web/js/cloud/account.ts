@@ -1,7 +1,9 @@
 import { tell } from "../changes";
+import { asksSignIn } from "../lib/google";
 import { noteLast } from "../people/account";
 import { mayDo } from "../profiles";
 import { boot, mine, S, setOpt, whenFull } from "../store";
+import { noteExchange } from "../synclost";
 import { askStatus, onDevice } from "./device";
 import { place, way } from "./drive";
 import { type Owner, shell } from "./shell";
@@ -67,9 +69,6 @@ export async function fetchPhoto(): Promise<string> {
 
 // Synchronising
 
-/** Whether a new sign-in helps against this. */
-export const asksSignIn = (why: string): boolean => /reconnect|non connecté/i.test(why);
-
 /** Nothing here can be compared with the account: what it has for this device comes first. */
 const isEmpty = (): boolean => !S.srcs.length || (!boot.partial && !S.ch.length);
 
@@ -109,6 +108,7 @@ export async function run(manual = false): Promise<boolean> {
     if (changed) void engine.run();
     synced = Date.now();
     error = "";
+    noteExchange("gdrive", false);
     void fetchName().catch(() => {});
     if (manual && !first)
       shell.toast(
@@ -122,6 +122,7 @@ export async function run(manual = false): Promise<boolean> {
     const { message } = e as Error;
     if (email() !== who || signIns !== since) return false;
     error = message;
+    noteExchange("gdrive", true);
     if (onDevice() && asksSignIn(message)) await askStatus();
     if (!user()) engine.keepLocalMarks();
     if (manual) shell.toast(`Synchronisation impossible : ${message}`, "err");
@@ -138,6 +139,7 @@ export async function run(manual = false): Promise<boolean> {
 export function welcome(): void {
   signIns++;
   error = "";
+  noteExchange("gdrive", false);
   asked.name = asked.photo = 0;
   void setOpt("gNever", false);
   tell("account");
@@ -176,6 +178,7 @@ export async function logout(): Promise<void> {
   shell.Sync?.keepLocalMarks();
   synced = 0;
   error = "";
+  noteExchange("gdrive", false);
   tell("account");
   tell("home");
   shell.toast("Compte Google déconnecté. Vos données restent sur cet appareil.", "ok");

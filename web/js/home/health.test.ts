@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { S, setOpt } from "../store";
 import type { Source } from "../types/catalog";
-import { healthIssues, putAside } from "./health";
+import { checkUpdate, healthIssues, putAside } from "./health";
 import { use } from "./shell";
 
 const NOW = Date.now();
@@ -21,8 +21,17 @@ const ends = (ms: number): Partial<Source> => ({
 const failed = (ms: number, why = "late"): Partial<Source> => ({ err: { at: NOW - ms, msg: "raison", why } });
 const texts = () => healthIssues(NOW).map(({ t, b }) => `${t} [${b}]`);
 
+const toast = vi.fn();
+
 beforeEach(() => {
-  use({ srcLabel: (s: Source) => s.name } as never);
+  use({
+    srcLabel: (s: Source) => s.name,
+    Cloud: { lastError: () => "Drive plein" },
+    Sync: { lastError: () => "introuvable" },
+    version: "2",
+    toast,
+  } as never);
+  setOpt("syncLost", {});
   vi.setSystemTime(NOW);
   Object.assign(S, { srcs: [], elast: 0, ch: [{ id: "x1", name: "", logo: "", group: "", tvg: "" }] });
   void setOpt("hHide", {});
@@ -58,6 +67,19 @@ test.each<[string, Partial<typeof S>, string[]]>([
   ],
   ["an old guide", { elast: NOW - 2.5 * DAY }, ["Guide des programmes vieux de 2 jours [Mettre à jour]"]],
   ["a guide of yesterday", { elast: NOW - 47 * HOUR }, []],
+  [
+    "a shared folder and an account that were out of reach for more than a day",
+    { o: { ...S.o, syncLost: { folder: NOW - 25 * HOUR, gdrive: NOW - 25 * HOUR } } },
+    [
+      "Compte Google, rien depuis plus d'un jour : Drive plein [Réessayer]",
+      "Dossier de synchronisation, rien depuis plus d'un jour : introuvable [Réessayer]",
+    ],
+  ],
+  [
+    "the same since this morning",
+    { o: { ...S.o, syncLost: { folder: NOW - HOUR, gdrive: NOW - HOUR } } },
+    [],
+  ],
   ["no guide without channels", { elast: NOW - 9 * DAY, ch: [] }, []],
 ])("%s", (_, state, expected) => {
   Object.assign(S, state);
@@ -69,4 +91,20 @@ test("a problem put aside comes back after a week", () => {
   putAside("epg");
   expect(texts()).toEqual(["« a » ne répond pas [Réessayer]"]);
   expect(healthIssues(NOW + 7 * DAY + 1).map(({ k }) => k)).toEqual(["epg"]);
+});
+
+test("after an update only what is wrong is told, also when it was put aside", () => {
+  vi.useFakeTimers({ now: NOW });
+  void setOpt("seenVer", "1");
+  checkUpdate();
+  vi.advanceTimersByTime(60_000);
+  expect(toast).not.toHaveBeenCalled();
+  S.srcs = [source("a", failed(HOUR))];
+  putAside("down:a");
+  checkUpdate();
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  expect(toast.mock.calls.map(([text]) => text)).toEqual([
+    "Après la mise à jour, 1 point à vérifier : « a » ne répond pas",
+  ]);
 });

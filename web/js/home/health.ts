@@ -1,6 +1,8 @@
 import { expiryWarning } from "../lib/account";
+import { asksSignIn } from "../lib/google";
 import { isAccount } from "../lib/refusals";
 import { opt, S, setOpt } from "../store";
+import { isLost } from "../synclost";
 import type { Source } from "../types/catalog";
 import { shell } from "./shell";
 
@@ -10,7 +12,7 @@ const DAY = 86_400_000;
 const OLD_GUIDE = 2 * DAY;
 const ASIDE = 7 * DAY;
 
-type Mend = "src" | "srcre" | "epgnow" | "greco";
+type Mend = "src" | "srcre" | "epgnow" | "greco" | "gsync" | "dirsync";
 
 export interface HealthIssue {
   /** Names it while it is put aside. */
@@ -51,6 +53,22 @@ function all(now: number): HealthIssue[] {
       b: "Se reconnecter",
       q: "greco",
     });
+  else if (shell.Cloud?.lastError?.() && isLost("gdrive", now)) {
+    const why = shell.Cloud.lastError();
+    const help = !globalThis.android && asksSignIn(why);
+    found.push({
+      k: "gerr",
+      t: `Compte Google, rien depuis plus d'un jour : ${why}`,
+      ...(help ? { b: "Se reconnecter", q: "greco" } : { b: "Réessayer", q: "gsync" }),
+    });
+  }
+  if (shell.Sync?.lastError?.() && isLost("folder", now))
+    found.push({
+      k: "dir",
+      t: `Dossier de synchronisation, rien depuis plus d'un jour : ${shell.Sync.lastError()}`,
+      b: "Réessayer",
+      q: "dirsync",
+    });
   return found;
 }
 
@@ -69,20 +87,19 @@ export const MENDS: Record<Mend, () => unknown> = {
   srcre: () => shell.refreshSource(true),
   epgnow: () => shell.refreshEPG("manual"),
   greco: () => shell.Cloud?.login(),
+  gsync: () => shell.Cloud?.run(true),
+  dirsync: () => shell.Sync?.run(true),
 };
 
 const SETTLED = 45_000;
 
-/** At the first start of a new version: once it has settled, tells whether all still works. */
+/** At the first start of a new version: once it has settled, tells what doesn't work, also of what was put aside. */
 export function checkUpdate(): void {
   const before = opt("seenVer");
   if (before === shell.version || (!before && !S.srcs.length)) return;
   setTimeout(() => {
-    const [first, ...others] = healthIssues();
-    if (!first) {
-      const text = "Mise à jour vérifiée : sources, guide et synchronisation fonctionnent";
-      return shell.toast(text, "ok", { ms: 6000 });
-    }
+    const [first, ...others] = all(Date.now());
+    if (!first) return;
     const n = others.length + 1;
     const text = `Après la mise à jour, ${n} point${n > 1 ? "s" : ""} à vérifier : ${first.t}${n > 1 ? "…" : ""}`;
     shell.toast(text, "warn", { ms: 12_000, action: { label: "Voir", fn: () => shell.setTab("home") } });

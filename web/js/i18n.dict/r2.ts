@@ -616,6 +616,11 @@ export default [
   ["Recharge tous les guides maintenant.", "Reloads all guides now.", "Laadt alle gidsen nu opnieuw."],
   ["Vider le guide", "Empty the guide", "Gids leegmaken"],
   [
+    "Le guide, qui revient de lui-même, mais aussi toutes vos positions de lecture et votre historique seront effacés de cet appareil.",
+    "The guide, which comes back by itself, but also all your resume points and your history will be erased from this device.",
+    "De gids, die vanzelf terugkomt, maar ook al uw kijkposities en uw geschiedenis worden van dit apparaat gewist.",
+  ],
+  [
     "Les programmes reviennent à la prochaine mise à jour.",
     "The programmes come back with the next update.",
     "De programma's komen terug bij de volgende update.",

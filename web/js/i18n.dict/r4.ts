@@ -89,6 +89,11 @@ export default [
     "All options go back to their default values. Sources and favourites are kept.",
     "Alle opties krijgen weer hun standaardwaarde. Bronnen en favorieten blijven.",
   ],
+  [
+    "Cela vaut pour tous vos appareils, aussi pour la langue et pour les limites des enfants (durée et âge).",
+    "This applies to all your devices, also to the language and to the children's limits (time and age).",
+    "Dit geldt voor al uw apparaten, ook voor de taal en voor de limieten van de kinderen (tijd en leeftijd).",
+  ],
   ["Réinitialiser les réglages", "Reset settings", "Instellingen herstellen"],
   [
     "Code PIN requis pour réinitialiser les réglages",

@@ -486,6 +486,16 @@ export default [
     "Keep only {1} (your favourites stay)? The others are turned off, not deleted.",
     "Alleen {1} behouden (uw favorieten blijven)? De andere worden uitgeschakeld, niet verwijderd.",
   ],
+  [
+    "Garder seulement {1} ? Les autres sont désactivées, pas supprimées.",
+    "Keep only {1}? The others are turned off, not deleted.",
+    "Alleen {1} behouden? De andere worden uitgeschakeld, niet verwijderd.",
+  ],
+  [
+    "Favoris qui ne s'y trouvent pas, et ne seront plus affichés : {#1}.",
+    "Favourites that aren't there, and will no longer be shown: {1}.",
+    "Favorieten die daar niet staan, en niet meer worden getoond: {1}.",
+  ],
   ["Garder {1}", "Keep {1}", "{1} behouden"],
   ["Garder les deux", "Keep both", "Beide behouden"],
   ["Doublon désactivé (Sources)", "Duplicate turned off (Sources)", "Dubbele bron uitgeschakeld (Bronnen)"],
@@ -592,9 +602,14 @@ export default [
     "Effecten automatisch verminderd zodat alles vlot blijft (Instellingen › Weergave)",
   ],
   [
-    "Stockage plein : vos reprises ne peuvent plus être enregistrées. Réglages › Sources et données › Vider la corbeille / Vider le cache.",
-    "Storage full: resume points can no longer be saved. Settings › Sources and data › Empty the bin / Empty the cache.",
-    "Opslag vol: kijkposities kunnen niet meer worden opgeslagen. Instellingen › Bronnen en gegevens › Prullenbak leegmaken / Cache leegmaken.",
+    "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur cet appareil, ou videz le guide : il revient de lui-même.",
+    "Storage full: your changes can no longer be saved. Free up space on this device, or empty the guide: it comes back by itself.",
+    "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op dit apparaat, of maak de gids leeg: die komt vanzelf terug.",
+  ],
+  [
+    "Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.",
+    "Your changes can no longer be saved. Restart the application.",
+    "Uw wijzigingen kunnen niet meer worden opgeslagen. Start de applicatie opnieuw.",
   ],
   ["Aucune chaîne n° {#1}", "No channel number {1}", "Geen zender met nummer {1}"],
 
@@ -730,6 +745,16 @@ export default [
     "Retirer « {1} » et toutes ses chaînes, films et séries de l'application ?",
     "Remove “{1}” and all its channels, films and series from the app?",
     "„{1}” met alle zenders, films en series uit de app verwijderen?",
+  ],
+  [
+    "Retirer « {1} » et toutes ses chaînes, films et séries de tous vos appareils ?",
+    "Remove “{1}” and all its channels, films and series from all your devices?",
+    "„{1}” met alle zenders, films en series van al uw apparaten verwijderen?",
+  ],
+  [
+    "« Désactiver » ne vaut que pour celui-ci.",
+    "“Turn off” is for this one only.",
+    "„Uitzetten” geldt alleen voor dit apparaat.",
   ],
 
   // Typing a source on the phone

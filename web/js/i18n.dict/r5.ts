@@ -290,9 +290,14 @@ export default [
   ],
   ["Se reconnecter", "Sign in again", "Opnieuw aanmelden"],
   [
-    "Mise à jour vérifiée : sources, guide et synchronisation fonctionnent",
-    "Update checked: sources, guide and sync are working",
-    "Update gecontroleerd: bronnen, gids en synchronisatie werken",
+    "Compte Google, rien depuis plus d'un jour : {1}",
+    "Google account, nothing for more than a day: {=1}",
+    "Google-account, al meer dan een dag niets: {=1}",
+  ],
+  [
+    "Dossier de synchronisation, rien depuis plus d'un jour : {1}",
+    "Sync folder, nothing for more than a day: {=1}",
+    "Synchronisatiemap, al meer dan een dag niets: {=1}",
   ],
   [
     "Après la mise à jour, {#1} points à vérifier : {2}…",

@@ -49,6 +49,7 @@ export default [
     "niet aangemeld (optioneel: synchroniseert uw toestellen)",
   ],
   ["dernière synchro {1}", "last sync {1}", "laatste synchronisatie {1}"],
+  ["rien depuis {1}", "nothing since {1}", "niets sinds {1}"],
   ["· dernière synchro {1}", "· last sync {1}", "· laatste synchronisatie {1}"],
   ["erreur : {1}", "error: {=1}", "fout: {=1}"],
   ["Résumés ({1})", "Plots ({1})", "Samenvattingen ({1})"],

@@ -5,6 +5,7 @@ import type { Entry } from "../lib/translate";
 export default [
   // Backups
   ["Sauvegarde exportée", "Backup exported", "Back-up geëxporteerd"],
+  ["Téléchargement de la sauvegarde lancé", "Backup download started", "Downloaden van de back-up gestart"],
   ["Mot de passe de la sauvegarde", "Password of the backup", "Wachtwoord van de back-up"],
   [
     "Il sera demandé à l'importation. Il n'est conservé nulle part : en cas d'oubli, la sauvegarde est perdue.",

@@ -53,6 +53,11 @@ const LOGIN = /^(\/(?:live|movie|series|timeshift))?\/[^/]+\/[^/]+(?=\/\d+(?:\.\
 /** True for an account whose items have no number of the provider's. */
 export const isList = (account: string): boolean => /^(?:m3u|file)\|/.test(account);
 const bareId = (id: ItemId, source: string): ItemId => (source === "a" ? id : id.slice(source.length + 1));
+/** The source that an id is of. */
+export const sourceOf = (id: ItemId): string => /^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a";
+/** The id that the same number has in another source. */
+export const idIn = (to: string, id: ItemId, from = sourceOf(id)): ItemId =>
+  (to === "a" ? "" : `${to}:`) + bareId(id, from);
 
 /** What an address says of the stream, whatever the server, the password and the token. */
 export const streamOf = (url?: string): string => pathOf(url).replace(LOGIN, "$1") + streamIn(url);
@@ -61,9 +66,23 @@ export const streamOf = (url?: string): string => pathOf(url).replace(LOGIN, "$1
 export const entryOf = (c: CatalogItem, group = c._og ?? c.group): string =>
   `${group}\n${c.name}\n${streamOf(c.url)}`;
 
-/** A number that stands for an item of an account, whatever the source's id, port and password. */
+/**
+ * A number that stands for an item of an account, whatever the source's id, port and password. For a playlist's entry it
+ * is negative: see `olderMarks`.
+ */
 export const markOf = (c: CatalogItem, account: string, group?: string): number =>
-  wideHash(isList(account) ? entryOf(c, group) : bareId(c.id, sourceId(c)));
+  isList(account) ? -wideHash(entryOf(c, group)) : wideHash(bareId(c.id, sourceId(c)));
+
+/**
+ * The numbers, all positive, by which devices remember entries that they deleted long ago. The first ones left out the
+ * query: what was deleted since must not take along all that has the same path. Whoever changes `entryOf` adds the form
+ * that it had.
+ */
+export function olderMarks(c: CatalogItem, group?: string): number[] {
+  const entry = entryOf(c, group);
+  const query = streamIn(c.url);
+  return [entry, ...(query ? [entry.slice(0, -query.length)] : [])].map(wideHash);
+}
 
 // Another account in the place of one
 
@@ -120,14 +139,12 @@ export function* renumber(list: readonly CatalogItem[], from: string, to: Source
   let n = 0;
   for (const c of list) {
     if (++n % 1000 === 0) yield;
-    c.id = (to.id === "a" ? "" : `${to.id}:`) + bareId(c.id, from);
+    c.id = idIn(to.id, c.id, from);
     c.s = to.id;
     c._k = undefined;
     itemKey(c, [to]);
   }
 }
-
-const sourceOf = (id: ItemId): string => /^([a-z][a-z\d]*):/.exec(id)?.[1] ?? "a";
 
 /** Parts what hangs on the ids of `source` from the rest. */
 function part({ trash, names }: Belongings, source: string): [own: Belongings, rest: Belongings] {
@@ -140,7 +157,7 @@ function part({ trash, names }: Belongings, source: string): [own: Belongings, r
 
 /** The same under the ids of another source. */
 function moved({ trash, names }: Belongings, from: string, to: string): Belongings {
-  const id = (old: ItemId) => (to === "a" ? "" : `${to}:`) + bareId(old, from);
+  const id = (old: ItemId) => idIn(to, old, from);
   return {
     trash: trash.map((c) => ({ ...c, id: id(c.id), s: to })),
     names: Object.fromEntries(Object.entries(names).map(([old, name]) => [id(old), name])),

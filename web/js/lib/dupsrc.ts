@@ -1,4 +1,4 @@
-import type { Source } from "../types/catalog";
+import type { ItemId, Source } from "../types/catalog";
 
 /** The server's address, when it has one that can be read. */
 function server(source: Source): URL | undefined {
@@ -29,4 +29,14 @@ export function dupSources(sources: readonly Source[]): Source[][] {
     groups.set(key, [...(groups.get(key) ?? []), source]);
   }
   return [...groups.values()].filter((group) => group.length > 1);
+}
+
+/** Favourites with the twin of each beside it, where it has one that isn't among them yet. */
+export function besideTwins(ids: readonly ItemId[], twin: (id: ItemId) => ItemId | undefined): ItemId[] {
+  const held = new Set(ids);
+  const both = ids.flatMap((id) => {
+    const other = twin(id);
+    return other && !held.has(other) ? [id, other] : id;
+  });
+  return [...new Set(both)];
 }

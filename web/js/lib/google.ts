@@ -65,6 +65,9 @@ const MEANINGS: readonly [test: (said: string, status: number) => boolean, sente
   ],
 ];
 
+/** Whether a new sign-in helps against what such a sentence says. */
+export const asksSignIn = (why: string): boolean => /reconnect|non connecté/i.test(why);
+
 /** The sentence for a refusal: `body` is the JSON that came with it. */
 export function errMsg(body: unknown, status: number): string {
   const said = JSON.stringify(body) ?? "";

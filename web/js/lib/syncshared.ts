@@ -42,6 +42,12 @@ export function srcData({ kind, h = "", u = "", url = "", name }: Source): Sourc
 /** Whether sources of a kind have a secret: the password, or a portal's MAC address. */
 export const hasPw = (kind?: string): boolean => kind === "xt" || kind === "stk";
 
+/** Whether the account's other devices lose the subscription when this source is removed: it may be here twice. */
+export function leavesAll(source: Source, list: readonly Source[]): boolean {
+  const key = srcKey(source);
+  return !!key && !list.some((other) => other !== source && srcKey(other) === key);
+}
+
 /** Tells that a secret has changed, without keeping it. */
 export const pwTag = (p: string): string => hash(p);
 const tagOf = (s: Source): string => (hasPw(s.kind) ? pwTag(s.p ?? "") : "");

@@ -22,7 +22,7 @@ import {
 import { test } from "../tmdb";
 import type { GuideCheck } from "../types/guide";
 import { ask, toast } from "../ui";
-import { $ } from "../util";
+import { $, dtFr } from "../util";
 import { shell } from "./shell";
 
 /* What the buttons of the settings do, and what must be settled before some values change. */
@@ -178,6 +178,9 @@ export const castHelp = (): void =>
 
 /** Only what this device holds: the account's other devices keep theirs. */
 export async function emptyCache(): Promise<void> {
+  const msg =
+    "Le guide, qui revient de lui-même, mais aussi toutes vos positions de lecture et votre historique seront effacés de cet appareil.";
+  if (!(await ask({ title: "Vider le cache", msg, ok: "Vider", danger: true }))) return;
   S.pos = bare();
   S.hist = [];
   posChanged();
@@ -215,8 +218,12 @@ export async function recommend(): Promise<void> {
 }
 
 export async function resetAll(): Promise<void> {
-  const msg =
-    "Toutes les options reviennent à leur valeur par défaut. Les sources et les favoris sont conservés.";
+  const shared = !!shell.Cloud?.user() && opt("syncSet");
+  const msg = `Toutes les options reviennent à leur valeur par défaut. Les sources et les favoris sont conservés.${
+    shared
+      ? "\nCela vaut pour tous vos appareils, aussi pour la langue et pour les limites des enfants (durée et âge)."
+      : ""
+  }`;
   if (!(await ask({ title: "Réinitialiser les réglages", msg, ok: "Réinitialiser", danger: true }))) return;
   // The limits of children go with the rest.
   if (!(await mayDo("reset"))) return;
@@ -236,7 +243,10 @@ export async function wipe(): Promise<void> {
 
 export function syncFolder(): string {
   const dir = opt("syncDir");
-  return dir === "gdrive" ? "Google Drive" : dir || "Aucun (désactivée)";
+  if (!dir || dir === "gdrive") return dir ? "Google Drive" : "Aucun (désactivée)";
+  const [at, error] = [shell.Sync?.lastSync(), shell.Sync?.lastError()];
+  const last = at && (error ? `rien depuis ${dtFr(at)}` : `dernière synchro ${dtFr(at)}`);
+  return [dir, error, last].filter(Boolean).join(" · ");
 }
 
 export async function chooseSyncFolder(): Promise<void> {

@@ -1,5 +1,14 @@
 import { isBag } from "../lib/bag";
-import { accountOf, added, type Deleted, goesOn, isList, markOf, nothingDeleted } from "../lib/deleted";
+import {
+  accountOf,
+  added,
+  type Deleted,
+  goesOn,
+  isList,
+  markOf,
+  nothingDeleted,
+  olderMarks,
+} from "../lib/deleted";
 import { UNSORTED } from "../lib/m3u";
 import { sourceId } from "../lib/sources";
 import { inSlices } from "../slices";
@@ -153,5 +162,8 @@ export async function deletedOf(
   if (!marks.size) return ids.size ? (c) => ids.has(c.id) : undefined;
   // An entry may have been deleted before its list had categories.
   const groups = isList(account) ? [undefined, UNSORTED] : [undefined];
-  return (c) => ids.has(c.id) || groups.some((group) => marks.has(markOf(c, account, group)));
+  const older = isList(account) && deleted.marks.get(account)?.some((mark) => mark > 0);
+  const isMarked = (c: CatalogItem, group?: string) =>
+    marks.has(markOf(c, account, group)) || (older && olderMarks(c, group).some((mark) => marks.has(mark)));
+  return (c) => ids.has(c.id) || groups.some((group) => isMarked(c, group));
 }

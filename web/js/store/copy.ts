@@ -1,4 +1,4 @@
-import { answer, base, KEY } from "./db";
+import { answer, base, KEY, tellUnsaved } from "./db";
 
 /*
  * The state rests twice. What local storage is given reaches the disk when the browser sees fit, minutes later when
@@ -6,22 +6,26 @@ import { answer, base, KEY } from "./db";
  * above the last, and a start takes the copy with the higher one.
  */
 
-export const states = base(`${KEY}.state`);
+let refusal: unknown;
+export const states = base(`${KEY}.state`, undefined, (error) => (refusal = error));
 
 /** Number of the entry in local storage. That of the database stands under 0, beside the fields. */
 const NUMBER = `${KEY}.n`;
+/** Stands while the entry in local storage is the last state: when that is full, it can still be taken away. */
+const CURRENT = `${KEY}.current`;
 /** Ends a numbered entry. Older versions write theirs without, and leave the number as it was. */
 const END = "\n";
-/** The start waits so long for the database, ms. */
+/** A start with an entry that may well be the last state waits so long for the database, ms. */
 const PATIENCE = 3000;
 /** More writes than a database that wasn't read can be ahead. */
 const AHEAD = 1_000_000;
 
 let number = 0;
 
+const orNull = <T>(what: Promise<T>): Promise<T | null> => what.catch(() => null);
 /** What comes in time, or null. */
 const soon = <T>(what: Promise<T>): Promise<T | null> =>
-  Promise.race([what.catch(() => null), new Promise<null>((done) => setTimeout(done, PATIENCE, null))]);
+  Promise.race([orNull(what), new Promise<null>((done) => setTimeout(done, PATIENCE, null))]);
 
 const join = (fields: Iterable<readonly [string, string]>): string =>
   `{${Array.from(fields, ([k, text]) => `${JSON.stringify(k)}:${text}`).join(",")}}`;
@@ -49,27 +53,46 @@ export async function readCopy(lost: () => boolean): Promise<string | undefined>
   if (typeof document === "undefined") return;
   const [entry, numbered] = [readEntry(), readEntry(NUMBER)];
   const ours = Number(numbered);
-  const theirs = await soon(states.read((store) => answer<number | undefined>(store.get(0))));
+  const old = entry !== null && readEntry(CURRENT) === null;
+  const asked = states.read((store) => answer<number | undefined>(store.get(0)));
+  // The next write makes final what is taken now.
+  const theirs = await (old ? orNull : soon)(asked);
   number = theirs === null ? ours + AHEAD : Math.max(ours, theirs ?? 0);
   // Without an entry, everything was erased by an older version, or while the database was silent.
   if (!theirs || (entry === null && numbered !== null)) return;
   const behind = theirs > ours && (entry === null || entry.endsWith(END));
-  if (behind || lost()) return (await soon(states.read(readFields))) ?? undefined;
+  if (behind || lost()) return (await orNull(states.read(readFields))) ?? undefined;
 }
 
-/** The texts that the database holds, once this page has written them all. */
-let held: ReadonlyMap<string, string> | undefined;
+/**
+ * What the database may hold: the last state that it took, and those that it hasn't answered yet. Undefined stands for
+ * one that this page didn't write.
+ */
+let held: (ReadonlyMap<string, string> | undefined)[] = [undefined];
+/** Whether the database took the last state. */
+let copied = Promise.resolve(true);
 
-async function writeCopy(fields: ReadonlyMap<string, string>): Promise<void> {
+async function writeCopy(fields: ReadonlyMap<string, string>): Promise<boolean> {
   const [before, n] = [held, number];
-  held = fields;
+  held = [...before, fields];
   const done = await states.write((store) => {
-    if (!before) store.clear();
-    for (const k of before?.keys() ?? []) if (!fields.has(k)) store.delete(k);
-    for (const [k, text] of fields) if (before?.get(k) !== text) store.put(text, k);
+    const known = before.flatMap((state) => state ?? []);
+    const whole = known.length < before.length;
+    if (whole) store.clear();
+    for (const k of new Set(known.flatMap((state) => [...state.keys()]))) if (!fields.has(k)) store.delete(k);
+    for (const [k, text] of fields)
+      if (whole || known.some((state) => state.get(k) !== text)) store.put(text, k);
     store.put(n, 0);
   }, "strict");
-  if (!done) held = undefined;
+  const later = held.slice(held.indexOf(fields) + 1);
+  held = [done ? fields : undefined, ...later];
+  return done;
+}
+
+/** Local storage had no room for the last state. The user is told when the database didn't take it either. */
+export async function tellLost(): Promise<void> {
+  const last = copied;
+  if (!(await last) && last === copied) tellUnsaved(refusal);
 }
 
 /**
@@ -83,10 +106,13 @@ export function* writing(fields: ReadonlyMap<string, string>): Generator<void, v
   yield;
   number++;
   // A film that plays saves every few seconds: only the fields that changed are written.
-  void writeCopy(fields);
+  refusal = undefined;
+  copied = writeCopy(fields);
+  localStorage.removeItem(CURRENT);
   yield;
   localStorage.setItem(KEY, entry);
   localStorage.setItem(NUMBER, String(number));
+  localStorage.setItem(CURRENT, "1");
 }
 
 /** Empties the page's own storage for good. `gone` tells whether the database's copy is away too. */

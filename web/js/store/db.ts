@@ -25,11 +25,14 @@ export function answer<T>(ask: IDBRequest<T>): Promise<T> {
 const WARN_AGAIN = 600_000;
 let warned = Number.NEGATIVE_INFINITY;
 
-/** Tells the user that there is no room left, and not too often. */
-export function tellFull(error: unknown): void {
+/** The error of a storage without room: the only one that making room helps against. */
+export const FULL = "QuotaExceededError";
+
+/** Tells the user that what he changes isn't kept any more, and not too often. */
+export function tellUnsaved(error: unknown): void {
   if (performance.now() - warned < WARN_AGAIN) return;
   warned = performance.now();
-  tell("quota", (error as Error | null)?.name ?? "");
+  tell("quota", (error as Error | undefined)?.name ?? "");
 }
 
 /** Failures that say nothing of the storage: a write that was called off, and a value that can't be stored. */
@@ -54,11 +57,17 @@ export interface Base {
   write(work: Work<unknown>, durability?: IDBTransactionDurability): Promise<boolean>;
 }
 
+/** Room can be made. A damaged database isn't helped by deleting, and is tried again with the next write. */
+function tellFull(error: Error): void {
+  if (error.name === FULL) tellUnsaved(error);
+  else console.error(error);
+}
+
 /**
  * Opens a database when it is first used, and again when the browser has closed it. The value of `first` is what the
- * start waits for: it is asked for at once.
+ * start waits for: it is asked for at once. `refused` hears why the storage took a write back.
  */
-export function base(name: string, first?: string): Base {
+export function base(name: string, first?: string, refused: (error: Error) => void = tellFull): Base {
   let opened: Promise<IDBDatabase | null> | undefined;
   /** The open database, at hand without a wait: a page that closes has no time for one. */
   let db: IDBDatabase | undefined;
@@ -121,7 +130,7 @@ export function base(name: string, first?: string): Base {
         tx.oncomplete = () => done(true);
         tx.onabort = () => {
           const error = tx.error ?? (failure as Error | undefined);
-          if (error && !OURS.includes(error.name)) tellFull(error);
+          if (error && !OURS.includes(error.name)) refused(error);
           done(false);
         };
       });

@@ -44,8 +44,8 @@ test("a change is stored, told, and sent to the host that keeps it too", async (
   expect(cfgSet.mock.calls).toEqual([[{ proxyHost: "http://127.0.0.1:1" }], [{ proxyHost: "?" }]]);
   expect([opt("radius"), opt("proxyHost")]).toEqual([4, "?"]);
 
-  takeHostOptions({ proxyHost: "", syncDir: "/tmp", lang: "nl" });
-  expect([opt("proxyHost"), opt("syncDir"), opt("lang")]).toEqual(["", "/tmp", "fr"]);
+  takeHostOptions({ proxyHost: "", syncDir: "/tmp", recMaxGB: 50, lang: "nl" });
+  expect([opt("proxyHost"), opt("syncDir"), opt("recMaxGB"), opt("lang")]).toEqual(["", "/tmp", 50, "fr"]);
 });
 
 test("the proxy's password rests wrapped here and at the host, and an unreadable one isn't forgotten", async () => {

@@ -171,7 +171,7 @@ const SETTINGS = {
   curfewFrom: text("21:00"),
   curfewTo: text("07:00"),
   recMp4: flag(false),
-  recMaxGB: number(0, 0, 1_000_000, { host: "to" }),
+  recMaxGB: number(0, 0, 1_000_000, host),
   keymap: map<string>(),
   unlockMin: number(30, 1, MINUTES),
 
@@ -274,6 +274,8 @@ const MORE = {
   syncLook: flag(false),
   /** When the last document that was read was written. */
   syncAt: tally(),
+  /** Since when exchanges fail, by their place. */
+  syncLost: map<number>(),
   /** The next run takes everything from the account. */
   syncPull: mark(),
   /** What this device last told and heard of what belongs to the account as a whole. */

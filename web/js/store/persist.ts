@@ -4,8 +4,7 @@ import { packList, packMap, packState } from "../lib/packkeys";
 import { finish } from "../lib/steps";
 import { inTurns, nextTurn } from "../slices";
 import type { Source } from "../types/catalog";
-import { writing } from "./copy";
-import { tellFull } from "./db";
+import { tellLost, writing } from "./copy";
 import { tellSecrets } from "./hush";
 import {
   DEF_OPT,
@@ -170,7 +169,10 @@ async function writeInTurns(): Promise<void> {
   }
 }
 
-/** Writes the state at once. False when there is no room for it, even without the caches. */
+/**
+ * Writes the state at once. False when local storage has no room for it, even without the caches: the database may have
+ * taken it all the same.
+ */
 export function saveNow(): boolean {
   if (!mine()) return false;
   const steps = [
@@ -182,17 +184,14 @@ export function saveNow(): boolean {
     },
     () => localStorage.removeItem(BROKEN),
   ];
-  let failure: unknown;
   for (const makeRoom of steps) {
     try {
       makeRoom();
       finish(write(look()));
       return true;
-    } catch (e) {
-      failure = e;
-    }
+    } catch {}
   }
-  tellFull(failure);
+  void tellLost();
   return false;
 }
 

@@ -1,5 +1,6 @@
-import { hear } from "../changes";
+import { hear, tell } from "../changes";
 import { opt, SHARED_OPTS } from "../store";
+import { lostSince, noteExchange } from "../synclost";
 import { askTime, isTimeKnown } from "../truetime";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
@@ -36,15 +37,33 @@ function folder(): SyncTransport | undefined {
   };
 }
 
+/** The last exchange that worked, and what kept the last one from it. */
+let synced = 0;
+let error = "";
+
+export const lastSync = (): number => synced || lostSince("folder");
+export const lastError = (): string => error;
+
+function end(why: string, at = synced): void {
+  const said = error;
+  [synced, error] = [at, why];
+  noteExchange("folder", !!why);
+  if (why !== said) tell("home");
+}
+
 export const run: SyncEngine["run"] = async (manual = false) => {
   const place = folder();
   if (!place) return;
+  const dir = opt("syncDir");
+  const isThere = () => opt("syncDir") === dir;
   try {
     const { ok, changed } = await syncWith(place, manual);
+    if (ok && isThere()) end("", Date.now());
     // What came from the folder is news to the account.
     if (changed) tellOthers();
     if (manual && ok) toast("Synchronisation terminée", "ok");
   } catch (e) {
+    if (isThere()) end((e as Error).message);
     if (manual) toast(`Synchronisation impossible : ${(e as Error).message}`, "err");
   }
 };
@@ -91,6 +110,8 @@ export function start(): void {
     if (SHARED_OPTS.some((shared) => shared === k)) soon();
     // What it didn't want before may be there already.
     if (k === "syncNo") soon(1000);
+    // What is known is of the folder before.
+    if (k === "syncDir") end("", 0);
   });
   addEventListener("pagehide", stampNow);
   document.addEventListener("visibilitychange", () => {

@@ -69,7 +69,7 @@ export interface Changes {
   hidden: undefined;
   /** Another window of this device has taken over. */
   retired: undefined;
-  /** The storage is full; the error's name. */
+  /** What the user changes isn't kept any more; the error's name, when there is one. */
   quota: string;
   /** How far the load of a source is. */
   loadstep: { id: string; txt: string };

@@ -190,6 +190,9 @@ export interface SyncEngine {
   instead(id: SyncTransport["id"], work: () => Promise<unknown>): Promise<void>;
   /** One run with the shared folder, if there is one. */
   run(manual?: boolean): Promise<void>;
+  /** What kept the last of these from working; empty when it worked. And when one last did. */
+  lastError(): string;
+  lastSync(): number;
   /** The same at the user's wish, whatever was written last. */
   restart(): Promise<void>;
   /** Something was done here that other devices should know soon: starts runs after `ms`, unless it is called again. */

@@ -377,6 +377,11 @@ export default [
     "Storage full: your changes can no longer be saved. Free up space on the TV.",
     "Opslag vol: uw wijzigingen kunnen niet meer worden opgeslagen. Maak ruimte vrij op de tv.",
   ],
+  [
+    "Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.",
+    "Your changes can no longer be saved. Restart the application.",
+    "Uw wijzigingen kunnen niet meer worden opgeslagen. Start de applicatie opnieuw.",
+  ],
   ["Sauvegarde impossible : {1}", "Couldn't make the backup: {=1}", "Back-up maken is niet gelukt: {=1}"],
   ["Aucune sauvegarde sur cette TV", "No backup on this TV", "Geen back-up op deze tv"],
   [
@@ -795,6 +800,11 @@ export default [
     "Ses chaînes, films et séries seront retirés de l'application.",
     "Its channels, films and series will be removed from the app.",
     "De zenders, films en series ervan verdwijnen uit de app.",
+  ],
+  [
+    "Ses chaînes, films et séries seront retirés de tous vos appareils. « Désactiver » ne vaut que pour celui-ci.",
+    "Its channels, films and series will be removed from all your devices. “Turn off” is for this one only.",
+    "De zenders, films en series ervan verdwijnen van al uw apparaten. „Uitzetten” geldt alleen voor dit apparaat.",
   ],
   ["Activer", "Turn on", "Aanzetten"],
   ["Vérification de vos abonnements…", "Checking your subscriptions…", "Uw abonnementen controleren…"],

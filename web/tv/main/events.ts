@@ -2,7 +2,7 @@ import { hear } from "../../js/changes";
 import { clock } from "../../js/clock";
 import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
 import { followNetwork } from "../../js/page/network";
-import { mine } from "../../js/store";
+import { FULL, mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, getPos, mayShow, S, zapFrom } from "../data";
@@ -131,5 +131,6 @@ export function installEvents(): void {
   followNetwork(toast, networkBack);
   const full =
     "Stockage plein : vos changements ne peuvent plus être enregistrés. Libérez de la place sur la TV.";
-  hear("quota", () => toast(full, "err", 12_000));
+  const broken = "Vos changements ne peuvent plus être enregistrés. Redémarrez l'application.";
+  hear("quota", (error) => toast(error === FULL ? full : broken, "err", 12_000));
 }

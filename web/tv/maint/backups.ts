@@ -128,7 +128,7 @@ export async function exportM3U(): Promise<void> {
   try {
     const text = toM3U(items, links === "open" ? undefined : maskUrl);
     const where = await saveText(`vyn-tv-${which}.m3u`, text, "audio/x-mpegurl");
-    toast(`${items.length} chaîne(s) exportée(s)${where && ` · ${where}`}`, "ok", 6000);
+    if (where !== "") toast(`${items.length} chaîne(s) exportée(s)${where ? ` · ${where}` : ""}`, "ok", 6000);
   } catch (e) {
     toast(`Export impossible : ${why(e)}`, "err");
   }

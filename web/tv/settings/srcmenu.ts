@@ -3,13 +3,16 @@ import { type Cell, summary } from "../../js/lib/account";
 import { s, shortDay } from "../../js/lib/locale";
 import { type Help, helpFor } from "../../js/lib/refusals";
 import { sourceId } from "../../js/lib/sources";
+import { leavesAll } from "../../js/lib/syncshared";
 import type { ItemType, Source, SourceKind } from "../../js/types/catalog";
 import { count, dtFr, html } from "../../js/util";
+import { signedIn } from "../account";
 import { asked, here } from "../calm";
 import { C } from "../ctx";
 import {
   accountCheck,
   D,
+  opt,
   refreshAll,
   refreshSource,
   removeSource,
@@ -71,7 +74,9 @@ async function rename(src: Source): Promise<void> {
 async function remove(src: Source, label: string): Promise<void> {
   const yes = await confirm(
     `Supprimer « ${label} » ?`,
-    "Ses chaînes, films et séries seront retirés de l'application.",
+    signedIn() && opt("syncSrcs") && leavesAll(src, S.srcs)
+      ? "Ses chaînes, films et séries seront retirés de tous vos appareils. « Désactiver » ne vaut que pour celui-ci."
+      : "Ses chaînes, films et séries seront retirés de l'application.",
     "Supprimer",
     "Annuler",
     true,
