@@ -177,10 +177,9 @@ function popOut(item: unknown): boolean {
   return !!window.open(address, "vyn-popout", "popup,width=960,height=540");
 }
 
-addEventListener("message", ({ data, origin, source }) => {
-  if (origin === location.origin && source !== window && typeof data?.popBack === "string")
-    emit("pop:back", data.popBack);
-});
+/** The page that detached a title may have been closed since: all hear of its return, and the one in use takes it. */
+const returns = "BroadcastChannel" in window ? new BroadcastChannel("vyn-popback") : undefined;
+returns?.addEventListener("message", ({ data }) => emit("pop:back", data));
 
 /** Opens an address in another tab of this browser. */
 export const openTab = (url: string): void =>
@@ -223,7 +222,7 @@ const local: Local = {
   },
   "power:set": keepAwake,
   "pop:out": popOut,
-  "pop:back": (id) => (window.opener as Window | null)?.postMessage({ popBack: id }, location.origin),
+  "pop:back": (id) => returns?.postMessage(id),
   "shot:take": picture,
   "file:save": download,
   ...("Notification" in window && { notify }),
@@ -255,10 +254,11 @@ export function runNow(name: OpName, args: unknown[]): string | null {
 function listen(tell: (event: [EventName, unknown] | null) => void): void {
   const events = new EventSource(`/events?t=${start.token}`);
   events.onmessage = (e) => tell(JSON.parse(e.data));
-  // A refusal for good: the host was started again, and this page's token is of its last run.
+  // A refusal for good: the host was started again, and this page's token is of its last run. A page that is being left
+  // loses its stream as well, but is gone before it could have the others load anew.
   events.onerror = () => {
     if (events.readyState === EventSource.CLOSED)
-      setTimeout(tell, Math.max(0, 3000 - performance.now()), null);
+      setTimeout(tell, Math.max(1000, 3000 - performance.now()), null);
   };
 }
 

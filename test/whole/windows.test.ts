@@ -68,6 +68,9 @@ test("a detached film plays on while this window does something else, and comes 
     el.dispatchEvent(new Event("change"));
   });
   await popup.waitForFunction(() => document.querySelector("video")!.currentTime > 110);
+  // Also to a page that knows of it only from the one before.
+  await page.reload();
+  await page.waitForFunction((id) => globalThis.__vyn?.ctx.byId.has(id), film);
   await popup.focus("#back");
   // It closes while the key is still down.
   await Promise.all([popup.waitForEvent("close"), popup.keyboard.press("Enter").catch(() => {})]);

@@ -65,14 +65,14 @@ export interface Checking {
 export async function findDead(
   channels: readonly CatalogItem[],
   { most, pause, ours, held, address, told, stop }: Checking,
-): Promise<{ done: number; dead: CatalogItem[] } | undefined> {
+): Promise<{ done: number; dead: CatalogItem[]; lost: boolean } | undefined> {
   const sources = [...new Set(channels.map(srcOf))];
   const { signal } = stop;
   const stopped = new Promise<undefined>((end) =>
     signal.addEventListener("abort", () => end(undefined), { once: true }),
   );
   const free = await Promise.race([stopped, Promise.all(sources.map((s) => left(s, ours)))]);
-  if (!free) return { done: 0, dead: [] };
+  if (!free) return { done: 0, dead: [], lost: false };
   const at = Math.min(most, ...free);
   if (at < 1) return;
 

@@ -1,12 +1,13 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
+import { answer, desktop, item, press, reset, show, texts } from "../../test/desktop";
 import * as Backups from "./backups";
 import { tell } from "./changes";
 import { encrypt } from "./lib/crypt";
+import { toM3U } from "./lib/favm3u";
 import { localTime } from "./lib/localtime";
 import { newPin } from "./lib/pin";
-import { exportData, S } from "./store";
+import { boot, exportData, S } from "./store";
 import type { Source } from "./types/catalog";
 import { $ } from "./util";
 
@@ -209,6 +210,24 @@ test("a playlist whose question is closed isn't written", async () => {
   await userEvent.keyboard("{Escape}");
   await vi.waitFor(() => expect($(".pop")).toBeNull());
   expect([saved, notices()]).toEqual([[], []]);
+});
+
+test("favourites of a playlist wait for the whole catalogue, and those that were there aren't called added", async () => {
+  reset({ srcs: [source], ch: [PORTAL], fav: ["x1"] });
+  boot.partial = true;
+  vi.spyOn(HTMLInputElement.prototype, "click").mockImplementationOnce(function (this: HTMLInputElement) {
+    const files = new DataTransfer();
+    files.items.add(new File([toM3U([CHANNEL, FILM])], "favoris.m3u"));
+    this.files = files.files;
+    this.dispatchEvent(new Event("change"));
+  });
+  const done = Backups.importFavs();
+  setTimeout(() => {
+    show([CHANNEL, FILM, PORTAL]);
+    boot.partial = false;
+  }, 300);
+  await done;
+  expect([S.fav, notices().at(-1)]).toEqual([["x1", "v1"], "1 favori(s) ajouté(s) · 1 déjà là"]);
 });
 
 test("an encrypted export wants a word that is worth it", async () => {

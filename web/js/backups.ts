@@ -154,8 +154,10 @@ export async function restoreAuto(): Promise<void> {
 
 // Favourites and channels, for other players
 
-async function exportM3U(all: readonly CatalogItem[], file: string): Promise<void> {
-  const items = exportable(all);
+async function exportM3U(all: () => readonly CatalogItem[], file: string): Promise<void> {
+  // The short list of a start is a part of them.
+  if (boot.partial) await whenFull();
+  const items = exportable(all());
   if (!items.length) return toast("Rien à exporter ici", "warn");
   if (items.some(shell.hiddenByLock) && !(await shell.unlock?.())) return;
   let clear: boolean | undefined;
@@ -178,7 +180,7 @@ export async function exportFavs(): Promise<void> {
   const entry = (label: string, icon: string, file: string, items: () => CatalogItem[]): MenuItem => ({
     label,
     icon,
-    fn: () => void exportM3U(items(), file),
+    fn: () => void exportM3U(items, file),
   });
   await pop([
     { hdr: "Exporter en M3U" },
@@ -202,6 +204,7 @@ export async function importFavs(): Promise<void> {
   if (!file) return;
   const entries = await shell.parseInWorker(file).catch(() => null);
   if (!entries) return toast("Liste illisible", "err");
+  if (boot.partial) await whenFull();
   const { ids, miss } = matchFavs(entries, S.ch);
   const known = new Set(S.fav);
   const added = ids.filter((id) => !known.has(id));
@@ -210,8 +213,10 @@ export async function importFavs(): Promise<void> {
   S.favAt = { ...S.favAt, ...Object.fromEntries(added.map((id) => [id, now(id)])) };
   save();
   tell("fav");
+  const there = ids.length - added.length;
+  const others = there ? ` · ${there} déjà là` : "";
   const lost = miss.length ? ` · ${miss.length} introuvable(s)` : "";
-  toast(`${ids.length} favori(s) ajouté(s)${lost}`, ids.length ? "ok" : "warn");
+  toast(`${added.length} favori(s) ajouté(s)${others}${lost}`, ids.length ? "ok" : "warn");
 }
 
 // Every day

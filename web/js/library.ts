@@ -40,13 +40,18 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
   if (!at || !rec) return;
   if (at !== place) at.addEventListener("click", onPress);
   place = at;
-  const files = (await rec.library?.().catch(() => null)) ?? [];
+  const found = await rec.library?.().catch(() => "away" as const);
+  const files = found === "away" ? [] : (found ?? []);
   if (!at.isConnected) return;
   update(
     at,
     files.length
       ? html`<ul class="rec-list">${files.map(row)}</ul>`
-      : html`<p class="note">Aucun enregistrement dans le dossier.</p>`,
+      : html`<p class="note">${
+          found === "away"
+            ? "Le dossier des enregistrements est injoignable : vérifiez que son disque est branché."
+            : "Aucun enregistrement dans le dossier."
+        }</p>`,
   );
   // Written by themselves: they change while a file grows, and its neighbours' buttons shouldn't.
   for (const [i, note] of $$("small", at).entries()) {

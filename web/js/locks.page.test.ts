@@ -456,7 +456,7 @@ test.each([
 });
 
 test("the next episode that a child wasn't allowed is still the next one, and no series watched", async () => {
-  watch({ kidsAge: 10, ageC: { v4: 12 } }, { pin: await newPin("1234"), tmdb: "key" });
+  watch({ kidsAge: 10, ageC: { v3: 12, v4: 12 } }, { pin: await newPin("1234"), tmdb: "key" });
   const list = [1, 2, 3].map((n) => ({
     ...YOUNG.serie,
     name: `E${n}`,
@@ -472,13 +472,18 @@ test("the next episode that a child wasn't allowed is still the next one, and no
   ctx.playEp();
   await refuse();
   expect([player.item, S.hist]).toEqual([null, []]);
+  ctx.setEpCtx({ series: YOUNG.serie, list, i: 0 });
   ctx.playEp();
   await give("1234");
   await vi.waitFor(() => expect(player.item?.name).toBe("E1"));
   expect(S.hist.map((h) => h.id)).toEqual(["v4"]);
   nextEpisode();
   await refuse();
-  await vi.waitFor(() => expect(ctx.epCtx?.i).toBe(0));
+  // Nor does another title that was refused take it from its series.
+  ctx.setEpCtx(null);
+  void ctx.play({ ...YOUNG.film, url: "http://tv/movie/u/p/9.mkv" });
+  await refuse();
+  expect([ctx.epCtx?.series.id, ctx.epCtx?.i]).toEqual(["v4", 0]);
   nextEpisode();
   await give("1234");
   await vi.waitFor(() => expect(player.item?.name).toBe("E2"));

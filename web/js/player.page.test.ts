@@ -1,6 +1,7 @@
 import { afterEach, expect, vi } from "vitest";
 import { Player } from "./player";
 import { control, item, provider, type Stage, samples, test, until } from "./player/fixture";
+import { chainFrom } from "./player/modes";
 import { DEF_OPT, S } from "./store";
 import type { ProbeInfo } from "./types/playback";
 import { sleep } from "./util";
@@ -125,6 +126,30 @@ test("levelled sound doesn't silence what only the media element can read", asyn
   await picture();
   // What comes from another server is silent in the audio chain.
   expect([p.mode, p._wa]).toEqual(["native", undefined]);
+});
+
+test("levelled sound has two channels, and goes back to all of them with « Normal »", async ({
+  on: { p },
+}) => {
+  const heard: number[] = [];
+  for (const choices of [["night"], ["night", "off"]]) {
+    const context = new OfflineAudioContext(6, 9600, 48_000);
+    const source = new ChannelMergerNode(context, { numberOfInputs: 6 });
+    const tone = new OscillatorNode(context);
+    for (let i = 0; i < 6; i++) tone.connect(source, 0, i);
+    tone.start();
+    p._wa = chainFrom(source);
+    for (const normalize of choices) {
+      Object.assign(S.o, { normalize });
+      p.applyVolFx();
+    }
+    const sound = await context.startRendering();
+    heard.push(
+      [0, 1, 2, 3, 4, 5].filter((i) => sound.getChannelData(i).some((v) => Math.abs(v) > 0.01)).length,
+    );
+  }
+  p._wa = undefined;
+  expect(heard).toEqual([2, 6]);
 });
 
 /** The address that the media element gets first. */

@@ -215,6 +215,18 @@ it.each([
   },
 );
 
+it("leads from a recording that ends back to its channel, unless the player was closed meanwhile", async () => {
+  for (const closes of [false, true]) {
+    watch(one);
+    globalThis.__relayId = one.id;
+    player.item!.relay = true;
+    host.end({ id: one.id, file: "/films/Une.ts", bytes: 1 });
+    if (closes) player.item = null;
+    await new Promise((done) => setTimeout(done, 700));
+    expect(player.item && !player.item.relay).toBe(closes ? null : true);
+  }
+});
+
 it("keeps a download that was given up among what went wrong, and none that the user stopped", () => {
   void setOpt("recWarn", []);
   const end = { id: "dl1", vod: true, done: false };
@@ -358,6 +370,20 @@ it("tells how far a download is, and why one was refused", async () => {
     "Téléchargement impossible : HTTP 403",
     "Téléchargement indisponible pour ce type de source",
   ]);
+});
+
+it("doesn't take a silence of the recorder, or of its disk, for an empty answer", async () => {
+  host.running.set("x0", { id: "x0", file: "/films/Une.ts", start: NOW, bytes: 1 });
+  await pollRec();
+  const silent = async () => Promise.reject(new Error("Le dossier /films ne répond pas."));
+  const list = vi.spyOn(globalThis.rec!, "list").mockImplementation(silent);
+  const library = vi.spyOn(globalThis.rec!, "library").mockImplementation(silent);
+  await pollRec();
+  expect([...RECS.keys()]).toEqual(["x0"]);
+  list.mockRestore();
+  await openPlan();
+  await vi.waitFor(() => expect(read($("#rLib"))).toContain("vérifiez que son disque est branché"));
+  library.mockRestore();
 });
 
 it("plays what is in the folder, and leaves alone what is still written", async () => {

@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { click, desktop, reset, texts } from "../../test/desktop";
+import { st } from "./app/state";
+import { tabsOffered } from "./app/tabs";
 import { player, V } from "./app/video";
 import { opt, setOpt } from "./store";
 import { $ } from "./util";
@@ -33,6 +35,19 @@ test("a key of the user's own does what the page's key does, which stays unless 
   await userEvent.keyboard("km");
   expect([$<HTMLInputElement>("#q")!.value, pressed.length]).toEqual(["km", 3]);
   $("#q")!.blur();
+});
+
+test("no figure changes the tab behind a dialog", async () => {
+  const [first] = tabsOffered();
+  const tab = async () => {
+    await userEvent.keyboard("{Control>}1{/Control}");
+    return st.tab;
+  };
+  const dialog = $<HTMLDialogElement>("#dAsk")!;
+  dialog.showModal();
+  expect(await tab()).toBe("live");
+  dialog.close();
+  expect([await tab(), first!.id]).toEqual([first!.id, "home"]);
 });
 
 test("the help changes a key with the next press, which does nothing else", async () => {

@@ -10,12 +10,13 @@ import {
   deviceCode,
   pollToken,
   type TraktConfig,
+  type TraktRequest,
   type TraktSeen,
   type TraktToken,
   watchlist,
 } from "./lib/trakt";
 import { inSlices } from "./slices";
-import { decPw, encPw, opt, S, saveNow, setOpt, setOpts } from "./store";
+import { decPw, encPw, mine, opt, S, saveNow, setOpt, setOpts, unasked } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { Watched } from "./types/changes";
 import { sleep } from "./util";
@@ -40,6 +41,12 @@ function keep(t: TraktToken): void {
   void setOpt("trakt", { ...t, at: encPw(t.at), rt: encPw(t.rt) });
   saveNow();
 }
+
+/** A renewal works once: a page that couldn't keep what it brings must not ask for it. */
+const request: TraktRequest = async (...about) => {
+  if (!mine()) throw new Error("retired");
+  return webReq(...about);
+};
 
 /** A sign-in that was renewed while the user signed out stays out. */
 const renewed = (t: TraktToken): void => void (traktOn() && keep(t));
@@ -108,7 +115,7 @@ export function sendSeen(find: (watched: Watched) => TraktSeen | null): void {
       queue.push({ url, about });
     } else if (timer || !queued.size) return;
     clearTimeout(timer);
-    timer = setTimeout(send, SOON);
+    timer = setTimeout(unasked(send), SOON);
   });
 }
 
@@ -120,7 +127,7 @@ async function send(): Promise<void> {
   if (!batch.length) return;
   try {
     const seen = batch.map(({ about }) => about);
-    await addHistory(webReq, config(), renewed, seen);
+    await addHistory(request, config(), renewed, seen);
   } catch {
     // Whoever signed out meanwhile takes nothing along to another account.
     queue = [...batch.filter(({ url }) => queued.has(url)), ...queue];
@@ -148,7 +155,7 @@ export async function importList(
   byHand: boolean,
   shown?: (c: CatalogItem) => boolean,
 ): Promise<{ added: number; missing: number }> {
-  const titles = await watchlist(webReq, config(), renewed);
+  const { titles, whole } = await watchlist(request, config(), renewed);
   // Working out what each title is compared by takes long, once.
   await inSlices(items, vodKeyOf);
   const found = matchCatalog(items, titles, shown);
@@ -167,7 +174,8 @@ export async function importList(
   const fresh = found.filter((c) => !inLater(S, c.id) && (byHand || !(known.has(titleOf(c)) || isOut(c))));
   for (const { id } of fresh) toggleLater(S, id);
   const listed = new Set(titles.map(({ t }) => titlePart(vodKey(t))));
-  const now = [...new Set([...known, ...found.map(titleOf)])].filter((title) => listed.has(title));
+  // A title that is missing only for want of an answer would be new once more, also for who took it out.
+  const now = [...new Set([...known, ...found.map(titleOf)])].filter((title) => !whole || listed.has(title));
   void setOpts({ traktImp: Date.now(), traktGot: { ...got, [profile]: now } });
   saveNow();
   if (fresh.length) tell("fav");
@@ -176,7 +184,7 @@ export async function importList(
 
 /** Has the list imported when that was last done six hours ago: `ms` from now, and as time goes on. */
 export function importOften(ms: number, run: () => unknown): void {
-  const ifDue = () => traktOn() && Math.abs(Date.now() - opt("traktImp")) > 6 * HOUR && run();
+  const ifDue = unasked(() => traktOn() && Math.abs(Date.now() - opt("traktImp")) > 6 * HOUR && run());
   setTimeout(ifDue, ms);
   setInterval(ifDue, HOUR);
 }

@@ -2,7 +2,7 @@ import { together } from "./lib/pending";
 import { holdUpdate } from "./lib/updates";
 import { markInstall } from "./lib/updwatch";
 import { backupText } from "./sources";
-import { opt, setOpt } from "./store";
+import { opt, setOpt, unasked } from "./store";
 import type { HostResult } from "./types/host";
 import type { PreviousRelease, UpdateCheck } from "./types/updates";
 import { VERSION } from "./version";
@@ -78,7 +78,7 @@ export async function install(version: string, back = false): Promise<HostResult
 /** Looks for new versions by itself: after `first` ms, then twice a day, unless the user wants none of it. */
 export function lookAhead(first: number, look: () => unknown): void {
   if (!canUpdate()) return;
-  const now = () => void (opt("updMode") !== "manual" && look());
+  const now = unasked(() => void (opt("updMode") !== "manual" && look()));
   setTimeout(now, first);
   setInterval(now, 12 * 3_600_000);
 }

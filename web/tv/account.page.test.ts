@@ -205,6 +205,14 @@ test("who removes a subscription hears whether his other devices lose it", async
   expect(await question()).toContain("de tous vos appareils. « Désactiver » ne vaut que pour celui-ci.");
 });
 
+test("a silent Google isn't taken for an account without copies", async () => {
+  await signedIn();
+  const boxes = vi.spyOn(google, "boxList").mockRejectedValueOnce(new Error("HTTP 503"));
+  await use("Restaurer une box depuis Drive…");
+  await vi.waitUntil(() => said()!.startsWith("Google Drive ne répond pas"));
+  expect(boxes).toHaveBeenCalledOnce();
+});
+
 test("an older version that can't be read changes nothing, and says so", async () => {
   await signedIn();
   await use("Versions précédentes…");

@@ -1,4 +1,5 @@
 import { checkEpisodes, newlyMarked } from "../js/lib/newepisodes";
+import { unasked } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../js/upcoming";
 import { sleep } from "../js/util";
@@ -72,8 +73,9 @@ const lookAhead = () => upcomingRefresh(followed());
 
 /** Follows them from now on. */
 export function follow(): void {
-  setTimeout(lookForNew, 90 * SECOND);
-  setInterval(lookForNew, HOUR);
-  setTimeout(lookAhead, 30 * SECOND);
-  setInterval(lookAhead, 6 * HOUR);
+  const [look, ahead] = [unasked(lookForNew), unasked(lookAhead)];
+  setTimeout(look, 90 * SECOND);
+  setInterval(look, HOUR);
+  setTimeout(ahead, 30 * SECOND);
+  setInterval(ahead, 6 * HOUR);
 }

@@ -422,7 +422,8 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   expect(C.playLive).toHaveBeenCalledWith(news, [news]);
   key("down", "down", "down", "ok");
   expect($$(".dlg .it b").map((b) => b.textContent)).toEqual(["Me rappeler"]);
-  back();
+  key("ok");
+  await vi.waitFor(() => expect(read($("#toast"))).toContain("Rappel : « La grande comédie »"));
 
   await page.find("x");
   expect(read($(".pempty", page.el))).toContain("Aucun résultat pour « x »");

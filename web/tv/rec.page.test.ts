@@ -131,6 +131,16 @@ test("the channel that is watched is recorded on the same stream, until its prog
   expect(C.playLive).toHaveBeenLastCalledWith(tf1, [tf1, m6]);
 });
 
+test("files whose disk doesn't answer aren't called gone", async () => {
+  const ids = () => recRows().map((row) => row.id);
+  const library = vi.spyOn(rec, "library").mockRejectedValue(new Error("Le dossier /rec ne répond pas."));
+  await recRefresh(true);
+  expect([ids(), REC.free]).toEqual([["new", "warn:away"], 12_345_678_901]);
+  library.mockRestore();
+  await recRows()[1]!.ok();
+  expect(ids()).toEqual(["new", "lib:TF1 - Film 2026-12-23 21h05.ts"]);
+});
+
 test("a planned recording that begins under its channel shares the stream, once", async () => {
   Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
   host.on = [{ id: "tf1", file: "", start: NOW, bytes: 0 }];

@@ -15,7 +15,7 @@ export {
   recRefresh,
   recToggle,
 } from "./rec/now";
-export { applyRules, isScheduled, recFromGuide, recPlan, recProgram, recRule } from "./rec/plan";
+export { applyRules, isScheduled, recFromGuide, recPlan, recRule, schedule } from "./rec/plan";
 export { type RecRow, recRow, recRows } from "./rec/rows";
 
 const HOUR = 3_600_000;

@@ -474,6 +474,10 @@ test("a new television is offered to become what the old one was, once", async (
   for (const key of ["down", "ok"] as const) {
     at(`neuf ${key}`, "b");
     void setOpts({ inst: Date.now(), devId: key, boxAsked: 0, gboxAt: 0 });
+    vi.spyOn(globalThis.gsync!, "boxList").mockRejectedValueOnce(new Error("HTTP 503"));
+    await syncNow();
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([opt("boxAsked"), depth()]).toEqual([0, 1]);
     await syncNow();
     expect(await answer(key)).toBe("Reprendre les réglages d'une autre box ?");
     await vi.waitUntil(() => depth() === 1);

@@ -5,7 +5,7 @@ import { visit } from "../../test/outside/remote";
 import { TRAKT_APP } from "../../test/outside/trakt";
 import { read } from "../../test/read";
 import { toggleLater } from "../js/lib/later";
-import { setOpts } from "../js/store";
+import { KEY, setOpts } from "../js/store";
 import { $, draw, html } from "../js/util";
 import { opt, reindex, S, setPos } from "./data";
 import { connect, disconnect, importList, installTrakt, traktOn } from "./trakt";
@@ -51,10 +51,21 @@ test("the code connects the television while its dialog stays, and a title of th
   const later = (ids: string[]) => expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids })]);
   later(["f1"]);
   toggleLater(S, "f1");
+  // Without an answer for the films, none has left the list there.
+  await fail({ how: "refuse", status: 503, at: "/watchlist/movies" });
+  await importList(false);
+  await heal();
+  await wait(1000);
   await importList(false);
   later([]);
   await importList(true);
   later(["f1"]);
+
+  const before = (await asked()).length;
+  localStorage.setItem(`${KEY}.page`, "1.other");
+  await importList(false);
+  localStorage.removeItem(`${KEY}.page`);
+  expect(await asked()).toHaveLength(before);
 
   await fail({ how: "refuse", status: 503, at: "/watchlist" });
   await importList(true);

@@ -3,7 +3,7 @@ import { dirname, isAbsolute, join, parse } from "node:path";
 import type { Clock } from "../../../web/js/lib/clock";
 import { localTime } from "../../../web/js/lib/localtime";
 import type { LibraryFile } from "../../../web/js/types/recording";
-import { inside, ownFolder, reachFolder } from "../../files";
+import { explain, inside, ownFolder, reachFolder } from "../../files";
 import { askFolder } from "../../keeper";
 import type { Host } from "../../room";
 import { throwAway } from "./bin";
@@ -92,7 +92,11 @@ export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
 
   async function list(): Promise<LibraryFile[] | null> {
     const dir = folder();
-    const names = await askFolder(dir, () => readdir(dir)).catch(() => undefined);
+    const names = await askFolder(dir, () => readdir(dir)).catch((e) => {
+      // The first recording makes it. A folder that the user chose is on a drive that isn't there.
+      if (dir === usual && e.code === "ENOENT") return null;
+      throw explain(e, dir);
+    });
     if (!names) return null;
     const found = await Promise.all(
       names
@@ -211,7 +215,9 @@ export async function openLibrary({ host, clock, busy, warn }: LibraryOptions) {
     /** Moves recordings to the bin that are older or take more place than the user wants: the oldest first. */
     async tidy(): Promise<void> {
       const dir = folder();
-      const files = ((await list()) ?? []).filter((f) => RECORDING.test(f.name));
+      // Where nothing can be read, nothing is tidied.
+      const found = await list().catch(() => null);
+      const files = (found ?? []).filter((f) => RECORDING.test(f.name));
       let total = files.reduce((n, f) => n + f.size, 0);
       for (const file of files.toReversed()) {
         // The user may be changing them now.

@@ -11,6 +11,8 @@ import { keyOf, type Title } from "./title";
 /** The channels that the viewer zaps through. */
 export function channels({ asked, at }: Title, zapTo: (i: number) => void): void {
   const { list, showNum } = asked;
+  // One that another device sent stands alone.
+  if (list.length < 2) return;
   side.open({
     title: "Chaînes",
     count: list.length,

@@ -50,6 +50,13 @@ test("no arrow throws away a pause, a button or a list, and OK goes on with what
   expect(await until("zap")).toEqual({ t: "zap", id: "c3" });
 });
 
+test("a channel that another device sent has no list to open", async () => {
+  play(channel());
+  await until("ok");
+  press("left");
+  expect(document.querySelector(".tvp aside.on")).toBeNull();
+});
+
 test("while the provider keeps one waiting, OK tries again, and what went wrong has no banner over it", async () => {
   await control.fail({ how: "refuse", status: 458, user: on.user });
   play(channel());

@@ -1,16 +1,29 @@
-import { opt, S, setPos } from "../store";
+import { getPos, idbGet, idbSet, opt, S, setPos, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
 import { toast } from "../ui";
 import { resolved } from "./outside";
 import { outsideUrl, play, savePos, setEpCtx, stopPlayer } from "./play";
-import { st } from "./state";
+import { seriesOf, st } from "./state";
 import { player } from "./video";
 
 /* What plays can have a window of its own, and come back from it. */
 
 /** What the other window has, as it was here, and who watches it. */
-let away: { c: CatalogItem; ep: EpisodeContext | null; who: string } | undefined;
+interface Away {
+  c: CatalogItem;
+  ep: EpisodeContext | null;
+  who: string;
+}
+let away: Away | undefined;
+
+/** Where that rests: the other window may outlive this page. */
+const AWAY = "away";
+
+async function recall(): Promise<Away | undefined> {
+  const kept = away ?? (await idbGet<Away>(AWAY));
+  return (away ??= kept ?? undefined);
+}
 
 /** Moves what plays to a window of its own. The picture here goes on until that one is open. */
 export async function popOut(): Promise<void> {
@@ -30,6 +43,7 @@ export async function popOut(): Promise<void> {
     return toast(`Échec : ${(e as Error).message}`, "err");
   }
   away = { c: cur, ep: epCtx, who: S.prof };
+  idbSet(AWAY, away);
   savePos(true);
   stopPlayer();
   toast("Lecture détachée sur l'autre écran", "ok");
@@ -38,20 +52,23 @@ export async function popOut(): Promise<void> {
 /** Where the film in the other window is. That window leaves the state to this one. */
 const PLACE = "vynPopPos";
 
-function follow(): number | undefined {
+/** Takes over what it notes. `past`: while no page was there; it may be known better since. */
+function follow(past = false): number | undefined {
   try {
-    const { id, t, d } = JSON.parse(localStorage.getItem(PLACE) ?? "{}");
-    const film = away?.c;
-    if (!film || film.id !== id || away?.who !== S.prof) return;
-    if (opt("rememberPos")) setPos(film.url ?? "", t, d);
+    const { id, t, d, at = 0 } = JSON.parse(localStorage.getItem(PLACE) ?? "{}");
+    if (away?.c.id !== id || away?.who !== S.prof) return;
+    const { url = "" } = away.c;
+    if (past && at <= Math.max(getPos(url)?.at ?? 0, S.posDel?.[url] ?? 0)) return;
+    if (opt("rememberPos")) setPos(url, t, d, seriesOf(url, { epCtx: away.ep }), past ? at : undefined);
     return t;
   } catch {
     return;
   }
 }
 
-function onBack(id: string): void {
-  const mine = away?.c.id === id ? away : undefined;
+async function onBack(id: string): Promise<void> {
+  const kept = await recall();
+  const mine = kept?.c.id === id ? kept : undefined;
   const c = mine?.c ?? st.byId.get(id);
   if (!c) return;
   const pos = follow();
@@ -60,8 +77,13 @@ function onBack(id: string): void {
 }
 
 export function init(): void {
-  globalThis.appx?.onPopBack?.(onBack);
+  globalThis.appx?.onPopBack?.(unasked(onBack));
   addEventListener("storage", (e) => {
     if (e.key === PLACE) follow();
   });
+}
+
+export async function start(): Promise<void> {
+  await recall();
+  follow(true);
 }

@@ -177,7 +177,8 @@ const focusSearch = (): void => {
 /** With Ctrl: these work while typing too. False leaves the key to the browser. */
 function onCommand(key: string): boolean {
   if (/^[1-6]$/.test(key)) {
-    const tab = tabsOffered()[Number(key) - 1];
+    // Behind a dialog nobody would see what ends there.
+    const tab = !$("dialog[open]") && tabsOffered()[Number(key) - 1];
     if (tab) setTab(tab.id);
   } else if (key === "f") focusSearch();
   else if (key === "," && later.openSettings) later.openSettings();

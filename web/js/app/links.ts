@@ -2,7 +2,7 @@ import { hear } from "../changes";
 import { clock } from "../clock";
 import { resumable } from "../home";
 import { onOtherServer, sameStream } from "../lib/streams";
-import { boot, mine, opt, S, srcOf } from "../store";
+import { boot, opt, S, srcOf, unasked } from "../store";
 import { loadFile as loadSub } from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -29,13 +29,6 @@ const unlocked =
   <A extends unknown[]>(f: (...args: A) => unknown) =>
   (...args: A): void => {
     if (!lockShown()) f(...args);
-  };
-
-/** All open tabs hear a phone: only the one that is in use obeys, or a channel would play twice. */
-const here =
-  <A extends unknown[]>(f: (...args: A) => unknown) =>
-  (...args: A): void => {
-    if (mine()) f(...args);
   };
 
 /** For how long what was asked for waits behind a lock, ms: whoever is let in later came for something else. */
@@ -190,17 +183,18 @@ export function init(): void {
   if (navigator.mediaSession) mediaKeys(navigator.mediaSession);
   const { appx } = globalThis;
   if (!appx) return;
-  appx.onPower?.(onPower);
+  appx.onPower?.(unasked(onPower));
   appx.onTray?.(unlocked(runCmd));
   appx.onNotify?.(way(onNotify, true));
   appx.onGo?.(way(onGo));
+  // All open tabs hear a phone: only the one that is in use obeys, or a channel would play twice.
   const { remote } = appx;
-  remote?.onCmd?.(here(unlocked(runCmd)));
-  remote?.onOpen?.(here(way(onOpen, true)));
-  remote?.onSearch?.(here(way(({ q }) => q && later.openPalette?.(q.slice(0, 80)))));
+  remote?.onCmd?.(unasked(unlocked(runCmd)));
+  remote?.onOpen?.(unasked(way(onOpen, true)));
+  remote?.onSearch?.(unasked(way(({ q }) => q && later.openPalette?.(q.slice(0, 80)))));
   if (appx.onGo)
     remote?.onSub?.(
-      here(unlocked(({ name, text }) => text && void loadSub({ name, text: async () => text }))),
+      unasked(unlocked(({ name, text }) => text && void loadSub({ name, text: async () => text }))),
     );
 }
 

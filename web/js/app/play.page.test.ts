@@ -1,10 +1,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { item as any, desktop, press, reset, show, texts } from "../../../test/desktop";
 import { drawNow } from "../changes";
-import { DEF_OPT, S, setOpts } from "../store";
+import { DEF_OPT, idbSetMany, S, setOpts } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { PlayerEvent, PlayerRequest, PlayItem } from "../types/playback";
 import { $ } from "../util";
+import { start as detached } from "./detach";
 import { isDeadCh, markDead, watched } from "./health";
 import { itemFor, nextEpisode, play, playEp, setEpCtx, stopAll } from "./play";
 import { setSleep, sleepMenu, sleepsAtEnd } from "./sleep";
@@ -165,6 +166,38 @@ test("the next episode is looked at once this one shows, where the account has a
   }
   expect(prefetch.mock.calls).toEqual([[next]]);
   globalThis.tx = undefined;
+});
+
+test("an episode detached by an earlier page is where that window left it, unless more is known since", async () => {
+  const url = "http://tv/series/u/p/1.mkv";
+  const episode = { ...film, id: "e1", name: "La Série S1E1", url };
+  const series = item("s7", "La Série", { type: "serie", url: undefined });
+  await idbSetMany({ away: { c: episode, ep: { series, list: [episode], i: 0 }, who: S.prof } });
+  const left = async (t: number, at: number) => {
+    localStorage.setItem("vynPopPos", JSON.stringify({ id: "e1", t, d: 600, at }));
+    await detached();
+    return S.pos[url];
+  };
+  const m = { id: "s7", n: episode.name, logo: film.logo };
+  expect(await left(90, 5000)).toEqual({ t: 90, d: 600, at: 5000, m });
+  expect(await left(30, 4000)).toMatchObject({ t: 90 });
+  S.prof = "other";
+  expect(await left(200, 6000)).toMatchObject({ t: 90 });
+});
+
+test("the screen stays on while something plays, and not for a pause", async () => {
+  const power = vi.fn(async () => {});
+  const paused = vi.spyOn(V, "paused", "get").mockReturnValue(false);
+  vi.stubGlobal("appx", { power });
+  await play(film);
+  player.setState("playing");
+  paused.mockReturnValue(true);
+  V.dispatchEvent(new Event("pause"));
+  paused.mockReturnValue(false);
+  V.dispatchEvent(new Event("play"));
+  expect(power.mock.calls).toEqual([[true], [false], [true]]);
+  vi.unstubAllGlobals();
+  paused.mockRestore();
 });
 
 test("the sleep timer lowers the sound, stops, and gives the volume back", async () => {

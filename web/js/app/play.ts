@@ -24,7 +24,7 @@ import { connFree, cutToday, isCellular, maxConn } from "./health";
 import { mayWatch } from "./lock";
 import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
 import { goTab } from "./place";
-import { isLive, name, seriesOf, st } from "./state";
+import { isLive, name, seriesOf, st, subject } from "./state";
 import { tabOn } from "./tabs";
 import { player, stage, V } from "./video";
 import { warmSoon } from "./warm";
@@ -117,22 +117,16 @@ let turn = 0;
 /** The tab and the sheet that the viewer looks at. */
 const place = (): string => `${st.tab} ${($("body.det #det") ?? document.body).dataset["id"]}`;
 
-async function allowed(c: CatalogItem): Promise<boolean> {
+async function allowed(c: CatalogItem, epCtx: EpisodeContext | null): Promise<boolean> {
   const mine = ++turn;
   // Whoever asks may close what lies over the page right after.
   let from: string | undefined;
   queueMicrotask(() => (from = place()));
-  const may = await mayWatch(c, () => mine !== turn || (from !== undefined && from !== place()));
-  if (mine !== turn) return false;
-  if (!may) stay();
-  return may;
-}
-
-/** Another episode wasn't allowed: the next one is again the one after that which plays on. */
-function stay(): void {
-  const { epCtx, cur } = st;
-  const i = epCtx?.list.findIndex((episode) => episode.url === cur?.url) ?? -1;
-  if (epCtx && i >= 0) epCtx.i = i;
+  const may = await mayWatch(
+    subject(c, { ...st, epCtx }),
+    () => mine !== turn || (from !== undefined && from !== place()),
+  );
+  return may && mine === turn;
 }
 
 /** Notes who plays now, and who played before. */
@@ -206,6 +200,8 @@ export async function play(
   c: CatalogItem,
   { pos, stay = false }: { pos?: number; stay?: boolean } = {},
 ): Promise<void> {
+  const epCtx = upcoming();
+  wish = undefined;
   if (isDirect(c) && isSep(c)) return;
   // A series has no address: its episodes do.
   if (!isLive(c) && !c.url) return;
@@ -218,15 +214,13 @@ export async function play(
   }
   if (!stay) closePop();
   // A question for the code closes the host's player, which must neither end the series nor open its sheet.
-  const { epCtx } = st;
   const from = sheet;
   if (globalThis.__andPlaying) sheet = undefined;
-  const may = await allowed(c);
+  const may = await allowed(c, epCtx);
   sheet = from;
   if (!may) return;
   // Whoever asks may hold it from before a refresh.
   c = st.byId.get(c.id) ?? c;
-  st.epCtx ??= epCtx;
   if (stay && rests(c)) return refresh();
   try {
     if (!stay) later.stopAuto?.();
@@ -234,7 +228,7 @@ export async function play(
 
   // A film is left where it is before another title takes its place.
   savePos();
-  if (st.epCtx?.list[st.epCtx.i]?.url !== c.url) st.epCtx = null;
+  st.epCtx = epCtx?.list[epCtx.i]?.url === c.url ? epCtx : null;
   const item = itemFor(c);
   globalThis.__relayId = item.relay ? item.id : null;
   for (const metric of ["zap", "vod"]) cancel(metric);
@@ -321,9 +315,14 @@ export function stopPlayer(): void {
 
 /** Ends every picture, wherever this device shows it. */
 export function stopAll(): void {
+  closeDetached();
+  stopHere();
+}
+
+/** Ends every picture of this page. */
+export function stopHere(): void {
   later.stopAuto?.();
   later.closeMulti?.();
-  closeDetached();
   if (globalThis.__andPlaying) globalThis.android?.stop();
   if (document.pictureInPictureElement) void document.exitPictureInPicture().catch(() => {});
   stopPlayer();
@@ -331,15 +330,20 @@ export function stopAll(): void {
 
 // Episodes
 
+/** The episodes among which the next title stands, until it may play: the present one goes on with its own. */
+let wish: EpisodeContext | null | undefined;
+const upcoming = (): EpisodeContext | null => (wish === undefined ? st.epCtx : wish);
+
+/** Said right before `play` or `playEp`, of what they are to play. */
 export function setEpCtx(v: EpisodeContext | null): void {
-  st.epCtx = v;
+  wish = v;
 }
 
 /** Plays the episode that the context stands at. */
 export function playEp(pos = 0): void {
-  const { epCtx } = st;
+  const epCtx = upcoming();
   const episode = epCtx?.list[epCtx.i];
-  if (!epCtx || !episode) return;
+  if (!episode) return void (wish = undefined);
   const { url, logo } = episode;
   const about = { id: `e${hash(url)}`, type: "film" as const, group: "Série", tvg: "" };
   void play({ ...about, url, logo, name: episode.name }, { pos });
@@ -347,9 +351,10 @@ export function playEp(pos = 0): void {
 
 export function nextEpisode(): void {
   const { epCtx } = st;
-  const episode = epCtx?.list[epCtx.i + 1];
-  if (!epCtx || !episode) return closePl();
-  epCtx.i++;
+  const i = (epCtx?.i ?? 0) + 1;
+  const episode = epCtx?.list[i];
+  if (!episode) return closePl();
+  setEpCtx({ ...epCtx, i });
   toast(`Épisode suivant : ${episode.name}`);
   playEp(0);
 }

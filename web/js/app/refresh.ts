@@ -7,7 +7,7 @@ import { followNetwork } from "../page/network";
 import { breathe } from "../slices";
 import { account, stillWanted } from "../sources";
 import { openSrc, tellLost } from "../srcui";
-import { boot, opt, S, save, whenFull } from "../store";
+import { boot, mine, opt, S, save, whenFull } from "../store";
 import type { Source } from "../types/catalog";
 import { toast } from "../ui";
 import { $, count, draw, html, ic, make, s } from "../util";
@@ -53,13 +53,15 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
     if (manual) toast("Aucune source à actualiser. Ajoutez-en une.", "warn");
     return false;
   }
-  if (st.loading) return false;
+  if (st.loading || !mine()) return false;
   st.loading = true;
   let good = true;
   try {
     tell("sources");
     if (manual) toast("Actualisation…");
     for (const source of list) {
+      // The page that is in use now loads the others.
+      if (!mine()) return false;
       // The user may have removed it or switched it off meanwhile, or be loading it from the Sources dialog, which
       // tells how that ends.
       if (!canReload(source) || !S.srcs.includes(source) || (!only && source.on === false)) continue;
@@ -98,6 +100,7 @@ export async function srcToggled(source: Source): Promise<void> {
 /** Reads the state of every account again, and warns of those that end soon. */
 export async function checkAccounts(): Promise<void> {
   for (const source of S.srcs) {
+    if (!mine()) return;
     if (source.on === false || source.kind !== "xt") continue;
     try {
       xtInfo(source, await account(source));

@@ -5,6 +5,7 @@ import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { drawNow } from "../changes";
 import { loadStored } from "../epg.client";
+import { checkReminders } from "../epgui";
 import { accountOf } from "../lib/deleted";
 import { wideHash } from "../lib/hash";
 import { parseM3U } from "../lib/m3u";
@@ -12,11 +13,12 @@ import { srcLabel } from "../lib/sources";
 import { backupText, claimIds, forgetDeleted, load, place } from "../sources";
 import { hold, memory } from "../sources/deleted";
 import { importFile, openSrc } from "../srcui";
-import { boot, exportData, getPos, idbGet, S, trySource } from "../store";
+import { boot, exportData, getPos, idbGet, KEY, S, trySource } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { $, $$ } from "../util";
 import { itemKey, visible } from "./catalog";
 import { groups } from "./categories";
+import { refreshEPG } from "./guide/run";
 import { importList, loadSrc } from "./loaders";
 import { autoRefresh, checkAccounts, refreshSource, srcToggled } from "./refresh";
 import { applyGren } from "./renames";
@@ -264,6 +266,24 @@ test("the user stays where he is during a refresh, with what he has ticked", asy
   expect(here()).toEqual([group, [id], [group]]);
   await removeSource(s);
   expect(here()).toEqual(["*", [], []]);
+});
+
+test("a page that another one has taken over from asks no provider and announces nothing by itself", async () => {
+  const s = source({});
+  const soon = { id: "r", cid: "x1", s: Date.now() + 60_000, t: "Le match", name: "Une" };
+  const act = async () => {
+    S.rem = [{ ...soon }];
+    checkReminders();
+    await autoRefresh();
+    await checkAccounts();
+    await refreshEPG("sync");
+    const asked = (await control.asked(s.u)).map(({ path }) => path).join(" ");
+    return [!!S.rem[0]!.f, ...["get_live_streams", "xmltv.php"].map((what) => asked.includes(what))];
+  };
+  localStorage.setItem(`${KEY}.page`, "1.other");
+  expect([await act(), await control.asked(s.u)]).toEqual([[false, false, false], []]);
+  localStorage.removeItem(`${KEY}.page`);
+  expect(await act()).toEqual([true, true, true]);
 });
 
 test("a deleted category stays away when its source is loaded again, until it is brought back", async () => {

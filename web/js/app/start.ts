@@ -6,7 +6,7 @@ import * as perf from "../lib/perf";
 import { log, warm } from "../player";
 import { nextPicture } from "../slices";
 import { openSrc } from "../srcui";
-import { boot, idbGet, opt, restoreHost, S, setOpt, setOpts, takeHostOptions } from "../store";
+import { boot, idbGet, mine, opt, restoreHost, S, setOpt, setOpts, takeHostOptions, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import { ask, toast } from "../ui";
@@ -210,7 +210,10 @@ export async function startApp(): Promise<void> {
   warmSoon(MINUTE);
   news();
   safeMode();
+  // Opened in the background, or long on its way: another page is in use. This one starts anew when the user comes back.
+  if (!mine()) return;
   await sources();
+  if (!mine()) return;
 
   if (opt("fullscreenStart")) globalThis.appx?.full?.(true)?.catch(() => {});
   const last = opt("resumeLast") && st.byId.get(opt("lastId") ?? "");
@@ -218,12 +221,15 @@ export async function startApp(): Promise<void> {
   const rests = st.tab === first && !st.q && !document.body.classList.contains("det") && !$("dialog[open]");
   if (last && isLive(last) && !st.cur && !isPlaying() && rests) void play(last);
   oldChoices();
-  setTimeout(() => {
-    void checkAccounts();
-    void checkDupSources();
-    later.autoBackup?.();
-    later.applyRules?.();
-  }, 4000);
+  setTimeout(
+    unasked(() => {
+      void checkAccounts();
+      void checkDupSources();
+      later.autoBackup?.();
+      later.applyRules?.();
+    }),
+    4000,
+  );
   idle(() => void warm());
 
   if (opt("refreshOnStart") && S.srcs.length) await refreshSource();

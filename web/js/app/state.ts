@@ -79,15 +79,13 @@ export const name = (c: CatalogItem): string =>
   (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) || (opt("cleanNames") ? cleanName(c.name) : c.name);
 
 /** What a resume point tells of an episode's series. The context may have moved on to the next one already. */
-export function seriesOf(url: string): ResumePoint["m"] {
-  const { epCtx } = st;
+export function seriesOf(url: string, { epCtx }: Pick<typeof st, "epCtx"> = st): ResumePoint["m"] {
   const episode = epCtx?.list.find((e) => e.url === url);
   return epCtx && episode ? { id: epCtx.series.id, n: episode.name, logo: epCtx.series.logo } : undefined;
 }
 
 /** What the rules, and the statistics, go by: the series of an episode, the channel of a past programme. */
-export function subject(c: CatalogItem): CatalogItem {
-  const { epCtx, byId } = st;
+export function subject(c: CatalogItem, { epCtx, byId } = st): CatalogItem {
   if (epCtx && epCtx.list[epCtx.i]?.url === c.url) return epCtx.series;
   return (c.replay && byId.get(c.id.slice(0, c.id.lastIndexOf("@")))) || c;
 }

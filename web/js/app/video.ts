@@ -97,7 +97,8 @@ let awake = false;
 
 /** The host keeps the screen on while something plays. */
 function keepAwake(): void {
-  const want = opt("keepAwake") && !!player.item && ["playing", "buffering"].includes(player.state);
+  const plays = !!player.item && !V.paused && ["playing", "buffering"].includes(player.state);
+  const want = opt("keepAwake") && plays;
   if (want === awake) return;
   awake = want;
   globalThis.appx?.power?.(want)?.catch(() => {});
@@ -112,6 +113,7 @@ export function init(): void {
     else if (k === "quality") player.setQuality(opt("quality"));
   });
   player.on("state", keepAwake);
+  for (const change of ["play", "pause"]) V.addEventListener(change, keepAwake);
   hear("look", keepAwake);
   // Several options of a stream may change together, and each new start costs a connection.
   hear(

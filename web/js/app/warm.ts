@@ -1,7 +1,7 @@
 import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { breathe, inSlices, inTurns, whenIdle } from "../slices";
-import { opt, S } from "../store";
+import { mine, opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";
 import { later } from "./ctx";
@@ -27,6 +27,7 @@ export function warmSoon(ms = MINUTE): void {
   if (ms && Date.now() - warmedAt < 30 * MINUTE) return;
   warmTimer = setTimeout(async () => {
     await whenIdle(5000);
+    if (!mine()) return;
     warmedAt = Date.now();
     void warmer.start(await plan());
   }, ms);

@@ -11,7 +11,7 @@ import { $ } from "../util";
 import { later } from "./ctx";
 import { clearEPG } from "./guide/keep";
 import { lowDevice } from "./look";
-import { stopAll } from "./play";
+import { stopHere } from "./play";
 import { catSheet } from "./sheet";
 import { st } from "./state";
 import { player, V } from "./video";
@@ -119,6 +119,6 @@ export function init(): void {
   setTimeout(weekly, 60_000, S, save);
   hear("quota", onQuota);
   // Another tab has taken over: it has the connection to the provider now.
-  hear("retired", stopAll);
+  hear("retired", stopHere);
   if (!globalThis.android) phoneWindow();
 }

@@ -64,19 +64,24 @@ export async function versions(anchor: Element): Promise<void> {
   if (copies) shell.toast("Chargement…");
   const [daily, weekly] = await Promise.all([
     listSnaps(idbGet, accountTag(email())).catch(() => []),
-    copies?.list().catch(() => []) ?? [],
+    copies ? copies.list().catch(() => undefined) : [],
   ]);
   const items: MenuItem[] = [
     ...(daily.length ? [{ hdr: "Copies du jour (cet appareil)" }] : []),
     ...daily.map(({ at }) =>
       entry({ at, text: () => snapText(idbGet, at) }, `${date(at)} · ${timeFr(at)}`, "clock"),
     ),
-    ...(weekly.length ? [{ hdr: "Copies de la semaine (Google Drive)" }] : []),
-    ...weekly.map(({ id, createdTime }) => {
+    ...(weekly?.length ? [{ hdr: "Copies de la semaine (Google Drive)" }] : []),
+    ...(weekly ?? []).map(({ id, createdTime }) => {
       const at = Date.parse(createdTime);
       return entry({ at, text: () => copies!.text(id) }, date(at), "upload");
     }),
   ];
   if (items.length) return isHere() ? shell.pop(items, { anchor }) : undefined;
+  if (!weekly)
+    return shell.toast(
+      "Google Drive ne répond pas : vérifiez la connexion à Internet, puis réessayez.",
+      "err",
+    );
   shell.toast("Aucune version précédente pour l'instant (une copie est gardée chaque jour)", "info");
 }

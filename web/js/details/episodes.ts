@@ -1,5 +1,5 @@
 import { hold } from "../lib/bag";
-import { readSeasons } from "../lib/episodes";
+import { endsAt, readSeasons } from "../lib/episodes";
 import { epTitle } from "../lib/fiche";
 import type { Row } from "../lib/told";
 import { streamsAt } from "../lib/xtream";
@@ -44,17 +44,21 @@ export function read({ c }: Opening): void {
 }
 
 export function playFrom(o: Opening, i: number, t = 0): void {
+  const chosen = list[i]!;
   shell.setEpCtx({
     series: o.c,
-    list: list.map((e) => ({
-      id: e.id,
-      type: "film",
-      name: `${o.tt} S${e.s}E${e.n}`,
-      url: e.url,
-      logo: o.c.logo,
-      group: "Série",
-      tvg: "",
-    })),
+    // The extras stand last.
+    list: list
+      .filter((e) => !endsAt(chosen, e))
+      .map((e) => ({
+        id: e.id,
+        type: "film",
+        name: `${o.tt} S${e.s}E${e.n}`,
+        url: e.url,
+        logo: o.c.logo,
+        group: "Série",
+        tvg: "",
+      })),
     i,
   });
   shell.playEp(t);

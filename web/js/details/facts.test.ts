@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { readSeasons } from "../lib/episodes";
 import type { CatalogItem } from "../types/catalog";
 import { factsIn, niceDay, niceDur, ratingIn, stars, versionLabel, wayOn } from "./facts";
 
@@ -74,3 +75,18 @@ test.each<[Left, string, number, number]>([
     }),
   ).toEqual({ label, i, t }),
 );
+
+test("a series begins with its story, which ends before the extras; who chose one goes on among them", () => {
+  const eps = (...ids: number[]) => ids.map((id) => ({ id, episode_num: id }));
+  const all = readSeasons({ episodes: { 0: eps(1, 2), 1: eps(3), 2: eps(4) } }, "", (e) => e).flatMap(
+    (s) => s.eps,
+  );
+  const after = (id: string) =>
+    wayOn(all, (url) => (url.startsWith(`/${id}.`) ? { t: 99, d: 100, at: 1 } : null))!.label;
+  expect(["", "3", "4", "1"].map(after)).toEqual([
+    "Lecture · S1E3",
+    "Épisode suivant · S2E4",
+    "Lecture · S1E3",
+    "Épisode suivant · S0E2",
+  ]);
+});

@@ -1,3 +1,4 @@
+import { endsAt } from "../lib/episodes";
 import { outOfTen, told } from "../lib/fiche";
 import { dayOfYear, decimal } from "../lib/locale";
 import { langBadge, qualBadges, tagOf } from "../lib/names";
@@ -89,6 +90,7 @@ export function wayOn(
     const t = p.t > 10 ? p.t : 0;
     return { i, t, label: `Reprendre${name(i)}${t ? ` à ${fmtT(t)}` : ""}` };
   }
-  if (p && list[i + 1]) return { i: i + 1, t: 0, label: `Épisode suivant${name(i + 1)}` };
+  if (p && list[i + 1] && !endsAt(list[i]!, list[i + 1]!))
+    return { i: i + 1, t: 0, label: `Épisode suivant${name(i + 1)}` };
   return list.length ? { i: 0, t: 0, label: `Lecture${name(0)}` } : undefined;
 }

@@ -322,7 +322,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
     return paint(
       html`<p class="bad">Votre abonnement n'a plus de connexion libre. Arrêtez la lecture, ici ou sur l'autre appareil, puis relancez la vérification.</p>`,
     );
-  const { done, dead } = found;
+  const { done, dead, lost } = found;
   if (!done) return body.closest("dialog")!.close();
   silent = dead;
   if (allSilent(done, dead)) {
@@ -331,12 +331,16 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
       html`<p class="bad">Aucune des ${done} chaînes vérifiées ne répond : le problème vient du fournisseur ou de votre connexion, pas des chaînes.</p>`,
     );
   }
+  const cut =
+    lost &&
+    html`<p class="bad">La vérification s'est arrêtée : votre connexion ou votre fournisseur ne répond plus.</p>`;
+  if (!dead.length && cut) return paint(cut);
   if (!dead.length)
     return paint(
       html`<p class="good">${done > 1 ? `Les ${done} chaînes vérifiées répondent.` : "La chaîne vérifiée répond."}</p>`,
     );
   paint(
-    html`<p class="bad">${dead.length} chaîne(s) sur ${done} ne répondent pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${dead.length}</button>`,
+    html`${cut}<p class="bad">${dead.length} chaîne(s) sur ${done} ne répondent pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${dead.length}</button>`,
     true,
   );
 }

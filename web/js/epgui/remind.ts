@@ -3,7 +3,7 @@ import { clock } from "../clock";
 import { shownTime } from "../lib/epg";
 import { sameAiring } from "../lib/occur";
 import { forgetOld, lead, rings } from "../reminders/due";
-import { boot, opt, S, save, setOpt } from "../store";
+import { boot, opt, S, save, setOpt, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Reminder } from "../types/state";
@@ -84,7 +84,7 @@ function secret({ cid }: Reminder): boolean {
 }
 
 /** Announces what begins soon, and forgets what began long ago. */
-export function checkReminders(): void {
+export const checkReminders = unasked((): void => {
   forgetOld(shownAt);
   const ringing = opt("remindOn") ? S.rem.filter((r) => !isTold(r) && rings(shownAt(r))) : [];
   // The host's alarm would also name what is kept secret.
@@ -95,7 +95,7 @@ export function checkReminders(): void {
     fire(r);
   }
   if (due.length) save();
-}
+});
 
 /** Hands the alarms to a phone, which shows them while the application is closed. */
 export function nativeSync(): void {

@@ -2,7 +2,7 @@ import { tell } from "../changes";
 import { providerTells } from "../fiche";
 import { countEpisodes } from "../lib/episodes";
 import { checkEpisodes, isMarked, newlyMarked } from "../lib/newepisodes";
-import { opt, S, save } from "../store";
+import { opt, S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../upcoming";
 import { sleep } from "../util";
@@ -76,8 +76,8 @@ export async function lookForEpisodes(): Promise<void> {
 }
 
 const often = (first: number, work: () => unknown): void => {
-  setTimeout(work, first);
-  setInterval(work, EVERY);
+  setTimeout(unasked(work), first);
+  setInterval(unasked(work), EVERY);
 };
 
 export function follow(): void {

@@ -211,9 +211,9 @@ export default [
   ["Stéréo (mixage)", "Stereo (downmix)", "Stereo (downmix)"],
   ["Conserver le 5.1", "Keep 5.1", "5.1 behouden"],
   [
-    "Gardez la stéréo pour un casque ou deux enceintes : les voix s'entendent mieux.",
-    "Keep stereo for headphones or two speakers: voices are easier to hear.",
-    "Houd stereo voor een hoofdtelefoon of twee luidsprekers: stemmen zijn beter te verstaan.",
+    "Gardez la stéréo pour un casque ou deux enceintes : les voix s'entendent mieux. Le 5.1 ne passe qu'avec « Son » sur « Normal ».",
+    "Keep stereo for headphones or two speakers: voices are easier to hear. 5.1 is kept only with “Audio” on “Normal”.",
+    "Houd stereo voor een hoofdtelefoon of twee luidsprekers: stemmen zijn beter te verstaan. 5.1 blijft alleen behouden met „Geluid” op „Normaal”.",
   ],
   ["Synchronisation du son", "Sound sync", "Geluid synchroniseren"],
   [

@@ -718,6 +718,11 @@ export default [
   ],
   ["Tout récupérer avec Google", "Get it all with Google", "Alles ophalen met Google"],
   [
+    "Google Drive ne répond pas : vérifiez la connexion à Internet, puis réessayez.",
+    "Google Drive doesn't answer: check the internet connection, then try again.",
+    "Google Drive antwoordt niet: controleer de internetverbinding en probeer opnieuw.",
+  ],
+  [
     "Google Drive est momentanément indisponible : nouvel essai automatique dans quelques minutes.",
     "Google Drive is unavailable for the moment: it will be tried again in a few minutes.",
     "Google Drive is even niet beschikbaar: over enkele minuten volgt een nieuwe poging.",

@@ -421,6 +421,11 @@ export default [
     "Converts to MP4 (plays anywhere, no loss of quality)",
     "Zet om naar MP4 (speelt overal, zonder kwaliteitsverlies)",
   ],
+  [
+    "Le dossier des enregistrements est injoignable : vérifiez que son disque est branché.",
+    "The recordings folder can't be reached: check that its disk is plugged in.",
+    "De map met opnamen is onbereikbaar: controleer of de schijf ervan is aangesloten.",
+  ],
   ["Aucun enregistrement dans le dossier.", "No recordings in the folder.", "Geen opnames in de map."],
   ["Conversion en MP4 en cours…", "Converting to MP4…", "Omzetten naar MP4…"],
   [

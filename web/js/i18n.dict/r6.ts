@@ -113,6 +113,11 @@ export default [
     "Geen van de {1} gecontroleerde zenders antwoordt: het probleem ligt bij de aanbieder of uw verbinding, niet bij de zenders.",
   ],
   [
+    "La vérification s'est arrêtée : votre connexion ou votre fournisseur ne répond plus.",
+    "The check has stopped: your connection or your provider no longer answers.",
+    "De controle is gestopt: uw verbinding of uw aanbieder antwoordt niet meer.",
+  ],
+  [
     "Les {1} chaînes vérifiées répondent.",
     "All {1} channels checked answer.",
     "Alle {1} gecontroleerde zenders antwoorden.",

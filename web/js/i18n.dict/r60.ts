@@ -937,6 +937,7 @@ export default [
   ["erreur", "error", "fout"],
 
   // Short words beside others
+  ["{#1} déjà là", "already there: {1}", "al aanwezig: {1}"],
   ["{#1} introuvable(s)", "not found: {1}", "niet gevonden: {1}"],
   ["jamais", "never", "nooit"],
   ["maintenant", "now", "nu"],

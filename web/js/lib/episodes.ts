@@ -14,7 +14,7 @@ function listed(answer: unknown): [season: unknown, e: Row][] {
 }
 
 /**
- * The seasons in an answer, in order. `base` is where the account's episodes are. `complete` fills in what a server
+ * The seasons in an answer, in order: the extras, season 0, come last. `base` is where the account's episodes are. `complete` fills in what a server
  * left out, a number of 0 or an empty title, of the episode at place `i` of its season.
  */
 export function readSeasons(
@@ -43,9 +43,12 @@ export function readSeasons(
     eps.push(complete(episode, eps.length));
   }
   return [...seasons]
-    .sort(([a], [b]) => a - b)
+    .sort(([a], [b]) => Number(!a) - Number(!b) || a - b)
     .map(([n, eps]) => ({ n, eps: eps.sort((a, b) => a.n - b.n) }));
 }
+
+/** Between two episodes the series ends: nobody is led from the story into its extras. */
+export const endsAt = (e: Pick<Episode, "s">, next: Pick<Episode, "s">): boolean => !!e.s && !next.s;
 
 /** How many episodes an answer lists. */
 export const countEpisodes = (answer: unknown): number =>

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { infoCache, sheetIn, sigOf } from "./infocache";
 
-const DAY = 86_400_000;
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 let disk: Map<string, unknown>;
 let now = 0;
 
@@ -47,6 +48,23 @@ test.each([
     expect(await start()(kind, "1", says("new"))).toBe(want);
   },
 );
+
+test("a sheet in memory ages as on the device, and stands in for a provider that is silent, also where nothing can be stored", async () => {
+  for (const full of [false, true]) {
+    const cached = start();
+    if (full) disk.set = () => disk;
+    await cached("s", "1", says("old"));
+    now += DAY / 5;
+    expect(await cached("s", "1", says("new"))).toBe("old");
+    now += DAY / 5;
+    const silent = fails();
+    for (let i = 0; i < 2; i++) expect(await cached("s", "1", silent)).toBe("old");
+    expect(silent).toHaveBeenCalledOnce();
+    now += HOUR;
+    expect(await cached("s", "1", says("new"))).toBe("new");
+    disk = new Map();
+  }
+});
 
 test("the last known sheet stands in for a provider that fails or has nothing", async () => {
   await expect(start()("v", "1", fails())).rejects.toThrow("injoignable");

@@ -12,8 +12,10 @@ export interface Shelf {
 }
 
 const HOUR = 3_600_000;
-/** How long a stored answer is good: a film hardly changes, a series gets new episodes, an actor a film now and then. */
+/** How long an answer is good: a film hardly changes, a series gets new episodes, an actor a film now and then. */
 const LASTS = { v: 7 * 24 * HOUR, s: 6 * HOUR, a: 14 * 24 * HOUR };
+/** After so long a provider that had no answer is asked again. */
+const AGAIN = HOUR / 12;
 const IN_MEMORY = 800;
 const STORED = 400;
 const INDEX = "iidx";
@@ -41,14 +43,16 @@ interface Kept {
   r: unknown;
 }
 const isKept = (v: unknown): v is Kept => typeof v === "object" && !!v && (v as Kept).r != null;
+/** What is known, newest first. */
+const newest = (...all: unknown[]): Kept | undefined => all.filter(isKept).sort((a, b) => b.at - a.at)[0];
 
 type Kind = keyof typeof LASTS;
 type Fetcher<T> = () => Promise<T | null | undefined>;
 
 export interface CachedInfo {
   /**
-   * The answer for a film ("v"), a series ("s") or an actor ("a"): from memory, else from the device while it is fresh,
-   * else from `fetcher`. When that fails or has nothing, the last known answer stands in, however old. `keepNull`:
+   * The answer for a film ("v"), a series ("s") or an actor ("a"): from memory or the device while it is fresh, else
+   * from `fetcher`. When that fails or has nothing, the last known answer stands in, however old. `keepNull`:
    * remember also that there is nothing.
    */
   <T>(kind: Kind, id: string, fetcher: Fetcher<T>, keepNull?: boolean): Promise<T | null>;
@@ -57,53 +61,58 @@ export interface CachedInfo {
 }
 
 export function infoCache(shelf: Shelf, now: () => number = Date.now): CachedInfo {
-  const memory = new Map<string, unknown>();
+  const memory = new Map<string, Kept>();
   const once = together<unknown>();
   let index: Promise<[key: string, at: number][]> | undefined;
 
   const read = (key: string): Promise<unknown> => shelf.get(key).catch(() => undefined);
 
-  async function store(key: string, r: unknown): Promise<void> {
+  async function store(key: string, kept: Kept): Promise<void> {
     const list = await (index ??= read(INDEX).then((v) => (Array.isArray(v) ? v : [])));
-    const at = now();
     const before = list.findIndex(([k]) => k === key);
     if (before >= 0) list.splice(before, 1);
-    list.push([key, at]);
+    list.push([key, kept.at]);
     while (list.length > STORED) shelf.del(list.shift()![0]);
-    shelf.put({ [key]: { at, r }, [INDEX]: list });
+    shelf.put({ [key]: kept, [INDEX]: list });
   }
 
-  async function find(key: string, lasts: number, fetcher: () => Promise<unknown>): Promise<unknown> {
-    const stored = await read(key);
-    const kept = isKept(stored) ? stored : undefined;
-    if (kept && Math.abs(now() - kept.at) < lasts) return kept.r;
+  const isFresh = ({ at }: Kept, lasts: number): boolean => Math.abs(now() - at) < lasts;
+
+  async function find(key: string, lasts: number, fetcher: () => Promise<unknown>): Promise<Kept> {
+    const kept = newest(await read(key), memory.get(key));
+    if (kept && isFresh(kept, lasts)) return kept;
+    const old = ({ r }: Kept): Kept => ({ r, at: now() - lasts + AGAIN });
     try {
-      const fresh = await fetcher();
-      if (fresh != null) void store(key, fresh).catch(() => {});
-      return fresh ?? kept?.r ?? null;
+      const r = (await fetcher()) ?? null;
+      if (r === null && kept) return old(kept);
+      const fresh = { at: now(), r };
+      if (r !== null) void store(key, fresh).catch(() => {});
+      return fresh;
     } catch (e) {
-      if (kept) return kept.r;
+      if (kept) return old(kept);
       throw e;
     }
   }
 
-  const remember = (key: string, r: unknown): void => hold(memory, key, r, IN_MEMORY);
+  const remember = (key: string, kept: Kept): void => hold(memory, key, kept, IN_MEMORY);
 
   const cached = (kind: Kind, id: string, fetcher: Fetcher<unknown>, keepNull = true): Promise<unknown> => {
     const key = `i${kind}:${id}`;
-    if (memory.has(key)) return Promise.resolve(memory.get(key));
+    const known = memory.get(key);
+    if (known && (known.r === null || isFresh(known, LASTS[kind]))) return Promise.resolve(known.r);
     return once(key, async () => {
-      const r = await find(key, LASTS[kind], fetcher);
-      if (r !== null || keepNull) remember(key, r);
-      return r;
+      const kept = await find(key, LASTS[kind], fetcher);
+      if (kept.r !== null || keepNull) remember(key, kept);
+      return kept.r;
     });
   };
   const anew = async (kind: Kind, id: string, fetcher: Fetcher<unknown>): Promise<unknown> => {
     const key = `i${kind}:${id}`;
     const r = (await fetcher()) ?? null;
     if (r === null) return r;
-    remember(key, r);
-    void store(key, r).catch(() => {});
+    const fresh = { at: now(), r };
+    remember(key, fresh);
+    void store(key, fresh).catch(() => {});
     return r;
   };
   return Object.assign(cached, { anew }) as CachedInfo;

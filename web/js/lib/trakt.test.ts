@@ -134,10 +134,13 @@ test("episodes go under their season, and seasons under their series", async () 
 test("a long list comes whole, and fails only when both of its halves do", async () => {
   const config = await signedIn();
   const { movies, shows } = WANTED;
-  const list = () => watchlist(req, config, save).then((all) => all.filter((t) => !t.serie).length);
-  expect(await watchlist(req, config, save)).toHaveLength(movies + shows);
+  const list = async () => {
+    const { titles, whole } = await watchlist(req, config, save);
+    return [titles.filter((t) => !t.serie).length, titles.length, whole];
+  };
+  expect(await list()).toEqual([movies, movies + shows, true]);
   await world.fail({ how: "refuse", status: 500, at: "/shows" });
-  expect(await list()).toBe(movies);
+  expect(await list()).toEqual([movies, movies, false]);
   await world.fail({ how: "refuse", status: 429, at: "/movies" });
   await expect(list()).rejects.toThrow("Trakt : erreur 429");
 });

@@ -228,8 +228,12 @@ export function seenOf(
 const PAGE = 100;
 const MOST_PAGES = 50;
 
-/** What the user wants to watch. One of its two halves may fail silently. */
-export async function watchlist(req: TraktRequest, config: TraktConfig, save: Save): Promise<TraktTitle[]> {
+/** What the user wants to watch. Without an answer for its films or its series it isn't `whole`: some may be missing. */
+export async function watchlist(
+  req: TraktRequest,
+  config: TraktConfig,
+  save: Save,
+): Promise<{ titles: TraktTitle[]; whole: boolean }> {
   const at = await token(req, config, save);
   const titles: TraktTitle[] = [];
   const failures: number[] = [];
@@ -250,5 +254,5 @@ export async function watchlist(req: TraktRequest, config: TraktConfig, save: Sa
       more = rows.length === PAGE;
     }
   if (failures.length > 1) throw failed(failures[0]!);
-  return titles;
+  return { titles, whole: !failures.length };
 }

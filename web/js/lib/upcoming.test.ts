@@ -52,6 +52,22 @@ test("followed series are looked up a few at a time, each after 20 hours and und
   expect(again.mock.calls.map(([url]) => new URL(url).pathname)).toEqual(["/3/tv/103"]);
 });
 
+test("those looked up longest ago come first, and one that fails keeps nobody waiting", async () => {
+  let cache: UpcomingCache = {};
+  const found = new Map<string, number>();
+  const ask = async (url: string) => {
+    const { pathname, searchParams } = new URL(url);
+    if (searchParams.get("query") === "Série 1") throw new Error("HTTP 429");
+    found.set(pathname, (found.get(pathname) ?? 0) + 1);
+    return tmdb()(url);
+  };
+  for (let pass = 0; pass < 8; pass++)
+    cache = await refresh(ask, "k", list, cache, titleOf, NOW + pass * 12 * HOUR);
+  const times = list.map((_, n) => found.get(`/3/tv/${100 + n}`) ?? 0);
+  // The second fails, and the eighth has no number.
+  expect(times.flatMap((n, i) => (n < 2 ? i : []))).toEqual([1, 7]);
+});
+
 test("what can't be looked up stays as it was known", async () => {
   const cache = await refresh(tmdb(), "k", list.slice(0, 2), {}, titleOf, NOW);
   const fails = async (url: string) => {
@@ -59,7 +75,7 @@ test("what can't be looked up stays as it was known", async () => {
     return tmdb("2027-01-01")(url);
   };
   const next = await refresh(fails, "k", list.slice(0, 2), cache, titleOf, NOW + 21 * HOUR);
-  expect([next["s0"], next["s1"]?.next?.d]).toEqual([cache["s0"], "2027-01-01"]);
+  expect([next["s0"]?.next, next["s1"]?.next?.d]).toEqual([cache["s0"]!.next, "2027-01-01"]);
 });
 
 test("the nearest episode comes first, and a series stands once", () => {

@@ -67,8 +67,8 @@ export async function refreshOne(
 }
 
 /**
- * A copy of the cache with what was due looked up: a few series at a time, in the order given. One that can't be looked
- * up keeps what was known of it.
+ * A copy of the cache with what was due looked up: a few series at a time, those first that have waited longest. One that
+ * can't be looked up keeps what was known of it, and waits behind the others.
  */
 export async function refresh(
   getJson: GetJson,
@@ -79,12 +79,13 @@ export async function refresh(
   now = Date.now(),
 ): Promise<UpcomingCache> {
   const copy = { ...cache };
-  const due = series.filter((c) => !(Math.abs(now - (copy[c.id]?.at ?? 0)) < FRESH));
+  const at = ({ id }: CatalogItem) => copy[id]?.at ?? 0;
+  const due = series.filter((c) => !(Math.abs(now - at(c)) < FRESH)).sort((a, b) => at(a) - at(b));
   for (const c of due.slice(0, MOST)) {
     try {
       copy[c.id] = await refreshOne(getJson, key, titleOf(c.name), copy[c.id], now);
     } catch {
-      // It is tried again with the next pass.
+      copy[c.id] = { tid: 0, next: null, ...copy[c.id], at: now - FRESH };
     }
   }
   keepNewest(copy, KEPT, ({ at }) => at);

@@ -505,35 +505,39 @@ export interface AudioChain {
   mid: BiquadFilterNode;
   comp: DynamicsCompressorNode;
   gain: GainNode;
+  /** Nothing is changed but the time: a compressor knows two channels at most. */
+  plain?: boolean;
 }
 
-function audioChain(v: HTMLVideoElement): AudioChain {
-  const context = new AudioContext();
+/** Numbers of channels that a stream of any other is mixed to as loudspeakers want it. */
+const LAYOUTS = [6, 4, 2];
+
+export function chainFrom(source: AudioNode): AudioChain {
+  const context = source.context as AudioContext;
+  const { destination } = context;
   const delay = context.createDelay(1.5);
   const low = new BiquadFilterNode(context, { type: "lowshelf", frequency: 160 });
   const mid = new BiquadFilterNode(context, { type: "peaking", frequency: 3000, Q: 0.9 });
   const comp = context.createDynamicsCompressor();
   const gain = context.createGain();
+  const nodes: AudioNode[] = [source, delay, low, mid, comp, gain, destination];
+  nodes.reduce((from, to) => from.connect(to));
+  const channels = LAYOUTS.find((n) => n <= destination.maxChannelCount);
+  if (channels) destination.channelCount = channels;
+  return { context, delay, low, mid, comp, gain };
+}
+
+function audioChain(v: HTMLVideoElement): AudioChain {
+  const context = new AudioContext();
   try {
-    const nodes: AudioNode[] = [
-      context.createMediaElementSource(v),
-      delay,
-      low,
-      mid,
-      comp,
-      gain,
-      context.destination,
-    ];
-    nodes.reduce((from, to) => from.connect(to));
+    return chainFrom(context.createMediaElementSource(v));
   } catch (e) {
     context.close().catch(() => {});
     throw e;
   }
-  return { context, delay, low, mid, comp, gain };
 }
 
 /** Threshold dB, knee dB, ratio, output gain, low shelf dB, voice band dB. */
-const FLAT = [0, 0, 1, 1, 0, 0] as const;
 const SOUND = new Map<string, readonly [number, number, number, number, number, number]>([
   ["night", [-38, 22, 12, 1.6, 0, 0]],
   ["on", [-28, 12, 5, 1.25, 0, 0]],
@@ -552,10 +556,17 @@ export function volFx(p: Player): void {
     log(`Normalisation indisponible : ${message(e)}`);
     return;
   }
-  const { context, delay, low, mid, comp, gain } = p._wa;
-  const [threshold, knee, ratio, level, bass, voice] = SOUND.get(opt("normalize")) ?? FLAT;
+  const { context, delay, low, mid, comp, gain, plain = false } = p._wa;
   delay.delayTime.value = Math.min(1.2, early / 1000);
   if (context.state === "suspended") context.resume().catch(() => {});
+  const sound = SOUND.get(opt("normalize"));
+  if (plain !== !sound) {
+    delay.disconnect();
+    delay.connect(sound ? low : context.destination);
+    p._wa.plain = !sound;
+  }
+  if (!sound) return;
+  const [threshold, knee, ratio, level, bass, voice] = sound;
   comp.threshold.value = threshold;
   comp.knee.value = knee;
   comp.ratio.value = ratio;

@@ -62,14 +62,16 @@ let next: ReturnType<typeof setTimeout> | undefined;
 export async function pollRec(): Promise<void> {
   const mine = ++turn;
   clearTimeout(next);
-  const list =
-    (await recorder()
-      ?.list?.()
-      .catch(() => null)) ?? [];
+  // Without an answer all that ran still does.
+  const list = await recorder()
+    ?.list?.()
+    .catch(() => null);
   if (mine !== turn) return;
-  const downloads = new Set([...RECS.values()].filter((r) => r.dl).map((r) => r.id));
-  RECS.clear();
-  for (const r of list) RECS.set(r.id, downloads.has(r.id) ? { ...r, dl: true } : r);
+  if (list) {
+    const downloads = new Set([...RECS.values()].filter((r) => r.dl).map((r) => r.id));
+    RECS.clear();
+    for (const r of list) RECS.set(r.id, downloads.has(r.id) ? { ...r, dl: true } : r);
+  }
   told();
   next = setTimeout(pollRec, RECS.size || $<HTMLDialogElement>("#dRc")?.open ? BUSY : CALM);
 }
@@ -311,7 +313,8 @@ function backToLive(id: ItemId): void {
   const relayed = globalThis.__relayId === id && (player.item?.relay || globalThis.__andPlaying);
   if (!relayed || cur?.id !== id) return;
   globalThis.__relayId = null;
-  setTimeout(() => shell.cur?.id === id && shell.play(shell.cur, { stay: true }), 600);
+  const isOpen = () => shell.cur?.id === id && (player.item ?? globalThis.__andPlaying);
+  setTimeout(() => isOpen() && shell.play(shell.cur!, { stay: true }), 600);
 }
 
 function sayEnd({ id, file, bytes, vod, done, rests }: HostEvents["rec:end"]): void {

@@ -4,7 +4,7 @@ import { moveOf } from "../lib/epg";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../lib/recrules";
-import { S, save } from "../store";
+import { S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { GuideOffset, Programme } from "../types/guide";
 import type { RecordingPlan, RecordingSchedule } from "../types/recording";
@@ -246,8 +246,9 @@ export function removeRule(id: string): void {
 
 /** Keeps the schedules and the rules from now on, until another window of this device does. */
 export function keepPlans(): void {
-  void tick();
-  const clocks = [setInterval(tick, TICK), setInterval(applyRules, HOUR)];
+  const look = unasked(tick);
+  void look();
+  const clocks = [setInterval(look, TICK), setInterval(unasked(applyRules), HOUR)];
   hear("retired", () => clocks.forEach(clearInterval));
   offset = shell.eo();
   hear("guide", followGuide);

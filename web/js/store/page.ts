@@ -34,6 +34,15 @@ export const isOwner = (): boolean => inPage && state === "active" && owner() ==
 /** Whether this page may write what the device remembers. */
 export const mine = (): boolean => (inPage && state === "handing over") || isOwner();
 
+/**
+ * What nobody pressed goes through this, right before it acts: timers, the end of a wait, what the device tells. A page
+ * that another one has taken over from does none of it.
+ */
+export const unasked =
+  <A extends unknown[], R>(f: (...args: A) => R) =>
+  (...args: A): R | undefined =>
+    mine() ? f(...args) : undefined;
+
 /** From now on this page writes nothing. */
 export function fallSilent(): void {
   state = "silent";

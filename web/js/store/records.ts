@@ -98,12 +98,15 @@ export function getPos(url: string): ResumePoint | null {
   return (vod && byTitle(vod.key)?.find((e) => isSame(e.vod, vod))?.p) ?? null;
 }
 
-/** Records where an address was left, in seconds. `m` names the series that it belongs to. */
-export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"]): void {
+/**
+ * Records where an address was left, in seconds. `m` names the series that it belongs to; `when`: it was left there
+ * before now, and after what is known.
+ */
+export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"], when?: number): void {
   if (!url) return;
   const before = Object.hasOwn(S.pos, url) ? point(S.pos[url]!) : null;
   const title = m ?? before?.m;
-  const at = gestureAt(before?.at, S.posDel?.[url]);
+  const at = when ?? gestureAt(before?.at, S.posDel?.[url]);
   const p: ResumePoint = { t: Math.floor(t) || 0, d: Math.floor(d) || 0, at };
   if (title) p.m = title;
   S.pos[url] = p;

@@ -212,7 +212,7 @@ export interface HostOps {
   "rec:open": (name: string, pos?: number) => void;
   /** Opens the folder of a file. */
   "rec:show": (file: string) => void;
-  /** The newest first; null without a folder. */
+  /** The newest first; null before the first recording made the folder. It rejects when the folder can't be read. */
   "rec:library": () => LibraryFile[] | null;
   /** True when the file is in the bin; null where there is none, and only `forever` removes it. */
   "rec:delete": (name: string, forever?: boolean) => boolean | null;

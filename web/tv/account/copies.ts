@@ -7,6 +7,8 @@ import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
 
 /* Going back: to what the account held some days ago, or to all that a television remembered. */
 
+const SILENT = "Google Drive ne répond pas : vérifiez la connexion à Internet, puis réessayez.";
+
 const dayOf = (at: number | string): string => longDay(new Date(at));
 
 /** Says that something takes time, and whether it worked. */
@@ -30,13 +32,14 @@ export async function versions(): Promise<void> {
       icon: "clock",
       v: at,
     })),
-    ...weeks.map(({ id, createdTime }) => ({
+    ...(weeks ?? []).map(({ id, createdTime }) => ({
       l: dayOf(createdTime),
       d: "Copie de la semaine sur Google Drive",
       icon: "upload",
       v: `d:${id}`,
     })),
   ];
+  if (!choices.length && !weeks) return toast(SILENT, "err", 6000);
   if (!choices.length)
     return toast("Aucune version précédente pour l'instant (une copie est gardée chaque jour)", "info");
   const chosen = await choose("Revenir à la version du…", choices);
@@ -56,8 +59,10 @@ export async function versions(): Promise<void> {
 /** Makes this television what another one was, or what it was itself. */
 export async function boxes(): Promise<void> {
   if (!(await mayDo("restore"))) return;
-  const copies = await asked("Chargement…", boxCopies);
-  if (!copies) return;
+  const found = await asked("Chargement…", async () => ({ copies: await boxCopies() }));
+  if (!found) return;
+  const { copies } = found;
+  if (!copies) return toast(SILENT, "err", 6000);
   if (!copies.length)
     return toast(
       "Aucune sauvegarde de box sur Google Drive pour l'instant (une copie est faite chaque semaine)",

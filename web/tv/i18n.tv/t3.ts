@@ -587,6 +587,16 @@ export default [
     "Tijdens een zender: knop „Opnemen” in de balk of de REC- / rode toets",
   ],
   ["Guide : Menu sur une émission", "Guide: Menu on a programme", "Gids: Menu op een programma"],
+  [
+    "Dossier des enregistrements injoignable",
+    "The recordings folder can't be reached",
+    "De map met opnamen is onbereikbaar",
+  ],
+  [
+    "Vérifiez que son disque est branché, puis appuyez sur OK",
+    "Check that its disk is plugged in, then press OK",
+    "Controleer of de schijf is aangesloten en druk op OK",
+  ],
   ["Aucun enregistrement pour l'instant", "No recordings yet", "Nog geen opnames"],
   [
     "Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC (rouge) de la télécommande.",

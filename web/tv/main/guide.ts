@@ -3,6 +3,7 @@ import { hear } from "../../js/changes";
 import { covers, guideEnd, lacksPast } from "../../js/lib/epg";
 import { askedFor, broughtAll, shouldAuto, wholeSince } from "../../js/lib/epgpolicy";
 import { count, s, shortDayName } from "../../js/lib/locale";
+import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
 import { $, hours, html, ic, type Markup } from "../../js/util";
@@ -73,7 +74,7 @@ function follow(run: GuideRun, by: string): void {
 }
 
 async function loadGuide(manual = false): Promise<void> {
-  if (!S.srcs.length) return;
+  if (!S.srcs.length || !(manual || mine())) return;
   if (manual) toast("Mise à jour du guide…");
   lastTry = Date.now();
   const by = asked();
@@ -98,6 +99,7 @@ function verdict(check: GuideCheck | null): string {
 }
 
 async function syncGuide(manual = false, force = false): Promise<GuideCheck | null> {
+  if (!manual && !mine()) return null;
   if (manual) toast("Vérification du guide avec votre fournisseur…");
   const check = await epgVerify(manual || force).catch(() => null);
   if (manual) toast(verdict(check), check?.sure ? "ok" : "info", 7000);

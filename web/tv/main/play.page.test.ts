@@ -129,7 +129,7 @@ const season = (n: number, episodes: number) => ({
     url: `http://tv.test/series/${n}${i + 1}`,
   })),
 });
-const info: SeriesInfo = { info: {}, seasons: [season(1, 2), season(2, 2)] };
+const info: SeriesInfo = { info: {}, seasons: [season(1, 2), season(2, 2), season(0, 2)] };
 
 test.each([
   ["nothing was seen", undefined, 0, [0, 0, 0]],

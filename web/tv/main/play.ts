@@ -223,10 +223,11 @@ function playOther(c: CatalogItem, pos: number, dur: number): void {
   }));
 }
 
-/** The places of the episode after this one: in its season, else the first of the next. */
+/** The places of the episode after this one: in its season, else the first of the next, but for the extras. */
 export function following(info: SeriesInfo, si: number, ei: number): [si: number, ei: number] | undefined {
   if (info.seasons[si]?.eps[ei + 1]) return [si, ei + 1];
-  return info.seasons[si + 1]?.eps.length ? [si + 1, 0] : undefined;
+  const next = info.seasons[si + 1];
+  return next?.n && next.eps.length ? [si + 1, 0] : undefined;
 }
 
 const marks = (): SeriesMarks => (S.sp ??= {}) as SeriesMarks;

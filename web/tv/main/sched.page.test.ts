@@ -1,12 +1,35 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { read } from "../../../test/read";
-import { addStat } from "../../js/store";
+import { tell } from "../../js/changes";
+import { addStat, setOpt } from "../../js/store";
 import { draw, html } from "../../js/util";
+import { C } from "../ctx";
 import { S } from "../data";
+import { applyTheme } from "../theme";
 import { installTimers } from "./sched";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["Date", "setTimeout", "setInterval"] }));
 afterEach(() => void vi.useRealTimers());
+
+test("a new day brings its decoration and the month's summary to a television that stays on, after the picture", async () => {
+  draw(document.body, html`<div id="toast"></div>`);
+  vi.setSystemTime(new Date("2026-11-30T23:59:30"));
+  S.recap = {};
+  void setOpt("tvSeason", true);
+  addStat("x1", "TV", "live", 3750);
+  applyTheme();
+  installTimers();
+  let playing = true;
+  C.isPlaying = () => playing;
+  const decor = () => document.body.classList.contains("s-xmas");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([decor(), read(document.body)]).toEqual([false, ""]);
+  playing = false;
+  tell("playing");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([decor(), read(document.body)]).toEqual([true, "Votre mois de novembre : 1 h 03 sur 1 jour"]);
+  vi.clearAllTimers();
+});
 
 test("a month that ended is summed up once, in the first days of the next", async () => {
   const started = async (day: string) => {

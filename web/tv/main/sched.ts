@@ -10,6 +10,7 @@ import { atRest, calm } from "../calm";
 import { C } from "../ctx";
 import { D, opt, S, save, setOpt } from "../data";
 import { curId } from "../profiles";
+import { applyTheme } from "../theme";
 import { toast, top, whenIdle } from "../ui";
 import { screenTime } from "./gate";
 import { current, screenOf } from "./shell";
@@ -107,7 +108,24 @@ async function afterVideo(name: string, f: () => unknown): Promise<void> {
   await guarded(name, f);
 }
 
+/** What a day may bring: its decoration, tidying, and how the last month was. */
+const DAILY: readonly [name: string, f: () => unknown][] = [
+  ["theme", () => applyTheme()],
+  ["cache", clean],
+  ["mois", monthTip],
+];
+let today = "";
+
+/** A television stays on for weeks: what a start does comes with each new day as well. */
+function newDay(): void {
+  const day = new Date().toDateString();
+  if (day === today) return;
+  today = day;
+  for (const [name, f] of DAILY) void afterVideo(name, f);
+}
+
 export function installTimers(): void {
+  today = new Date().toDateString();
   for (const [ms, name, f] of TIMERS) setInterval(byItself, ms, name, f);
   setTimeout(afterVideo, 9000, "astuce", voiceTip);
   setTimeout(afterVideo, 15_000, "mois", monthTip);
@@ -115,6 +133,7 @@ export function installTimers(): void {
 
   // Back from another application: the live picture and the programmes are old.
   hear("shown", () => tick());
+  hear("minute", newDay);
   hear("minute", () => atRest() || tick("programmes (chaque minute)"));
   let guide: ReturnType<typeof setTimeout> | undefined;
   hear("epgsync", () => {

@@ -8,7 +8,7 @@ import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { sagaPrep } from "../../js/lib/vod";
 import { nextPicture, nextTurn } from "../../js/slices";
-import { restoreHost } from "../../js/store";
+import { restoreHost, unasked } from "../../js/store";
 import { telemEv } from "../../js/tel";
 import { canUpdate } from "../../js/updates";
 import { sleep } from "../../js/util";
@@ -92,7 +92,10 @@ export async function firstScreen(): Promise<void> {
       }, 200);
   } else if (last) {
     selectLive(last);
-    setTimeout(() => playing() || C.playLive(last, zapFrom(last, [last])), 400);
+    setTimeout(
+      unasked(() => playing() || C.playLive(last, zapFrom(last, [last]))),
+      400,
+    );
   }
 }
 

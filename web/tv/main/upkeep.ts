@@ -4,6 +4,7 @@ import { note, state } from "../../js/lib/perf";
 import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
 import { stillWanted } from "../../js/sources";
+import { mine } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { isFree } from "../calm";
 import { posterUrl } from "../cards";
@@ -31,6 +32,8 @@ export async function autoSrc(age: number): Promise<void> {
       const isThere = stillWanted(src);
       const wanted = () => isThere() && src.on !== false;
       if (!wanted()) continue;
+      // The page that is in use now loads it.
+      if (!mine()) return;
       tried.set(src.id, Date.now());
       try {
         await refreshSource(src);
@@ -64,6 +67,7 @@ export function warmSoon(ms = 60_000, force = false): void {
 
 async function warm(): Promise<void> {
   await whenIdle(5000);
+  if (!mine()) return;
   warmAt = Date.now();
   note("plan des affiches");
   const first: CatalogItem[] = [

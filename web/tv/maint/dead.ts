@@ -54,12 +54,18 @@ export async function deadScan(): Promise<void> {
       "Vérification impossible pour l'instant",
       html`<p>Votre abonnement n'a plus de connexion libre. Arrêtez la lecture sur l'autre appareil, puis relancez la vérification.</p>`,
     );
-  const { done, dead } = found;
+  const { done, dead, lost } = found;
   if (allSilent(done, dead))
     return info(
       "Aucune chaîne ne répond",
       html`<p>Le problème vient du fournisseur ou de votre connexion, pas des chaînes.</p>`,
     );
+  if (lost)
+    await info(
+      "Vérification interrompue",
+      html`<p>La vérification s'est arrêtée : votre connexion ou votre fournisseur ne répond plus.</p>`,
+    );
+  if (!dead.length && lost) return;
   if (!dead.length)
     return done ? toast(done > 1 ? `Les ${done} chaînes répondent` : "La chaîne répond", "ok") : undefined;
 

@@ -2,9 +2,9 @@ import { asIs } from "../../js/lib/translate";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { C } from "../ctx";
 import { nameOf } from "../data";
-import { recOk, recProgram, recRule } from "../rec";
-import { hasReminder, toggleReminder } from "../remind";
-import { type ChoiceItem, choose, toast } from "../ui";
+import { recOk, recRule, schedule } from "../rec";
+import { hasReminder, remindOf } from "../remind";
+import { type ChoiceItem, choose } from "../ui";
 
 /** What can be done with a programme that was found in the guide. */
 export async function PAGES_SEARCH_PROG({ c, p }: ChannelProgramme): Promise<void> {
@@ -18,13 +18,13 @@ export async function PAGES_SEARCH_PROG({ c, p }: ChannelProgramme): Promise<voi
     l: "Me rappeler",
     d: reminded ? "Rappel prévu · OK le supprime" : "Notification quelques minutes avant",
     icon: "bell",
-    v: () => toggleReminder(c, p),
+    v: () => remindOf(c, p),
   };
   const record: ChoiceItem<() => unknown>[] = [
     {
       l: "Enregistrer cette diffusion",
       icon: "rec",
-      v: async () => (await recProgram(c, p)) || toast("Programmation impossible", "err", 5000),
+      v: () => schedule(c, p),
     },
     {
       l: "Enregistrer toutes les diffusions",

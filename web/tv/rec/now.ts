@@ -33,6 +33,8 @@ export const REC = {
   /** The soonest first. */
   sched: [] as RecordingSchedule[],
   lib: [] as LibraryFile[],
+  /** The folder of the files can't be read: its disk isn't plugged in, or doesn't answer. */
+  away: false,
   /** Free bytes of the disk; -1 until they are known. */
   free: -1,
 };
@@ -87,8 +89,9 @@ export async function recRefresh(withLib = false): Promise<void> {
     REC.on = new Map((on ?? []).map((r) => [r.id, r]));
     REC.sched = [...(plans ?? [])].sort((a, b) => a.s - b.s);
     if (withLib) {
-      const [files, room] = await Promise.all([library?.(), space?.()]);
-      REC.lib = files ?? [];
+      const [files, room] = await Promise.all([library?.().catch(() => "away" as const), space?.()]);
+      REC.away = files === "away";
+      REC.lib = files === "away" ? [] : (files ?? []);
       REC.free = room?.free ?? REC.free;
     }
   } catch (e) {

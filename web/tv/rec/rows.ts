@@ -150,6 +150,14 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
   };
 }
 
+const AWAY: RecRow = {
+  id: "warn:away",
+  icon: "warn",
+  title: "Dossier des enregistrements injoignable",
+  text: "Vérifiez que son disque est branché, puis appuyez sur OK",
+  ok: () => recRefresh(true),
+};
+
 /** The list of recordings: how to plan one, what went wrong, what runs, what is planned, and the files. */
 export const recRows = (): RecRow[] => [
   {
@@ -163,6 +171,7 @@ export const recRows = (): RecRow[] => [
   ...[...REC.on.values()].map(running),
   ...coming().filter(isOpen).map(planned),
   ...opt("recRules").filter(isOpen).map(ruled),
+  ...(REC.away ? [AWAY] : []),
   ...REC.lib.filter((f) => !f.live).map(kept),
 ];
 

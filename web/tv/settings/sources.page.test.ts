@@ -3,9 +3,11 @@ import "../../css/tv.css";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { hear } from "../../js/changes";
+import { KEY } from "../../js/store";
 import { $, $$, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { S } from "../data";
+import { installGuide } from "../main/guide";
 import { autoSrc } from "../main/upkeep";
 import { Page } from "../pages";
 import { fromPhone, welcome } from "../settings";
@@ -40,6 +42,7 @@ beforeAll(() => {
   const first = new Page("first");
   first.zone("wel", welcome());
   first.el.append(first.z["wel"]!.el);
+  installGuide();
   page = new Settings();
   for (const screen of [first, page]) {
     screen.attach(new Menu($("#rail")!));
@@ -135,6 +138,21 @@ test("a password that this television can't read any more is asked for", async (
   await vi.waitUntil(() => lines()[1] === "demo");
   expect($("#layers .in .f small")!.textContent).toBe("Mot de passe");
   expect(read($("#toast"))).toContain("« Salon » indisponible : cet appareil ne peut plus lire");
+});
+
+test("a page that another one has taken over from loads neither lists nor guides by itself", async () => {
+  const { asked } = remote(inject("provider"));
+  const u = "demo-tvother-s40";
+  S.srcs = [{ id: "o", kind: "xt", name: "Salon", at: 0, h, u, p, on: true }];
+  const act = async () => {
+    await autoSrc(0);
+    await C.loadGuide!();
+    return (await asked(u)).length > 0;
+  };
+  localStorage.setItem(`${KEY}.page`, "1.other");
+  expect(await act()).toBe(false);
+  localStorage.removeItem(`${KEY}.page`);
+  expect(await act()).toBe(true);
 });
 
 test("a first account that was loaded in the background asks nothing over what is open by then", async () => {

@@ -49,7 +49,7 @@ async function sendBox(): Promise<boolean> {
 
 /** Another device has copied the document this week: the few copies that Drive keeps are to reach back for weeks. */
 const isCopied = async (): Promise<boolean> =>
-  Date.now() - Date.parse((await driveCopies())[0]?.createdTime ?? "") < WEEK - DAY;
+  Date.now() - Date.parse((await driveCopies())?.[0]?.createdTime ?? "") < WEEK - DAY;
 
 /** No source and no channel were here less than three days ago. */
 const isNewBox = (): boolean => !!opt("inst") && Math.abs(Date.now() - opt("inst")) < 3 * DAY;
@@ -88,9 +88,11 @@ onRead(keepCopies);
 /** Those of the last days, which this television keeps. */
 export const snapshots = (): ReturnType<typeof listSnaps> => listSnaps(idbGet, accountTag(email()));
 
-async function listed<T>(list?: () => Promise<T[]>): Promise<T[]> {
-  const found = await list?.().catch(() => []);
-  return Array.isArray(found) ? found : [];
+/** Null where Google didn't answer: there may be some. */
+async function listed<T>(list?: () => Promise<T[]>): Promise<T[] | null> {
+  if (!list) return [];
+  const found = await list().catch(() => null);
+  return Array.isArray(found) ? found : null;
 }
 
 const copyText = async (id: string): Promise<string> =>
@@ -159,7 +161,7 @@ export async function boxRestore(id: string, fresh = false): Promise<boolean> {
 
 /** Offers a new television, once, to become what another one was. */
 export async function newBoxOffer(): Promise<void> {
-  if (opt("boxAsked")) return;
+  if (offering || opt("boxAsked")) return;
   offering = true;
   await offerBox().finally(() => {
     offering = false;
@@ -167,9 +169,12 @@ export async function newBoxOffer(): Promise<void> {
 }
 
 async function offerBox(): Promise<void> {
+  const copies = isNewBox() ? await boxCopies() : [];
+  // It is offered once Google has told what there is.
+  if (!copies) return;
   void setOpt("boxAsked", 1);
   saveNow();
-  const [newest] = isNewBox() ? await boxCopies() : [];
+  const [newest] = copies;
   if (!newest) return;
   await freeMoment();
   const text = `Une sauvegarde complète de votre box du ${longDay(new Date(String(newest.createdTime)))} est sur votre Google Drive : thèmes, réglages TV, profils, listes et sources. Cette TV peut la reprendre telle quelle.`;

@@ -1,7 +1,7 @@
 import { tell } from "../../changes";
 import { conclude, listAt, sampleGuide } from "../../lib/epg";
 import { isSep } from "../../lib/names";
-import { opt, S, setOpts } from "../../store";
+import { opt, S, setOpts, unasked } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { GuideCheck } from "../../types/guide";
 import { sleep } from "../../util";
@@ -54,7 +54,7 @@ export async function epgVerify(force = false): Promise<GuideCheck | null> {
 }
 
 export function start(): void {
-  const verify = () => void epgVerify().catch(() => {});
+  const verify = unasked(() => void epgVerify().catch(() => {}));
   setTimeout(verify, 60_000);
   setInterval(verify, 6 * HOUR);
 }

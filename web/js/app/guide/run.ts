@@ -5,7 +5,7 @@ import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
 import { log } from "../../player";
 import { askLarge } from "../../sources";
-import { opt, S, save, setOpt } from "../../store";
+import { mine, opt, S, save, setOpt, unasked } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
 import { debounce, sleep } from "../../util";
@@ -116,6 +116,7 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
     failing[key] = { n: (past?.n ?? 0) + 1, at, since: past?.since ?? at };
   };
   for (const url of urls) {
+    if (!mine()) break;
     const key = linkKey(url);
     const past = failing[key];
     if (mode !== "manual" && past && past.n > 2 && Math.abs(Date.now() - past.at) < DAY) {
@@ -147,7 +148,10 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
     await loadEPGs(guides, guides.length === urls.length && guides.every((g) => g.kept && !g.cut));
     done("epg");
     fails = 0;
-    setTimeout(() => epgVerify(true).catch(() => {}), 20_000);
+    setTimeout(
+      unasked(() => epgVerify(true).catch(() => {})),
+      20_000,
+    );
   } else {
     cancel("epg");
     fails = answered ? 0 : fails + 1;
@@ -206,6 +210,7 @@ export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
     return;
   }
   await takeGuide();
+  if (mode !== "manual" && !mine()) return;
   if (mode === "auto" && (running || !isDue())) return;
   if (mode === "manual") toast("Mise à jour du guide…");
   const isShared = () => running!.links === links && !(mode === "force" && readFor && readFor !== S.ch);

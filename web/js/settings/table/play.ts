@@ -152,7 +152,7 @@ const playback: Section = {
             ["stereo", "Stéréo (mixage)"],
             ["5.1", "Conserver le 5.1"],
           ],
-          desc: "Gardez la stéréo pour un casque ou deux enceintes : les voix s'entendent mieux.",
+          desc: "Gardez la stéréo pour un casque ou deux enceintes : les voix s'entendent mieux. Le 5.1 ne passe qu'avec « Son » sur « Normal ».",
           when: () => globalThis.tx,
         },
         {

@@ -7,7 +7,7 @@ import { add, cancel, done, mark, note } from "../../../js/lib/perf";
 import { sourceId } from "../../../js/lib/sources";
 
 import { inTurns } from "../../../js/slices";
-import { S, save, saveNow, setOpt } from "../../../js/store";
+import { mine, S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
 import { sleep } from "../../../js/util";
@@ -133,6 +133,7 @@ async function run(urls: readonly string[]): Promise<GuideRun> {
   const guides: GuideParseResult[] = [];
   const errs: string[] = [];
   for (const url of urls) {
+    if (!mine()) break;
     try {
       guides.push(await fetchGuide(url));
     } catch (e) {
