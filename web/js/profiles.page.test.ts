@@ -97,7 +97,8 @@ test.each([
 test("a wrong code tells nothing, and soon can't be tried", async () => {
   const asked = askPin("Pour voir");
   expect(await question()).toBe("Pour voir");
-  for (const code of ["0000", "1235", "12345", ""]) {
+  // What can't be a code was sent by mistake.
+  for (const code of ["0000", "", "1235", "123", "12345", "5321"]) {
     await answer(code);
     expect(await question()).toBe("Code incorrect. Réessayez.");
   }

@@ -111,6 +111,24 @@ test("the first questions: one press each, and the lists hold what was chosen", 
   expect(depth()).toBe(1);
 });
 
+test("Back in the countries keeps what was ticked; a proposal that nobody touched hides nothing", async () => {
+  for (const [keys, left] of [
+    [[], 6],
+    [["down", "down", "ok"], 5],
+  ] as const) {
+    Object.assign(S.o, { wizardDone: false });
+    const done = firstRun();
+    press(...keys);
+    for (const title of ["Votre style", "Au démarrage"]) {
+      back();
+      await vi.waitUntil(() => top("h2")[0] === title);
+    }
+    back();
+    await done;
+    expect(D.groups.live).toHaveLength(left);
+  }
+});
+
 test("two countries need no choice, and none keeps everything", async () => {
   S.ch = S.ch.filter((c) => !c.group.startsWith("DE"));
   reindex();

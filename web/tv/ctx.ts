@@ -41,8 +41,8 @@ export interface TvCtx {
 
   /** A live video over an element, once the selection rests on the channel. */
   preview(c: CatalogItem | null | undefined, box: Element | null | undefined, o?: { mute?: boolean }): void;
-  /** Hides and mutes it at once, while the user moves on. */
-  previewHold?(): void;
+  /** Hides and mutes it at once, while the user moves on; `menu`: for as long as he is in one. */
+  previewHold?(menu?: boolean): void;
   /** `away`: nothing starts by itself until the next key. */
   previewStop(away?: boolean): void;
 

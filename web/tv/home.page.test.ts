@@ -110,7 +110,7 @@ test("what was begun comes first, then one's own channels; nothing stands twice,
   expect(C.playVod).toHaveBeenCalledWith(D.byId.get("film7"), 60);
 
   // A favourite has its place without having been watched.
-  await press("down", "menu", "ok");
+  await press("down", "menu", "up", "ok");
   expect([said(), S.tvh]).toEqual(["Vos chaînes favorites restent à l'accueil", ["live4"]]);
 });
 
@@ -174,12 +174,13 @@ test("what was begun is taken out of the home, alone or with others, also under 
   reindex();
   open();
   expect(cards("Continuer à regarder")).toEqual(["film 0", "film 1", "film 2"]);
-  await press("menu", "ok");
+  // Whoever presses OK twice hasn't asked for that.
+  await press("menu", "up", "ok");
   expect(said()).toBe("« film 0 » retiré de l'accueil");
   await drawn();
   expect(cards("Continuer à regarder")).toEqual(["film 1", "film 2"]);
 
-  await press("menu", "down", "ok");
+  await press("menu", "ok");
   expect($(".cms")!.textContent).toBe("1 sélectionné sur 2");
   await press("ok", "up", "right", "ok");
   expect(said()).toBe("Cochez d'abord les éléments à retirer");

@@ -25,6 +25,7 @@ const said = () => read($("#toast"));
 async function choose(label: string): Promise<void> {
   const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
   await vi.waitUntil(() => entries().includes(label));
+  for (const _ of entries()) globalThis.__tvKey("up", 0);
   while (entries(".f")[0] !== label) globalThis.__tvKey("down", 0);
   globalThis.__tvKey("ok", 0);
 }

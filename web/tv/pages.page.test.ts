@@ -211,7 +211,7 @@ test("the live picture runs only while a channel has the selection and nothing c
   key("right");
   expect(runs()).toBe(true);
   key("menu");
-  expect(runs()).toBe(false);
+  expect(C.previewHold).toHaveBeenLastCalledWith(true);
   back();
   expect(runs()).toBe(true);
 
@@ -421,7 +421,7 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   key("ok");
   expect(C.playLive).toHaveBeenCalledWith(news, [news]);
   key("down", "down", "down", "ok");
-  expect($$(".dlg .it b").map((b) => b.textContent)).toEqual(["Me rappeler"]);
+  expect($$(".dlg .it b").map((b) => b.textContent)).toEqual(["Me le rappeler", "Regarder la chaîne"]);
   key("ok");
   await vi.waitFor(() => expect(read($("#toast"))).toContain("Rappel : « La grande comédie »"));
 
@@ -465,4 +465,17 @@ test("favourites and the programmes of one's own channels lead to what they show
   vi.useRealTimers();
   expect(titles(guide)).toEqual(["En ce moment sur vos chaînes1", "Ce soir à la TV1"]);
   expect($$(".rw b", guide.el).map((b) => b.textContent)).toEqual(["Concert", "Film"]);
+  // OK held speaks of what is selected.
+  const menu = () => {
+    key("long");
+    const title = $(".layer:last-child h2")!.textContent;
+    back();
+    return title;
+  };
+  vi.useFakeTimers({ now: new Date("2026-12-24T19:00"), toFake: ["Date"] });
+  key("down");
+  expect(menu()).toBe("Arte");
+  key("down");
+  expect(menu()).toBe("Film");
+  vi.useRealTimers();
 });

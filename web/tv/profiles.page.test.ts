@@ -86,15 +86,16 @@ beforeEach(async () => {
 
 test("five wrong codes, in one window or in several, close the door for a minute", async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
-  typed.push("1", "2");
+  // What can't be a code was sent by mistake.
+  typed.push("1111", "", "12", "2222");
   expect(await askPin("Code PIN du salon")).toBe(false);
-  expect(asked).toEqual(["Code PIN du salon", "Code incorrect. Réessayez.", "Code incorrect. Réessayez."]);
+  expect(asked).toEqual(["Code PIN du salon", ...Array(4).fill("Code incorrect. Réessayez.")]);
   expect(said()).toBe("Code incorrect (3 essais restants)");
 
-  typed.push("3", "4");
+  typed.push("3333", "4444");
   await askPin();
   expect(said()).toBe("Code incorrect (1 essai restant)");
-  typed.push("5");
+  typed.push("5555");
   const last = askPin();
   // Whoever has lost the code finds the way out there.
   await vi.waitUntil(() => $(".layer .f b")?.textContent === "Je réessaierai plus tard");
@@ -260,6 +261,7 @@ test("profiles are made, changed and removed, and the account hears of it", asyn
   const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
   const choose = async (label: string) => {
     await vi.waitUntil(() => entries().includes(label));
+    press(...entries().map(() => "up"));
     while (entries(".f")[0] !== label) press("down");
     press("ok");
   };

@@ -12,7 +12,17 @@ import { C } from "./ctx";
 import { D, lockHook, opt, reindex, S, setOpt } from "./data";
 import { installPreview, restPreview } from "./main/preview";
 import { Recs } from "./pages/recs";
-import { applyRules, installRec, REC, recFromGuide, recPlan, recRefresh, recRule, recToggle } from "./rec";
+import {
+  applyRules,
+  installRec,
+  REC,
+  recFromGuide,
+  recPlan,
+  recProgram,
+  recRefresh,
+  recRule,
+  recToggle,
+} from "./rec";
 import { recRows } from "./rec/rows";
 import { depth, Menu, popLayer, Screen, setBase } from "./ui";
 
@@ -233,6 +243,26 @@ test("a preview leaves the only stream to recordings, and to other devices when 
   vi.unstubAllGlobals();
 });
 
+test("under a menu the picture's stream is held, until nobody is there any more", async () => {
+  const video = { preview: vi.fn(), previewHold: vi.fn(), previewStop: vi.fn() };
+  vi.stubGlobal("VynAndroid", video);
+  const held = async (minutes: number) => {
+    video.previewHold.mockClear();
+    await vi.advanceTimersByTimeAsync(minutes * MINUTE);
+    return [video.previewHold.mock.calls.length > 20, video.previewStop.mock.calls.length];
+  };
+  press("left");
+  C.preview(tf1, $("#view"));
+  await vi.advanceTimersByTimeAsync(600);
+  void recPlan(tf1);
+  C.previewHold!(true);
+  expect(await held(1)).toEqual([true, 0]);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 6 * MINUTE);
+  expect(await held(1)).toEqual([false, 1]);
+  clock.mockRestore();
+  vi.unstubAllGlobals();
+});
+
 test("what fails is said with its cause, and stays in the list until it was read", async () => {
   host.refuses = { reason: "disk" };
   await recToggle(m6);
@@ -289,6 +319,23 @@ test("a time is planned by the clock, and a programme near it is offered", async
   for (const text of ["Aujourd'hui", "19 h", "00", "30 minutes"]) await choose(text);
   await late;
   expect(said()).toBe("Cette heure est déjà passée");
+});
+
+test("OK twice takes nothing away: neither what runs, nor what is planned, nor a file", async () => {
+  const film = D.E["tf1"]![1]!;
+  await recToggle(tf1);
+  await recProgram(tf1, film);
+  const menus = recRows().flatMap(({ id, ok, menu }) => (/^(?:on|sch|lib):/.test(id) ? [menu ?? ok] : []));
+  expect(menus).toHaveLength(3);
+  for (const open of [...menus, () => recFromGuide(tf1, film)]) {
+    const done = open();
+    await vi.waitUntil(() => depth() > 1);
+    press("ok");
+    await done;
+  }
+  expect([rec.stop, rec.remove].map((f) => f.mock.calls.length)).toEqual([0, 0]);
+  expect([host.on.length, host.plans.length]).toEqual([1, 1]);
+  expect(C.playLive).toHaveBeenCalledOnce();
 });
 
 test("every airing is planned, but not the one that the user called off", async () => {

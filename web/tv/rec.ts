@@ -1,11 +1,13 @@
 import { hear } from "../js/changes";
 import { C } from "./ctx";
 import { followRecorder, recOk, recToggle } from "./rec/now";
-import { applyRules, isScheduled, recPlan, recProgram } from "./rec/plan";
-import { toast } from "./ui";
+import { applyRules, isScheduled, recPlan, recProgram, unrecord } from "./rec/plan";
+import { recordingMenu } from "./rec/rows";
+import { say } from "./say";
 
 export {
   coming,
+  hasRoom,
   heldWith,
   isRecording,
   isShared,
@@ -15,10 +17,21 @@ export {
   recRefresh,
   recToggle,
 } from "./rec/now";
-export { applyRules, isScheduled, recFromGuide, recPlan, recRule, schedule } from "./rec/plan";
+export {
+  applyRules,
+  isScheduled,
+  programmeActs,
+  recFromGuide,
+  recPlan,
+  recProgram,
+  recRule,
+} from "./rec/plan";
 export { type RecRow, recRow, recRows } from "./rec/rows";
 
 const HOUR = 3_600_000;
+
+/** What the host's player has planned or called off: one after the other, as it was pressed. */
+let planned: Promise<unknown> = Promise.resolve();
 
 /** Offers recordings everywhere in the application, where the host has a recorder. */
 export function installRec(): void {
@@ -26,11 +39,17 @@ export function installRec(): void {
   Object.assign(C, {
     recToggle,
     recPlan,
+    recordingMenu,
     isScheduled: (c, p) => isScheduled(c.id, p),
     // The host's player wants its answer before the recorder can give one.
     scheduleRec(c, p) {
-      void recProgram(c, p).then((ok) => ok || toast("Programmation impossible", "err"));
+      planned = planned
+        .then(() => recProgram(c, p))
+        .then((ok) => ok || say("Programmation impossible", "err"));
       return true;
+    },
+    unscheduleRec(c, p) {
+      planned = planned.then(() => unrecord(c, p));
     },
   } satisfies Partial<typeof C>);
   followRecorder();

@@ -14,6 +14,7 @@ import { sleep } from "../js/util";
 import { hm } from "./cards";
 import { C } from "./ctx";
 import { D, epgOf, nameOf, off, S, saveNow } from "./data";
+import { say } from "./say";
 import { choose, depth, handsOff, toast, whenIdle } from "./ui";
 
 /* Reminders of programmes to come. Their starts are shown times here. */
@@ -47,8 +48,8 @@ export function toggleReminder(c: CatalogItem, { s, t }: Programme): boolean {
 
 /** The same, and tells the viewer. */
 export function remindOf(c: CatalogItem, p: Programme): void {
-  if (toggleReminder(c, p)) toast(`Rappel : « ${p.t} » à ${hm(p.s)}`, "ok");
-  else toast("Rappel supprimé");
+  if (toggleReminder(c, p)) say(`Rappel : « ${p.t} » à ${hm(p.s)}`, "ok");
+  else say("Rappel supprimé");
 }
 
 /** Hands the alarms to the host, which shows them while the application is closed. */

@@ -317,17 +317,18 @@ test("success is told only when the host accepted", async () => {
 test("only a time of day makes a curfew", async () => {
   await setOpt("curfewFrom", "21:00");
   await open("kids");
-  for (const [text, kept] of [
-    ["25:00", "21:00"],
-    ["21h", "21:00"],
-    ["7:30", "07:30"],
-  ] as const) {
-    draw($("#toast")!, html``);
-    typed.push(text);
-    use("curfewFrom");
-    await vi.waitUntil(() => (kept === "21:00" ? said() : opt("curfewFrom") === kept));
-    expect(opt("curfewFrom")).toBe(kept);
-  }
+  const prompt = vi.spyOn(globalThis.VynAndroid!, "prompt");
+  // What is refused stays in the field.
+  typed.push("25:00", "21h", "730");
+  use("curfewFrom");
+  await vi.waitUntil(() => opt("curfewFrom") === "07:30");
+  const asked = prompt.mock.calls.map(([, json]) => JSON.parse(json));
+  expect(asked.map(({ value, hint }) => [value, hint])).toEqual([
+    ["21:00", ""],
+    ["25:00", "Format attendu : 21:00"],
+    ["21h", "Format attendu : 21:00"],
+  ]);
+  prompt.mockRestore();
 });
 
 test("categories that only another device has stay locked", async () => {

@@ -22,6 +22,7 @@ async function countries(): Promise<number> {
   ).slice(0, MOST);
   if (all.length < FEW) return 0;
   const kept = new Set(all.filter(({ tag }) => PROPOSED.includes(tag)));
+  const proposed = new Set(kept);
   const some = () => kept.size > 0 && kept.size < all.length;
   const done = await tickList<(typeof all)[number], boolean>(
     kept,
@@ -40,7 +41,9 @@ async function countries(): Promise<number> {
       { l: () => (some() ? "Terminé" : "Tout garder"), icon: "check", pri: true, ok: () => end(true) },
     ],
   );
-  if (!done || !some()) return 0;
+  // Whoever leaves has made his choice, if he has changed anything.
+  const chosen = done || kept.size !== proposed.size || [...kept].some((country) => !proposed.has(country));
+  if (!chosen || !some()) return 0;
   const others = all.filter((country) => !kept.has(country)).flatMap(({ groups }) => groups);
   for (const type of TYPES) {
     const names = others.filter((group) => group.type === type).map(({ name }) => name);

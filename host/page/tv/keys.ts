@@ -57,6 +57,8 @@ export function remoteControl(
   addEventListener(
     "keydown",
     (e) => {
+      // The Back that has closed a field may still be held.
+      if (typing()) leaving = 0;
       if (typing() || e.isComposing || e.ctrlKey || e.metaKey || e.altKey) return;
       const key = e.key.length === 1 ? e.key.toLowerCase() : e.key;
       const leave = LEAVE.has(key);

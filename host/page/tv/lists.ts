@@ -49,10 +49,23 @@ export function programme({ id, name }: PlayItem): void {
       return {
         line: html`<span><small>${when}</small><b translate="no">${title}</b></span>`,
         run() {
+          const menu = globalThis.__andGuideMenu?.(id, i);
+          if (menu) return offer(menu);
           const answer = globalThis.__andGuidePick?.(id, i);
           say(answer || (/^[▶⟲]/.test(when!) ? "" : "Cette émission n'a pas encore commencé"));
         },
       };
+    },
+  });
+}
+
+/** What can be done with a programme to come. */
+function offer({ title, at, acts }: NonNullable<ReturnType<typeof globalThis.__andGuideMenu>>): void {
+  side.open({
+    ...{ title, at, count: acts.length },
+    row(i) {
+      const { l, d, run } = acts[i]!;
+      return { line: html`<span><b>${l}</b>${d && html`<small>${d}</small>`}</span>`, run };
     },
   });
 }

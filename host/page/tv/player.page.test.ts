@@ -52,7 +52,11 @@ test("a previewed channel goes on over the whole screen and back, on one connect
   await soon(() => on.previews.includes("playing"));
   expect(document.querySelector(".tvp .pic")!.getBoundingClientRect()).toMatchObject({ x: 20, width: 160 });
 
-  tv.previewHold();
+  // Asked again, it is held for longer than a moment.
+  for (let n = 0; n < 2; n++) {
+    tv.previewHold();
+    await new Promise((done) => setTimeout(done, 1500));
+  }
   play(channel());
   await until("ok");
   tv.back(false);

@@ -57,6 +57,27 @@ test("a channel that another device sent has no list to open", async () => {
   expect(document.querySelector(".tvp aside.on")).toBeNull();
 });
 
+test("a programme to come opens its menu, and a recording that is watched isn't ended by a zap", async () => {
+  const list = [1, 2].map((num) => channel(samples.live, { id: `c${num}` }));
+  const run = vi.fn();
+  const acts = ["Annuler", "Regarder"].map((l) => ({ l, d: "", run: () => run(l) }));
+  vi.stubGlobal("__andGuide", () => ["jeu. 21:00 – 22:00   Film"]);
+  vi.stubGlobal("__andGuideMenu", () => ({ title: "Film", at: 1, acts }));
+  const room = vi.fn(() => false);
+  vi.stubGlobal("__andRoom", room);
+  play({ ...list[0]!, relay: true }, { list });
+  press("right", "ok", "ok");
+  expect([run.mock.calls, tv.open()]).toEqual([[["Regarder"]], true]);
+
+  const said = () => document.querySelector(".tvp .say.on")?.textContent ?? "";
+  press("up");
+  expect([kinds(), said()]).toEqual([[], expect.stringContaining("Vous regardez l'enregistrement")]);
+  room.mockReturnValue(true);
+  press("up");
+  expect(await until("zap")).toEqual({ t: "zap", id: "c2" });
+  vi.unstubAllGlobals();
+});
+
 test("while the provider keeps one waiting, OK tries again, and what went wrong has no banner over it", async () => {
   await control.fail({ how: "refuse", status: 458, user: on.user });
   play(channel());

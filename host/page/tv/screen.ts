@@ -209,6 +209,7 @@ const NEWS: Record<News, () => void> = {
     showBar("shown", title!.item.live ? 0 : -1);
   },
   zapped: () => showBar("shown"),
+  tied: () => osd.say("Vous regardez l'enregistrement : Retour pour une autre chaîne"),
   changed() {
     osd.typed(title?.digits ?? "");
     // Why there is no picture matters more than what would be on it.

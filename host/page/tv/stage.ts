@@ -193,7 +193,7 @@ export const preview = {
     if (same && player.state === "playing") tell("playing");
   },
   hold(): void {
-    if (mode === "preview") hold(2500);
+    if (mode === "preview" || mode === "held") hold(2500);
   },
   stop(): void {
     if (!covered()) stop();

@@ -69,8 +69,11 @@ export let title: Title | undefined;
 const jobs = new Jobs<"second" | "zap" | "number">();
 const tell = (event: PlayerEvent) => globalThis.__andPl?.(event);
 
-/** What the screen follows: a title or another channel began, something about it changed, a second passed, the end. */
-export type News = "opened" | "zapped" | "changed" | "second" | "closed";
+/**
+ * What the screen follows: a title or another channel began, another one would end a recording, something changed, a
+ * second passed, the end.
+ */
+export type News = "opened" | "zapped" | "tied" | "changed" | "second" | "closed";
 let show: (news: News) => void = () => {};
 /** Hands the title to the screen, which draws it. */
 export function showOn(screen: typeof show): void {
@@ -278,8 +281,13 @@ export function afterIntro({ item, asked, seen }: Title): number {
 
 // Channels
 
+/** The viewer sees a recording, and another channel would take the connection from it. */
+const tied = ({ item, asked }: Title, to: number): boolean =>
+  !!item.relay && globalThis.__andRoom?.(asked.list[to]!.id) === false;
+
 /** The name is there at once; the picture follows, when the viewer has stopped searching. */
 export function zapTo(t: Title, to: number): void {
+  if (tied(t, to)) return show("tied");
   if (!jobs.has("zap")) t.before = t.at;
   t.at = to;
   t.item = channel(t, to);
@@ -300,13 +308,13 @@ export function zap(t: Title, step: 1 | -1): void {
   const n = t.asked.list.length;
   t.way = step;
   if (n > 1) zapTo(t, (t.at + step + n) % n);
-  else show("zapped");
+  else show(t.item.relay ? "tied" : "zapped");
 }
 
 /** Back to the channel before the last zap. False when there is none. */
 export function toPrevious(t: Title): boolean {
   const { item, at, before } = t;
-  const there = item.live && before >= 0 && before !== at;
+  const there = item.live && before >= 0 && before !== at && !tied(t, before);
   if (there) zapTo(t, before);
   return there;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { inCurfew } from "./curfew";
+import { inCurfew, timeOfDay } from "./curfew";
 
 test.each([
   ["21:00", "07:00", "21:00 06:59", "07:00 20:59"],
@@ -13,4 +13,12 @@ test.each([
     times.split(" ").flatMap((t) => (t ? [inCurfew(new Date(`2024-03-10T${t}:59`), from, to)] : []));
   expect(test(inside)).not.toContain(false);
   expect(test(outside)).not.toContain(true);
+});
+
+test("a remote may have no colon", () => {
+  const typed = ["18:00", "1800", "18h00", "7H30", "730", "18", "2460", "180:0", ""];
+  expect(typed.map(timeOfDay)).toEqual([
+    ...["18:00", "18:00", "18:00", "07:30", "07:30"],
+    ...Array<undefined>(4).fill(undefined),
+  ]);
 });

@@ -16,8 +16,8 @@ export function inCurfew(date: Date, from: unknown, to: unknown): boolean {
   return a !== undefined && b !== undefined && between(date, a, b);
 }
 
-/** A time of day as somebody typed it, as "HH:MM"; nothing when there is no such time. */
+/** A time of day as somebody typed it, if need be without a colon, as "HH:MM"; nothing when there is no such time. */
 export function timeOfDay(typed: string): string | undefined {
-  const [, h = "", m = ""] = /^(\d{1,2}):(\d\d)$/.exec(typed.trim()) ?? [];
+  const [, h = "", m = ""] = /^(\d{1,2})[:h]?(\d\d)$/i.exec(typed.trim()) ?? [];
   return m && Number(h) < 24 && Number(m) < 60 ? `${h.padStart(2, "0")}:${m}` : undefined;
 }

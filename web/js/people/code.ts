@@ -60,6 +60,8 @@ export function parentalCode(face: Face) {
       }
       const code = await face.type("code", hint ? "Code incorrect. Réessayez." : label, hint);
       if (code === null) return false;
+      // Sent by mistake: nobody has tried a code with it.
+      if (!isCode(code.trim())) continue;
       const left = !now() || (await tryPin(code, now(), localStorage));
       if (left === true) return true;
       if (!left) {

@@ -1,8 +1,8 @@
 import { isLive } from "../../js/lib/itemrules";
 import { longDay } from "../../js/lib/locale";
 import type { CatalogItem } from "../../js/types/catalog";
-import { C } from "../ctx";
 import { lastWatched, titleOf } from "../data";
+import { ok } from "../press";
 import { forgetHist, forgetTitles } from "../sync";
 import { choose, toast } from "../ui";
 
@@ -14,11 +14,6 @@ const KINDS = {
   film: { l: "Film", icon: "film" },
   serie: { l: "Série", icon: "series" },
 };
-
-function open(c: CatalogItem): void {
-  if (isLive(c)) C.playLive(c, [c]);
-  else C.details(c);
-}
 
 /** Takes it out of what was watched, on every device. */
 function forget(c: CatalogItem): void {
@@ -63,7 +58,7 @@ export async function history(): Promise<void> {
       undefined,
       { own: true },
     );
-    if (act === "go") return open(c);
+    if (act === "go") return void ok({ c });
     if (!act) return;
     forget(c);
     toast("Retiré de l'historique", "ok", 2000);

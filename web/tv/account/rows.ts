@@ -31,6 +31,8 @@ async function takeAll(): Promise<void> {
     "Tout récupérer depuis mon compte ?",
     "Sources, réglages, listes, favoris, éléments masqués et rappels : la version du compte remplace celle de cette TV quand elles diffèrent.",
     "Récupérer",
+    "Annuler",
+    true,
   );
   if (!sure || !(await mayDo("takeAll"))) return;
   forgetLocalMarks();

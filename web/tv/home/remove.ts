@@ -89,7 +89,7 @@ export async function removeMenu<T>(
   const act = await choose<() => unknown>(
     kind.nameOf(item),
     [
-      { l: "Retirer de l'accueil", d: kind.about, icon: "x", v: () => remove(kind, [item]) },
+      { l: "Retirer de l'accueil", d: kind.about, icon: "x", danger: true, v: () => remove(kind, [item]) },
       {
         l: "Retirer plusieurs…",
         d: "Cocher les éléments à retirer, ou tout sélectionner",

@@ -30,7 +30,7 @@ import {
 import { queued, queueStart } from "../evening";
 import { newEpisodes, seenNew, upcoming } from "../followed";
 import { becT, progCard } from "../pages";
-import { PAGES_SEARCH_PROG } from "../pages/programme";
+import { long, ok } from "../press";
 import type { RowSpec } from "../ui";
 import { first, isTitle, offer, shown } from "./offer";
 import { BEGUN, episode, removeMenu, WATCHED } from "./remove";
@@ -153,14 +153,6 @@ function goOn({ begun, c }: Spot): void {
 
 const programmes = (list: readonly ChannelProgramme[]): Spot[] => list.map(({ c, p }) => ({ c, p }));
 
-function open({ c, p }: Spot): void {
-  if (isTitle(c)) C.details(c);
-  else if (p && p.s > Date.now()) void PAGES_SEARCH_PROG({ c, p });
-  else C.playLive(c, [c]);
-}
-
-const menu = ({ c }: Spot): unknown => (isTitle(c) ? C.vodMenu(c) : C.liveMenu(c));
-
 interface Content {
   /** Asked for when the row is to be shown. */
   spots(now: Sight): readonly Spot[];
@@ -181,7 +173,7 @@ const ROWS: Record<RowId, Content> = {
   cont: {
     spots: ({ begun }) => begun.map((entry) => ({ c: entry.c, begun: entry })),
     ok: goOn,
-    menu: (spot, { begun }) => removeMenu(BEGUN, spot.begun!, begun, () => menu(spot)),
+    menu: (spot, { begun }) => removeMenu(BEGUN, spot.begun!, begun, () => long(spot)),
   },
   newep: {
     spots: () => titles(newEpisodes()),
@@ -194,10 +186,10 @@ const ROWS: Record<RowId, Content> = {
   live: {
     spots: ({ channels }) => titles(channels),
     title: ({ offer, own }) => (offer.kids ? "Chaînes pour les enfants" : !own && "Chaînes"),
-    ok: ({ c }, { channels, own }) => C.playLive(c, own ? channels : D.live),
+    ok: (spot, { channels, own }) => ok(spot, own ? channels : D.live),
     menu(spot, { offer }) {
       const recent = lately(offer);
-      return recent.includes(spot.c) ? removeMenu(WATCHED, spot.c, recent, () => menu(spot)) : menu(spot);
+      return recent.includes(spot.c) ? removeMenu(WATCHED, spot.c, recent, () => long(spot)) : long(spot);
     },
   },
   sport: {
@@ -262,8 +254,8 @@ export function rows(now: Sight): HomeRow[] {
       cls: `${posters ? "pr" : "lv"} ${id === "top10" ? id : ""}`,
       card,
       key: ({ c, p }) => (p ? `${c.id}|${p.s}` : c.id),
-      ok: (spot) => (row.ok ?? open)(spot, now),
-      menu: (spot) => (row.menu ?? menu)(spot, now),
+      ok: (spot) => (row.ok ? row.ok(spot, now) : ok(spot)),
+      menu: (spot) => (row.menu ? row.menu(spot, now) : long(spot)),
     };
   });
 }

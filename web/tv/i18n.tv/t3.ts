@@ -572,14 +572,6 @@ export default [
   ["OK maintenu : options", "Hold OK: options", "OK ingedrukt houden: opties"],
   ["Aperçu…", "Preview…", "Voorbeeld…"],
   ["OK maintenu : modifier le profil", "Hold OK: edit the profile", "OK ingedrukt houden: profiel bewerken"],
-  ["Rappel prévu", "Reminder set", "Herinnering ingesteld"],
-  ["OK le supprime", "OK removes it", "OK verwijdert ze"],
-  [
-    "Notification quelques minutes avant",
-    "A notice a few minutes before",
-    "Een melding enkele minuten vooraf",
-  ],
-  ["Les prochaines aussi, automatiquement", "Later ones too, automatically", "Ook de volgende, automatisch"],
   ["OK : options", "OK: options", "OK: opties"],
   [
     "Pendant une chaîne : bouton « Enregistrer » du bandeau ou touche REC / rouge",

@@ -29,7 +29,7 @@ import {
   toggleFav,
   zapFrom,
 } from "../data";
-import { recordedWith } from "../rec";
+import { hasRoom, programmeActs, recordedWith } from "../rec";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
 import { current, selectLive, wholeList } from "./shell";
@@ -44,6 +44,7 @@ declare module "../ctx" {
     nextOfEvening?(): boolean;
     /** True when the recording of the programme was scheduled; absent without a recorder. */
     scheduleRec?(c: CatalogItem, p: Programme): boolean;
+    unscheduleRec?(c: CatalogItem, p: Programme): void;
     isScheduled?(c: CatalogItem, p: Programme): boolean;
     /** The player was closed. */
     watchEnded?(): void;
@@ -57,6 +58,10 @@ declare global {
   var __andFav: ((id: ItemId) => void) | undefined;
   var __andGuide: (id: ItemId) => string[];
   var __andGuidePick: (id: ItemId, i: number) => string;
+  /** What can be done with a programme of that list that is to come, for a player that can show a menu. */
+  var __andGuideMenu: (id: ItemId, i: number) => ReturnType<typeof programmeActs> | undefined;
+  /** Whether a channel can be watched beside what is recorded. The list of a player is as old as its title. */
+  var __andRoom: (id: ItemId) => boolean;
   /** Telemetry sees the player's events first. */
   var __telemPl: ((event: PlayerEvent) => void) | undefined;
 }
@@ -163,6 +168,8 @@ function banner(id: ItemId): PlayerInfo | null {
 
 /** What the player lists. It names a programme by its place there, and by then the next one may have begun. */
 let listed: { c?: CatalogItem; list: Programme[] } = { list: [] };
+/** Those that were chosen from it, to be recorded. */
+let chosen = new Set<Programme>();
 
 /** What can be seen again of a channel, then what is on and what comes. */
 function lines(id: ItemId): string[] {
@@ -170,6 +177,7 @@ function lines(id: ItemId): string[] {
   const list = c ? [...pastOf(c).slice(-12), ...epgOf(c, 40)] : [];
   const now = Date.now();
   listed = { c, list };
+  chosen = new Set();
   return list.map((p) => {
     const mark = p.e <= now ? "⟲ Revoir · " : p.s <= now ? "▶ " : C.isScheduled?.(c!, p) ? "● " : "";
     const day = shortDayName(p.s);
@@ -177,10 +185,18 @@ function lines(id: ItemId): string[] {
   });
 }
 
-function pick(id: ItemId, i: number): string {
+function lineAt(id: ItemId, i: number): { c?: CatalogItem | undefined; p?: Programme | undefined } {
   if (listed.c?.id !== id) lines(id);
-  const { c, list } = listed;
-  const p = list[i];
+  return { c: listed.c, p: listed.list[i] };
+}
+
+function menuOf(id: ItemId, i: number) {
+  const { c, p } = lineAt(id, i);
+  return c && p && p.s > Date.now() ? programmeActs(c, p) : undefined;
+}
+
+function pick(id: ItemId, i: number): string {
+  const { c, p } = lineAt(id, i);
   const now = Date.now();
   if (!c || !p) return "";
   if (p.e <= now) {
@@ -188,8 +204,16 @@ function pick(id: ItemId, i: number): string {
     return `Replay : ${p.t}`;
   }
   if (p.s <= now || !C.scheduleRec) return "";
+  // Pressed twice, nothing has changed.
+  if (chosen.delete(p)) {
+    C.unscheduleRec?.(c, p);
+    return "Programmation annulée";
+  }
   if (C.isScheduled?.(c, p)) return `Déjà programmé : ${p.t}`;
-  if (C.scheduleRec(c, p)) return `Enregistrement programmé : « ${p.t} » à ${timeFr(p.s)}`;
+  if (C.scheduleRec(c, p)) {
+    chosen.add(p);
+    return `Enregistrement programmé : « ${p.t} » à ${timeFr(p.s)}`;
+  }
   toast("Programmation impossible", "err");
   return "";
 }
@@ -218,8 +242,13 @@ export function installHostPlayer(): void {
     const c = D.byId.get(id);
     return c && usedElsewhere(c, ours + recordedWith(c).length);
   };
+  globalThis.__andRoom = (id) => {
+    const c = D.byId.get(id);
+    return !c || hasRoom(c);
+  };
   globalThis.__andGuide = lines;
   globalThis.__andGuidePick = pick;
+  globalThis.__andGuideMenu = menuOf;
   globalThis.__andFav = (id) => {
     const on = toggleFav(id);
     C.changedSoon?.();

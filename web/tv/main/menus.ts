@@ -7,6 +7,7 @@ import { hm, menuHead } from "../cards";
 import { C } from "../ctx";
 import { epgMapOf, favs, isFav, nameOf, nowOf, S, titleOf } from "../data";
 import { listMenu } from "../lists";
+import { PAGES_SEARCH_PROG } from "../pages/programme";
 import { type ChooseOptions, choose } from "../ui";
 import * as act from "./items";
 
@@ -218,6 +219,7 @@ async function open(
 }
 
 export function installMenus(): void {
+  C.programmeMenu = PAGES_SEARCH_PROG;
   C.liveMenu = (c, after) => open(CHANNEL, { c, p: nowOf(c) }, nameOf(c), after, { own: true });
   C.vodMenu = (c, after) => open(TITLE, { c, p: null }, titleOf(c), after, menuHead(c));
 }

@@ -7,6 +7,7 @@ import type { SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/ser
 import { $, draw, html, sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, lockHook, noteHealth, reindex, S } from "../data";
+import { REC } from "../rec";
 import { back, Screen, setBase } from "../ui";
 import { installHostPlayer } from "./hostplayer";
 import { installPlay, resumeAt } from "./play";
@@ -66,17 +67,34 @@ test("pictures are fetched ahead more slowly while something plays", () => {
   vi.unstubAllGlobals();
 });
 
-test("a channel started alone has its category around it, unless it is watched through its recording", () => {
+test("a channel started alone has its category around it; a recording leaves what it surely doesn't need", () => {
   S.ch = [channel(1), channel(2), { ...channel(3), group: "Ailleurs" }];
   reindex();
-  const listed = () => {
-    C.playLive(S.ch[1], [S.ch[1]!]);
+  const [x1, x2, x3] = S.ch;
+  const listed = (list = [x2!]) => {
+    C.playLive(x2, list);
     return sent().list.map(({ id }) => id);
   };
   expect(listed()).toEqual(["x1", "x2"]);
+  expect(listed([x3!, x2!])).toEqual(["x3", "x2"]);
   vi.stubGlobal("rec", { relay: true });
-  vi.stubGlobal("__andRecOn", () => true);
-  expect(listed()).toEqual(["x2"]);
+  vi.stubGlobal("__andRecOn", (id: string) => REC.on.has(id));
+  REC.on.set("x2", { id: "x2", file: "", start: 0, bytes: 1 });
+  // The limit of the account, and what was learnt of a second stream.
+  const cases = [
+    [0, undefined, ["x2"]],
+    [1, false, ["x2"]],
+    [1, true, ["x3", "x2"]],
+    [2, undefined, ["x3", "x2"]],
+  ] as const;
+  for (const [maxc, a, list] of cases) {
+    S.srcs[0]!.info = { maxc } as NonNullable<(typeof S.srcs)[0]["info"]>;
+    Object.assign(S.o, { dualOk: a === undefined ? {} : { a } });
+    expect([listed(), globalThis.__andRoom("x1")]).toEqual([list, list.length > 1]);
+  }
+  expect(globalThis.__andRoom(x1!.id)).toBe(true);
+  REC.on.clear();
+  Object.assign(S.o, { dualOk: {} });
   vi.unstubAllGlobals();
 });
 
@@ -117,6 +135,32 @@ test("a choice among the programmes is the one that was read, though the next ha
   vi.useFakeTimers({ toFake: ["Date"], now: now + hour });
   expect([first!.slice(-7), globalThis.__andGuidePick("x1", 0)]).toEqual(["Titre 0", "Replay : Titre 0"]);
   vi.useRealTimers();
+});
+
+test("a second OK in the player's programmes takes back what the first did, not what was planned before", () => {
+  S.ch = [{ ...channel(1), tvg: "a" }];
+  reindex();
+  const at = (hours: number) => Date.now() + hours * 3_600_000;
+  D.E = {
+    a: [
+      { s: at(-1), e: at(1), t: "Jeu" },
+      { s: at(1), e: at(2), t: "Film" },
+    ],
+  };
+  let planned = false;
+  C.isScheduled = () => planned;
+  C.scheduleRec = () => (planned = true);
+  C.unscheduleRec = () => void (planned = false);
+  const press = () => [globalThis.__andGuidePick("x1", 1).split(" :")[0], planned];
+  globalThis.__andGuide("x1");
+  expect([press(), press(), press()]).toEqual([
+    ["Enregistrement programmé", true],
+    ["Programmation annulée", false],
+    ["Enregistrement programmé", true],
+  ]);
+  globalThis.__andGuide("x1");
+  expect([press(), press()]).toEqual(Array(2).fill(["Déjà programmé", true]));
+  for (const k of ["isScheduled", "scheduleRec", "unscheduleRec"] as const) delete C[k];
 });
 
 const season = (n: number, episodes: number) => ({

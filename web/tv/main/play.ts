@@ -32,7 +32,7 @@ import {
   titleOf,
   zapFrom,
 } from "../data";
-import { recordedWith } from "../rec";
+import { hasRoom, recordedWith } from "../rec";
 import { stopTrailers } from "../trailers";
 import { type BusyHandle, busy, hush, toast } from "../ui";
 import { forgetPreview } from "./preview";
@@ -120,12 +120,20 @@ export function zapList(c: CatalogItem, list: readonly CatalogItem[] = []): Cata
   return near(alive, at, LIST_MAX);
 }
 
+/** The channels that the viewer came with to the one he watches. */
+let came: readonly CatalogItem[] = [];
+
 /**
- * Started alone, from a reminder or a search, a channel has its category around it: the arrows lead on. Not when it is
- * watched through its recording, which another channel may end.
+ * Started alone, from a reminder or a search, a channel has its category around it: the arrows lead on. One that goes on
+ * as a recording keeps those that it had.
  */
-const around = (c: CatalogItem, list: readonly CatalogItem[]): readonly CatalogItem[] =>
-  list.length > 1 || relayUrl(c) ? list : zapFrom(c, [c]);
+function around(c: CatalogItem, given: readonly CatalogItem[], watched: boolean): readonly CatalogItem[] {
+  if (given.length > 1) came = given;
+  else if (!watched || came.length < 2) came = zapFrom(c, [c]);
+  const list = zapList(c, came);
+  // Another channel may end the recording.
+  return relayUrl(c) ? list.filter((v) => v.id === c.id || hasRoom(v)) : list;
+}
 
 const subtitled = (...texts: (string | undefined)[]): boolean =>
   /\b(?:vostfr|vost|stfr)\b/i.test(texts.join(" "));
@@ -160,8 +168,9 @@ export function playLive(
   forgetPreview();
   void setOpt("tvLast", c.id);
   addHist(c);
+  const watched = C.playingLive?.()?.id === c.id;
   start({ kind: "live", c, from }, `Lecture : ${nameOf(c)}`, () => {
-    given = zapList(c, around(c, list));
+    given = around(c, list, watched);
     const items = given.map(liveItem);
     const item = liveItem(c);
     relayed = new Set([item, ...items].flatMap(({ id, relay }) => (relay ? id : [])));

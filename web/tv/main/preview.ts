@@ -12,7 +12,13 @@ const UHD = /\b(?:4k|uhd|2160p?)\b/i;
 /** Calls closer than this come from a held key. */
 const RAPID = 260;
 
+/** A host lets go of a held stream after a moment, unless it is asked again. */
+const AGAIN = 1500;
+/** Nobody is in a menu any more that has had no key for so long. */
+const GONE = 5 * 60_000;
+
 let starting: ReturnType<typeof setTimeout> | undefined;
+let holding: ReturnType<typeof setInterval> | undefined;
 /** What runs, held or not. */
 let shown: { c: CatalogItem; silent: boolean } | undefined;
 let url = "";
@@ -36,16 +42,23 @@ export const pvRad = (el: Element): number =>
 
 /** Each key comes here: most find nothing to put off. */
 function wait(): void {
+  clearInterval(holding);
   if (starting === undefined) return;
   clearTimeout(starting);
   starting = undefined;
 }
 
-function hold(): void {
+function hold(menu = false): void {
   wait();
   if (!shown || held) return;
   held = url;
   globalThis.VynAndroid?.previewHold?.();
+  if (menu) holding = setInterval(holdOn, AGAIN);
+}
+
+function holdOn(): void {
+  if (depth() > 1 && performance.now() - lastKey() < GONE) globalThis.VynAndroid?.previewHold?.();
+  else stop(depth() > 1);
 }
 
 /** `away`: another player has the channel, so that nothing starts by itself until the next key. */

@@ -157,6 +157,10 @@ test("what the provider doesn't tell comes from outside, each asked once, and no
 test("other titles come late under the buttons, which keep the focus", async () => {
   const film = D.film[0]!;
   details(film);
+  // They are there, and not yet to be seen.
+  await vi.waitUntil(() => $(".more .rw"), { interval: 5 });
+  press("down");
+  expect(selected()).toBe("Lecture");
   await vi.waitFor(() => expect($$(".more.in .card").length).toBeGreaterThan(2));
   expect(selected()).toBe("Lecture");
   press("down", "right");

@@ -231,9 +231,9 @@ export function installShell(): void {
   Object.assign(C, { go, home, clock });
   hear(["minute", "shown"], clock);
   hear("option", (k) => k === "tvClock" && clock());
-  hooks.layer = () => {
+  hooks.layer = ({ el }) => {
     dropTip();
-    C.previewStop();
+    if (!el.matches(".dlg:not(.busy)")) C.previewStop();
   };
   globalThis.__vynPages = PAGES;
   globalThis.__vynGo = (n) => go(n);

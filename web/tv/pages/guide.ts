@@ -1,12 +1,11 @@
-import { isOn } from "../../js/lib/guidegrid";
 import { tonight } from "../../js/lib/tonight";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { html, make } from "../../js/util";
 import { C } from "../ctx";
 import { D, epgOf, favs, nowOf, recentLive } from "../data";
+import { long, ok } from "../press";
 import { Menu, type RowSpec, Rows } from "../ui";
 import { OnAir } from "./base";
-import { PAGES_SEARCH_PROG } from "./programme";
 import { progCard, progKey, wideButton } from "./shared";
 
 /** Channels that are looked at, and programmes of the evening that are shown. */
@@ -45,8 +44,8 @@ export class GuidePage extends OnAir {
       items,
       card: progCard,
       key: progKey,
-      ok: (x) => (isOn(x.p, Date.now()) ? C.playLive(x.c, channels) : void PAGES_SEARCH_PROG(x)),
-      menu: ({ c }) => void C.liveMenu(c),
+      ok: (x) => ok(x, channels),
+      menu: (x) => long(x),
     });
     this.rows.set([
       row("n", own.length ? "En ce moment sur vos chaînes" : "En ce moment", now),

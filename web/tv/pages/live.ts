@@ -19,6 +19,7 @@ import {
   recentLive,
   setOpt,
 } from "../data";
+import { KEYS } from "../press";
 import { $, askLater, choose, Grid, holdImgs, isFast, isTop, VList, whenIdle } from "../ui";
 import { Columns } from "./base";
 import { byName, type CategoryEntry, elsewhere, LSORT_L, placeOf, SortedLists } from "./shared";
@@ -124,8 +125,8 @@ export class Live extends Columns {
     const channels = {
       items: () => this.list,
       move: () => this.moved(),
-      ok: (_: number, c: CatalogItem) => C.playLive(c, this.list),
-      menu: (i: number, c: CatalogItem) => void C.liveMenu(c, () => this.ch.update(i)),
+      ok: (_: number, c: CatalogItem) => KEYS.channel.ok({ c }, this.list),
+      menu: (i: number, c: CatalogItem) => KEYS.channel.long({ c }, () => this.ch.update(i)),
     };
     this.chL = new VList($(".cl", cols)!, {
       ...channels,
@@ -438,7 +439,10 @@ export class Live extends Columns {
   }
   override blurLayer(): void {
     super.blurLayer();
-    this.pvStop();
+    if (!this.el.classList.contains("vis")) return this.pvStop();
+    // A menu is soon over. Whatever else opens has the picture ended.
+    $(":scope > .pvw", this.inf)?.classList.remove("ok", "wait", "err");
+    C.previewHold?.(true);
   }
 
   /** Selects a channel, in its own category when the one shown doesn't have it. */

@@ -6,10 +6,10 @@ import type { ChannelProgramme } from "../../js/types/guide";
 import { draw, html, ic, make } from "../../js/util";
 import { C } from "../ctx";
 import { D, epgSearch, opt, recent, search, setOpt } from "../data";
+import { KEYS } from "../press";
 import { input, lastKey, Menu, type RowSpec, Rows } from "../ui";
 import { cleanSpoken, listen, voiceErr } from "../voice";
 import { Page } from "./base";
-import { PAGES_SEARCH_PROG } from "./programme";
 import { itemRow, progCard, progKey, titlesOf, wideButton } from "./shared";
 
 /** Hits of each kind. */
@@ -165,6 +165,7 @@ const programmes = (found: ChannelProgramme[]): RowSpec<ChannelProgramme> => ({
   items: found,
   card: progCard,
   key: progKey,
-  ok: (x) => void PAGES_SEARCH_PROG(x),
-  menu: (x) => void PAGES_SEARCH_PROG(x),
+  // Also when one has begun since.
+  ok: (x) => KEYS.coming.ok(x),
+  menu: (x) => KEYS.coming.long(x),
 });

@@ -12,6 +12,7 @@ import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util"
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
 import { D, imgSrc, nameOf, opt, S, shownItems, titleOf } from "../data";
+import { long, ok } from "../press";
 import { type RowSpec, working } from "../ui";
 
 declare module "../ctx" {
@@ -210,8 +211,8 @@ export function itemRow(id: string, title: string, items: readonly CatalogItem[]
     key: (c) => c.id,
     cls: new Set(items.map(isLive)).size > 1 ? "mix" : "",
     card: (c): Markup => (isLive(c) ? liveCard(c) : posterCard(c)),
-    ok: (c) => (isLive(c) ? C.playLive(c, items.filter(isLive)) : C.details(c)),
-    menu: (c) => void (isLive(c) ? C.liveMenu(c) : C.vodMenu(c)),
+    ok: (c) => ok({ c }, isLive(c) ? items.filter(isLive) : undefined),
+    menu: (c) => long({ c }),
   };
 }
 

@@ -22,6 +22,7 @@ import {
   shownItems,
   titleOf,
 } from "../data";
+import { KEYS } from "../press";
 import {
   $,
   type ChoiceItem,
@@ -168,8 +169,8 @@ export class Vod extends Columns {
         reuse: changePoster,
         pre: posterUrl,
         move: (i, c) => this.sub(`${asIs(titleOf(c))}  ·  ${count(i + 1)} / ${count(this.list.length)}`),
-        ok: (_, c) => C.details(c),
-        menu: (i, c) => void C.vodMenu(c, () => this.gr.update(i)),
+        ok: (_, c) => KEYS.film.ok({ c }),
+        menu: (i, c) => KEYS.film.long({ c }, () => this.gr.update(i)),
       }),
     );
     this.linkColumns();

@@ -48,11 +48,12 @@ const ages = () =>
 const time = (k: "curfewFrom" | "curfewTo", icon: string, l: string): Row => ({
   ...{ l, d: opt(k), icon, k },
   async ok() {
-    const typed = (await input({ label: "Heure (HH:MM)", value: opt(k) }))?.trim();
-    if (!typed) return;
-    const hour = timeOfDay(typed);
-    if (hour) put(k, hour);
-    else toast("Format attendu : 21:00", "warn");
+    for (let value: string = opt(k), hint = ""; ; hint = "Format attendu : 21:00") {
+      value = (await input({ label: "Heure (HH:MM)", value, hint }))?.trim() ?? "";
+      if (!value) return;
+      const hour = timeOfDay(value);
+      if (hour) return put(k, hour);
+    }
   },
 });
 

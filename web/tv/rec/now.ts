@@ -55,6 +55,13 @@ export const isShared = (id: ItemId): boolean => !!globalThis.rec?.relay && isRe
 /** Connections that are held here to the subscription of what is being watched. */
 export const heldWith = (c: CatalogItem): number => recordedWith(c).length + Number(!isShared(c.id));
 
+/** Something can surely be watched beside what is recorded from its subscription. */
+export function hasRoom(c: CatalogItem): boolean {
+  const n = recordedWith(c).length;
+  const two = n === 1 && !!opt("dualOk")[sourceKey(c)];
+  return !n || isShared(c.id) || two || connLimit([srcOf(c)]) > n;
+}
+
 /** What is planned and hasn't begun: the host keeps a schedule until its end. */
 export const coming = (): RecordingSchedule[] => REC.sched.filter((plan) => !plan.on);
 

@@ -14,6 +14,7 @@ import { hm } from "../cards";
 import { C } from "../ctx";
 import { D, epgOf, favs, liveUrls, nameOf, off, opt, recentLive, setOpt } from "../data";
 import { hasReminder, remindOf } from "../remind";
+import { say } from "../say";
 import { type ChoiceItem, choose, toast } from "../ui";
 import { isRecording, pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
 
@@ -62,8 +63,8 @@ export async function recProgram(c: CatalogItem, p: Programme): Promise<boolean>
 
 /** The same, and tells the viewer. */
 export async function schedule(c: CatalogItem, p: Programme): Promise<void> {
-  if (await recProgram(c, p)) toast(`Enregistrement programmé : « ${p.t} » à ${hm(p.s)}`, "ok", 5000);
-  else toast("Programmation impossible", "err", 5000);
+  if (await recProgram(c, p)) say(`Enregistrement programmé : « ${p.t} » à ${hm(p.s)}`, "ok", 5000);
+  else say("Programmation impossible", "err", 5000);
 }
 
 /** Calls a planned recording off. A rule that made it doesn't plan it again. */
@@ -74,7 +75,7 @@ export async function unschedule(plan: RecordingSchedule): Promise<void> {
   await globalThis.rec?.schedDel?.(plan.id);
   if (begun) await stopRec(plan.cid);
   await recRefresh(true);
-  toast("Programmation annulée");
+  say("Programmation annulée");
 }
 
 // Every airing of a programme
@@ -162,12 +163,11 @@ async function planAirings(): Promise<number> {
 /** Records this and every later broadcast of a programme on a channel. */
 export async function recRule(c: CatalogItem, { t, s }: Programme): Promise<void> {
   const key = titleKey(t);
-  if (!key)
-    return toast(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
+  if (!key) return say(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
   const rule = { id: `u${Date.now().toString(36)}`, cid: c.id, key, title: t, name: nameOf(c) };
   void setOpt("recRules", addTo(opt("recRules"), rule, s));
   const n = await applyRules();
-  toast(
+  say(
     `« ${t} » : ${n} diffusion(s) programmée(s). Les suivantes seront ajoutées automatiquement.`,
     "ok",
     6000,
@@ -274,24 +274,25 @@ export async function recPlan(given?: CatalogItem): Promise<void> {
 type Act = "play" | "now" | "sch" | "unsch" | "rule" | "rem";
 
 const WATCH: ChoiceItem<Act> = { l: "Regarder la chaîne", icon: "play", v: "play" };
+const EVERY: ChoiceItem<Act> = {
+  l: "Enregistrer toutes les diffusions",
+  d: "même émission, même chaîne",
+  icon: "refresh",
+  v: "rule",
+};
 
 function offers(c: CatalogItem, p: Programme): ChoiceItem<Act>[] {
   if (p.s <= Date.now()) {
     if (!recOk()) return [WATCH];
     return isRecording(c.id)
-      ? [WATCH, { l: "Arrêter l'enregistrement", icon: "stop", v: "now" }]
-      : [WATCH, { l: "Enregistrer jusqu'à la fin", d: `fin à ${hm(p.e)}`, icon: "rec", v: "now" }];
+      ? [WATCH, { l: "Arrêter l'enregistrement", icon: "stop", v: "now", danger: true }, EVERY]
+      : [WATCH, { l: "Enregistrer jusqu'à la fin", d: `fin à ${hm(p.e)}`, icon: "rec", v: "now" }, EVERY];
   }
   const record: ChoiceItem<Act>[] = [
     isScheduled(c.id, p)
       ? { l: "Annuler l'enregistrement programmé", icon: "x", v: "unsch", danger: true }
       : { l: "Programmer l'enregistrement", d: hours(p), icon: "rec", v: "sch" },
-    {
-      l: "Enregistrer toutes les diffusions",
-      d: "même émission, même chaîne",
-      icon: "refresh",
-      v: "rule",
-    },
+    EVERY,
   ];
   const remind: ChoiceItem<Act> = {
     l: hasReminder(c, p.s) ? "Supprimer le rappel" : "Me le rappeler",
@@ -302,22 +303,40 @@ function offers(c: CatalogItem, p: Programme): ChoiceItem<Act>[] {
   return [...(recOk() ? record : []), remind, WATCH];
 }
 
+/** The one that OK does at once. It doesn't take back what was asked for. */
+function firstOf(entries: readonly ChoiceItem<Act>[], c: CatalogItem, p: Programme): number {
+  const [{ v }] = entries as [ChoiceItem<Act>];
+  return v === "unsch" || (v === "rem" && hasReminder(c, p.s)) ? entries.indexOf(WATCH) : 0;
+}
+
+/** Calls the recording of a programme off, where one is planned. */
+export async function unrecord(c: CatalogItem, p: Programme): Promise<void> {
+  const plan = scheduleOf(c.id, p.s);
+  if (plan) await unschedule(plan);
+}
+
 const ACTS: Record<Act, (c: CatalogItem, p: Programme) => unknown> = {
   play: () => {},
   now: (c) => recToggle(c),
   sch: schedule,
-  unsch(c, p) {
-    const plan = scheduleOf(c.id, p.s);
-    return plan && unschedule(plan);
-  },
+  unsch: unrecord,
   rule: recRule,
   rem: remindOf,
 };
 
+/** The same menu for who draws it himself. "play" is left to him. */
+export function programmeActs(c: CatalogItem, p: Programme) {
+  const entries = offers(c, p);
+  const acts = entries.map(({ l, d, v }) => ({ l, d, run: () => void ACTS[v](c, p) }));
+  return { title: p.t, at: firstOf(entries, c, p), acts };
+}
+
 /** Offers what can be done with a programme that isn't over, and does it. "play" is left to the caller. */
 export async function recFromGuide(c: CatalogItem, p: Programme): Promise<Act | undefined> {
-  const act = await choose(p.t, offers(c, p), undefined, {
+  const entries = offers(c, p);
+  const act = await choose(p.t, entries, undefined, {
     own: true,
+    at: firstOf(entries, c, p),
     text: `${asIs(nameOf(c))} · ${dayName(p.s)} ${hours(p)}`,
   });
   if (act) await ACTS[act](c, p);

@@ -11,6 +11,7 @@ import { html, ic, type Markup } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
 import { D, hiddenByLock, nameOf, opt, setOpt, zapFrom } from "../data";
+import { KEYS } from "../press";
 import { choose, confirm, toast } from "../ui";
 import { baseName, coming, REC, recRefresh, stopRec } from "./now";
 import { recPlan, unschedule } from "./plan";
@@ -69,17 +70,20 @@ function running({ id, file, start, bytes }: RunningRecording): RecRow {
     title: c ? nameOf(c) : baseName(file),
     text: `En cours depuis ${minutes} min · ${size(bytes)}`,
     tag: "● REC",
-    async ok() {
-      const act = await choose(c ? nameOf(c) : "Enregistrement", [
-        { l: "Arrêter l'enregistrement", icon: "stop", v: "stop", danger: true },
-        ...(c ? [{ l: "Regarder la chaîne en direct", icon: "play", v: "play" }] : []),
-      ]);
-      if (act === "play") return C.playLive(c, c && zapFrom(c, [c]));
-      if (act !== "stop") return;
-      await stopRec(id);
-      toast("Enregistrement arrêté", "ok");
-    },
+    ok: () => KEYS.recording.ok(id),
   };
+}
+
+export async function recordingMenu(id: ItemId): Promise<void> {
+  const c = channel(id);
+  const act = await choose(c ? nameOf(c) : "Enregistrement", [
+    { l: "Arrêter l'enregistrement", icon: "stop", v: "stop", danger: true },
+    c ? { l: "Regarder la chaîne en direct", icon: "play", v: "play" } : { l: "Annuler", icon: "x", v: "" },
+  ]);
+  if (act === "play") return C.playLive(c, c && zapFrom(c, [c]));
+  if (act !== "stop") return;
+  await stopRec(id);
+  toast("Enregistrement arrêté", "ok");
 }
 
 function planned(plan: RecordingSchedule): RecRow {
@@ -118,8 +122,8 @@ const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
 
 function kept({ name, size: bytes, at }: LibraryFile): RecRow {
   const title = baseName(name);
-  const remove = { l: "Supprimer", icon: "trash", danger: true };
   async function drop(): Promise<void> {
+    if (!(await confirm("Supprimer cet enregistrement ?", name, "Supprimer", "Annuler", true))) return;
     let gone = await globalThis.rec?.remove?.(name).catch(() => false);
     if (gone === null) {
       const text = `Ce disque n'a pas de corbeille : « ${name} » ne pourra pas être récupéré.`;
@@ -138,15 +142,12 @@ function kept({ name, size: bytes, at }: LibraryFile): RecRow {
     async ok() {
       const act = await choose(title, [
         ...(globalThis.rec?.open ? [{ l: "Regarder", icon: "play", v: "play" }] : []),
-        { ...remove, v: "drop" },
+        { l: "Supprimer", icon: "trash", danger: true, v: "drop" },
       ]);
       if (act === "play") return C.playFile?.(name, title);
-      if (act && (await confirm("Supprimer cet enregistrement ?", name, "Supprimer", "Annuler", true)))
-        await drop();
+      if (act) await drop();
     },
-    async menu() {
-      if (await choose(title, [{ ...remove, v: true }], undefined, { own: true })) await drop();
-    },
+    menu: drop,
   };
 }
 

@@ -148,6 +148,8 @@ export class Settings extends Page {
       "Réglages recommandés",
       "La lecture et l'affichage reviennent aux valeurs conseillées. Sources, favoris et apparence ne changent pas.",
       "Appliquer",
+      "Annuler",
+      true,
     );
     if (!yes) return;
     void setOpts(RECO);

@@ -85,7 +85,9 @@ test("the first account: a pasted link fills the form, which keeps what was type
 
 test("an account is renamed, and removed: there are ways to add another", async () => {
   const choose = async (label: string) => {
-    await vi.waitUntil(() => $$("#layers .in .it b").some((b) => b.textContent === label));
+    const entries = () => $$("#layers .in .it b").map((b) => b.textContent);
+    await vi.waitUntil(() => entries().includes(label));
+    press(...entries().map(() => "up"));
     while ($("#layers .in .it.f b")!.textContent !== label) press("down");
     press("ok");
   };

@@ -60,14 +60,14 @@ test("a long list of choices opens at its current value; the rest follows", asyn
   expect(page.i).toBe(1);
 });
 
-test("yes, no and Back are three answers; the destructive one comes first", async () => {
+test("yes, no and Back are three answers; the one that destroys is never selected first", async () => {
   for (const [keys, answer] of [
-    ["{Enter}", true],
-    ["{ArrowDown}{Enter}", false],
+    ["{Enter}", false],
+    ["{ArrowUp}{Enter}", true],
     ["{Backspace}", undefined],
   ] as const) {
     const asked = confirm("Supprimer ?", "Vos listes restent.", "Supprimer", undefined, true);
-    expect(texts(".layer:last-child .f")).toEqual(["Supprimer"]);
+    expect(texts(".layer:last-child .f")).toEqual(["Annuler"]);
     await press(keys);
     expect(await asked).toBe(answer);
   }
@@ -94,10 +94,11 @@ test("the page's own field masks secrets and keeps every key from the screens", 
   const pin = input({ label: "Code PIN", type: "pin" });
   const field = $<HTMLInputElement>(".ask input")!;
   expect(field.type).toBe("password");
-  await press("12{Backspace}34{ArrowDown}");
-  expect([field.value, page.i]).toEqual(["134", 0]);
+  // What can't be a code isn't sent.
+  await press("12{Backspace}34{Enter}5{ArrowDown}");
+  expect([field.value, page.i]).toEqual(["1345", 0]);
   await press("{Enter}");
-  expect(await pin).toBe("134");
+  expect(await pin).toBe("1345");
 
   const live = vi.fn();
   const emptied = input({ label: "Nom", value: "Salon", live });
@@ -117,6 +118,29 @@ test("the page's own field masks secrets and keeps every key from the screens", 
   expect($<HTMLInputElement>(".ask input")!.value).toBe("Salo");
   await press("{ArrowDown}{Backspace}");
   expect(await erased).toBeNull();
+});
+
+test.each([
+  ["a code, digit by digit", { type: "pin" }, "12", "bb", "b"],
+  ["a code, at once", { type: "pin" }, "12", "b", "B"],
+  ["a text, once it is erased", {}, "ab", "bbBB", "b"],
+] as const)("Back leaves %s", async (_, o, typed, stays, leaves) => {
+  // A remote's Back; in capitals it is held.
+  const key = (keys: string) => {
+    for (const k of keys) {
+      const on = document.activeElement!;
+      const init = { key: "Backspace", repeat: k === "B", bubbles: true, cancelable: true };
+      // The browser erases only for real keys.
+      if (on.dispatchEvent(new KeyboardEvent("keydown", init)) && on instanceof HTMLInputElement)
+        on.value = on.value.slice(0, -1);
+    }
+  };
+  const answer = input(o);
+  await press(typed);
+  key(stays);
+  expect($("dialog")).toBeTruthy();
+  key(leaves);
+  expect(await answer).toBeNull();
 });
 
 test("a device's field answers each prompt by its own id", async () => {

@@ -1,5 +1,6 @@
 import { note } from "../../js/lib/perf";
 import { $, draw, html, ic, insert, type Markup } from "../../js/util";
+import { KEYS } from "../press";
 import { askText, type PromptRequest } from "./field";
 import { inField, popLayer, pushLayer } from "./nav";
 import { Menu } from "./rows";
@@ -27,7 +28,7 @@ export interface ChooseOptions {
   /** Shown beside the title, with `sub` under it: the poster of what is asked about. */
   head?: Markup;
   sub?: string;
-  /** The choice selected at first, when it is not the one in force. */
+  /** The choice selected at first. Without, it is the one in force, else the first that can be undone. */
   at?: number;
   /** Told the place of each choice that the selection passes. */
   move?: ((i: number) => void) | undefined;
@@ -115,7 +116,7 @@ export function choose<V>(
     layer.hidden = () => clearTimeout(later);
     o.signal?.addEventListener("abort", () => end());
     pushLayer(layer);
-    menu.i = Math.max(0, at);
+    menu.i = at < 0 ? KEYS.question.first(items) : at;
     layer.focus("list");
   });
 }

@@ -1,3 +1,4 @@
+import { KEYS } from "../press";
 import { keypad } from "./keypad";
 
 /** What a text entry asks for. Devices get it as JSON. */
@@ -16,7 +17,7 @@ const KEYBOARDS: Record<PromptRequest["type"], Partial<HTMLInputElement>> = {
   search: { type: "text", inputMode: "search" },
   url: { type: "text", inputMode: "url" },
   password: { type: "password", autocomplete: "new-password" },
-  pin: { type: "password", inputMode: "numeric", autocomplete: "one-time-code" },
+  pin: { type: "password", inputMode: "numeric", autocomplete: "one-time-code", maxLength: 8 },
 };
 
 /** Closes the field that is open. */
@@ -67,14 +68,21 @@ export function askText(
       answer(text);
     };
 
+    /** The Back of a remote is a keyboard's key to erase with. */
+    function leaves({ key, repeat }: KeyboardEvent): boolean {
+      if (key !== "Escape" && key !== "Backspace") return false;
+      if (pad) return KEYS.code.back(input.value, repeat);
+      if (key === "Escape" || document.activeElement !== input) return true;
+      // A text that was there may be erased on purpose.
+      return !request.value && !input.value && !repeat;
+    }
+
     // Keys go to the field first, wherever the focus went, and no further. The browser still types them.
     function onKey(e: KeyboardEvent): void {
       e.stopImmediatePropagation();
       if (e.isComposing) return;
       if (!(pad?.el ?? dialog).contains(document.activeElement)) (pad ?? input).focus();
-      // On its buttons the Back of a remote is no key that erases.
-      const leave = e.key === "Escape" || (e.key === "Backspace" && !pad && document.activeElement !== input);
-      if (leave) {
+      if (leaves(e)) {
         e.preventDefault();
         end(null);
       } else if (pad) {
@@ -96,7 +104,7 @@ export function askText(
     addEventListener("keydown", onKey, true);
     form.onsubmit = (e) => {
       e.preventDefault();
-      end(input.value);
+      if (!pad || KEYS.code.ok(input.value)) end(input.value);
     };
     cancel.onclick = () => end(null);
     dialog.oncancel = () => end(null);

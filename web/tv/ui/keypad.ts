@@ -13,7 +13,7 @@ export interface Keypad {
  * submits the form around it.
  */
 export function keypad(code: HTMLInputElement): Keypad {
-  const type = (digit: string) => (code.value += digit);
+  const type = (digit: string) => code.value.length < code.maxLength && (code.value += digit);
   const erase = () => (code.value = code.value.slice(0, -1));
   const buttons = KEYS.map((key) => {
     const button = document.createElement("button");
@@ -40,7 +40,7 @@ export function keypad(code: HTMLInputElement): Keypad {
     press(key) {
       const by = STEPS[key];
       if (by) move(by);
-      else if (key === "Backspace") erase();
+      else if (key === "Backspace" || key === "Escape") erase();
       else if (key === "Enter") (document.activeElement as HTMLElement).click();
       else if (/^\d$/.test(key)) {
         type(key);

@@ -87,4 +87,6 @@ export async function moreRow(sheet: Sheet, row: Rows<RowSpec<CatalogItem>>): Pr
     },
   ]);
   row.el.classList.add("in");
+  // Before, nothing that one sees would be selected there.
+  sheet.links["b"] = { down: row.name };
 }

@@ -33,7 +33,7 @@ class FilmSheet extends Sheet {
   constructor(c: CatalogItem) {
     super(c, c.type === "serie" ? "Série" : "Film", "", html`<div class="more"></div>`);
     this.more = this.zone("m", new Rows($(".more", this.el)!));
-    this.links = { b: { down: "m" }, m: { up: "b" } };
+    this.links = { m: { up: "b" } };
   }
 
   override open(): void {
