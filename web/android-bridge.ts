@@ -242,6 +242,7 @@ function backKey(): void {
       menus(),
       document.body.className,
       document.getElementById("tr")?.className,
+      document.getElementById("det")?.className,
       !!document.fullscreenElement,
       document.querySelectorAll(".ov, .ovl").length,
     ].join("\n");

@@ -53,12 +53,51 @@ test("after a click the keys are the player's", async () => {
   expect(await who()).toBe("body");
 });
 
-test("the focus follows the channel that the keys lead to", async () => {
+test("arrows go through the list while a channel plays; the player that Enter opens has them for itself", async () => {
+  const playing = () => page.locator("#chs .c.sel").getAttribute("data-id");
   await row(4).focus();
-  await press(page, "Enter", "ArrowDown");
-  await expect.poll(who).toBe(await idOf(5));
-  await press(page, "ArrowUp");
-  await expect.poll(who).toBe(await idOf(4));
+  await press(page, "Enter");
+  await expect.poll(who).toBe("stage");
+  await press(page, "ArrowDown");
+  await expect.poll(playing).toBe(await idOf(5));
+  await row(5).focus();
+  await press(page, "ArrowDown", "ArrowDown");
+  expect([await who(), await playing()]).toEqual([await idOf(7), await idOf(5)]);
+
+  // To Tab, the list is one stop.
+  await press(page, "Tab");
+  expect(await page.evaluate(() => !!document.activeElement!.closest("#chs"))).toBe(false);
+  await page.keyboard.press("Shift+Tab");
+  expect(await who()).toBe(await idOf(7));
+
+  await page.click("#q");
+  await page.keyboard.type("a");
+  await press(page, "ArrowDown");
+  expect(await page.evaluate(() => document.activeElement!.matches("#qprog .hc:first-child, #chs .c"))).toBe(
+    true,
+  );
+  await page.fill("#q", "");
+});
+
+test("on the home up and down change rows, and Tab stops once at each", async () => {
+  await tab("home").click();
+  const at = () =>
+    page.evaluate(() => {
+      const el = document.activeElement!;
+      return el.matches(".hc")
+        ? [...document.querySelectorAll(".home-row")].indexOf(el.closest(".home-row")!)
+        : -1;
+    });
+  await page.locator('[data-do="surprise"]').focus();
+  for (const i of [0, 1, 2]) {
+    await press(page, "ArrowDown");
+    expect(await at()).toBe(i);
+  }
+  await press(page, "ArrowRight", "ArrowUp");
+  expect(await at()).toBe(1);
+  await press(page, "Tab");
+  expect(await at()).not.toBe(1);
+  await tab("live").click();
 });
 
 test("what is drawn anew keeps the focus, and what goes leaves it to the next", async () => {
@@ -122,4 +161,50 @@ test("a film that closes, a list that turns its pages and a favourite that goes 
   await press(page, "Enter");
   await page.locator(`#chs [data-id="${first}"]`).waitFor({ state: "detached" });
   await expect.poll(who).toBe(second);
+});
+
+/** The browser's own way back. */
+async function back(): Promise<void> {
+  const cdp = await page.context().newCDPSession(page);
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    await cdp.send("Input.dispatchMouseEvent", { type, x: 700, y: 5, button: "back", clickCount: 1 });
+  await cdp.detach();
+}
+const over = () =>
+  page.evaluate(() =>
+    [...document.querySelectorAll(".pop, dialog[open]")]
+      .map((el) => el.id || el.className)
+      .concat(["pl", "det", "edit"].filter((name) => document.body.classList.contains(name)))
+      .join(" "),
+  );
+
+test("the browser's Back takes off one thing after the other, and leads to what the mouse had pressed", async () => {
+  await tab("film").click();
+  await page.waitForSelector("#chs.grid");
+  const film = await idOf(1);
+  await page.click("#bEdit");
+  await page.click("#bEdit");
+  await row(1).click();
+  await page.click("#drow .pri");
+  await page.waitForSelector("body.pl:not(.det)");
+  await press(page, "c");
+  await page.waitForSelector(".pop");
+  for (const rest of ["pl", "det", ""]) {
+    await back();
+    await expect.poll(over).toBe(rest);
+  }
+  await expect.poll(who).toBe(film);
+
+  // What was closed another way needs no Back any more.
+  await page.click("#bEdit");
+  await page.keyboard.press("Control+k");
+  await page.waitForSelector("#dPal[open]");
+  await press(page, "Escape");
+  await expect.poll(over).toBe("edit");
+  await expect.poll(() => page.evaluate(() => history.state.over)).toBe(1);
+  await back();
+  await expect.poll(over).toBe("");
+  expect(await who()).toBe("bEdit");
+  await back();
+  await page.waitForURL("about:blank");
 });

@@ -8,6 +8,7 @@ import * as Details from "./details";
 import { synLoop } from "./details/works";
 import * as Fiche from "./fiche";
 import { reroute } from "./lib/reroute";
+import { ownFocus } from "./page/focus";
 import { likeOf } from "./recs";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
@@ -80,6 +81,7 @@ beforeAll(() => {
   );
   Fiche.init(shell as never);
   Details.init(shell as never);
+  ownFocus(() => null);
 });
 beforeEach(() => {
   Object.assign(S, { srcs: [source], pos: {}, syn: {}, tmdb: "" });
@@ -244,12 +246,12 @@ function openLate(): void {
   vi.spyOn(performance, "now").mockImplementation(() => now() + 10_000);
 }
 
-test("a trailer appears behind the sheet once it moves, and Escape gives the picture back", async () => {
+test("a trailer appears behind the sheet once it moves, and gives the picture back", async () => {
   openLate();
   expect(Fiche.haltTrailer()).toBe(false);
   await vi.waitFor(() => expect(D().classList.contains("cine")).toBe(true));
   expect(did).toHaveBeenCalledWith("trailer", "ok", 0);
-  await userEvent.keyboard("{Escape}");
+  await userEvent.keyboard("{Backspace}");
   expect([D().classList.contains("cine"), $("#dtv iframe"), document.body.className]).toEqual([
     false,
     null,

@@ -101,6 +101,21 @@ it("offers for each programme what its time allows", async () => {
   expect(plan).toHaveBeenLastCalledWith(c, NOW + HOUR, NOW + 2 * HOUR, "La nuit");
 });
 
+it("opens at the programme that was asked for, with what can be done for it at hand", async () => {
+  const at = () => [
+    read($("#gl2 .at > span")),
+    document.activeElement!.textContent || document.activeElement!.ariaLabel,
+  ];
+  openGuide(c, NOW - 3 * HOUR);
+  expect(at()).toEqual(["Hier soir", "Revoir"]);
+  openGuide(c, NOW + 3 * HOUR);
+  expect(at()).toEqual(["Demain", "Me rappeler"]);
+  await userEvent.keyboard("{Enter}");
+  expect([S.rem.length, ...at()]).toEqual([1, "Demain", "Me rappeler"]);
+  openGuide(c);
+  expect($("#gl2 .at")).toBe(null);
+});
+
 it("goes back in the player's own buffer when the provider keeps nothing", () => {
   const to = vi.spyOn(player, "seekLive").mockImplementation(() => {});
   vi.spyOn(player, "liveWindow").mockReturnValue({ start: 100, end: 4000, cur: 4000 });

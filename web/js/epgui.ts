@@ -146,6 +146,8 @@ let channel: CatalogItem;
 /** Midnight of the open day, 0 for the first one to show. */
 let day = 0;
 let rows: Programme[] = [];
+/** The start of the programme that the user came for. */
+let wanted: number | undefined;
 
 export const guideShown = (): boolean => !!dialog()?.open;
 
@@ -175,23 +177,30 @@ export function renderGuide(): void {
         : isOn(p, now) && html`<button type="button" class="btn pri" data-act="live">Direct</button>`;
     return html`<b>${watch}</b>${plans(channel, p, now)}`;
   });
+  wantedRow()?.classList.add("at");
   el("gno").hidden = rows.length > 0;
 }
 
-/** From the top of another day, or where today has come to; `at`: to the programme of that start. */
-function scrollToNow(at?: number): void {
+const wantedRow = (): HTMLElement | null =>
+  $(`[data-i="${rows.findIndex((p) => p.s === wanted)}"]`, el("gl2"));
+
+/** From the top of another day, or where today has come to, unless the programme that is wanted is there. */
+function scrollToNow(): void {
   el("gl2").parentElement!.scrollTop = 0;
-  const i = rows.findIndex((p) => p.s === at);
-  $(i < 0 ? ".on" : `[data-i="${i}"]`, el("gl2"))?.scrollIntoView({ block: "center" });
+  (wantedRow() ?? $(".on", el("gl2")))?.scrollIntoView({ block: "center" });
 }
 
+/** `at`: at the programme of that start, with what can be done for it at hand. */
 export function openGuide(c: CatalogItem, at?: number): void {
   channel = c;
+  wanted = at;
   day = at === undefined ? 0 : midnight(at);
   draw(el("gt"), `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`);
   renderGuide();
   shell.openDlg(dialog());
-  scrollToNow(at);
+  scrollToNow();
+  const row = wantedRow();
+  if (row) $("button", row)?.focus({ preventScroll: true });
 }
 
 // The panel under the player

@@ -166,6 +166,18 @@ it("leaves hidden categories out, but for the favourites", async () => {
   await userEvent.selectOptions($("#gGrp")!, "");
 });
 
+it("goes an hour further with each quick press, and to the next day at the hour that is shown", async () => {
+  document.body.classList.remove("noanim");
+  const before = scroller().scrollLeft;
+  await userEvent.keyboard("{ArrowRight}{ArrowRight}{ArrowRight}");
+  await expect.poll(() => scroller().scrollLeft).toBe(before + 3 * 360);
+  $('[data-day="1"]')!.click();
+  // From 13:30 on, the points of today are others.
+  await expect.poll(() => scroller().scrollLeft).toBe(before + (3 + 13.5) * 360);
+  $('[data-day="1"]')!.click();
+  await expect.poll(() => scroller().scrollLeft).toBe(before + (3 + 13.5) * 360);
+});
+
 it("goes to other days and back, and shows the chosen channels only", async () => {
   await page.getByRole("button", { name: "Jour suivant" }).click();
   expect($("#gDay")!.textContent).toBe("mercredi 13 mai");

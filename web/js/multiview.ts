@@ -68,6 +68,8 @@ let beyond = 0;
 
 export const count = (): number => cells.length + beyond;
 export const isOpen = (): boolean => cells.length > 0;
+/** Whoever leaves it finds a film again, which covers the page too. */
+export const filmWaits = (): boolean => isOpen() && before?.pos !== undefined;
 
 /** Gives a cell the sound. */
 function audio(cell: Cell): void {

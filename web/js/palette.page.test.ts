@@ -71,6 +71,20 @@ test("a quick Enter runs what is typed, not what was found before", async () => 
   await vi.waitFor(() => expect(openDet).toHaveBeenCalledWith(film));
 });
 
+test("a tap beside it closes it; text that is marked beyond its edge doesn't", () => {
+  open("une");
+  const tap = (from: Element, x = 1) => {
+    for (const [type, at] of [
+      ["pointerdown", from],
+      ["click", dialog()],
+    ] as const)
+      at.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX: x, clientY: x }));
+    return dialog().open;
+  };
+  const { left } = dialog().getBoundingClientRect();
+  expect([tap(field()), tap(dialog(), left + 9), tap(dialog())]).toEqual([true, true, false]);
+});
+
 test("what was searched for is offered again, the newest first, and can be forgotten", async () => {
   const search = async (text: string) => {
     await look(text);

@@ -176,7 +176,7 @@ function programmeMenu({ c, p }: ChannelProgramme): void {
       ...(records && addRule
         ? [{ label: "Enregistrer toutes les diffusions", icon: "refresh", fn: () => addRule(c, p.t, p.s) }]
         : []),
-      { label: "Guide de la chaîne", icon: "cal", fn: () => shell.openGuide(c) },
+      { label: "Guide de la chaîne", icon: "cal", fn: () => shell.openGuide(c, p.s) },
     ],
     place,
   );
@@ -259,6 +259,14 @@ function onMenu(e: MouseEvent): void {
   shell.itemMenu(r.c, { x: e.clientX, y: e.clientY });
 }
 
+/** What marks text in the field may end beside the dialog: both ends of a tap have to be there. */
+let beside = false;
+
+function isBeside({ target, clientX: x, clientY: y }: MouseEvent): boolean {
+  const { left, right, top, bottom } = dialog().getBoundingClientRect();
+  return target === dialog() && (x < left || x > right || y < top || y > bottom);
+}
+
 const page = (): Markup => html`<dialog id="dPal" aria-label="Recherche globale et commandes">
   <header>${ic("search", 20)}<input id="palI" type="text" role="combobox" aria-expanded="true" aria-controls="palR" autocomplete="off" autocapitalize="off" spellcheck="false" enterkeyhint="go"><button type="button" data-close title="Fermer" aria-label="Fermer">${ic("x", 20)}</button></header>
   <div id="palR" aria-label="Résultats"></div>
@@ -280,6 +288,8 @@ export function init(ctx: Shell): void {
       const i = rowAt(e);
       if (i >= 0 && i !== selected) select(i, false);
     });
+  dialog().addEventListener("pointerdown", (e) => (beside = isBeside(e)));
+  dialog().addEventListener("click", (e) => beside && isBeside(e) && dialog().close());
   dialog().addEventListener("close", () => {
     choice?.done();
     choice = undefined;

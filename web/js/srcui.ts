@@ -213,6 +213,7 @@ async function submitSrc(
   setPending(undefined);
   srcForm();
   const items = renderSrcs().get(source.id) ?? { live: 0, film: 0, serie: 0 };
+  leaveForm(source);
   // Deleted while it was being loaded.
   if (!S.srcs.includes(source)) return;
   // Only now: the next try after a mistyped password must find the same id.
@@ -228,6 +229,13 @@ async function submitSrc(
   void shell.refreshEPG("force");
   shell.applyRules?.();
   if (wizard) shell.runWizard!();
+}
+
+/** The form is empty, and may be that of another kind: its user goes on from what he has added. */
+function leaveForm({ id }: Source): void {
+  const at = document.activeElement;
+  if (at === document.body || el("srcForm").contains(at))
+    $(`[data-id="${id}"] [data-act="edit"]`, el("srcList"))?.focus({ preventScroll: true });
 }
 
 function setPending(source: Source | undefined): void {

@@ -133,6 +133,30 @@ test("a gamepad moves, presses buttons and rows, and goes back", async () => {
   expect(await answer).toBeNull();
 });
 
+test("arrows walk past a selection list; Enter takes hold of it, and only then they choose", async () => {
+  const box = make(
+    html`<div><select><option>Un<option>Deux<option disabled>Trois<option>Quatre</select><button>Après</button></div>`,
+  );
+  box.style.cssText = "position:fixed;inset:0;z-index:9999";
+  document.body.append(box);
+  const select = $<HTMLSelectElement>("select", box)!;
+  const chosen: string[] = [];
+  select.onchange = () => chosen.push(select.value);
+  select.focus();
+  await press("{ArrowRight}");
+  expect([focused(), select.value]).toEqual(["Après", "Un"]);
+  select.focus();
+  await press("{Enter}{ArrowRight}{ArrowDown}{Escape}");
+  expect([select.value, chosen, document.activeElement]).toEqual(["Un", [], select]);
+  await pad(0);
+  await pad(13);
+  await pad(13);
+  expect([select.value, chosen]).toEqual(["Quatre", []]);
+  await pad(0);
+  expect(chosen).toEqual(["Quatre"]);
+  box.remove();
+});
+
 test("one that nobody asked for is told of once, and moves nothing", async () => {
   void setOpt("tvMode", false);
   await pad(13);

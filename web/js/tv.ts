@@ -14,9 +14,9 @@ type Shell = DialogSlice & Pick<PlaySlice, "curUrl" | "flashOsd" | "log" | "typi
 
 let shell: Shell;
 
-const CONTROLS = `button:not(:disabled, .hsa), [tabindex="0"], a[href], input:not([type=hidden], :disabled), select,
+const CONTROLS = `button:not(:disabled, .hsa), [tabindex="0"]:not(#setpane, .grid-key), a[href], input:not([type=hidden], :disabled), select,
   .c, .g, .hc, .pr, .prof .pv`;
-const TEXT = "input:not([type=checkbox], [type=radio], [type=button], [type=range]), select, textarea";
+const TEXT = "input:not([type=checkbox], [type=radio], [type=button], [type=range]), textarea";
 /** These act on Enter by themselves. */
 const OWN_ENTER = "button, input, select, textarea, a[href]";
 
@@ -151,22 +151,58 @@ function onArrow(e: KeyboardEvent, way: readonly [number, number]): boolean {
   return move(way) || (root() === document.body && !!shell.curUrl());
 }
 
-/** What an arrow of a keyboard does in a field by itself: it takes the next value. */
-function turn(el: HTMLElement, by: number): boolean {
-  if (el instanceof HTMLSelectElement) {
-    const to = el.selectedIndex + by;
-    if (to < 0 || to >= el.length) return true;
-    el.selectedIndex = to;
-  } else if (el.matches("[type=range]")) (el as HTMLInputElement)[by > 0 ? "stepUp" : "stepDown"]();
-  else return false;
+const changed = (el: HTMLElement): void => {
   for (const name of ["input", "change"]) el.dispatchEvent(new Event(name, { bubbles: true }));
+};
+
+/** What an arrow of a keyboard does with a slider by itself. */
+function turn(el: HTMLElement, by: number): boolean {
+  if (!el.matches("[type=range]")) return false;
+  (el as HTMLInputElement)[by > 0 ? "stepUp" : "stepDown"]();
+  changed(el);
   return true;
+}
+
+/** The selection list that Enter has taken hold of, and its choice before. Until then arrows walk past it. */
+let held: { el: HTMLSelectElement; was: number } | undefined;
+
+function hold(el: HTMLSelectElement): void {
+  held = { el, was: el.selectedIndex };
+  el.classList.add("held");
+  el.addEventListener("blur", () => letGo(false), { once: true });
+}
+
+function letGo(keep: boolean): void {
+  if (!held) return;
+  const { el, was } = held;
+  held = undefined;
+  el.classList.remove("held");
+  if (!keep) el.selectedIndex = was;
+  else if (el.selectedIndex !== was) changed(el);
+}
+
+const CHOICE: Readonly<Record<string, 1 | -1>> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
+
+/** A key while a list is held: arrows choose, Enter settles, Escape drops it. */
+function onHeld({ key }: KeyboardEvent): boolean {
+  if (!held) return false;
+  const { options, selectedIndex } = held.el;
+  const by = CHOICE[key];
+  let to = selectedIndex + (by ?? 0);
+  while (by && options[to]?.disabled) to += by;
+  if (by && options[to]) held.el.selectedIndex = to;
+  if (key === "Enter" || key === "Escape") letGo(key === "Enter");
+  return !!by || key === "Enter" || key === "Escape";
 }
 
 /** Enter presses what has the focus. A browser does so with buttons, but only when it was a hand that pressed. */
 function onEnter(e: KeyboardEvent): boolean {
   const el = e.target as HTMLElement;
   if (shell.typingNumber()) return false;
+  if (el instanceof HTMLSelectElement) {
+    hold(el);
+    return true;
+  }
   if (opt("tvMode") && inFront() && !onControls()) {
     shell.flashOsd();
     $("#cp")!.focus(SHOWN);
@@ -188,7 +224,7 @@ function onKey(e: KeyboardEvent): void {
   const on = opt("tvMode");
   // Between pictures side by side arrows always move, but what lies over them has keys of its own.
   const way = Object.hasOwn(ARROWS, e.key) && (on || root().id === "mv") && ARROWS[e.key];
-  if ((way && onArrow(e, way)) || (on && e.key === "Escape" && onEscape())) {
+  if (onHeld(e) || (way && onArrow(e, way)) || (on && e.key === "Escape" && onEscape())) {
     e.preventDefault();
     e.stopPropagation();
   } else if (e.key === "Enter" && (on || !e.isTrusted) && onEnter(e)) e.preventDefault();

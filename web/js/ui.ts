@@ -1,3 +1,4 @@
+import { tell } from "./changes";
 import { apply } from "./i18n";
 import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
 import { $, $$, draw, html, ic, type Markup, make } from "./util";
@@ -9,8 +10,11 @@ import { $, $$, draw, html, ic, type Markup, make } from "./util";
 
 const EDGE = 8;
 
+/** The full-screen locks and questions. */
+const LOCKS = "#alock, #curfew, #stime, #dProf.who[open]";
+
 /** True while a full-screen lock or question covers the page. Nothing behind it may open, play or answer a key. */
-export const lockShown = (): boolean => !!$("#alock, #curfew, #stime, #dProf.who[open]");
+export const lockShown = (): boolean => !!$(LOCKS);
 
 /**
  * The zoom of the page's root element, 1 where the host zooms its window. Positions of the pointer and of
@@ -124,8 +128,16 @@ export const openDlg: DialogSlice["openDlg"] = (target) => {
   dialog.showModal();
   // Without any, moving them would cost a layout for nothing.
   if (notices.size) placeNotices();
+  tell("over");
   return dialog;
 };
+
+/** Closes the dialog on top as its user would, unless it is a lock or wants to stay. */
+export function closeTopDlg(): void {
+  const dialog = topDialog();
+  if (!dialog || dialog.matches(LOCKS)) return;
+  if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
+}
 
 /** Closes every dialog, for what is to be seen on the page behind them. */
 export function closeDlgs(): void {
@@ -218,6 +230,7 @@ export const closePop = (): void => {
   menu.remove();
   menu = undefined;
   if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+  tell("over");
   closed();
 };
 
@@ -295,6 +308,7 @@ export const pop: DialogSlice["pop"] = (items, place) => {
   const first = $("button.on", el) ?? $("button", el) ?? el;
   first.focus({ preventScroll: true });
   if (el.scrollHeight > el.clientHeight) first.scrollIntoView({ block: "nearest" });
+  tell("over");
   return new Promise((done) => {
     closed = done;
   });

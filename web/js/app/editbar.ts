@@ -6,7 +6,9 @@ import { lockedGroup } from "./catalog";
 import { hgK } from "./categories";
 import { groupFilter, listedGroups } from "./column";
 import { later } from "./ctx";
+import { takeOut } from "./favs";
 import { list } from "./list";
+import { toggleEdit } from "./nav";
 import { openMgr } from "./restore";
 import { commit, st } from "./state";
 import { listing } from "./tabs";
@@ -31,7 +33,11 @@ function selection(): Markup {
       button("show", "eye", "Afficher"),
       locks && button("lock", "lock", "Verrouiller"),
     ]
-  }${button("del", "trash", "Supprimer", "dg2")}${button("none", "x", "Désélectionner")}`;
+  }${
+    st.tab === "fav"
+      ? button("out", "star", "Retirer des favoris")
+      : button("del", "trash", "Supprimer", "dg2")
+  }${button("none", "x", "Désélectionner")}`;
 }
 
 /** Ticks what the column lists, and says so when that isn't everything. */
@@ -56,6 +62,7 @@ export function renderBar(): void {
         ${st.tab !== "fav" && allGroups()}
         <button type="button" data-a="items">Tous les éléments</button>
         <button type="button" data-a="back">${ic("refresh", 15)}<span>Restaurer <i>(${held})</i></span></button>
+        ${button("done", "check", "Terminer", "done")}
       </div>`,
   );
 }
@@ -114,7 +121,15 @@ const ACTIONS: Record<string, () => unknown> = {
     unselect();
     toast(`${count(st.tr.length - before)} élément(s) déplacé(s) dans la corbeille`, "ok");
   },
+  out() {
+    const ids = [...st.selC];
+    const fn = takeOut(ids);
+    unselect();
+    const text = ids.length > 1 ? `${count(ids.length)} éléments retirés des favoris` : "Retiré des favoris";
+    toast(text, "ok", { action: { label: "Annuler", fn } });
+  },
   back: openMgr,
+  done: toggleEdit,
 };
 
 export function init(): void {

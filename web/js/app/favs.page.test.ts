@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { desktop, item, press, reset, texts } from "../../../test/desktop";
-import { drawNow } from "../changes";
+import { drawNow, tell } from "../changes";
 import { S } from "../store";
 import { $$ } from "../util";
 import { deleteList, favAll, favSetFor, inList, setInList, toggleFav } from "./favs";
@@ -50,6 +50,27 @@ test("an open list has its own order, and « En premier » moves within it", asy
   itemMenu(S.ch.find((c) => c.id === "x1")!, { x: 0, y: 0 });
   press("En premier");
   expect([names(), S.fav]).toEqual([["Un", "Neuf"], ["x1"]]);
+});
+
+test("the bar of the edit mode takes favourites out of the open list only, and puts them back in place", async () => {
+  const state = { fav: ["x9", "x1"], lists: [{ id: "l1", name: "Sport", ids: ["x1", "x9"] }] };
+  for (const [group, left] of [
+    ["F:l1", [["x9", "x1"], ["x9"]]],
+    ["F:", [["x9"], ["x1", "x9"]]],
+    ["*", [["x9"], ["x9"]]],
+  ] as const) {
+    reset({ ch: S.ch, ...structuredClone(state) }, { tab: "fav", grp: group, edit: true });
+    st.selC.add("x1");
+    tell("ticks");
+    press("Retirer des favoris");
+    expect([S.fav, S.lists[0]!.ids, S.ch.length, st.tr.length]).toEqual([...left, 2, 0]);
+    // Wherever the user has gone meanwhile.
+    st.grp = "F:l1";
+    press("Annuler");
+    expect([S.fav, S.lists[0]!.ids]).toEqual([state.fav, state.lists[0]!.ids]);
+  }
+  press("Terminer");
+  expect(st.edit).toBe(false);
 });
 
 test("nobody comes back to a list that was deleted", async () => {

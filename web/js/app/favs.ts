@@ -33,9 +33,8 @@ export const favSetFor = (view: GroupId): ReadonlySet<ItemId> =>
 export const openList = (): FavList | undefined =>
   st.tab === "fav" ? S.lists.find((l) => st.grp === `F:${l.id}`) : undefined;
 
-/** Puts the open list, or the main favourites, in another order. */
-export function setOrder(ids: ItemId[]): void {
-  const list = openList();
+/** Puts a list in another order: the open one, or the main favourites where there is none. */
+export function setOrder(ids: ItemId[], list: FavList | null | undefined = openList()): void {
   if (list) Object.assign(list, { ids, moved: 1 });
   else Object.assign(S, { fav: ids, favOrd: gestureAt(S.favOrd) });
 }
@@ -72,6 +71,28 @@ export function afterFav(id: ItemId, message?: string): void {
   save();
   tell("fav");
   toast(message ?? (favAll().has(id) ? "Ajouté aux favoris" : "Retiré des favoris"), "ok");
+}
+
+/** Takes items out of the open list, or out of all where all favourites are shown. The answer puts them back in place. */
+export function takeOut(ids: readonly ItemId[]): () => void {
+  const who = S.prof;
+  const open = st.grp.startsWith("F:") ? [st.grp.slice(2)] : ["", ...S.lists.map((l) => l.id)];
+  const were = open.map((list) => ({ list, before: idsOf(list) ?? [] }));
+  for (const { list, before } of were)
+    for (const id of ids) if (before.includes(id)) setInList(id, list, false);
+  changed();
+  return () => {
+    if (who !== S.prof) return;
+    for (const { list, before } of were) {
+      const gone = ids.filter((id) => before.includes(id) && !inList(id, list));
+      const personal = S.lists.find((l) => l.id === list);
+      if (!gone.length || (list && !personal)) continue;
+      for (const id of gone) setInList(id, list, true);
+      const now = new Set(idsOf(list));
+      setOrder([...new Set([...before.filter((id) => now.has(id)), ...now])], personal ?? null);
+    }
+    changed();
+  };
 }
 
 function toggle(id: ItemId, list: string): void {

@@ -52,7 +52,6 @@ import * as Restore from "./restore";
 import * as Rows from "./rows";
 import * as Saver from "./saver";
 import * as Search from "./search";
-import * as Sheet from "./sheet";
 import * as Stage from "./stage";
 import * as Tips from "./tips";
 import * as Titles from "./titles";
@@ -112,7 +111,6 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Library,
   Settings,
   TopBar,
-  Sheet,
   Search,
   Palette,
   Drops,

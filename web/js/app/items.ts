@@ -12,7 +12,7 @@ import { openItem } from "./open";
 import { turnPage } from "./rows";
 import { isLive, name, st } from "./state";
 import { gridMode } from "./tabs";
-import { curUrl } from "./video";
+import { curUrl, stage } from "./video";
 import { typingNumber } from "./zap";
 
 /* What the pointer and the keys do in the list. */
@@ -59,14 +59,25 @@ function neighbour(row: HTMLElement, key: string): HTMLElement | null {
   return el;
 }
 
+/** Plays a channel, and hands the keyboard to the player, where it zaps. */
+async function watch(c: CatalogItem): Promise<void> {
+  const before = st.cur;
+  await openItem(c);
+  const plays = curUrl() && (st.cur !== before || before?.id === c.id);
+  if (plays && chs().contains(document.activeElement)) stage.focus({ preventScroll: true });
+}
+
 function onKey(e: KeyboardEvent): void {
   const row = e.target as HTMLElement;
   if (e.defaultPrevented || !row.matches(".c[data-id]") || e.ctrlKey || e.altKey || e.metaKey) return;
-  // With a channel on, these keys are the player's.
-  const free = gridMode() || !curUrl();
+  // With a channel on, the other keys are the player's, and so is everything that a remote control presses.
+  const goes = e.isTrusted && (e.key === "ArrowUp" || e.key === "ArrowDown");
+  const free = goes || gridMode() || !curUrl();
   // Living-room mode has made a click of Enter already; while digits are typed, it ends the number.
   if (e.key === "Enter" ? typingNumber() : !free) return;
-  if (e.key === "Enter" || e.key === " ") row.click();
+  const c = itemOf(row);
+  if (e.key === "Enter" && c && isLive(c) && !st.edit) void watch(c);
+  else if (e.key === "Enter" || e.key === " ") row.click();
   else if (e.key.startsWith("Arrow")) {
     const to = neighbour(row, e.key);
     if (!to) return;

@@ -1,11 +1,14 @@
 import { hear } from "../changes";
 import { openGuide } from "../epgui";
 import { type KeyAction, keyAction } from "../lib/keymap";
+import { filmWaits } from "../multiview";
 import { nextPart, ownFocus } from "../page/focus";
+import { type Layer, ownBack, takeTop } from "../page/over";
+import { ownStops } from "../page/stops";
 import { log } from "../player";
 import { opt } from "../store";
 import * as Subs from "../subs";
-import { closePop, lockShown, popOpen } from "../ui";
+import { closePop, closeTopDlg, lockShown, popOpen } from "../ui";
 import { $, $$ } from "../util";
 import { hud } from "./controls";
 import { later } from "./ctx";
@@ -14,7 +17,7 @@ import { adj } from "./menus/player";
 import { setTab, toggleEdit } from "./nav";
 import { flashOsd, showBanner } from "./osd";
 import { screenshot, setMini } from "./outside";
-import { closePl, nextEpisode, play } from "./play";
+import { closePl, nextEpisode, play, sheetWaits } from "./play";
 import { entryRow } from "./rows";
 import { catSheet } from "./sheet";
 import { isLive, name, st, subject } from "./state";
@@ -152,20 +155,29 @@ function onPlayerKey(e: KeyboardEvent): void {
 
 // The whole page
 
-/** Closes what is on top, and only that. */
-function closeTop({ target, isTrusted }: KeyboardEvent): void {
-  const dialog = $$<HTMLDialogElement>("dialog[open]").pop();
-  if (popOpen()) closePop();
-  else if (dialog && !isTrusted) {
-    // Browsers close a dialog by themselves, but only when it was a hand that pressed.
-    if (dialog.dispatchEvent(new Event("cancel", { cancelable: true }))) dialog.close();
-  } else if (isTyping(target)) (target as HTMLElement).blur();
-  else if (dialog) return;
-  else if (page.contains("mini")) void setMini(false);
-  else if (page.contains("mvon")) later.closeMulti?.(true);
-  else if (page.contains("pl")) closePl();
-  else if (page.contains("det")) page.remove("det");
-  else if (st.edit) toggleEdit();
+/** What can lie over the page, in the order in which it is taken off. */
+const PILE: readonly Layer[] = [
+  { steps: popOpen, takeOff: closePop },
+  { steps: () => !!document.fullscreenElement, takeOff: () => document.exitFullscreen().catch(() => {}) },
+  { steps: () => $$("dialog[open]").length, takeOff: closeTopDlg },
+  { steps: () => page.contains("gsheet"), takeOff: () => catSheet(false) },
+  { steps: () => !!$("#det.cine"), takeOff: () => later.haltTrailer?.() },
+  { steps: () => page.contains("mini"), takeOff: () => setMini(false) },
+  {
+    steps: () => page.contains("mvon") && 1 + Number(filmWaits()),
+    takeOff: () => later.closeMulti?.(true),
+  },
+  { steps: () => page.contains("pl") && 1 + Number(sheetWaits()), takeOff: closePl },
+  { steps: () => page.contains("det"), takeOff: () => page.remove("det") },
+  { steps: () => st.edit, takeOff: toggleEdit },
+];
+
+function onEscape({ target, isTrusted }: KeyboardEvent): void {
+  const dialog = $("dialog[open]");
+  if (popOpen() || (dialog && !isTrusted)) takeTop();
+  else if (isTyping(target)) (target as HTMLElement).blur();
+  // Browsers close a dialog by themselves, but only when it was a hand that pressed.
+  else if (!dialog) takeTop();
 }
 
 const focusSearch = (): void => {
@@ -202,7 +214,7 @@ function onKeyDown(e: KeyboardEvent): void {
   else if (e.key === "Escape") {
     // A search field would empty itself.
     if (isTyping(e.target) && !$("dialog[open]")) e.preventDefault();
-    closeTop(e);
+    onEscape(e);
   } else if (e.key === "F6" && !$("dialog[open]") && !page.contains("det")) {
     e.preventDefault();
     nextPart(e.shiftKey ? -1 : 1);
@@ -224,10 +236,8 @@ function onPageKey(e: KeyboardEvent): void {
 /** What the Back key of a device does when nothing on the page has answered it. False leaves it to the device. */
 function onBack(): boolean {
   const field = $<HTMLInputElement>("#q")!;
-  if (page.contains("gsheet")) catSheet(false);
-  else if (page.contains("det")) {
-    if (!later.haltTrailer?.()) page.remove("det");
-  } else if (st.q) {
+  if (takeTop()) return true;
+  if (st.q) {
     field.value = "";
     field.dispatchEvent(new Event("input", { bubbles: true }));
   } else if (tabOn("home") && st.tab !== "home") setTab("home");
@@ -241,6 +251,8 @@ const home = (): HTMLElement | null =>
 
 export function init(): void {
   ownFocus(home);
+  ownBack(PILE);
+  ownStops();
   addEventListener("keydown", onKeyDown);
   // The viewer has chosen something else since.
   hear("playing", dropNumber);

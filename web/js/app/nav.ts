@@ -1,4 +1,5 @@
 import { drawNow, tell } from "../changes";
+import { fromHere } from "../page/focus";
 import { S, save, setOpt } from "../store";
 import type { TabId } from "../types/ctx";
 import { $$ } from "../util";
@@ -55,14 +56,19 @@ export async function openGroup(tab: TabId, group: GroupId): Promise<void> {
   if (document.body.classList.contains("gsheet")) catSheet(false);
 }
 
+/** Gives the focus back to who began the edit mode. */
+let afterEdit = () => {};
+
 /** The edit mode begins or ends, with nothing ticked. */
 export function toggleEdit(): void {
   st.edit = !st.edit;
+  if (st.edit) afterEdit = fromHere();
   st.selG.clear();
   st.selC.clear();
   tell("view");
   // The host sees on the page whether its Back key has done something.
   drawNow();
+  if (!st.edit) afterEdit();
 }
 
 /** Shows or hides the categories: as a column, or over the page of a phone. */

@@ -4,9 +4,9 @@ import { play } from "./play";
 import { isLive, st } from "./state";
 
 /** A channel plays; a film or series opens its sheet. */
-export function openItem(c: CatalogItem): void {
+export async function openItem(c: CatalogItem): Promise<void> {
   if (!isLive(c) && later.openDet) later.openDet(c);
-  else void play(c);
+  else await play(c);
 }
 
 /** The same by id, for those who know no more of an item. */

@@ -181,6 +181,9 @@ function forget(): void {
 /** The sheet from which the film or series was started: whoever leaves the player finds it again. */
 let sheet: ItemId | undefined;
 
+/** A sheet is to open again when the player closes. */
+export const sheetWaits = (): boolean => !!sheet && (st.epCtx?.series ?? st.cur)?.id === sheet;
+
 /** What is paused takes its other address when the viewer goes on. False when it isn't paused. */
 function rests(c: CatalogItem): boolean {
   const { item } = player;

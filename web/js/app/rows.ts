@@ -4,6 +4,7 @@ import { categoryName } from "../lib/catname";
 import { elapsed } from "../lib/itemrules";
 import { count } from "../lib/locale";
 import { setHeir } from "../page/focus";
+import { setStop } from "../page/stops";
 import { afterPicture } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, opt, S } from "../store";
@@ -329,6 +330,7 @@ export function revealItem(c: CatalogItem): void {
     rowOf(c.id)?.scrollIntoView({ block: "nearest" });
   }
   if (chs().contains(document.activeElement)) rowOf(c.id)?.focus({ preventScroll: true });
+  last = { id: c.id, list: new WeakRef(st.curList) };
 }
 
 /** The item that had the focus last, in the list of that moment. */
@@ -451,6 +453,7 @@ export function init(): void {
     { passive: true },
   );
   setHeir(el, heir);
+  setStop(el, () => (last && rowOf(last.id)) ?? entryRow());
   el.addEventListener("focusin", (e) => {
     const id = (e.target as Element).closest<HTMLElement>("[data-id]")?.dataset["id"];
     last = id === undefined ? undefined : { id, list: new WeakRef(st.curList) };

@@ -1,4 +1,4 @@
-import { hear, tell } from "../changes";
+import { drawNow, hear, tell } from "../changes";
 import { openGuide } from "../epgui";
 import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
@@ -27,7 +27,11 @@ function pause(): number {
   return many ? 120 : 70;
 }
 
+/** Something was typed that wasn't looked up yet. */
+let typed = false;
+
 function search(): void {
+  typed = false;
   // What is found begins at the top, wherever the list stood.
   $("#chs")!.scrollTop = 0;
   if (listing()) tell("view");
@@ -117,17 +121,32 @@ function onQProg(e: Event): void {
   else if (later.toggleReminder) {
     later.toggleReminder(c, guideTime(p.s, eo()), p.t);
     renderQProg();
-  } else openGuide(c);
+  } else openGuide(c, p.s);
+}
+
+/** From the field to the first thing that it found. */
+function toResults(e: Event): void {
+  if (typed) {
+    clearTimeout(searching);
+    search();
+    drawNow();
+  }
+  const first = $("#qprog:not([hidden]) .hc") ?? (listing() && $(".c[data-id]", $("#chs")!));
+  if (!first) return;
+  e.preventDefault();
+  first.focus();
 }
 
 export function init(): void {
   const field = $<HTMLInputElement>("#q")!;
   field.addEventListener("input", () => {
     st.q = field.value;
+    typed = true;
     clearTimeout(searching);
     searching = setTimeout(search, pause());
   });
   field.addEventListener("keydown", (e) => {
+    if (e.key === "ArrowDown" && !e.isComposing) return toResults(e);
     if (e.key === "Enter" && st.q.trim() && !st.curList.length) later.openPalette?.(st.q.trim());
   });
   // Another tab begins without a search.

@@ -19,17 +19,3 @@ export function catSheet(on = !document.body.classList.contains("gsheet")): void
     open?.focus({ preventScroll: true });
   } else if (inside) ($("#lCat") ?? $("#bGrp"))?.focus({ preventScroll: true });
 }
-
-export function init(): void {
-  addEventListener(
-    "keydown",
-    (e) => {
-      if (e.key !== "Escape" || !document.body.classList.contains("gsheet") || $(".pop, dialog[open]"))
-        return;
-      e.preventDefault();
-      e.stopImmediatePropagation();
-      catSheet(false);
-    },
-    true,
-  );
-}

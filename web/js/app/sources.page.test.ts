@@ -80,6 +80,19 @@ test("an account added again takes its id back, even after a mistyped password",
   expect(S.srcGone).toEqual([]);
 });
 
+test("after a source was added with Enter the keyboard is with it, not in the form of another kind", async () => {
+  source({ h: "http://autre.example" });
+  const { h, u, p } = account();
+  openSrc();
+  await userEvent.click($('[data-p="m3u"]')!);
+  await userEvent.fill($("#m3u")!, `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`);
+  await userEvent.keyboard("{Enter}");
+  expect(await ended()).toMatch(/^Source/);
+  await vi.waitFor(() =>
+    expect(document.activeElement!.closest("[data-id]")).toHaveProperty("dataset.id", "b"),
+  );
+});
+
 test("what is only being tried is not stored: the source rests as it was, and a new one not at all", async () => {
   const resting = () => JSON.parse(exportData(true)).settings.srcs;
   const known = source({ at: 1, name: "Salon" });

@@ -1,7 +1,6 @@
 import { hear } from "../changes";
 import {
   autoTrailer,
-  haltTrailer,
   heroHtml,
   openPage,
   providerTells,
@@ -15,6 +14,7 @@ import { resumable } from "../lib/resume";
 import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
+import { leave } from "../page/focus";
 import { likeOf, setLike } from "../recs";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -35,8 +35,6 @@ let now: Opening | undefined;
 /** Openings so far: one that still asks for a PIN gives way to the next. */
 let turn = 0;
 let info: Row = {};
-/** Where the focus was before the sheet. */
-let opener: Element | null = null;
 
 /** For the button "Autre chose" of the next sheet, and of the open one. */
 let another: (() => void) | undefined;
@@ -183,7 +181,6 @@ export async function openDet(c: CatalogItem): Promise<void> {
   if (mine !== turn) return;
 
   stopAuto();
-  if (!now) opener = document.activeElement;
   const o: Opening = { c, D, ...titleYear(c), alive: () => now === o };
   now = o;
   openedAt = performance.now();
@@ -228,16 +225,13 @@ const close = (): void => page.remove("det");
 /** The shell closes the sheet by taking the page's class away, wherever that happens. */
 function onPage(): void {
   if (!now || page.contains("det")) return;
-  const { c, D } = now;
+  const { D } = now;
   now = undefined;
   turn++;
   stopAuto();
   delete D.dataset["id"];
+  leave(D);
   D.replaceChildren();
-  if (page.contains("pl")) return;
-  const back =
-    opener?.isConnected && opener !== document.body ? opener : $(`#chs [data-id="${CSS.escape(c.id)}"]`);
-  if (back instanceof HTMLElement) back.focus({ preventScroll: true });
 }
 
 // What is pressed
@@ -294,13 +288,6 @@ const ACTS: Record<string, Act> = {
   actor: (_, el) => actorWorks(el.dataset["name"]!, el),
 };
 
-/** The mouse has a button for Back too. Here the browser would leave the application. */
-function onMouse(e: MouseEvent): void {
-  if (e.button !== 3 || !now || $("dialog[open]")) return;
-  e.preventDefault();
-  if (!haltTrailer()) close();
-}
-
 function onClick({ target, detail, timeStamp }: MouseEvent): void {
   // The second half of a double click on the poster.
   if (detail > 1 && timeStamp - openedAt < 500) return;
@@ -342,7 +329,6 @@ export function installSheet(): void {
   D.addEventListener("click", onClick);
   D.addEventListener("mouseover", onOver, { passive: true });
   D.addEventListener("error", onBroken, true);
-  addEventListener("mouseup", onMouse);
   addEventListener("pointerdown", onTouch, { capture: true, passive: true });
   hear(["fav", "lists"], showMarks);
   hear("catalogue", () => now && Episodes.read(now));

@@ -1,4 +1,4 @@
-import { hear } from "../changes";
+import { hear, tell } from "../changes";
 import { TRAILER_DELAY } from "../lib/fiche";
 import * as perf from "../lib/perf";
 import { lessMotion } from "../lib/still";
@@ -182,6 +182,7 @@ class Trailer {
     $("#dbd", D)!.classList.add("tron");
     D.classList.add("cine");
     this.top.observe($("#dtop", D)!);
+    tell("over");
   }
 
   private hide(): void {
@@ -190,6 +191,7 @@ class Trailer {
     $("#dbd", D)!.classList.remove("tron");
     D.classList.remove("cine", "cscr");
     for (const id of ["#dmu", "#dst"]) $(id, D)!.hidden = true;
+    tell("over");
   }
 
   private drawSound(): void {
@@ -203,9 +205,8 @@ class Trailer {
   }
 
   private onKey(e: KeyboardEvent): void {
-    if (this.state !== "shown" || popOpen() || $("dialog[open]")) return;
-    const typing = (e.target as Element).matches?.("input, textarea");
-    if (e.key !== "Escape" && (e.key !== "Backspace" || typing)) return;
+    if (e.key !== "Backspace" || this.state !== "shown" || popOpen() || $("dialog[open]")) return;
+    if ((e.target as Element).matches?.("input, textarea")) return;
     e.preventDefault();
     e.stopImmediatePropagation();
     haltTrailer();

@@ -92,6 +92,8 @@ let band: Range = [0, 0];
 /** The part of the page that scrolls, and how far it is scrolled, px: asking the page would cost a layout. */
 let [width, height, side] = [0, 0, 0];
 let [left, top] = [0, 0];
+/** Where a smooth scroll is still going. */
+let bound: number | undefined;
 
 const el = <E extends HTMLElement>(id: string): E => $<E>(`#${id}`)!;
 export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
@@ -362,7 +364,8 @@ function scroll(to: { left?: number; top?: number }, smooth = false): void {
     top: inside(to.top ?? top, HEAD + rows.length * ROW - height),
   };
   const sc = el("gSc");
-  if (smooth && !still()) return sc.scrollTo({ ...goal, behavior: "smooth" });
+  bound = smooth && !still() ? goal.left : undefined;
+  if (bound !== undefined) return sc.scrollTo({ ...goal, behavior: "smooth" });
   // Drawn first: scrolling costs a layout, and one is enough.
   if (goal.left !== left || goal.top !== top) {
     ({ left, top } = goal);
@@ -434,8 +437,12 @@ function layout(): void {
   scroll({});
 }
 
+/** Shows another day, at the hour that the ruler shows now. Today is shown at the present moment. */
 function goDay(day: number): void {
+  const hour = new Date(timeAt(bound ?? left, span));
   choice.day = day;
+  const to = spanOf(day, Date.now());
+  left = x(new Date(to.from).setHours(hour.getHours(), hour.getMinutes(), hour.getSeconds()), to);
   layout();
 }
 
@@ -486,7 +493,7 @@ function focus(to: Place): boolean {
 }
 
 function sideways(at: Place | undefined, step: -1 | 1, held: boolean): void {
-  if (!at) return scroll({ left: left + step * PER_HOUR }, !held);
+  if (!at) return scroll({ left: (bound ?? left) + step * PER_HOUR }, !held);
   const to = { row: at.row, i: at.i + step };
   if (focus(to)) moment = Math.max(guideTime(span.from, shift), listOf(rows[to.row]!)[to.i]!.s);
 }
@@ -508,7 +515,7 @@ function upright(at: Place | undefined, step: number): void {
 
 function onKey(e: KeyboardEvent): void {
   const target = e.target as Element;
-  if (e.ctrlKey || e.altKey || e.metaKey || target.matches("input, select")) return;
+  if (e.ctrlKey || e.altKey || e.metaKey || target.matches("input, select, .grid-key")) return;
   const at = focused();
   const page = Math.max(1, Math.floor(height / ROW) - 1);
   const across = { ArrowLeft: -1, ArrowRight: 1 }[e.key] as -1 | 1 | undefined;
@@ -544,7 +551,7 @@ const tools = (): Markup => html`<div class="grid-tools">
 </div>`;
 
 const legend = (): Markup =>
-  html`<ul class="grid-key">${Object.entries(GENRES).map(([g, label]) => html`<li data-g="${g}">${label}</li>`)}</ul>`;
+  html`<ul class="grid-key" tabindex="0" aria-label="Genres">${Object.entries(GENRES).map(([g, label]) => html`<li data-g="${g}">${label}</li>`)}</ul>`;
 
 function build(): void {
   insert(
@@ -587,9 +594,13 @@ function build(): void {
   const scrolled = () => {
     frame = 0;
     ({ scrollLeft: left, scrollTop: top } = sc);
+    if (bound !== undefined && Math.abs(left - bound) < 1) bound = undefined;
     sync();
   };
   sc.addEventListener("scroll", () => (frame ||= requestAnimationFrame(scrolled)), { passive: true });
+  // The user's hand goes elsewhere.
+  for (const hand of ["wheel", "pointerdown"])
+    sc.addEventListener(hand, () => (bound = undefined), { passive: true });
   el("gRows").addEventListener("click", onPress);
   el("dGrid").addEventListener("keydown", onKey);
   // The next opening is quicker without them, and a guide that is replaced meanwhile can leave.

@@ -59,6 +59,7 @@ export default [
   ["Programme TV (Maj + G)", "TV guide (Shift + G)", "Tv-gids (Shift + G)"],
   ["Programme TV (grille)", "TV guide (grid)", "Tv-gids (rooster)"],
   ["Programme", "TV guide", "Tv-gids"],
+  ["Genres", "Genres", "Genres"],
   ["Trier", "Sort", "Sorteren"],
   ["Trier : {1}", "Sort: {=1}", "Sorteren: {=1}"],
   ["Tri", "Sort", "Sorteren"],

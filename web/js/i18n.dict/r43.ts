@@ -116,6 +116,11 @@ export default [
   // Favourites
   ["Ajouté aux favoris", "Added to favourites", "Toegevoegd aan favorieten"],
   ["Retiré des favoris", "Removed from favourites", "Uit favorieten verwijderd"],
+  [
+    "{#1} éléments retirés des favoris",
+    "{1} items removed from favourites",
+    "{1} items uit favorieten verwijderd",
+  ],
   ["Listes de favoris", "Lists of favourites", "Lijsten met favorieten"],
   ["Nouvelle liste…", "New list…", "Nieuwe lijst…"],
   ["Nouvelle liste de favoris", "New list of favourites", "Nieuwe lijst met favorieten"],

@@ -10,7 +10,7 @@ const FOCUSABLE = "a[href], button, input, select, textarea, summary, [contented
 const FIELD = "input:not([type=checkbox], [type=range]), select, textarea, [contenteditable]";
 /** So does everything in these, which lie over the page. */
 const OVER = "dialog, .pop";
-const LAYER = `${OVER}, #stage`;
+const LAYER = `${OVER}, #stage, #det, #mv`;
 
 /** Where the focus was. */
 interface Place {
@@ -101,7 +101,7 @@ function giveBack(): void {
   const last = dialog ? $$(FOCUSABLE, dialog).find(able) : home();
   take(last);
   // The player hides the page: who had it there gets it back when the player goes.
-  if (!dialog && last && layerOf(last)) before.push(...all);
+  if (!dialog && last && layerOf(last)) before.splice(0, before.length, ...all);
 }
 
 /** What covered the page is about to go: the focus goes back, if it is there. */
@@ -109,16 +109,36 @@ export function leave(layer: Element): void {
   if (layer.contains(document.activeElement)) giveBack();
 }
 
-function onOut({ target, relatedTarget }: FocusEvent): void {
-  const el = target as HTMLElement;
-  const to = relatedTarget as Element | null;
-  const layer = layerOf(el);
-  if (to && layerOf(to) === layer) return;
+/**
+ * What the user does leads him back, whatever his hand is on: the focus goes where he came from, also when nobody had
+ * it in what he leaves.
+ */
+export function goingBack(go: () => unknown): void {
+  byKeys = true;
+  go();
+  queueMicrotask(() => focused() || giveBack());
+}
+
+/** For a mode that the user can end again: the answered function gives the focus to who has it now, or had it last. */
+export function fromHere(): () => void {
+  const el = focused();
+  const place = el ? placeOf(el) : left;
+  return () => void (byKeys && place && take(heirOf(place)));
+}
+
+function placeOf(el: HTMLElement): Place {
   const part = el.parentElement?.closest<HTMLElement>(`[id], ${OVER}`) ?? document.body;
   // Once it has left the page, nobody knows any more what was around it.
   const name = nameOf(el, part);
   const nth = name ? $$(name, part).indexOf(el) : 0;
-  const place = { el, layer, part, name, nth, at: likeOf(el, part).indexOf(el) };
+  return { el, layer: layerOf(el), part, name, nth, at: likeOf(el, part).indexOf(el) };
+}
+
+function onOut({ target, relatedTarget }: FocusEvent): void {
+  const el = target as HTMLElement;
+  const to = relatedTarget as Element | null;
+  if (to && layerOf(to) === layerOf(el)) return;
+  const place = placeOf(el);
   if (to) {
     before.push(place);
     return;
@@ -141,11 +161,13 @@ function lost(place: Place): void {
 }
 
 /** A layer that has the focus again has nothing left over it. */
-function onIn({ target }: FocusEvent): void {
+function onIn({ target, relatedTarget }: FocusEvent): void {
   resting = undefined;
   const layer = layerOf(target as Element);
-  const back = before.findIndex((place) => place.layer === layer);
+  const back = layer ? before.findIndex((place) => place.layer === layer) : 0;
   if (back >= 0) before.length = back;
+  // A mouse has opened it, and left the focus to nobody.
+  else if (!relatedTarget && left && left.layer !== layer) before.push(left);
 }
 
 function onKey(): void {
@@ -192,6 +214,8 @@ export function ownFocus(whenNobody: typeof home): void {
   addEventListener("mousedown", onMouse, true);
   addEventListener("focusout", onOut);
   addEventListener("focusin", onIn);
+  // Nobody in it had the focus.
+  addEventListener("close", () => byKeys && !focused() && giveBack(), true);
   // A slider must have it while it is drawn along.
   addEventListener("change", ({ target }) => {
     const el = target as HTMLElement;

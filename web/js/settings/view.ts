@@ -272,7 +272,7 @@ function build(): void {
       </header>
       <div class="set-body">
         <nav id="setnav" aria-label="Sections"></nav>
-        <div id="setpane"></div>
+        <div id="setpane" tabindex="0" role="region" aria-label="Réglages"></div>
       </div>
     </dialog>`,
   );

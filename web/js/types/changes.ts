@@ -48,6 +48,8 @@ export interface Changes {
   profile: undefined;
   /** A lock or the question who watches covers the page, or no longer does. */
   cover: undefined;
+  /** A menu, dialog or trailer came over the page, or went. */
+  over: undefined;
   /** The account that keeps the devices alike: who is signed in, or how the last exchange with it went. */
   account: undefined;
   /** Incident reports came or went. */
