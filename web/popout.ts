@@ -1,10 +1,12 @@
 import "./js/trust";
 import "./js/letters";
 import { answerFor } from "./js/detached";
+import { relayOf } from "./js/lib/streams";
 import { isOver, Player, type PlayerSignals } from "./js/player";
 import { S } from "./js/store";
+import type { HostEvents } from "./js/types/host";
 import type { PopoutItem, Reason } from "./js/types/playback";
-import { $, draw, fmtT, html, hydrate, ic } from "./js/util";
+import { $, draw, fmtT, html, hydrate, ic, type Markup } from "./js/util";
 
 /* The detached player: a window of its own for one title, which can go back to where it came from. */
 
@@ -39,9 +41,11 @@ const v = $<HTMLVideoElement>("#v")!;
 const player = new Player(v);
 const seek = $<HTMLInputElement>("#seek")!;
 
-const say = (text: string): void => {
+const say = (text: string | Markup): void => {
   draw($("#msg")!, text);
 };
+/** A provider sends what is shown, and not this device's recorder. */
+const reads = (): boolean => !item.url?.startsWith(`${location.origin}/`);
 
 function start(): void {
   item = given();
@@ -63,6 +67,22 @@ function toOwn(why: Reason): void {
   item = { ...item, url: own, own: "" };
   player.load({ id, name, url: own, live: true, type: "live" });
 }
+
+/** A planned recording has no other connection than that of this window, which can show it in exchange. */
+function yieldTo({ id, name, of }: HostEvents["rec:crowded"]): void {
+  if (item.of !== of || !reads()) return;
+  stop();
+  say(html`<span>Enregistrement programmé de « ${name} » lancé : la lecture a été arrêtée (une seule connexion)</span>
+    <button type="button">Regarder</button>`);
+  $("#msg button")!.onclick = () => {
+    const url = relayOf(location.origin, id);
+    item = { ...item, id, name, url, own: "", live: true };
+    $("#name")!.textContent = name;
+    seek.hidden = $("#time")!.hidden = true;
+    player.load({ id, name, url, live: true, type: "live" });
+  };
+}
+globalThis.rec?.onCrowded?.(yieldTo);
 
 function onState({ s, msg }: PlayerSignals["state"]): void {
   if (s === "loading" || s === "buffering") say("Chargement…");
@@ -176,9 +196,4 @@ addEventListener("pagehide", stop);
 addEventListener("hashchange", () => location.hash && start());
 wake();
 start();
-answerFor(
-  v,
-  () => item.at ?? performance.timeOrigin,
-  () => !item.url?.startsWith(`${location.origin}/`),
-  close,
-);
+answerFor(v, () => item.at ?? performance.timeOrigin, reads, close);

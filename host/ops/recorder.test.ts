@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -29,6 +29,7 @@ import { askFolder } from "../keeper";
 import { room as config } from "./config";
 import { room as recorder } from "./recorder";
 import { openMemory } from "./recorder/memory";
+import { room as relay } from "./relay";
 import { room as tx } from "./tx";
 
 const run = promisify(execFile);
@@ -54,7 +55,7 @@ let told: [string, unknown][] = [];
 beforeAll(async () => {
   // Enough to go on without a gap on a busy machine too.
   provider = await startProvider({ connections: 1, past: 16 });
-  host = await startHost({ rooms: { config, recorder, tx } });
+  host = await startHost({ rooms: { config, recorder, relay, tx } });
   told = await hear(host);
 });
 afterAll(async () => {
@@ -605,38 +606,127 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     expect(existsSync(file!)).toBe(false);
   });
 
-  test("on an account with one connection a download rests while a channel is recorded", async () => {
+  test.each([
+    ["refuses the newer stream", false],
+    ["drops the older stream", true],
+  ])("where the provider %s, a download rests while a channel is recorded", async (id, drops) => {
     const content = Buffer.alloc(300_000, "a film");
-    let open = 0;
+    let open: ServerResponse | undefined;
+    let slow = true;
     const server = createServer(({ url, headers }, res) => {
-      if (open) return res.writeHead(458).end();
-      open++;
-      res.once("close", () => open--);
+      if (open && !drops) return res.writeHead(458).end();
+      open?.destroy();
+      open = res;
+      res.once("close", () => open === res && (open = undefined));
       const from = Number(/\d+/.exec(headers.range ?? "")?.[0] ?? 0);
       if (from)
         res.writeHead(206, { "content-range": `bytes ${from}-${content.length - 1}/${content.length}` });
       else if (url === "/film.mp4") res.writeHead(200, { "content-length": content.length });
-      // The first time it would take an hour.
-      if (url === "/film.mp4" && !from) return res.write(content.subarray(0, 100_000));
+      // At first it would take an hour.
+      if (url === "/film.mp4" && slow)
+        return from ? res.flushHeaders() : res.write(content.subarray(0, 100_000));
       if (from) return res.end(content.subarray(from));
       const radio = setInterval(() => res.write(Buffer.alloc(50_000, "a radio")), 50);
       res.once("close", () => clearInterval(radio));
     }).listen(0, "127.0.0.1");
     await once(server, "listening");
     const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    await start({ id: "dl-rests", url: `${at}/film.mp4`, name: "Film", vod: true });
-    await grown("dl-rests", 90_000);
-    await start({ id: "match", url: `${at}/live`, name: "Match", ms: 60_000 });
-    await grown("match", 500_000);
-    const msg = "« Film » : le téléchargement reprendra après l'enregistrement de « Match ».";
-    expect(told).toContainEqual(["rec:warn", { msg }]);
-    expect(await running("dl-rests")).toMatchObject({ bytes: 100_000 });
-    await host.call("rec:stop", "match");
-    const { file, done } = await ended("dl-rests");
+    await start({ id: `dl-${id}`, url: `${at}/film.mp4`, name: "Film", vod: true });
+    await grown(`dl-${id}`, 90_000);
+    await start({ id, url: `${at}/live`, name: id, ms: 60_000 });
+    const msg = `« Film » : le téléchargement reprendra après l'enregistrement de « ${id} ».`;
+    await vi.waitUntil(() => told.some(([, e]) => (e as { msg?: string })?.msg === msg), PATIENT);
+    await grown(id, 500_000);
+    expect(await running(`dl-${id}`)).toMatchObject({ waits: true });
+    slow = false;
+    await host.call("rec:stop", id);
+    const { file, done } = await ended(`dl-${id}`);
     server.close();
     expect(done).toBe(true);
     expect(readFileSync(file).equals(content)).toBe(true);
   });
+
+  test("downloads wait for whoever watches, and then come one after the other", async () => {
+    const user = "season";
+    const relayed = `/relay?for=ts&u=${encodeURIComponent(channel(user))}`;
+    const gone = new AbortController();
+    const { cookie, origin } = host;
+    const { status, body } = await fetch(origin + relayed, { headers: { cookie }, signal: gone.signal });
+    expect(status).toBe(200);
+    void body!.pipeTo(new WritableStream()).catch(() => {});
+    await provider.fail({ how: "refuse", status: 403, user, path: `/${provider.samples.hevcFilm}.mkv` });
+    const get = (id: number) => start({ id: `dl-${id}`, url: film(user, id), name: `${id}`, vod: true });
+    const { mkv, multi, hevcFilm } = provider.samples;
+    for (const id of [mkv, multi, hevcFilm]) expect(await get(id)).toMatchObject({ ok: true, waits: true });
+    gone.abort();
+    expect(await ended(`dl-${mkv}`)).toMatchObject({ done: true });
+    expect(await ended(`dl-${multi}`)).toMatchObject({ done: true });
+    expect(await ended(`dl-${hevcFilm}`)).toMatchObject({ done: false });
+    const films = (await provider.asked(user)).filter((a) => a.path.startsWith("/movie/"));
+    expect(films.map((a) => [a.status, a.stream])).toEqual([
+      [458, `${mkv}`],
+      [200, `${mkv}`],
+      [200, `${multi}`],
+      [403, ""],
+    ]);
+  });
+
+  const KINDS = ["refuses", "older"];
+  const planned = (id: string, user: string, more: object = {}) => {
+    const [s, e] = [Date.now() - 1000, Date.now() + 600_000];
+    return host.call("rec:schedAdd", { cid: id, url: channel(user), name: id, title: "", s, e, ...more });
+  };
+
+  test.each(KINDS)("a planned recording asks viewers for the connection that it lacks (%s)", async (kind) => {
+    const user = `viewer-${kind}`;
+    const asked = () =>
+      told.some(([name, e]) => name === "rec:crowded" && (e as { of: string }).of.endsWith(` ${user}`));
+    // As players do, he comes back whenever he is cut off.
+    const watching = (async () => {
+      while (!asked()) {
+        const gone = new AbortController();
+        const { body } = await fetch(channel(user), { signal: gone.signal });
+        const reader = body!.getReader();
+        while (!asked() && !(await reader.read().catch(() => ({ done: true }))).done);
+        gone.abort();
+        await sleep(500);
+      }
+    })();
+    await vi.waitUntil(() => provider.open(user), PATIENT);
+    const begun = performance.now();
+    await planned(user, user);
+    await watching;
+    await grown(user, 1_000_000);
+    expect(performance.now() - begun).toBeLessThan(30_000);
+    await host.call("rec:stop", user);
+  });
+
+  test.each(KINDS)(
+    "of two recordings on one connection the later one waits, but not for margins (%s)",
+    async (kind) => {
+      const user = `two-${kind}`;
+      await planned(`${user}-1`, user);
+      await grown(`${user}-1`, 1_000_000);
+      await planned(`${user}-2`, user);
+      const msg = `« ${user}-2 » attend la fin de l'enregistrement de « ${user}-1 » : un seul flux à la fois.`;
+      const said = () => told.filter(([, e]) => (e as { msg?: string })?.msg === msg).length;
+      await vi.waitUntil(said, PATIENT);
+      const { bytes } = (await running(`${user}-1`))!;
+      await grown(`${user}-1`, bytes + 1_000_000);
+      expect(await running(`${user}-2`)).toMatchObject({ waits: true });
+      await host.call("rec:stop", `${user}-1`);
+      await grown(`${user}-2`, 1_000_000);
+      expect(said()).toBe(1);
+      await host.call("rec:stop", `${user}-2`);
+
+      await planned(`${user}-3`, user, { after: 595_000 });
+      await grown(`${user}-3`, 1_000_000);
+      await planned(`${user}-4`, user);
+      expect((await ended(`${user}-3`)).bytes).toBeGreaterThan(1_000_000);
+      await grown(`${user}-4`, 1_000_000);
+      await host.call("rec:stop", `${user}-4`);
+    },
+  );
 
   test("a finished recording plays as a film, with jumps", async () => {
     const { file } = await start({ id: "play", url: channel("play"), name: "À lire", ms: 60_000 });

@@ -32,11 +32,11 @@ const UNKNOWN = { ok: false, error: "cette adresse ne s'enregistre pas" };
 
 const START = {
   ...{ id: str, url: str, name: str, dir: maybe(str) },
-  ...{ ms: maybe(num), from: maybe(num), vod: maybe(bool) },
+  ...{ ms: maybe(num), from: maybe(num), after: maybe(num), vod: maybe(bool) },
 };
 const PLAN = {
   ...{ cid: str, url: str, name: str, title: str, s: num, e: num, ps: maybe(num), rule: maybe(str) },
-  clock: maybe(num),
+  ...{ after: maybe(num), clock: maybe(num) },
   rep: maybe((v): v is string => ["day", "wd", "week"].includes(v as string)),
 };
 
@@ -117,8 +117,9 @@ export const room: MakeRoom = async (host) => {
     isRecording: (cid) => !ready || running.has(cid),
     changed: () => void host.emit("rec:sched", undefined),
     waits: ({ cid, s }) => jobs.share(cid, s),
-    async start({ cid: id, url, name, title, s: from, e }) {
-      const answer = await jobs.start({ id, url, name: title ? `${name} - ${title}` : name, from }, e);
+    async start({ cid: id, url, name, title, s: from, e, after }) {
+      const wish = { id, url, name: title ? `${name} - ${title}` : name, from, ...(after && { after }) };
+      const answer = await jobs.start(wish, e);
       if (!answer.ok)
         warn(`« ${title || name} » n'a pas pu être enregistré : ${answer.error ?? "disque plein"}.`);
     },
@@ -166,6 +167,7 @@ export const room: MakeRoom = async (host) => {
         },
       },
       "rec:stop": { args: [str], run: jobs.stop },
+      "rec:rest": { args: [str], run: jobs.rest },
       "rec:share": { args: [str, num], run: jobs.share },
       "rec:list": {
         args: [],

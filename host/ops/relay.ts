@@ -2,6 +2,7 @@ import type { ServerResponse } from "node:http";
 import { pipeline, Readable } from "node:stream";
 import { causeOfError, type Reached, unpacked, whole } from "../net";
 import { type MakeRoom, webUrl } from "../room";
+import { watch } from "../viewers";
 import { head } from "./tx/intake";
 
 /** What a page's own code may say to a provider. Cookies and where the page lives stay here. */
@@ -114,7 +115,10 @@ export const room: MakeRoom = (host) => ({
           // The page decides how long it waits.
           const how = { method, headers, body, signal: gone.signal, silence: 0 };
           // Players name themselves, or ask for a part of a film.
-          if (q.get("for") || req.headers.range) host.giveWay?.();
+          if (q.get("for") || req.headers.range) {
+            host.giveWay?.();
+            watch(url, gone.signal);
+          }
           const given = takeKept(url) ?? (await host.ask(url, how));
           const player = given.status < 300 && q.get("for");
           const answer = player ? await suited(url, given, player) : given;

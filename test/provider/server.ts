@@ -95,11 +95,16 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
   const fits = (f: Failure, user: string, path: string) =>
     (f.user === undefined || f.user === user) && (f.path === undefined || path.includes(f.path));
 
+  /** What counts as one stream: parts of a film or list together, anything else by itself. */
+  const watchedBy = (call: Call): unknown => {
+    const { stream, shared } = streams.get(call)!;
+    return shared ? `${call.asked.user}/${stream}` : call;
+  };
+  /** The oldest first. */
   const watched = (user?: string, but?: Call) => {
     const seen = new Set<unknown>();
-    for (const [call, { stream, shared }] of streams)
-      if (call !== but && (user === undefined || call.asked.user === user))
-        seen.add(shared ? `${call.asked.user}/${stream}` : call);
+    for (const call of streams.keys())
+      if (call !== but && (user === undefined || call.asked.user === user)) seen.add(watchedBy(call));
     return seen;
   };
 
@@ -120,9 +125,15 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
       if (shared) others.delete(`${user}/${stream}`);
       call.asked.stream = stream;
       call.asked.others = others.size;
-      if (others.size >= profile(house, user).connections) {
+      const { connections, words } = profile(house, user);
+      if (others.size >= connections && !words.has("older")) {
         refuse(call, 458);
         return false;
+      }
+      for (const oldest of others) {
+        if (others.size < connections) break;
+        others.delete(oldest);
+        for (const old of streams.keys()) if (watchedBy(old) === oldest) old.res.destroy();
       }
       if (!call.res.closed) streams.set(call, { stream, shared });
       return true;

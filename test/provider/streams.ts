@@ -285,5 +285,14 @@ async function ranged(
   if (half) {
     for await (const b of body) res.write(b);
     setTimeout(() => res.destroy(), 20);
-  } else await pipeline(body, res).catch(() => {});
+  } else await pipeline(trouble?.how === "thin" ? thinly(body, trouble.rate) : body, res).catch(() => {});
+}
+
+async function* thinly(body: AsyncIterable<Buffer>, rate: number) {
+  const step = Math.ceil(rate / 10);
+  for await (const part of body)
+    for (let at = 0; at < part.length; at += step) {
+      yield part.subarray(at, at + step);
+      await new Promise((done) => setTimeout(done, 100));
+    }
 }

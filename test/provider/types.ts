@@ -39,7 +39,8 @@ export interface ProviderInfo {
   /**
    * Any user name is an account; the password is always the same but for one. The words of the name, cut at "-", say what the
    * account is like: refused, expired, banned, disabled, trial, one, empty, objects (lists come as objects),
-   * signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), s<number> (entries), days<number> (until its end), forever, shift<minutes> (its XMLTV guide is wrong by that
+   * untold (it doesn't say how many connections it allows), older (where there are too many, the older stream is dropped
+   * and not the newer one refused), signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), s<number> (entries), days<number> (until its end), forever, shift<minutes> (its XMLTV guide is wrong by that
    * much). Other words make it unique.
    */
   account: Account;
@@ -97,6 +98,8 @@ export type Trouble =
   | { how: "short" }
   /** A film comes from its beginning, whatever part is asked for. */
   | { how: "whole" }
+  /** A film comes at so many bytes a second. */
+  | { how: "thin"; rate: number }
   /** A stream ends after `ms`, as if it were complete. */
   | { how: "cut"; ms: number }
   /** After `ms` a stream stays open and sends nothing more. */

@@ -71,7 +71,7 @@ function account({ house }: Call, who: Profile) {
       is_trial: who.words.has("trial") ? "1" : "0",
       active_cons: String(house.open(who.user)),
       created_at: String(now - 151 * day),
-      max_connections: String(who.connections),
+      max_connections: who.words.has("untold") ? "0" : String(who.connections),
       allowed_output_formats: ["m3u8", "ts"],
     },
     server_info: {

@@ -46,7 +46,7 @@ const shell = {
   imgSrc: (url = "") => reroute(url, world.places),
   isLive: () => false,
   isPlaying: () => false,
-  connFree: () => false,
+  spareConn: () => false,
   visible: () => true,
   isNew: () => false,
   favAll: () => new Set(S.fav),

@@ -30,6 +30,13 @@ export const playerOptions = () =>
     osKey: decPw(opt("osKey")).trim(),
   }) satisfies Partial<PlayerRequest>;
 
+declare global {
+  /** Whether the next channel may be prepared now. The player asks before it does. */
+  var __andZapAhead: (() => boolean) | undefined;
+  /** Connections that the subscription has left beside what plays; nothing when nobody knows. */
+  var __andLeft: (() => number | undefined) | undefined;
+}
+
 /**
  * Whether a second connection may prepare the next channel: by choice, or where the subscription allows three besides
  * those of the recordings.

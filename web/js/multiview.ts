@@ -5,8 +5,8 @@ import { MOST, playable, standing, tooMany } from "./lib/mvitems";
 import { isSep } from "./lib/names";
 import { leave } from "./page/focus";
 import { Player, type PlayerSignals } from "./player";
-import { opt } from "./store";
-import type { CatalogItem } from "./types/catalog";
+import { opt, srcOf } from "./store";
+import type { CatalogItem, Source } from "./types/catalog";
 import type {
   CatalogSlice,
   DialogSlice,
@@ -70,6 +70,11 @@ export const count = (): number => cells.length + beyond;
 export const isOpen = (): boolean => cells.length > 0;
 /** Whoever leaves it finds a film again, which covers the page too. */
 export const filmWaits = (): boolean => isOpen() && before?.pos !== undefined;
+/** One of the channels has a connection of this subscription, or of any. */
+export const reads = (source?: Source): boolean =>
+  [...cells.map(({ c }) => c), ...(beyond ? chosen : [])].some(
+    (c) => (!source || srcOf(c) === source) && !shell.itemFor(c).relay,
+  );
 
 /** Gives a cell the sound. */
 function audio(cell: Cell): void {

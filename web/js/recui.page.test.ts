@@ -3,10 +3,12 @@ import { answer, click, desktop, item, press, reset, texts } from "../../test/de
 import { read } from "../../test/read";
 import { download } from "./app/download";
 import { holdGuide } from "./app/epg";
+import { reads } from "./app/health";
 import { chChanged, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { clock } from "./clock";
+import { addChannel, count } from "./multiview";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
 import { opt, S, setOpt } from "./store";
@@ -27,6 +29,7 @@ const host = {
   files: [] as LibraryFile[],
   refuse: undefined as { reason?: string; free?: number; error?: string } | undefined,
   end: (_: HostEvents["rec:end"]) => {},
+  crowded: (_: HostEvents["rec:crowded"]) => {},
 };
 globalThis.appx = {};
 globalThis.rec = {
@@ -49,6 +52,10 @@ globalThis.rec = {
     host.end = f;
   },
   onWarn() {},
+  onCrowded(f) {
+    host.crowded = f;
+  },
+  rest: vi.fn(async () => {}),
 };
 
 const channels = ["Une", "Deux", "Trois"].map((name, i) =>
@@ -195,6 +202,53 @@ it("goes on in its place when a planned recording takes over its stream, and end
   expect(toasts().at(-1)).toContain("la lecture a été arrêtée");
   full.mockRestore();
   leave.mockRestore();
+});
+
+const film = item("v1", "Film", { type: "film", url: "http://tv/movie/u/p/1.mkv" });
+
+it.each([
+  ["a channel", () => watch(two), true],
+  ["a film", () => watch(film), true],
+  [
+    "a film in the phone's own player",
+    () => Object.assign(globalThis, { __andPlaying: !!(st.cur = film) }),
+    true,
+  ],
+  ["several pictures", () => addChannel(two), true],
+  ["a recording", () => watch({ ...two, url: `${location.origin}/recrelay/x1.ts` }), false],
+  ["another subscription", () => watch({ ...two, id: "y1", s: "b" }), false],
+])("%s gives a planned recording the connection that it lacks, if it has one", async (_, begin, ends) => {
+  S.srcs = ["a", "b"].map((id) => ({ id, kind: "m3u", name: id, at: 0, on: true }) as (typeof S.srcs)[0]);
+  const stop = vi.fn(() => void (globalThis.__andPlaying = false));
+  vi.stubGlobal("android", { stop });
+  await begin();
+  const held = () => reads() || !!count();
+  const before = held();
+  host.crowded({ id: "x0", name: "Une Film", of: "tv u" });
+  const said =
+    "Enregistrement programmé de « Une » lancé : la lecture a été arrêtée (une seule connexion)Regarder";
+  expect([before, held(), toasts()]).toEqual(ends ? [true, false, [said]] : [reads(), reads(), []]);
+  expect(!!st.cur).toBe(!ends);
+  host.end({ id: "x0", file: "/films/Une.ts", bytes: 1 });
+  vi.unstubAllGlobals();
+});
+
+it("asks which of two recordings has the only connection, and has a download wait for the viewer", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  await toggleRec(one);
+  void toggleRec(two);
+  await vi.waitFor(() => expect($(".pop")).not.toBeNull());
+  expect(read($(".pop"))).toContain("« Une » est en cours d'enregistrement : un seul flux à la fois");
+  press("Arrêter « Une » et enregistrer « Deux »");
+  await vi.waitFor(() => expect([...host.running.keys()]).toEqual(["x1"]));
+
+  host.running.clear();
+  host.running.set("dl1", { id: "dl1", file: "/films/a.mkv", start: NOW, bytes: 1, dl: true });
+  await pollRec();
+  watch(two);
+  player.emit("fail", { id: "x1", live: true, reason: "saturé", code: 458, mode: "", fmt: "" });
+  press("Mettre le téléchargement en attente");
+  expect(globalThis.rec!.rest).toHaveBeenCalledWith("dl1");
 });
 
 it.each([

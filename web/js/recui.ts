@@ -9,7 +9,18 @@ import { $, html, update } from "./util";
 /* Recordings: now, at a time, by programme and by rule. Their dialog is loaded when it is first opened. */
 
 export { askFolder, chooseFolder } from "./recui/folder";
-export { isRec, lastRecErr, noteRec, pollRec, RECS, RECS_N, startRec, stopRec, toggleRec } from "./recui/now";
+export {
+  isRec,
+  lastRecErr,
+  noteRec,
+  pollRec,
+  RECS,
+  RECS_N,
+  recConns,
+  startRec,
+  stopRec,
+  toggleRec,
+} from "./recui/now";
 export { addRule, applyRules } from "./recui/plan";
 
 let view: typeof import("./recui/view") | undefined;

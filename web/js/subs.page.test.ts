@@ -66,7 +66,11 @@ test("the wanted language is taken from the film, until the user wants none", as
     .spyOn(globalThis, "fetch")
     .mockImplementation(async () => new Response(`WEBVTT\n\n${cue(0, 5, "oui")}`));
   tracks = [track("eng"), track("fre", { forced: true }), track("fra")];
+  // Unasked, they take no connection that the film may need.
   Object.assign(S.o, { subAuto: "fr" });
+  await subs.onMeta();
+  expect(asked).not.toHaveBeenCalled();
+  Object.assign(S.o, { maxConn: 2 });
   await subs.onMeta();
   expect(asked.mock.lastCall![0]).toMatch(/&i=2&t=0$/);
   await vi.waitFor(() => expect(shown()).toBe("oui"));
@@ -129,7 +133,7 @@ test("a refusal isn't asked for again at each jump, and a failed look is no answ
     .spyOn(globalThis, "fetch")
     .mockImplementation(async () => new Response("", { status: 458 }));
   tracks = [track("fre")];
-  Object.assign(S.o, { subAuto: "fr" });
+  Object.assign(S.o, { subAuto: "fr", maxConn: 2 });
   for (let jump = 0; jump < 3; jump++) {
     await subs.onMeta();
     await sleep(0);

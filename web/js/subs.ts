@@ -21,7 +21,7 @@ export { type Reading, readTrack, type Track, tracksOf };
 
 type Shell = DialogSlice &
   Pick<ShellSlice, "V"> &
-  Pick<PlaySlice, "connFree"> &
+  Pick<PlaySlice, "connFree" | "secondConn"> &
   Pick<LaterSlice, "openSettings"> & { readonly player: Player };
 
 type Choice = { kind: "emb"; i: number; lang: string } | { kind: "file" } | { kind: "hls" | "tt"; i: number };
@@ -275,8 +275,8 @@ export async function onMeta(): Promise<void> {
     noHls();
     return;
   }
-  // Each jump brings the title's details anew.
-  if (player.live || sought) return;
+  // Each jump brings the title's details anew. Nobody asked for them now: they may not cost the film its own connection.
+  if (player.live || sought || !shell.secondConn()) return;
   sought = true;
   const tracks = (await probe()).filter((t) => TEXT_SUB.has(t.codec));
   const spoken = tracks.filter((t) => langOf(t.lang) === langOf(wanted));

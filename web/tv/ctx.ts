@@ -38,6 +38,8 @@ export interface TvCtx {
   /** Empty when nothing plays. */
   curId?(): ItemId;
   playingLive?(): CatalogItem | null;
+  /** What the player has from providers: a series for its episode, a channel for its replay, or several channels. */
+  reads?(): readonly CatalogItem[];
 
   /** A live video over an element, once the selection rests on the channel. */
   preview(c: CatalogItem | null | undefined, box: Element | null | undefined, o?: { mute?: boolean }): void;

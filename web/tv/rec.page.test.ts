@@ -40,7 +40,7 @@ const show = (t: string, from: number, minutes = 60) => {
 
 /** The host's recorder, without its recordings. */
 const host = { on: [] as RunningRecording[], plans: [] as RecordingSchedule[], refuses: {}, bytes: 1 };
-const tell = {} as { [E in "rec:end" | "rec:warn"]: (data: HostEvents[E]) => void };
+const tell = {} as { [E in "rec:end" | "rec:warn" | "rec:crowded"]: (data: HostEvents[E]) => void };
 let made = 0;
 const rec = {
   relay: true,
@@ -64,6 +64,7 @@ const rec = {
   space: async () => ({ free: 12_345_678_901, dir: "/rec" }),
   remove: vi.fn(async (_: string, forever?: boolean) => (forever ? false : null)),
   onEnd: (f: (typeof tell)["rec:end"]) => void (tell["rec:end"] = f),
+  onCrowded: (f: (typeof tell)["rec:crowded"]) => void (tell["rec:crowded"] = f),
   onWarn: (f: (typeof tell)["rec:warn"]) => void (tell["rec:warn"] = f),
 } satisfies Rec;
 
@@ -157,6 +158,48 @@ test("a planned recording that begins under its channel shares the stream, once"
   await recRefresh();
   await recRefresh();
   expect(vi.mocked(C.playLive).mock.calls).toEqual([[tf1, [tf1]]]);
+});
+
+test.each([
+  ["a film", [m6], true],
+  ["several channels", [{ ...tf1, s: "b" }, m6], true],
+  ["another subscription", [{ ...m6, s: "b" }], false],
+  ["a recording", [], false],
+])("%s gives a planned recording the connection that it lacks, if it has one", async (_, reads, ends) => {
+  const { android } = globalThis;
+  Object.assign(C, { isPlaying: () => !vi.mocked(android!.stop).mock.calls.length, reads: () => reads });
+  tell["rec:crowded"]({ id: "tf1", name: "TF1 - Film", of: "tv.test" });
+  await vi.advanceTimersByTimeAsync(500);
+  expect(vi.mocked(android!.stop).mock.calls.length).toBe(Number(ends));
+  expect(!!dialog()).toBe(ends);
+  if (ends) {
+    expect(read(dialog()!)).toContain("Enregistrement programmé de « TF1 » lancé : la lecture a été arrêtée");
+    host.on = [{ id: "tf1", file: "", start: NOW, bytes: 1 }];
+    await choose("Regarder");
+    await vi.waitFor(() => expect(C.playLive).toHaveBeenCalledWith(tf1, [tf1]));
+  }
+  // Nothing else begins by itself until the recording is over.
+  const video = { preview: vi.fn(), previewStop: vi.fn() };
+  vi.stubGlobal("VynAndroid", video);
+  S.srcs[0]!.info = undefined;
+  host.on = [];
+  C.isPlaying = () => false;
+  for (const n of [0, 1]) {
+    press("left");
+    C.preview(m6, $("#view"));
+    await vi.advanceTimersByTimeAsync(600);
+    expect(video.preview).toHaveBeenCalledTimes(n);
+    tell["rec:end"]({ id: "tf1", file: "/rec/TF1.ts", bytes: 5 });
+  }
+  vi.unstubAllGlobals();
+});
+
+test("the only connection goes from one recording to the other when the user says so", async () => {
+  await recToggle(tf1);
+  const asked = recToggle(m6);
+  await choose("Arrêter « TF1 » et enregistrer « M6 »");
+  await asked;
+  expect(host.on.map((r) => r.id)).toEqual(["m6"]);
 });
 
 test("a recording that begins slowly takes neither a second press nor what the viewer chose since", async () => {

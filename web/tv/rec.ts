@@ -9,6 +9,7 @@ export {
   coming,
   hasRoom,
   heldWith,
+  isClaimed,
   isRecording,
   isShared,
   REC,

@@ -3,7 +3,8 @@ import { open, rename, rm, stat } from "node:fs/promises";
 import { dirname, extname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Clock } from "../../../web/js/lib/clock";
-import { parseRef } from "../../../web/js/lib/stalker";
+import { causeOf } from "../../../web/js/lib/refusals";
+import { accountOf } from "../../../web/js/lib/streams";
 import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
 import type { RecordingStart, RunningRecording } from "../../../web/js/types/recording";
 import { slept } from "../../clock";
@@ -11,10 +12,12 @@ import { explain, freeBytes } from "../../files";
 import { askFolder, SILENT } from "../../keeper";
 import { reason } from "../../net";
 import type { Host } from "../../room";
+import { isWatched } from "../../viewers";
 import { makeChannel, makeIntake } from "./channel";
 import { makeFilm } from "./film";
 import { cleanTitle, type Library, titleAt } from "./library";
 import type { Begun, Memory } from "./memory";
+import { Refusal } from "./refusal";
 import { makeShares } from "./shares";
 import { isFull, makeTape, spare, type Tape } from "./tape";
 
@@ -45,10 +48,20 @@ interface Job {
   slept: number;
   /** Whoever asked for it was told that it runs. */
   accepted: boolean;
-  /** A recording for which the downloads from its server rest: the account allows too few connections. */
+  /** A recording for which the downloads of its account rest: it allows too few connections. */
   alone?: boolean;
-  /** Ends a download's present connection. */
-  pause?: AbortController;
+  /** Ends its present connection. Absent while it waits for another one. */
+  pause?: AbortController | undefined;
+  /** When a download was last refused, for want of a connection. */
+  crowded?: number;
+  /** When its connection last broke off. */
+  cutAt?: number;
+  /** A recording lacks a connection. When something last gave way to it, and when viewers were asked to. */
+  lack?: { at: number; asked?: number } | undefined;
+  /** Earlier recordings of its account, which leave it no connection. `asks`: the provider may be asked meanwhile. */
+  behind?: { jobs: Job[]; asks: boolean } | undefined;
+  /** The user knows that it waits for them. */
+  excused?: true;
   /** The disk takes no larger file: 4 GB are the most on many sticks. */
   outgrown?: boolean;
   ended: Promise<void>;
@@ -67,6 +80,12 @@ const GIVE_UP = 15 * 60_000;
 /** A recording that is refused or cut off again so soon has too few connections. A silent provider has other troubles. */
 const AGAIN = 20_000;
 const SILENCE = 15_000;
+/** Where too many are watching, the provider is asked again after so long. */
+const PATIENCE = 20_000;
+/** How long a provider may take to notice that a connection was let go. */
+const NOTICE = 2000;
+/** Who had a connection for so long didn't lack it any more. */
+const STEADY = 10_000;
 /** How long the first answer to a download is waited for. */
 const FIRST = 12_000;
 /** A recording without a schedule goes on when the host is back so soon. */
@@ -115,10 +134,11 @@ function ofDisk(e: unknown): boolean {
 /** What went wrong, in the words for a disk or for a provider. */
 const refused = (e: unknown, dir: string): string => (ofDisk(e) ? explain(e, dir).message : reason(e));
 
-const serverOf = ({ begun: { url } }: Job): string => {
-  const at = parseRef(url)?.url ?? url;
-  return URL.canParse(at) ? new URL(at).host : at;
-};
+/** The account has no connection left. */
+const isCrowded = (e: unknown): boolean => e instanceof Refusal && causeOf(e.status) === "crowded";
+/** The account refuses this title, and will do so the next time. */
+const isDenied = (e: unknown): boolean =>
+  e instanceof Refusal && ["denied", "missing"].includes(causeOf(e.status));
 
 const refusal = async (e: unknown, dir: string): Promise<Started> =>
   isFull(e) ? { ok: false, reason: "disk", free: await freeIn(dir) } : { ok: false, error: refused(e, dir) };
@@ -156,38 +176,121 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     return makeFilm({ ...common, version, list });
   }
 
-  /** The downloads from this recording's server rest until it is over. */
-  function claim(job: Job): void {
-    const others = [...running.values()].filter((o) => o.begun.vod && serverOf(o) === serverOf(job));
-    job.alone ||= others.length > 0;
-    for (const { pause } of others) pause?.abort();
+  /** What else runs from a job's account. */
+  function beside(job: Job): Job[] {
+    const account = accountOf(job.begun.url);
+    return [...running.values()].filter((o) => o !== job && accountOf(o.begun.url) === account);
   }
 
-  /** Settles when no recording needs this download's connection. True when one did. */
-  async function giveWay(job: Job): Promise<boolean> {
+  const inMargin = ({ begun: { until, after } }: Job): boolean => !!after && clock.due(until - after);
+
+  /** The downloads of this recording's account rest until it is over. True when one has let go of a connection. */
+  function restDownloads(job: Job): boolean {
+    const downloads = beside(job).filter((o) => o.begun.vod);
+    job.alone ||= downloads.length > 0;
+    for (const { pause } of downloads) pause?.abort();
+    return downloads.some((o) => o.pause);
+  }
+
+  /**
+   * A recording was refused a connection, or is `cut` off again and again. What matters less gives way, one after the
+   * other as long as it doesn't help: downloads, another recording's margin, viewers. Of two recordings the later one
+   * waits.
+   */
+  function claim(job: Job, cut: boolean): void {
+    const now = performance.now();
+    job.lack ??= { at: cut ? Number.NEGATIVE_INFINITY : now };
+    if (restDownloads(job)) job.lack.at = now;
+    if (now - job.lack.at < NOTICE) return;
+    job.lack.at = now;
+
+    // Where the older stream is cut off, the recordings do it to each other. One alone may have a bad server.
+    const isRival = (o: Job) => !o.begun.vod && o.pause && (!cut || now - (o.cutAt ?? 0) < AGAIN);
+    const others = beside(job).filter(isRival);
+    const over = others.find(inMargin);
+    if (over) return over.stop.abort("over" satisfies End);
+    const isLate = ({ lack }: Job) => !lack?.asked || now - lack.asked > QUIET;
+    const planned = [job, ...(cut ? others : [])].find((o) => o.begun.planned && isLate(o));
+    if (planned) {
+      planned.lack = { at: now, asked: now };
+      const { id, name, url } = planned.begun;
+      return void host.emit("rec:crowded", { id, name, of: accountOf(url) });
+    }
+    const [last, ...before] = [job, ...others].sort((a, b) => b.begun.start - a.begun.start);
+    if (!before.length) return;
+    last!.behind = { jobs: before, asks: !cut };
+    last!.pause?.abort();
+    last!.pause = undefined;
+  }
+
+  /** Settles when an earlier recording has left its connection to this one. True when it had to wait. */
+  async function takeTurn(job: Job): Promise<boolean> {
+    if (!job.behind) return false;
+    const { jobs, asks } = job.behind;
     const { signal } = job.stop;
-    const first = [...running.values()].find((o) => o.alone && serverOf(o) === serverOf(job));
-    if (!first || signal.aborted) return false;
-    warn(
-      `« ${job.begun.name} » : le téléchargement reprendra après l'enregistrement de « ${first.begun.name} ».`,
-    );
-    await Promise.race([first.ended, new Promise((done) => signal.addEventListener("abort", done))]);
-    await giveWay(job);
+    const first = jobs.at(-1)!.begun.name;
+    if (!job.excused)
+      warn(
+        `« ${job.begun.name} » attend la fin de l'enregistrement de « ${first} » : un seul flux à la fois.`,
+      );
+    job.excused = true;
+    const isFree = () => jobs.some((o) => running.get(o.begun.id) !== o);
+    // Another device may let go before. Where asking for that would cut somebody off, nobody asks.
+    const late = asks ? performance.now() + PATIENCE : Number.POSITIVE_INFINITY;
+    while (!signal.aborted && !isFree() && performance.now() < late)
+      await sleep(1000, undefined, { signal }).catch(() => {});
+    if (isFree()) job.lack = undefined;
+    job.behind = undefined;
     return true;
+  }
+
+  /**
+   * Settles when a download may ask for a connection: no recording needs it, those before it are there, and where there
+   * is none for both, nobody watches. True when it had to wait: `accept` then tells whoever asked that it has begun.
+   */
+  async function giveWay(job: Job, accept: () => void): Promise<boolean> {
+    const { signal } = job.stop;
+    const place = (o: Job) => memory.begun.indexOf(o.begun);
+    let told: Job | undefined;
+    for (let waited = false; ; waited = true) {
+      const others = beside(job);
+      const first = others.find((o) => o.alone);
+      const watched = job.crowded !== undefined && isWatched(accountOf(job.begun.url));
+      // He has the connection, and leaves it with the player.
+      if (watched) job.crowded = Number.NEGATIVE_INFINITY;
+      const waits =
+        first ||
+        watched ||
+        performance.now() - (job.crowded ?? Number.NEGATIVE_INFINITY) < PATIENCE ||
+        others.some((o) => o.begun.vod && place(o) < place(job));
+      if (!waits || signal.aborted) return waited;
+      if (first && first !== told)
+        warn(
+          `« ${job.begun.name} » : le téléchargement reprendra après l'enregistrement de « ${first.begun.name} ».`,
+        );
+      told = first;
+      job.pause = undefined;
+      accept();
+      await sleep(1000, undefined, { signal }).catch(() => {});
+    }
   }
 
   /** Receives until the job is over. True for a download that is complete. */
   async function receive(job: Job, source: Source, met: (why?: unknown) => void): Promise<boolean> {
-    const { tape, begun } = job;
-    const { vod, name } = begun;
+    const { tape } = job;
+    const { vod, name, url } = job.begun;
     const { signal } = job.stop;
     let failures = 0;
     /** What the user was told, until it is over. */
     const warned = { full: false, away: false };
     let refusedAt = Number.NEGATIVE_INFINITY;
     let rested = 0;
+    const accept = () => {
+      job.accepted = true;
+      met();
+    };
     while (!signal.aborted) {
-      if (vod && (await giveWay(job))) {
+      if (vod ? await giveWay(job, accept) : await takeTurn(job)) {
         rested = performance.now();
         continue;
       }
@@ -196,16 +299,33 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
       const before = tape.size;
       const since = performance.now();
       let why: unknown;
+      let open = false;
+      const opened = () => {
+        open = true;
+        met();
+      };
       try {
         const dir = dirname(tape.file);
         await askFolder(dir, () => spare(dir));
-        if (await source.receive(turn, met)) return true;
+        if (await source.receive(turn, opened)) return true;
         why = new Error("le fournisseur a coupé le flux");
       } catch (e) {
         why = e;
       }
       if (signal.aborted) break;
       if (turn.aborted) continue;
+
+      const now = performance.now();
+      const soon = now - since < SILENCE && !ofDisk(why);
+      const broke = open && !(why instanceof Refusal);
+      const cut = soon && broke && !!job.cutAt && now - job.cutAt < AGAIN;
+      if (broke) job.cutAt = now;
+      if (vod && (isCrowded(why) || (cut && isWatched(accountOf(url))))) {
+        job.crowded = rested = now;
+        job.pause = undefined;
+        accept();
+        continue;
+      }
       met(why);
       if (!job.accepted) break;
       if (tape.size > before) failures = 0;
@@ -220,10 +340,17 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
           );
         break;
       }
+      // It had to wait for its turn, in which it is refused as it would have been at once.
+      if (vod && !tape.size && isDenied(why)) {
+        warn(`« ${name} » : ${cause}.`);
+        break;
+      }
       if (!vod && !ofDisk(why)) {
-        const now = performance.now();
-        if (now - refusedAt < AGAIN && now - since < SILENCE) claim(job);
+        if (tape.at - since > STEADY) job.lack = undefined;
+        if (isCrowded(why) || cut) claim(job, cut);
+        else if (soon && now - refusedAt < AGAIN) restDownloads(job);
         refusedAt = now;
+        if (job.behind) continue;
       }
       const quiet = performance.now() - Math.max(tape.at, rested);
       if (isFull(why)) {
@@ -346,6 +473,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     const now = running.get(id);
     if (now && vod) return { ok: true, file: now.begun.file };
     if (now || starting.has(id)) return { ok: false, error: "déjà en cours" };
+    let waits = false;
     const chosen = o.dir && isAbsolute(o.dir) ? o.dir : undefined;
     const dir = chosen ?? library.folder();
     starting.add(id);
@@ -364,7 +492,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
         await host.setConfig({ recDir: chosen }).catch((e) => host.log(e.message));
       if (!vod) launch(begun, tape, { lost: before ? performance.now() - before.tape.at : 0 });
       else {
-        let met = (_why?: unknown) => {};
+        let met = (_why?: unknown): void => {};
         const answer = new Promise<unknown>((done) => {
           met = done;
         });
@@ -376,9 +504,10 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
           return refusal(why, dir);
         }
         job.accepted = true;
+        waits = !job.pause;
       }
       memory.save();
-      return { ok: true, file: begun.file };
+      return { ok: true, file: begun.file, ...(waits && { waits }) };
     } catch (e) {
       return refusal(e, dir);
     } finally {
@@ -434,13 +563,22 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
       await job?.ended;
     },
 
+    /** A download leaves its connection to whoever is about to watch. */
+    rest(id: string): void {
+      const job = running.get(id);
+      if (!job?.begun.vod) return;
+      job.crowded = performance.now();
+      job.pause?.abort();
+    },
+
     list: (): RunningRecording[] =>
-      [...running.values()].map(({ begun: { id, file, start, vod, version }, tape }) => ({
+      [...running.values()].map(({ begun: { id, file, start, vod, version }, tape, pause }) => ({
         id,
         file,
         start,
         bytes: tape.size,
         ...(vod && { total: version.total, dl: true }),
+        ...(!pause && { waits: true }),
       })),
 
     /** What a channel's recording receives, from a little while ago on. */
@@ -456,6 +594,8 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
       for (const { begun, stop } of running.values())
         if (!begun.vod && (begun.planned ? clock.over : clock.due)(begun.until))
           stop.abort("over" satisfies End);
+      const wanted = new Set([...running.values()].flatMap((o) => o.behind?.jobs ?? []));
+      for (const job of wanted) if (inMargin(job)) job.stop.abort("over" satisfies End);
       if (unsure.length && clock.over(0)) for (const begun of unsure.splice(0)) void takeUp(begun);
     },
 

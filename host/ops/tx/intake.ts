@@ -7,6 +7,7 @@ import type { Cause } from "../../../web/js/lib/refusals";
 import { causeOfError, unpacked, whole } from "../../net";
 import { mayEnter } from "../../owner";
 import type { Host } from "../../room";
+import { watch } from "../../viewers";
 import { first } from "./first";
 
 /** One title that ffmpeg reads. */
@@ -83,6 +84,7 @@ export async function openIntake(host: Host) {
     await source.free;
     if (gone.signal.aborted) return;
     source.broken = true;
+    watch(url, gone.signal);
     const how = { headers: { range: req.headers.range }, signal: gone.signal, silence: 0 };
     const answer = await host.ask(url, how).catch((e) => {
       if (!gone.signal.aborted) source.why = causeOfError(e) ?? "unreached";

@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { tell } from "../../../web/js/changes";
 import { S } from "../../../web/js/store";
 import {
   account,
@@ -100,6 +101,24 @@ test("with connections to spare, the next channel is already there", async () =>
   tv.key("up", 0);
   await soon(() => on.told.some((e) => e.t === "ok" && e.id === list[1]!.id));
   expect(await asked()).toBe(1);
+});
+
+test("the channel that is kept ready is let go when a recording begins, and when the viewer has settled", async () => {
+  on.user = on.user.replace("-one", "");
+  const list = [channel(), channel(samples.archive)];
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  for (const end of [() => tell("recording"), () => vi.advanceTimersByTime(60_000)]) {
+    play(list[0]!, { list, zapPre: true });
+    await soon(() => video().readyState > 2);
+    await until("ok");
+    vi.advanceTimersByTime(3000);
+    await vi.waitUntil(async () => (await control.open(on.user)) === 2, { timeout: 50_000 });
+    end();
+    await vi.waitUntil(async () => (await control.open(on.user)) === 1, { timeout: 50_000 });
+    expect(video().readyState).toBeGreaterThan(2);
+    tv.stop();
+  }
+  vi.useRealTimers();
 });
 
 test("a radio shows what plays, and a preview that is refused is given up", async () => {

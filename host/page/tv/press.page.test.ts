@@ -119,6 +119,7 @@ test("an episode's opening is skipped by OK for 10 s, and then by a button of th
 
 test("a language menu that was opened early holds up no subtitles, and keeps its selection when they come", async () => {
   let found!: (info: unknown) => void;
+  vi.stubGlobal("__andLeft", () => 1);
   play(film({ vost: true, osq: { query: "Film" } }), { vostFr: true, osKey: "key" });
   vi.stubGlobal("appx", { webReq: vi.fn() });
   vi.stubGlobal("tx", { probe: () => new Promise((done) => (found = done)) });

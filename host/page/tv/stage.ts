@@ -116,6 +116,9 @@ export function prepare(item: PlayItem): void {
   spare.load(known(item));
 }
 
+/** Lets go of that channel. */
+export const unprepare = (): void => spare?.stop();
+
 function grow(from: DOMRect): void {
   const to = picture.getBoundingClientRect();
   const still = document.body.matches(".noanim, .lite") || matchMedia("(prefers-reduced-motion)").matches;

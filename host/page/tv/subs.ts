@@ -159,6 +159,8 @@ export async function french(): Promise<void> {
   const mine = turn;
   const i = hls?.subtitleTracks.findIndex((t) => /^fr/i.test(t.lang ?? "")) ?? -1;
   if (i >= 0) return none(i);
+  // Nobody asked for them now: they may not cost the film its own connection.
+  if (!((globalThis.__andLeft?.() ?? 0) > 0)) return;
   await look();
   const ours = inside?.filter((t) => /^fr/i.test(t.lang)) ?? [];
   const best = ours.find((t) => !t.forced) ?? ours[0];
@@ -178,7 +180,14 @@ export function choices(asked: PlayerRequest): Choice[] {
     ...(inside ?? []).map((t) => ({
       text: nameOf(t),
       on: chosen === `file${t.i}`,
-      run: () => fromFile(t),
+      run() {
+        if ((globalThis.__andLeft?.() ?? 1) < 1)
+          say(
+            "Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur",
+            6000,
+          );
+        fromFile(t);
+      },
     })),
     ...(canSearch
       ? [{ text: "Chercher en ligne…", on: chosen.startsWith("web"), run: () => void online(asked) }]

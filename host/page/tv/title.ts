@@ -3,7 +3,7 @@ import { inCredits } from "../../../web/js/lib/credits";
 import { Jobs, pauseLive } from "../../../web/js/player";
 import { getTrk, opt } from "../../../web/js/store";
 import type { Picture, PlayerEvent, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
-import { full, leave, on, player, playFull, prepare } from "./stage";
+import { full, leave, on, player, playFull, prepare, unprepare } from "./stage";
 import * as subs from "./subs";
 
 /* The title that the viewer has in hand: how it starts, changes and ends, and what the page is told of it. */
@@ -55,6 +55,8 @@ export interface Title extends Start {
 
 /** Zaps closer than this are a search: only the channel that it ends on is loaded. */
 const SEARCH = 320;
+/** Who has watched a channel for so many seconds doesn't search any more. */
+const SETTLED = 60;
 /** Digits of a channel's number come at most this far apart. */
 const TYPING = 1500;
 /** Cuts within this time make a channel one that needs the largest buffer. */
@@ -198,7 +200,9 @@ function second(t: Title): void {
     if (!t.paused) position(t);
   }
   if (t.seconds % 60 === 0) quality(t);
-  if (t.asked.zapPre && state === "playing" && ++t.steady === 3) prepareNext(t);
+  if (state === "playing" && ++t.steady === 3 && (globalThis.__andZapAhead?.() ?? t.asked.zapPre))
+    prepareNext(t);
+  if (t.steady === SETTLED) unprepare();
   if (phaseOf(t) === "asks") t.since = 0;
   show("second");
 }
@@ -394,6 +398,9 @@ on("ended", () => {
   const t = mine();
   if (t) finish(t);
 });
+
+// A recording that begins may need the connection of the channel that is kept ready.
+hear("recording", unprepare);
 
 // A channel that waited in the background is late, but not by the viewer's wish.
 hear("shown", () => {

@@ -6,7 +6,7 @@ import type { CatalogItem } from "../types/catalog";
 import { popOpen } from "../ui";
 import { $, draw, fmtT, html, hydrate, ic, insert, type Markup, update } from "../util";
 import { later } from "./ctx";
-import { connFree } from "./health";
+import { connFree, secondConn } from "./health";
 import { type Said, said } from "./menu";
 import { audioMenu, moreMenu, qualityMenu, speedMenu } from "./menus/player";
 import { flashOsd, hideOsd } from "./osd";
@@ -99,9 +99,9 @@ function onDrop(): void {
 
 let thumbTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** A picture costs a connection of its own: not where the account has none left. */
+/** A picture costs a connection of its own: not where the account may have none left. */
 const thumbs = (): boolean =>
-  opt("thumbs") && !!globalThis.tx && connFree() && /^https?:/i.test(player.curUrl());
+  opt("thumbs") && !!globalThis.tx && secondConn() && /^https?:/i.test(player.curUrl());
 
 function onHover(e: PointerEvent): void {
   const d = player.duration();

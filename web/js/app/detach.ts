@@ -1,3 +1,4 @@
+import { accountOf } from "../lib/streams";
 import { getPos, idbGet, idbSet, opt, S, setPos, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
@@ -37,7 +38,8 @@ export async function popOut(): Promise<void> {
     const url = await resolved(item.url);
     if (player.item !== item) return;
     const own = item.relay && { own: await resolved(outsideUrl()) };
-    if (!(await open({ id: cur.id, name, url, live, pos, at: Date.now(), ...own })))
+    const of = accountOf(item.relay ? outsideUrl() : item.url);
+    if (!(await open({ id: cur.id, name, url, live, pos, at: Date.now(), of, ...own })))
       return toast("La fenêtre n'a pas pu s'ouvrir : autorisez-la dans votre navigateur", "warn");
   } catch (e) {
     return toast(`Échec : ${(e as Error).message}`, "err");

@@ -26,7 +26,9 @@ export async function download(title: ItemId, url: string, name: string): Promis
   }));
   if (answer.ok) {
     noteRec({ id, file: answer.file ?? name, start: Date.now(), bytes: 0, dl: true });
-    const msg = `Téléchargement de « ${name} » lancé · suivez-le dans Enregistrements › Téléchargements`;
+    const msg = answer.waits
+      ? `« ${name} » sera téléchargé dès qu'une connexion est libre · suivez-le dans Enregistrements › Téléchargements`
+      : `Téléchargement de « ${name} » lancé · suivez-le dans Enregistrements › Téléchargements`;
     return toast(msg, "ok", { ms: 6000 });
   }
   const why = answer.error ? ` : ${answer.error}` : "";

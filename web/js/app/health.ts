@@ -105,18 +105,36 @@ export function maxConn(): number {
 const otherConns = (): number =>
   (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + Number(holdsDetached()) + st.nCast;
 
+/** What this device has recorded. */
+const isOwn = (url = ""): boolean => url.startsWith(`${location.origin}/`);
+
 /** The page's player reads from a provider, and not from what this device has recorded. */
-export const fromProvider = (): boolean =>
-  !!player.item && !player.curUrl().startsWith(`${location.origin}/`);
+export const fromProvider = (): boolean => !!player.item && !isOwn(player.curUrl());
+
+/** The same of the host's own player. */
+const hostReads = (): boolean =>
+  !!globalThis.__andPlaying && !!st.cur && !globalThis.__relayId && !isOwn(st.cur.url);
+
+/** What is in hand comes from a provider, or would if he sent it. */
+export const reads = (): boolean => fromProvider() || hostReads();
 
 /** All that it holds now. */
 export function activeConns(): number {
   const page = fromProvider() && player.state !== "idle" && player.state !== "error";
-  const host = !!globalThis.__andPlaying && !!st.cur && isLive(st.cur) && !globalThis.__relayId;
-  return Number(page || host) + otherConns();
+  return Number(page || hostReads()) + otherConns();
 }
 
 export const connFree = (): boolean => !maxConn() || activeConns() < maxConn();
+
+/** What the subscription of an entry itself allows; 0 when nobody knows. */
+export const limitOf = (c?: CatalogItem | null): number =>
+  opt("maxConn") || (c && srcOf(subject(c))?.info?.maxc) || 0;
+
+/** For what nobody asked for: it leaves a connection to the other devices. */
+export const spareConn = (c: CatalogItem): boolean => limitOf(c) > activeConns() + 1;
+
+/** What plays can surely be read a second time. */
+export const secondConn = (): boolean => !fromProvider() || limitOf(st.cur) > activeConns();
 
 /** The connection is paid by volume. */
 export function isCellular(): boolean {

@@ -281,7 +281,7 @@ provide({
   // Recordings
   toggleRec: (c) => void Recordings.toggleRec(c),
   isRec: Recordings.isRec,
-  recCount: Recordings.RECS_N,
+  recCount: Recordings.recConns,
   openPlan: (c, s, e, title) => void Recordings.openPlan(c, s, e, title),
   addRule: Recordings.addRule,
   applyRules: Recordings.applyRules,
@@ -313,7 +313,11 @@ provide({
   setSpeed: Video.setSpeed,
   isDeadCh: Health.isDeadCh,
   connFree: Health.connFree,
+  spareConn: Health.spareConn,
+  secondConn: Health.secondConn,
   maxConn: Health.maxConn,
+  limitOf: Health.limitOf,
+  reads: Health.reads,
   activeConns: Health.activeConns,
   showBanner,
   flashOsd: () => flashOsd(),
@@ -331,6 +335,7 @@ provide({
   addToMultiview: (c) => void Multiview.addChannel(c),
   closeMulti: Multiview.close,
   cellCount: Multiview.count,
+  cellReads: Multiview.reads,
   nCastSet(n) {
     st.nCast = n;
   },

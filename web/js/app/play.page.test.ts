@@ -155,7 +155,7 @@ test("the next episode is looked at once this one shows, where the account has a
   const prefetch = vi.fn(async () => {});
   globalThis.tx = { prefetch } as unknown as typeof globalThis.tx;
   const next = "http://tv/series/u/p/2.mkv";
-  for (const maxConn of [0, 1, 2]) {
+  for (const maxConn of [0, 2, 3]) {
     Object.assign(S.o, { maxConn });
     setEpCtx({ series: film, list: [FILM, next].map((url) => ({ ...film, url })), i: 0 });
     playEp();

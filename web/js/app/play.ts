@@ -20,7 +20,7 @@ import { apiGet, xid, xtOf } from "./accounts";
 import { hiddenByLock, versions } from "./catalog";
 import { later } from "./ctx";
 import { ensureShort } from "./epg";
-import { connFree, cutToday, isCellular, maxConn } from "./health";
+import { cutToday, isCellular, spareConn } from "./health";
 import { mayWatch } from "./lock";
 import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
 import { goTab } from "./place";
@@ -365,8 +365,7 @@ export function nextEpisode(): void {
 /** Has the host look at the next episode. The player's own look at this one ends any other, so its picture comes first. */
 function lookAhead({ s }: PlayerSignals["state"]): void {
   const next = st.epCtx?.list[st.epCtx.i + 1];
-  // That takes a second connection: the account has to be known to allow it.
-  if (s !== "playing" || !next || !opt("prefetch") || !maxConn() || !connFree()) return;
+  if (s !== "playing" || !next || !opt("prefetch") || !spareConn(st.epCtx!.series)) return;
   globalThis.tx?.prefetch?.(next.url)?.catch(() => {});
 }
 

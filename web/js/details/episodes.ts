@@ -6,6 +6,7 @@ import { streamsAt } from "../lib/xtream";
 import { afterPicture, breathe } from "../slices";
 import { getPos, opt, srcOf } from "../store";
 import { tmdbStills } from "../synopsis";
+import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
 import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
 import { isSeen, lastSeen, niceDur, share, wayOn } from "./facts";
@@ -79,9 +80,9 @@ export function saveEpisode(o: Opening, i: number): void {
   shell.download?.(o.c.id, e.url, `${o.tt} S${e.s}E${e.n}`);
 }
 
-/** Lets the host look at a video ahead of time, where that takes no connection from anybody. */
-export function probe(url?: string): void {
-  if (!url || !opt("prefetch") || shell.safe || !shell.connFree()) return;
+/** Lets the host look at a video of a title ahead of time, where that takes no connection from anybody. */
+export function probe(c: CatalogItem, url?: string): void {
+  if (!url || !opt("prefetch") || shell.safe || !shell.spareConn(c)) return;
   globalThis.tx?.prefetch?.(url)?.catch(() => {});
 }
 

@@ -199,7 +199,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   if (c.logo) zoomOpen(from, () => $("#dpo", D));
 
   void softBg(D, shell.imgSrc(c.logo, 220));
-  if (c.sid === undefined) Episodes.probe(c.url);
+  if (c.sid === undefined) Episodes.probe(c, c.url);
   autoTrailer(D, o);
   await ask(o);
 }
@@ -300,7 +300,7 @@ function onOver({ target }: Event): void {
   const el = (target as Element).closest<HTMLElement>('[data-do="episode"]:not([data-p])');
   if (!el) return;
   el.dataset["p"] = "1";
-  Episodes.probe(Episodes.urlAt(place(el)));
+  if (now) Episodes.probe(now.c, Episodes.urlAt(place(el)));
 }
 
 /** After a change of the user's lists or mind: the buttons of the open sheet say where its title stands. */

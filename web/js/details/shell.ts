@@ -4,7 +4,7 @@ import type { CatalogSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/c
 /** What the sheet of a title needs of the shell. */
 export type Shell = Pick<ShellSlice, "byId" | "DURS" | "imgSrc" | "name" | "safe"> &
   Pick<CatalogSlice, "ensureIdx" | "favAll" | "hiddenByLock" | "isNew" | "toggleFav" | "visible"> &
-  Pick<PlaySlice, "connFree" | "play" | "playEp" | "setEpCtx"> &
+  Pick<PlaySlice, "spareConn" | "play" | "playEp" | "setEpCtx"> &
   Pick<LaterSlice, "canDl" | "download" | "kids" | "laterToggle" | "lockActive" | "openDet" | "unlock"> & {
     /** Opens an address in another player. */
     extOpen?(url: string): void;

@@ -53,6 +53,11 @@ export default [
   ],
   ["Téléchargement de « {1} » lancé", "Downloading “{1}”", "„{1}” wordt gedownload"],
   [
+    "« {1} » sera téléchargé dès qu'une connexion est libre",
+    "“{1}” will be downloaded as soon as a connection is free",
+    "„{1}” wordt gedownload zodra er een verbinding vrij is",
+  ],
+  [
     "suivez-le dans Enregistrements › Téléchargements",
     "follow it in Recordings › Downloads",
     "volg het in Opnames › Downloads",

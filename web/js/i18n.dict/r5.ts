@@ -36,6 +36,11 @@ export default [
     "„{1}”: {=2}. De opname gaat zo snel mogelijk verder.",
   ],
   [
+    "« {1} » attend la fin de l'enregistrement de « {2} » : un seul flux à la fois.",
+    "“{1}” is waiting for the recording of “{2}” to end: one stream at a time.",
+    "„{1}” wacht tot de opname van „{2}” klaar is: één stream tegelijk.",
+  ],
+  [
     "« {1} » : le téléchargement reprendra après l'enregistrement de « {2} ».",
     "“{1}”: the download will resume after the recording of “{2}”.",
     "„{1}”: de download gaat verder na de opname van „{2}”.",
@@ -554,6 +559,12 @@ export default [
     "Opnemen op de achtergrond (het afspelen stopt)",
   ],
   [
+    "« {1} » est en cours d'enregistrement : un seul flux à la fois",
+    "“{1}” is being recorded: one stream at a time",
+    "„{1}” wordt opgenomen: één stream tegelijk",
+  ],
+  ["Arrêter « {1} » et enregistrer « {2} »", "Stop “{1}” and record “{2}”", "„{1}” stoppen en „{2}” opnemen"],
+  [
     "Votre abonnement autorise {#1} connexions : un seul flux à la fois",
     "Your subscription allows {1} connections: one stream at a time",
     "Uw abonnement laat {1} verbindingen toe: één stream tegelijk",
@@ -618,7 +629,8 @@ export default [
   ["Rien n'a été enregistré : {1}", "Nothing was recorded: {1}", "Er is niets opgenomen: {1}"],
   ["Converti en MP4 : {1}", "Converted to MP4: {1}", "Omgezet naar MP4: {1}"],
   ["au téléchargement", "downloading", "het downloaden"],
-  ["Arrêter le téléchargement", "Stop the download", "Download stoppen"],
+  ["Mettre le téléchargement en attente", "Put the download on hold", "Download laten wachten"],
+  ["attend une connexion libre", "waiting for a free connection", "wacht op een vrije verbinding"],
   ["à l'enregistrement", "recording", "het opnemen"],
   [
     "La connexion de votre abonnement sert {1} de « {2} »",

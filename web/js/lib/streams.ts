@@ -1,4 +1,5 @@
 import type { ItemId, Source } from "../types/catalog";
+import { parseRef } from "./stalker";
 
 /** An address that players stream, and nothing that a program could read as an option or a file. */
 export const isStream = (url: unknown): url is string =>
@@ -26,6 +27,18 @@ export function onOtherServer(url: string): (own: string, source?: Source) => bo
     if (source?.kind === "stk") return true;
     return names.has(source?.u || /[?&]username=([^&#]+)/i.exec(source?.url ?? "")?.[1] || "/");
   };
+}
+
+const ACCOUNT = /^\/(?:(?:live|movie|series|timeshift)\/([^/]+)\/|([^/]+)\/[^/]+\/\d+(?:\.\w+)?$)/;
+
+/** Whose connection a stream takes, as far as its address tells: a server, and the account that is named to it. */
+export function accountOf(url: string): string {
+  const portal = parseRef(url);
+  const at = portal?.url ?? url;
+  if (!URL.canParse(at)) return at;
+  const { host, pathname, searchParams: q } = new URL(at);
+  const [, named, short] = ACCOUNT.exec(pathname) ?? [];
+  return [host, portal?.mac ?? q.get("username") ?? q.get("mac") ?? named ?? short].filter(Boolean).join(" ");
 }
 
 /** Where a host serves what it is recording of a channel, and a file of its recorder. */

@@ -1,5 +1,7 @@
 import { tell } from "../changes";
+import { type Claim, claimOn, followClaims, release } from "../claims";
 import { hostPicture } from "../hostplayer";
+import { isFull } from "../lib/conns";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
 import { tryDual } from "../recorder/dual";
@@ -7,7 +9,7 @@ import { opt, S, save, setOpt, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents, HostOps } from "../types/host";
 import type { Picture, PlaybackFailure } from "../types/playback";
-import type { RunningRecording } from "../types/recording";
+import type { RecordingStart, RunningRecording } from "../types/recording";
 import { ask, pop, toast } from "../ui";
 import { $, fmtBytes, sleep } from "../util";
 import { baseName, HOUR, recorder, shell } from "./shell";
@@ -33,6 +35,8 @@ const WARNINGS = 10;
 /** Recordings and downloads under way, by channel or download, as the host listed them last. */
 export const RECS = new Map<ItemId, RunningRecording>();
 export const RECS_N = (): number => RECS.size;
+/** The connections that they have. Those that wait for one have none. */
+export const recConns = (): number => RECS.size - [...RECS.values()].filter((r) => r.waits).length;
 export const isRec = (c: Pick<CatalogItem, "id">): boolean => RECS.has(c.id);
 
 let marked = "";
@@ -88,13 +92,13 @@ export const isBusy = (id: ItemId): boolean => RECS.has(id) || starting.has(id);
 /** Why the host refused the last start. */
 export let lastRecErr: Started | undefined;
 
-/** Has the host record for `ms`. `from`: when it should have begun. False when it refuses. */
+/** Has the host record for `ms`, in which a `plan` counts its margin. False when it refuses. */
 export async function startRec(
   id: ItemId,
   url: string,
   name: string,
   ms: number,
-  from?: number,
+  plan: Pick<RecordingStart, "from" | "after"> = {},
 ): Promise<boolean> {
   let answer: Started;
   starting.add(id);
@@ -102,7 +106,7 @@ export async function startRec(
     // A portal that refuses says so here. The host of a PC asks it again for each connection.
     const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
     const address = globalThis.android ? link : url;
-    answer = await recorder()!.start!({ id, url: address, name, dir: S.rdir, ms, ...(from && { from }) });
+    answer = await recorder()!.start!({ id, url: address, name, dir: S.rdir, ms, ...plan });
   } catch (e) {
     answer = { ok: false, error: (e as Error).message };
   } finally {
@@ -143,7 +147,7 @@ function stopWatching(): void {
 }
 
 /** Something is watched that holds a connection: a channel or film, the multiview, the detached window. */
-export const isWatching = (): boolean => shell.activeConns() > RECS.size;
+export const isWatching = (): boolean => shell.activeConns() > recConns();
 
 /** Has it give a connection back: the player's, else all the others. */
 export function makeRoom(): void {
@@ -163,6 +167,9 @@ export function apart(c?: CatalogItem): boolean {
 export const relays = (): boolean => !!recorder()?.relay;
 
 const sourceKey = (c?: CatalogItem): string => (c && srcOf(c)?.id) || "a";
+const keyOf = (id: ItemId): string => sourceKey(shell.byId.get(id));
+/** Channels of the same subscription. */
+export const isTogether = (a: ItemId, b: ItemId): boolean => keyOf(a) === keyOf(b);
 
 /** Whether the provider lets this device have two streams. Nothing while nobody knows. */
 export const dualOk = (c?: CatalogItem): boolean | undefined => opt("dualOk")[sourceKey(c)];
@@ -189,17 +196,41 @@ async function choose(hdr: string, c: CatalogItem): Promise<Mode | null | undefi
   return chosen;
 }
 
+/** Asks which of two recordings has the only connection. False when the one that runs keeps it. */
+async function replaces(c: CatalogItem, running: RunningRecording): Promise<boolean> {
+  const { id, file } = running;
+  const before = shell.byId.get(id);
+  const name = before ? shell.name(before) : baseName(file);
+  let wanted = false;
+  const change = () => {
+    wanted = true;
+  };
+  await pop([
+    { hdr: `« ${name} » est en cours d'enregistrement : un seul flux à la fois` },
+    { label: `Arrêter « ${name} » et enregistrer « ${shell.name(c)} »`, icon: "rec", fn: change },
+    { label: "Annuler", icon: "x", fn() {} },
+  ]);
+  if (!wanted) return false;
+  // Whoever watches the recording would go on with its channel, and so take the connection.
+  if (globalThis.__relayId === id) stopWatching();
+  await stopRec(id);
+  return true;
+}
+
 async function modeFor(c: CatalogItem): Promise<Mode | null | undefined> {
   const watching = watchingLive();
   if (watching && shell.cur?.id === c.id && relays()) return "share";
-  if (!isWatching() || apart(c) || shell.connFree()) return "free";
+  const most = shell.limitOf(c);
   const known = dualOk(c);
+  const others = [...RECS.values()].filter((r) => !r.dl && keyOf(r.id) === sourceKey(c));
+  if (isFull(others.length, most, known) && !(await replaces(c, others[0]!))) return null;
+  if (!isWatching() || apart(c)) return "free";
+  if (most ? shell.connFree() : !watching && known !== false) return "free";
   if (known) return "free";
   // A film has its next minutes already, and would pass any trial.
   if (known === undefined && watching) return "try";
-  const n = shell.maxConn();
-  if (relays())
-    return choose(`Votre abonnement autorise ${n} connexion${n > 1 ? "s" : ""} : un seul flux à la fois`, c);
+  const hdr = `Votre abonnement autorise ${most} connexion${most > 1 ? "s" : ""} : un seul flux à la fois`;
+  if (relays()) return choose(most ? hdr : "Votre fournisseur n'accepte qu'un flux à la fois", c);
   const msg = `Votre fournisseur n'accepte qu'un flux à la fois : la lecture en cours va s'arrêter pour enregistrer « ${shell.name(c)} ».`;
   return (await ask({ title: "Un seul flux à la fois", msg, ok: "Enregistrer" })) ? "bg" : undefined;
 }
@@ -307,12 +338,37 @@ async function refused(c: CatalogItem): Promise<void> {
 
 // What the host tells
 
-/** Whoever watched the recording goes back to the channel itself. */
+/** Tells whoever watched why he no longer does. */
+export function sayStopped(id: ItemId, name: string): void {
+  const c = shell.byId.get(id);
+  const msg = `Enregistrement programmé de « ${c ? shell.name(c) : name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+  const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
+  toast(msg, "warn", { ms: 9000, ...(action && { action }) });
+}
+
+/** Ends what is watched from the subscription of a planned recording that has no connection. */
+function yieldTo({ id, name }: Claim): void {
+  const c = shell.byId.get(id);
+  const seen = shell.reads() && !apart(c);
+  if (seen && relays() && watchingLive() && shell.cur?.id === id && isRec({ id }))
+    return void shell.play(shell.cur, { stay: true });
+  const beside = !!shell.cellReads?.(c && srcOf(c));
+  if (beside) shell.closeMulti?.();
+  if (seen) stopWatching();
+  if (seen || beside) sayStopped(id, name);
+}
+
+/** Whoever watched the recording goes back to the channel itself, unless another one has its connection. */
 function backToLive(id: ItemId): void {
   const { cur, player } = shell;
   const relayed = globalThis.__relayId === id && (player.item?.relay || globalThis.__andPlaying);
   if (!relayed || cur?.id !== id) return;
   globalThis.__relayId = null;
+  const claim = claimOn(keyOf(id));
+  if (claim) {
+    stopWatching();
+    return sayStopped(claim.id, claim.name);
+  }
   const isOpen = () => shell.cur?.id === id && (player.item ?? globalThis.__andPlaying);
   setTimeout(() => isOpen() && shell.play(shell.cur!, { stay: true }), 600);
 }
@@ -337,6 +393,7 @@ async function toMp4(name: string): Promise<void> {
 
 function onEnd(end: HostEvents["rec:end"]): void {
   const { id, file, bytes } = end;
+  release(id);
   backToLive(id);
   if (bytes) {
     S.done = [{ file, bytes, at: Date.now() }, ...S.done].slice(0, KEPT);
@@ -348,16 +405,27 @@ function onEnd(end: HostEvents["rec:end"]): void {
   if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(baseName(file));
 }
 
+/** A download goes on when the viewer has left the connection again. */
+async function rest(id: ItemId): Promise<void> {
+  const { player } = shell;
+  const { item } = player;
+  await recorder()
+    ?.rest?.(id)
+    .catch(() => {});
+  if (player.item === item && player.state === "error") player.reconnect();
+  await pollRec();
+}
+
 /** The account has no connection left for another channel: the user can have the one or the other. */
 function taken({ reason, code }: PlaybackFailure): void {
-  const job = [...RECS.values()].find(({ id }) => !apart(shell.byId.get(id)));
+  const job = [...RECS.values()].find(({ id, waits }) => !waits && !apart(shell.byId.get(id)));
   if (!job || (reason !== "saturé" && causeOf(code) !== "crowded")) return;
   const c = shell.byId.get(job.id);
   const name = c ? shell.name(c) : baseName(job.file);
-  const [what, label] = job.dl
-    ? ["au téléchargement", "Arrêter le téléchargement"]
-    : ["à l'enregistrement", "Arrêter l'enregistrement"];
-  const action = { label, fn: () => void stopRec(job.id) };
+  const [what, label, free] = job.dl
+    ? ["au téléchargement", "Mettre le téléchargement en attente", rest]
+    : ["à l'enregistrement", "Arrêter l'enregistrement", stopRec];
+  const action = { label, fn: () => void free(job.id) };
   toast(`La connexion de votre abonnement sert ${what} de « ${name} »`, "warn", { ms: 12_000, action });
 }
 
@@ -365,6 +433,7 @@ function taken({ reason, code }: PlaybackFailure): void {
 export function follow(): Promise<void> {
   recorder()!.onWarn?.(({ msg }) => complain(msg));
   recorder()!.onEnd?.(onEnd);
+  followClaims(recorder()!, keyOf, yieldTo);
   shell.player.on("fail", taken);
   return pollRec();
 }

@@ -15,11 +15,13 @@ import {
   dualOk,
   isBusy,
   isRec,
+  isTogether,
   isWatching,
   lastRecErr,
   makeRoom,
   RECS,
   relays,
+  sayStopped,
   startRec,
   watchingLive,
   whyNot,
@@ -99,15 +101,17 @@ async function look(): Promise<void> {
 }
 
 /** When there is one connection only, a planned recording has it. */
-async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promise<void> {
+async function start({ cid, url, name, title, s, e, after }: RecordingSchedule): Promise<void> {
   const { player, cur } = shell;
   const { item } = player;
   const c = shell.byId.get(cid);
   const same = watchingLive() && !item?.relay && cur?.id === cid;
   const shares = same && relays();
   // A download gives way before a viewer does.
-  const downloads = [...RECS.values()].filter((r) => r.dl).length;
-  const free = !shell.maxConn() || shell.activeConns() - downloads < shell.maxConn();
+  const downloads = [...RECS.values()].filter((r) => r.dl && !r.waits).length;
+  // Where nobody knows how many there are, the recorder says so when it gets none.
+  const most = shell.limitOf(c);
+  const free = !most || shell.activeConns() - downloads < most;
   const full = !apart(c) && !free && (same || !dualOk(c));
   const stops = shares || (full && isWatching());
   const pos = item?.live ? undefined : player.time();
@@ -119,7 +123,8 @@ async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promis
   else if (stops) makeRoom();
   // The account may have another password by now.
   const address = c ? shell.itemFor(c).url : url;
-  const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), s);
+  const times = { from: s, ...(after && { after }) };
+  const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), times);
   // The viewer may have chosen something else meanwhile.
   const stays = waits ? player.item === item : stops && !shell.cur;
   const next = stays && !paused && (ok ? shares && c : cur);
@@ -129,11 +134,7 @@ async function start({ cid, url, name, title, s, e }: RecordingSchedule): Promis
   if (c && next) {
     const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${shell.name(c)} » par le même flux`;
     toast(msg, "ok", { ms: 5000 });
-  } else if (stops) {
-    const msg = `Enregistrement programmé de « ${name} » lancé : la lecture a été arrêtée (une seule connexion)`;
-    const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
-    toast(msg, "warn", { ms: 9000, ...(action && { action }) });
-  }
+  } else if (stops) sayStopped(cid, name);
 }
 
 // One by one
@@ -153,8 +154,11 @@ export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
   const same = (p: RecordingSchedule) =>
     p.cid === c.id && p.s === wish.s && p.e === wish.e && p.rep === wish.rep;
   if (S.sch.some(same)) return true;
-  const count = 1 + S.sch.filter((p) => p.cid !== c.id && p.s < wish.e && p.e > wish.s).length;
-  const most = shell.maxConn();
+  // Margins give way by themselves.
+  const [from, to] = [wish.ps ?? wish.s, wish.e - (wish.after ?? 0)];
+  const meets = (p: RecordingSchedule) => (p.ps ?? p.s) < to && p.e - (p.after ?? 0) > from;
+  const count = 1 + S.sch.filter((p) => p.cid !== c.id && isTogether(p.cid, c.id) && meets(p)).length;
+  const most = shell.limitOf(c);
   if (most && count > most) {
     const msg = `${count} enregistrements se chevauchent alors que votre abonnement autorise ${most} connexion(s) simultanée(s) : l'un d'eux échouera probablement. Programmer quand même ?`;
     if (!(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
@@ -202,7 +206,7 @@ export function applyRules(): number {
   if (!S.rules.length || !recorder()) return 0;
   const now = Date.now();
   const pad = S.pad * MINUTE;
-  const times = (p: Programme) => ({ title: p.t, s: p.s - pad, e: p.e + pad, ps: p.s });
+  const times = (p: Programme) => ({ title: p.t, s: p.s - pad, e: p.e + pad, ps: p.s, after: pad });
   let n = 0;
   let corrected = false;
   S.rules = S.rules.map((old) => {

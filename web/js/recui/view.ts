@@ -45,7 +45,8 @@ const list = (id: string, entries: Entry[], none: Markup): void =>
 
 const minutes = (since: number): number => Math.max(0, Math.round((Date.now() - since) / MINUTE));
 
-function progress({ dl, bytes, total = 0, start }: RunningRecording): string {
+function progress({ dl, bytes, total = 0, start, waits }: RunningRecording): string {
+  if (waits) return `${fmtBytes(bytes)} · attend une connexion libre`;
   if (!dl) return `${fmtBytes(bytes)} – ${minutes(start)} min`;
   if (!total) return `${fmtBytes(bytes)} · téléchargement`;
   return `${Math.floor((bytes / total) * 100)} % · ${fmtBytes(bytes)} / ${fmtBytes(total)} · téléchargement`;
@@ -216,7 +217,14 @@ async function add(): Promise<void> {
   const [s, e] = [ps - pad, moment("rE") + pad];
   if (!(e > s && e > Date.now())) return toast("Dates invalides", "err");
   const rep = value("rRep");
-  const wish = { title: value("rTit").trim(), s, e, ps, ...(rep in REPEATS && { rep: rep as Repeat }) };
+  const wish = {
+    title: value("rTit").trim(),
+    s,
+    e,
+    ps,
+    after: pad,
+    ...(rep in REPEATS && { rep: rep as Repeat }),
+  };
   if (await addPlan(c, wish)) toast(`Enregistrement programmé${wish.rep ? " (récurrent)" : ""}`, "ok");
 }
 

@@ -242,7 +242,15 @@ export interface PlaySlice {
   zap(step: 1 | -1): void;
   isPlaying(): boolean;
   connFree(): boolean;
+  /** For what nobody asked for: the entry's subscription has a connection for it, and one more for other devices. */
+  spareConn(c: CatalogItem): boolean;
+  /** What plays can surely be read a second time. */
+  secondConn(): boolean;
   maxConn(): number;
+  /** What the subscription of an entry itself allows; 0 when nobody knows. */
+  limitOf(c?: CatalogItem | null): number;
+  /** The player has a provider's title, and not a recording. */
+  reads(): boolean;
   /** Connections to providers that this device holds now. */
   activeConns(): number;
   togglePlay(): void;
@@ -333,9 +341,11 @@ export interface LaterSlice {
   openPlan?(c?: CatalogItem, s?: number, e?: number, t?: string): void;
   toggleRec?(c: CatalogItem): void;
   isRec?(c: CatalogItem): boolean;
-  /** Recordings and downloads under way, and cells of the multiview. */
+  /** Connections of recordings and downloads, and cells of the multiview. */
   recCount?(): number;
   cellCount?(): number;
+  /** One of the multiview's cells has a connection of this subscription, or of any. */
+  cellReads?(source?: Source): boolean;
   addRule?(c: CatalogItem, t: string, s: number): void;
   /** Plans what the user's recording rules find. */
   applyRules?(): unknown;

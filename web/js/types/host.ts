@@ -191,9 +191,13 @@ export interface HostOps {
   /** The time that a file gets which is written there now: on a shared drive, that of its server. */
   "sync:time": (dir: string) => number;
 
-  /** It runs when it is accepted; a download also answers how the provider did. `reason` "disk": too little `free`. */
+  /**
+   * It runs when it is accepted; a download also answers how the provider did. `waits`: it has begun, and comes when a
+   * connection is free. `reason` "disk": too little `free`.
+   */
   "rec:start": (o: RecordingStart) => {
     ok: boolean;
+    waits?: boolean;
     file?: string;
     reason?: string;
     free?: number;
@@ -201,6 +205,8 @@ export interface HostOps {
   };
   /** Settles when the file is complete. A download that is stopped leaves none. */
   "rec:stop": (id: string) => void;
+  /** A download leaves its connection to whoever watches now, and goes on after him. */
+  "rec:rest": (id: string) => void;
   /** What runs on this channel is also wanted by the next recording there, from this time on. */
   "rec:share": (id: string, from: number) => void;
   "rec:list": () => RunningRecording[];
@@ -314,6 +320,11 @@ export interface HostOps {
 export interface HostEvents {
   env: Record<string, unknown> | undefined;
   "rec:warn": { msg: string };
+  /**
+   * A planned recording finds no connection left. Whatever else is watched from its subscription gives it its own. `of`:
+   * what `accountOf` says of its address.
+   */
+  "rec:crowded": { id: string; name: string; of: string };
   /**
    * `bytes` 0: nothing came, and there is no file. `done`: the download is complete; `rests`: it goes on when it is
    * asked for again.
@@ -434,6 +445,7 @@ export const HOST_MEMBERS = {
   rec: {
     start: "rec:start",
     stop: "rec:stop",
+    rest: "rec:rest",
     share: "rec:share",
     list: "rec:list",
     space: "rec:space",
@@ -521,7 +533,7 @@ export const EVENT_MEMBERS = {
     onSearch: "remote:search",
     onImport: "remote:import",
   },
-  rec: { onWarn: "rec:warn", onEnd: "rec:end", onSched: "rec:sched" },
+  rec: { onWarn: "rec:warn", onCrowded: "rec:crowded", onEnd: "rec:end", onSched: "rec:sched" },
   gsync: { onAuth: "g:auth", onConnected: "g:connected" },
 } as const satisfies Record<string, Record<string, EventName>>;
 

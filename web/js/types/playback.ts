@@ -78,6 +78,8 @@ export interface PopoutItem {
   pos: number;
   /** When it was detached. */
   at: number;
+  /** Whose connection the provider's address takes: see `accountOf`. */
+  of?: string;
   /** The provider's address, for when the recording ends from which the channel is watched. */
   own?: string;
 }

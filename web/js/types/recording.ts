@@ -15,6 +15,8 @@ export interface RecordingStart {
    * their margins overlap, is taken over.
    */
   from?: number;
+  /** How much of its end is margin, ms. */
+  after?: number;
   /** A film that is kept for watching without a connection. */
   vod?: boolean;
 }
@@ -28,6 +30,8 @@ export interface RunningRecording {
   /** Size of the whole download; 0 while it is unknown. */
   total?: number;
   dl?: boolean;
+  /** It has begun, and comes when a connection is free. */
+  waits?: boolean;
 }
 
 export interface LibraryFile {
@@ -51,6 +55,8 @@ export interface RecordingPlan {
   e: number;
   /** Start of the programme itself, when the guide named it. */
   ps?: number;
+  /** How much of its end is margin, ms: when connections are few, the next recording has it. */
+  after?: number;
   /** The rule that made it. */
   rule?: string;
   rep?: Repeat;

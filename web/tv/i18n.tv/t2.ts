@@ -718,6 +718,7 @@ export default [
   ["{#1} saison", "{1} season", "{1} seizoen"],
   ["👍  J'aime", "👍  I like it", "👍  Vind ik leuk"],
   ["position {1} sur {#2}", "position {1} of {2}", "positie {1} van {2}"],
+  ["Attend une connexion libre", "Waiting for a free connection", "Wacht op een vrije verbinding"],
   ["En cours depuis {#1} min", "Recording for {1} min", "Neemt al {1} min op"],
   ["● REC", "● REC", "● REC"],
   ["jours devant Vyn TV", "days with Vyn TV", "dagen met Vyn TV"],

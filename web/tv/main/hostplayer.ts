@@ -1,5 +1,5 @@
 import { hear, tell } from "../../js/changes";
-import { bannerOf, onPlayer, tellPlayer } from "../../js/hostplayer";
+import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../js/hostplayer";
 import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { usedElsewhere } from "../../js/sources";
@@ -12,6 +12,7 @@ import { C } from "../ctx";
 import {
   addHist,
   byNumber,
+  connLimit,
   D,
   ensureShort,
   epgOf,
@@ -26,10 +27,11 @@ import {
   saveNow,
   setOpt,
   setPos,
+  srcOf,
   toggleFav,
   zapFrom,
 } from "../data";
-import { hasRoom, programmeActs, recordedWith } from "../rec";
+import { hasRoom, heldWith, programmeActs, recordedWith } from "../rec";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
 import { current, selectLive, wholeList } from "./shell";
@@ -224,6 +226,13 @@ function askOnAir(): void {
   if (p?.kind === "live") ensureShort(p.c, () => tell("epgsync"));
 }
 
+/** Connections that the subscription has left beside what plays; nothing when nobody knows. */
+function left(): number | undefined {
+  const c = playing()?.c;
+  const most = c ? connLimit([srcOf(c)]) : 0;
+  return c && most ? most - heldWith(c) : undefined;
+}
+
 /** Answers the host's player: its events and the questions of its banner. */
 export function installHostPlayer(): void {
   hear("playing", askOnAir);
@@ -245,6 +254,13 @@ export function installHostPlayer(): void {
   globalThis.__andRoom = (id) => {
     const c = D.byId.get(id);
     return !c || hasRoom(c);
+  };
+  globalThis.__andLeft = left;
+  globalThis.__andZapAhead = () => {
+    const c = playing()?.c;
+    const recorded = c ? recordedWith(c).length : 0;
+    // Also where the user wants it always, it is no reason to end a recording.
+    return !!c && zapAhead(srcOf(c), recorded) && (!recorded || (left() ?? 0) > 0);
   };
   globalThis.__andGuide = lines;
   globalThis.__andGuidePick = pick;

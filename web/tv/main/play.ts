@@ -32,7 +32,7 @@ import {
   titleOf,
   zapFrom,
 } from "../data";
-import { hasRoom, recordedWith } from "../rec";
+import { hasRoom, isShared, recordedWith } from "../rec";
 import { stopTrailers } from "../trailers";
 import { type BusyHandle, busy, hush, toast } from "../ui";
 import { forgetPreview } from "./preview";
@@ -388,6 +388,11 @@ export function installPlay(): void {
   C.resumeSeries = gated(resumeSeries);
   C.isPlaying = () => !!playing();
   C.curId = () => playing()?.c.id ?? "";
+  C.reads = () => {
+    const p = playing();
+    if (p?.kind === "live") return (p.all ?? [p.c]).filter((c) => !isShared(c.id));
+    return p ? [p.c] : [];
+  };
   C.playingLive = () => {
     const p = playing();
     return p?.kind === "live" && !p.all ? p.c : null;

@@ -4,7 +4,7 @@ import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C, type TvCtx } from "../ctx";
 import { connLimit, liveUrls, nameOf, opt, srcOf } from "../data";
-import { recordedWith } from "../rec";
+import { isClaimed, recordedWith } from "../rec";
 import { depth, isFast, lastKey } from "../ui";
 
 /** Such streams block small boxes. */
@@ -20,7 +20,7 @@ const GONE = 5 * 60_000;
 let starting: ReturnType<typeof setTimeout> | undefined;
 let holding: ReturnType<typeof setInterval> | undefined;
 /** What runs, held or not. */
-let shown: { c: CatalogItem; silent: boolean } | undefined;
+let shown: { c: CatalogItem; silent: boolean; mute: boolean } | undefined;
 let url = "";
 let held = "";
 let last = Number.NEGATIVE_INFINITY;
@@ -82,11 +82,14 @@ export function forgetPreview(): void {
 
 /**
  * The subscription allows no further stream: another one would end a recording. A `silent` picture, which nobody asked
- * for, leaves the last one to whoever wants to watch on another device.
+ * for, leaves the last one to whoever wants to watch on another device. Where nobody knows how many there are, a
+ * recording may have that.
  */
 function taken(c: CatalogItem, silent: boolean): boolean {
+  if (isClaimed(c)) return true;
   const most = connLimit([srcOf(c)]);
-  return most > 0 && recordedWith(c).length + Number(silent) >= most;
+  const recorded = recordedWith(c).length;
+  return most ? recorded + Number(silent) >= most : silent && recorded > 0;
 }
 
 function refuse(why: string): void {
@@ -94,9 +97,12 @@ function refuse(why: string): void {
   C.pvState?.(why);
 }
 
-/** Nobody looks any more. One with sound is still heard, unless others wait for its stream. */
-export function restPreview(): void {
-  if (!shown || !(shown.silent || taken(shown.c, true))) return;
+/**
+ * Nobody looks any more. One with sound may still be heard, unless others wait for its stream, or nobody has touched
+ * anything for `long`.
+ */
+export function restPreview(long = false): void {
+  if (!shown || !(long || shown.mute || taken(shown.c, true))) return;
   stop(true);
   C.pvState?.("");
 }
@@ -122,7 +128,8 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: 
   if (!host?.preview || !box.isConnected || document.hidden || !mine()) return;
   if (depth() > 1 || C.isPlaying?.()) return;
   const { x, y, width: w, height: h } = box.getBoundingClientRect();
-  shown = { c, silent };
+  const vol = silent || !opt("tvPreviewSound") ? 0 : 0.85;
+  shown = { c, silent, mute: !vol };
   url = main;
   note("aperçu vidéo");
   host.preview(
@@ -138,7 +145,7 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: 
       r: pvRad(box),
       bg: pvBg(box),
       vw: innerWidth,
-      vol: silent || !opt("tvPreviewSound") ? 0 : 0.85,
+      vol,
       dec: opt("tvDecoder"),
     }),
   );

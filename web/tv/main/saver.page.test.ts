@@ -5,6 +5,7 @@ import { $, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { setOpt } from "../data";
 import { Menu, Screen, setBase } from "../ui";
+import { installPreview } from "./preview";
 import { installSaver } from "./saver";
 import { setPlaying } from "./state";
 
@@ -46,6 +47,25 @@ test("after five quiet minutes the time is shown, and the key that ends it does 
       1,
     ]);
   }
+});
+
+test.each([
+  ["without sound", false, 5],
+  ["with sound", true, 60],
+])("a preview %s ends with nobody there, also where the time isn't wanted", (_, sound, minutes) => {
+  const host = { preview: vi.fn(), previewStop: vi.fn() };
+  vi.stubGlobal("VynAndroid", host);
+  installPreview();
+  void setOpt("tvSaver", "off");
+  void setOpt("tvPreviewSound", sound);
+  globalThis.__tvKey("ok", 0);
+  C.preview({ id: "c", name: "Une", logo: "", group: "", tvg: "", url: "http://tv.test/1.ts" }, $("main"));
+  vi.advanceTimersByTime((minutes - 1) * MINUTE);
+  expect([host.preview, host.previewStop].map((f) => f.mock.calls.length)).toEqual([1, 0]);
+  vi.advanceTimersByTime(MINUTE);
+  expect(host.previewStop).toHaveBeenCalledOnce();
+  void setOpt("tvSaver", "auto");
+  vi.unstubAllGlobals();
 });
 
 test("it stays away from films, and from who doesn't want it", () => {

@@ -17,22 +17,28 @@ declare global {
 }
 
 const REST = 5 * 60_000;
+/** Nobody listens any more, either. */
+const GONE = 60 * 60_000;
 
 /** Takes it away, while it is shown. */
 let uncover: (() => void) | undefined;
 let resting: ReturnType<typeof setTimeout> | undefined;
+let going: ReturnType<typeof setTimeout> | undefined;
 
 function cover(): void {
-  if (uncover || playing() || opt("tvSaver") === "off") return;
-  document.body.classList.add("rest");
+  if (playing()) return;
   restPreview();
+  if (uncover || opt("tvSaver") === "off") return;
+  document.body.classList.add("rest");
   uncover = coverPage(weatherNow);
 }
 
 /** Somebody is there. True when he finds the page again by it. */
 function wake(): boolean {
   clearTimeout(resting);
+  clearTimeout(going);
   resting = setTimeout(cover, REST);
+  going = setTimeout(restPreview, GONE, true);
   if (!uncover) return false;
   uncover();
   uncover = undefined;

@@ -1,5 +1,7 @@
 import { tell } from "../../js/changes";
+import { type Claim, claimOn, followClaims, release } from "../../js/claims";
 import { hostPicture } from "../../js/hostplayer";
+import { isFull } from "../../js/lib/conns";
 import { isLive } from "../../js/lib/itemrules";
 import { tryDual } from "../../js/recorder/dual";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -7,7 +9,7 @@ import type { HostEvents, HostOps, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { connLimit, D, liveUrls, nameOf, nowOf, opt, setOpt, srcOf, zapFrom } from "../data";
+import { connLimit, D, liveUrls, nameOf, nowOf, opt, setOpt, srcOf } from "../data";
 import { say } from "../say";
 import { choose, toast } from "../ui";
 
@@ -46,9 +48,12 @@ const recorder = (): Rec => globalThis.rec!;
 export const isRecording = (id: ItemId): boolean => REC.on.has(id);
 
 const sourceKey = (c?: CatalogItem): string => c?.s || "a";
+const keyOf = (id: ItemId): string => sourceKey(D.byId.get(id));
 /** What is being recorded from the subscription of this channel. */
 export const recordedWith = (c: CatalogItem): ItemId[] =>
-  [...REC.on.keys()].filter((id) => sourceKey(D.byId.get(id)) === sourceKey(c));
+  [...REC.on.keys()].filter((id) => keyOf(id) === sourceKey(c));
+/** A planned recording has the last connection of its subscription: nothing else begins there by itself. */
+export const isClaimed = (c: CatalogItem): boolean => !!claimOn(sourceKey(c));
 
 /** The player shows the recording of this channel, and needs no connection of its own. */
 export const isShared = (id: ItemId): boolean => !!globalThis.rec?.relay && isRecording(id);
@@ -130,13 +135,36 @@ function share(c: CatalogItem): void {
   say(`Enregistrement lancé : ${nameOf(c)} · même flux, vous continuez à regarder`, "ok", 5000);
 }
 
+/** Ends what plays at once: the player keeps a channel for a moment, in case that a preview wants to go on with it. */
+function stopPlaying(): void {
+  globalThis.android?.stop();
+  globalThis.VynAndroid?.previewStop?.();
+}
+
+/** Asks which of two recordings has the only connection. False when the one that runs keeps it. */
+async function replaces(c: CatalogItem, id: ItemId): Promise<boolean> {
+  const name = nameOf(D.byId.get(id)) || baseName(REC.on.get(id)?.file ?? "");
+  const wanted = await choose(`« ${name} » est en cours d'enregistrement : un seul flux à la fois`, [
+    { l: `Arrêter « ${name} » et enregistrer « ${nameOf(c)} »`, icon: "rec", danger: true, v: true },
+    { l: "Annuler", icon: "x", v: false },
+  ]);
+  if (!wanted) return false;
+  // Whoever watches the recording would go on with its channel, and so take the connection.
+  if (C.playingLive?.()?.id === id) stopPlaying();
+  await stopRec(id);
+  return true;
+}
+
 /** How a recording gets its stream beside what is being watched; nothing when the user calls it off. */
 async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
   const watched = C.playingLive?.();
   if (watched?.id === c.id) return recorder().relay ? "share" : "free";
   const most = connLimit([srcOf(c)]);
-  if (!watched || sourceKey(watched) !== sourceKey(c) || !most || most > heldWith(watched)) return "free";
   const known = opt("dualOk")[sourceKey(c)];
+  const others = recordedWith(c);
+  if (isFull(others.length, most, known) && !(await replaces(c, others[0]!))) return undefined;
+  if (!watched || sourceKey(watched) !== sourceKey(c) || isShared(watched.id)) return "free";
+  if (most > heldWith(watched)) return "free";
   if (known) return "free";
   if (known === undefined && !refused.has(sourceKey(c))) return "try";
   return choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
@@ -186,12 +214,13 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   if (!mode) return;
   const before = C.curId?.();
   if ((mode === "watch" || mode === "bg") && C.isPlaying?.()) {
-    globalThis.android?.stop();
+    stopPlaying();
     await new Promise((done) => setTimeout(done, 400));
   }
 
-  // A preview would ask for the same connection.
+  // Others would ask for the same connection: a preview, and the channel that the player keeps ready.
   C.previewStop(true);
+  tell("recording");
   const ms = Math.max(MINUTE, length);
   const title = nowOf(c)?.t;
   const order = { id: c.id, url: liveUrls(c)[0], name: title ? `${name} - ${title}` : name, ms };
@@ -270,6 +299,7 @@ async function judge(c: CatalogItem, learn: ReturnType<typeof tryDual>): Promise
 
 function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
   REC.on.delete(id);
+  release(id);
   told();
   const report = () => {
     if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
@@ -280,11 +310,41 @@ function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
   if (recorder().relay && C.playingLive?.()?.id === id)
     setTimeout(() => {
       const c = C.playingLive?.();
-      if (c?.id === id) C.playLive(c, zapFrom(c, [c]));
+      const claim = c?.id === id && claimOn(keyOf(id));
+      if (claim) void stopFor(claim);
+      else if (c?.id === id) C.playLive(c, [c]);
       report();
     }, 600);
   else report();
   void recRefresh(true);
+}
+
+/** Ends what plays for a planned recording, and tells the viewer why. He can watch that instead. */
+async function stopFor({ id, name }: Claim): Promise<void> {
+  stopPlaying();
+  const c = D.byId.get(id);
+  const text = `Enregistrement programmé de « ${nameOf(c) || name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+  // The player may take a moment to go.
+  await new Promise((done) => setTimeout(done, 400));
+  if (!c || !recorder().relay) return toast(text, "warn", 9000);
+  const offered = [
+    { l: "Regarder", icon: "play", v: true },
+    { l: "Fermer", icon: "x", v: false },
+  ];
+  if (!(await choose("Enregistrement", offered, undefined, { text }))) return;
+  await recRefresh();
+  C.playLive(c, [c]);
+}
+
+/** Ends what is seen of the subscription of a planned recording that has no connection. */
+async function yieldTo(claim: Claim): Promise<void> {
+  // The preview asks whether it may go on.
+  tell("recording");
+  // The recorder's list may be from before: whoever watches the channel itself goes on with its recording.
+  await recRefresh();
+  // The short list of a start has few channels.
+  const known = D.byId.get(claim.id);
+  if (C.reads?.().some((c) => !known || sourceKey(c) === sourceKey(known))) await stopFor(claim);
 }
 
 /** A complaint may come at night: it also stays in the list of recordings until it was read. */
@@ -311,7 +371,10 @@ export function followRecorder(): void {
   const { onWarn, onEnd, onSched } = recorder();
   onWarn?.(warned);
   onEnd?.(ended);
+  followClaims(recorder(), keyOf, (claim) => void yieldTo(claim));
   onSched?.(() => {
+    // One may be about to begin, and wants its connection at once.
+    tell("recording");
     void recRefresh(true);
     // What the host begins by itself runs a little after it has said so.
     setTimeout(recRefresh, PACE);

@@ -51,6 +51,7 @@ const airing = (p: Programme, rule = "") => ({
   s: p.s - pad(),
   e: p.e + pad(),
   ps: p.s,
+  after: pad(),
   rule,
 });
 

@@ -61,14 +61,14 @@ function failure(warning: { at: number; msg: string }): RecRow {
   };
 }
 
-function running({ id, file, start, bytes }: RunningRecording): RecRow {
+function running({ id, file, start, bytes, waits }: RunningRecording): RecRow {
   const c = channel(id);
   const minutes = Math.max(1, Math.round((Date.now() - start) / 60_000));
   return {
     id: `on:${id}`,
     icon: "rec",
     title: c ? nameOf(c) : baseName(file),
-    text: `En cours depuis ${minutes} min · ${size(bytes)}`,
+    text: waits ? "Attend une connexion libre" : `En cours depuis ${minutes} min · ${size(bytes)}`,
     tag: "● REC",
     ok: () => KEYS.recording.ok(id),
   };

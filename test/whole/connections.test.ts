@@ -1,0 +1,174 @@
+import type { Page } from "playwright-core";
+import { type TestContext, test } from "vitest";
+import type { Ctx } from "../../web/js/app/ctx";
+import type { Player } from "../../web/js/player";
+import { forgetNotices, type Program, startProgram, told } from "../program";
+
+/* Who has the connections of a subscription, on both faces and with both kinds of providers. */
+
+declare const __vyn: { player: Player; ctx: Ctx };
+
+const HOUR = 3_600_000;
+const MARGIN = 120_000;
+
+interface Way {
+  /** Plans a recording of a channel that has begun; `over`: only its margin is left. */
+  plan(over?: boolean): Promise<unknown>;
+  stop(id: string): Promise<unknown>;
+  /** What else may run from the subscription. */
+  others: Record<string, () => Promise<unknown>>;
+}
+
+function pc({ page, provider }: Program): Way {
+  const [one, two] = [`x${provider.samples.live}`, `x${provider.samples.archive}`];
+  const act = (id: string, f: "play" | "addToMultiview") =>
+    page.evaluate(([id, f]) => __vyn.ctx[f]!(__vyn.ctx.byId.get(id)!), [id, f] as const);
+  const plays = () => page.waitForFunction(() => __vyn.player.state === "playing");
+  return {
+    stop: (id) => page.evaluate((id) => __vyn.ctx.toggleRec!(__vyn.ctx.byId.get(id)!), id),
+    async plan(over) {
+      const end = Date.now() + (over ? -MARGIN / 4 : HOUR);
+      await page.evaluate(([id, s, e]) => __vyn.ctx.openPlan!(__vyn.ctx.byId.get(id), s, e, "Film"), [
+        over ? two : one,
+        Date.now() - HOUR,
+        end,
+      ] as const);
+      await page.click("#rForm [type=submit]");
+      await page.keyboard.press("Escape");
+    },
+    others: {
+      "a channel": () => act(two, "play").then(plays),
+      "a film": () => act(`v${provider.samples.mp4}`, "play").then(plays),
+      "a download": () =>
+        page.evaluate((id) => {
+          const { ctx } = __vyn;
+          const { url, name } = ctx.byId.get(id)!;
+          ctx.download!(id, url!, name);
+        }, `v${provider.samples.mp4}`),
+      "several pictures": () => act(two, "addToMultiview"),
+      async "a detached window"() {
+        await act(two, "play").then(plays);
+        const opened = page.waitForEvent("popup");
+        await page.evaluate(() => __vyn.ctx.popOut!());
+        const popup = await opened;
+        void popup
+          .getByRole("button", { name: "Regarder" })
+          .waitFor()
+          .then(() => page.evaluate(() => void notices.push("la lecture a été arrêtée")))
+          .then(() => popup.close());
+      },
+    },
+  };
+}
+
+function tv({ page, provider, running }: Program, user: string): Way {
+  const [one, two] = [provider.samples.live, provider.samples.archive];
+  const play = async (id: string) => {
+    running.host.emit("open:item", id);
+    await page.waitForFunction(
+      () => document.querySelector<HTMLVideoElement>(".tvp.full video:not(.spare)")?.currentTime,
+    );
+  };
+  return {
+    stop: (id) => page.evaluate((id) => globalThis.rec!.stop!(id), id),
+    plan: (over) =>
+      page.evaluate((plan) => globalThis.rec!.schedAdd!(plan), {
+        cid: `x${over ? two : one}`,
+        url: `${provider.url}/live/${user}/demo/${over ? two : one}.ts`,
+        ...{ name: "Une", title: "Film", s: Date.now() - HOUR },
+        ...{ e: Date.now() + (over ? MARGIN / 2 : HOUR), after: MARGIN },
+      }),
+    others: {
+      "a channel": () => play(`x${two}`),
+      "a film": () => play(`v${provider.samples.mp4}`),
+    },
+  };
+}
+
+async function start(face: "pc" | "tv", user: string, { onTestFinished }: TestContext): Promise<Program> {
+  const program = await startProgram(face, { user, size: 300 });
+  onTestFinished(program.close);
+  const { page, running } = program;
+  await page.goto(running.host.origin);
+  await page.waitForSelector(face === "pc" ? "#chs .c[data-id]" : "#pg-home .card");
+  return program;
+}
+
+const recordings = (page: Page) => page.evaluate(async () => (await globalThis.rec!.list!()) ?? []);
+
+test.concurrent.for([
+  ["pc", "refuses the newer stream", "demo-one-untold"],
+  ["pc", "drops the older stream", "demo-one-untold-older"],
+  ["tv", "refuses the newer stream", "demo-one-untold"],
+  ["tv", "drops the older stream", "demo-one-untold-older"],
+] as const)(
+  "%s: a planned recording has its picture, whatever runs, where the provider %s",
+  async ([face, , user], context) => {
+    const { expect } = context;
+    const program = await start(face, user, context);
+    const { page, provider } = program;
+    const way = face === "pc" ? pc(program) : tv(program, user);
+    const id = `x${provider.samples.live}`;
+    const bytes = async () => (await recordings(page)).find((r) => r.id === id)?.bytes ?? 0;
+    const others = Object.entries({ ...way.others, "another recording": () => way.plan(true) });
+    for (const [what, begin] of others) {
+      await forgetNotices(page);
+      await provider.fail({ how: "thin", rate: 80_000, user, path: "/movie/" });
+      await begin();
+      await expect.poll(() => provider.open(user), { message: what, timeout: 30_000 }).toBe(1);
+      await way.plan();
+      await expect.poll(bytes, { message: what, timeout: 30_000 }).toBeGreaterThan(500_000);
+      if (what !== "another recording") {
+        const why = what === "a download" ? /le téléchargement reprendra après/ : /la lecture a été arrêtée/;
+        const said = () =>
+          page.evaluate(() => `${notices.join()} ${document.querySelector("#layers")?.textContent}`);
+        await expect.poll(said, { message: what, timeout: 30_000 }).toMatch(why);
+      }
+      // Nothing goes on trying against it.
+      const streams = async () => (await provider.asked(user)).filter((a) => a.stream).length;
+      const isCalm = async () => {
+        const before = await streams();
+        await page.waitForTimeout(4000);
+        return before === (await streams());
+      };
+      await expect.poll(isCalm, { message: what, timeout: 15_000 }).toBe(true);
+      expect((await recordings(page)).filter((r) => !r.waits).map((r) => r.id)).toEqual([id]);
+      await provider.heal(user);
+      await way.stop(id);
+      if (what === "a download") await told(page, "Téléchargement terminé");
+      if (face === "tv") await page.keyboard.press("Escape");
+      await expect.poll(() => provider.open(user), { message: what, timeout: 30_000 }).toBe(0);
+    }
+  },
+);
+
+test.concurrent.for(["pc", "tv"] as const)(
+  "%s: what nobody asked for cuts no other device off",
+  async (face, context) => {
+    const { expect } = context;
+    const user = "demo-older";
+    const { page, provider, running } = await start(face, user, context);
+    const { archive, mp4, series } = provider.samples;
+    let cut = false;
+    const gone = new AbortController();
+    const { body } = await fetch(`${provider.url}/live/${user}/demo/${archive}.ts`, { signal: gone.signal });
+    const watched = body!.pipeTo(new WritableStream()).finally(() => (cut = true));
+    if (face === "pc") {
+      await page.evaluate((id) => __vyn.ctx.openDet!(__vyn.ctx.byId.get(id)!), `v${mp4}`);
+      await page.waitForTimeout(1500);
+      await page.evaluate((id) => __vyn.ctx.openDet!(__vyn.ctx.byId.get(id)!), `s${series}`);
+      await page.click('#det [data-do="next"]');
+      await page.waitForFunction(() => __vyn.player.state === "playing");
+    } else {
+      running.host.emit("open:item", `v${mp4}`);
+      await page.waitForFunction(
+        () => document.querySelector<HTMLVideoElement>(".tvp.full video")?.currentTime,
+      );
+      await page.keyboard.press("Escape");
+    }
+    await page.waitForTimeout(5000);
+    expect(cut).toBe(false);
+    gone.abort();
+    await watched.catch(() => {});
+  },
+);

@@ -1,0 +1,6 @@
+/**
+ * Whether `n` recordings of a subscription leave no connection to another one. `most`: how many it allows, 0 when nobody
+ * knows. `dual`: what is learnt of a second stream on this device.
+ */
+export const isFull = (n: number, most: number, dual?: boolean): boolean =>
+  most ? n >= (dual ? Math.max(2, most) : most) : n > 0 && dual === false;
