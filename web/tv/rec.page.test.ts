@@ -139,7 +139,7 @@ test("the channel that is watched is recorded on the same stream, until its prog
   host.on = [];
   tell["rec:end"]({ id: "tf1", file: "/rec/TF1.ts", bytes: 5 });
   await vi.advanceTimersByTimeAsync(700);
-  expect(C.playLive).toHaveBeenLastCalledWith(tf1, [tf1, m6]);
+  expect(C.playLive).toHaveBeenLastCalledWith(tf1, [tf1]);
 });
 
 test("files whose disk doesn't answer aren't called gone", async () => {
