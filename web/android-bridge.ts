@@ -204,7 +204,11 @@ function backgroundPause(): void {
 
 /** The body's classes, the two rows of the header on a narrow screen, and the on-screen keyboard. */
 function phoneLayout({ env, onEnv }: Device): void {
-  const layout = phoneBar(() => (env().tv ? Number.POSITIVE_INFINITY : innerWidth || env().w || 999));
+  const layout = phoneBar(() =>
+    env().tv
+      ? [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
+      : [innerWidth || env().w || 999, innerHeight || 999],
+  );
 
   function mark(): boolean {
     document.body?.classList.add("android", env().tv ? "atv" : "atouch");

@@ -259,6 +259,29 @@ test("a trailer appears behind the sheet once it moves, and gives the picture ba
   ]);
 });
 
+test("beneath a trailer everything stays for who reaches for it, until he is back on the picture", async () => {
+  openLate();
+  await vi.waitFor(() => expect(D().classList.contains("cine")).toBe(true));
+  const bottom = $("header", D())!.getBoundingClientRect().bottom;
+  const move = (clientY: number, movementY: number) =>
+    D().dispatchEvent(new PointerEvent("pointermove", { bubbles: true, clientY, movementY }));
+  const kept = () => D().classList.contains("ckeep");
+  const states = [
+    // A hand that rests.
+    () => move(bottom + 50, 2),
+    () => move(bottom + 50, 20),
+    () => move(bottom - 50, 20),
+    () => D().dispatchEvent(new WheelEvent("wheel", { bubbles: true })),
+    () => move(bottom - 60, 20),
+    () => move(bottom + 50, 20),
+    () => move(bottom - 50, 20),
+  ].map((act) => {
+    act();
+    return kept();
+  });
+  expect(states).toEqual([false, true, false, true, true, true, false]);
+});
+
 test("where no trailer may be embedded the sheet keeps its picture, and the window sends elsewhere", async () => {
   await world.fail({ how: "player", error: 150 });
   openLate();

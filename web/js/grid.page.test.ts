@@ -64,7 +64,7 @@ it("opens where the day is now, with what is on and how far it has come", () => 
   const on = cell("14 h sur 0")!;
   expect(on.className).toContain("on");
   expect(read(on)).toBe("14 h sur 014:00–15:00 · encore 13 min");
-  expect($("i", on)!.style.width).toBe("78%");
+  expect($("i", on)!.style.width).toBe("282px");
   expect(read(cell("15 h sur 0"))).toContain("15:00–16:00 · Film");
   expect($$(".grid-row").length).toBeLessThan(25);
 });

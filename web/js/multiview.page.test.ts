@@ -71,7 +71,7 @@ test("the arrows choose the channel to add, and not a picture behind", async () 
   click("#mvAdd");
   await vi.waitFor(() => expect($(".pr")).not.toBeNull());
   await userEvent.keyboard("{ArrowDown}{Enter}");
-  await vi.waitFor(() => expect(names()).toEqual(["Un", "Deux"]));
+  await vi.waitFor(() => expect(names()).toEqual(["Un", "Trois"]));
 });
 
 test("the player makes room, and takes back the channel that is wanted alone", async () => {

@@ -258,7 +258,8 @@ function flash(): void {
 }
 
 async function choose(): Promise<void> {
-  const c = await shell.pickChannel?.("Ajouter une chaîne à la multi-vue");
+  const there = new Set(cells.map((cell) => cell.c.id));
+  const c = await shell.pickChannel?.("Ajouter une chaîne à la multi-vue", there);
   if (c) await addChannel(c);
 }
 

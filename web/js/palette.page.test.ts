@@ -132,7 +132,8 @@ test("nothing opens above a lock, and whoever asks for a channel gets one or not
   ]);
   $(".pr")!.click();
   expect([await chosen, play.mock.calls]).toEqual([tf1, []]);
-  const none = pickChannel("Laquelle ?");
+  const none = pickChannel("Laquelle ?", new Set(["t"]));
+  expect(rows()).not.toContain("TF1 HD");
   dialog().close();
   expect(await none).toBeUndefined();
 });

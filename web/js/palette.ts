@@ -9,7 +9,7 @@ import { channels, find, forms, keepNames, type Result } from "./palette/results
 import { type Shell, shell, use } from "./palette/shell";
 import { breathe, whenIdle } from "./slices";
 import { opt, S, setOpt } from "./store";
-import type { CatalogItem } from "./types/catalog";
+import type { CatalogItem, ItemId } from "./types/catalog";
 import type { MenuPlace } from "./types/ctx";
 import type { ChannelProgramme } from "./types/guide";
 import { lockShown } from "./ui";
@@ -33,7 +33,7 @@ let selected = 0;
 let scrolled = false;
 
 /** Who waits for a channel to be chosen, and how he asks for it. */
-let choice: { label: string; done(c?: CatalogItem): void } | undefined;
+let choice: { label: string; without?: ReadonlySet<ItemId>; done(c?: CatalogItem): void } | undefined;
 
 // Rows
 
@@ -107,7 +107,8 @@ let searching: Promise<void> = Promise.resolve();
 
 async function look(): Promise<void> {
   const mine = ++turn;
-  const task = (choice ? channels : find)(field().value);
+  const text = field().value;
+  const task = choice ? channels(text, choice.without) : find(text);
   let end = performance.now() + TURN;
   let step = task.next();
   while (!step.done) {
@@ -222,9 +223,9 @@ function show(text: string, wanted?: typeof choice): void {
 /** Opens the palette with a text to look up. */
 export const open = (text = ""): void => show(text);
 
-/** Has the user choose a channel; nothing when he leaves without. */
-export const pickChannel = (label: string): Promise<CatalogItem | undefined> =>
-  new Promise((done) => show("", { label, done }));
+/** Has the user choose a channel, other than those `without`; nothing when he leaves without. */
+export const pickChannel = (label: string, without?: ReadonlySet<ItemId>): Promise<CatalogItem | undefined> =>
+  new Promise((done) => show("", { label, without, done }));
 
 const KEYS: Record<string, () => unknown> = {
   ArrowDown: () => select((selected + 1) % results.length),

@@ -326,6 +326,21 @@ const lasting = {
   ...{ vol: 0.4, muted: true },
 };
 
+test("a light theme lends its accent, and the next dark one brings the user's back", async () => {
+  S.acc = "#ff5fa2";
+  await open("appearance");
+  const wear = (name: string) => {
+    $$(".set-looks button")
+      .find((b) => read(b) === name)!
+      .click();
+    return S.acc;
+  };
+  expect([wear("Clair"), wear("Ciel"), wear("Rétro")]).toEqual(["#e8590c", "#2b7de9", "#ff5fa2"]);
+  wear("Clair");
+  $<HTMLElement>('.set-dots [title="Vert"]')!.click();
+  expect([S.acc, wear("Rétro")]).toEqual(["#3ecf8e", "#3ecf8e"]);
+});
+
 test("a reset asks for the code, tells the host, and leaves done what was done once", async () => {
   Object.assign(S.o, { shared: { a: 1 }, trakt: { token: "t" }, seenVer: "1.0.0" });
   Object.assign(S.o, { likes: { x1: 1 }, homeHide: ["x"], kidsAge: 12, epgOffset: 2, ...lasting });

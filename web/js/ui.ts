@@ -1,7 +1,10 @@
 import { tell } from "./changes";
 import { apply } from "./i18n";
+import { pageZoom } from "./page/zoom";
 import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
 import { $, $$, draw, html, ic, type Markup, make } from "./util";
+
+export { pageZoom } from "./page/zoom";
 
 /*
  * How the PC and phone face speaks to its user and asks back. A page behind an open dialog is inert, so menus
@@ -15,12 +18,6 @@ const LOCKS = "#alock, #curfew, #stime, #dProf.who[open]";
 
 /** True while a full-screen lock or question covers the page. Nothing behind it may open, play or answer a key. */
 export const lockShown = (): boolean => !!$(LOCKS);
-
-/**
- * The zoom of the page's root element, 1 where the host zooms its window. Positions of the pointer and of
- * rectangles are divided by it before they become a style.
- */
-export const pageZoom = (): number => Number(getComputedStyle(document.documentElement).zoom) || 1;
 
 const topDialog = (): HTMLDialogElement | undefined => $$<HTMLDialogElement>("dialog[open]").pop();
 

@@ -4,7 +4,19 @@ export { count, s } from "./lib/locale";
 export { hydrate, ic, mark } from "./util/icons";
 export { draw, esc, html, insert, type Markup, make, update } from "./util/markup";
 export { qrCode } from "./util/qr";
-export { byText, dtFr, fmtBytes, fmtDur, fmtT, hours, initials, lum, onColor, timeFr } from "./util/text";
+export {
+  byText,
+  dtFr,
+  fmtBytes,
+  fmtDur,
+  fmtT,
+  hours,
+  initials,
+  lum,
+  niceDur,
+  onColor,
+  timeFr,
+} from "./util/text";
 
 /** The first element that matches, or nothing. The page is searched unless a root is given. */
 export const $ = <E extends HTMLElement = HTMLElement>(

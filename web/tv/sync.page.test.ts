@@ -423,6 +423,17 @@ test("what was watched elsewhere is offered, and reports and the phone's way to 
   await syncNow();
   expect(opt("lastFrom")).toEqual({ ...offer, done: true });
 
+  // The other device goes on with it: it is still what is offered.
+  void setOpts({ lastFrom: offer });
+  at("salon");
+  addHist(S.ch[1]!);
+  await syncNow();
+  at("chambre");
+  $("#toast")!.replaceChildren();
+  await syncNow();
+  const { at: later } = opt("lastFrom")!;
+  expect([later > offer.at, opt("tvhT")[offer.id], said()]).toEqual([true, later, ""]);
+
   at("salon");
   forgetHist(["x2"], false);
   await syncNow();

@@ -8,7 +8,7 @@ import type { TabId } from "../types/ctx";
 import { ensureIdx, hiddenDups, hiddenGroups } from "./catalog";
 import { later } from "./ctx";
 import { col, commit, st } from "./state";
-import { listing } from "./tabs";
+import { listing, separators } from "./tabs";
 
 /* The categories of a tab: which there are, how they are called, which are hidden. */
 
@@ -30,7 +30,9 @@ export function groups(): readonly Category[] {
   if (!list) {
     const counts = new Map<string, number>();
     const isDup = hiddenDups();
-    for (const c of pool()) if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + 1);
+    const isTitle = separators();
+    for (const c of pool())
+      if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + Number(!isTitle(c)));
     const names =
       S.gsort === "a"
         ? [...counts.keys()].sort(col().compare)

@@ -247,8 +247,19 @@ const BUTTONS: Record<string, (button: HTMLElement) => void> = {
 // Gestures on the picture
 
 let clickTimer: ReturnType<typeof setTimeout> | undefined;
-/** A finger came down on a picture without controls. Its tap brings them: sooner, it would land on one of them. */
-let early = false;
+/** What the tap of the finger that came down last does to the controls. Sooner, it would land on one of them. */
+let tap: "show" | "hide" | undefined;
+
+const onPicture = (el: EventTarget | null): boolean => (el as Element).matches("#v, #cover, #psd");
+/** Between the controls there is but the picture, and on a phone they leave little of it. */
+const isBeside = (el: EventTarget | null): boolean =>
+  !(el as Element).matches("input") && !!(el as Element).closest("#oh, #ctl");
+
+function onTap(target: EventTarget | null): void {
+  if ((target as Element).id === "psd") togglePlay();
+  else if (tap === "hide") hideOsd();
+  else flashOsd(3000);
+}
 
 function onClick(): void {
   clearTimeout(clickTimer);
@@ -331,6 +342,8 @@ function keepVolume(): void {
 function fitBar(width: number): void {
   stage.classList.toggle("slim", width < 640);
   stage.classList.toggle("tiny", width < 440);
+  stage.classList.toggle("least", width < 340);
+  $("#under")!.classList.toggle("tight", width < 480);
 }
 
 export function init(): void {
@@ -372,19 +385,20 @@ export function init(): void {
   stage.addEventListener("click", (e) => {
     const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
     if (button) BUTTONS[button.id]?.(button);
-    else if (early && player.item) {
-      early = false;
-      flashOsd(3000);
-    } else if (e.target === V || (e.target as Element).id === "cover") onClick();
+    else if (!player.item) return;
+    else if (tap && (onPicture(e.target) || isBeside(e.target))) onTap(e.target);
+    else if (onPicture(e.target)) onClick();
   });
-  V.addEventListener("dblclick", onDouble);
+  stage.addEventListener("dblclick", (e) => onPicture(e.target) && onDouble());
   stage.addEventListener("wheel", onWheel, { passive: false });
-  const isEarly = (e: PointerEvent) => e.pointerType === "touch" && !stage.classList.contains("osd");
-  stage.addEventListener("pointerdown", (e) => (early = isEarly(e)), true);
+  const tapOf = ({ pointerType }: PointerEvent) =>
+    pointerType === "touch" ? (stage.classList.contains("osd") ? "hide" : "show") : undefined;
+  stage.addEventListener("pointerdown", (e) => (tap = tapOf(e)), true);
   for (const near of ["pointermove", "pointerdown", "focusin"])
     stage.addEventListener(
       near,
-      (e) => player.item && !(early && (e as PointerEvent).pointerType !== "mouse") && flashOsd(3000),
+      (e) =>
+        player.item && !(tap === "show" && (e as PointerEvent).pointerType !== "mouse") && flashOsd(3000),
       { passive: true },
     );
   stage.addEventListener("pointerleave", (e) => {

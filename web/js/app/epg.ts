@@ -22,7 +22,7 @@ import type { CatalogItem, ItemId } from "../types/catalog";
 import type { GuideMaps, GuideOffset, Programme } from "../types/guide";
 import { timeFr } from "../util";
 import { apiGet, xid, xtOf } from "./accounts";
-import { versions } from "./catalog";
+import { ensureIdx, listed, versions } from "./catalog";
 import { catLabel } from "./categories";
 import { isLive } from "./state";
 
@@ -186,5 +186,11 @@ export function ensureShort(c: CatalogItem, gap = false): void {
     .finally(() => asking--);
 }
 
-/** How many channels the guide has programmes of. */
-export const epgCount = (): number => Object.values(maps.E).filter((list) => list.length).length;
+/** The channels that a guide is for, as far as the lists hold them. */
+export function guideChannels(): CatalogItem[] {
+  const isShown = listed();
+  return ensureIdx().live.filter((c) => !c._r && !isSep(c) && isShown(c));
+}
+
+/** How many of them have programmes. */
+export const epgCount = (): number => guideChannels().filter(hasEpg).length;

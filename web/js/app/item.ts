@@ -1,7 +1,7 @@
 import { outOfTen } from "../lib/fiche";
 import { elapsed } from "../lib/itemrules";
 import { decimal } from "../lib/locale";
-import { isSep, posterBadges, qualBadges, sepLabel } from "../lib/names";
+import { posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
@@ -12,7 +12,7 @@ import { nowOf, subOf } from "./epg";
 import { isDeadCh } from "./health";
 import { logoImg } from "./images";
 import { isLive, name, st } from "./state";
-import { gridMode } from "./tabs";
+import { separates } from "./tabs";
 
 /* How an item looks in a list: as a row, a title line or a poster. */
 
@@ -121,12 +121,6 @@ export interface Drawing {
   /** Invisible items of the greatest height that there is. */
   probe?: boolean;
 }
-
-/** Tells which items are title lines among the channels, and no rows, as things are now. */
-export const separators = (): ((c: CatalogItem) => boolean) =>
-  gridMode() || st.edit ? () => false : (c) => isLive(c) && isSep(c);
-
-export const separates = (c: CatalogItem): boolean => separators()(c);
 
 /** What a row is called: a channel with what is on. */
 export const spoken = (shown: string, now: Programme | null): string => (now ? `${shown}, ${now.t}` : shown);

@@ -11,9 +11,8 @@ import { visibles } from "./catalog";
 import { hidSet, pool } from "./categories";
 import { later } from "./ctx";
 import { favAll, openList } from "./favs";
-import { separates, separators } from "./item";
 import { isLive, name, st } from "./state";
-import { gridMode, listing } from "./tabs";
+import { gridMode, listing, separates, separators } from "./tabs";
 
 export const quickFilter = (): VodFilter | null => (S.flt as VodFilter | null | undefined) ?? null;
 
@@ -141,6 +140,11 @@ export function list(): readonly CatalogItem[] {
   if (!text) return items;
   if (lowered.of !== items) lowered = { of: items, names: items.map((c) => name(c).toLowerCase()) };
   const { names } = lowered;
+  // "spider man" is "Spider-Man", where nothing is written as it was typed.
+  const written = items.some((c, i) => names[i]!.includes(text) && !separates(c));
+  const key = written ? "" : normName(text);
+  const keyOf = (c: CatalogItem) => (name(c) === c.name ? nameKey(c) : normName(name(c)));
+  const holds = (c: CatalogItem, i: number) => (key ? keyOf(c).includes(key) : names[i]!.includes(text));
   const titles = later.origHits?.(text);
   // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
   const words = [...(titles ?? [])].map((title) => longestWord(normName(title)));
@@ -148,5 +152,5 @@ export function list(): readonly CatalogItem[] {
     !isLive(c) &&
     words.some((word) => nameKey(c).includes(word)) &&
     titles!.has(titleKey(titleInfo(c.name).title));
-  return items.filter((c, i) => (names[i]!.includes(text) ? !separates(c) : isOther(c)));
+  return items.filter((c, i) => (holds(c, i) ? !separates(c) : isOther(c)));
 }

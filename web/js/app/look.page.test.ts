@@ -1,12 +1,17 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { desktop, reset } from "../../../test/desktop";
+import { page } from "vitest/browser";
+import { desktop, item, reset, show } from "../../../test/desktop";
 import { drawNow, tell } from "../changes";
 import { blend } from "../lib/color";
 import { THEMES } from "../lib/themes";
 import { S } from "../store";
+import type { PlayItem } from "../types/playback";
 import { $, lum } from "../util";
 import { BOOT } from "./boot";
 import { imgSrc } from "./images";
+import { hideOsd } from "./osd";
+import { closePl, play } from "./play";
+import { player, V } from "./video";
 
 const root = document.documentElement;
 const has = (name: string) => document.body.classList.contains(name);
@@ -117,4 +122,79 @@ test("the screensaver comes after five quiet minutes, and never over a picture",
   Object.assign(S.o, { saver: "off" });
   vi.advanceTimersByTime(600_000);
   expect($("#saver")).toBeNull();
+});
+
+const room = () => ["narrow", "fold", "short", "low", "pl"].filter(has).join(" ");
+const turn = async (width: number, height: number) => {
+  await page.viewport(width, height);
+  await vi.waitFor(() => expect(innerWidth).toBe(width));
+  dispatchEvent(new Event("resize"));
+};
+
+test("the layout goes by the room that the chosen size leaves, and a keyboard on the screen changes nothing", async () => {
+  for (const [width, height, z, classes] of [
+    [1440, 900, 1, ""],
+    [1440, 900, 1.5, "short"],
+    [800, 1000, 1, "fold"],
+    [800, 1000, 1.2, "narrow"],
+    [390, 844, 1, "narrow"],
+    [844, 390, 1, "fold short low"],
+    [844, 390, 1.5, "fold short low"],
+  ] as const) {
+    await turn(width, height);
+    S.z = z;
+    look();
+    expect([width, z, room()]).toEqual([width, z, classes]);
+  }
+  S.z = 1;
+  look();
+  await turn(390, 844);
+  $("#q")!.focus();
+  await turn(390, 420);
+  expect(room()).toBe("narrow");
+  $("#q")!.blur();
+  vi.advanceTimersByTime(600);
+  expect(room()).toBe("narrow short low");
+  await turn(1440, 900);
+});
+
+test("a channel fills a phone on its side, and Back gives the list with the picture beside it", async () => {
+  vi.spyOn(player, "load").mockImplementation((what) => void (player.item = what));
+  const c = item("a", "Une", { url: "http://tv/1" });
+  show([c]);
+  await turn(390, 844);
+  await play(c);
+  expect(room()).toBe("narrow");
+  await turn(844, 390);
+  expect(room()).toBe("fold short low pl");
+  closePl();
+  expect([room(), player.item?.id]).toEqual(["fold short low", "a"]);
+  await play(c);
+  await turn(390, 844);
+  expect([room(), player.item?.id]).toEqual(["narrow", "a"]);
+  closePl();
+  expect(player.item).toBeNull();
+  await turn(1440, 900);
+});
+
+test("a tap shows the controls and the next one hides them; only the sign of a paused picture plays", async () => {
+  player.item = { id: "a", name: "Une", url: "http://tv/1", live: true } as PlayItem;
+  const plays = vi.spyOn(V, "play").mockResolvedValue();
+  const stage = $("#stage")!;
+  hideOsd();
+  const tap = (at: string, pointerType = "touch") => {
+    const el = $(at)!;
+    el.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType }));
+    el.click();
+    vi.advanceTimersByTime(300);
+    return [stage.classList.contains("osd"), plays.mock.calls.length];
+  };
+  expect([tap("#v"), tap("#v"), tap("#v")]).toEqual([
+    [true, 0],
+    [false, 0],
+    [true, 0],
+  ]);
+  expect(tap("#psd")[1]).toBe(1);
+  expect(tap("#v", "mouse")[1]).toBe(2);
+  player.item = null;
 });

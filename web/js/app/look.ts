@@ -86,8 +86,12 @@ export function applyLook(): void {
     "--w2": px(S.w2),
     "--stage-h": String(opt("stageVh")),
   };
+  const zoom = (S.z || 1) * (opt("tvMode") ? 1.3 : 1);
+  const own = zoom === 1 || globalThis.appx?.zoom ? "" : String(zoom);
+  // The units of the window know nothing of it.
+  for (const unit of ["vw", "vh", "vmin"]) variables[`--${unit}`] = own && `calc(1${unit} / ${own})`;
   for (const [name, value] of Object.entries(variables)) {
-    if (value === undefined) root.style.removeProperty(name);
+    if (!value) root.style.removeProperty(name);
     else root.style.setProperty(name, value);
   }
 
@@ -98,9 +102,11 @@ export function applyLook(): void {
   };
   for (const [name, test] of Object.entries(CLASSES)) document.body.classList.toggle(name, !!test(now));
 
-  const zoom = (S.z || 1) * (opt("tvMode") ? 1.3 : 1);
-  if (globalThis.appx?.zoom) globalThis.appx.zoom(zoom);
-  else root.style.setProperty("zoom", zoom === 1 ? "" : String(zoom));
+  globalThis.appx?.zoom?.(zoom);
+  if (root.style.zoom === own) return;
+  root.style.zoom = own;
+  // There is another room for everything.
+  dispatchEvent(new Event("resize"));
 }
 
 function nightTick(): void {

@@ -61,7 +61,7 @@ import * as Epg from "./epg";
 import * as Favs from "./favs";
 import { epgVerify } from "./guide/check";
 import { clearEPG } from "./guide/keep";
-import { loadEPG, refreshEPG } from "./guide/run";
+import { guideComing, loadEPG, refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
 import { imgSrc, logoImg } from "./images";
@@ -267,6 +267,8 @@ provide({
   nextOf: Epg.nextOf,
   subOf: Epg.subOf,
   epgCount: Epg.epgCount,
+  guideChannels: Epg.guideChannels,
+  guideComing,
   loadEPG,
   clearEPG,
   refreshEPG,

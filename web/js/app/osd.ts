@@ -54,7 +54,9 @@ function bannerQ(): void {
 }
 
 export function showBanner(c: CatalogItem): void {
-  if (!isLive(c) || !opt("banner")) return hideBanner();
+  // On a phone it would cover the small picture above the list.
+  const small = document.body.classList.contains("narrow") && !document.fullscreenElement;
+  if (!isLive(c) || !opt("banner") || small) return hideBanner();
   const now = nowOf(c);
   const next = now ? nextOf(c) : nextUp(c);
   const n = opt("showNum") && numOf(c);

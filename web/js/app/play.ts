@@ -198,6 +198,12 @@ function rests(c: CatalogItem): boolean {
   return true;
 }
 
+const page = document.body.classList;
+const low = (): boolean => page.contains("low") && !page.contains("mini");
+
+/** A phone on its side has no room for a channel and a list: the picture takes it all, until the viewer goes back. */
+const fill = (): boolean => page.toggle("pl", low());
+
 /** `stay`: what plays goes on from another address, and nothing around it moves. */
 export async function play(
   c: CatalogItem,
@@ -251,7 +257,8 @@ export async function play(
   }
 
   if (elsewhere?.(item, start)) return refresh();
-  document.body.classList.toggle("pl", !item.live);
+  if (!item.live) document.body.classList.add("pl");
+  else if (!stay) fill();
   player.load(item, { pos: start });
   if (!item.live && !item.dur) void durFetch(c);
   if (item.live) ensureShort(c);
@@ -305,8 +312,11 @@ export function leaveTitle(end: () => void): void {
   if (now && now.id === from && !hiddenByLock(now)) later.openDet?.(now);
 }
 
-/** Closes the player. A live channel stays the current one. */
-export const closePl = (): void => leaveTitle(close);
+/** Closes the player. A live channel stays the current one; where it had all the room, the list comes back first. */
+export function closePl(): void {
+  if (player.live && page.contains("pl")) page.remove("pl");
+  else leaveTitle(close);
+}
 
 export function stopPlayer(): void {
   close();
@@ -408,6 +418,12 @@ function renewUrls(): void {
 }
 
 export function init(): void {
+  let wasLow = low();
+  addEventListener("vyn:room", () => {
+    if (wasLow === low()) return;
+    wasLow = !wasLow;
+    if (player.live) fill();
+  });
   player.on("time", onTime).on("state", lookAhead);
   hear("option", (k) => k === "xtFmt" && renewUrls());
   hear("catalogue", renewUrls);

@@ -122,6 +122,10 @@ test("the search counts what it finds and keeps capitals aside", () => {
   show([title, item("x1", "Canal Info"), item("x2", "Le canal"), item("x3", "Autre")], { q: " CANAL " });
   expect(names()).toEqual(["Canal Info", "Le canal"]);
   expect(read($(".lhn"))).toBe("« CANAL » : 2 chaînes");
+  show([title, item("x1", "Spider-Man"), item("x2", "Été")], { q: "spider man" });
+  expect(names()).toEqual(["Spider-Man"]);
+  show(S.ch, { q: "ete" });
+  expect(names()).toEqual(["Été"]);
   show(S.ch, { q: "zzz" });
   expect($(".empty b")!.textContent).toBe("Aucun résultat");
 });

@@ -16,23 +16,12 @@ import { later } from "./ctx";
 import { nowOf, subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
-import {
-  type Drawing,
-  dress,
-  ICONS,
-  itemHTML,
-  markWatched,
-  progress,
-  separates,
-  separators,
-  spoken,
-  tallest,
-} from "./item";
+import { type Drawing, dress, ICONS, itemHTML, markWatched, progress, spoken, tallest } from "./item";
 import { forgetOld, list, quickFilter, setFilter } from "./list";
 import { sortMenu } from "./menus/sort";
 import { catSheet } from "./sheet";
 import { isLive, name, SORTL, SORTS, st } from "./state";
-import { gridMode, listing } from "./tabs";
+import { gridMode, listing, separates, separators } from "./tabs";
 import { curUrl } from "./video";
 
 /* The list of the current tab and category. */

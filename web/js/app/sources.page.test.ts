@@ -304,7 +304,8 @@ test("a deleted category stays away when its source is loaded again, until it is
   await refreshSource();
   const before = S.ch.length;
   Object.assign(st, { tab: "live", grp: "*" });
-  const [[group, n]] = groups() as [[string, number]];
+  const [[group]] = groups() as [[string, number]];
+  const n = S.ch.filter((c) => c.group === group).length;
   const there = () => [S.ch.length, groups().some(([name]) => name === group)];
   await delGroups(await meant([group]));
   await clearTrash();

@@ -183,7 +183,7 @@ export function init(): void {
       <div id="subs" translate="no" hidden></div>
       <div id="idle"></div>
       <div id="ov" aria-live="polite" hidden></div>
-      <div id="psd" aria-hidden="true">${ic("pause", 34)}</div>
+      <div id="psd" aria-hidden="true">${ic("play", 34)}</div>
       <div id="num" role="status" hidden></div>
       <div id="ban" hidden></div>
       <pre id="hud" hidden></pre>`,

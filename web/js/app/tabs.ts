@@ -1,7 +1,9 @@
+import { isSep } from "../lib/names";
+import type { CatalogItem } from "../types/catalog";
 import type { TabId } from "../types/ctx";
 import type { Tab, TabList } from "../types/feature";
 import type { Ctx } from "./ctx";
-import { st } from "./state";
+import { isLive, st } from "./state";
 
 /** The tabs of all features, in the order of the tab bar. */
 export const TABS: Tab<Ctx>[] = [];
@@ -16,6 +18,12 @@ export function listing(): TabList | undefined {
 
 /** Posters in a grid over the whole page; rows beside the player elsewhere. */
 export const gridMode = (): boolean => !!listing()?.posters;
+
+/** Tells which items are title lines among the channels, and no rows, as things are now. */
+export const separators = (): ((c: CatalogItem) => boolean) =>
+  gridMode() || st.edit ? () => false : (c) => isLive(c) && isSep(c);
+
+export const separates = (c: CatalogItem): boolean => separators()(c);
 
 /** Whether a tab leaves room for the player beside it. */
 export function hasPlayer(id: TabId): boolean {

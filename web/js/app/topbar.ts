@@ -80,7 +80,16 @@ const press = (id: string, label: string | (() => string), icon: IconName): Menu
   run: () => $(`#${id}`)?.click(),
 });
 
+/** What the bar of half a screen has no room for. */
+const folded = (id: string, label: string, icon: IconName): MenuRow => ({
+  ...press(id, label, icon),
+  when: () => document.body.classList.contains("fold"),
+});
+
 const MORE: readonly MenuRow[] = [
+  folded("bGrid", "Programme TV (grille)", "layout"),
+  folded("bEpg", "Sources du guide", "cal"),
+  folded("bSrc", "Sources", "db"),
   press("bEdit", () => (st.edit ? "Terminer l'édition" : "Éditer les catégories et chaînes"), "edit"),
   press("bRec", () => $("#bRecL")?.textContent || "Enregistrements", "rec"),
   { label: "Mon abonnement", icon: "shield", run: Account.open },

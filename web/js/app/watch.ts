@@ -71,17 +71,22 @@ function onQuota(error: string): void {
   );
 }
 
-/** On a window as narrow as a phone, a PC has the phone's layout too. */
+/** On a window as small as a phone, a PC has the phone's layout too. */
 function phoneWindow(): void {
   // Phones give a wider window while the page is still too wide for them.
-  const layout = phoneBar(() => document.documentElement.clientWidth);
-  const narrow = () => document.body.classList.contains("narrow");
+  const layout = phoneBar(() => [document.documentElement.clientWidth, innerHeight]);
   layout();
-  addEventListener("resize", () => {
-    const before = narrow();
-    layout();
-    if (before === narrow()) return;
-    if (before) catSheet(false);
+  addEventListener("resize", layout);
+}
+
+/** Lists have other buttons on a phone that is held upright. */
+function followRoom(): void {
+  const isNarrow = () => document.body.classList.contains("narrow");
+  let narrow = isNarrow();
+  addEventListener("vyn:room", () => {
+    if (narrow === isNarrow()) return;
+    if (narrow) catSheet(false);
+    narrow = !narrow;
     tell("view");
   });
 }
@@ -95,6 +100,13 @@ function tick(): void {
     },
     60_000 - (Date.now() % 60_000),
   );
+}
+
+/** What a page focuses by itself a browser marks, even after a touch: the root's class `touched` tells. */
+function followHand(): void {
+  const { classList } = document.documentElement;
+  addEventListener("pointerdown", (e) => classList.toggle("touched", e.pointerType === "touch"), true);
+  addEventListener("keydown", (e) => /^(?:Tab|Arrow)/.test(e.key) && classList.remove("touched"), true);
 }
 
 export function init(): void {
@@ -121,4 +133,6 @@ export function init(): void {
   // Another tab has taken over: it has the connection to the provider now.
   hear("retired", stopHere);
   if (!globalThis.android) phoneWindow();
+  followRoom();
+  followHand();
 }

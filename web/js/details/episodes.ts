@@ -8,8 +8,8 @@ import { getPos, opt, srcOf } from "../store";
 import { tmdbStills } from "../synopsis";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
-import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
-import { isSeen, lastSeen, niceDur, share, wayOn } from "./facts";
+import { $, $$, draw, html, ic, insert, type Markup, make, niceDur } from "../util";
+import { isSeen, lastSeen, share, wayOn } from "./facts";
 import { type Opening, shell } from "./shell";
 
 /* The seasons and episodes in the sheet of a series. */

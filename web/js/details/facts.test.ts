@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { readSeasons } from "../lib/episodes";
 import type { CatalogItem } from "../types/catalog";
-import { factsIn, niceDay, niceDur, ratingIn, stars, versionLabel, wayOn } from "./facts";
+import { niceDur } from "../util";
+import { factsIn, niceDay, ratingIn, stars, versionLabel, wayOn } from "./facts";
 
 test.each([
   ["01:59:05", 0, "1 h 59"],
@@ -10,6 +11,8 @@ test.each([
   ["45:10", 7200, "2 h 00"],
   ["environ une heure", 0, "environ une heure"],
   ["00:00:00", 0, ""],
+  ["0", 0, ""],
+  ["0 min", 0, ""],
 ])("a duration told as « %s » and %i s is %s", (text, seconds, shown) =>
   expect(niceDur(text, seconds)).toBe(shown),
 );

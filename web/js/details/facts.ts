@@ -6,7 +6,7 @@ import type { Row } from "../lib/told";
 import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import type { Episode } from "../types/series";
-import { fmtDur, fmtT } from "../util";
+import { fmtT, niceDur } from "../util";
 
 /* What a sheet says, from what the provider and the outside sources tell. */
 
@@ -15,14 +15,6 @@ export function niceDay(text: string): string {
   const day = /^\d{4}-\d\d-\d\d/.exec(text);
   const noon = new Date(`${day}T12:00`);
   return day && Number.isFinite(noon.getTime()) ? dayOfYear(noon) : text;
-}
-
-/** A duration, from seconds when they are known, else from "01:59:05" or "45:10". */
-export function niceDur(text: string, seconds = 0): string {
-  const clock = /^\d{1,2}(?::\d\d){1,2}$/.test(text) ? text.split(":").map(Number) : [];
-  const total = seconds > 0 ? seconds : clock.reduce((sum, n) => sum * 60 + n, 0);
-  if (total > 0) return fmtDur(total);
-  return clock.length ? "" : text;
 }
 
 /** What providers write where there is no rating. */

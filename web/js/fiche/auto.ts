@@ -24,6 +24,8 @@ const SKIP = 3;
 /** So many trailers are tried. */
 const TRIES = 3;
 const VOLUME = 80;
+/** A hand that rests on the mouse moves it no further; px. */
+const TREMBLE = 12;
 
 export interface Behind extends Sought {
   c?: CatalogItem;
@@ -68,6 +70,8 @@ class Trailer {
     this.page.observe(document.body, { attributes: true, attributeFilter: ["class"] });
     document.addEventListener("visibilitychange", () => this.check(), { signal });
     addEventListener("keydown", (e) => this.onKey(e), { capture: true, signal });
+    addEventListener("pointermove", (e) => this.followHand(e), { signal, passive: true });
+    D.addEventListener("wheel", () => D.classList.add("ckeep"), { signal, passive: true });
     $("#dbd", D)!.addEventListener("click", () => void haltTrailer(), { signal });
     $("#dst", D)!.addEventListener("click", () => void haltTrailer(), { signal });
     $("#dmu", D)!.addEventListener("click", () => this.turnSound(), { signal });
@@ -85,10 +89,24 @@ class Trailer {
   stop(): void {
     this.hide();
     this.state = "over";
+    this.D.classList.remove("ckeep");
     this.frame?.stop();
     this.end.abort();
     this.page.disconnect();
     this.top.disconnect();
+  }
+
+  /** The pointer is below the first part of the sheet, and has come so far since that opened, px. */
+  private below = false;
+  private way = 0;
+
+  /** Who reaches for what is below keeps all of the sheet, until he is back. A hand that rests reaches for nothing. */
+  private followHand({ pointerType, movementX, movementY, clientY }: PointerEvent): void {
+    this.way += Math.abs(movementX) + Math.abs(movementY);
+    if (pointerType === "touch" || this.way < TREMBLE) return;
+    const was = this.below;
+    this.below = clientY > $("header", this.D)!.getBoundingClientRect().bottom;
+    if (this.below !== was) this.D.classList.toggle("ckeep", this.below);
   }
 
   /** Ends with the sheet, and wherever else nobody would see it. */

@@ -4,7 +4,6 @@ import { guideTime, shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";
 import { GENRES } from "../lib/genre";
 import { cellText, genreIn, HALF_HOUR, isOn } from "../lib/guidegrid";
-import { elapsed } from "../lib/itemrules";
 import { fullDate } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { still } from "../lib/still";
@@ -73,6 +72,8 @@ const SCREENS_BESIDE = 0.5;
 /** How far from the channels a moment stands that the user went to. */
 const NOW_AT = 120;
 const EVENING_AT = 60;
+/** A phone has less room for it. */
+const nowAt = (): number => Math.min(NOW_AT, Math.round((width - side) / 4));
 /** Cells as wide have room for a title, and for a second line. */
 const TITLE = 44;
 const LINES = 91;
@@ -103,8 +104,7 @@ export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
 let channels: readonly CatalogItem[] = [];
 
 function findChannels(): void {
-  const isShown = shell.listed();
-  channels = shell.ensureIdx().live.filter((c) => !c._r && !isSep(c) && isShown(c));
+  channels = shell.guideChannels();
 }
 
 /** Favourites are there in the version that was chosen, and from hidden categories too. */
@@ -181,7 +181,7 @@ function cell(p: Programme, i: number, now: number): Markup {
   return html`<button type="button" tabindex="-1" data-i="${i}" data-g="${genreIn(p)}" class="${on && "on"} ${
     p.e <= now && "past"
   }" style="left:${left}px;width:${width}px" title="${p.t} · ${hours}" ${!text && html`translate="no"`}>${text}${
-    on && html`<i style="width:${elapsed(p, now)}%"></i>`
+    on && html`<i style="width:${Math.min(width, x(now, span) - left)}px"></i>`
   }</button>`;
 }
 
@@ -291,6 +291,7 @@ function sync(beside = SCREENS_BESIDE): void {
   for (const [i, d] of drawn) keepTitle(d, rows[i]!, left);
   if (focus && !focused()) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
 
+  markHours();
   const now = x(Date.now(), span);
   el("gBack").hidden = !rows.length || (!choice.day && now >= left && now <= left + screen);
 }
@@ -330,7 +331,21 @@ function redraw(): void {
   if (focus) (cellAt(focus) ?? el("gSc")).focus({ preventScroll: true });
 }
 
-/** The line at the present moment, with its clock in the ruler. The clock covers the hour that it stands on. */
+/** What an hour of the ruler takes, px. */
+const HOUR_WIDE = 42;
+
+/** Leaves out the hours that are in sight in part only, and the one that the clock stands on. */
+function markHours(): void {
+  const clock = el("gClock").hidden ? Number.NaN : x(Date.now(), span);
+  for (const [i, hour] of [...el("gHours").children].entries()) {
+    const at = x(span.from + i * HALF_HOUR, span);
+    const beside = clock - at;
+    const isCut = at < left || at + HOUR_WIDE > left + width - side;
+    hour.classList.toggle("gone", isCut || (beside > -30 && beside < 70));
+  }
+}
+
+/** The line at the present moment, with its clock in the ruler. */
 function markNow(): void {
   const now = Date.now();
   const at = x(now, span);
@@ -338,18 +353,36 @@ function markNow(): void {
   clock.hidden = line.hidden = !rows.length || now < span.from || now > span.to;
   clock.style.left = line.style.left = `${at}px`;
   clock.textContent = timeFr(now);
-  for (const [i, hour] of [...el("gHours").children].entries()) {
-    const beside = at - x(span.from + i * HALF_HOUR, span);
-    hour.classList.toggle("gone", !line.hidden && beside > -30 && beside < 70);
-  }
+  markHours();
+}
+
+const LOADING = html`<i class="spin"></i><b>Chargement du guide…</b>`;
+const NONE = html`${ic("cal")}<b>Aucun programme à afficher</b><span>Chargez le guide (bouton « Guide ») ou choisissez une autre catégorie.</span>`;
+
+/** The guide is on its way: how many channels it will have, nobody knows. */
+let coming: Promise<unknown> | undefined;
+
+function say(): void {
+  const n = rows.length;
+  const now = shell.guideComing();
+  el("gInfo").textContent = now
+    ? "Chargement du guide…"
+    : n
+      ? `${count(n)} ${n > 1 ? "chaînes" : "chaîne"} avec programme`
+      : "";
+  el("gNone").hidden = n > 0;
+  update(el("gNone"), now ? LOADING : NONE);
+  if (!now || now === coming) return;
+  coming = now;
+  const again = () => isOpen() && say();
+  now.then(again, again);
 }
 
 /** Finds the chosen channels that have programmes now. */
 function fill(): void {
   rows = pick();
   const n = rows.length;
-  el("gInfo").textContent = n ? `${count(n)} ${n > 1 ? "chaînes" : "chaîne"} avec programme` : "";
-  el("gNone").hidden = n > 0;
+  say();
   el("gCv").style.height = `${HEAD + n * ROW}px`;
   markNow();
 }
@@ -380,7 +413,7 @@ function arrange(first = false): void {
   el("gDay").textContent = dayLabel();
   update(el("gHours"), ruler());
   el("gCv").style.width = `${side + x(span.to, span)}px`;
-  if (!choice.day) left = Math.max(0, x(Date.now(), span) - NOW_AT);
+  if (!choice.day) left = Math.max(0, x(Date.now(), span) - nowAt());
   else if (first) left = 0;
   shift = shell.eo();
   fill();
@@ -565,14 +598,14 @@ function build(): void {
           <div id="gRows"></div>
           <i id="gLine"></i>
         </div>
-        <div id="gNone" class="empty">${ic("cal")}<b>Aucun programme à afficher</b><span>Chargez le guide (bouton « Guide ») ou choisissez une autre catégorie.</span></div>
+        <div id="gNone" class="empty"></div>
       </div>
       <button type="button" id="gBack" class="btn pri">${ic("clock", 16)}Maintenant</button>
       <footer><span id="gInfo"></span>${legend()}<button type="button" class="btn" data-close>Fermer</button></footer>
     </dialog>`,
   );
 
-  const now = () => goTo(Date.now(), NOW_AT);
+  const now = () => goTo(Date.now(), nowAt());
   el("gNow").onclick = now;
   el("gBack").onclick = now;
   el("gEve").onclick = () => goTo(new Date().setHours(21, 0, 0, 0), EVENING_AT);

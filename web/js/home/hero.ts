@@ -25,6 +25,8 @@ const isSeries = (c: CatalogItem): boolean => c.type === "serie";
 
 const toGo = ({ t, d }: ResumePoint): string => (d ? `Encore ${fmtDur(d - t)}` : `À ${fmtT(t)}`);
 
+export const SURPRISE = html`<button type="button" class="btn" data-do="surprise">${ic("sparkles", 16)}<span>Surprends-moi</span></button>`;
+
 /** What the home proposes first. Something new stays until the home is opened again, whatever comes meanwhile. */
 export function chooseHero({ offer, resume: [first], news, recs }: Sight, before?: Hero): Hero | undefined {
   if (first?.it.logo && offer.find(first.it.id)) {
@@ -62,7 +64,7 @@ export function heroPiece({ c, label, p, sub }: Hero): Piece {
         key: "buttons",
         look: html`<footer><button type="button" class="btn pri" data-do="hero">${ic("play", 19)}${
           p ? "Reprendre" : "Lecture"
-        }</button><button type="button" class="btn" data-do="info">${ic("info", 19)}Plus d'infos</button></footer>`,
+        }</button><button type="button" class="btn" data-do="info">${ic("info", 19)}Plus d'infos</button>${SURPRISE}</footer>`,
       },
     ],
   };

@@ -6,7 +6,7 @@ import { html, ic, type Markup } from "../util";
 import { coming } from "./cards";
 import { corner } from "./corner";
 import { healthIssues, helpWith, silence } from "./health";
-import { type Hero, heroPiece } from "./hero";
+import { type Hero, heroPiece, SURPRISE } from "./hero";
 import { kids } from "./offer";
 import type { Row } from "./rows";
 import { shell } from "./shell";
@@ -113,7 +113,6 @@ function nothing(): Markup {
 
 const piece = (key: string, look: Markup | false): Piece[] => (look ? [{ key, look }] : []);
 
-const SURPRISE = html`<div class="home-bar">${button("surprise", "sparkles", "Surprends-moi")}</div>`;
 const FOOT = html`<footer class="home-foot">${button("rows", "sliders", "Personnaliser l'accueil")}</footer>`;
 
 /** Everything on the page. */
@@ -126,7 +125,10 @@ export function pieces(hero: Hero | undefined, rows: readonly Row[], edit?: Edit
     ...piece("corner", corner(!!hero && !problems)),
     ...piece("health", problems),
     ...(hero ? [heroPiece(hero)] : []),
-    ...piece("surprise", film.length + serie.length > 0 && SURPRISE),
+    ...piece(
+      "surprise",
+      !hero && film.length + serie.length > 0 && html`<div class="home-bar">${SURPRISE}</div>`,
+    ),
     ...rows.map((row) => rowPiece(row, edit)),
     ...piece("nothing", !rows.length && nothing()),
     ...piece("foot", FOOT),

@@ -254,7 +254,7 @@ function open(at: HTMLElement): void {
   hear("catalogue", () => shell.tab !== "home" && leave());
   hear("playing", arrange);
   hear("profile", () => who !== S.prof && arrange());
-  hear("option", (name) => /^(?:home(?:Hide|Show|Eve)|kidsMode)$/.test(name) && arrange());
+  hear("option", (name) => /^(?:home(?:Hide|Show|Eve)|kidsMode|discreet)$/.test(name) && arrange());
 }
 
 export function draw(at: HTMLElement): void {

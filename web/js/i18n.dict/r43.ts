@@ -220,6 +220,7 @@ export default [
     "Link die de laatste keer niet werkte: {1}",
   ],
   ["Chargement…", "Loading…", "Laden…"],
+  ["Chargement du guide…", "Loading the guide…", "Gids laden…"],
   ["aucun programme pour vos chaînes", "no programmes for your channels", "geen programma's voor uw zenders"],
   [
     "Guides chargés : {#1} chaînes avec programme.",

@@ -78,6 +78,16 @@ export const THEMES: Readonly<Record<string, Theme>> & { nuit: Theme } = {
   ),
 };
 
+/** Themes for the day. Each lends an accent that can be read on it. */
+export const LIGHT = [
+  { n: "Clair", acc: "#e8590c", bg: "#f4f1ec", tx: "#1d2433", th: "" },
+  { n: "Ciel", acc: "#2b7de9", bg: "#eef3fa", tx: "#14213a", th: "" },
+] as const;
+
+/** The accent is the theme's, not the user's. */
+export const isLent = ({ acc, bg }: { acc: string; bg: string }): boolean =>
+  LIGHT.some((theme) => theme.acc === acc && theme.bg === bg);
+
 /** The theme of that name, or nothing. Names come from stored options. */
 export const themeOf = (id: unknown): Theme | undefined =>
   typeof id === "string" && Object.hasOwn(THEMES, id) ? THEMES[id] : undefined;

@@ -1,9 +1,28 @@
 import type { DialogSlice, LaterSlice, MenuItem, ShellSlice, SourceSlice } from "../types/ctx";
+import { pageZoom } from "./zoom";
 
 /** Below this width the page is laid out for a phone held upright. */
 const NARROW = 700;
 /** Below this one names need the room of the categories, which then open over the list. */
 const FOLDED = 900;
+/** Below this height there is no room under the picture of a phone, and below the other one none beside anything. */
+const SHORT = 640;
+const LOW = 480;
+/** Widths at which style sheets change something more: below 560 the root element has the class `w560`. */
+const STEPS = [300, 360, 560, 700, 800, 1000, 1100, 1280, 1300];
+
+/** So long a keyboard on the screen takes to go after the focus. */
+const KEYBOARD = 500;
+
+declare global {
+  interface WindowEventMap {
+    /** The page is laid out for another room. */
+    "vyn:room": Event;
+  }
+}
+
+const isField = (el: EventTarget | null): boolean =>
+  el instanceof Element && el.matches("textarea, input:not([type=range], [type=checkbox], [type=radio])");
 const MOVED = ["bFlt", "bSort", "bSrc", "bGrid", "bEpg", "bEdit", "bRec", "bPal"];
 
 const byId = (id: string) => document.getElementById(id);
@@ -43,11 +62,12 @@ function onFolded(e: Event): void {
 }
 
 /**
- * Keeps the header fit for the width of the window: on a narrow one the search and the buttons have a row of their
- * own, and the body the class `narrow`; between that and a wide one it has the class `fold`. The answer lays it out
- * again; call it when the window has another size.
+ * Keeps the page fit for the room that there is: the size of the window, which `size` tells, divided by the one that
+ * the user chose for what is in it. On a narrow page the search and the buttons have a row of their own, and the body
+ * the class `narrow`; between that and a wide one it has the class `fold`. A page of little height is `short`, or even
+ * `low`: a phone on its side. The answer lays it out again; call it when the window has another size.
  */
-export function phoneBar(width: () => number): () => void {
+export function phoneBar(size: () => [width: number, height: number]): () => void {
   /** What stands in the first row for each element that went to the second. */
   const places = new Map<Element, Comment>();
   let watched: Element | undefined;
@@ -75,11 +95,22 @@ export function phoneBar(width: () => number): () => void {
     top.append(row);
   }
 
-  return () => {
+  function layOut(): void {
     const top = byId("top");
     if (!top) return;
-    const narrow = width() < NARROW;
-    const folded = !narrow && width() < FOLDED;
+    const zoom = pageZoom();
+    const [width, height] = size().map((px) => px / zoom) as [number, number];
+    const { classList } = document.body;
+    const before = classList.value;
+    // A keyboard on the screen takes half of the height, and changes nothing else.
+    if (!isField(document.activeElement)) {
+      classList.toggle("short", height < SHORT);
+      classList.toggle("low", height < LOW);
+    }
+    for (const step of STEPS) document.documentElement.classList.toggle(`w${step}`, width < step);
+    // On its side a phone has no height for two bars.
+    const narrow = width < NARROW && !(classList.contains("low") && width > height);
+    const folded = !narrow && width < FOLDED;
     const row = byId("tb2");
     if (narrow && !row) secondRow(top);
     if (!narrow && row) {
@@ -87,10 +118,10 @@ export function phoneBar(width: () => number): () => void {
       places.clear();
       row.remove();
     }
-    const { classList } = document.body;
     classList.toggle("narrow", narrow);
     classList.toggle("fold", folded);
     if (!narrow && !folded) classList.remove("gsheet");
+    if (classList.value !== before) dispatchEvent(new Event("vyn:room"));
 
     const measure = () => {
       const { offsetHeight } = top as HTMLElement;
@@ -101,5 +132,8 @@ export function phoneBar(width: () => number): () => void {
     watched = top;
     for (const id of ["bGrp", "groups"]) byId(id)?.addEventListener("click", onFolded, true);
     new ResizeObserver(measure).observe(top);
-  };
+  }
+
+  addEventListener("focusout", ({ target }) => isField(target) && setTimeout(layOut, KEYBOARD));
+  return layOut;
 }

@@ -54,7 +54,7 @@ const RECENT = 5;
 /** Title lines between channels lead nowhere. */
 const offered = (c: CatalogItem): boolean => shell.visible(c) && !(shell.isLive(c) && isSep(c));
 
-function* items(text: string, max: Record<ItemType, number>): Generator<void, Result[]> {
+function* items(text: string, max: Record<ItemType, number>, shown = offered): Generator<void, Result[]> {
   const { found, levels } = yield* lookUp(S.ch, text, {
     max,
     // A short text is close to everything.
@@ -62,7 +62,7 @@ function* items(text: string, max: Record<ItemType, number>): Generator<void, Re
     typoMs: 350,
     title: forms(),
     names: namesNow(),
-    shown: offered,
+    shown,
   });
   return (["live", "film", "serie"] as const).flatMap((of) =>
     found[of].sort((a, b) => levels.get(a)! - levels.get(b)!).map((c) => ({ of, c })),
@@ -95,15 +95,21 @@ export function* find(typed: string): Generator<void, Result[]> {
 }
 
 /** Channels to choose from: those that the text finds, or without one what the user watches. */
-export function* channels(typed: string): Generator<void, Result[]> {
+export function* channels(
+  typed: string,
+  without: ReadonlySet<ItemId> = new Set(),
+): Generator<void, Result[]> {
   const text = normName(typed);
-  if (text) return yield* items(text, { live: 40, film: 0, serie: 0 });
+  const isFree = (c: CatalogItem) => offered(c) && !without.has(c.id);
+  if (text) return yield* items(text, { live: 40, film: 0, serie: 0 }, isFree);
   const isVisible = shell.visibles(true);
-  const own = [...S.hist.map((h) => h.id), ...S.fav].flatMap((id) => shell.byId.get(id) ?? []);
+  const own = [...S.hist.map((h) => h.id), ...S.fav].flatMap((id) =>
+    without.has(id) ? [] : (shell.byId.get(id) ?? []),
+  );
   const found = new Set(own.filter((c) => shell.isLive(c) && !isSep(c) && isVisible(c)).slice(0, 12));
   for (const c of shell.ensureIdx().live) {
     if (found.size >= 12) break;
-    if (offered(c)) found.add(c);
+    if (isFree(c)) found.add(c);
   }
   return Array.from(found, (c) => ({ of: "live", c }));
 }

@@ -1,11 +1,11 @@
-import { tell } from "../changes";
 import { locale } from "../lib/locale";
-import { ACCENTS, THEMES } from "../lib/themes";
+import { ACCENTS, LIGHT, THEMES } from "../lib/themes";
 import { getLog, type PlayerLogEntry } from "../player";
 import * as Profiles from "../profiles";
-import { S, save } from "../store";
+import { S } from "../store";
 import { toast } from "../ui";
 import { $, count, html, ic, type Markup, update } from "../util";
+import { wear } from "../wear";
 import { program } from "./facts";
 import { shell } from "./shell";
 import { HELP, KEYS } from "./words";
@@ -31,15 +31,8 @@ interface Look {
 
 const LOOKS: readonly Look[] = [
   ...Object.entries(THEMES).map(([th, { n, bg, tx }]) => ({ n, bg, tx, th })),
-  { n: "Clair", acc: "#e8590c", bg: "#f4f1ec", tx: "#1d2433", th: "" },
-  { n: "Ciel", acc: "#2b7de9", bg: "#eef3fa", tx: "#14213a", th: "" },
+  ...LIGHT,
 ];
-
-function wear({ bg = S.bg, tx = S.tx, acc = S.acc, th = S.th }: Partial<Look>): void {
-  Object.assign(S, { bg, tx, acc, th });
-  save();
-  tell("look");
-}
 
 const current = (on: boolean): Markup | false => on && html`aria-current="true"`;
 
@@ -57,7 +50,9 @@ export function themes(at: HTMLElement): void {
   );
   at.onclick = (e) => {
     const what = pressed(e);
-    if (what) wear(what.startsWith("#") ? { acc: what } : LOOKS[Number(what)]!);
+    if (!what) return;
+    const { n: _, ...look } = LOOKS[Number(what)] ?? { n: "", acc: what };
+    wear(look);
   };
 }
 

@@ -43,7 +43,7 @@ const SETTINGS = {
   autostart: flag(false, host),
   hw: flag(true, host),
   backupAuto: flag(true),
-  statsOn: flag(true),
+  statsOn: flag(true, home),
 
   // Apparence
   radius: number(14, 0, 26, look),
@@ -272,6 +272,8 @@ const MORE = {
   syncSrcs: flag(true),
   syncSet: flag(true),
   syncLook: flag(false),
+  /** The user's own accent, while a light theme lends him another. */
+  accOwn: text(),
   /** When the last document that was read was written. */
   syncAt: tally(),
   /** Since when exchanges fail, by their place. */

@@ -16,6 +16,7 @@ import {
 import { trueNow } from "../truetime";
 import type { GuideSlice, LaterSlice, ShellSlice, SourceSlice } from "../types/ctx";
 import { toast } from "../ui";
+import { wear } from "../wear";
 import { ownOf, shownAs } from "./shelf";
 
 /* What the account's other devices change among the sources, settings and reminders of this one. */
@@ -35,11 +36,10 @@ const look = {
   get: () => ({ acc: S.acc, bg: S.bg, tx: S.tx, font: opt("font"), radius: opt("radius") }),
   set(value: unknown) {
     const v = Object(value) as Record<string, unknown>;
-    for (const k of COLOURS) if (v[k] && typeof v[k] === "string") S[k] = v[k];
+    const colours = COLOURS.flatMap((k) => (v[k] && typeof v[k] === "string" ? [[k, v[k]]] : []));
     if (v["font"]) void setOpt("font", v["font"] as Options["font"]);
     if (typeof v["radius"] === "number") void setOpt("radius", v["radius"]);
-    save();
-    tell("look");
+    wear(Object.fromEntries(colours));
   },
 };
 

@@ -224,6 +224,9 @@ export interface GuideSlice {
   epgVerify(force?: boolean): Promise<unknown>;
   epgStatus(): void;
   epgCount(): number;
+  guideChannels(): CatalogItem[];
+  /** Settles once the guide that is on its way is there, or has failed; nothing when none is. */
+  guideComing(): Promise<unknown> | undefined;
   /** Opens the guide of one channel: on the day and the programme of `at`, else on what is on now. */
   openGuide(c: CatalogItem, at?: number): void;
   showInfo(): void;
@@ -333,8 +336,8 @@ export interface LaterSlice {
   /** Opens what the profile has watched in a year. */
   recapOpen?(year?: number): void;
   openPalette?(text: string): void;
-  /** Has the user choose a channel. Nothing when he leaves without one. */
-  pickChannel?(label: string): Promise<CatalogItem | undefined>;
+  /** Has the user choose a channel, other than those `without`. Nothing when he leaves without one. */
+  pickChannel?(label: string, without?: ReadonlySet<ItemId>): Promise<CatalogItem | undefined>;
   openGrid?(): void;
   toggleReminder?(c: CatalogItem, s: number, t: string): void;
   hasRem?(c: CatalogItem, s: number): boolean;

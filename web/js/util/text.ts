@@ -16,6 +16,14 @@ export function fmtDur(seconds: number): string {
   return min < 60 ? `${min} min` : `${Math.floor(min / 60)} h ${two(min % 60)}`;
 }
 
+/** A duration as a provider tells it: from seconds when they are known, else from "01:59:05" or "45:10". */
+export function niceDur(text: string, seconds = 0): string {
+  const clock = /^\d{1,2}(?::\d\d){1,2}$/.test(text) ? text.split(":").map(Number) : [];
+  const total = seconds > 0 ? seconds : clock.reduce((sum, n) => sum * 60 + n, 0);
+  if (total > 0) return fmtDur(total);
+  return /^[0:]*(?:\s*min\w*)?$/i.test(text) ? "" : text;
+}
+
 export function fmtBytes(b: number): string {
   if (b > 1073741824) return `${decimal(b / 1073741824, 2)} Go`;
   if (b > 1048576) return `${(b / 1048576).toFixed(0)} Mo`;

@@ -121,7 +121,12 @@ async function takeIn(file: SyncDoc | null): Promise<Change[]> {
     const task = taking(wrote(st, file), file, viewFor(st.ks), trueNow());
     const taken = tries < TRIES ? await inTurns(task) : finish(task);
     if (!isSame(glance(), here)) continue;
+    const from = opt("lastFrom");
+    const before = from && opt("tvhT")[from.id];
     const news = place(taken.st);
+    // The other device still plays it.
+    const at = from && opt("tvhT")[from.id];
+    if (at && before === from.at && at > before) void setOpt("lastFrom", { ...from, at });
     if (taken.lastFrom) watchedElsewhere(taken.lastFrom);
     return news;
   }

@@ -18,7 +18,7 @@ import type { CatalogIndex, CatalogItem } from "../../types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../types/guide";
 import { ensureIdx, visible } from "../catalog";
 import { later } from "../ctx";
-import { eo, epgKey, forgetShorts, guideMaps, holdGuide } from "../epg";
+import { eo, epgKey, forgetShorts, guideChannels, guideMaps, holdGuide } from "../epg";
 import { isLive } from "../state";
 
 const DAY = 86_400_000;
@@ -75,6 +75,7 @@ export async function clearEPG(): Promise<void> {
 }
 
 let taking: Promise<void> | undefined;
+let taken = false;
 
 /**
  * Takes the guide that the device keeps, unless another one comes first. For the start, once the screen and the full
@@ -94,9 +95,13 @@ export function takeGuide(): Promise<void> {
       // Versions of a channel lend each other logos even without a guide.
       await epgLogos();
       tell("guide");
-    });
+    })
+    .finally(() => (taken = true));
   return taking;
 }
+
+/** Settles once the guide that the device keeps is read; nothing when it isn't being read. */
+export const guideTaken = (): Promise<void> | undefined => (taken ? undefined : taking);
 
 /**
  * Makes one guide of those that came. When some are missing or cut short, what was there before stays until it is
@@ -128,11 +133,10 @@ export async function loadEPGs(guides: Loaded[], complete: boolean): Promise<voi
 /** Notes how many of the user's channels each guide serves. */
 async function epgCoverage(guides: Loaded[]): Promise<void> {
   const served = guides.map(() => 0);
-  let of = 0;
-  await inSlices(S.ch, (c) => {
-    if (!isLive(c) || isSep(c) || !visible(c)) return;
+  const channels = guideChannels();
+  const of = channels.length;
+  await inSlices(channels, (c) => {
     const key = epgKey(c);
-    of++;
     for (const [i, { E }] of guides.entries()) if (E[key]?.length) served[i]!++;
   });
   const at = Date.now();

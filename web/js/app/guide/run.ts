@@ -13,7 +13,7 @@ import { guideMaps } from "../epg";
 import { isCellular } from "../health";
 import { isPlaying } from "../video";
 import { epgVerify } from "./check";
-import { epgCovers, epgEnds, epgParse, type Loaded, loadEPGs, takeFile, takeGuide } from "./keep";
+import { epgCovers, epgEnds, epgParse, guideTaken, type Loaded, loadEPGs, takeFile, takeGuide } from "./keep";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -221,6 +221,9 @@ export async function loadGuides(mode: Mode): Promise<Outcome | undefined> {
   if (said) toast(said.text, said.kind);
   return outcome;
 }
+
+/** Settles once the guide that is on its way is there, or has failed; nothing when none is. */
+export const guideComing = (): Promise<unknown> | undefined => running?.end ?? guideTaken();
 
 /**
  * Installs one guide file in place of the guide; answers how many programmes it holds for the user. It waits for the end
