@@ -74,6 +74,8 @@ export function answerFor(
     if (child) alone ??= setTimeout(close, 2 * BEAT);
   };
   for (const change of ["play", "pause"]) v.addEventListener(change, () => tell());
+  // As in the application.
+  v.addEventListener("contextmenu", (e) => child && e.preventDefault());
   setInterval(() => tell(), BEAT);
   addEventListener("pagehide", () => tell(false));
   tell();

@@ -21,6 +21,7 @@ import * as Locks from "./locks";
 import { Player } from "./player";
 import { openSrc } from "./srcui";
 import { DEF_OPT, S, type State, setOpt } from "./store";
+import { hearTime } from "./truetime";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
 import { ask } from "./ui";
@@ -291,6 +292,14 @@ test("in the evening nothing but the code opens the television, for half an hour
   expect(shown()).toEqual([]);
 });
 
+test("a clock that is put back makes no afternoon of the evening", () => {
+  watch({ curfew: true, curfewFrom: "21:00" });
+  vi.setSystemTime(new Date(2026, 4, 12, 16));
+  hearTime(new Date(2026, 4, 12, 21, 5).getTime());
+  tell("option", "curfew");
+  expect(shown()).toEqual(["curfew"]);
+});
+
 test("a question that waits for its turn never opens over a cover", async () => {
   watch({ curfew: true, curfewFrom: "21:00" }, { pin: await newPin("1234") });
   const answers = Promise.all([ask({ title: "Une" }), ask({ title: "Deux" })]);
@@ -305,6 +314,7 @@ test("a question that waits for its turn never opens over a cover", async () => 
 /** Ways to passwords, and to losing what all profiles have. */
 const FOR_ADULTS: Record<string, () => unknown> = {
   "the sources": () => openSrc(),
+  "the guide's links": () => $("#bEpg")!.click(),
   "an item": () => remove(YOUNG.live),
   "a category"() {
     groupMenu("Jeunesse", { x: 1, y: 1 });
@@ -331,7 +341,7 @@ test("a child needs an adult for sources and deletions, once in five minutes", a
     await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
   };
   for (const [name, go] of Object.entries(FOR_ADULTS)) {
-    watch({ confirmDel: false }, { pin, srcs });
+    watch({ confirmDel: false }, { pin, srcs, eu: "http://tv/xmltv.php" });
     st.tr = [NIGHT.film];
     void go();
     await asked();
@@ -400,12 +410,14 @@ test("a title for older ones asks for the code; what can't be looked up now is l
   Object.assign(globalThis.appx!, { webGet });
   await play(YOUNG.film);
   expect([player.item?.id, S.o.ageC]).toEqual(["v3", undefined]);
-  ctx.stopAll();
   online = true;
-  const asked = play(YOUNG.film);
+  // What plays on once there is a network again is no exception.
+  globalThis.__andPlaying = true;
+  tell("minute");
   await vi.waitFor(() => expect($("#askM")!.textContent).toContain("déconseillé aux moins de 12 ans"));
+  globalThis.__andPlaying = false;
   $("#askC")!.click();
-  await asked;
+  await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(false));
   expect([player.item, S.o.ageC]).toEqual([null, { v3: 12 }]);
   const again = play(YOUNG.film);
   await give("1234");
@@ -519,6 +531,14 @@ test("what may not be watched may not be kept either, and a kept file has the ag
   Object.assign(globalThis, { rec: undefined });
 });
 
+test("a child opens no recording by giving its name to a channel of his own", async () => {
+  for (const kidsMode of [false, true]) {
+    watch({ kidsMode }, { lock: ["Nuit"], ren: { [YOUNG.live.id]: "Minuit" } });
+    await recording("Minuit");
+    expect(player.item).toBe(null);
+  }
+});
+
 test("a child stays with this player, where the limits count", async () => {
   const ext = vi.fn(async () => true);
   Object.assign(globalThis, { ext });
@@ -527,5 +547,11 @@ test("a child stays with this player, where the limits count", async () => {
   expect(texts(".pop button").filter((t) => /VLC|lien/.test(t))).toEqual([]);
   await extOpen(YOUNG.film.url!);
   expect(ext).not.toHaveBeenCalled();
+  const menuOpens = () =>
+    $("#v")!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }));
+  expect(menuOpens()).toBe(false);
+  reset();
+  tell("profile");
+  expect(menuOpens()).toBe(true);
   Object.assign(globalThis, { ext: undefined });
 });

@@ -10,6 +10,7 @@ import { permit } from "./people/permit";
 import { forgotten, mayDo, pick } from "./profiles";
 import { curProfile, opt, S, setOpt } from "./store";
 import { hasKey } from "./tmdb";
+import { trueDate } from "./truetime";
 import type { CatalogItem } from "./types/catalog";
 import type { EpisodeContext, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import { closePop, dropAsked, lockShown, toast } from "./ui";
@@ -131,7 +132,7 @@ interface Limit {
 
 const LIMITS: Record<"curfew" | "stime", Limit> = {
   curfew: {
-    holds: () => opt("curfew") && !late.holds() && inCurfew(new Date(), opt("curfewFrom"), opt("curfewTo")),
+    holds: () => opt("curfew") && !late.holds() && inCurfew(trueDate(), opt("curfewFrom"), opt("curfewTo")),
     face: () => ({
       icon: "moon",
       title: "C'est l'heure de dormir",
@@ -151,7 +152,7 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
     }),
   },
   stime: {
-    holds: () => !leaving && !minutesLeft(day(), S.prof),
+    holds: () => !leaving && !minutesLeft(day(), S.prof, trueDate()),
     face: () => ({
       icon: "clock",
       title: "C'est fini pour aujourd'hui",
@@ -163,7 +164,7 @@ const LIMITS: Record<"curfew" | "stime", Limit> = {
           when: S.pin,
           async run() {
             if (!(await mayDo("moreMinutes"))) return;
-            void setOpt("stBonus", moreMinutes(day(), S.prof));
+            void setOpt("stBonus", moreMinutes(day(), S.prof, trueDate()));
             goOn();
           },
         },
@@ -193,9 +194,34 @@ function check(): void {
 function count(): void {
   const { id, kids } = curProfile();
   if (!kids || !opt("kidsMin")) return;
-  if (shell.isPlaying() && !isPaused()) void setOpt("st", addMinute(opt("st"), id));
-  if (minutesLeft(day(), id) === 5)
+  if (shell.isPlaying() && !isPaused()) void setOpt("st", addMinute(opt("st"), id, trueDate()));
+  if (minutesLeft(day(), id, trueDate()) === 5)
     toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
+}
+
+/** The minimum age of a title, null when it has none. Nothing while nobody answers: that says nothing of the title. */
+async function ageOf(c: CatalogItem): Promise<number | null | undefined> {
+  const ages = opt("ageC");
+  const known = { ages, byId: shell.byId, name: shell.name };
+  const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
+  if (age !== undefined && !Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
+  return age;
+}
+
+const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !shell.isLive(c) && hasKey();
+
+/** Without network every title may begin, and it plays on as soon as there is one again. */
+async function askAgain(): Promise<void> {
+  const { cur, epCtx } = shell;
+  const c = epCtx?.series ?? cur;
+  if (!cur || !c || !curProfile().kids || !shell.isPlaying()) return;
+  if (!hasAge(c) || Object.hasOwn(opt("ageC"), c.id)) return;
+  const age = await ageOf(c);
+  if ((age ?? 0) <= opt("kidsAge") || cur !== shell.cur) return;
+  before = { c: cur, ep: epCtx };
+  shell.stopAll();
+  // That asks for the code.
+  goOn();
 }
 
 /**
@@ -206,21 +232,10 @@ export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<
   if (!curProfile().kids) return true;
   check();
   if (lockShown()) return false;
-  const most = opt("kidsAge");
-  if (!most || shell.isLive(c) || !hasKey()) return true;
-  const ages = opt("ageC");
-  let age: number | null;
-  try {
-    const known = { ages, byId: shell.byId, name: shell.name };
-    age = await onItsWay(titleAge(c, known, getJson, S.tmdb));
-  } catch {
-    // No answer says nothing of the title: it is asked for again.
-    return !isOver?.();
-  }
-  if (!Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
+  if (!hasAge(c)) return true;
+  const age = await onItsWay(ageOf(c));
   if (isOver?.()) return false;
-  if (age === null || age <= most) return true;
-  return mayDo("older", shell.name(c), age);
+  return (age ?? 0) <= opt("kidsAge") || mayDo("older", shell.name(c), age!);
 }
 
 export function init(ctx: Shell): void {
@@ -232,4 +247,5 @@ export function start(): void {
   setInterval(check, 20_000);
   hear(["profile", "option"], check);
   hear("minute", count);
+  hear("minute", askAgain);
 }

@@ -120,6 +120,22 @@ test("a family's code comes with a child's profile in front, and an adult's want
   }
 });
 
+test("whoever writes to a shared folder opens no child's profile that a code protects", async () => {
+  const folder = new Place("folder");
+  const zoe = { id: "p1", name: "Zoé", color: "#3da9ff" };
+  for (const pin of [await newPin("1234"), ""]) {
+    reset({ ch: [one, two], pin });
+    S.profiles = [...S.profiles, { ...zoe, kids: true, kidsAt: 5 }];
+    await sync(folder);
+    folder.change({}, { profiles: [folder.doc.profiles[0]!, { ...zoe, kidsAt: 6 }] });
+    const { writes } = folder;
+    await sync(folder);
+    await sync(folder);
+    expect([S.profiles[1]!.kids, folder.writes]).toEqual([!!pin, writes]);
+    folder.text = "";
+  }
+});
+
 test("what this device refused comes once it is wanted", async () => {
   await sync(account);
   S.o = { ...S.o, syncNo: { pos: true } };

@@ -39,6 +39,9 @@ export function trueNow(): number {
   return now < FIRST_DATE ? Math.max(now, opt("syncAt")) : now;
 }
 
+/** The same for the limits of children, who may set the clock. */
+export const trueDate = (): Date => new Date(trueNow());
+
 /** A document without the dates that a wrong clock left in it: the same object when there are none. */
 export const mended = <D extends Partial<SyncDoc>>(doc: D): D =>
   isTimeKnown() ? mendDates(doc, trueNow()) : doc;

@@ -126,6 +126,16 @@ test("a new name that another category had before stays apart from it when their
   expect(S.hg).toEqual(["live|Ciné"]);
 });
 
+test("a locked category stays locked when another one that took its name gives it up", () => {
+  S.ch = [item(1, "Ciné"), item(2, "Infos")];
+  S.lock = ["Ciné"];
+  for (const [i, name] of ["Ciné", ""].entries()) {
+    S.grenK = { Infos: [name, i + 1] };
+    applyGren();
+  }
+  expect(S.lock).toEqual(["Ciné", "Infos"]);
+});
+
 test("the menu of a locked category does nothing without the PIN", async () => {
   S.lock = ["Sport"];
   const unlock = vi.fn(async () => false);

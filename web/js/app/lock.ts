@@ -55,12 +55,12 @@ export async function leaveKidsMode(): Promise<void> {
 /** The same for what the catalogue doesn't hold, such as a recording: all that is known of it is its name. */
 function shutByName(c: CatalogItem): boolean {
   const isCalled = calledAfter(c.name);
-  const among = (test: (x: CatalogItem) => boolean) => S.ch.some((x) => test(x) && isCalled(name(x)));
-  if (!kids()) return lockActive() && among(hiddenByLock);
-  // A child has no code to give: what he may see under this name elsewhere, he may see here.
-  const isOpen = () => among((x) => !hiddenByLock(x));
+  const isLocked = () => S.ch.some((x) => hiddenByLock(x) && (isCalled(name(x)) || isCalled(x.name)));
+  if (!kids()) return lockActive() && isLocked();
+  // A child has no code to give: what he may see under this name elsewhere, he may see here. Not under one of his own.
+  const isOpen = () => S.ch.some((x) => !hiddenByLock(x) && isCalled(x.name));
   const fits = childSees()(c);
-  return opt("kidsMode") ? !fits && !isOpen() : !fits || (among(hiddenByLock) && !isOpen());
+  return opt("kidsMode") ? !fits && !isOpen() : !fits || (isLocked() && !isOpen());
 }
 
 /** Whether the one who watches may see this, now. Asks for the code where that helps. */
@@ -100,4 +100,9 @@ function onProfile(): void {
 export function init(): void {
   hear("profile", onProfile);
   hear("option", (k) => k === "kidsMode" && onProfile());
+  // The browser's menu of a picture opens it elsewhere, without any limit, and its address holds the password.
+  addEventListener(
+    "contextmenu",
+    (e) => kids() && e.target instanceof HTMLVideoElement && e.preventDefault(),
+  );
 }

@@ -6,8 +6,8 @@ import { chChanged, st } from "./state";
 
 /* Categories under the names that the user gave them. */
 
-/** Puts the new names wherever categories are kept by name. */
-function follow(renamed: ReadonlyMap<string, string>): void {
+/** Puts the new names wherever categories are kept by name. Under those in `left` something has stayed. */
+function follow(renamed: ReadonlyMap<string, string>, left: ReadonlySet<string>): void {
   const now = (name: string) => renamed.get(name) ?? name;
   const key = (k: string) => {
     const bar = k.indexOf("|") + 1;
@@ -15,7 +15,8 @@ function follow(renamed: ReadonlyMap<string, string>): void {
   };
   const each = (list: string[], change: (name: string) => string) => [...new Set(list.map(change))];
   S.ord = each(S.ord, now);
-  S.lock = each(S.lock, now);
+  // Categories that had one name part: nobody knows which of them was meant to be locked.
+  S.lock = [...new Set(S.lock.flatMap((name) => (left.has(name) ? [name, now(name)] : now(name))))];
   S.hg = each(S.hg, key);
   st.selG = new Set([...st.selG].map(now));
   for (const parked of Object.values(S.pd)) if (parked.hg) parked.hg = each(parked.hg, key);
@@ -31,6 +32,7 @@ export const applyGren = (items: CatalogItem[] = S.ch): number => finish(renamin
 export function* renaming(items: CatalogItem[]): Generator<void, number> {
   const names = S.grenK ?? {};
   const renamed = new Map<string, string>();
+  const left = new Set<string>();
   let n = 0;
   let from: string | undefined;
   let to = "";
@@ -41,6 +43,7 @@ export function* renaming(items: CatalogItem[]): Generator<void, number> {
     if (own !== from) {
       from = own;
       to = (Object.hasOwn(names, own) && names[own]![0]) || own;
+      if (c.group === to) left.add(to);
     }
     if (c.group !== to) {
       renamed.set(c.group, to);
@@ -54,7 +57,7 @@ export function* renaming(items: CatalogItem[]): Generator<void, number> {
   if (items !== S.ch)
     for (const name of [...renamed.values(), ...Object.values(names).map(([given]) => given)])
       renamed.delete(name);
-  if (n) follow(renamed);
+  if (n) follow(renamed, left);
   if (n && items === S.ch) {
     chChanged();
     saveCh();

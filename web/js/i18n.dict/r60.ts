@@ -706,6 +706,11 @@ export default [
     "Pincode om u af te melden bij het account",
   ],
   [
+    "Code PIN pour choisir le dossier de synchronisation",
+    "PIN to choose the sync folder",
+    "Pincode om de synchronisatiemap te kiezen",
+  ],
+  [
     "Code PIN pour utiliser le compte {1}",
     "PIN to use the account {1}",
     "Pincode om het account {1} te gebruiken",

@@ -116,8 +116,10 @@ test.each([
     { v1: 16, v2: null, s1: 12, gone: 18 },
     title("v1", "FR | Le Film (2020) 4K"),
     title("v2", "Le Film (2020)"),
-    title("s1", "La Série"),
+    title("s1", "Série 12"),
   );
+  const given: Record<string, string> = { v1: "Dessin animé", s1: "La Série" };
+  known.name = (c) => given[c.id] ?? c.name;
   const asked = titleAge({ id: "r1", name, type: "film" }, known, () => Promise.reject(new Error("")), "k");
   expect(await asked.catch(() => null)).toBe(age);
 });

@@ -165,7 +165,8 @@ function ageByName(file: string, { ages, byId, name }: Known): number | undefine
   const isCalled = calledAfter(file);
   const found = Object.entries(ages).filter(([id, age]) => {
     const c = age !== null && byId.get(id);
-    return c && isCalled(name(c));
+    // Whoever gives a title another name doesn't change what it is.
+    return c && (isCalled(name(c)) || isCalled(c.name));
   });
   return found.length ? Math.max(...found.map(([, age]) => age!)) : undefined;
 }

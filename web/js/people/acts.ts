@@ -54,6 +54,8 @@ const ROWS = {
   versions: { says: "Code PIN pour revenir à une version précédente" },
   takeAll: { says: "Code PIN pour tout récupérer depuis le compte" },
   leaveAccount: { says: "Code PIN pour se déconnecter du compte" },
+  // The addresses of films that go there hold the password of the subscription.
+  shareFolder: { says: "Code PIN pour choisir le dossier de synchronisation" },
   otherAccount: { says: (name) => `Code PIN pour utiliser le compte ${name}` },
 } as const satisfies Record<string, Row>;
 

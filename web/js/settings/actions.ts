@@ -250,6 +250,7 @@ export function syncFolder(): string {
 }
 
 export async function chooseSyncFolder(): Promise<void> {
+  if (!(await mayDo("shareFolder"))) return;
   const dir = await askFolder(opt("syncDir"));
   if (!dir) return;
   await setOpt("syncDir", dir);

@@ -141,8 +141,9 @@ function offerResume({ id, at, n }: HistoryEntry): void {
 }
 const RECENT = 12 * 3_600_000;
 
-function taking(file: Profiles): ReturnType<typeof Records.taking> {
+function taking(file: Profiles, from?: SyncTransport["id"]): ReturnType<typeof Records.taking> {
   const how = {
+    anybody: from === "folder" && !!S.pin,
     refused: opt("syncNo"),
     histMax: opt("histMax"),
     applyGren: () => void shell.applyGren(),
@@ -176,13 +177,13 @@ export const isTelling = (): boolean => telling;
 const TRIES = 3;
 
 /** The same with a profile of the account's document, in turns. What is done here meanwhile isn't lost. */
-async function takeIn(file: Profiles, id: string): Promise<void> {
+async function takeIn(file: Profiles, id: string, from: SyncTransport["id"]): Promise<void> {
   for (let tries = 1; ; tries++) {
     await nextTurn();
     await ready();
     if (!isAlive()) return;
     const before = stamp();
-    const task = taking(localizeDoc(Records.part(file, id)));
+    const task = taking(localizeDoc(Records.part(file, id)), from);
     const take = tries < TRIES ? await inTurns(task) : finish(task);
     if (!isAlive()) return;
     if (isReady() && isSame(before, moment())) return place(take);
@@ -318,7 +319,7 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
   let changed = false;
   // Quiet is what nothing happened to, here or there, since both said the same.
   if (accepted && (pull || !isSame(known.agreed, before))) {
-    for (const id in accepted.data) await takeIn(accepted, id);
+    for (const id in accepted.data) await takeIn(accepted, id, place.id);
     changed = tellNews(before.as);
   }
 

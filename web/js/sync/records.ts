@@ -370,6 +370,8 @@ export const part = <D extends Profiles>(file: D, id: string): D => ({
 export interface Taking {
   refused?: Refused;
   histMax: number;
+  /** Whoever writes there gave no code: those who are children here stay so. */
+  anybody?: boolean;
   /** Gives the categories their names, once `grenK` has changed. */
   applyGren(): void;
 }
@@ -421,7 +423,7 @@ export function* taking(
   yield;
   return () => {
     takeNames(S, merged, view, how);
-    takeProfiles(S, merged.profiles, file.profiles);
+    takeProfiles(S, merged.profiles, file.profiles, how);
     return takeRecords(S, last, arrivals, view, how);
   };
 }
@@ -480,11 +482,18 @@ function takeRecords(
   return out;
 }
 
-function takeProfiles(S: PcRecords, merged: readonly Profile[], theirs: readonly Profile[]): void {
+function takeProfiles(
+  S: PcRecords,
+  merged: readonly Profile[],
+  theirs: readonly Profile[],
+  { anybody }: Taking,
+): void {
   // Each stays the object that it is: somebody may be changing it right now.
-  S.profiles = merged.map((p) =>
-    Object.assign(S.profiles.find((q) => q.id === p.id) ?? {}, p, { lock: !!p.lock }),
-  );
+  S.profiles = merged.map((p) => {
+    const here: Partial<Profile> = S.profiles.find((q) => q.id === p.id) ?? {};
+    const { kids, kidsAt } = here;
+    return Object.assign(here, p, { lock: !!p.lock }, anybody && kids && { kids, kidsAt });
+  });
   dropGone(S);
   wrote(S, theirs);
 }

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../../css/tv.css";
+import { tell } from "../../js/changes";
 import { addMinute, usedToday } from "../../js/lib/kids";
 import { newPin } from "../../js/lib/pin";
 import { recordingAt } from "../../js/lib/streams";
@@ -194,6 +195,17 @@ test("a file has the age of its title, also without network", async () => {
   C.playFile!("Le Phare (2019).mp4", "Le Phare (2019)");
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   expect(open).not.toHaveBeenCalled();
+});
+
+test("a film that began without network is asked for its age once there is one", async () => {
+  const [playVod, answers] = [vi.fn(), rated("-16")];
+  Object.assign(C, { playVod });
+  Object.assign(S.o, { kidsAge: 12 });
+  globalThis.appx = { webGet: async () => answers.shift()! };
+  setPlaying({ kind: "film", c: film });
+  tell("minute");
+  await vi.waitFor(() => expect(playVod).toHaveBeenCalledOnce());
+  expect([stop.mock.calls.length, opt("ageC")]).toEqual([1, { f: 16 }]);
 });
 
 test("a locked title that another device sends is known by its name, with or without its year", async () => {

@@ -6,6 +6,7 @@ import { letters } from "../../js/lib/names";
 import { resumable } from "../../js/lib/resume";
 import { recordingAt } from "../../js/lib/streams";
 import { getJson } from "../../js/outside";
+import { trueDate, trueNow } from "../../js/truetime";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
@@ -22,7 +23,7 @@ import {
   unlock,
 } from "../profiles";
 import { type BusyHandle, busy, choose, top } from "../ui";
-import { playing, setPlaying } from "./state";
+import { type Playing, playing, setPlaying } from "./state";
 
 declare module "../ctx" {
   interface TvCtx {
@@ -34,7 +35,7 @@ declare module "../ctx" {
 }
 
 const day = () => ({ kidsMin: opt("kidsMin"), st: opt("st"), stBonus: opt("stBonus") });
-const minutes = (): number => minutesLeft(day(), curId());
+const minutes = (): number => minutesLeft(day(), curId(), trueDate());
 
 const barred = (): boolean => curfewBlocked() || (kids() && !minutes());
 
@@ -55,7 +56,7 @@ export async function makeRoom(): Promise<void> {
 // A child's day
 
 async function grant(): Promise<void> {
-  if (await mayDo("moreMinutes")) void setOpt("stBonus", moreMinutes(day(), curId()));
+  if (await mayDo("moreMinutes")) void setOpt("stBonus", moreMinutes(day(), curId(), trueDate()));
 }
 
 /** A child's time is over: an adult may add to it, or somebody else watches. */
@@ -75,12 +76,8 @@ async function timeUp(): Promise<void> {
   await act?.();
 }
 
-/** A child's time ends under the picture: an adult who adds to it gives the picture back. */
-async function cutShort(): Promise<void> {
-  const was = playing();
-  const who = curId();
-  await timeUp();
-  if (!was || playing() || curId() !== who || !minutes()) return;
+/** Gives the picture back that was cut, as far as the one who watches may have it. */
+function goOn(was: Playing): void {
   const { kind, c } = was;
   if (kind === "live" && was.all) C.playMany?.(was.all, true);
   else if (kind === "live" && !was.from && !D.byId.has(c.id)) C.playOther?.(c, 0, 0);
@@ -91,10 +88,18 @@ async function cutShort(): Promise<void> {
   else playFile(c.id, c.name);
 }
 
+/** A child's time ends under the picture: an adult who adds to it gives the picture back. */
+async function cutShort(): Promise<void> {
+  const was = playing();
+  const who = curId();
+  await timeUp();
+  if (was && !playing() && curId() === who && minutes()) goOn(was);
+}
+
 /** Counts a minute that a child has watched. */
 export function screenTime(): unknown {
   if (!kids() || !opt("kidsMin") || !playing() || isPaused()) return;
-  void setOpt("st", addMinute(opt("st"), curId()));
+  void setOpt("st", addMinute(opt("st"), curId(), trueDate()));
   const left = minutes();
   if (left === 5) tellPlayer({ note: true, msg: "Plus que 5 minutes de télévision aujourd'hui", long: true });
   return left ? undefined : cutShort();
@@ -109,6 +114,18 @@ async function ageOf(c: CatalogItem): Promise<number | null> {
   if (age !== undefined && !Object.hasOwn(ages, c.id) && D.byId.has(c.id))
     void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   return age ?? null;
+}
+
+/** Without network every title may begin, and it plays on as soon as there is one again. */
+async function askAgain(): Promise<void> {
+  const was = playing();
+  const limit = opt("kidsAge");
+  if (!was || !kids() || !limit || !S.tmdb || isLive(was.c)) return;
+  if (!D.byId.has(was.c.id) || Object.hasOwn(opt("ageC"), was.c.id)) return;
+  if (((await ageOf(was.c)) ?? 0) <= limit || playing() !== was) return;
+  await makeRoom();
+  // That asks for the code.
+  goOn(was);
 }
 
 /** What takes no longer needs no sign that it is coming, ms. */
@@ -197,7 +214,7 @@ async function gate(play: () => void, c?: CatalogItem | null): Promise<void> {
     await makeRoom();
     if (kids() || !pinSet()) return curfewMsg();
     if (!(await mayDo("stayUp"))) return;
-    void setOpt("cfSkip", Date.now());
+    void setOpt("cfSkip", trueNow());
   } else if (kids() && !(await forChild(c, isOver))) return;
   if (!isOver()) play();
 }
@@ -217,4 +234,5 @@ export function installGate(): void {
   Object.assign(C, { gate, barred, playFile });
   // The small picture of a channel has no end of its own.
   hear("minute", () => barred() && C.previewStop());
+  hear("minute", askAgain);
 }

@@ -1,6 +1,7 @@
 import { between } from "../../js/lib/curfew";
 import { parentalCode } from "../../js/people/code";
 import { erase } from "../../js/store";
+import { trueDate } from "../../js/truetime";
 import { lockHook, opt, S } from "../data";
 import { choose, confirm, input, toast } from "../ui";
 import { cur } from "./who";
@@ -77,7 +78,7 @@ function minutes(time: string): number {
 }
 
 /** Nothing may start now, because of the hour. */
-export function curfewBlocked(now = new Date()): boolean {
+export function curfewBlocked(now = trueDate()): boolean {
   const child = kids();
   if (!opt("curfew") || !(child || opt("curfewAll"))) return false;
   const since = now.getTime() - opt("cfSkip");

@@ -1,5 +1,6 @@
 import { epgUrls, linkKey, redactUrl } from "../../lib/epg";
 import { locale, s } from "../../lib/locale";
+import { asks, mayDo } from "../../profiles";
 import { opt, S, save } from "../../store";
 import { dlgHead, openDlg } from "../../ui";
 import { $, $$, count, draw, html, ic, insert } from "../../util";
@@ -92,7 +93,9 @@ async function loadFile(input: HTMLInputElement): Promise<string> {
   return `Guide chargé (${count(n)} programme${s(n)}).`;
 }
 
-function open(): void {
+async function open(): Promise<void> {
+  // Many links hold the password of a subscription.
+  if (S.eu && asks("sources") && !(await mayDo("sources"))) return;
   $<HTMLTextAreaElement>("#eu")!.value = S.eu;
   $<HTMLSelectElement>("#ei")!.value = String(S.ei);
   el("en").hidden = !S.srcs.some((s) => s.on && s.kind === "xt");

@@ -1,4 +1,5 @@
-import { setOpt } from "../../store";
+import { asks } from "../../profiles";
+import { S, setOpt } from "../../store";
 import {
   checkGuide,
   emptyGuide,
@@ -586,6 +587,8 @@ const guide: Section = {
           shown: (links) => links.replace(/\s+/g, " "),
           check: linkLines,
           after: loadNewLink,
+          // Many links hold the password of a subscription.
+          when: () => !S.eu || !asks("sources"),
         },
         {
           k: "ei",
