@@ -258,3 +258,18 @@ test("the invitation waits until nothing plays, and isn't made again to who want
   await invite(() => false);
   expect(depth()).toBe(1);
 });
+
+test("whoever has erased the television goes back to nothing without the account's code", async () => {
+  await signedIn();
+  document_ = JSON.stringify({ v: 1, data: {}, shared: { par: [{ pin: await newPin("2580") }, 1] } });
+  for (const [entry, label] of [
+    ["Versions précédentes…", "Code PIN pour revenir à une version précédente"],
+    ["Restaurer une box depuis Drive…", "Code PIN pour restaurer une sauvegarde"],
+  ] as const) {
+    await use(entry);
+    await vi.waitUntil(() => $("dialog.ask b")?.textContent === label);
+    $("dialog.ask input")!.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+    await vi.waitUntil(() => !$("dialog.ask"));
+    expect(depth()).toBe(1);
+  }
+});

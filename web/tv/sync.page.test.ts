@@ -502,3 +502,22 @@ test("a new television is offered to become what the old one was, once", async (
   vi.clearAllTimers();
   vi.useRealTimers();
 });
+
+test("a new television that becomes an older one keeps the code that has come since, and the child in front", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  const child = { id: "p1", name: "Zoé", color: "#3da9ff", kids: true };
+  S.o = { ...S.o, gProfiles: [...S.profiles, child], gProfEd: ["p1"] };
+  await host().boxPut(exportData(true));
+  S.pin = await newPin("1234");
+  await syncNow();
+  const { pin } = S;
+
+  at("chambre");
+  await syncNow();
+  await vi.waitUntil(() => cur().name === "Zoé");
+  expect(await boxRestore("box0", true)).toBe(true);
+  expect([cur().name, S.pin]).toEqual(["Zoé", pin]);
+  // The page would start anew.
+  vi.clearAllTimers();
+  vi.useRealTimers();
+});

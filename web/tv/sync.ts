@@ -4,6 +4,7 @@
  */
 export { revive } from "./sync/back";
 export {
+  accountCode,
   boxCopies,
   boxRestore,
   driveCopies,

@@ -205,6 +205,11 @@ test("every way leads to a picture", async () => {
   expect(await ways(false)).toEqual([]);
 });
 
+test("a child with time left has them all but another player, which would count none of it", async () => {
+  live({ ...child, kidsMin: 30 });
+  expect(await ways(false)).toEqual(["another player"]);
+});
+
 test.each(SHUT)("none does for %s", async (_, is, only) => {
   live(is);
   expect(await ways(true, only)).toEqual([]);

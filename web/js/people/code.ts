@@ -99,6 +99,10 @@ export function parentalCode(face: Face) {
     return pin === S.pin || askPin(words("restore"), pin);
   }
 
+  /** The same for going back to what an account kept: `pin` is its code, which may not have come here yet. */
+  const mayReturn = async (act: Act, pin: string): Promise<boolean> =>
+    (await mayDo(act)) && (pin === S.pin || askPin(words(act), pin));
+
   // The code itself
 
   function keep(pin: string): void {
@@ -190,7 +194,20 @@ export function parentalCode(face: Face) {
   });
 
   return {
-    ...{ askPin, asks, mayDo, mayOpen, mayJoin, choosePin, changePin, removePin, relock, unlock, child },
+    ...{
+      askPin,
+      asks,
+      mayDo,
+      mayOpen,
+      mayReturn,
+      mayJoin,
+      choosePin,
+      changePin,
+      removePin,
+      relock,
+      unlock,
+      child,
+    },
     unlocked: (): boolean => opened.holds() && !child(),
     /** The adult has left: the next one is asked again. */
     adultLeft: (): unknown => adult.end(),

@@ -1,8 +1,8 @@
 import { longDay } from "../../js/lib/locale";
 import { timeFr } from "../../js/util";
 import { asked } from "../calm";
-import { mayDo } from "../profiles";
-import { boxCopies, boxRestore, driveCopies, restoreSnapshot, snapshots } from "../sync";
+import { mayReturn } from "../profiles";
+import { accountCode, boxCopies, boxRestore, driveCopies, restoreSnapshot, snapshots } from "../sync";
 import { busy, type ChoiceItem, choose, confirm, toast } from "../ui";
 
 /* Going back: to what the account held some days ago, or to all that a television remembered. */
@@ -19,9 +19,15 @@ async function during(text: string, work: Promise<boolean>): Promise<boolean> {
   return done;
 }
 
+async function mayGoBack(act: "versions" | "restore"): Promise<boolean> {
+  const pin = await asked("Chargement…", accountCode);
+  if (pin === null) toast("Impossible de lire cette sauvegarde", "err");
+  return typeof pin === "string" && mayReturn(act, pin);
+}
+
 /** Brings back an earlier version of the account. */
 export async function versions(): Promise<void> {
-  if (!(await mayDo("versions"))) return;
+  if (!(await mayGoBack("versions"))) return;
   const found = await asked("Chargement…", () => Promise.all([snapshots(), driveCopies()]));
   if (!found) return;
   const [days, weeks] = found;
@@ -58,7 +64,7 @@ export async function versions(): Promise<void> {
 
 /** Makes this television what another one was, or what it was itself. */
 export async function boxes(): Promise<void> {
-  if (!(await mayDo("restore"))) return;
+  if (!(await mayGoBack("restore"))) return;
   const found = await asked("Chargement…", async () => ({ copies: await boxCopies() }));
   if (!found) return;
   const { copies } = found;

@@ -219,6 +219,21 @@ test("a locked title that another device sends is known by its name, with or wit
   S.lock = [];
 });
 
+test("a name that a child gives opens no recording of a locked channel", async () => {
+  const open = vi.fn();
+  globalThis.rec = { open } as unknown as typeof globalThis.rec;
+  const [shut, free] = ["Ciné Nuit", "Canal Piou"].map(
+    (name): CatalogItem => ({ ...film, id: name, type: "live", name, group: name }),
+  ) as [CatalogItem, CatalogItem];
+  const ren = { [free.id]: "Ciné Nuit - Le", [shut.id]: "CN" };
+  Object.assign(S, { ch: [shut, free], lock: [shut.group], ren });
+  reindex();
+  for (const name of ["Ciné Nuit - Le Phare", "Canal Piou - Le Phare"]) C.playFile!(`${name}.ts`, name);
+  await vi.waitFor(() => expect(open).toHaveBeenCalled());
+  expect(open.mock.calls).toEqual([["Canal Piou - Le Phare.ts", 0]]);
+  Object.assign(S, { lock: [], ren: {} });
+});
+
 test("a channel that plays goes on when its recording begins, whatever was locked since", async () => {
   const channel: CatalogItem = { ...film, id: "c", type: "live" };
   Object.assign(S, { ch: [channel], lock: ["Drames"] });
@@ -319,4 +334,18 @@ test("an adult who stays up gives the code once", async () => {
   // By day an adult's film starts with the key itself.
   void C.gate!(play, film);
   expect(play).toHaveBeenCalledTimes(3);
+});
+
+test("a film that began without network ends when it turns out to be for older ones", async () => {
+  Object.assign(S.o, { kidsAge: 12 });
+  const answers = [down, ...rated("16")];
+  globalThis.appx = { webGet: async () => answers.shift()! };
+  code = null;
+  const playVod = vi.fn((c: CatalogItem) => C.gate!(play, c));
+  Object.assign(C, { playVod });
+  await C.gate!(() => setPlaying({ kind: "film", c: film }), film);
+  expect(stop).not.toHaveBeenCalled();
+  tell("minute");
+  await vi.waitUntil(() => asked.length);
+  expect([stop.mock.calls.length, playVod.mock.calls.length, play.mock.calls.length]).toEqual([1, 1, 0]);
 });

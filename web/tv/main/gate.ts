@@ -76,7 +76,7 @@ async function timeUp(): Promise<void> {
   await act?.();
 }
 
-/** Gives the picture back that was cut, as far as the one who watches may have it. */
+/** Plays on what was cut, once all is asked again that is asked before a picture. */
 function goOn(was: Playing): void {
   const { kind, c } = was;
   if (kind === "live" && was.all) C.playMany?.(was.all, true);
@@ -116,15 +116,16 @@ async function ageOf(c: CatalogItem): Promise<number | null> {
   return age ?? null;
 }
 
-/** Without network every title may begin, and it plays on as soon as there is one again. */
+const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !!S.tmdb && !isLive(c);
+
+/** Without network every title may begin, but none for older ones goes on when there is one again. */
 async function askAgain(): Promise<void> {
   const was = playing();
-  const limit = opt("kidsAge");
-  if (!was || !kids() || !limit || !S.tmdb || isLive(was.c)) return;
+  if (!was || !kids() || !hasAge(was.c)) return;
   if (!D.byId.has(was.c.id) || Object.hasOwn(opt("ageC"), was.c.id)) return;
-  if (((await ageOf(was.c)) ?? 0) <= limit || playing() !== was) return;
+  const age = await ageOf(was.c);
+  if ((age ?? 0) <= opt("kidsAge") || playing() !== was) return;
   await makeRoom();
-  // That asks for the code.
   goOn(was);
 }
 
@@ -160,16 +161,24 @@ async function forChild(c: CatalogItem | null | undefined, isOver: () => boolean
     if (!kids()) return true;
     if (!minutes()) return false;
   }
-  const limit = opt("kidsAge");
-  if (!limit || !S.tmdb || !c || isLive(c)) return true;
+  if (!c || !hasAge(c)) return true;
   const age = await awaitedAge(c, isOver);
   if (age === undefined) return false;
-  if (age === null || age <= limit) return true;
+  if (age === null || age <= opt("kidsAge")) return true;
   if (pinSet()) await makeRoom();
   return mayDo("older", titleOf(c), age);
 }
 
 // What is locked
+
+const shown = (c: CatalogItem): string => letters(isLive(c) ? nameOf(c) : titleOf(c));
+
+/** What files of an item may be called after. The name that a viewer gave it opens nothing. */
+function namesOf(c: CatalogItem): string[] {
+  if (!Object.hasOwn(S.ren, c.id)) return [shown(c)];
+  const own = shown({ ...c, id: "" });
+  return mayShow(c) ? [own] : [own, shown(c)];
+}
 
 /**
  * The item that a name begins with, as those of recordings do; of several the longest. Others may leave out the year of
@@ -179,10 +188,9 @@ function namesake(c: CatalogItem): CatalogItem | undefined {
   const called = letters(nameOf(c));
   let found: CatalogItem | undefined;
   let most = 0;
-  for (const c of S.ch) {
-    const own = letters(isLive(c) ? nameOf(c) : titleOf(c));
-    if (own.length > most && called.startsWith(own)) [found, most] = [c, own.length];
-  }
+  for (const c of S.ch)
+    for (const own of namesOf(c))
+      if (own.length > most && called.startsWith(own)) [found, most] = [c, own.length];
   return found;
 }
 
@@ -234,5 +242,5 @@ export function installGate(): void {
   Object.assign(C, { gate, barred, playFile });
   // The small picture of a channel has no end of its own.
   hear("minute", () => barred() && C.previewStop());
-  hear("minute", askAgain);
+  hear("minute", () => void askAgain());
 }

@@ -20,6 +20,7 @@ import {
   setOpt,
   toggleFav,
 } from "../data";
+import { kids } from "../profiles";
 import { type ChoiceItem, choose, input, toast } from "../ui";
 
 /* What menus and sheets do with an item. Each says what it changed, and tells the user. */
@@ -131,10 +132,13 @@ export async function associate(c: CatalogItem): Promise<void> {
   toast(key ? "Programme associé" : "Association retirée", "ok");
 }
 
-/** The address that another player can open. A portal's reference means nothing to it. */
+/**
+ * The address that another player can open. A portal's reference means nothing to it, and it would know nothing of a
+ * child's limits.
+ */
 export function outside(c: CatalogItem): string {
   const [url] = liveUrls(c);
-  return globalThis.ext && c.type !== "serie" && !url.startsWith("stalker:") ? url : "";
+  return globalThis.ext && !kids() && c.type !== "serie" && !url.startsWith("stalker:") ? url : "";
 }
 
 export async function openOutside(c: CatalogItem): Promise<void> {

@@ -117,6 +117,8 @@ function key(k: string, rep: number): boolean {
   const act = KEYS.get(k);
   if (k === "ok" && dialling()) void dial();
   else if (!typed && !act) return false;
+  // Whose screens they lead to isn't said yet.
+  else if (act && C.entering) return true;
   else if (!rep) return typed ? digit(typed) : act!();
   return true;
 }

@@ -110,3 +110,17 @@ test("Back stops the listening, which ends when the host answers, without a word
   host.answer({ ok: false, error: "pas de réseau" });
   await vi.waitUntil(() => message() === "Recherche vocale : pas de réseau");
 });
+
+test("nothing leads past the question who watches, by no key and no word", async () => {
+  let answer = () => {};
+  C.entering = new Promise<void>((done) => (answer = done));
+  pushLayer(new Layer("", html``));
+  for (const key of ["blue", "search", "guide", "voice"]) globalThis.__tvKey(key, 0);
+  const heard = C.voiceGo!("le phare");
+  expect([depth(), current()?.id]).toEqual([2, "live"]);
+  expect(C.details).not.toHaveBeenCalled();
+  C.entering = undefined;
+  answer();
+  await heard;
+  expect(C.details).toHaveBeenCalledOnce();
+});

@@ -35,6 +35,7 @@ const channelKey = (c: CatalogItem): string => liveKeyOf(c).split("|", 2).join("
 
 /** Plays the channel, opens the title or the genre that was named; what is less clear is searched. */
 async function voiceGo(text: string, fromPlayer = false): Promise<void> {
+  if (C.entering) await C.entering;
   const makeRoom = () => {
     if (fromPlayer) globalThis.android?.stop();
     closeLayers();

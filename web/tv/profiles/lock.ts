@@ -28,7 +28,7 @@ const code = parentalCode({
   },
 });
 
-export const { asks, mayDo, mayJoin, mayOpen, relock, removePin, unlocked } = code;
+export const { asks, mayDo, mayJoin, mayOpen, mayReturn, relock, removePin, unlocked } = code;
 /** A child watches: protected things stay hidden whatever anybody types, and the limits count. */
 export const kids = code.child;
 /** Has the user choose a code, in place of the one there is. */

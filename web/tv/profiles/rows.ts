@@ -16,12 +16,12 @@ import { asks, forgotten, kids, mayDo, pinSet, relock, removePin, setupPin, unlo
 const soon = (): void => C.syncSoon?.(1500);
 
 /** Settings that hold for children: whoever changes one is asked for the code. */
-export const forAdults = (table: Table): Table =>
+export const forAdults = (table: Table, act: "parental" | "sources" = "parental"): Table =>
   rowsOf(table).map((row) => {
     const ok = "ok" in row && row.ok;
     if (!ok) return row;
     // Keys that follow quickly are for what it opens.
-    return { ...row, ok: async () => (!asks("parental") || (await mayDo("parental"))) && ok() };
+    return { ...row, ok: async () => (!asks(act) || (await mayDo(act))) && ok() };
   });
 
 const hours = (min: number): string =>

@@ -124,6 +124,24 @@ test("a phone is shown where to type once the way is open, and the window leaves
   delete globalThis.appx;
 });
 
+test("a child's phone adds no subscription beside the family's without the code", async () => {
+  const before = { ...S, o: { ...S.o } };
+  Object.assign(S, {
+    srcs: [{ id: "a", kind: "m3u", name: "", at: 0, url: "http://tv.test/a" }],
+    pin: "a:b",
+  });
+  Object.assign(S.o, { gProfiles: [{ id: "p0", name: "Léa", color: "#3da9ff", kids: true }] });
+  while (depth() > 1) popLayer();
+  const added = fromPhone({ kind: "xt", h, u: "demo-tvphone", p, name: "" });
+  await vi.waitUntil(() => asks() === "Code PIN pour gérer les sources");
+  $<HTMLInputElement>("dialog.ask input")!.dispatchEvent(
+    new KeyboardEvent("keydown", { key: "Escape", bubbles: true }),
+  );
+  await added;
+  expect(S.srcs).toHaveLength(1);
+  Object.assign(S, before);
+});
+
 test("a status that refuses the access sends the user to what he typed of the account", async () => {
   const u = "demo-tvform403";
   await remote(inject("provider")).fail({ how: "refuse", status: 403, user: u });

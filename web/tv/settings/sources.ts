@@ -7,6 +7,7 @@ import { count, draw, html, type Markup, qrCode, s, sleep } from "../../js/util"
 import { freeMoment, here } from "../calm";
 import { C } from "../ctx";
 import { addSource, opt, S, type SourceEntry, setOpt, srcLabel } from "../data";
+import { asks, mayDo } from "../profiles";
 import { $, busy, info, input, isTop, Layer, Menu, popLayer, pushLayer, toast, top } from "../ui";
 
 /** What a person types of a source whose kind was chosen before. */
@@ -283,6 +284,12 @@ export async function fromPhone(message?: PhoneSource): Promise<void> {
   if (refusal) popLayer(refusal);
   const entry = entryOf(message);
   if (!entry) return;
+  if (C.entering) await C.entering;
   toast("Informations reçues du téléphone", "ok");
+  // A phone doesn't know who watches.
+  if (S.srcs.length && asks("sources")) {
+    await freeMoment();
+    if (!(await mayDo("sources"))) return;
+  }
   await connect(entry);
 }

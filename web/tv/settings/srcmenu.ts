@@ -22,6 +22,7 @@ import {
   toggleSource,
 } from "../data";
 import { elsewhere } from "../pages/shared";
+import { forAdults } from "../profiles";
 import type { Row, Table } from "../setting";
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
 import { addFlow, reason, sourceForm } from "./sources";
@@ -170,7 +171,9 @@ function sourceRow(src: Source): Row {
 }
 
 /** The subscriptions, and the ways to add one. */
-export const sourceRows = (): Table => [
+export const sourceRows = (): Table => (S.srcs.length ? forAdults(rows(), "sources") : rows());
+
+const rows = (): Table => [
   ...S.srcs.map(sourceRow),
   S.srcs.length && {
     l: "Mon abonnement",

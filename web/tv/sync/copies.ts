@@ -11,7 +11,7 @@ import { gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/sto
 import { askTime, trueNow } from "../../js/truetime";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
-import { beginWith, profiles } from "../profiles";
+import { beginWith, cur, profiles } from "../profiles";
 import { confirm, toast, whenIdle } from "../ui";
 import { revive } from "./back";
 import { forgetLocalMarks, onRead, syncNow, whenFree } from "./run";
@@ -83,6 +83,18 @@ function keepCopies(text: string, sound: boolean): void {
 }
 onRead(keepCopies);
 
+/**
+ * The code that the account's document holds, empty for none; null when it can't be read. A run waits until the remote
+ * rests: whoever keeps it busy after he has erased the television would be asked for none.
+ */
+export async function accountCode(): Promise<string | null> {
+  try {
+    return readDoc(await globalThis.gsync!.get!()).doc.shared?.par?.[0]?.pin ?? "";
+  } catch {
+    return null;
+  }
+}
+
 // Versions of the account
 
 /** Those of the last days, which this television keeps. */
@@ -143,13 +155,16 @@ export async function boxRestore(id: string, fresh = false): Promise<boolean> {
   return whenFree(async () => {
     const before = { ...S };
     const knew = familyOf(S.pin, profiles());
+    const was = cur();
     try {
       importData(copy.settings);
     } catch {
       return false;
     }
     if (!fresh) revive(before);
-    const child = childFirst(knew, S.pin, profiles());
+    // The copy may be older than the code that has just come from the account.
+    else S.pin ||= knew.pin;
+    const child = fresh && was.kids ? was : childFirst(knew, S.pin, profiles());
     if (child) void beginWith(child);
     await claimIds(before.srcs, copy.deleted);
     void setOpts({ boxAsked: 1, gboxAt: Date.now() });
