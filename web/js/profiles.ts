@@ -17,6 +17,7 @@ export {
   mayDo,
   mayJoin,
   mayOpen,
+  mayReturn,
   relock,
   removePin,
   setupPin,

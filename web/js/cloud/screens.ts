@@ -69,7 +69,7 @@ const ACTS: Readonly<Record<string, Act>> = {
   in: login,
   client: enterClient,
   sync: () => run(true),
-  versions: async (anchor) => (await mayDo("versions")) && versions(anchor),
+  versions,
   out: logout,
   profiles: () => import("../profiles").then((profiles) => profiles.open()),
   avatar: (anchor) => import("../profiles").then((profiles) => profiles.avatarMenu(undefined, { anchor })),

@@ -3,6 +3,7 @@ import { redate } from "../lib/redate";
 import { listSnaps, snapText } from "../lib/snaps";
 import { docText, readDoc } from "../lib/syncdoc";
 import { accountTag } from "../lib/syncshared";
+import { mayReturn } from "../profiles";
 import { gestureAt, idbGet } from "../store";
 import { trueNow } from "../truetime";
 import type { MenuItem } from "../types/ctx";
@@ -58,7 +59,21 @@ const entry = (version: Version, label: string, icon: string): MenuItem => ({
   fn: () => void restore(version),
 });
 
+/** Whoever has erased this device must still know the code of the account, which may not have come back yet. */
+async function mayGoBack(): Promise<boolean> {
+  try {
+    return await mayReturn(
+      "versions",
+      async () => readDoc(await place().read()).doc.shared?.par?.[0]?.pin ?? "",
+    );
+  } catch (e) {
+    shell.toast(`Impossible : ${(e as Error).message}`, "err");
+    return false;
+  }
+}
+
 export async function versions(anchor: Element): Promise<void> {
+  if (!(await mayGoBack())) return;
   const copies = way().copies();
   const isHere = whileHere();
   if (copies) shell.toast("Chargement…");

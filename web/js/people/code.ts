@@ -99,9 +99,12 @@ export function parentalCode(face: Face) {
     return pin === S.pin || askPin(words("restore"), pin);
   }
 
-  /** The same for going back to what an account kept: `pin` is its code, which may not have come here yet. */
-  const mayReturn = async (act: Act, pin: string): Promise<boolean> =>
-    (await mayDo(act)) && (pin === S.pin || askPin(words(act), pin));
+  /** The same for going back to what an account kept: `pinOf` tells its code, which may not have come here yet. */
+  async function mayReturn(act: Act, pinOf: () => Promise<string>): Promise<boolean> {
+    if (!(await mayDo(act))) return false;
+    const pin = await pinOf();
+    return pin === S.pin || askPin(words(act), pin);
+  }
 
   // The code itself
 

@@ -42,8 +42,19 @@ const code = parentalCode({
   recognises,
 });
 
-export const { adultLeft, asks, changePin, mayDo, mayJoin, mayOpen, removePin, relock, unlock, unlocked } =
-  code;
+export const {
+  adultLeft,
+  asks,
+  changePin,
+  mayDo,
+  mayJoin,
+  mayOpen,
+  mayReturn,
+  relock,
+  removePin,
+  unlock,
+  unlocked,
+} = code;
 export const setupPin = code.choosePin;
 export const askPin = (msg = "Entrez votre code PIN", pin = S.pin): Promise<boolean> => code.askPin(msg, pin);
 

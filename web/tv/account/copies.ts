@@ -22,7 +22,7 @@ async function during(text: string, work: Promise<boolean>): Promise<boolean> {
 async function mayGoBack(act: "versions" | "restore"): Promise<boolean> {
   const pin = await asked("Chargement…", accountCode);
   if (pin === null) toast("Impossible de lire cette sauvegarde", "err");
-  return typeof pin === "string" && mayReturn(act, pin);
+  return typeof pin === "string" && mayReturn(act, async () => pin);
 }
 
 /** Brings back an earlier version of the account. */
