@@ -67,6 +67,40 @@ test("pages, scripts and failures are no pictures, and aren't asked for again at
   expect(asked).toHaveLength(4);
 });
 
+/** The heads of pictures of these sides, as their formats write them. */
+const heads = (w: number, h: number): [kind: string, picture: Buffer][] => {
+  const le = (n: number, bytes: number) =>
+    Buffer.from(Array.from({ length: bytes }, (_, i) => (n >>> (8 * i)) & 255));
+  const be = (n: number, bytes: number) => le(n, bytes).reverse();
+  const made = (...parts: (string | Buffer)[]) =>
+    Buffer.concat(
+      [...parts, Buffer.alloc(40)].map((p) => (typeof p === "string" ? Buffer.from(p, "latin1") : p)),
+    );
+  const webp = (...parts: (string | Buffer)[]) => made("RIFF....WEBP", ...parts);
+  const ispe = (w: number, h: number) => made("ispe\0\0\0\0", be(w, 4), be(h, 4));
+  return [
+    ["png", made("\x89PNG\r\n\x1a\n\0\0\0\rIHDR", be(w, 4), be(h, 4))],
+    // A preview in its first segment has a frame of its own.
+    [
+      "jpeg",
+      made("\xff\xd8\xff\xe1\0\x0b\xff\xc0\0\x0b\b\0\x01\0\x01\xff\xff\xc2\0\x11\b", be(h, 2), be(w, 2)),
+    ],
+    ["gif", made("GIF89a", le(w, 2), le(h, 2))],
+    ["bmp", made("BM....\0\0\0\0....", le(40, 4), le(w, 4), le(-h, 4))],
+    ["webp", webp("VP8X....\0\0\0\0", le(w - 1, 3), le(h - 1, 3))],
+    ["webp", webp("VP8 ....\0\0\0\x9d\x01\x2a", le(w, 2), le(h, 2))],
+    ["webp", webp("VP8L....\x2f", le((w - 1) | ((h - 1) << 14), 4))],
+    ["avif", made("....ftypavif", ispe(w, h), ispe(160, 90))],
+  ];
+};
+
+test("a picture that would fill the memory isn't shown, whatever its format", async () => {
+  const pictures = [...heads(4000, 6000), ...heads(12_000, 12_000)];
+  answer = (name, res) => void res.end(pictures[Number(name.slice(1))]![1]);
+  const seen = await Promise.all(pictures.map((_, i) => show(`/${i}`)));
+  expect(seen.map((a) => a.status)).toEqual(pictures.map((_, i) => (i < pictures.length / 2 ? 200 : 404)));
+});
+
 test("a drawing is a picture, whatever stands before it", async () => {
   const before =
     '\uFEFF<?xml version="1.0"?>\n<!-- <html> -->\n<!DOCTYPE svg PUBLIC "a" "b" [<!ENTITY c "d>">]>\n';

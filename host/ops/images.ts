@@ -6,9 +6,12 @@ import { hold } from "../../web/js/lib/bag";
 import { address, same } from "../guard";
 import { whole, within } from "../net";
 import { type MakeRoom, num, strings, webUrl } from "../room";
+import { pixelsOf } from "./images/pixels";
 import { openStore } from "./images/store";
 
 const MOST = 20 << 20;
+/** A browser unpacks a picture to four bytes a pixel, however small it is shown. */
+const MOST_PIXELS = 40_000_000;
 const MINUTE = 60_000;
 
 /** What a picture's first bytes say. Servers often name it wrongly, and some send a page in its place. */
@@ -32,10 +35,12 @@ function isDrawing(picture: Buffer): boolean {
   return /^<svg[\s/>]/i.test(text);
 }
 
+/** Nothing for what is no picture, or one too large to be shown. */
 function kindOf(picture: Buffer): string | undefined {
   const head = picture.toString("latin1", 0, 16);
   const [, kind] = KINDS.find(([start]) => start.test(head)) ?? [];
-  return kind ?? (isDrawing(picture) ? "image/svg+xml" : undefined);
+  if (kind) return pixelsOf(picture, kind) > MOST_PIXELS ? undefined : kind;
+  return isDrawing(picture) ? "image/svg+xml" : undefined;
 }
 
 interface Job {

@@ -59,6 +59,20 @@ test("the relay passes ranges, the final address and the provider's own status",
   expect(asked[1]?.headers.range).toBe("bytes=2-3");
 });
 
+test("why a video element got nothing is known without asking the provider again", async () => {
+  const own = { range: "bytes=0-0", "x-why": "1" };
+  answer = (req, res) => void (req.url === "/gone" ? res.writeHead(404).end() : req.socket.destroy());
+  await relay(`${url}/gone`, { range: "bytes=0-" });
+  expect((await relay(`${url}/gone`, own)).status).toBe(404);
+  await relay(`${url}/cut`, { range: "bytes=0-" }).catch(() => {});
+  expect((await relay(`${url}/cut`, own)).headers["x-unreached"]).toBe("cut");
+  expect(asked.map((req) => req.url)).toEqual(["/gone", "/cut"]);
+  // What the element gets after all is served.
+  answer = (_, res) => void res.end("film");
+  await relay(`${url}/gone`, { range: "bytes=0-" });
+  expect((await relay(`${url}/gone`, own)).status).toBe(200);
+});
+
 test("a stream player learns who else reads what is behind an address, which is asked once", async () => {
   const list = "#EXTM3U\n#EXTINF:2,\n1.ts\n";
   const stream = Buffer.alloc(1880);

@@ -14,6 +14,7 @@ import { bool, type Host, type MakeRoom, map, maybe, num, str, webUrl } from "..
 import { freeIn, makeJobs, type Running } from "./recorder/jobs";
 import { openLibrary, SURE } from "./recorder/library";
 import { type Memory, openMemory } from "./recorder/memory";
+import { listOf } from "./recorder/parts";
 import { makePortal } from "./recorder/portal";
 import { makeSchedules } from "./recorder/schedules";
 import { serveFile } from "./recorder/serve";
@@ -247,6 +248,16 @@ export const room: MakeRoom = async (host) => {
           if (!file || !(await stat(file).catch(() => undefined))?.isFile())
             return void res.writeHead(404).end();
           await serveFile(req, res, file);
+        },
+      },
+      {
+        path: "/rec.m3u8",
+        async handle(_req, res, { searchParams: q }) {
+          const file = library.find(q.get("f") ?? "");
+          const list = file && (await listOf(file).catch(() => ""));
+          if (!list) return void res.writeHead(404).end();
+          const type = { "content-type": "application/vnd.apple.mpegurl", "cache-control": "no-store" };
+          res.writeHead(200, type).end(list);
         },
       },
       {

@@ -3,6 +3,7 @@ import { pipeline, Readable } from "node:stream";
 import { causeOfError, type Reached, unpacked, whole } from "../net";
 import { type MakeRoom, webUrl } from "../room";
 import { watch } from "../viewers";
+import { justRefused, noteRefused, noteServed } from "./refused";
 import { head } from "./tx/intake";
 
 /** What a page's own code may say to a provider. Cookies and where the page lives stay here. */
@@ -110,6 +111,11 @@ export const room: MakeRoom = (host) => ({
         res.once("close", () => gone.abort());
         const headers = Object.fromEntries(TO_PROVIDER.map((n) => [n, req.headers[n]?.toString()]));
         const method = req.method ?? "GET";
+        // The page's own code says what it asks for; a video element doesn't.
+        const own = !!req.headers["x-why"];
+        const last = own && headers.range === "bytes=0-0" ? justRefused(url) : undefined;
+        if (last?.cause) return breakOff(res, last.cause);
+        if (last) return void res.writeHead(last.status, { "cache-control": "no-store" }).end();
         try {
           const body = /^(GET|HEAD)$/.test(method) ? undefined : await whole(req, 64 << 20);
           // The page decides how long it waits.
@@ -120,6 +126,8 @@ export const room: MakeRoom = (host) => ({
             watch(url, gone.signal);
           }
           const given = takeKept(url) ?? (await host.ask(url, how));
+          if (!own && given.status >= 400) noteRefused(url, given.status);
+          else noteServed(url);
           const player = given.status < 300 && q.get("for");
           const answer = player ? await suited(url, given, player) : given;
           if (typeof answer === "string") return void res.writeHead(406, answer).end();
@@ -139,7 +147,9 @@ export const room: MakeRoom = (host) => ({
           res.flushHeaders();
           pipeline(answer.body, res, () => {});
         } catch (e) {
-          breakOff(res, req.headers["x-why"] && (causeOfError(e) ?? "unreached"));
+          const cause = causeOfError(e) ?? "unreached";
+          if (!own && !gone.signal.aborted) noteRefused(url, 0, cause);
+          breakOff(res, own ? cause : undefined);
         }
       },
     },

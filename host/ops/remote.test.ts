@@ -65,7 +65,9 @@ atHome("a phone drives the PC while the remote control is on, with the code only
   expect(await refused(url, ["/events", "/op/cfg:get", "/desktop.html", "/add"])).toBe(true);
 
   await host.call("remote:newtoken");
-  expect((await ask(url)).status).toBe(403);
+  expect((await ask(url)).body).toHaveLength(0);
+  const stale = await ask(url, { headers: { accept: "text/html,*/*" } });
+  expect([stale.status, stale.body.toString()]).toEqual([403, expect.stringContaining("rescannez le QR")]);
   expect((await info()).token).not.toBe(token);
   await host.call("cfg:set", { remote: false });
   expect((await info()).urls).toEqual([]);

@@ -130,6 +130,7 @@ export const room: MakeRoom = async (host) => {
         const { info: found, hlg } = describe(json?.toString() ?? "{}");
         if (found.ok) about.set(url, { length: found.dur, hlg });
         if (!source.reached) found.why = source.why;
+        else if (!source.served && source.status) found.status = source.status;
         note(
           `analyse : ${found.ok ? "lue" : `sans résultat ${source.status || ""}`} en ${Date.now() - t0} ms`,
         );

@@ -92,7 +92,7 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
   expect(lines("cont")).toEqual([
     "v1 Reprendre à 10:00",
     "v5 Reprendre à 1:15",
-    "s7 S1E2",
+    "s7 S1E2 · Reprendre à 8:20",
     "s8 Épisode suivant · après S2E3",
   ]);
   click(row("cont")[0]!);

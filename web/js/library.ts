@@ -24,13 +24,13 @@ function actions({ name }: LibraryFile): Markup {
   return html`<button type="button" class="btn" data-act="play">${ic("play", 15)}Lire</button>${
     isTs(name) &&
     globalThis.rec?.convert &&
-    html`<button type="button" class="btn gh" data-act="mp4" title="Convertit en MP4 (compatible partout, sans perte de qualité)">${converting.has(name) ? "…" : "MP4"}</button>`
+    html`<button type="button" class="btn gh" data-act="mp4" title="Compatible partout, sans perte de qualité">${converting.has(name) ? "…" : "Convertir en MP4"}</button>`
   }<button type="button" class="rec-x" data-act="remove" title="Supprimer" aria-label="Supprimer">${ic("trash", 17)}</button>`;
 }
 
 const row = (file: LibraryFile): Markup => html`<li data-f="${file.name}">
   ${ic(file.live ? "rec" : "film", 18)}
-  <div><b translate="no">${file.name}</b><small></small></div>
+  <div><b translate="no">${title(file.name)}</b><small></small></div>
   ${!file.live && actions(file)}
 </li>`;
 

@@ -181,6 +181,31 @@ test.for<[string, object, ProbeInfo, object, string[]]>([
   expect(told("mode")).toEqual(expected);
 });
 
+test.for([
+  [true, "hls"],
+  [false, "ts"],
+] as const)("a recording is played by its list, where its host makes one: %s", async ([ok, mode], { on }) => {
+  const { p } = on;
+  const asked = vi.fn(async (_url: string) => ({ ok }));
+  vi.stubGlobal("fetch", asked);
+  p.load(item(`${location.origin}/rec?f=a%20b.ts`, { type: "film", live: false }));
+  await until(() => p.mode);
+  expect([p.mode, asked.mock.calls[0]![0]]).toEqual([mode, `${location.origin}/rec.m3u8?f=a%20b.ts`]);
+});
+
+test.for([
+  ["auto", ["native", "tx"], []],
+  ["never", ["native"], ["Son indisponible : codec audio non pris en charge."]],
+] as const)("a silent film, with conversion set to %s", async ([vodEngine, modes, said], { on }) => {
+  const { p, film, told, picture } = on;
+  Object.assign(S.o, { vodEngine });
+  vi.stubGlobal("tx", { probe: async () => ac3 });
+  p.load(item(film()));
+  await picture();
+  p._audioFallback("essai");
+  expect([told("mode"), told("warn")]).toEqual([modes, said]);
+});
+
 // Without ffmpeg every channel of the sample provider has a sound that browsers play.
 test.skipIf(!provider.ffmpeg)(
   "a picture beside others: the host converts its sound once somebody listens",

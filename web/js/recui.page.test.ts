@@ -447,7 +447,7 @@ it("plays what is in the folder, and leaves alone what is still written", async 
   await vi.waitFor(() => expect($$("#rLib li")).toHaveLength(3));
   expect($$("#rLib li").map((li) => $$("button", li).map((b) => b.title || b.textContent))).toEqual([
     [],
-    ["Lire", "Convertit en MP4 (compatible partout, sans perte de qualité)", "Supprimer"],
+    ["Lire", "Compatible partout, sans perte de qualité", "Supprimer"],
     ["Lire", "Supprimer"],
   ]);
   click($("#rLib button")!);

@@ -119,6 +119,7 @@ function skip(version: string): void {
   close();
   later = "";
   void arm(false);
+  if (pane?.isConnected) updatePane(pane);
   toast(`Version ${version} ignorée (Réglages › Mises à jour pour l'installer quand même)`);
 }
 
@@ -212,9 +213,12 @@ const MODES: readonly [mode: "auto" | "notify" | "manual", label: string, about:
 const when = (at: number): string =>
   at ? new Date(at).toLocaleString(locale(), { dateStyle: "short", timeStyle: "short" }) : "jamais";
 
+let pane: HTMLElement | undefined;
+
 /** The pane of the settings: how updates come, what was found, and the buttons. */
 export function updatePane(el: HTMLElement): void {
   if (!canUpdate()) return draw(el, html`<p class="upd-note">Disponible dans l'application installée.</p>`);
+  pane = el;
   const { last } = UPD;
   const skipped = opt("updSkip");
   const button = (act: string, label: string, show: unknown): Markup | false =>

@@ -126,6 +126,19 @@ beforeEach(async () => {
   await recRefresh(true);
 });
 
+test("a recorder that refuses every call is told to the viewer, and leaves no error in the page", async () => {
+  await recToggle(tf1);
+  const refuse = () => Promise.reject(new Error("refusé"));
+  globalThis.rec = { ...rec, list: refuse, sched: refuse, stop: refuse };
+  const failed = vi.fn();
+  addEventListener("error", failed);
+  await recToggle(tf1);
+  await recRefresh(true);
+  removeEventListener("error", failed);
+  globalThis.rec = rec;
+  expect([said(), failed.mock.calls]).toEqual(["Échec : refusé", []]);
+});
+
 test("the channel that is watched is recorded on the same stream, until its programme ends", async () => {
   Object.assign(C, { isPlaying: () => true, playingLive: () => tf1 });
   await recToggle(tf1);

@@ -12,7 +12,7 @@ import type { DeviceTold, NowPlaying, Watching } from "../js/types/telemetry";
 import { html } from "../js/util";
 import { VERSION } from "../js/version";
 import { C } from "./ctx";
-import { D, lockHook, nameOf, nowOf, refreshAll, S, setOpt, srcLabel, srcOf, titleOf } from "./data";
+import { D, lockHook, nameOf, nowOf, opt, refreshAll, setOpt, srcLabel, srcOf, titleOf } from "./data";
 import type { Playing } from "./main/state";
 import { reportText } from "./maint";
 import { info as layer, toast, whenIdle } from "./ui";
@@ -152,7 +152,7 @@ function google(): string {
 
 function info(): DeviceTold {
   const told = deviceOf(globalThis.android?.env() ?? {}, google(), D.all.length);
-  const cfg = Object.fromEntries(KEYS.map((k) => [k, SETTINGS[k].read(S.o[k])]));
+  const cfg = Object.fromEntries(KEYS.map((k) => [k, SETTINGS[k].read(opt(k))]));
   return { ...told, info: { ...told.info, cfg } };
 }
 

@@ -44,7 +44,7 @@ function offer(r: UpdateCheck): void {
     html`<div class="box wide">
       <header><div><h2>Vyn TV ${version} est disponible</h2>
         <p class="sub">Version installée : ${current}${date && html` · publiée le ${day(date)}`}</p></div></header>
-      <div class="txt">${notes && updNotesHtml(notes)}</div>
+      <div class="txt">${notes && html`<h3>Nouveautés</h3>${updNotesHtml(notes)}`}</div>
       <div class="upd-bar" hidden><i><i></i></i><span></span></div>
       <div class="btns">
         ${dl && html`<div class="btn pri it" data-do="main">${ic("download", 30)}${main}</div>`}

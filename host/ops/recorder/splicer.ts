@@ -1,4 +1,4 @@
-const PACKET = 188;
+export const PACKET = 188;
 const SYNC = 0x47;
 /** So many packets in a row are no accident. */
 const SURE = 5;
@@ -12,7 +12,7 @@ const MOST = 16 << 20;
 const LONGEST = 4000;
 
 /** The place of the first packet, -1 when there is none, and nothing as long as there is too little to say. */
-function firstPacket(b: Uint8Array): number | undefined {
+export function firstPacket(b: Uint8Array): number | undefined {
   const last = b.length - (SURE - 1) * PACKET;
   for (let at = 0; at < Math.min(last, SEARCH); at++)
     if (b[at] === SYNC && [1, 2, 3, 4].every((n) => b[at + n * PACKET] === SYNC)) return at;

@@ -33,17 +33,27 @@ const HEAD = 10_000;
 /** Ports that are tried when the wanted one is taken. */
 const PORTS = 20;
 
+const STALE = `<!doctype html><html lang="fr"><meta name="viewport" content="width=device-width"><title>Vyn TV</title>
+<body style="margin:0;display:grid;place-items:center;height:90vh;background:#0b0f1a;color:#f4f6fb;font:600 20px sans-serif">
+<p>Code invalide – rescannez le QR</p>`;
+
 /** `ways` by method and path, as in "GET /". */
 export function openDoor(ways: Readonly<Record<string, Way>>): Server {
   const refused = new Map<string, number>();
 
-  async function refuse(from: string, res: ServerResponse): Promise<void> {
+  async function refuse(
+    { headers, method }: IncomingMessage,
+    from: string,
+    res: ServerResponse,
+  ): Promise<void> {
     refused.set(from, (refused.get(from) ?? 0) + 1);
     await new Promise((done) => setTimeout(done, PAUSE).unref());
     const left = refused.get(from)! - 1;
     if (left) refused.set(from, left);
     else refused.delete(from);
-    res.writeHead(403).end();
+    // Somebody opens an address that he kept from before the code changed.
+    const isPage = method === "GET" && /text\/html/.test(headers.accept ?? "");
+    res.writeHead(403, isPage ? { "content-type": "text/html; charset=utf-8" } : {}).end(isPage ? STALE : "");
   }
 
   async function serve(req: IncomingMessage, res: ServerResponse): Promise<unknown> {
@@ -54,7 +64,7 @@ export function openDoor(ways: Readonly<Record<string, Way>>): Server {
     const name = `${req.method} ${url.pathname}`;
     const way = Object.hasOwn(ways, name) ? ways[name] : undefined;
     const code = way?.code();
-    if (!way || !code || !same(url.searchParams.get("k") ?? "", code)) return refuse(from, res);
+    if (!way || !code || !same(url.searchParams.get("k") ?? "", code)) return refuse(req, from, res);
     const { most = 0 } = way;
     if (Number(req.headers["content-length"]) > most)
       return res.writeHead(413, { connection: "close" }).end();

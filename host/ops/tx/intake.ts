@@ -8,6 +8,7 @@ import { causeOfError, unpacked, whole } from "../../net";
 import { mayEnter } from "../../owner";
 import type { Host } from "../../room";
 import { watch } from "../../viewers";
+import { noteRefused, noteServed } from "../refused";
 import { first } from "./first";
 
 /** One title that ffmpeg reads. */
@@ -18,6 +19,8 @@ export interface Source {
   status: number;
   /** The provider broke off, and hasn't served since. */
   broken: boolean;
+  /** False until the provider has given something of the title. */
+  served: boolean;
   /** False until the provider has answered at all, and why it doesn't. */
   reached: boolean;
   why: Cause;
@@ -87,17 +90,26 @@ export async function openIntake(host: Host) {
     watch(url, gone.signal);
     const how = { headers: { range: req.headers.range }, signal: gone.signal, silence: 0 };
     const answer = await host.ask(url, how).catch((e) => {
-      if (!gone.signal.aborted) source.why = causeOfError(e) ?? "unreached";
-      throw e;
+      if (gone.signal.aborted) throw e;
+      source.why = causeOfError(e) ?? "unreached";
+      noteRefused(url, 0, source.why);
+      // ffmpeg takes up a broken connection again and again. What never began is the page's to try.
+      if (source.reached) throw e;
     });
+    if (!answer) return void res.writeHead(502).end();
     source.reached = true;
     source.broken = false;
     if (answer.status >= 400) {
       answer.body.destroy();
       // Asking for what lies behind the end is no refusal.
-      if (answer.status !== 416) source.status = answer.status;
+      if (answer.status !== 416) {
+        source.status = answer.status;
+        noteRefused(url, answer.status);
+      }
       return void res.writeHead(answer.status).end();
     }
+    source.served = true;
+    noteServed(url);
     const total = /\/(\d+)$/.exec(String(answer.headers["content-range"] ?? ""))?.[1];
     if (total) source.size = Number(total);
     const body = unpacked(answer);
@@ -138,6 +150,7 @@ export async function openIntake(host: Host) {
         url: "",
         status: 0,
         broken: false,
+        served: false,
         reached: false,
         why: "late",
         size: 0,

@@ -151,12 +151,15 @@ export function follow(seconds: number, next: PlayerRequest["next"]): void {
 }
 
 let about = "";
-/** What stands in the middle: nothing, a wait, or why there is no picture. `name` is for when the bar doesn't tell. */
+/**
+ * What stands in the middle: nothing, a wait, or why there is no picture. `name` is for when the bar doesn't tell.
+ * `over`: the last picture is still there.
+ */
 export function centre(
   kind: "" | "wait" | "start" | "error",
-  { name = "", message = "", hint = "" } = {},
+  { name = "", message = "", hint = "", over = false } = {},
 ): void {
-  const next = [kind, name, message, hint].join("|");
+  const next = [kind, name, message, hint, over].join("|");
   if (next === about) return;
   about = next;
   middle.className = `mid ${kind}`;
@@ -164,7 +167,7 @@ export function centre(
     middle,
     html`${
       kind &&
-      html`<div class="${(message || hint) && "card"}">
+      html`<div class="${(message || hint || over) && "card"}">
         ${kind === "wait" ? html`<div class="spin"></div>` : ic(kind === "start" ? "play" : "warn", 84)}
         ${name && html`<em>${name}</em>`}${message && html`<b>${message}</b>`}${hint && html`<small>${hint}</small>`}
       </div>`

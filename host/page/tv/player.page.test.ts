@@ -90,6 +90,13 @@ test("another address is tried when one fails, and a channel without any is told
   expect(kinds().filter((t) => t === "dead")).toHaveLength(1);
 });
 
+test("the provider has a film no more: OK asks for the source's list", async () => {
+  play(film({ url: `${provider.url}/movie/${on.user}/${account.p}/999999.mp4` }));
+  await soon(() => document.querySelector(".tvp .mid.error")?.textContent?.includes("actualiser la source"));
+  tv.key("ok", 0);
+  await until("renew");
+});
+
 test("with connections to spare, the next channel is already there", async () => {
   on.user = on.user.replace("-one", "");
   const list = [channel(), channel(samples.archive)];

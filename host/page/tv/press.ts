@@ -18,6 +18,7 @@ import {
 import { player } from "./stage";
 import {
   afterIntro,
+  again,
   close,
   dial,
   digit,
@@ -53,7 +54,6 @@ const sceneOf = (t: Title): Scene =>
           ? "intro"
           : phaseOf(t);
 
-const retry: Act = () => player.reconnect();
 const programme: Act = ({ item }) => lists.programme(item);
 
 /** Held, a jump grows. */
@@ -69,8 +69,8 @@ const jump =
 
 /** The same for every title. */
 const ANY: Partial<Record<Scene, Keys>> = {
-  waits: { ok: retry },
-  error: { ok: retry, play: retry },
+  waits: { ok: again },
+  error: { ok: again, play: again },
   asks: { ok: pauseOrPlay },
   intro: { ok: (t) => player.seek(afterIntro(t)) },
   credits: { ok: finish },

@@ -8,6 +8,7 @@ import * as subs from "./subs";
 import {
   afterIntro,
   behind,
+  isStale,
   type News,
   next,
   type Phase,
@@ -175,6 +176,7 @@ export const announces = (): number =>
 const announce = () => osd.follow(announces(), title?.asked.next);
 
 const AGAIN = "OK : réessayer";
+const RENEW = "OK : actualiser la source";
 
 /** What stands in the middle of the screen. */
 const MIDDLE: {
@@ -182,7 +184,11 @@ const MIDDLE: {
 } = {
   loads: () => ["wait", player.msg],
   waits: () => ["wait", player.msg, AGAIN],
-  error: ({ asked }) => ["error", player.msg, asked.list.length > 1 ? `▲▼ : autre chaîne · ${AGAIN}` : AGAIN],
+  error: (t) => [
+    "error",
+    player.msg,
+    isStale(t) ? RENEW : t.asked.list.length > 1 ? `▲▼ : autre chaîne · ${AGAIN}` : AGAIN,
+  ],
   asks: () => ["start", "Appuyez sur OK pour lancer la lecture"],
 };
 
@@ -195,7 +201,12 @@ function drawState(): void {
   announce();
   const [kind = "", message, hint] = (phase && MIDDLE[phase]?.(t)) ?? [];
   const name = t?.item.name ?? "";
-  osd.centre(kind, { name: bar || message?.startsWith(name) ? "" : name, message, hint });
+  osd.centre(kind, {
+    name: bar || message?.startsWith(name) ? "" : name,
+    message,
+    hint,
+    over: t?.item.live && t.seen,
+  });
   const radio = t?.radio && (phase === "plays" || phase === "paused");
   osd.radio(radio ? t.item : undefined, radio ? info(t) : null);
 }

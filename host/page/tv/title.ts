@@ -258,6 +258,14 @@ export function next(t: Title): void {
   tell({ t: "next" });
 }
 
+/** The provider no longer has this film or episode under its address. The source's list may know another. */
+export const isStale = ({ item }: Title): boolean => !item.live && GONE.has(player.lastCode);
+
+export function again(t: Title): void {
+  if (phaseOf(t) === "error" && isStale(t)) tell({ t: "renew" });
+  else player.reconnect();
+}
+
 /** The title was seen. What follows is the page's to say, unless the viewer has refused it. */
 export function finish(t: Title): void {
   if (t.refused) return close();

@@ -179,7 +179,11 @@ export function watched(): void {
 }
 
 export function init(): void {
-  globalThis.__andElsewhere = (id, ours) => usedElsewhere(st.byId.get(id), ours + otherConns());
+  globalThis.__andElsewhere = (id, ours) => {
+    // An episode and a past programme have ids of their own.
+    const c = st.byId.get(id) ?? (st.cur?.id === id ? subject(st.cur) : undefined);
+    return usedElsewhere(c, ours + otherConns());
+  };
   player.elsewhere = ({ id }) => globalThis.__andElsewhere!(id, 0);
   player
     .on("fail", onFail)

@@ -510,6 +510,31 @@ test("what an older version deleted of a playlist stays so, and what is deleted 
   await forgetDeleted();
 });
 
+test("what was deleted stays so once its long name is cut", async () => {
+  const s = source({ kind: "m3u", url: "http://tv.example/3.m3u" });
+  const long = "Une ".repeat(100).trim();
+  const list = (token: string) =>
+    importList(
+      s,
+      parseM3U(
+        [long, "Deux"].map((name, i) => `#EXTINF:-1,${name}\nhttp://tv.example/${i}${token}`).join("\n"),
+      ),
+    );
+  await list("");
+  const known = await memory();
+  const mark = -wideHash(`Sans catégorie\n${long}\n/0`);
+  hold({ ...known, marks: new Map([[accountOf(s), Float64Array.of(mark)]]) });
+  await list("?token=1");
+  expect(S.ch.map((c) => c.name)).toEqual(["Deux"]);
+  await forgetDeleted();
+  await list("?token=2");
+  await delChs([S.ch[0]!.id]);
+  await clearTrash();
+  await list("?token=3");
+  expect(S.ch.map((c) => c.name)).toEqual(["Deux"]);
+  await forgetDeleted();
+});
+
 test("a name that the user gave is not taken for another provider's category", async () => {
   source({ id: "b", kind: "m3u", url: "http://tv.example/1.m3u" });
   const other = source({ kind: "m3u", url: "http://other.example/1.m3u" });

@@ -1,8 +1,10 @@
 import { playAdvice } from "../lib/advice";
 import { elapsed } from "../lib/itemrules";
+import { causeOf } from "../lib/refusals";
+import { canReload } from "../lib/sources";
 import type { PlayerSignals } from "../player";
-import { opt, S, save, setPos } from "../store";
-import type { CatalogItem } from "../types/catalog";
+import { opt, S, save, setPos, srcOf } from "../store";
+import type { CatalogItem, Source } from "../types/catalog";
 import { warnBar } from "../ui";
 import { $, draw, hours, html, ic, insert, type Markup } from "../util";
 import { visibles } from "./catalog";
@@ -12,8 +14,9 @@ import { isDeadCh, markDead } from "./health";
 import { hideBanner, logo, thaw } from "./osd";
 import { extOpen } from "./outside";
 import { closePl, nextEpisode, outsideUrl, play, vodUrl } from "./play";
+import { refreshSource } from "./refresh";
 import { sleepAtEnd } from "./sleep";
-import { isLive, name, seriesOf, st } from "./state";
+import { isLive, name, seriesOf, st, subject } from "./state";
 import { player, stage, V } from "./video";
 
 /* What the stage shows besides the picture: an invitation, a radio's cover, waiting and failing. */
@@ -109,6 +112,23 @@ const waiting = (text = ""): Markup =>
     ? html`${SPINNER}${text && html`<p>${text}</p>`}`
     : html`<div class="zc"><b translate="no">${player.item?.name}</b>${text && html`<small>${player.lastErr || text}</small>`}${SPINNER}</div>`;
 
+/** The source of what the provider no longer has under this address: its list may know another. */
+function staleSource(): Source | undefined {
+  const source = st.cur && causeOf(player.lastCode) === "missing" ? srcOf(subject(st.cur)) : undefined;
+  return source && canReload(source) ? source : undefined;
+}
+
+/** Asks for the list again, and plays what it says. */
+async function renewSource(): Promise<void> {
+  const { cur } = st;
+  const source = staleSource();
+  if (!cur || !source || !(await refreshSource(true, source))) return;
+  if (st.cur?.id !== cur.id || player.state !== "error") return;
+  const now = st.byId.get(cur.id);
+  if (now) void play(now);
+  else player.reconnect();
+}
+
 function errorCard(message: string): Markup {
   const live = player.live;
   const back = live && st.prevCh && st.prevCh.id !== st.cur?.id ? st.prevCh : null;
@@ -118,6 +138,7 @@ function errorCard(message: string): Markup {
     <p>${playAdvice(message, { live, online: navigator.onLine })}</p>
     <footer>
       <button type="button" class="btn pri" data-do="retry">${ic("refresh", 16)}Réessayer</button>
+      ${staleSource() && html`<button type="button" class="btn" data-do="renew">${ic("refresh", 16)}Actualiser la source</button>`}
       ${back && html`<button type="button" class="btn" data-do="prev">${ic("back", 16)}<span translate="no">${name(back)}</span></button>`}
       ${globalThis.ext && html`<button type="button" class="btn" data-do="ext">${ic("ext", 16)}Ouvrir dans VLC</button>`}
     </footer>
@@ -169,6 +190,7 @@ function onEnded(): void {
 
 const ACTIONS: Record<string, () => void> = {
   retry: () => player.reconnect(),
+  renew: () => void renewSource(),
   prev: () => st.prevCh && void play(st.prevCh),
   ext: () => extOpen(outsideUrl()),
 };

@@ -95,6 +95,13 @@ function episodeName(c: CatalogItem, { m }: ResumePoint): string {
   return /(?:^|\s)(S\d+\s?E\d+.*)$/i.exec(name)?.[1] ?? name.replace(shell.name(c), "").trim();
 }
 
+/** Where it was left, right after the episode's number: what follows may not fit. */
+function placed(name: string, { t }: ResumePoint): string {
+  const at = `Reprendre à ${fmtT(t)}`;
+  const [code = ""] = /^S\d+\s?E\d+/i.exec(name) ?? [];
+  return code ? `${code} · ${at}${name.slice(code.length)}` : [at, name].filter(Boolean).join(" · ");
+}
+
 /** What to go on with, the latest first: films and episodes that were begun, and series whose next episode waits. */
 export function resumable(): ResumeEntry[] {
   const titles = begun();
@@ -112,7 +119,7 @@ export function resumable(): ResumeEntry[] {
   const all = points();
   add(
     all.filter(([, p]) => worthResuming(p, 10, (d) => d - LEFT) && young(p, MOST_AGE)),
-    (c, p) => (seriesId(p) ? episodeName(c, p) || "Reprendre" : `Reprendre à ${fmtT(p.t)}`),
+    (c, p) => placed(seriesId(p) ? episodeName(c, p) : "", p),
   );
   add(
     all.filter(([, p]) => seriesId(p) && p.d > 0 && p.d - p.t <= LEFT && p.at && young(p, NEXT_AGE)),

@@ -421,10 +421,11 @@ export default [
   ["Sélectionner plusieurs…", "Select several…", "Meerdere selecteren…"],
 
   // The library of recordings
+  ["Convertir en MP4", "Convert to MP4", "Omzetten naar MP4"],
   [
-    "Convertit en MP4 (compatible partout, sans perte de qualité)",
-    "Converts to MP4 (plays anywhere, no loss of quality)",
-    "Zet om naar MP4 (speelt overal, zonder kwaliteitsverlies)",
+    "Compatible partout, sans perte de qualité",
+    "Plays anywhere, no loss of quality",
+    "Speelt overal, zonder kwaliteitsverlies",
   ],
   [
     "Le dossier des enregistrements est injoignable : vérifiez que son disque est branché.",

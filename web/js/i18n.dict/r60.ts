@@ -286,20 +286,16 @@ export default [
     "het abonnement wordt op een ander toestel gebruikt",
   ],
   [
-    "Arrêtez la lecture là-bas : la chaîne reprendra ici d'elle-même, ou avec Réessayer.",
-    "Stop playback there: the channel resumes here by itself, or when you try again.",
-    "Stop het afspelen daar: de zender gaat hier vanzelf verder, of als u het opnieuw probeert.",
+    "Arrêtez la lecture là-bas : la lecture reprendra ici d'elle-même, ou avec Réessayer.",
+    "Stop playback there: it resumes here by itself, or when you try again.",
+    "Stop het afspelen daar: het gaat hier vanzelf verder, of als u het opnieuw probeert.",
   ],
   [
     "le serveur du fournisseur est indisponible",
     "the provider's server is unavailable",
     "de server van de aanbieder is niet beschikbaar",
   ],
-  [
-    "Le serveur du fournisseur ne répond pas pour cette chaîne : essayez une autre version (HD / FHD) ou plus tard.",
-    "The provider's server doesn't answer for this channel: try another version (HD / FHD), or try later.",
-    "De server van de aanbieder antwoordt niet voor deze zender: probeer een andere versie (HD / FHD), of probeer het later.",
-  ],
+  ["Actualiser la source", "Refresh the source", "Bron vernieuwen"],
   ["erreur du serveur (%)", "server error (%)", "serverfout (%)"],
   ["erreur du serveur ({#1})", "server error ({1})", "serverfout ({1})"],
   [

@@ -3,6 +3,7 @@ import { wideHash } from "./hash";
 import { hostName, itemKey, sourceId } from "./sources";
 import { streamIn } from "./synckeys";
 import { TextMap } from "./textmap";
+import { cutName } from "./told";
 
 /*
  * What a device remembers of deleted items. Source ids are given again, and addresses change with the port and the
@@ -62,9 +63,11 @@ export const idIn = (to: string, id: ItemId, from = sourceOf(id)): ItemId =>
 /** What an address says of the stream, whatever the server, the password and the token. */
 export const streamOf = (url?: string): string => pathOf(url).replace(LOGIN, "$1") + streamIn(url);
 
+const entry = (group: string, name: string, url?: string): string => `${group}\n${name}\n${streamOf(url)}`;
+
 /** What a playlist's entry keeps when the server, the password or the token in its address changes. */
 export const entryOf = (c: CatalogItem, group = c._og ?? c.group): string =>
-  `${group}\n${c.name}\n${streamOf(c.url)}`;
+  entry(cutName(group), cutName(c.name), c.url);
 
 /**
  * A number that stands for an item of an account, whatever the source's id, port and password. For a playlist's entry it
@@ -78,10 +81,17 @@ export const markOf = (c: CatalogItem, account: string, group?: string): number 
  * query: what was deleted since must not take along all that has the same path. Whoever changes `entryOf` adds the form
  * that it had.
  */
-export function olderMarks(c: CatalogItem, group?: string): number[] {
-  const entry = entryOf(c, group);
-  const query = streamIn(c.url);
+export const olderMarks = (c: CatalogItem, group?: string): number[] => older(entryOf(c, group), c.url);
+
+function older(entry: string, url?: string): number[] {
+  const query = streamIn(url);
   return [entry, ...(query ? [entry.slice(0, -query.length)] : [])].map(wideHash);
+}
+
+/** All marks that devices may have of an entry from when they kept its names whole. Ask before they are cut. */
+export function wholeMarks({ name, url }: CatalogItem, group: string): number[] {
+  const whole = entry(group, name, url);
+  return [-wideHash(whole), ...older(whole, url)];
 }
 
 // Another account in the place of one

@@ -123,7 +123,8 @@ function blame({ name, reason, code }: FailedChannel): [Part, string] {
       "chan",
       `Votre abonnement n'ouvre pas « ${name} » : essayez une autre version, ou demandez à votre fournisseur.`,
     ];
-  if (why && adviceOn(why)) return ["chan", `« ${name} » : ${adviceOn(why)}`];
+  // The subscription answers, so its server isn't down.
+  if (why && why !== "down" && adviceOn(why)) return ["chan", `« ${name} » : ${adviceOn(why)}`];
   if (reason === "media" || reason === "video")
     return ["dev", `Le format de « ${name} » passe mal ici : essayez une autre version (FHD, HD…).`];
   return [

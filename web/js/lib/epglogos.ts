@@ -8,7 +8,7 @@ export function iconUrl(text?: string | null): string {
 
 /** A provider's logo. A relative address leads nowhere: without one, the guide's logo serves. */
 export const ownLogo = (url: string): string =>
-  url.startsWith("http") || /^(?:https?|data):/i.test(url) ? url : "";
+  url.startsWith("http") ? url : (/^\s*((?:https?|data):.*)/is.exec(url)?.[1] ?? "");
 
 /**
  * Gives the guide's logo to the live channels that have none of their own. A logo lent earlier is replaced, one

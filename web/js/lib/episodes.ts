@@ -1,5 +1,5 @@
 import type { Episode, Season } from "../types/series";
-import { isRow, type Row, rowsOf, told } from "./told";
+import { cutName, isRow, type Row, rowsOf, told } from "./told";
 
 /* How account servers tell the episodes of a series. */
 
@@ -34,7 +34,7 @@ export function readSeasons(
       id,
       s,
       n: Number(e["episode_num"]) || 0,
-      title: told(e["title"]),
+      title: cutName(told(e["title"])),
       url: `${base}/${encodeURIComponent(id)}.${told(e["container_extension"]) || "mp4"}`,
       plot: told(about["plot"]),
       dur: Number(about["duration_secs"]) || 0,

@@ -43,10 +43,35 @@ test.each([
   ["nothing", "", []],
 ])("%s", (_, text, want) => expect(names(text)).toEqual(want));
 
+test("a value that goes on over the next lines leaves the entry its address", () => {
+  const text = `#EXTINF:-1 tvg-id="a" group-title="Films\r\n d'action" tvg-name="x",Un\r\nhttp://h.test/1\r\n#EXTINF:-1,Deux\r\nu`;
+  expect(parseM3U(text)).toMatchObject([
+    { name: "Un", group: "Films d'action", url: "http://h.test/1" },
+    { name: "Deux", url: "u" },
+  ]);
+});
+
+test("headers behind an address are no part of it, but of what names the entry on other devices", () => {
+  const url = "http://h.test/film/1.mkv?a=1|2|User-Agent=Mozilla/5.0 (X11)&Referer=http://h.test/";
+  const [c] = parseM3U(`#EXTINF:-1,A | B\n${url}`);
+  expect(c).toMatchObject({
+    id: `c${hash(`${url}|A | B`)}`,
+    url: "http://h.test/film/1.mkv?a=1|2",
+    type: "film",
+  });
+  expect(c!._k).toBe(`U|${url}`);
+});
+
+test("endless names are cut, never in the middle of a character, and their ids stay", () => {
+  const long = `${"a".repeat(299)}📺${"b".repeat(1e6)}`;
+  const [c] = parseM3U(`#EXTINF:-1 group-title="${long}",${long}\nu`);
+  expect([c!.id, c!.name, c!.group]).toEqual([`c${hash(`u|${long}`)}`, "a".repeat(299), "a".repeat(299)]);
+});
+
 test("a logo without a server is none", () => {
-  const logos = ["HTTP://l.test/1.png", "logos/1.png", "//l.test/1.png"];
+  const logos = ["HTTP://l.test/1.png", "logos/1.png", "//l.test/1.png", " http://l.test/1.png"];
   const text = logos.map((logo) => `#EXTINF:-1 tvg-logo="${logo}",A\nu`).join("\n");
-  expect(parseM3U(text).map((c) => c.logo)).toEqual([logos[0], "", ""]);
+  expect(parseM3U(text).map((c) => c.logo)).toEqual([logos[0], "", "", "http://l.test/1.png"]);
 });
 
 test("a category line serves the entry that waits for its address, or the next one, unless that names its own", () => {

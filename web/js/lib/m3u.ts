@@ -1,9 +1,12 @@
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { type CatchupAttrs, cuInfo } from "./catchup";
+import { wholeMarks } from "./deleted";
 import { ownLogo } from "./epglogos";
 import { mix } from "./hash";
 import { idOf, partTwins } from "./m3u/ids";
 import { typeOf } from "./names";
+import { portableKey } from "./synckeys";
+import { cutName, LONGEST } from "./told";
 
 /** True when a text says in its first lines that it is a playlist. */
 export const isPlaylist = (text: string): boolean => /#EXTM3U|#EXTINF/i.test(text.slice(0, 4000));
@@ -109,8 +112,11 @@ interface Shelf {
 /** A playlist being read. The functions below share it: closures made for each playlist would start slowly. */
 interface Reading {
   readonly text: string;
+  /** What ends its lines. */
+  readonly eol: string;
   readonly equals: Mark;
   readonly commas: Mark;
+  readonly bars: Mark;
   readonly shelves: Map<string, Shelf>;
   /** The shelf of the last entry: most entries follow others of their category. */
   shelf: Shelf;
@@ -124,6 +130,8 @@ interface Reading {
   /** Where the name of the last entry stands. */
   nameAt: number;
   nameTo: number;
+  /** Where the last entry's description ends, when a value in it goes on over several lines; else 0. */
+  broken: number;
   /** The entries, with their codes, and how many there are. Both have room for all: growing would cost a tenth more. */
   readonly list: CatalogItem[];
   readonly codes: number[];
@@ -153,9 +161,21 @@ function shelfAt(r: Reading, at: number, to: number): Shelf {
   return i < 0 ? shelfOf(r, text.slice(at, to)) : r.shelf;
 }
 
+/**
+ * Where the line ends on which a value closes that began on an earlier one, which ends at `to`. 0 when its end is
+ * missing: then the next quote is another entry's.
+ */
+function lineOfEnd({ text, eol }: Reading, to: number, close: number): number {
+  const next = text.indexOf(`${eol}#`, to);
+  if (close < 0 || (next >= 0 && next < close)) return 0;
+  const line = text.indexOf(eol, close);
+  return line < 0 ? text.length : line;
+}
+
 /** An entry as its line describes it. Its address comes on another one. */
 function readEntry(r: Reading, at: number, to: number): CatalogItem {
   const { text } = r;
+  r.broken = 0;
   let nameAt = 0;
   let nameTo = 0;
   let groupAt = 0;
@@ -170,7 +190,12 @@ function readEntry(r: Reading, at: number, to: number): CatalogItem {
     if (text.charCodeAt(from) !== QUOTE || !inKey(text.charCodeAt(eq - 1))) continue;
     const value = from + 1;
     const close = text.indexOf('"', value);
-    if (close < 0 || close >= to) break;
+    if (close < 0 || close >= to) {
+      const line = lineOfEnd(r, to, close);
+      if (!line) break;
+      r.broken = line;
+      to = end(text, close, line);
+    }
     from = close + 1;
     const key = keyBefore(text, eq);
     if (!key) continue;
@@ -206,6 +231,22 @@ function readEntry(r: Reading, at: number, to: number): CatalogItem {
   return { id: "", type: "live", name, logo, group, tvg, num, url: "", seq: 0 };
 }
 
+/** Headers that some lists write behind an address, for the players that send them: "|User-Agent=VLC". */
+const HEADERS = /\|[\w-]+=.*$/;
+
+/**
+ * Cuts from an entry what nobody can use. Its id is made of the whole, and so is what devices remember of it, here and
+ * in the user's account.
+ */
+function shorten(item: CatalogItem, url: string): void {
+  const bare = (name: string) => cutName(name.replace(/\s*[\r\n]\s*/g, " "));
+  item._was = [item.group, UNSORTED].flatMap((group) => wholeMarks(item, group));
+  item.name = bare(item.name);
+  item.group = bare(item.group);
+  item._k = portableKey(item);
+  item.url = url;
+}
+
 /** Completes the entry read last, whose address has come. */
 function add(r: Reading, item: CatalogItem, at: number, to: number): void {
   const { text, shelf, nameAt, nameTo, cu, header } = r;
@@ -215,7 +256,8 @@ function add(r: Reading, item: CatalogItem, at: number, to: number): void {
   while (ending < to && isDigit(text.charCodeAt(ending))) ending++;
   const folder = mix(text, undefined, at, file);
   const address = mix(text, folder, file, to);
-  const url = text.slice(at, to);
+  const whole = text.slice(at, to);
+  const url = next(text, r.bars, at) < to ? whole.replace(HEADERS, "") : whole;
   // Addresses that differ by their last number alone are of one type: any number counts as "0".
   const alike = ending > file ? mix(text, mix("0", folder), ending, to) : address;
   let type = shelf.types.get(alike);
@@ -227,10 +269,12 @@ function add(r: Reading, item: CatalogItem, at: number, to: number): void {
   const code = nameTo > nameAt ? mix(text, start, nameAt, nameTo) : mix(NAMELESS, start);
   item.id = idOf(code);
   item.type = type;
-  item.url = url;
+  item.url = whole;
   r.codes[r.count] = code;
   r.list[r.count] = item;
   item.seq = ++r.count;
+  if (url !== whole || r.broken || item.name.length > LONGEST || item.group.length > LONGEST)
+    shorten(item, url);
   const offer = (cu || header) && cuInfo(cu ?? {}, header ?? {});
   if (!offer) return;
   item.cu = offer;
@@ -251,8 +295,10 @@ export function parseM3U(text: string): CatalogItem[] {
   const room = Math.min(occurrences(text, `${eol}#`) + 1, 1 << 22);
   const r: Reading = {
     text,
+    eol,
     equals: { sign: "=", at: -1 },
     commas: { sign: ",", at: -1 },
+    bars: { sign: "|", at: -1 },
     shelves: new Map(),
     shelf: { group: "", chars: new Uint16Array(), types: new Map() },
     category: "",
@@ -261,6 +307,7 @@ export function parseM3U(text: string): CatalogItem[] {
     cu: null,
     nameAt: 0,
     nameTo: 0,
+    broken: 0,
     list: new Array<CatalogItem>(room),
     codes: new Array<number>(room),
     count: 0,
@@ -274,8 +321,10 @@ export function parseM3U(text: string): CatalogItem[] {
     if (at === to) continue;
     to = end(text, at, to);
     if (text.charCodeAt(at) === HASH) {
-      if (text.startsWith("#EXTINF", at)) entry = readEntry(r, at, to);
-      else if (text.startsWith("#EXTGRP:", at)) {
+      if (text.startsWith("#EXTINF", at)) {
+        entry = readEntry(r, at, to);
+        if (r.broken) line = r.broken + 1;
+      } else if (text.startsWith("#EXTGRP:", at)) {
         r.category = text.slice(first(text, at + 8, to), to);
         // Mostly it stands between the entry and its address, by which its type is told too.
         if (entry && !r.titled && r.category) {

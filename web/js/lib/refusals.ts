@@ -100,13 +100,12 @@ const ROWS = {
   },
   elsewhere: {
     says: "l'abonnement est utilisé sur un autre appareil",
-    advice: "Arrêtez la lecture là-bas : la chaîne reprendra ici d'elle-même, ou avec Réessayer.",
+    advice: "Arrêtez la lecture là-bas : la lecture reprendra ici d'elle-même, ou avec Réessayer.",
   },
   down: {
     ...STATUS,
     play: "le serveur du fournisseur est indisponible",
-    advice:
-      "Le serveur du fournisseur ne répond pas pour cette chaîne : essayez une autre version (HD / FHD) ou plus tard.",
+    advice: "Le serveur du fournisseur ne répond pas : réessayez plus tard.",
   },
   status: { ...STATUS, play: "erreur du serveur (%)" },
 
@@ -210,11 +209,12 @@ export const maybeBlocked = (e: unknown): boolean => {
 
 /** Statuses by which providers say that no connection is left. */
 const FULL = new Set([429, 458, 884]);
+export const isFull = (status: number): boolean => FULL.has(status);
 
 export function causeOf(status: number): Cause {
   if (status === 401 || status === 403) return "denied";
-  if (status === 404) return "missing";
-  if (FULL.has(status)) return "crowded";
+  if (status === 404 || status === 410) return "missing";
+  if (isFull(status)) return "crowded";
   return status >= 500 ? "down" : "status";
 }
 

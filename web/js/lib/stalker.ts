@@ -2,6 +2,7 @@ import type { AccountInfo, CatalogItem, Source } from "../types/catalog";
 import { trustMarks } from "./itemrules";
 import { readJson } from "./json";
 import { Refusal } from "./refusals";
+import { cutName } from "./told";
 
 /*
  * Portals for set-top boxes. They know a subscriber by the MAC address of the box, and answer only what looks like
@@ -229,7 +230,7 @@ export async function liveItems(
   const askGenres = async () => {
     const known = await ask(req, session, GENRES);
     for (const g of Array.isArray(known) ? known.filter(isRow) : []) {
-      genres.set(text(g["id"]), text(g["title"]) || text(g["alias"]) || "Chaînes");
+      genres.set(text(g["id"]), cutName(text(g["title"]) || text(g["alias"])) || "Chaînes");
       if (yes(g["censored"])) censored.add(text(g["id"]));
     }
   };
@@ -248,7 +249,7 @@ export async function liveItems(
     return {
       id: `${prefix}k${text(c["id"])}`,
       type: "live",
-      name: text(c["name"]) || "Chaîne",
+      name: cutName(text(c["name"])) || "Chaîne",
       group: genres.get(text(c["tv_genre_id"])) ?? "Chaînes",
       logo: /^https?:/i.test(logo) ? logo : "",
       num: Number(c["number"]) || 0,

@@ -47,6 +47,10 @@ export const relayOf = (origin: string, id: ItemId): string =>
 export const recordingAt = (origin: string, name: string): string =>
   `${origin}/rec?f=${encodeURIComponent(name)}`;
 
+/** Where the host has the same as a playlist, with its length. Only MPEG-TS needs one. */
+export const listedAt = (recording: string): string | undefined =>
+  /\/rec\?f=[^&]*\.ts$/i.test(recording) ? recording.replace("/rec?", "/rec.m3u8?") : undefined;
+
 /** An address as a part of another. Texts that a provider has cut may end with half a sign, which has no such form. */
 export function inQuery(url: string): string {
   try {

@@ -3,6 +3,7 @@ import type { AccountAnswer } from "../types/ctx";
 import { ownLogo } from "./epglogos";
 import { trustMarks } from "./itemrules";
 import { Refusal } from "./refusals";
+import { cutName } from "./told";
 
 /** The lists of an account: live channels, films and series, each after its categories. An absent one is empty. */
 export interface XtAnswers {
@@ -65,7 +66,10 @@ export function ofNow(c: CatalogItem, source: Source | null | undefined): Catalo
 function byCategory(categories: unknown, rows: Row[], item: (row: Row, group: string) => CatalogItem) {
   const shelves = new Map<string, { group: string; rows: Row[] }>();
   for (const c of xtRows(categories, "category_id"))
-    shelves.set(String(c["category_id"]), { group: text(c["category_name"]) || "Sans catégorie", rows: [] });
+    shelves.set(String(c["category_id"]), {
+      group: cutName(text(c["category_name"])) || "Sans catégorie",
+      rows: [],
+    });
   const rest = { group: "Sans catégorie", rows: [] as Row[] };
   for (const row of rows) (shelves.get(String(row["category_id"])) ?? rest).rows.push(row);
   const made = (row: Row, group: string): CatalogItem => {
@@ -98,7 +102,7 @@ export function xtItems(
       arch: number(row["tv_archive"]),
       ad: number(row["tv_archive_duration"]),
       num: number(row["num"]),
-      name: text(row["name"]),
+      name: cutName(text(row["name"])),
       logo: ownLogo(text(row["stream_icon"])),
       group,
       tvg: text(row["epg_channel_id"]),
@@ -112,7 +116,7 @@ export function xtItems(
       id: `${prefix}v${vid}`,
       vid,
       type: "film",
-      name: text(row["name"]),
+      name: cutName(text(row["name"])),
       logo: text(row["stream_icon"]),
       group,
       tvg: "",
@@ -126,7 +130,7 @@ export function xtItems(
     return {
       id: `${prefix}s${sid}`,
       type: "serie",
-      name: text(row["name"]),
+      name: cutName(text(row["name"])),
       logo: text(row["cover"]),
       group,
       tvg: "",

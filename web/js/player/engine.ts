@@ -88,6 +88,8 @@ export class Player {
   _at: number | null = null;
   /** The element's time before its end: there it says its length, whatever it has shown. */
   _last = 0;
+  /** When the present series of failures began. */
+  _since = 0;
   /** Where the provider ended the title too early. */
   _cut: number | null = null;
   /** Target of a seek that the host's engine is about to follow. */

@@ -1,5 +1,6 @@
 import { Refusal, sentence } from "../lib/refusals";
 import { request } from "../net";
+import { opt } from "../store";
 import type { Player } from "./engine";
 import { httpMsg, log } from "./log";
 import { isUnheard, otherwise, sayConverted } from "./modes";
@@ -104,8 +105,9 @@ export function audioFallback(p: Player, why: string): void {
   // Its picture goes on alone.
   p._unheard = isUnheard(p);
   if (p._unheard) return;
-  // The engine would copy an HEVC picture, which doesn't play either.
-  if (!globalThis.tx || (item.live && item.hevc)) {
+  // The engine would copy an HEVC picture, which doesn't play either. For films the user may not want it.
+  const can = item.live ? !item.hevc : opt("vodEngine") !== "never";
+  if (!globalThis.tx || !can) {
     if (!p._silentSaid) p.emit("warn", NO_SOUND);
     p._silentSaid = true;
     return;

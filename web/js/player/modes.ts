@@ -2,6 +2,7 @@ import type { HlsConfig, LoadPolicy } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { langOf } from "../lib/lang";
 import { type Cause, sentence } from "../lib/refusals";
+import { listedAt } from "../lib/streams";
 import { opt } from "../store";
 import type { ProbeInfo } from "../types/playback";
 import type { Player } from "./engine";
@@ -105,6 +106,14 @@ async function choose(p: Player, item: LoadedItem, url: string): Promise<Mode> {
   return host && !p.quiet && /^https?:/i.test(url) && (p._wa || soundWanted()) ? "tx" : "native";
 }
 
+/** The playlist of a recording, where its host makes one: a plain stream has no length, and no places to jump to. */
+async function listed(url: string): Promise<string | undefined> {
+  const list = url.startsWith(`${location.origin}/`) && listedAt(url);
+  if (!list || !(await ready("hls"))) return;
+  const answer = await fetch(list).catch(() => undefined);
+  return answer?.ok ? list : undefined;
+}
+
 /** Starts the address in use at `pos`, in the mode that suits it. */
 export async function start(p: Player, pos: number): Promise<void> {
   const { item, gen } = p;
@@ -131,7 +140,9 @@ export async function start(p: Player, pos: number): Promise<void> {
       return;
     }
   }
-  const mode = stale() ? null : await choose(p, item, url);
+  let mode = stale() ? null : await choose(p, item, url);
+  const list = mode === "ts" && !item.live ? await listed(url) : undefined;
+  if (list) [mode, url] = ["hls", list];
   await isOver();
   if (!mode || stale()) return;
   p._began = performance.now();
@@ -392,8 +403,9 @@ export async function tx(p: Player, url: string, pos: number): Promise<void> {
   const last = before?.info.ok ? before : null;
   const info = last?.info ?? (await globalThis.tx?.probe?.(url).catch(() => null));
   if (gen !== p.gen) return;
-  if (info?.why) {
-    p.lastErr = sentence(info.why as Cause, "play");
+  if (info?.why || info?.status) {
+    p.lastCode = info.status ?? 0;
+    p.lastErr = info.why ? sentence(info.why as Cause, "play") : httpMsg(info.status);
     throw new Error(p.lastErr);
   }
   const known = info?.ok ? info : UNKNOWN;

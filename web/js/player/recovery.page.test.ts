@@ -33,6 +33,37 @@ describe.concurrent("the picture comes back by itself", () => {
     },
   );
 
+  test("a film that isn't there is asked for twice at most, whatever channels do", async ({ on }) => {
+    const { p, user, film } = on;
+    await control.fail({ how: "refuse", status: 410, user });
+    p.load(item(film()));
+    await until(() => p.state === "error");
+    expect([p.fails, p.recovery, p.jobs.has("restart")]).toEqual([2, "over", false]);
+    expect(p.msg).toBe("Flux indisponible : chaîne ou contenu introuvable chez le fournisseur");
+  });
+
+  test("a film for which no connection is left waits for one", async ({ on: { p, user, film, picture } }) => {
+    p.elsewhere = async () => true;
+    await control.fail({ how: "refuse", status: 458, user });
+    p.load(item(film()), { pos: 40 });
+    await until(() => p.state === "error");
+    expect(p.msg).toBe("Flux indisponible : l'abonnement est utilisé sur un autre appareil");
+    await control.heal(user);
+    await picture();
+    expect(p.time()).toBeGreaterThanOrEqual(40);
+  });
+
+  test("a film whose server is away says so soon, and goes on trying", async ({ on }) => {
+    const { p, user, film, picture, told } = on;
+    await control.fail({ how: "hangup", user });
+    p.load(item(film()));
+    await until(() => p.state === "error");
+    // Pauses grow: one more would take it to a quarter of a minute.
+    expect(told("recover").length).toBeLessThan(7);
+    await control.heal(user);
+    await picture();
+  });
+
   test.for([
     ["goes on", 1],
     ["stays there", undefined],

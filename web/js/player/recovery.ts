@@ -1,5 +1,5 @@
 import { locale } from "../lib/locale";
-import { causeOf, sentence } from "../lib/refusals";
+import { causeOf, isFull, sentence } from "../lib/refusals";
 import { opt } from "../store";
 import type { PlaybackFailure, Reason } from "../types/playback";
 import type { Player } from "./engine";
@@ -43,6 +43,9 @@ interface Failure {
 const BANNED = new Set([401, 403, 429, 458, 884]);
 /** The provider has no connection left: a backup address would only ask for one more. */
 const SATURATED = new Set([429, 458, 503, 509, 884]);
+/** Reasons for which a film's address gives nothing, and how long, ms, it is tried before its viewer reads that. */
+const EMPTY = new Set<Reason>(["video", "start", "network"]);
+const PATIENCE = 5000;
 /** Reasons for which a stream no longer arrives. */
 const FED = new Set<Reason>(["network", "ts", "eof", "online"]);
 
@@ -66,6 +69,7 @@ export function recover(p: Player, reason: Reason, immediate: boolean): void {
   if (!item || (!immediate && (p.jobs.has("restart") || now - p.recAt < 300))) return;
   if ((FED.has(reason) && p.kept?.outlives()) || rests(p)) return;
   p.recAt = now;
+  if (!p.fails) p._since = now;
   p.emit("recover", reason);
   // Whoever heard it may have stopped: a preview isn't worth many attempts.
   if (p.item !== item) return;
@@ -105,16 +109,22 @@ export const atRest = ({ v }: Player): boolean => v.paused && !v.ended && v.read
 
 /** The state that a failure leads to. */
 function next(p: Player, { item, reason, n, code }: Failure): Recovery {
-  if (item.live && SATURATED.has(code)) {
+  if (item.live ? SATURATED.has(code) : isFull(code)) {
     // Seen once, it may have been this device's own last stream.
     if (p.taken) return p.taken > 1 ? "elsewhere" : "refused";
-    return othersPlay(p, item) && n >= (code === 503 ? 2 : 3) ? "dead" : "refused";
+    return item.live && othersPlay(p, item) && n >= (code === 503 ? 2 : 3) ? "dead" : "refused";
   }
   const { hls } = p;
   // Without its playlist it has nothing to go on with.
   const mends = reason === "media" ? n <= 2 : reason === "network" && n === 1 && !item.live;
   if (hls && mends && (reason === "media" || hls.levels.length)) return "mends";
-  if (n <= opt("maxRetry")) return "retries";
+  if (!item.live && code >= 400 && code < 500) {
+    // Providers ban those who go on asking. Once may have been a token that ran out.
+    const tries = hls?.levels.length ? 2 : 1;
+    return n > tries || hasBackup(p) ? "over" : "retries";
+  }
+  const isLate = !item.live && EMPTY.has(reason) && Date.now() - p._since > PATIENCE;
+  if (n <= opt("maxRetry") && !isLate) return "retries";
   return opt("infiniteRetry") ? "waits" : "over";
 }
 
@@ -162,7 +172,19 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     void look(p, failure);
   },
 
-  dead(p, { item, code }) {
+  async dead(p, failure) {
+    const { item, code } = failure;
+    const { gen } = p;
+    // Where the account doesn't answer either, it is no matter of this channel.
+    const isDown = await Promise.resolve(p.elsewhere?.(item)).then(
+      () => false,
+      () => true,
+    );
+    if (gen !== p.gen || p.item !== item) return;
+    if (isDown) {
+      p.recovery = "refused";
+      return STATES.refused!(p, failure);
+    }
     const name = item.name || "Cette chaîne";
     const why = `${name} refusée par le fournisseur (HTTP ${code}) alors que les autres chaînes passent`;
     if (nextAddress(p)) {
@@ -225,6 +247,7 @@ const unavailable = ({ lastErr }: Player) =>
   lastErr ? `Flux indisponible : ${lastErr}` : "Flux indisponible";
 
 const nextAddress = (p: Player) => (p.backups || opt("useAlt")) && p._nextAlt();
+const hasBackup = (p: Player) => (p.backups || opt("useAlt")) && p.altIdx + 1 < p.urls().length;
 
 function toBackup(p: Player): boolean {
   if (!nextAddress(p)) return false;

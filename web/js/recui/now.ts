@@ -238,7 +238,8 @@ async function modeFor(c: CatalogItem): Promise<Mode | null | undefined> {
 async function begin(c: CatalogItem, mode: Mode): Promise<void> {
   if (mode === "watch" || mode === "bg") makeRoom();
   const name = shell.name(c);
-  if (!(await startRec(c.id, shell.itemFor(c).url, name, opt("recMax") * HOUR)))
+  const file = [name, shell.nowOf(c)?.t].filter(Boolean).join(" ");
+  if (!(await startRec(c.id, shell.itemFor(c).url, file, opt("recMax") * HOUR)))
     return toast(whyNot(lastRecErr!), "err", { ms: 6000 });
   // The start may have taken seconds, in which the viewer chose something else.
   const stays = mode === "share" ? watchingLive() && shell.cur?.id === c.id : mode === "watch" && !shell.cur;

@@ -165,5 +165,6 @@ export async function deletedOf(
   const older = isList(account) && deleted.marks.get(account)?.some((mark) => mark > 0);
   const isMarked = (c: CatalogItem, group?: string) =>
     marks.has(markOf(c, account, group)) || (older && olderMarks(c, group).some((mark) => marks.has(mark)));
-  return (c) => ids.has(c.id) || groups.some((group) => isMarked(c, group));
+  return (c) =>
+    ids.has(c.id) || !!c._was?.some((mark) => marks.has(mark)) || groups.some((group) => isMarked(c, group));
 }

@@ -62,6 +62,8 @@ export interface CatalogItem {
   _k?: string;
   _og?: string;
   _le?: 1;
+  /** Of an entry whose names were cut: see `wholeMarks`. */
+  _was?: number[];
   _n?: number;
   _dups?: CatalogItem[];
   _alts?: CatalogItem[];

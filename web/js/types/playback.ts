@@ -148,6 +148,8 @@ export type PlayerEvent =
   | { t: "zap"; id: ItemId }
   | { t: "num"; n: number | string }
   | { t: "next" }
+  /** The provider no longer has the title under its address, and the viewer asks for the source's list again. */
+  | { t: "renew" }
   | { t: "ended"; url: string }
   /** `back`: the viewer took one step back, and didn't leave everything. */
   | { t: "closed"; back?: boolean };
@@ -207,6 +209,8 @@ export interface ProbeInfo {
   ok: boolean;
   /** The cause, when nobody answered. */
   why?: string;
+  /** The HTTP status by which the provider refused it. */
+  status?: number;
   /** Seconds, 0 when unknown. */
   dur: number;
   video?: { codec: string; w: number } | null;

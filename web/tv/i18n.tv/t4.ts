@@ -25,6 +25,8 @@ export default [
   ["Je vous écoute…", "I'm listening…", "Ik luister…"],
   ["Pause", "Pause", "Pauze"],
   ["OK : réessayer", "OK: try again", "OK: opnieuw proberen"],
+  ["OK : actualiser la source", "OK: refresh the source", "OK: bron vernieuwen"],
+  ["Actualisation de la source…", "Refreshing the source…", "Bron vernieuwen…"],
   ["▲▼ : autre chaîne", "▲▼: another channel", "▲▼: andere zender"],
   ["Appuyez sur OK pour lancer la lecture", "Press OK to start playing", "Druk op OK om af te spelen"],
   ["aucune réplique trouvée", "no text found", "geen tekst gevonden"],

@@ -22,7 +22,7 @@ import {
   pinSet,
   unlock,
 } from "../profiles";
-import { type BusyHandle, busy, choose, top } from "../ui";
+import { type BusyHandle, busy, choose, toast, top } from "../ui";
 import { type Playing, playing, setPlaying } from "./state";
 
 declare module "../ctx" {
@@ -233,7 +233,11 @@ function playFile(file: string, name: string): void {
   const play = () => {
     setPlaying({ kind: "film", c });
     const left = getPos(recordingAt(location.origin, file));
-    void globalThis.rec?.open?.(file, resumable(left, 10, (length) => length - 30) ? left.t : 0);
+    const from = resumable(left, 10, (length) => length - 30) ? left.t : 0;
+    globalThis.rec?.open?.(file, from).catch(() => {
+      setPlaying(null);
+      toast("Lecture impossible", "err");
+    });
   };
   void gate(play, c);
 }

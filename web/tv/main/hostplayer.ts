@@ -2,6 +2,7 @@ import { hear, tell } from "../../js/changes";
 import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../js/hostplayer";
 import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
+import { srcLabel } from "../../js/lib/sources";
 import { usedElsewhere } from "../../js/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
@@ -16,6 +17,7 @@ import {
   D,
   ensureShort,
   epgOf,
+  getPos,
   isFav,
   lockHook,
   mayShow,
@@ -24,6 +26,7 @@ import {
   nowOf,
   opt,
   pastOf,
+  refreshSource,
   saveNow,
   setOpt,
   setPos,
@@ -106,6 +109,24 @@ export function closed({ back = false } = {}): void {
   C.changed();
 }
 
+/** Loads the list of what plays again, and plays it as the list has it now. */
+async function renew(): Promise<void> {
+  const p = playing();
+  const src = p && srcOf(p.c);
+  if (!src) return;
+  tellPlayer({ note: true, msg: "Actualisation de la source…", long: true });
+  try {
+    await refreshSource(src);
+  } catch (e) {
+    tellPlayer({ note: true, msg: `« ${srcLabel(src)} » : ${(e as Error).message}` });
+    return;
+  }
+  if (playing() !== p) return;
+  if (p.kind === "film") C.playVod(p.c, getPos(p.c.url ?? "")?.t);
+  else if (p.kind === "ep") void C.resumeSeries?.(p.c);
+  else if (p.kind === "replay") C.playReplay(p.c, p.p);
+}
+
 /** Another channel than the one that was allowed. */
 function shut(): void {
   globalThis.android?.stop();
@@ -143,6 +164,7 @@ const onEvent = onPlayer({
     if (c) C.playLive(c, D.live);
     else toast(`Aucune chaîne n° ${n}`, "warn");
   },
+  renew,
   next() {
     const p = playing();
     if (p?.kind === "ep" && !nextEpisode(p)) toast("Dernier épisode de la série");
@@ -248,7 +270,9 @@ export function installHostPlayer(): void {
   });
   globalThis.__andInfo = banner;
   globalThis.__andElsewhere = async (id, ours) => {
-    const c = D.byId.get(id);
+    // An episode and a past programme have ids of their own.
+    const p = playing();
+    const c = D.byId.get(id) ?? (p && id.startsWith(p.c.id) ? p.c : undefined);
     return c && usedElsewhere(c, ours + recordedWith(c).length);
   };
   globalThis.__andRoom = (id) => {

@@ -123,6 +123,19 @@ test("the banner tells what is on where only the provider knows it, also after a
   await onAir("x2");
 });
 
+test("a film that the provider has moved plays from where its list says, once that is loaded again", async () => {
+  const { account, samples } = inject("provider");
+  S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, ...account, u: `demo-moved${Date.now()}` }];
+  const film = { ...channel(0), id: `v${samples.mp4}`, vid: samples.mp4, type: "film" as const };
+  S.ch = [film];
+  reindex();
+  C.playVod(film);
+  const before = sent().item.url;
+  globalThis.__andPl!({ t: "renew" });
+  await vi.waitUntil(() => sent().item.url !== before, { timeout: 20_000 });
+  expect(sent().item).toMatchObject({ id: film.id, url: D.byId.get(film.id)!.url });
+});
+
 test("a choice among the programmes is the one that was read, though the next has begun since", () => {
   const hour = 3_600_000;
   const now = Date.now();

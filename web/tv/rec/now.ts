@@ -3,6 +3,7 @@ import { type Claim, claimOn, followClaims, release } from "../../js/claims";
 import { hostPicture } from "../../js/hostplayer";
 import { isFull } from "../../js/lib/conns";
 import { isLive } from "../../js/lib/itemrules";
+import { redact } from "../../js/lib/redact";
 import { tryDual } from "../../js/recorder/dual";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, HostOps, Rec } from "../../js/types/host";
@@ -107,7 +108,7 @@ export async function recRefresh(withLib = false): Promise<void> {
       REC.free = room?.free ?? REC.free;
     }
   } catch (e) {
-    reportError(e);
+    globalThis.appx?.log?.([`[tv] enregistreur : ${redact((e as Error).message)}`]);
   }
   told();
   // What was planned has begun under the picture.
@@ -190,12 +191,19 @@ async function lengthFor(c: CatalogItem, ask: boolean): Promise<number | undefin
   ]);
 }
 
-/** Ends a recording that the user doesn't want any longer. */
-export async function stopRec(id: ItemId): Promise<void> {
+/** Ends a recording that the user doesn't want any longer. False when the host refuses, which is said. */
+export async function stopRec(id: ItemId): Promise<boolean> {
   clearTimeout(trials.get(id));
   trials.delete(id);
-  await recorder().stop?.(id);
+  const error = await recorder()
+    .stop?.(id)
+    .then(
+      () => "",
+      (e: Error) => e.message,
+    );
+  if (error) say(`Échec : ${error}`, "err", 6000);
   setTimeout(recRefresh, 600, true);
+  return !error;
 }
 
 /** Records a channel now, or ends its recording. `askLen`: the user chooses for how long. */
@@ -204,8 +212,8 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   if (!recOk()) return toast("Enregistrement indisponible", "warn");
   const name = nameOf(c);
   if (isRecording(c.id)) {
-    await stopRec(c.id);
-    return say(`Enregistrement arrêté : ${name}`, "ok");
+    if (await stopRec(c.id)) say(`Enregistrement arrêté : ${name}`, "ok");
+    return;
   }
   // Pressed twice.
   if (starting.has(c.id)) return;

@@ -73,7 +73,11 @@ export async function unschedule(plan: RecordingSchedule): Promise<void> {
   void setOpt("recRules", callOff(opt("recRules"), plan));
   // The margin before the programme may be running.
   const begun = REC.sched.some((p) => p.id === plan.id && p.on);
-  await globalThis.rec?.schedDel?.(plan.id);
+  try {
+    await globalThis.rec?.schedDel?.(plan.id);
+  } catch (e) {
+    return toast(`Échec : ${(e as Error).message}`, "err", 6000);
+  }
   if (begun) await stopRec(plan.cid);
   await recRefresh(true);
   say("Programmation annulée");

@@ -115,7 +115,8 @@ const ruled = ({ id, title, name }: RecordingRule): RecRow => ({
     if (!(await confirm("Ne plus enregistrer cette émission ?", about, yes, "Garder", true))) return;
     const others = opt("recRules").filter((r) => r.id !== id);
     void setOpt("recRules", others);
-    for (const plan of REC.sched) if (plan.rule === id) await globalThis.rec?.schedDel?.(plan.id);
+    for (const plan of REC.sched)
+      if (plan.rule === id) await globalThis.rec?.schedDel?.(plan.id).catch(() => {});
     await recRefresh(true);
   },
 });

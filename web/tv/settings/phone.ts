@@ -1,6 +1,6 @@
-import { html, qrCode } from "../../js/util";
+import { html, qrCode, sleep } from "../../js/util";
 import { opt } from "../data";
-import type { Table } from "../setting";
+import { put, type Table } from "../setting";
 import { confirm, info, toast } from "../ui";
 import { phoneSetup } from "./sources";
 
@@ -8,10 +8,17 @@ import { phoneSetup } from "./sources";
 
 const REMOTE = "Télécommande sur le téléphone";
 
+const way = async () => (await globalThis.appx?.remote?.info?.().catch(() => undefined)) ?? undefined;
+
 /** Where a phone of the same network finds the remote. */
 async function showCode(): Promise<void> {
-  const { urls = [] } = (await globalThis.appx?.remote?.info?.().catch(() => {})) ?? {};
-  const [url] = urls;
+  let told = await way();
+  // The host opens its door a moment after the switch.
+  for (let i = 0; i < 6 && told?.on === false; i++) {
+    await sleep(300);
+    told = await way();
+  }
+  const url = told?.urls[0];
   await info(
     REMOTE,
     url
@@ -19,6 +26,13 @@ async function showCode(): Promise<void> {
           <p>Scannez avec le téléphone (même Wi-Fi).</p><p><b>${url}</b></p></div>`
       : html`<p>Réseau local introuvable.</p>`,
   );
+}
+
+/** Without its code the remote is of no use: it follows the switch. */
+async function toggle(): Promise<void> {
+  const on = !opt("remote");
+  put("remote", on);
+  if (on) await showCode();
 }
 
 async function changeCode(): Promise<void> {
@@ -41,6 +55,8 @@ export function phone(): Table {
       l: REMOTE,
       d: "Contrôlez la TV depuis le navigateur du téléphone (même Wi-Fi) et envoyez des sous-titres (.srt) au film en cours",
       icon: "phone",
+      on,
+      ok: toggle,
     },
     on && { l: "Afficher le QR code de la télécommande", icon: "grid", ok: showCode },
     on &&
