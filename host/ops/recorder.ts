@@ -229,11 +229,11 @@ export const room: MakeRoom = async (host) => {
         args: [shaped<RecordingPlan>(PLAN)],
         async run(o) {
           if (!stream(o.url)) return UNKNOWN;
-          const answer = schedules.add(o);
+          const { undo, ...answer } = schedules.add(o);
           // After a power cut, one that was only in memory would be missed by who was told that it is planned.
-          const error = answer.ok && (await memory.stored());
+          const error = undo && (await memory.stored());
           if (!error) return answer;
-          schedules.remove(answer.id!);
+          undo();
           return { ok: false, error };
         },
       },

@@ -178,6 +178,12 @@ test("the day's copy is made once, when nothing plays, and again after a failure
   today = true;
   expect(await copy()).toBe(2);
   today = false;
+  // It may be there, too, when the host can't tell.
+  const list = vi.spyOn(globalThis.appx!, "backupList").mockRejectedValue(new Error("silent"));
+  expect(await copy()).toBe(2);
+  await Backups.restoreAuto();
+  expect(texts("#toasts span")).toEqual(["Le dossier des sauvegardes est injoignable"]);
+  list.mockRestore();
   // A device that has forgotten everything keeps the copies of better days.
   localStorage.removeItem("vyn_bk");
   S.srcs = [];

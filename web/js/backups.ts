@@ -131,7 +131,8 @@ async function restore(name: string): Promise<void> {
 /** Offers the backups that the host keeps by itself. */
 export async function restoreAuto(): Promise<void> {
   const { appx } = globalThis;
-  const list = (await appx?.backupList?.().catch(() => [])) ?? [];
+  const list = appx?.backupList ? await appx.backupList().catch(() => null) : [];
+  if (!list) return toast("Le dossier des sauvegardes est injoignable", "err");
   if (!list.length) return toast("Aucune sauvegarde automatique pour l'instant", "info");
   await pop([
     { hdr: "Restaurer une sauvegarde" },

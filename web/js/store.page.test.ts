@@ -137,6 +137,7 @@ test.each<[string, (old: string, number: string) => void, string[]]>([
     ["new"],
   ],
   ["is lost", () => localStorage.clear(), ["new"]],
+  ["is empty", () => localStorage.setItem(ENTRY, ""), ["new"]],
   ["is damaged", () => localStorage.setItem(ENTRY, '{"fav":["x'), ["new"]],
   ["was written by an older version", () => localStorage.setItem(ENTRY, '{"fav":["own"]}'), ["own"]],
   ["was erased by an older version", () => localStorage.removeItem(ENTRY), []],

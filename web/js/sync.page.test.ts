@@ -1,14 +1,18 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, texts } from "../../test/desktop";
+import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
 import type { Ctx } from "./app/ctx";
 import { renameList } from "./app/favs";
+import { loadSrc } from "./app/loaders";
 import { importFile } from "./backups";
 import { hear, told } from "./changes";
+import { type Deleted, nothingDeleted } from "./lib/deleted";
 import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
-import { exportData, opt, S, setOpt, setPos } from "./store";
+import { hold, memory } from "./sources/deleted";
+import { exportData, opt, S, type State, setOpt, setPos, trySource } from "./store";
 import { start } from "./sync";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
@@ -66,6 +70,73 @@ test("nothing new is written once; a refused document is told of, and written th
   account.refuses = false;
   await sync(account);
   expect(Object.keys(account.doc.data["p0"]!.hidAt!)).toEqual(["C|U|http://tv/1"]);
+});
+
+test.each(SILENT)("an account that holds %j takes nothing away", async (text) => {
+  const link = { kind: "m3u" as const, url: `${location.origin}/none.m3u`, name: "Salon" };
+  reset({
+    ...{ ch: [one, two], fav: ["x1"], lists: [{ id: "l1", name: "Soir", ids: ["x2"] }], hg: ["live|Sport"] },
+    ...{ hidK: ["U|http://tv/2"], lock: ["Infos"], ren: { x1: "La mienne" }, hist: [{ id: "x1", at: 5 }] },
+    cloud: { email: "zoe@example.com", rt: "", noDrive: false },
+    srcs: [{ ...link, id: "a", at: 1, on: true }],
+    pos: { "http://film": { t: 60, d: 90, at: 5 } },
+    rem: [{ id: "r1", cid: "x1", s: 4e12, t: "", name: "" }],
+  });
+  await setOpt("skip", 30);
+  const marks = () => [
+    ...[S.srcs.map((s) => [s.id, s.url]), S.ch.length, S.fav, S.lists, S.hidK, S.hg, S.lock, S.ren, S.pos],
+    ...[S.hist, S.rem, S.profiles, S.pin, opt("skip")],
+  ];
+  await sync(account);
+  const before = structuredClone(marks());
+  for (const syncPull of [0, 1] as const) {
+    account.text = text;
+    await setOpt("syncPull", syncPull);
+    for (let i = 0; i < 2; i++) expect([(await sync(account)).ok, marks()]).toEqual([true, before]);
+    expect(account.doc.data["p0"]!.fav).toEqual(["x1"]);
+  }
+});
+
+test.each(CHANGES)("after another %s, each title has its marks on all devices", async (_, same, typed) => {
+  const homes = new Map<string, { state: State; deleted: Deleted }>();
+  let here = "";
+  const house: House = {
+    async go(device) {
+      homes.set(here, { state: { ...S }, deleted: await memory() });
+      here = device;
+      const home = homes.get(device);
+      reset(home?.state ?? { cloud: { email: "zoe@example.com", rt: "", noDrive: false } });
+      hold(home?.deleted ?? nothingDeleted());
+    },
+    async type(more) {
+      const source = S.srcs[0] ?? { ...ANN, id: "a", name: "", at: 0, on: true };
+      trySource({ source, before: { ...source } });
+      S.srcs = [Object.assign(source, ANN, more)];
+      await loadSrc(source);
+      trySource();
+    },
+    mark() {
+      ctx.toggleFav("x1");
+      setPos("http://one.example/movie/ann/1/1.mkv", 60, 90);
+      Object.assign(S, {
+        ...{ lists: [{ id: "l1", name: "Soir", ids: ["x2"] }], ren: { x2: "Deux" } },
+        ...{ hist: [{ id: "x1", at: 5 }], hidK: ["F|one.example|2"], hg: ["live|Une 3"] },
+      });
+    },
+    async sync() {
+      if (!S.srcs.length) await ctx.Sync!.firstRun(account);
+      await sync(account);
+    },
+    marks: (c) => [
+      S.fav.includes(c.id) && "liked",
+      S.lists.some((l) => l.ids.includes(c.id)) && "listed",
+      S.hist.flatMap((h) => (h.id === c.id ? "seen" : [])).join("+"),
+      S.ren[c.id],
+      ctx.getPos(c.url ?? "")?.t,
+      (S.hidK.includes(ctx.itemKey(c)) || S.hg.includes(`${c.type}|${c.group}`)) && "hidden",
+    ],
+  };
+  await move(house, same, typed);
 });
 
 test("a television's report arrives, is told of, and doesn't come back once it was removed", async () => {

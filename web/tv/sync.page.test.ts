@@ -1,17 +1,32 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import "../css/tv.css";
 import { Account } from "../../test/gsync";
+import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
 import { read } from "../../test/read";
 import { hear } from "../js/changes";
 import { readBackup } from "../js/lib/backup";
+import { type Deleted, nothingDeleted } from "../js/lib/deleted";
 import { newPin } from "../js/lib/pin";
 import { readDoc } from "../js/lib/syncdoc";
+import { hold, memory } from "../js/sources/deleted";
 import { exportData, idbDel, posChanged, type State, setOpts } from "../js/store";
 import type { CatalogItem, Source } from "../js/types/catalog";
 import type { ProfileData } from "../js/types/sync";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
-import { addHist, D, getPos, opt, reindex, S, setHidden, setPos, toggleFav } from "./data";
+import {
+  addHist,
+  addSource,
+  D,
+  getPos,
+  opt,
+  reindex,
+  S,
+  setHidden,
+  setHiddenItems,
+  setPos,
+  toggleFav,
+} from "./data";
 import { sessionReport, takeBackup } from "./maint";
 import { cur, installProfiles, onSwitch, profiles, switchTo } from "./profiles";
 import { dropProfile, follow } from "./profiles/who";
@@ -181,6 +196,69 @@ test("what is done while a source of the account is being loaded stays, also whe
   await switchTo("p0");
   expect([S.fav.includes("x1"), getPos(FILM)?.t]).toEqual([true, 600]);
 });
+
+test.each(SILENT)("an account that holds %j takes nothing away", async (text) => {
+  void setOpts({ syncSrcs: true });
+  toggleFav("x1");
+  addHist(D.byId.get("x2")!);
+  setPos(FILM, 600, 6000);
+  setHidden("live", ["Sport"], true);
+  await setHiddenItems([D.byId.get("x3")!], true);
+  Object.assign(S, {
+    lock: ["Films"],
+    lists: [{ id: "l1", name: "Soir", ids: ["x2"] }],
+    ren: { x2: "Deux" },
+  });
+  const marks = () => [
+    S.srcs.map(({ id, u, p }) => [id, u, p]),
+    ...[S.ch.length, S.fav, S.tvh, S.tvHid, S.tvHidK, S.lock, S.lists, S.ren, getPos(FILM)?.t],
+  ];
+  const before = structuredClone(marks());
+  await syncNow();
+  for (const syncPull of [0, 1] as const) {
+    google.text = text;
+    void setOpts({ syncPull });
+    for (let i = 0; i < 2; i++) expect([await syncNow(), marks()]).toEqual([true, before]);
+    expect(told().fav).toEqual(["x1"]);
+  }
+});
+
+test.each(CHANGES)(
+  "after another %s, each title has its marks on all televisions",
+  async (_, same, typed) => {
+    const memories = new Map<string, Deleted>();
+    const house: House = {
+      async go(device) {
+        memories.set(here, await memory());
+        at(device);
+        hold(memories.get(device) ?? nothingDeleted());
+        if (memories.has(device)) return;
+        Object.assign(S, { srcs: [], ch: [] });
+        void setOpts({ syncSrcs: true });
+        reindex();
+      },
+      type: (more) => addSource({ ...ANN, ...more, id: S.srcs[0]?.id }),
+      async mark() {
+        toggleFav("x1");
+        addHist(D.byId.get("x1")!);
+        setPos(D.film[0]!.url!, 60, 90);
+        setHidden("live", ["Une 3"], true);
+        await setHiddenItems([D.byId.get("v2")!], true);
+        Object.assign(S, { lists: [{ id: "l1", name: "Soir", ids: ["x2"] }], ren: { x2: "Deux" } });
+      },
+      sync: () => syncNow(),
+      marks: (c) => [
+        S.fav.includes(c.id) && "liked",
+        S.lists.some((l) => l.ids.includes(c.id)) && "listed",
+        S.tvh!.includes(c.id) && "seen",
+        S.ren[c.id],
+        getPos(c.url ?? "")?.t,
+        !D.vis.has(c.id) && "hidden",
+      ],
+    };
+    await move(house, same, typed);
+  },
+);
 
 test("what the account refuses is told the next time, and only who asked hears of it", async () => {
   await syncNow();

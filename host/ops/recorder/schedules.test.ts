@@ -90,6 +90,16 @@ test("whoever plans a broadcast again gets the longer and the repeated one, and 
   expect(started).toEqual(["Film", "Film"]);
 });
 
+test("a plan that can't be kept takes none of those along that were there", () => {
+  const schedules = open();
+  const wish = plan("Film", "2026-03-27T20:00", 60);
+  schedules.add(wish);
+  const before = schedules.list();
+  expect(schedules.add(wish).undo).toBe(undefined);
+  schedules.add({ ...wish, e: wish.e + 30 * MINUTE }).undo!();
+  expect(schedules.list()).toEqual(before);
+});
+
 test("a repeated recording comes again at the same hour, also when the program was closed", () => {
   open().add(plan("Journal", "2026-03-27T20:00", 30, { rep: "wd" }));
   vi.setSystemTime(at("2026-03-27T20:01"));

@@ -84,13 +84,22 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
   return {
     tick,
     list: (): RecordingSchedule[] => memory.plans,
-    add(plan: RecordingPlan): ReturnType<HostOps["rec:schedAdd"]> {
+    /** `undo` takes back what that changed. There is nothing to undo when the broadcast was planned already. */
+    add(plan: RecordingPlan): ReturnType<HostOps["rec:schedAdd"]> & { undo?(): void } {
       if (!(plan.e > plan.s && plan.e > Date.now()))
         return { ok: false, error: "cette heure est déjà passée" };
+      const before = memory.plans;
       const id = add(plan);
+      if (before === memory.plans) return { ok: true, id };
+      const gone = before.filter((p) => !memory.plans.includes(p));
       save();
       tick();
-      return { ok: true, id };
+      const undo = () => {
+        const others = memory.plans.filter((p) => p.id !== id);
+        memory.plans = [...others, ...gone].sort((a, b) => a.s - b.s);
+        save();
+      };
+      return { ok: true, id, undo };
     },
     remove(id: string): { ok: boolean } {
       const left = memory.plans.filter((p) => p.id !== id);

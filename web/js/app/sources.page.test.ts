@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { desktop, item, reset, show, texts } from "../../../test/desktop";
+import { ANN, failing, openPanels } from "../../../test/panels";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { drawNow } from "../changes";
@@ -235,8 +236,9 @@ test("a portal that doesn't tell its categories is asked once more, and then the
   let silent = 1;
   const answer = (action: string | null) => {
     if (action === "handshake") return { token: "T" };
-    if (action === "get_all_channels") return [{ id: 1, name: "Une", tv_genre_id: 2, cmd: "c1" }];
-    return action === "get_genres" && silent-- < 1 && [{ id: 2, title: "Sport" }];
+    if (action === "get_all_channels")
+      return [2, 3, 4].map((n) => ({ id: n, name: `${n}`, tv_genre_id: n, cmd: `c${n}` }));
+    return action === "get_genres" && silent-- < 1 && [{ id: 2, title: "Nuit", censored: 1 }];
   };
   const stkReq = async (url: string) => {
     const js = answer(new URL(url).searchParams.get("action"));
@@ -246,11 +248,12 @@ test("a portal that doesn't tell its categories is asked once more, and then the
   const s = source({ kind: "stk", url: "http://portail.example/c/", p: "00:1A:79:00:00:01" });
   const groups = async () => {
     await loadSrc(s);
-    return S.ch.map((c) => c.group);
+    return S.ch.map((c) => `${c.group} ${c.adult ?? ""}`);
   };
-  expect(await groups()).toEqual(["Sport"]);
+  const sorted = ["Nuit 1", "Chaînes ", "Chaînes "];
+  expect(await groups()).toEqual(sorted);
   silent = 9;
-  expect(await groups()).toEqual(["Sport"]);
+  expect(await groups()).toEqual(sorted);
   vi.unstubAllGlobals();
 });
 
@@ -820,4 +823,25 @@ test("whoever keeps one of two equal sources keeps his favourites, and is told o
   // To the account it is a favourite from now on, though it was once removed.
   expect([S.favAt, S.favDel]).toEqual([{ x1: expect.any(Number) }, {}]);
   expect(S.srcs.map((s) => s.on)).toEqual([true, false]);
+});
+
+test.each([
+  ["panel", ANN],
+  ["list", { kind: "m3u", url: "http://one.example/list.m3u" }],
+] as const)("whatever a %s doesn't answer, what was there stays, with its marks", async (_, account) => {
+  openPanels();
+  const s = source(account);
+  await refreshSource();
+  const [one, two] = S.ch as [CatalogItem, CatalogItem];
+  Object.assign(S, {
+    ...{ fav: [one.id], ren: { [one.id]: "La mienne" }, hidK: [itemKey(two)] },
+    ...{ lock: ["Une 2"], hg: ["live|Une 3"], pos: { [one.url!]: { t: 60, d: 100, at: 1 } } },
+    sch: [{ id: "r", cid: one.id, url: one.url, name: "Une", title: "", s: 4e12, e: 5e12 }],
+  });
+  const shown = () => [
+    [S.fav, S.lock, S.hg, S.hidK, S.ren, S.pos, S.sch, s.id, s.info?.maxc],
+    S.ch.map((c) => [c.id, c.name, c.url, c.group, visible(c)]).sort(),
+  ];
+  expect(await failing(refreshSource, shown)).toEqual([]);
+  vi.unstubAllGlobals();
 });

@@ -80,6 +80,11 @@ export default [
     "No automatic backups yet",
     "Nog geen automatische back-ups",
   ],
+  [
+    "Le dossier des sauvegardes est injoignable",
+    "The backup folder can't be reached",
+    "De back-upmap is niet bereikbaar",
+  ],
   ["Restaurer une sauvegarde", "Restore a backup", "Een back-up terugzetten"],
   ["Ouvrir le dossier des sauvegardes", "Open the backup folder", "Map met back-ups openen"],
   ["Rien à exporter ici", "Nothing to export here", "Hier is niets om te exporteren"],

@@ -35,11 +35,11 @@ const sourcesOf = ({ srcs }: Bag): Source[] =>
 
 /**
  * Whether the host has a copy of today. Where this device knows of none, it was made before everything was forgotten
- * here: one of what is there now must not take its place.
+ * here: one of what is there now must not take its place. A host that doesn't answer may have one.
  */
 export async function hasToday(host = globalThis.appx): Promise<boolean> {
-  const list = (await host?.backupList?.().catch(() => [])) ?? [];
-  return list.some((entry) => nameOf(entry).startsWith(`auto-${now()}`));
+  const list = host?.backupList ? await host.backupList().catch(() => null) : [];
+  return !list || list.some((entry) => nameOf(entry).startsWith(`auto-${now()}`));
 }
 
 /** Whether a backup is a copy of the host's. Older ones carry no mark, but passwords that only it can read. */

@@ -117,14 +117,14 @@ export function goesOn(account: string, source: Source, all: readonly (Source | 
   return !!is.user && was.user === is.user && !others.some((s) => whereOf(accountOf(s)).user === is.user);
 }
 
-/** Whether most items of a source that share a number with an old one share the name too. */
+/** Whether most items of a source that share a number with those of an old one share the name too. */
 export function* shareNames(
   old: readonly CatalogItem[],
   list: readonly CatalogItem[],
   source: Source,
 ): Generator<void, boolean> {
   const byAddress = isList(accountOf(source));
-  const numberOf = (c: CatalogItem) => (byAddress ? streamOf(c.url) : c.id);
+  const numberOf = (c: CatalogItem) => (byAddress ? streamOf(c.url) : bareId(c.id, sourceOf(c.id)));
   const kept = new Set(old);
   const known = new TextMap<true>([], 2 * old.length);
   let n = 0;

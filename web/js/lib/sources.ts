@@ -235,22 +235,25 @@ function* rejoin(
 
 /**
  * Leaves items of these types, whose categories didn't come, in those they were in: a locked or hidden category would
- * lie open until the next load.
+ * lie open until the next load. A portal marks whole categories as being for adults.
  */
 export function* keepGroups(
   items: readonly CatalogItem[],
   before: readonly CatalogItem[],
   types: ReadonlySet<ItemType | undefined>,
 ): Generator<void, void> {
-  const groups = new TextMap<string>([], before.length);
+  const known = new TextMap<CatalogItem>([], before.length);
   let n = 0;
   for (const c of before) {
     if (++n % 1000 === 0) yield;
-    groups.set(c.id, c._og ?? c.group);
+    known.set(c.id, c);
   }
   for (const c of items) {
     if (++n % 1000 === 0) yield;
-    if (types.has(c.type)) c.group = groups.get(c.id) ?? c.group;
+    const old = types.has(c.type) && known.get(c.id);
+    if (!old) continue;
+    c.group = old._og ?? old.group;
+    if (old.adult) c.adult = 1;
   }
 }
 

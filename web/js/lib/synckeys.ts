@@ -209,6 +209,9 @@ export function localize(d: ProfileData | null | undefined, idx?: KeyIndex | nul
 export function settle(d: ProfileData, idx: KeyIndex): ProfileData {
   const out = translate(d, (id, key) => presentId(id, idx, key || undefined));
   if (out.histDel) out.histDel = marksBy(out.histDel, (id) => idx.k(id) || id);
+  // Met under its new address on another device, a channel was there twice until it had that here too.
+  const seen = new Set<ItemId>();
+  if (out.hist) out.hist = out.hist.filter(({ id }) => !seen.has(id) && seen.add(id));
   if (!out.fav) return out;
   // A playlist may hold one channel twice: to the account it is one favourite.
   const [added, removed] = (["favAt", "favDel"] as const).map((f) => {

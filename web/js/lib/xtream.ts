@@ -178,8 +178,8 @@ export function xtCheck(answer: AccountAnswer | null | undefined): void {
 }
 
 /**
- * Notes in the source what its provider says of the subscription. The television keeps no word of trials. A refused
- * login tells nothing of it, so what was known stays.
+ * Notes in the source what its provider says of the subscription. The television keeps no word of trials. An answer
+ * without it and a refused login tell nothing, so what was known stays.
  */
 export function xtInfo(
   source: Source,
@@ -187,8 +187,9 @@ export function xtInfo(
   now: number = Date.now(),
   trial = true,
 ): void {
-  const info = answer?.user_info ?? {};
   source.tz = text(answer?.server_info?.["timezone"]) || source.tz || "";
+  const info = answer?.user_info;
+  if (!info) return;
   if (isRefused(info)) {
     const told = text(info["status"]);
     const status = told && told.toLowerCase() !== "active" ? told : "Identifiants refusés";

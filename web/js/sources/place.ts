@@ -38,16 +38,34 @@ export interface Shelf {
   put(items: CatalogItem[]): void;
 }
 
-/** Whether what hangs on a source's id is still its own. Else `left` is the source as it was with its last account. */
+const itemsOf = ({ id }: Source): CatalogItem[] => S.ch.filter((c) => sourceId(c) === id);
+
+/**
+ * The accounts that have the titles of a new one, under the same numbers. A provider who gives a new server and a new
+ * login leaves the old one beside it for a while: what was begun there goes on here once that is gone.
+ */
+async function twinsOf(source: Source, list: readonly CatalogItem[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const other of S.srcs)
+    if (other.id !== source.id && other.kind === "xt" && source.kind === "xt")
+      if (await inTurns(shareNames(itemsOf(other), list, source))) found.push(accountOf(other));
+  return found;
+}
+
+/**
+ * Whether what hangs on a source's id is still its own. Else `left` is the source as it was with its last account. `twins`
+ * are those of a source that never had one.
+ */
 async function whose(
   source: Source,
   list: readonly CatalogItem[],
   { owners }: Deleted,
-): Promise<{ stays: boolean; left?: Source }> {
+): Promise<{ stays: boolean; left?: Source; twins?: string[] }> {
   const account = owners.get(source.id);
-  if (!account || account === accountOf(source)) return { stays: true };
+  if (!account) return { stays: true, twins: await twinsOf(source, list) };
+  if (account === accountOf(source)) return { stays: true };
   const { host, user } = whereOf(account);
-  const old = S.ch.filter((c) => sourceId(c) === source.id);
+  const old = itemsOf(source);
   // A new source with the id of a removed one. Providers move.
   if (!source.at && !old.length) return { stays: !!user && user === whereOf(accountOf(source)).user };
   if (goesOn(account, source, [...S.srcs, ...(S.srcGone ?? [])])) return { stays: true };
@@ -79,7 +97,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const { ch } = S;
     const { trash } = shelf;
     const before = await memory();
-    const { stays, left } = await whose(source, list, before);
+    const { stays, left, twins } = await whose(source, list, before);
     const id = left ? (removedTwin(S.srcGone, S.srcs, source)?.id ?? shelf.newId()) : was;
     const next = (): Source => (left ? { ...source, id } : source);
     if (id !== named) {
@@ -132,7 +150,7 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     // Names may have been given meanwhile. Once accepted, the source counts as loaded.
     const last = settled && settle(before, next(), taken, have(), stays || !!left);
     source.id = id;
-    source.was = stays ? earlier(source, before.owners.get(id)) : undefined;
+    source.was = !stays ? undefined : twins?.length ? twins : earlier(source, before.owners.get(id));
     if (!shelf.accept()) {
       source.id = was;
       return false;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
+import { ANN, failing, openPanels } from "../../../test/panels";
 import { remote } from "../../../test/provider/remote";
 import { tell } from "../../js/changes";
 import { boot, idbSetMany } from "../../js/store";
@@ -156,6 +157,22 @@ test("a busy server is asked once more, and a list that it refuses stays as it w
     `${h.replace("http://", "")} : accès refusé (identifiants ou abonnement)`,
   ]);
   expect(count("serie")).toBe(series);
+});
+
+test("whatever a panel doesn't answer, what was there stays, with its marks", async () => {
+  openPanels();
+  const src = await addSource(ANN);
+  const { id, url = "" } = D.film[0]!;
+  Object.assign(S, { lock: ["Une 2"], ren: { x1: "La mienne" }, pos: { [url]: { t: 60, d: 100, at: 1 } } });
+  toggleFav("x1");
+  await setHiddenItems([D.byId.get(id)!], true);
+  const shown = () => [
+    [S.fav, S.lock, S.tvHidK, S.ren, S.pos, src.id, src.info?.maxc],
+    S.ch.map((c) => [c.id, c.name, c.url, c.group, D.vis.has(c.id)]).sort(),
+  ];
+  expect(await failing(() => refreshSource(src), shown)).toEqual([]);
+  Object.assign(S, { lock: [], ren: {}, pos: {}, tvHidK: [] });
+  vi.unstubAllGlobals();
 });
 
 test("a mistyped password changes nothing, and a removed account comes back with what was chosen in it", async () => {

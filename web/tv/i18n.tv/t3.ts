@@ -383,6 +383,11 @@ export default [
     "Uw wijzigingen kunnen niet meer worden opgeslagen. Start de applicatie opnieuw.",
   ],
   ["Sauvegarde impossible : {1}", "Couldn't make the backup: {=1}", "Back-up maken is niet gelukt: {=1}"],
+  [
+    "Le dossier des sauvegardes est injoignable",
+    "The backup folder can't be reached",
+    "De back-upmap is niet bereikbaar",
+  ],
   ["Aucune sauvegarde sur cette TV", "No backup on this TV", "Geen back-up op deze tv"],
   [
     "Rien à sauvegarder : ajoutez d'abord une source",

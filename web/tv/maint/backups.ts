@@ -77,7 +77,8 @@ export async function takeBackup({ settings, deleted }: Backup, said: string): P
 export async function restore(): Promise<void> {
   const { backupList, backupRead } = globalThis.appx ?? {};
   if (!bkOk() || !(await mayDo("restore"))) return;
-  const list = (await backupList!().catch(() => null)) ?? [];
+  const list = await backupList!().catch(() => null);
+  if (!list) return toast("Le dossier des sauvegardes est injoignable", "err");
   if (!list.length) return toast("Aucune sauvegarde sur cette TV", "info");
   const sizes = new Map(list.map((entry) => [nameOf(entry), entry.size as number | undefined]));
   const name = await choose(
