@@ -285,14 +285,19 @@ async function ranged(
   if (half) {
     for await (const b of body) res.write(b);
     setTimeout(() => res.destroy(), 20);
-  } else await pipeline(trouble?.how === "thin" ? thinly(body, trouble.rate) : body, res).catch(() => {});
+  } else
+    await pipeline(trouble?.how === "thin" ? thinly(body, trouble.rate, from) : body, res).catch(() => {});
 }
 
-async function* thinly(body: AsyncIterable<Buffer>, rate: number) {
+async function* thinly(body: AsyncIterable<Buffer>, rate: number, from: number) {
   const step = Math.ceil(rate / 10);
-  for await (const part of body)
-    for (let at = 0; at < part.length; at += step) {
-      yield part.subarray(at, at + step);
-      await new Promise((done) => setTimeout(done, 100));
-    }
+  for await (const part of body) {
+    from += part.length;
+    if (from < BURST) yield part;
+    else
+      for (let at = 0; at < part.length; at += step) {
+        yield part.subarray(at, at + step);
+        await new Promise((done) => setTimeout(done, 100));
+      }
+  }
 }

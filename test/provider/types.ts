@@ -98,7 +98,7 @@ export type Trouble =
   | { how: "short" }
   /** A film comes from its beginning, whatever part is asked for. */
   | { how: "whole" }
-  /** A film comes at so many bytes a second. */
+  /** A film comes at so many bytes a second, after its beginning. */
   | { how: "thin"; rate: number }
   /** A stream ends after `ms`, as if it were complete. */
   | { how: "cut"; ms: number }

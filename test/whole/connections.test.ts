@@ -2,7 +2,8 @@ import type { Page } from "playwright-core";
 import { type TestContext, test } from "vitest";
 import type { Ctx } from "../../web/js/app/ctx";
 import type { Player } from "../../web/js/player";
-import { forgetNotices, type Program, startProgram, told } from "../program";
+import { KEY } from "../../web/js/store";
+import { forgetNotices, type Program, press, startProgram, told } from "../program";
 
 /* Who has the connections of a subscription, on both faces and with both kinds of providers. */
 
@@ -81,6 +82,19 @@ function tv({ page, provider, running }: Program, user: string): Way {
     others: {
       "a channel": () => play(`x${two}`),
       "a film": () => play(`v${provider.samples.mp4}`),
+      async "several pictures"() {
+        // From the home to the row below it in the rail.
+        await press(page, "Escape");
+        await page.locator("body.railon").waitFor();
+        await press(page, "ArrowDown", "Enter");
+        await page.locator(".page.vis .chans .row.f").waitFor();
+        await press(page, "F2");
+        await page.locator(".layer.in .it.f").waitFor();
+        const entries = await page.locator(".layer.in .it b").allInnerTexts();
+        const at = entries.findIndex((entry) => entry.startsWith("Ouvrir le multi-écran"));
+        await press(page, ...Array<string>(at).fill("ArrowDown"), "Enter");
+        await page.locator(".mosaic video").first().waitFor();
+      },
     },
   };
 }
@@ -88,7 +102,15 @@ function tv({ page, provider, running }: Program, user: string): Way {
 async function start(face: "pc" | "tv", user: string, { onTestFinished }: TestContext): Promise<Program> {
   const program = await startProgram(face, { user, size: 300 });
   onTestFinished(program.close);
-  const { page, running } = program;
+  const { page, provider, running } = program;
+  const { archive } = provider.samples;
+  // A television has chosen two for its several pictures before.
+  const o = { wizardDone: true, tvPreview: false, mvList: [`x${archive}`, `x${archive + 1}`] };
+  if (face === "tv")
+    await page.addInitScript(([key, state]) => localStorage.setItem(key, state), [
+      KEY,
+      JSON.stringify({ o }),
+    ] as const);
   await page.goto(running.host.origin);
   await page.waitForSelector(face === "pc" ? "#chs .c[data-id]" : "#pg-home .card");
   return program;
@@ -110,6 +132,7 @@ test.concurrent.for([
     const way = face === "pc" ? pc(program) : tv(program, user);
     const id = `x${provider.samples.live}`;
     const bytes = async () => (await recordings(page)).find((r) => r.id === id)?.bytes ?? 0;
+    const streams = async () => (await provider.asked(user)).filter((a) => a.stream);
     const others = Object.entries({ ...way.others, "another recording": () => way.plan(true) });
     for (const [what, begin] of others) {
       await forgetNotices(page);
@@ -117,7 +140,14 @@ test.concurrent.for([
       await begin();
       await expect.poll(() => provider.open(user), { message: what, timeout: 30_000 }).toBe(1);
       await way.plan();
-      await expect.poll(bytes, { message: what, timeout: 30_000 }).toBeGreaterThan(500_000);
+      // It begins with what the one before has of the programme.
+      let first = 0;
+      const grown = async () => {
+        const now = await bytes();
+        first ||= now;
+        return now - first;
+      };
+      await expect.poll(grown, { message: what, timeout: 30_000 }).toBeGreaterThan(500_000);
       if (what !== "another recording") {
         const why = what === "a download" ? /le téléchargement reprendra après/ : /la lecture a été arrêtée/;
         const said = () =>
@@ -125,12 +155,7 @@ test.concurrent.for([
         await expect.poll(said, { message: what, timeout: 30_000 }).toMatch(why);
       }
       // Nothing goes on trying against it.
-      const streams = async () => (await provider.asked(user)).filter((a) => a.stream).length;
-      const isCalm = async () => {
-        const before = await streams();
-        await page.waitForTimeout(4000);
-        return before === (await streams());
-      };
+      const isCalm = async () => Date.now() - (await streams()).at(-1)!.at > 4000;
       await expect.poll(isCalm, { message: what, timeout: 15_000 }).toBe(true);
       expect((await recordings(page)).filter((r) => !r.waits).map((r) => r.id)).toEqual([id]);
       await provider.heal(user);

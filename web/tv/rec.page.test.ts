@@ -296,6 +296,11 @@ test("a preview leaves the only stream to recordings, and to other devices when 
   host.on = [{ id: "m6", file: "", start: NOW, bytes: 0 }];
   await recRefresh();
   expect(await told()).toEqual([2, 2]);
+  // Nobody is there any more when it ends.
+  restPreview();
+  host.on = [];
+  await recRefresh();
+  expect(await told()).toEqual([2, 2]);
   vi.unstubAllGlobals();
 });
 

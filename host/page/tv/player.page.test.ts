@@ -17,6 +17,7 @@ import {
   until,
   video,
 } from "./fixture";
+import { player } from "./stage";
 
 test("a search through the channels loads and reports only the one it ends on", async () => {
   const list = [1, 2, 3, 4].map((num) => channel(samples.live, { id: `c${num}`, num: String(num) }));
@@ -114,7 +115,13 @@ test("the channel that is kept ready is let go when a recording begins, and when
   on.user = on.user.replace("-one", "");
   const list = [channel(), channel(samples.archive)];
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  for (const end of [() => tell("recording"), () => vi.advanceTimersByTime(60_000)]) {
+  const settle = () => vi.advanceTimersByTime(60_000);
+  const breakOff = () => {
+    video().pause();
+    player.setState("reconnecting");
+    settle();
+  };
+  for (const end of [() => tell("recording"), settle, breakOff]) {
     play(list[0]!, { list, zapPre: true });
     await soon(() => video().readyState > 2);
     await until("ok");

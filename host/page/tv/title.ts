@@ -20,8 +20,9 @@ interface Start {
   /** The viewer paused it, and is behind a live channel by so many seconds for that. */
   paused: boolean;
   late: number;
-  /** Seconds that it stood still, and that it played. */
+  /** Seconds that it stood still. */
   stuck: number;
+  /** Seconds that it played: from `READY` on, all that pass. */
   steady: number;
   /** The stream is away after a cut: further attempts are the same cut. */
   away: boolean;
@@ -55,6 +56,8 @@ export interface Title extends Start {
 
 /** Zaps closer than this are a search: only the channel that it ends on is loaded. */
 const SEARCH = 320;
+/** A channel that has played for so many seconds leaves time for the next one. */
+const READY = 3;
 /** Who has watched a channel for so many seconds doesn't search any more. */
 const SETTLED = 60;
 /** Digits of a channel's number come at most this far apart. */
@@ -200,8 +203,9 @@ function second(t: Title): void {
     if (!t.paused) position(t);
   }
   if (t.seconds % 60 === 0) quality(t);
-  if (state === "playing" && ++t.steady === 3 && (globalThis.__andZapAhead?.() ?? t.asked.zapPre))
-    prepareNext(t);
+  // What is kept ready has its time also where the channel breaks off meanwhile.
+  if (state === "playing" || t.steady >= READY) t.steady++;
+  if (t.steady === READY && (globalThis.__andZapAhead?.() ?? t.asked.zapPre)) prepareNext(t);
   if (t.steady === SETTLED) unprepare();
   if (phaseOf(t) === "asks") t.since = 0;
   show("second");

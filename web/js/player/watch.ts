@@ -3,9 +3,13 @@ import type { Reason } from "../types/playback";
 import type { Player } from "./engine";
 import { pictureStuck } from "./fallback";
 import { log } from "./log";
-import { steady } from "./recovery";
+import { atRest, steady } from "./recovery";
+import { stopWorker } from "./streams";
 
 /* What looks after a stream while it plays: its pace, its picture and its sound. */
+
+/** Nobody comes back soon to what is paused for so long. */
+const FORGOTTEN = 60 * 60_000;
 
 /** What the watchdog remembers from look to look. */
 interface Seen {
@@ -20,6 +24,8 @@ interface Seen {
   /** Pictures so far, and looks in a row that found no new one. */
   frames: number;
   still: number;
+  /** Since when it is paused; 0 while it isn't. */
+  paused: number;
 }
 
 /** What a stream does at a look. */
@@ -112,10 +118,24 @@ function isStuck(p: Player, seen: Seen): boolean {
   return true;
 }
 
+/**
+ * Leaves the provider of a paused channel to others. What was kept of it can still be seen, else it starts again when
+ * it is played. Browsers let go of films by themselves.
+ */
+function letGo(p: Player): void {
+  const { hls, mp, kept, v } = p;
+  if (!p.live) return;
+  log("Direct en pause depuis une heure : le fournisseur est libéré");
+  hls?.stopLoad();
+  if (kept) return v.addEventListener("play", () => p.hls === hls && hls?.startLoad(), { once: true });
+  p.recovery = "rests";
+  if (mp) stopWorker(mp);
+}
+
 /** Looks every second what the stream does, and has it brought back when it doesn't go on. */
 export function watch(p: Player): void {
   const now = Date.now();
-  const seen: Seen = { at: now, time: -1, moved: now, steady: 0, hungry: 0, frames: -1, still: 0 };
+  const seen: Seen = { at: now, time: -1, moved: now, steady: 0, hungry: 0, frames: -1, still: 0, paused: 0 };
   nudge(p);
   p.jobs.every(1000, "watch", () => {
     const now = Date.now();
@@ -123,6 +143,10 @@ export function watch(p: Player): void {
     const ms = now - seen.at;
     seen.at = now;
     PACES[pace](p, seen, ms);
+    seen.paused = atRest(p) ? seen.paused || now : 0;
+    if (!seen.paused || now - seen.paused < FORGOTTEN) return;
+    seen.paused = Number.POSITIVE_INFINITY;
+    letGo(p);
   });
 }
 

@@ -102,9 +102,11 @@ function refuse(why: string): void {
  * anything for `long`.
  */
 export function restPreview(long = false): void {
-  if (!shown || !(long || shown.mute || taken(shown.c, true))) return;
+  if (shown && !(long || shown.mute || taken(shown.c, true))) return;
+  const ended = !!shown;
+  // Nor does one begin once a recording is over, or the next programme on.
   stop(true);
-  C.pvState?.("");
+  if (ended) C.pvState?.("");
 }
 
 const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
