@@ -5,7 +5,7 @@ import { read } from "../../test/read";
 import type { Ctx } from "./app/ctx";
 import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
-import { opt, S, setOpts } from "./store";
+import { opt, S, setOpt, setOpts } from "./store";
 import type { NetTestResult } from "./types/host";
 import type { UpdateCheck } from "./types/updates";
 import { lookForUpdate, updatePane } from "./update";
@@ -147,38 +147,44 @@ test("an update is installed when its user still waits for it, and never once he
     updOnQuit,
     updInstall,
   });
-  const come = async () => {
+  /** The package comes, and then it is armed or not, with so many installed in all. */
+  const come = async (...then: [armed: boolean, installed: number]) => {
     await sleep(20);
     arrive();
     await sleep(20);
-    return [updOnQuit.mock.lastCall?.[0], updInstall.mock.calls.length];
+    const now = () => [updOnQuit.mock.lastCall?.[0], updInstall.mock.calls.length];
+    await vi.waitFor(() => expect(now()).toEqual(then));
   };
 
   latest = "9.0.1";
   await lookForUpdate(true);
   await lookForUpdate();
   press("Ignorer cette version");
-  expect(await come()).toEqual([false, 0]);
+  await come(false, 0);
 
   latest = "9.0.2";
   await lookForUpdate();
   press("Plus tard");
   await lookForUpdate();
   press("Mettre à jour", $("#dUpd")!);
-  expect(await come()).toEqual([false, 1]);
+  await come(false, 1);
 
   latest = "9.0.3";
   await lookForUpdate();
   press("Mettre à jour", $("#dUpd")!);
   press("Plus tard");
-  expect(await come()).toEqual([true, 1]);
+  await come(true, 1);
 
   // Whoever wants no updates by themselves doesn't want this one either.
   const pane = make(html`<div></div>`);
   document.body.append(pane);
-  updatePane(pane);
-  pane.querySelector<HTMLInputElement>("[value=manual]")!.click();
-  expect(await come()).toEqual([false, 1]);
+  for (latest of [latest, "9.0.4"]) {
+    void setOpt("updMode", "notify");
+    await lookForUpdate(true);
+    updatePane(pane);
+    pane.querySelector<HTMLInputElement>("[value=manual]")!.click();
+    await come(false, 1);
+  }
   pane.remove();
 });
 

@@ -20,7 +20,7 @@ import { newPin } from "./lib/pin";
 import * as Locks from "./locks";
 import { Player } from "./player";
 import { openSrc } from "./srcui";
-import { DEF_OPT, S, type State, setOpt } from "./store";
+import { DEF_OPT, S, type State, setOpt, setOpts } from "./store";
 import { hearTime } from "./truetime";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
@@ -298,6 +298,22 @@ test("a clock that is put back makes no afternoon of the evening", () => {
   hearTime(new Date(2026, 4, 12, 21, 5).getTime());
   tell("option", "curfew");
   expect(shown()).toEqual(["curfew"]);
+});
+
+test("what was cut for one child doesn't go on for the next", async () => {
+  const profiles = [child[0]!, { ...child[0]!, id: "p1" }];
+  watch({}, { profiles, pin: await newPin("1234") });
+  await play(YOUNG.live);
+  expect(player.item).toBeTruthy();
+  void setOpts({ curfew: true, curfewFrom: "19:00", kidsMin: 1, st: { [today()]: { p0: 1 } } });
+  expect(shown().sort()).toEqual(["curfew", "stime"]);
+  press("Changer de profil", $("#stime")!);
+  $('#profB [data-id="p1"] .go')!.click();
+  await vi.waitFor(() => expect([S.prof, shown()]).toEqual(["p1", ["curfew"]]));
+  press("Un adulte peut continuer (code PIN)", $("#curfew")!);
+  await give("1234");
+  await vi.waitFor(() => expect(shown()).toEqual([]));
+  expect(player.item).toBeNull();
 });
 
 test("a question that waits for its turn never opens over a cover", async () => {

@@ -33,14 +33,15 @@ interface Cover {
   buttons: { label: string; cls?: string; when?: unknown; run(): unknown }[];
 }
 
-/** What was on when the page was covered. */
-let before: { c: CatalogItem; ep: EpisodeContext | null } | undefined;
+/** What was on when the page was covered, and who watched it. */
+let before: { c: CatalogItem; ep: EpisodeContext | null; who: string } | undefined;
 
 /** An adult lets a child stay: what was cut goes on, as far as nothing else covers it. */
 function goOn(): void {
   if (!before || lockShown()) return;
-  const { c, ep } = before;
+  const { c, ep, who } = before;
   before = undefined;
+  if (who !== S.prof) return;
   shell.setEpCtx(ep);
   // The catalogue may have been loaded anew meanwhile.
   void shell.play(shell.byId.get(c.id) ?? c);
@@ -50,7 +51,8 @@ function goOn(): void {
 function cover(id: Id, { icon, title, text, buttons }: Cover): void {
   if ($(`#${id}`)) return;
   const { cur, epCtx } = shell;
-  if (!lockShown()) before = cur && (shell.curUrl() || shell.isPlaying()) ? { c: cur, ep: epCtx } : undefined;
+  if (!lockShown())
+    before = cur && (shell.curUrl() || shell.isPlaying()) ? { c: cur, ep: epCtx, who: S.prof } : undefined;
   shell.stopAll();
   closePop();
   dropAsked();

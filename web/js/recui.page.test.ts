@@ -11,6 +11,7 @@ import { clock } from "./clock";
 import { addChannel, count } from "./multiview";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
+import { recommend, resetAll } from "./settings/actions";
 import { opt, S, setOpt } from "./store";
 import type { HostEvents } from "./types/host";
 import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
@@ -369,6 +370,27 @@ it("leaves plans alone when the clocks change, and puts right those that one off
   void setOpt("epgAuto", -60);
   tell("guide");
   expect(starts()).toEqual(["24T19:00", "25T20:00"]);
+});
+
+it("has every plan where it was, however many offsets of the guide the user has tried", async () => {
+  const show = (t: string, h: number) => ({ t, s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR });
+  const [film, series] = [show("Film", 3), show("Série", 5)];
+  holdGuide({ E: { t0: [film, series] }, N: {}, I: {} });
+  S.sch = [plan({ ...film, title: "Film", ps: film.s })];
+  const rule = { id: "r", cid: "x0", key: "serie", title: "Série", name: "Une" };
+  S.rules = [{ ...rule, off: [[series.s, series.e]] }];
+  const was = structuredClone([S.sch, S.rules]);
+  const all = Array.from({ length: 25 }, (_, i) => i - 12);
+  for (const back of [() => setOpt("epgOffset", 0), resetAll]) {
+    // On the last one they would have begun already.
+    for (const h of [...all, 0, -2, -7]) void setOpt("epgOffset", h);
+    void recommend();
+    await answer();
+    const done = back();
+    if (back === resetAll) await answer();
+    await done;
+    expect([S.sch, S.rules]).toEqual(was);
+  }
 });
 
 it("names no locked channel", async () => {

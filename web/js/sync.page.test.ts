@@ -6,13 +6,26 @@ import { renameList } from "./app/favs";
 import { loadSrc } from "./app/loaders";
 import { importFile } from "./backups";
 import { hear, told } from "./changes";
+import { clock } from "./clock";
+import { checkReminders } from "./epgui/remind";
 import { type Deleted, nothingDeleted } from "./lib/deleted";
 import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
 import { hold, memory } from "./sources/deleted";
-import { exportData, opt, S, type State, setOpt, setPos, trySource } from "./store";
+import {
+  exportData,
+  type Options,
+  opt,
+  resetOptions,
+  S,
+  type State,
+  setOpt,
+  setOpts,
+  setPos,
+  trySource,
+} from "./store";
 import { start } from "./sync";
 import { touch } from "./sync/engine";
 import { readAway } from "./syncdoc.client";
@@ -343,6 +356,36 @@ test("a setting has the date of its change, and one from elsewhere leaves what p
   const starts = told("stream");
   await sync(account);
   expect([opt("skip"), opt("stability"), told("stream")]).toEqual([30, "low", starts]);
+});
+
+test("options that go through their values and back take nothing from this device or the others", async () => {
+  S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };
+  S.srcs = [{ id: "a", kind: "m3u", name: "TV", url: "http://tv/list", at: 1, on: true }];
+  S.rem = [{ id: "r1", cid: "x1", s: Date.now() + 2 * 3_600_000, t: "Film", name: "Une" }];
+  await sync(account);
+  const kept = () => {
+    const { srcs, rem } = account.doc.shared!;
+    return structuredClone([S.srcs, S.rem, S.cloud, srcs, rem]);
+  };
+  const was = kept();
+  expect(was.map((v) => Object.keys(v!).length > 0)).toEqual(Array(5).fill(true));
+  // Nothing is over in the first minute of a page.
+  const { now } = performance;
+  const page = vi.spyOn(performance, "now").mockImplementation(() => now.call(performance) + 61_000);
+  clock.slept();
+  const ways: Partial<Options>[] = [
+    ...[{ syncSrcs: false }, { syncSrcs: true }, { syncSet: false }, { syncSet: true }],
+    ...[{ syncLook: true }, { syncLook: false }, { remindOn: false }, { remindOn: true }],
+    ...[-12, -6, -3, -1, 3, 12, -12].map((epgOffset) => ({ epgOffset })),
+  ];
+  for (const way of [...ways.map((values) => () => setOpts(values)), resetOptions]) {
+    await way();
+    checkReminders();
+    await sync(account);
+  }
+  page.mockRestore();
+  clock.slept();
+  expect(kept()).toEqual(was);
 });
 
 test("a channel watched elsewhere is offered here, and one that was shown again leaves the trash", async () => {

@@ -41,8 +41,9 @@ const KINDS: { [S in Step]?: "err" | "ok" } = { failed: "err", held: "ok", curre
 /** Fetches a version before the user hears of it. */
 async function fetchAhead(r: UpdateCheck): Promise<void> {
   const version = r.latest ?? "";
-  // Meanwhile he may have asked for it, or ignored it.
-  if (!(await fetchPackage(r, version)).ok || waits || opt("updSkip") === version) return;
+  // Meanwhile he may have asked for it, or ignored it, or want none by itself any more.
+  const { ok } = await fetchPackage(r, version);
+  if (!ok || waits || opt("updSkip") === version || opt("updMode") === "manual") return;
   if (!(await arm(true))) return offerSoon(r);
   if (later === version) return;
   later = version;

@@ -236,7 +236,7 @@ test("what is unlocked stays so until the last time is over, also when the telev
   vi.useRealTimers();
 });
 
-test("hours without television", () => {
+test("hours without television", async () => {
   const at = (time: string) => new Date(`2026-05-12T${time}:00`);
   const blocked = (from: string, to: string, ...times: string[]) => {
     Object.assign(S.o, { curfew: true, curfewFrom: from, curfewTo: to });
@@ -254,6 +254,10 @@ test("hours without television", () => {
   Object.assign(S.o, { curfewAll: true, cfSkip: at("21:10").getTime() });
   expect(blocked("21:00", "07:00", "21:05", "23:00")).toEqual(["21:05"]);
   expect(curfewBlocked(new Date("2026-05-13T03:11:00"))).toBe(true);
+  family(person("p0"), person("p1"));
+  expect(curfewBlocked(at("23:00"))).toBe(false);
+  await switchTo("p1");
+  expect(curfewBlocked(at("23:00"))).toBe(true);
 });
 
 test("profiles are made, changed and removed, and the account hears of it", async () => {

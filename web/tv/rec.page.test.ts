@@ -445,6 +445,23 @@ test("every airing is planned, but not the one that the user called off", async 
   Object.assign(lockHook, before);
 });
 
+test("offsets of the guide that are tried leave what is planned where it was, and record nothing", async () => {
+  const [news, , chosen] = D.E["tf1"]!.slice(2);
+  D.E["tf1"]!.unshift(show("Le journal", -150), show("Le journal", -90));
+  await recRule(tf1, news!);
+  await recProgram(tf1, chosen!);
+  const planned = () => host.plans.map(({ title, ps, s, e }) => [ps, s, e, title]).sort();
+  const was = planned();
+  expect(was).toHaveLength(3);
+  for (const h of [-1, -3, 0, 1, 2, 3, -2, -3, 0]) {
+    void setOpt("epgOffset", h);
+    await applyRules();
+    // The host would begin at once.
+    expect(host.plans.filter((p) => p.s <= NOW)).toEqual([]);
+  }
+  expect(planned()).toEqual(was);
+});
+
 test("what is planned follows its channel to a new address", async () => {
   const plan = { cid: "tf1", name: "TF1", title: "", s: NOW + HOUR, e: NOW + 2 * HOUR, rep: "day" as const };
   await rec.schedAdd({ ...plan, url: tf1.url! });

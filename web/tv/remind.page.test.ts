@@ -59,8 +59,11 @@ test("a reminder belongs to one airing, and the host rings when the application 
   void setOpt("epgAuto", 60);
   tell("guide");
   expect(remSet.mock.lastCall![0][0]!.at).toBe(news.s + 55 * MINUTE + 45_000);
-  void setOpt("epgAuto", 0);
-  tell("guide");
+  // Others are tried: by the last one it would have begun.
+  for (const minutes of [-30, -120, 0]) {
+    void setOpt("epgAuto", minutes);
+    tell("guide");
+  }
   void setOpt("remindLead", 10);
   expect(remSet.mock.lastCall![0][0]!.at).toBe(news.s - 10 * MINUTE + 45_000);
   void setOpt("remindLead", 5);

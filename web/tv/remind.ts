@@ -1,7 +1,7 @@
 import { hear } from "../js/changes";
 import { clock } from "../js/clock";
 import { tellPlayer } from "../js/hostplayer";
-import { moveOf } from "../js/lib/epg";
+import { guideFollower } from "../js/lib/epg";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
@@ -138,6 +138,7 @@ async function check(): Promise<void> {
 
 /** The guide's offset that the reminders go by; nothing before there is a guide. */
 let offset: GuideOffset | undefined;
+const following = guideFollower();
 
 /** Moves reminders along with their programmes. The account's other devices do the same by their own guide. */
 function followGuide(): void {
@@ -145,13 +146,16 @@ function followGuide(): void {
   const before = offset ?? now;
   offset = now;
   if (before === now) return;
-  S.rem = S.rem.map((r) => {
-    const c = D.byId.get(r.cid);
-    const s = r.s + moveOf(r.s, before, now);
-    if (!c || s === r.s || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s)) return r;
-    fired.delete(r.id);
-    return { ...r, s };
-  });
+  const follow = following(before, now);
+  S.rem = S.rem.map((r) =>
+    follow(r, r.cid, r.s, (by) => {
+      const c = D.byId.get(r.cid);
+      const s = r.s + by;
+      if (!c || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s)) return r;
+      fired.delete(r.id);
+      return { ...r, s };
+    }),
+  );
   saveNow();
   nativeSync();
 }

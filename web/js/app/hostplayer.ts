@@ -12,6 +12,7 @@ import { nextOf, nextUp, nowOf } from "./epg";
 import { afterFav, favAll, inList, setInList } from "./favs";
 import { liveCut, markDead } from "./health";
 import {
+  isHis,
   itemFor,
   leaveTitle,
   liteOf,
@@ -119,7 +120,8 @@ function onZap(id: ItemId): void {
 }
 
 function keep(url: string, t: number, d: number): void {
-  if (opt("rememberPos")) setPos(url, t, d, seriesOf(url));
+  // It tells the last place once it has closed, and somebody else may be there by then.
+  if (isHis() && opt("rememberPos")) setPos(url, t, d, seriesOf(url));
 }
 
 function ended(): void {

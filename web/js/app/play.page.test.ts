@@ -313,6 +313,12 @@ test("what the phone's player tells is remembered", async () => {
   expect(S.pos[FILM]).toBeUndefined();
   tell({ t: "pos", url: FILM, pos: 6, dur: 600 });
   expect(S.pos[FILM]).toMatchObject({ t: 6, d: 600 });
+  // It tells the last place when somebody else has taken over.
+  const who = S.prof;
+  S.prof = "other";
+  tell({ t: "pos", url: FILM, pos: 60, dur: 600 });
+  S.prof = who;
+  expect(S.pos[FILM]).toMatchObject({ t: 6 });
   tell({ t: "closed" });
   expect([st.cur, globalThis.__andPlaying]).toEqual([null, false]);
 });

@@ -136,6 +136,10 @@ export function setCurrent(c: CatalogItem): void {
   st.cur = c;
 }
 
+/** Who began to watch what plays: the place where it is left is his. */
+let viewer = S.prof;
+export const isHis = (): boolean => viewer === S.prof;
+
 /** Notes what is watched, for the history, the next start and the account's other devices. */
 export function remember(c: CatalogItem): void {
   if (st.epCtx) return addHist(st.epCtx.series);
@@ -237,6 +241,7 @@ export async function play(
 
   // A film is left where it is before another title takes its place.
   savePos();
+  viewer = S.prof;
   st.epCtx = epCtx?.list[epCtx.i]?.url === c.url ? epCtx : null;
   const item = itemFor(c);
   globalThis.__relayId = item.relay ? item.id : null;
@@ -390,7 +395,7 @@ export function savePos(now = false): void {
   const t = player.time();
   const d = player.duration() || getPos(url)?.d || 0;
   // At the end of a converted title the clock runs past it.
-  if (url && opt("rememberPos") && t > 5) setPos(url, Math.min(t, d || t), d, seriesOf(url));
+  if (url && isHis() && opt("rememberPos") && t > 5) setPos(url, Math.min(t, d || t), d, seriesOf(url));
   if (now) saveNow();
 }
 

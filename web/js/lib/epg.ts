@@ -24,4 +24,13 @@ export {
 } from "./epg/links";
 export { covers, guideEnd, hasAny, inParts, listAt, mergeGuides, storedGuide } from "./epg/maps";
 export { searchGuide, titleFinder } from "./epg/search";
-export { guideOffset, guideTime, keepPast, moveOf, shiftList, shiftP, shownTime } from "./epg/time";
+export {
+  type Follow,
+  guideFollower,
+  guideOffset,
+  guideTime,
+  keepPast,
+  shiftList,
+  shiftP,
+  shownTime,
+} from "./epg/time";

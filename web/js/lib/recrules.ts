@@ -1,6 +1,7 @@
 import type { ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
+import type { Follow } from "./epg";
 import { sameAiring } from "./occur";
 
 const HOUR = 3_600_000;
@@ -128,12 +129,12 @@ export function moveAlong<P extends RecordingPlan>(
 }
 
 /**
- * The rules, with what was called off where its programme stands now. `by`: how far a start moves, ms. `listOf`: a
- * channel's programmes in shown time; those of an unknown channel all move.
+ * The rules, with what was called off where its programme stands now. `listOf`: a channel's programmes in shown time; those
+ * of an unknown channel all move.
  */
 export const moveOff = (
   rules: readonly RecordingRule[],
-  by: (s: number) => number,
+  follow: Follow,
   listOf: (cid: ItemId) => readonly Programme[] | undefined,
   keyOf: (title: string) => string,
 ): RecordingRule[] =>
@@ -141,9 +142,9 @@ export const moveOff = (
     if (!r.off) return r;
     const list = listOf(r.cid);
     const isThere = (s: number) => !list || list.some((p) => sameAiring(p.s, s) && keyOf(p.t) === r.key);
-    const off = r.off.map(([s, e]): [number, number] => {
-      const move = by(s);
-      return isThere(s + move) ? [s + move, e + move] : [s, e];
+    const off = r.off.map((one) => {
+      const [s, e] = one;
+      return follow<[number, number]>(one, r.cid, s, (by) => (isThere(s + by) ? [s + by, e + by] : one));
     });
     return { ...r, off };
   });

@@ -1,6 +1,6 @@
 import { hear, tell } from "../changes";
 import { clock } from "../clock";
-import { moveOf } from "../lib/epg";
+import { guideFollower } from "../lib/epg";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../lib/recrules";
@@ -180,22 +180,23 @@ export function cancelPlan(id: string): void {
 
 /** The guide's offset that the plans go by. */
 let offset: GuideOffset = 0;
+const following = guideFollower();
 
 /** Moves what was planned from the guide when a check or the user has moved the guide. */
 function followGuide(): void {
   const [before, now] = [offset, shell.eo()];
   if (before === now) return;
   offset = now;
-  const by = (t: number) => moveOf(t, before, now);
+  const follow = following(before, now);
   S.sch = S.sch.map((p) => {
     const c = shell.byId.get(p.cid);
-    return c && !p.on && p.ps ? moveAlong(p, shell.epgOf(c), by(p.ps)) : p;
+    return c && !p.on && p.ps ? follow(p, p.cid, p.ps, (by) => moveAlong(p, shell.epgOf(c), by)) : p;
   });
   const listOf = (cid: ItemId) => {
     const c = shell.byId.get(cid);
     return c && shell.epgOf(c);
   };
-  S.rules = moveOff(S.rules, by, listOf, normName);
+  S.rules = moveOff(S.rules, follow, listOf, normName);
   changed();
 }
 

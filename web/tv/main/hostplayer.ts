@@ -34,6 +34,7 @@ import {
   toggleFav,
   zapFrom,
 } from "../data";
+import { curId } from "../profiles";
 import { hasRoom, heldWith, programmeActs, recordedWith } from "../rec";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
@@ -77,6 +78,12 @@ function nextEpisode(p: Playing & { kind: "ep" }): boolean {
   if (next) C.playEpisode(p.c, p.info, ...next);
   return !!next;
 }
+
+/** Who watches: the place where a title is left is his, though the account may bring another profile meanwhile. */
+let viewer = "";
+hear("playing", () => {
+  viewer = curId();
+});
 
 const seriesOf = (p: Playing | null) => (p?.kind === "ep" ? { sid: p.c.id } : undefined);
 
@@ -139,6 +146,7 @@ const onEvent = onPlayer({
   dead: ({ id }) => noteHealth(id, false),
   cut: () => void guarded("coupure", explainCut),
   keep(url, t, d) {
+    if (viewer !== curId()) return;
     const p = playing();
     setPos(url, t, d, seriesOf(p));
     if (p?.kind === "ep") redate(p.c);

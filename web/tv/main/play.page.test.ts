@@ -270,6 +270,12 @@ test("the player's events move a series on to its end, and each position belongs
   expect(S.pos[url]).toBeUndefined();
   tell({ t: "pos", url, pos: 50, dur: 100 });
   expect(S.pos[url]).toMatchObject({ t: 50, d: 100, sid: "s1" });
+  // The account brings another profile under the picture.
+  const { gProf } = S.o;
+  Object.assign(S.o, { gProf: "child" });
+  tell({ t: "pos", url, pos: 70, dur: 100 });
+  Object.assign(S.o, { gProf });
+  expect(S.pos[url]).toMatchObject({ t: 50 });
 
   tell({ t: "ended", url });
   expect(S.pos[url]).toMatchObject({ t: 100 });

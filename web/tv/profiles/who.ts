@@ -113,7 +113,9 @@ export function follow(id: string): void {
   // Names belong to the device: their keys stay.
   S.ks = { ...left.ks, ...S.ks };
   posChanged();
-  void setOpts({ ...laid(marks(), Object(next?.["o"])), gProf: id, tvLast: S.tvh?.[0] ?? "" });
+  // Whoever stays up late said so for himself.
+  const own = { gProf: id, tvLast: S.tvh?.[0] ?? "", cfSkip: 0 };
+  void setOpts({ ...laid(marks(), Object(next?.["o"])), ...own });
   saveNow();
 }
 

@@ -1,4 +1,4 @@
-import { moveOf } from "../../js/lib/epg";
+import { type Follow, guideFollower } from "../../js/lib/epg";
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
@@ -102,33 +102,50 @@ export function applyRules(): Promise<number> {
 
 /** The guide's offset that the plans go by; nothing before the first pass. */
 let offset: GuideOffset | undefined;
+const following = guideFollower();
+/** Runs since the offset changed. */
+let trying: ReturnType<typeof setTimeout> | undefined;
+/** The viewer may be trying offsets: what is on by this one isn't recorded at once. */
+const isTried = (p: Programme): boolean => !!trying && p.s <= Date.now();
 
 /**
  * The host keeps times and addresses as it was given them. By now the guide may have another offset, and an account
  * another password.
  */
-async function follow(by: (t: number) => number): Promise<void> {
-  const moved = REC.sched.flatMap((plan) => {
+async function follow(step: Follow): Promise<void> {
+  const moved: RecordingSchedule[] = [];
+  const over: RecordingSchedule[] = [];
+  let later = false;
+  for (const plan of REC.sched) {
     const c = D.byId.get(plan.cid);
-    if (!c || plan.on) return [];
-    const move = plan.ps ? by(plan.ps) : 0;
-    const next = move ? moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), move) : plan;
+    if (!c || plan.on) continue;
+    const { ps = 0, e, rule } = plan;
+    const next = step<RecordingSchedule | undefined>(plan, plan.cid, ps, (by) =>
+      // What the other offset has behind it, the rule plans again once it is to come.
+      rule && e + by <= Date.now() ? undefined : moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), by),
+    );
     const url = (plan.url && liveUrls(c)[0]) || plan.url;
-    return next === plan && url === plan.url ? [] : [{ ...next, url }];
-  });
+    if (!next) over.push(plan);
+    else if (next !== plan || url !== plan.url) moved.push({ ...next, url });
+    later ||= !!next?.ps && next.ps > ps;
+  }
   // Each goes where none stands any more: of two with one start the host would keep one.
-  if (moved.some((p) => p.ps && by(p.ps) > 0)) moved.reverse();
-  await replace(moved);
+  if (later) moved.reverse();
+  await replace(moved, over);
 }
 
-/** Gives the host other times or addresses for what it keeps. */
-async function replace(plans: readonly RecordingSchedule[]): Promise<void> {
+/** Gives the host other times or addresses for what it keeps, and takes back what is `over`. */
+async function replace(
+  plans: readonly RecordingSchedule[],
+  over: readonly RecordingSchedule[] = [],
+): Promise<void> {
   const { rec } = globalThis;
+  for (const { id } of over) await rec?.schedDel?.(id).catch(() => {});
   for (const plan of plans) {
     const gone = await rec?.schedDel?.(plan.id).catch(() => undefined);
     if (gone?.ok) await rec?.schedAdd?.(plan).catch(() => {});
   }
-  if (plans.length) await recRefresh();
+  if (plans.length + over.length) await recRefresh();
 }
 
 async function planAirings(): Promise<number> {
@@ -138,10 +155,17 @@ async function planAirings(): Promise<number> {
   await D.fullP;
   await recRefresh();
   const [before, now] = [offset, off()];
-  const by = (t: number) => moveOf(t, before, now);
+  const step = following(before, now);
   offset = now;
-  if (before !== now) void setOpt("recRules", moveOff(opt("recRules"), by, listOf, titleKey));
-  await follow(by);
+  if (before !== now) {
+    void setOpt("recRules", moveOff(opt("recRules"), step, listOf, titleKey));
+    clearTimeout(trying);
+    trying = setTimeout(() => {
+      trying = undefined;
+      void applyRules();
+    }, MINUTE);
+  }
+  await follow(step);
   let n = 0;
   for (const old of opt("recRules")) {
     const c = D.byId.get(old.cid);
@@ -155,9 +179,18 @@ async function planAirings(): Promise<number> {
       );
     // What is being recorded goes on as it began, and stands for its airing.
     const begun = [...moved].flatMap(([plan, p]) => (plan.on ? p : []));
-    await replace([...moved].flatMap(([plan, p]) => (plan.on ? [] : { ...plan, ...airing(p, rule.id) })));
+    const stays = (plan: RecordingSchedule, p: Programme) => plan.on || isTried(p);
+    await replace(
+      [...moved].flatMap(([plan, p]) => (stays(plan, p) ? [] : { ...plan, ...airing(p, rule.id) })),
+    );
     for (const p of airings(rule, list, titleKey)) {
-      if (begun.includes(p) || scheduleOf(c.id, p.s) || (p.s <= Date.now() && isRecording(c.id))) continue;
+      if (
+        begun.includes(p) ||
+        scheduleOf(c.id, p.s) ||
+        isTried(p) ||
+        (p.s <= Date.now() && isRecording(c.id))
+      )
+        continue;
       if (await add(c, airing(p, rule.id))) n++;
     }
   }

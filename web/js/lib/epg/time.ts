@@ -1,3 +1,4 @@
+import type { ItemId } from "../../types/catalog";
 import type { GuideCheck, GuideOffset, Programme } from "../../types/guide";
 import { zoneTime } from "../localtime";
 
@@ -86,8 +87,30 @@ export function guideTime(t: number, by: GuideOffset): number {
 }
 
 /** How far what is shown at `t` moves when the guide goes by another offset, ms. */
-export const moveOf = (t: number, from: GuideOffset, to: GuideOffset): number =>
+const moveOf = (t: number, from: GuideOffset, to: GuideOffset): number =>
   from === to ? 0 : shownTime(guideTime(t, from), to) - t;
+
+/** Moves a thing that stands at `s` on a channel by so much. `move` answers the thing itself when that can't be. */
+export type Follow = <T>(thing: T, cid: ItemId, s: number, move: (by: number) => T) => T;
+
+/**
+ * Keeps what was taken from the guide in step with its offset. What couldn't follow is measured from its own offset the
+ * next time: whoever tries some and comes back finds everything where it was.
+ */
+export function guideFollower(): (from: GuideOffset, to: GuideOffset) => Follow {
+  /** The offsets that those go by which stayed behind. */
+  const behind = new Map<string, GuideOffset>();
+  return (from, to) => (thing, cid, s, move) => {
+    if (from === to) return thing;
+    const place = `${s} ${cid}`;
+    const own = behind.get(place) ?? from;
+    const by = moveOf(s, own, to);
+    const moved = by ? move(by) : thing;
+    if (by && moved === thing) behind.set(place, own);
+    else behind.delete(place);
+    return moved;
+  };
+}
 
 /** How much past the parser keeps, ms, so that the current programme is still there once the offset moves it. */
 export const keepPast = (o: TimeOptions): number => Math.max(0, lag(o)) || (o.epgSync?.sure ? 0 : 3 * HOUR);
