@@ -220,7 +220,7 @@ async function askAgain(): Promise<void> {
   if (!hasAge(c) || Object.hasOwn(opt("ageC"), c.id)) return;
   const age = await ageOf(c);
   if ((age ?? 0) <= opt("kidsAge") || cur !== shell.cur) return;
-  before = { c: cur, ep: epCtx };
+  before = { c: cur, ep: epCtx, who: S.prof };
   shell.stopAll();
   // That asks for the code.
   goOn();
