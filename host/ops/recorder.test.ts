@@ -262,15 +262,20 @@ test.each([
   expect(told).toContainEqual(["rec:warn", { msg }]);
 });
 
-test("a clock that is put right ends no recording, and nothing of it is missing", async () => {
+test("a clock that is put right ends no recording, and only what the machine slept is missing", async () => {
   await start({ id: "set", url: channel("set"), name: "Réglée", ms: 10 * 60_000 });
   await grown("set", 1_000_000);
-  advance(50 * 60_000, true);
-  await grown("set", 2_500_000);
+  // The host looks every second. The second time it trusts the clock again.
+  for (const minutes of [0, 2]) {
+    advance((50 + minutes) * 60_000, minutes * 60_000);
+    await sleep(1500);
+  }
+  expect(await running("set")).toBeDefined();
   await host.call("rec:stop", "set");
   await ended("set");
   vi.restoreAllMocks();
-  expect(told.filter(([, e]) => (e as { msg?: string })?.msg?.includes("Réglée"))).toEqual([]);
+  const said = told.flatMap(([, e]) => (e as { msg?: string }).msg ?? []).filter((m) => m.includes("Réglée"));
+  expect(said).toEqual(["« Réglée » : il manque environ 2 min d'image et de son."]);
 });
 
 test("what is missing at the end counts too", async () => {

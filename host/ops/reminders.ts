@@ -27,7 +27,7 @@ export const room: MakeRoom = (host) => {
     for (const { id, at, title, body } of set.values()) {
       if (!clock.due(at)) continue;
       set.delete(id);
-      if (Date.now() - at < LATE)
+      if (!clock.due(at + LATE))
         void launch(program, ["--app-name=Vyn TV", "--", title.replaceAll("\0", ""), plain(body)]);
     }
   }, 1000);

@@ -36,6 +36,8 @@ function watch(cur: CatalogItem | null): void {
   drawNow();
 }
 const plan = vi.fn();
+/** How long the page has been open at the least, ms. */
+let open = 60_000;
 
 const text = (id: string) => read($(`#${id}`));
 const rowOf = (title: string) => $$("#gl2 li").find((li) => li.textContent?.includes(title));
@@ -44,6 +46,8 @@ const use = (title: string, button: string) =>
   userEvent.click($$("button", rowOf(title)).find((b) => (b.title || b.textContent) === button)!);
 
 beforeAll(async () => {
+  const { now } = performance;
+  vi.spyOn(performance, "now").mockImplementation(() => now.call(performance) + open);
   await desktop();
   vi.spyOn(player, "load").mockImplementation((what) => {
     player.item = what;
@@ -196,10 +200,9 @@ it("reminds once of what begins soon, at the hour that the guide shows, and forg
   vi.setSystemTime(start + 48 * HOUR);
   checkReminders();
   expect(S.rem).toHaveLength(1);
-  const page = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 61_000);
+  open += 61_000;
   clock.slept();
   checkReminders();
-  page.mockRestore();
   expect([S.rem, opt("shared")?.rem]).toEqual([[], { [id]: { ...mark, here: 0 } }]);
 
   Object.assign(S.o, { remindOn: false, epgOffset: 1 });

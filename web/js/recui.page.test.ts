@@ -99,6 +99,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: NOW });
+  clock.slept();
   host.running.clear();
   Object.assign(host, { started: [], files: [], refuse: undefined });
   reset({ ch: channels });

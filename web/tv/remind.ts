@@ -150,8 +150,9 @@ function followGuide(): void {
   S.rem = S.rem.map((r) =>
     follow(r, r.cid, r.s, (by) => {
       const c = D.byId.get(r.cid);
-      const s = r.s + by;
-      if (!c || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s)) return r;
+      const s = r.s + by(r.s);
+      if (!c || s === r.s || s <= Date.now() || !isShown(epgOf(c, Number.POSITIVE_INFINITY), r.t, s))
+        return r;
       fired.delete(r.id);
       return { ...r, s };
     }),

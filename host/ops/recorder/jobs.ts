@@ -7,7 +7,7 @@ import { causeOf } from "../../../web/js/lib/refusals";
 import { accountOf } from "../../../web/js/lib/streams";
 import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
 import type { RecordingStart, RunningRecording } from "../../../web/js/types/recording";
-import { slept } from "../../clock";
+import { slept, uptime } from "../../clock";
 import { explain, freeBytes } from "../../files";
 import { askFolder, SILENT } from "../../keeper";
 import { reason } from "../../net";
@@ -46,6 +46,8 @@ interface Job {
   lost: number;
   /** What `slept` said when `lost` was complete. */
   slept: number;
+  /** When its length is over, as `uptime` counts: the clock on the wall may be put right meanwhile. */
+  ends: number;
   /** Whoever asked for it was told that it runs. */
   accepted: boolean;
   /** A recording for which the downloads of its account rest: it allows too few connections. */
@@ -371,7 +373,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
 
   /** Names the file, forgets what is over, and says how it ended. */
   async function finish(
-    { begun, tape, lost, accepted, outgrown }: Omit<Job, "ended" | "slept">,
+    { begun, tape, lost, accepted, outgrown }: Omit<Job, "ended" | "ends" | "slept">,
     end: End,
     done = false,
   ) {
@@ -405,7 +407,8 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     tape: Tape,
     { lost = 0, accepted = true, met = (_why?: unknown) => {} } = {},
   ) {
-    const state = { begun, tape, lost, accepted, slept: slept() };
+    const ends = uptime() + begun.until - Date.now();
+    const state = { begun, tape, lost, accepted, slept: slept(), ends };
     const job: Job = { ...state, stop: new AbortController(), ended: Promise.resolve() };
     running.set(begun.id, job);
     job.ended = (async () => {
@@ -417,7 +420,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
       const end: End = job.stop.signal.reason ?? "over";
       if (end === "closed") return;
       // It may have woken long after the recording's end.
-      const late = Math.max(0, Date.now() - begun.until);
+      const late = Math.max(0, begun.planned ? Date.now() - begun.until : uptime() - ends);
       job.lost += Math.max(0, slept() - job.slept - late);
       await finish(job, end, done);
       freed();
@@ -553,7 +556,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     /** A planned recording waits for the one that runs on its channel. `from`: when it should have begun. */
     share(id: string, from: number): void {
       const job = running.get(id);
-      if (job && !job.begun.vod) shares.begin(id, job.tape, Date.now() - from);
+      if (job && !job.begun.vod) shares.begin(id, job.tape, clock.look() - from);
     },
 
     /** Settles when the file is complete. */
@@ -587,12 +590,12 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
       return job && !job.begun.vod ? job.tape.follow(LEAD, gone) : undefined;
     },
 
-    /** Ends what is over by the clock on the wall: timers don't count while the machine sleeps. */
+    /** Ends what is over: timers don't count while the machine sleeps. What was planned goes by the clock on the wall. */
     tick(): void {
       for (const [id, { at }] of past) if (performance.now() - at > OVERLAP) past.delete(id);
       void shares.tidy();
-      for (const { begun, stop } of running.values())
-        if (!begun.vod && (begun.planned ? clock.over : clock.due)(begun.until))
+      for (const { begun, ends, stop } of running.values())
+        if (!begun.vod && (begun.planned ? clock.over(begun.until) : uptime() >= ends))
           stop.abort("over" satisfies End);
       const wanted = new Set([...running.values()].flatMap((o) => o.behind?.jobs ?? []));
       for (const job of wanted) if (inMargin(job)) job.stop.abort("over" satisfies End);

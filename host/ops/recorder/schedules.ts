@@ -6,7 +6,7 @@ import type { Memory } from "./memory";
 
 export interface SchedulesOptions {
   memory: Memory;
-  clock: Pick<Clock, "due" | "over">;
+  clock: Clock;
   isRecording(cid: string): boolean;
   /** Records until the schedule's end. */
   start(plan: RecordingSchedule): void;
@@ -56,11 +56,12 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
   }
 
   function tick(): void {
-    const now = Date.now();
+    const now = clock.look();
     const over = memory.plans.filter((p) => clock.over(p.e));
     const on = memory.plans.filter((p) => clock.due(p.s) && !clock.due(p.e));
-    const due = on.filter((p) => !p.on && !isRecording(p.cid));
-    for (const plan of on) if (!plan.on && isRecording(plan.cid)) waits(plan);
+    const wanted = on.filter((p) => !p.on && !clock.past(p.e));
+    const due = wanted.filter((p) => !isRecording(p.cid));
+    for (const plan of wanted) if (!due.includes(plan)) waits(plan);
     for (const plan of on) met.add(plan);
     if (over.length) memory.plans = memory.plans.filter((p) => !over.includes(p));
     for (const plan of over) {
@@ -86,7 +87,7 @@ export function makeSchedules({ memory, clock, isRecording, start, waits, change
     list: (): RecordingSchedule[] => memory.plans,
     /** `undo` takes back what that changed. There is nothing to undo when the broadcast was planned already. */
     add(plan: RecordingPlan): ReturnType<HostOps["rec:schedAdd"]> & { undo?(): void } {
-      if (!(plan.e > plan.s && plan.e > Date.now()))
+      if (!(plan.e > plan.s && plan.e > clock.look()))
         return { ok: false, error: "cette heure est déjà passée" };
       const before = memory.plans;
       const id = add(plan);

@@ -14,8 +14,8 @@ interface Share {
   wanted: number;
 }
 
-/** A copy for which nobody waits any more is dropped. The PC's page says every 15 s that it does. */
-const WANTED = 60_000;
+/** A copy for which nobody waits any more is dropped. The PC's page says that it does, once a minute while it is hidden. */
+const WANTED = 150_000;
 
 /**
  * Two programmes in a row on one channel have some minutes in common, because of their margins. The second gets its

@@ -23,6 +23,7 @@ test("what a jump of the clock made due waits a minute for its correction, and e
   expect(look(21 * HOUR + 40_000)).toEqual([true, true]);
   off = 0;
   expect(look(22 * HOUR)).toEqual([false, false]);
+  expect(clock.past(22 * HOUR)).toBe(false);
   steady += 50_000;
   expect(look(21 * HOUR + 90_000)).toEqual([true, true]);
   // This time it was wrong before.
@@ -30,6 +31,12 @@ test("what a jump of the clock made due waits a minute for its correction, and e
   expect(look(23 * HOUR)).toEqual([false, false]);
   steady += MINUTE;
   expect(look(23 * HOUR)).toEqual([true, true]);
+  // What was over isn't to come again by a clock that is behind for a moment.
+  off = 0;
+  expect([clock.due(23 * HOUR), clock.past(23 * HOUR)]).toEqual([false, true]);
+  off = 2 * HOUR;
+  clock.look();
+  steady += MINUTE;
   // A page's own clock stands still during a standby.
   off += 8 * HOUR;
   clock.slept();

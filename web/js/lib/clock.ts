@@ -8,6 +8,8 @@ export interface Clock {
   look(): number;
   /** Whether this time has come. One that only a jump has brought near has to wait until the clock has settled. */
   due(at: number): boolean;
+  /** Whether it has passed, also by the clock as it was before it was put back, until that has settled. */
+  past(at: number): boolean;
   /** Whether it has passed for good, and may be forgotten. At a start nobody knows yet whether the clock is right. */
   over(at: number, settled?: number): boolean;
   /** The machine has slept: what `steady` missed meanwhile was no jump. */
@@ -23,13 +25,16 @@ export function makeClock(steady: () => number, wall = () => Date.now()): Clock 
   /** How far apart the two are, and how far they lately were at the least. */
   let apart = wall() - begun;
   let least = apart;
+  /** The same when the clock was last settled. */
+  let before = apart;
   let until = begun;
 
   function look(): number {
     const now = steady();
     const is = wall() - now;
     if (Math.abs(is - apart) > LEAST) {
-      least = now < until ? Math.min(least, apart) : apart;
+      if (now >= until) least = before = apart;
+      least = Math.min(least, apart);
       until = now + SETTLED;
     }
     apart = is;
@@ -40,6 +45,7 @@ export function makeClock(steady: () => number, wall = () => Date.now()): Clock 
   return {
     look,
     due,
+    past: (at) => due(at) || (steady() < until && at <= steady() + before),
     over: (at, settled = SETTLED) => due(at) && steady() - begun >= settled,
     slept() {
       apart = wall() - steady();

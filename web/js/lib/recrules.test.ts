@@ -74,7 +74,7 @@ test.each([
   const plan = { cid: "c", url: "", name: "", title: "Film", s: s - MINUTE, e: e + MINUTE, ps: s, ...more };
   const list = days.map((d) => show("Film", d));
   const by = (then - day) * DAY;
-  expect(moveAlong(plan, list, -DAY, NOW)).toEqual({
+  expect(moveAlong(plan, list, () => -DAY, NOW)).toEqual({
     ...plan,
     ...{ s: plan.s + by, e: plan.e + by, ps: s + by },
   });

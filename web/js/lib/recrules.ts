@@ -69,7 +69,8 @@ const GAP = 15 * 60_000;
 
 /**
  * Where the plans of a rule and what was called off belong now: those whose airing is gone from a guide that covers its
- * time go to the nearest one of the title that nothing stands for yet. `list` is in shown time.
+ * time go to the nearest one of the title that nothing stands for yet, and those whose airing ends at another time stay
+ * with it. `list` is in shown time.
  */
 export function followAirings<P extends RecordingSchedule>(
   rule: RecordingRule,
@@ -93,8 +94,14 @@ export function followAirings<P extends RecordingSchedule>(
     return near.filter(isFree).sort((a, b) => far(a) - far(b))[0];
   };
 
+  const lasts = ({ on, ps, e, after = pad }: P): Programme | undefined =>
+    on
+      ? undefined
+      : list.find((p) => sameAiring(p.s, ps!) && keyOf(p.t) === rule.key && !sameAiring(p.e, e - after));
+
   for (const plan of plans) {
-    const to = plan.rule === rule.id && plan.ps && plan.e > now && follow(plan.ps);
+    if (plan.rule !== rule.id || !plan.ps || plan.e <= now) continue;
+    const to = follow(plan.ps) ?? lasts(plan);
     if (to) moved.set(plan, to);
   }
   let same = true;
@@ -114,18 +121,21 @@ export const isShown = (list: readonly Programme[], title: string, s: number): b
   list.some((p) => p.t === title && sameAiring(p.s, s));
 
 /**
- * A plan moved along with its programme, `by` ms, unless that has begun there. The provider's own programmes stay where
- * they are, and so does what is repeated while the guide still has it at its hour.
+ * A plan moved along with its programme, unless that has begun there. `by`: how far a moment moves, ms; start and end may
+ * lie on both sides of a clock change. The provider's own programmes stay where they are, and so does what is repeated
+ * while the guide still has it at its hour.
  */
 export function moveAlong<P extends RecordingPlan>(
   plan: P,
   list: readonly Programme[],
-  by: number,
+  by: (t: number) => number,
   now = Date.now(),
 ): P {
-  const { s, e, ps, title, rep } = plan;
-  if (!by || !ps || ps + by <= now || !isShown(list, title, ps + by)) return plan;
-  return rep && isShown(list, title, ps) ? plan : { ...plan, s: s + by, e: e + by, ps: ps + by };
+  const { s, e, ps, after = 0, title, rep } = plan;
+  if (!ps) return plan;
+  const [first, last] = [by(ps), by(e - after)];
+  if (!(first || last) || ps + first <= now || !isShown(list, title, ps + first)) return plan;
+  return rep && isShown(list, title, ps) ? plan : { ...plan, s: s + first, e: e + last, ps: ps + first };
 }
 
 /**
@@ -144,7 +154,9 @@ export const moveOff = (
     const isThere = (s: number) => !list || list.some((p) => sameAiring(p.s, s) && keyOf(p.t) === r.key);
     const off = r.off.map((one) => {
       const [s, e] = one;
-      return follow<[number, number]>(one, r.cid, s, (by) => (isThere(s + by) ? [s + by, e + by] : one));
+      return follow<[number, number]>(one, r.cid, s, (by) =>
+        isThere(s + by(s)) ? [s + by(s), e + by(e)] : one,
+      );
     });
     return { ...r, off };
   });

@@ -51,16 +51,22 @@ function repeat({ id: _, on: __, ...plan }: RecordingSchedule, now: number): voi
 /** Those whose time has come while this page ran. */
 const met = new Set<string>();
 let starting = false;
+/** A recording ended, or began, while another one was being started. */
+let again = false;
 
 const missed = ({ title, name }: RecordingSchedule): void =>
   complain(`« ${title || name} » n'a pas été enregistré : Vyn TV était fermé ou en veille.`);
 
 /** Lets go of what is over, and starts what is due: one after the other, because each changes what is free. */
 export async function tick(): Promise<void> {
+  again = true;
   if (starting) return;
   starting = true;
   try {
-    await look();
+    while (again) {
+      again = false;
+      await look();
+    }
   } finally {
     starting = false;
   }
@@ -84,7 +90,7 @@ async function look(): Promise<void> {
   }
   if (over.length) changed();
   for (const plan of due) {
-    if (plan.on || !S.sch.includes(plan)) continue;
+    if (plan.on || clock.past(plan.e) || !S.sch.includes(plan)) continue;
     // Of two programmes in a row on one channel, the second waits for the first.
     if (isBusy(plan.cid)) {
       recorder()
@@ -254,7 +260,12 @@ export function keepPlans(): void {
   const look = unasked(tick);
   void look();
   const clocks = [setInterval(look, TICK), setInterval(unasked(applyRules), HOUR)];
-  hear("retired", () => clocks.forEach(clearInterval));
+  // What waits for the end of another one begins at once: it lacks what is on meanwhile.
+  const deaf = hear("recording", () => void look());
+  hear("retired", () => {
+    clocks.forEach(clearInterval);
+    deaf();
+  });
   offset = shell.eo();
   hear("guide", followGuide);
 }

@@ -13,11 +13,11 @@ const KEPT = 24 * 60 * MINUTE;
 /** How long before its start a programme is announced, ms. */
 export const lead = (): number => (opt("remindLead") || 5) * MINUTE;
 
-/** Whether a programme that begins then is to be announced now. */
-export function rings(start: number): boolean {
-  const now = clock.look();
-  return now >= start - lead() && now <= start + LATE;
-}
+/**
+ * Whether a programme that begins then is to be announced now. A minute after a start at the earliest: a clock that is
+ * wrong until then would have it announced hours before, and not again.
+ */
+export const rings = (start: number): boolean => clock.over(start - lead()) && !clock.due(start + LATE);
 
 /** Forgets what began a day ago. `startOf`: the start as shown. */
 export function forgetOld(startOf: (r: Reminder) => number): void {

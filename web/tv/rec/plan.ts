@@ -122,7 +122,7 @@ async function follow(step: Follow): Promise<void> {
     const { ps = 0, e, rule } = plan;
     const next = step<RecordingSchedule | undefined>(plan, plan.cid, ps, (by) =>
       // What the other offset has behind it, the rule plans again once it is to come.
-      rule && e + by <= Date.now() ? undefined : moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), by),
+      rule && e + by(e) <= Date.now() ? undefined : moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), by),
     );
     const url = (plan.url && liveUrls(c)[0]) || plan.url;
     if (!next) over.push(plan);

@@ -90,8 +90,11 @@ export function guideTime(t: number, by: GuideOffset): number {
 const moveOf = (t: number, from: GuideOffset, to: GuideOffset): number =>
   from === to ? 0 : shownTime(guideTime(t, from), to) - t;
 
-/** Moves a thing that stands at `s` on a channel by so much. `move` answers the thing itself when that can't be. */
-export type Follow = <T>(thing: T, cid: ItemId, s: number, move: (by: number) => T) => T;
+/**
+ * Moves a thing that stands at `s` on a channel. `by` tells how far a moment moves, ms: start and end may lie on both
+ * sides of a clock change. `move` answers the thing itself when it can't move, or needn't.
+ */
+export type Follow = <T>(thing: T, cid: ItemId, s: number, move: (by: (t: number) => number) => T) => T;
 
 /**
  * Keeps what was taken from the guide in step with its offset. What couldn't follow is measured from its own offset the
@@ -104,9 +107,8 @@ export function guideFollower(): (from: GuideOffset, to: GuideOffset) => Follow 
     if (from === to) return thing;
     const place = `${s} ${cid}`;
     const own = behind.get(place) ?? from;
-    const by = moveOf(s, own, to);
-    const moved = by ? move(by) : thing;
-    if (by && moved === thing) behind.set(place, own);
+    const moved = own === to ? thing : move((t) => moveOf(t, own, to));
+    if (own !== to && moved === thing) behind.set(place, own);
     else behind.delete(place);
     return moved;
   };
