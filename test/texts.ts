@@ -301,7 +301,9 @@ class Reader {
         const aside =
           name === "setAttribute"
             ? !SPOKEN.test(String(given[0]!["value"]))
-            : ASIDE.test(name) || (isMethod && METHODS.test(name));
+            : ASIDE.test(name) ||
+              // What a wait says is set alone, without a key.
+              (isMethod && METHODS.test(name) && !(name === "set" && given.length === 1));
         return all(aside ? given.filter((n) => !/Literal$/.test(n.type)) : given);
       }
       case "Property":

@@ -196,4 +196,10 @@ addEventListener("pagehide", stop);
 addEventListener("hashchange", () => location.hash && start());
 wake();
 start();
-answerFor(v, () => item.at ?? performance.timeOrigin, reads, close);
+answerFor(
+  v,
+  () => item.at ?? performance.timeOrigin,
+  reads,
+  close,
+  () => item.of,
+);

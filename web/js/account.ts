@@ -38,7 +38,7 @@ export async function open(): Promise<void> {
     draw(
       $("#accB")!,
       sources.length
-        ? html`${sources.map((s) => card(s, checks.get(s), counts.get(s.id)))}<p class="note">Les informations viennent de votre fournisseur. Une connexion « en cours » peut être celle de cet appareil.</p>`
+        ? html`${sources.map((s) => card(s, checks.get(s), counts.get(s.id)))}<p class="note">Les informations viennent de votre fournisseur. Une connexion utilisée peut être celle de cet appareil.</p>`
         : html`<div class="empty">${ic("vcard")}<span>Aucune source. Ajoutez votre abonnement pour voir son état ici.</span></div>`,
     );
   paint();

@@ -206,7 +206,7 @@ test.each([
     `http://tv/movie/${account}/1.mkv`,
     [""],
   ]);
-  expect(notices().at(-1)).toBe("2 élément(s) exporté(s)");
+  expect(notices().at(-1)).toBe("2 éléments exportés");
 });
 
 test("a playlist whose question is closed isn't written", async () => {
@@ -233,7 +233,7 @@ test("favourites of a playlist wait for the whole catalogue, and those that were
     boot.partial = false;
   }, 300);
   await done;
-  expect([S.fav, notices().at(-1)]).toEqual([["x1", "v1"], "1 favori(s) ajouté(s) · 1 déjà là"]);
+  expect([S.fav, notices().at(-1)]).toEqual([["x1", "v1"], "1 favori ajouté · 1 déjà là"]);
 });
 
 test("an encrypted export wants a word that is worth it", async () => {

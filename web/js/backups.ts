@@ -12,7 +12,7 @@ import { revive } from "./sync";
 import type { CatalogItem, ItemId } from "./types/catalog";
 import type { CatalogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice, SourceSlice } from "./types/ctx";
 import { ask, pop, toast } from "./ui";
-import { chooseFile, count, saveText } from "./util";
+import { chooseFile, count, s, saveText } from "./util";
 
 /* What the user takes elsewhere and brings back: all that the device remembers, or favourites alone. */
 
@@ -172,9 +172,10 @@ async function exportM3U(all: () => readonly CatalogItem[], file: string): Promi
     { label: "Sans identifiants", icon: "eyeoff", fn: () => (clear = false) },
   ]);
   if (clear === undefined) return;
+  const n = items.length;
   const text = toM3U(items, clear ? undefined : maskUrl);
   const where = await saveText(`vyn-tv-${file}.m3u`, text, "audio/x-mpegurl");
-  if (where !== "") done(`${count(items.length)} élément(s) exporté(s)`, where);
+  if (where !== "") done(`${count(n)} élément${s(n)} exporté${s(n)}`, where);
 }
 
 export async function exportFavs(): Promise<void> {
@@ -216,8 +217,11 @@ export async function importFavs(): Promise<void> {
   tell("fav");
   const there = ids.length - added.length;
   const others = there ? ` · ${there} déjà là` : "";
-  const lost = miss.length ? ` · ${miss.length} introuvable(s)` : "";
-  toast(`${added.length} favori(s) ajouté(s)${others}${lost}`, ids.length ? "ok" : "warn");
+  const lost = miss.length ? ` · ${miss.length} introuvable${s(miss.length)}` : "";
+  toast(
+    `${added.length} favori${s(added.length)} ajouté${s(added.length)}${others}${lost}`,
+    ids.length ? "ok" : "warn",
+  );
 }
 
 // Every day

@@ -3,6 +3,7 @@ import { hear } from "./changes";
 import { configured, expired, lastSync, login, run, status, user, welcome } from "./cloud/account";
 import { onDevice, onSignedIn } from "./cloud/device";
 import { type Shell, shell, use } from "./cloud/shell";
+import { sharedWhen } from "./people/account";
 import { opt, S, setOpt } from "./store";
 import { $ } from "./util";
 
@@ -82,6 +83,7 @@ function synchronize(): void {
 
 export function init(ctx: Shell): void {
   use(ctx);
+  sharedWhen(() => !!user());
 }
 
 export function start(): void {

@@ -18,7 +18,7 @@ const runs = (all: readonly Run[]): Markup => html`${all.map(({ t, b }) => (b ? 
 
 /** The notes of a release that is offered, as its page has them. */
 export const updNotesHtml = (md?: string): Markup =>
-  html`<div class="unotes">${updNotes(md).map((block) => {
+  html`<div class="unotes" translate="no">${updNotes(md).map((block) => {
     if (block.kind === "list")
       return html`<ul>${block.items.map((item) => html`<li>${runs(item)}</li>`)}</ul>`;
     return block.kind === "head" ? html`<h4>${runs(block.runs)}</h4>` : html`<p>${runs(block.runs)}</p>`;

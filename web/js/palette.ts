@@ -3,7 +3,6 @@ import { shortDayName } from "./lib/locale";
 import { asIs } from "./lib/translate";
 import "./palette.css";
 import { hear, told } from "./changes";
-import { categoryName } from "./lib/catname";
 import { prepMatch } from "./lib/names";
 import { channels, find, forms, keepNames, type Result } from "./palette/results";
 import { type Shell, shell, use } from "./palette/shell";
@@ -60,7 +59,7 @@ function content(r: Result): Markup {
   const name = shell.name(r.c);
   if (r.of === "guide")
     return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small><span translate="no">${name}</span> · ${when(r.p.s)}</small>`;
-  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${name}</b><small translate="no">${categoryName(shell.catLabel(r.c.group)).name}</small><em>${KINDS[r.of]}</em>`;
+  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${name}</b><small translate="no">${shell.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
 }
 
 const nothing = (): Markup =>

@@ -51,7 +51,7 @@ function categories(shell: Shell, year: YearSummary): Markup | false {
     list.length > 0 &&
     html`<section><h3>Vos catégories</h3><ul>${list.map(
       ({ t, g, s }) =>
-        html`<li><b translate="no">${shell.catLabel(g)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
+        html`<li><b translate="no">${shell.catLabel(g, true)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
     )}</ul></section>`
   );
 }

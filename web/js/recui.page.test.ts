@@ -251,6 +251,27 @@ it("asks which of two recordings has the only connection, and has a download wai
   player.emit("fail", { id: "x1", live: true, reason: "saturé", code: 458, mode: "", fmt: "" });
   press("Mettre le téléchargement en attente");
   expect(globalThis.rec!.rest).toHaveBeenCalledWith("dl1");
+
+  // A recording beside it is older, and would lose its end.
+  host.running.clear();
+  host.running.set("x0", { id: "x0", file: "/films/Une.ts", start: NOW, bytes: 1 });
+  host.running.set("dl1", { id: "dl1", file: "/films/a.mkv", start: NOW, bytes: 1, dl: true });
+  await pollRec();
+  const refused = () => {
+    player.emit("fail", { id: "x1", live: true, reason: "saturé", code: 458, mode: "", fmt: "" });
+    return texts(".toast .btn").at(-1);
+  };
+  expect(refused()).toBe("Mettre le téléchargement en attente");
+  const other = new BroadcastChannel("vyn-detached");
+  const closed = new Promise((done) => {
+    other.onmessage = ({ data }) => data === "close" && done(true);
+  });
+  other.postMessage({ at: Date.now() + 1, plays: true, holds: true, of: "elsewhere" });
+  other.postMessage({ at: Date.now() + 1, plays: true, holds: true });
+  await vi.waitFor(() => expect(refused()).toBe("Fermer la fenêtre détachée"));
+  press("Fermer la fenêtre détachée");
+  expect(await closed).toBe(true);
+  other.close();
 });
 
 it.each([
@@ -322,7 +343,7 @@ it("records every broadcast of a programme, but for those that the user calls of
   const list = [at(-0.5, "LE JOURNAL"), at(2, "Autre"), at(24, "Le Journal (HD)"), at(200, "Le Journal")];
   holdGuide({ E: { t0: list }, N: {}, I: {} });
   addRule(one, "Le Journal", NOW);
-  expect(toasts()[0]).toContain("2 diffusion(s) programmée(s)");
+  expect(toasts()[0]).toContain("2 diffusions programmées");
   expect(S.sch).toMatchObject([
     { title: "LE JOURNAL", s: NOW - HOUR / 2 - 2 * MINUTE, e: NOW + HOUR / 2 + 2 * MINUTE },
     { title: "Le Journal (HD)", ps: NOW + 24 * HOUR },

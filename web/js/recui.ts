@@ -4,7 +4,7 @@ import { recorder, type Shell, use } from "./recui/shell";
 import { opt } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import { toast } from "./ui";
-import { $, html, update } from "./util";
+import { $, html, s, update } from "./util";
 
 /* Recordings: now, at a time, by programme and by rule. Their dialog is loaded when it is first opened. */
 
@@ -48,10 +48,10 @@ export function renderButton(): void {
   const n = RECS_N();
   button.classList.toggle("busy", n > 0);
   button.classList.toggle("news", opt("recWarn").length > 0);
-  const label = n ? `${n} en cours` : "Enregistrements";
+  const label = n ? `${n} enregistrement${s(n)} en cours` : "Enregistrements";
   // Said every few seconds: a text that is written anew has the whole bar measured.
   update($("#bRecL")!, html`${label}`);
-  button.title = n ? `Enregistrements : ${label}` : label;
+  button.title = label;
   button.ariaLabel = button.title;
 }
 

@@ -25,7 +25,7 @@ function state(): RemoteState {
   const live = !!item && (player.item ? !!player.item.live : !!cur && shell.isLive(cur));
   return {
     title: item?.name ?? "",
-    sub: (live && cur && shell.nowOf(cur)?.t) || (item && cur?.group) || "",
+    sub: (live && cur && shell.nowOf(cur)?.t) || (item && cur && shell.catLabel(cur.group)) || "",
     live,
     id: (item && cur?.id) || "",
     playing: !!item && shell.isPlaying(),
@@ -65,7 +65,7 @@ function channels(): RemoteChannel[] {
   return [...favs, ...others].slice(0, MOST_CHANNELS).map((c) => ({
     id: c.id,
     n: shell.name(c),
-    g: c.group,
+    g: shell.catLabel(c.group),
     f: liked.has(c.id) ? 1 : 0,
     no: shell.numOf(c) || 0,
   }));

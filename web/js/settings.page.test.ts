@@ -373,7 +373,7 @@ test.each([
   [null, "Vérification impossible pour le moment (guide pas encore chargé ou fournisseur injoignable)"],
   [{ sure: false }, "Guide vérifié : pas assez de programmes communs pour être sûr"],
   [{ sure: true, off: 90, bad: 0 }, "Guide synchronisé : décalage corrigé de +1.5 h"],
-  [{ sure: true, off: -60, bad: 2 }, "Guide synchronisé : décalage corrigé de -1 h · 2 chaîne(s) recalée(s)"],
+  [{ sure: true, off: -60, bad: 2 }, "Guide synchronisé : décalage corrigé de -1 h · 2 chaînes recalées"],
   [{ sure: true, off: 0, bad: 0 }, "Guide synchronisé : heures exactes"],
 ])("the guide's check %j", async (check, text) => {
   ctx.epgVerify = async () => check;
@@ -402,7 +402,7 @@ test("what was watched is told by day, title and category", async () => {
   S.stats = { ch: { x0: 7500, gone: 9000, "g:live|Abo | Infos": 40 }, day };
   await open("usage");
   expect(read($(".set-usage .note"))).toBe("2 h 20 regardées sur les 14 derniers jours.");
-  expect(texts(".set-usage li")).toEqual(["UNE 4KAbo : Infos2 h 05", "Abo | InfosChaînes1 min"]);
+  expect(texts(".set-usage li")).toEqual(["UNE 4KInfos2 h 05", "Abo | InfosChaînes1 min"]);
 });
 
 test("the settings stay closed behind a lock", async () => {

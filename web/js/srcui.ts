@@ -553,7 +553,7 @@ const page = (phone: boolean): Markup => html`<dialog id="dSrc" class="tall" ari
       </form>
       <form data-pane="m3u" novalidate>
         <label><span>Lien de la liste</span><textarea id="m3u" class="field" rows="2" placeholder="http://…" inputmode="url" autocomplete="off" autocapitalize="off" spellcheck="false"></textarea></label>
-        <label class="file"><input type="file" id="fM3u" class="sr" accept=".m3u,.m3u8,.txt"><span class="btn">${ic("folder", 17)}Choisir un fichier</span><span>ou déposez-le ici, ou collez son contenu</span></label>
+        <label class="file"><input type="file" id="fM3u" class="sr" accept=".m3u,.m3u8,.txt"><span class="btn">${ic("folder", 17)}Choisir un fichier</span><span>${matchMedia("(hover: hover)").matches ? "ou déposez-le ici, ou collez son contenu" : "ou collez son contenu"}</span></label>
         <button type="submit" id="goM3u" class="btn pri">Charger la liste</button>
       </form>
       <form data-pane="stk" novalidate>

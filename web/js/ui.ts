@@ -1,5 +1,6 @@
 import { tell } from "./changes";
 import { apply } from "./i18n";
+import { placeOf } from "./lib/notice";
 import { pageZoom } from "./page/zoom";
 import type { AskOptions, DialogSlice, MenuItem, MenuPlace, ToastKind, ToastOptions } from "./types/ctx";
 import { $, $$, draw, html, ic, type Markup, make } from "./util";
@@ -67,6 +68,24 @@ function placeNotices(): void {
   }
   if (document.fullscreenElement && home === document.body) column.removeAttribute("popover");
   else float(column);
+  clearOf(home);
+}
+
+/** The least room for notices beside a dialog. */
+const NARROW = 240;
+
+/** Moves the notices where they don't cover a dialog. */
+function clearOf(home: HTMLElement): void {
+  const { style, lastElementChild: last } = column!;
+  column!.removeAttribute("style");
+  if (home === document.body || !last) return;
+  const z = pageZoom();
+  const { top, right, bottom } = home.getBoundingClientRect();
+  const page = { w: innerWidth / z, h: innerHeight / z };
+  const own = { w: (last as HTMLElement).offsetWidth, h: column!.offsetHeight };
+  const place = placeOf({ top: top / z, right: right / z, bottom: bottom / z }, page, own, 2 * EDGE, NARROW);
+  if (place === "top") style.inset = `${2 * EDGE}px 0 auto`;
+  else if (place !== "own") style.left = `${right / z}px`;
 }
 
 function leave(el: HTMLElement): void {
@@ -105,6 +124,7 @@ export const toast: DialogSlice["toast"] = (text, kind = "info", { action, ms }:
     oldest.remove();
   }
   stay(el, text, ms ?? (action ? 9000 : 3400));
+  clearOf(column.parentElement!);
 };
 
 // Dialogs

@@ -2,6 +2,7 @@ import { tell } from "../js/changes";
 import { normName } from "../js/lib/names";
 import { twins } from "../js/lib/synckeys";
 import { traceOf } from "../js/lib/trace";
+import { isShared } from "../js/people/account";
 import { gestureAt } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
 import { count, s } from "../js/util";
@@ -44,7 +45,12 @@ async function rename(name: string, label: string): Promise<void> {
   saveNow();
   tell("catalogue");
   C.syncSoon?.(1500);
-  toast(typed ? `Catégorie renommée « ${typed} » (sur tous vos appareils)` : "Nom d'origine rétabli", "ok");
+  toast(
+    typed
+      ? `Catégorie renommée « ${typed} »${isShared() ? " (sur tous vos appareils)" : ""}`
+      : "Nom d'origine rétabli",
+    "ok",
+  );
 }
 
 /** Shows every hidden category again: of one type, or of all. */
@@ -75,7 +81,7 @@ export async function catMenu(type: ItemType, category?: { id: string; name: str
     },
     {
       l: "Renommer…",
-      d: "Sur tous vos appareils (nom vide : nom d'origine)",
+      d: isShared() ? "Sur tous vos appareils (nom vide : nom d'origine)" : "Nom vide : nom d'origine",
       icon: "edit",
       v: () => rename(id, label),
     },
@@ -204,7 +210,7 @@ export function hideItem(c: CatalogItem): Promise<void> {
   toast(
     more
       ? `« ${nameOf(c)} » existe en ${more + 1} exemplaires : tous sont masqués · Réglages › Contenu › Éléments masqués pour les réafficher`
-      : `« ${nameOf(c)} » masqué(e) sur tous vos appareils · Réglages › Contenu › Éléments masqués pour le réafficher`,
+      : `« ${nameOf(c)} » masqué${c.type === "film" ? "" : "e"}${isShared() ? " sur tous vos appareils" : ""} · Réglages › Contenu › Éléments masqués pour ${c.type === "film" ? "le" : "la"} réafficher`,
     "ok",
     6000,
   );
@@ -257,6 +263,11 @@ export async function manageHiddenItems(): Promise<void> {
   if (!chosen) return;
   const lists = setHiddenItems(chosen, false);
   const [one] = chosen;
-  toast(chosen.length > 1 ? `${chosen.length} éléments réaffichés` : `« ${nameOf(one)} » réaffiché(e)`, "ok");
+  toast(
+    chosen.length > 1
+      ? `${chosen.length} éléments réaffichés`
+      : `« ${nameOf(one)} » réaffiché${one?.type === "film" ? "" : "e"}`,
+    "ok",
+  );
   await lists;
 }

@@ -1,4 +1,5 @@
 import { bare, same, sameSet } from "../js/lib/bag";
+import { UNNAMED } from "../js/lib/profile";
 import { applyLists, dateOf, hiddenKeys, legacyHg, parseG, TYPES, unflag } from "../js/lib/synchide";
 import { delocalize, type KeyIndex, localize, withKeys } from "../js/lib/synckeys";
 import { isForgotten, mergeAll, mergeNames, POS_MAX } from "../js/lib/syncmerge";
@@ -42,7 +43,7 @@ export interface TvSyncState {
   li: ListItems;
 }
 
-export const DEF_PROFILE: Readonly<Profile> = { id: "p0", name: "Principal", color: "#ff8a3d", kids: false };
+export const DEF_PROFILE: Readonly<Profile> = { id: "p0", name: UNNAMED, color: "#ff8a3d", kids: false };
 const MAX_TVH = 30;
 /** What lies between recent channels that were never dated. */
 const STEP = 1000;

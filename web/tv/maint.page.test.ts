@@ -148,5 +148,5 @@ test("a playlist for others holds no password", async () => {
     true,
     false,
   ]);
-  expect(said()).toBe("1 chaîne(s) exportée(s) · Téléchargements");
+  expect(said()).toBe("1 chaîne exportée · Téléchargements");
 });

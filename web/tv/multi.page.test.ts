@@ -11,6 +11,7 @@ import { installMany } from "./main/many";
 import { installPlay } from "./main/play";
 import { installPreview } from "./main/preview";
 import { installMulti, multiClear, multiCount, multiOpen, multiToggle } from "./multi";
+import { REC } from "./rec/now";
 import { popLayer, Screen, setBase } from "./ui";
 
 const channel = (i: number, group = "TV"): CatalogItem => ({
@@ -99,11 +100,20 @@ test("what the catalogue no longer has, or the lock hides, isn't counted or show
   expect(opt("mvList")).toEqual([]);
 });
 
+test("a recording beside them counts among the connections", async () => {
+  void setOpt("maxConn", 2);
+  REC.on.set(four.id, { id: four.id, file: "", start: 0, bytes: 1 });
+  await add(one);
+  await add(two, true);
+  await vi.waitFor(() => expect(notes).toEqual([expect.stringContaining("autorise 2 connexions")]));
+  REC.on.clear();
+});
+
 test("one of them alone, and Back to all; a long Back leaves", async () => {
   void setOpt("maxConn", 3);
   for (const c of [one, two, three]) await add(c);
   await add(four, true);
-  await vi.waitFor(() => expect(notes).toEqual([expect.stringContaining("autorise 3 connexion(s)")]));
+  await vi.waitFor(() => expect(notes).toEqual([expect.stringContaining("autorise 3 connexions")]));
   expect([C.isPlaying!(), C.playingLive!()]).toEqual([true, null]);
 
   tellClosed({ full: true, id: "x3" });

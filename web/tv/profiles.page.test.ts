@@ -1,7 +1,9 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import { newPin } from "../js/lib/pin";
+import { sharedWhen } from "../js/people/account";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Profile } from "../js/types/state";
 import { $, $$, draw, html } from "../js/util";
@@ -17,6 +19,7 @@ import {
   manageProfiles,
   newProfile,
   onSwitch,
+  pickAvatar,
   profiles,
   relock,
   setupPin,
@@ -123,15 +126,29 @@ test("a new code wants the old one, 4 to 8 digits, and the same again", async ()
     [["1111"], "Code incorrect (4 essais restants)"],
     [["2580", "123"], "Le code doit contenir 4 à 8 chiffres"],
     [["2580", "1234", "1243"], "Les deux codes ne correspondent pas"],
-    [["2580", "12345678", "12345678"], "Code PIN enregistré (aussi sur vos autres appareils)"],
+    [["2580", "12345678", "12345678"], "Code PIN enregistré"],
+    [["12345678", "2580", "2580"], "Code PIN enregistré (aussi sur vos autres appareils)"],
   ] as const) {
+    sharedWhen(() => answers[1] === "2580");
     typed.splice(0, 9, ...answers);
     await setupPin();
     expect(said()).toBe(message);
   }
   expect(S.pin).toMatch(/^[\da-z]{1,8}:[\da-f]{64}$/);
-  typed.push("12345678");
+  typed.push("2580");
   expect(await askPin()).toBe(true);
+});
+
+test("a face is chosen among all that there are, by its name", async () => {
+  await page.viewport(1920, 1080);
+  const chosen = pickAvatar();
+  await vi.waitFor(() => expect($(".faces .f b")?.textContent).toBe("Initiales"));
+  const list = $(".faces .pfs")!;
+  expect(list.scrollHeight).toBeLessThanOrEqual(list.clientHeight + 1);
+  press("right", "right");
+  expect($(".faces .f b")!.textContent).toBe("Panda");
+  press("ok");
+  expect([await chosen, cur().av]).toEqual([true, "🐼"]);
 });
 
 test("each profile finds its own again, and nothing of the others", async () => {

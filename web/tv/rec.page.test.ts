@@ -402,7 +402,7 @@ test("OK twice takes nothing away: neither what runs, nor what is planned, nor a
 test("every airing is planned, but not the one that the user called off", async () => {
   const [, , news, tomorrow] = D.E["tf1"]!;
   await recRule(tf1, news!);
-  expect(said()).toContain("2 diffusion(s) programmée(s)");
+  expect(said()).toContain("2 diffusions programmées");
   expect(await applyRules()).toBe(0);
 
   // The host begins before the programme. What failed or was stopped isn't recorded, though its plan stays.

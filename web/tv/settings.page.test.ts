@@ -343,7 +343,7 @@ test("categories that only another device has stay locked", async () => {
   expect(locked).toEqual(["FR | Sport"]);
   press("ok", "up", "right", "ok");
   await vi.waitUntil(() => S.lock.length === 3);
-  expect([S.lock[0], said()]).toEqual(["Ailleurs", "2 catégorie(s) verrouillée(s)"]);
+  expect([S.lock[0], said()]).toEqual(["Ailleurs", "2 catégories verrouillées"]);
 });
 
 test("favourites that were all removed are removed on the other devices too", async () => {

@@ -47,7 +47,7 @@ test("the code connects the television while its dialog stays, and a title of th
   await vi.waitUntil(() => $(".layer output")?.textContent === "7KDP42QX");
   globalThis.__tvKey("ok", 0);
   await wait(5000);
-  await expect.poll(said).toBe("Trakt : 1 titre(s) ajouté(s) à « À voir plus tard »");
+  await expect.poll(said).toBe("Trakt : 1 titre ajouté à « À voir plus tard »");
   const later = (ids: string[]) => expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids })]);
   later(["f1"]);
   toggleLater(S, "f1");

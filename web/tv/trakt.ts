@@ -12,7 +12,7 @@ import {
   whyNot,
 } from "../js/trakt";
 import type { SeriesMarks } from "../js/types/series";
-import { html, qrCode } from "../js/util";
+import { html, qrCode, s } from "../js/util";
 import { inCalm } from "./calm";
 import { C } from "./ctx";
 import { D, S } from "./data";
@@ -75,7 +75,8 @@ export async function importList(byHand: boolean): Promise<void> {
     if (D.quick) await D.fullP;
     const { added } = await readList([...D.film, ...D.serie], byHand);
     if (added) C.syncSoon?.(2500);
-    if (added || byHand) toast(`Trakt : ${added} titre(s) ajouté(s) à « À voir plus tard »`, "ok");
+    if (added || byHand)
+      toast(`Trakt : ${added} titre${s(added)} ajouté${s(added)} à « À voir plus tard »`, "ok");
   } catch (e) {
     if (byHand) toast(whyNot(e), "err", 6000);
   }

@@ -16,6 +16,7 @@ export {
   type InputOptions,
   info,
   input,
+  placeToast,
   readOn,
   type ToastKind,
   toast,

@@ -1,5 +1,5 @@
 import { told } from "../changes";
-import { afterBars } from "../lib/catname";
+import { afterBars, categoryName } from "../lib/catname";
 import { commonPrefix, stripPrefix } from "../lib/names";
 import { movedBeside } from "../lib/order";
 import { opt, S } from "../store";
@@ -109,4 +109,11 @@ function catPre(): string {
   return prefix.text;
 }
 
-export const catLabel = (group: string): string => afterBars(stripPrefix(group, catPre()));
+/** A category with what the column makes a badge of. */
+export const catText = (group: string): string => afterBars(stripPrefix(group, catPre()));
+
+/** A category in a line of ours, as the column calls it. `country`: where others of that name stand beside it. */
+export function catLabel(group: string, country = false): string {
+  const { code, name } = categoryName(catText(group));
+  return country && code ? `${code} · ${name}` : name;
+}

@@ -5,7 +5,7 @@ import { boot, S } from "../store";
 import type { ItemId } from "../types/catalog";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
 import { lockedGroup, visibles } from "./catalog";
-import { catLabel, groups, hidSet, moveGroup } from "./categories";
+import { catText, groups, hidSet, moveGroup } from "./categories";
 import { later } from "./ctx";
 import { dragRows } from "./dragrows";
 import { favAll, newList } from "./favs";
@@ -126,7 +126,7 @@ function categoryRows(): Row[] {
     const hid = hidden.has(name);
     if (!shut && !hid) total += count;
     if (!listed(name)) continue;
-    const text = catLabel(name);
+    const text = catText(name);
     rows.push({
       id: name,
       label: label(text),

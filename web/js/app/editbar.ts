@@ -54,14 +54,15 @@ export function renderBar(): void {
   el.hidden = !st.edit || !listing();
   if (el.hidden) return;
   const n = st.tr.length;
-  const held = n ? `${count(n)} supprimé${s(n)}` : `${count(S.hg.length)} masquée${s(S.hg.length)}`;
+  const hidden = S.hg.length;
+  const held = n ? `${count(n)} supprimé${s(n)}` : hidden && `${count(hidden)} masquée${s(hidden)}`;
   draw(
     el,
     html`<div class="sel">${selection()}</div>
       <div class="all">
         ${st.tab !== "fav" && allGroups()}
         <button type="button" data-a="items">Tous les éléments</button>
-        <button type="button" data-a="back">${ic("refresh", 15)}<span>Restaurer <i>(${held})</i></span></button>
+        <button type="button" data-a="back">${ic("refresh", 15)}<span>Restaurer${held && html` <i>(${held})</i>`}</span></button>
         ${button("done", "check", "Terminer", "done")}
       </div>`,
   );
@@ -112,14 +113,19 @@ const ACTIONS: Record<string, () => unknown> = {
   async del() {
     const names = [...st.selG];
     const ids = [...st.selC];
-    const question = `Supprimer ${names.length + ids.length} sélection(s) ? Elles iront dans la corbeille.`;
+    const n = names.length + ids.length;
+    const question =
+      n > 1
+        ? `Supprimer les ${n} éléments sélectionnés ? Ils iront dans la corbeille.`
+        : "Supprimer l'élément sélectionné ? Il ira dans la corbeille.";
     const groups = await meant(names);
     if (!(await mayChange(names)) || !(await mayDelete(question))) return;
     const before = st.tr.length;
     await delGroups(groups);
     await delChs(ids);
     unselect();
-    toast(`${count(st.tr.length - before)} élément(s) déplacé(s) dans la corbeille`, "ok");
+    const gone = st.tr.length - before;
+    toast(`${count(gone)} élément${s(gone)} déplacé${s(gone)} dans la corbeille`, "ok");
   },
   out() {
     const ids = [...st.selC];

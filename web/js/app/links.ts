@@ -8,6 +8,7 @@ import type { CatalogItem } from "../types/catalog";
 import type { HostEvents } from "../types/host";
 import { lockShown, toast } from "../ui";
 import { hash } from "../util";
+import { catLabel } from "./categories";
 import { later } from "./ctx";
 import { refreshEPG } from "./guide/run";
 import { imgSrc } from "./images";
@@ -81,7 +82,7 @@ function mediaKeys(session: MediaSession): void {
     session.metadata = item
       ? new MediaMetadata({
           title: item.name,
-          artist: cur?.group || "Vyn TV",
+          artist: (cur && catLabel(cur.group)) || "Vyn TV",
           artwork: src ? [{ src }] : [],
         })
       : null;

@@ -6,6 +6,7 @@ import { ask, dlgHead, openDlg, toast } from "../ui";
 import { $, count, draw, html, ic, insert, type Markup, make, s } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { childSees, hiddenKeys, itemKey, lockedGroup } from "./catalog";
+import { catLabel } from "./categories";
 import { later } from "./ctx";
 import { commit, name, st } from "./state";
 import { clearTrash, keepHidden, keyOf, lostKeys, restore, setHiddenItems } from "./trash";
@@ -55,7 +56,7 @@ function trashEntries(): Entry[] {
   const sizes = new Map<string, number>();
   for (const c of st.tr.filter(openItems())) sizes.set(keyOf(c), (sizes.get(keyOf(c)) ?? 0) + 1);
   return [...sizes].map(([key, n]) => ({
-    name: parts(key).name,
+    name: catLabel(parts(key).name, true),
     about: `${parts(key).type} – ${count(n)}`,
     back: () => restore((k) => k === key),
   }));
@@ -69,7 +70,7 @@ const PANES: Record<string, Pane> = {
     button: "Afficher",
     entries: () =>
       hiddenGroups().map((key) => ({
-        name: parts(key).name,
+        name: catLabel(parts(key).name, true),
         about: parts(key).type,
         back: () => (S.hg = S.hg.filter((k) => k !== key)),
       })),
@@ -82,7 +83,7 @@ const PANES: Record<string, Pane> = {
     entries: () =>
       hiddenItems().map((c) => ({
         name: name(c),
-        about: `${TYPES[c.type || "live"]} – ${c.group}`,
+        about: `${TYPES[c.type || "live"]} – ${catLabel(c.group)}`,
         back: () => setHiddenItems([c], false),
       })),
     head(entries) {

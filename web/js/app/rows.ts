@@ -1,6 +1,5 @@
 import { tell } from "../changes";
 import { allOff, emptyBox } from "../empty";
-import { categoryName } from "../lib/catname";
 import { elapsed } from "../lib/itemrules";
 import { count } from "../lib/locale";
 import { setHeir } from "../page/focus";
@@ -47,7 +46,7 @@ const CHIPS: [key: "lang" | "q" | "year", value: string, label: string][] = [
 function groupLabel(): string {
   if (st.grp === "*") return st.tab === "fav" ? "Tous les favoris" : "Toutes les catégories";
   if (st.grp === "@recent") return "Récemment regardé";
-  if (st.tab !== "fav") return categoryName(catLabel(st.grp)).name;
+  if (st.tab !== "fav") return catLabel(st.grp);
   return S.lists.find((l) => `F:${l.id}` === st.grp)?.name ?? "Favoris";
 }
 

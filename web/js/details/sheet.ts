@@ -15,6 +15,7 @@ import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
 import { leave } from "../page/focus";
+import { isShared } from "../people/account";
 import { likeOf, setLike } from "../recs";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -63,7 +64,7 @@ const laterBtn = (id: ItemId): Markup =>
   round(
     "later",
     "clock",
-    "Plus tard : liste synchronisée sur tous vos appareils",
+    isShared() ? "Plus tard : liste synchronisée sur tous vos appareils" : "À voir plus tard",
     "Plus tard",
     inLater(S, id),
   );

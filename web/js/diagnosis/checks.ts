@@ -2,6 +2,7 @@ import { allSilent, canTest, findDead } from "../alive";
 import { capsLines, checkText } from "../lib/capslines";
 import { locale, s } from "../lib/locale";
 import { isSep } from "../lib/names";
+import { isShared } from "../people/account";
 import { opt, S } from "../store";
 import * as Synopsis from "../synopsis";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -200,7 +201,9 @@ function finish(list: HTMLElement, lines: readonly CheckLine[]): void {
   draw(
     end,
     html`<p class="${faults ? "bad" : "good"}">${
-      faults ? `${faults} point(s) à vérifier. Copiez ce rapport dans votre message.` : "Tout est en ordre."
+      faults
+        ? `${faults} point${s(faults)} à vérifier. Copiez ce rapport dans votre message.`
+        : "Tout est en ordre."
     }</p><button type="button" class="btn">${ic("copy", 16)}Copier le rapport</button>`,
   );
   list.append(end);
@@ -297,7 +300,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
       hide(silent);
       body.closest("dialog")!.close();
       toast(
-        `${silent.length} chaîne(s) masquée(s) sur tous vos appareils · Éditer › Restaurer pour les réafficher`,
+        `${silent.length} chaîne${s(silent.length)} masquée${s(silent.length)}${isShared() ? " sur tous vos appareils" : ""} · Éditer › Restaurer pour ${silent.length > 1 ? "les" : "la"} réafficher`,
         "ok",
       );
     }
@@ -340,7 +343,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
       html`<p class="good">${done > 1 ? `Les ${done} chaînes vérifiées répondent.` : "La chaîne vérifiée répond."}</p>`,
     );
   paint(
-    html`${cut}<p class="bad">${dead.length} chaîne(s) sur ${done} ne répondent pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${dead.length}</button>`,
+    html`${cut}<p class="bad">${dead.length} chaîne${s(dead.length)} sur ${done} ne ${dead.length > 1 ? "répondent" : "répond"} pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${dead.length}</button>`,
     true,
   );
 }

@@ -67,7 +67,7 @@ test("a typed code connects the account, and its list comes at once", async () =
   expect([at.startsWith("v1:"), decPw(at)]).toEqual([true, expect.stringMatching(/^acces-/)]);
   await vi.waitUntil(() => texts(".toast").some((t) => t.startsWith("Trakt :")));
   expect(texts(".toast").at(-1)).toBe(
-    `Trakt : 1 titre(s) ajouté(s) à « À voir plus tard » · ${WANTED.movies + WANTED.shows - 1} absent(s) de vos listes`,
+    `Trakt : 1 titre ajouté à « À voir plus tard » · ${WANTED.movies + WANTED.shows - 1} absents de vos listes`,
   );
   expect(S.lists).toEqual([expect.objectContaining({ id: "later", ids: ["f1"] })]);
   await wait(1500);

@@ -15,7 +15,7 @@ import {
 } from "../trakt";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
 import { dlgHead, openDlg, toast } from "../ui";
-import { $, draw, html, ic, make, qrCode } from "../util";
+import { $, draw, html, ic, make, qrCode, s } from "../util";
 
 /* Trakt on a PC, a phone or a tablet: the settings lead here. */
 
@@ -92,7 +92,7 @@ export async function traktImport(byHand: boolean): Promise<void> {
     if (added) shell.Sync?.soon(2500);
     if (!added && !byHand) return;
     toast(
-      `Trakt : ${added} titre(s) ajouté(s) à « À voir plus tard »${missing ? ` · ${missing} absent(s) de vos listes` : ""}`,
+      `Trakt : ${added} titre${s(added)} ajouté${s(added)} à « À voir plus tard »${missing ? ` · ${missing} absent${s(missing)} de vos listes` : ""}`,
       "ok",
     );
   } catch (e) {

@@ -156,7 +156,7 @@ function showGroup(): void {
   if (choice.grp && !choice.grp.startsWith("__") && !channels.some((c) => c.group === choice.grp))
     choice.grp = "";
   const { grp } = choice;
-  update(el("gGrp"), option(GENERAL.find(([value]) => value === grp) ?? [grp, shell.catLabel(grp)]));
+  update(el("gGrp"), option(GENERAL.find(([value]) => value === grp) ?? [grp, shell.catLabel(grp, true)]));
 }
 
 /** Before the menu opens, which takes a press or the focus. */
@@ -164,7 +164,7 @@ function fillGroups(): void {
   const select = el<HTMLSelectElement>("gGrp");
   if (select.length > 1) return;
   const groups = [...new Set(channels.map((c) => c.group))].sort(byText);
-  const choices = [...GENERAL, ...groups.map((g): Choice => [g, shell.catLabel(g)])];
+  const choices = [...GENERAL, ...groups.map((g): Choice => [g, shell.catLabel(g, true)])];
   update(select, html`${choices.map(option)}`);
   select.value = choice.grp;
 }

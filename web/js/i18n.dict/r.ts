@@ -302,11 +302,13 @@ export default [
     "“{1}” hidden on all your devices",
     "„{1}” verborgen op al uw toestellen",
   ],
+  ["« {1} » masquée", "“{1}” hidden", "„{1}” verborgen"],
   [
-    "« {1} » masqué(e) sur tous vos appareils",
+    "« {1} » masqué sur tous vos appareils",
     "“{1}” hidden on all your devices",
     "„{1}” verborgen op al uw toestellen",
   ],
+  ["« {1} » masqué", "“{1}” hidden", "„{1}” verborgen"],
   [
     "Éditer › Restaurer pour la réafficher",
     "Edit › Restore to show it again",
@@ -438,8 +440,8 @@ export default [
   ["Bon appétit {1}", "Enjoy your lunch, {1}", "Smakelijk eten, {1}"],
   ["Bon après-midi", "Good afternoon", "Goedemiddag"],
   ["Bon après-midi {1}", "Good afternoon {1}", "Goedemiddag {1}"],
-  ["Re-bonjour", "Hello again", "Opnieuw hallo"],
-  ["Re-bonjour {1}", "Hello again, {1}", "Opnieuw hallo, {1}"],
+  ["Re-bonjour", "Hello again", "Welkom terug"],
+  ["Re-bonjour {1}", "Hello again, {1}", "Welkom terug, {1}"],
   ["Bonne soirée", "Have a nice evening", "Fijne avond"],
   ["Bonne soirée {1}", "Have a nice evening, {1}", "Fijne avond, {1}"],
 
@@ -477,6 +479,7 @@ export default [
   ],
   ["Profil", "Profile", "Profiel"],
   ["Reconnexion automatique", "Automatic reconnection", "Automatisch opnieuw verbinden"],
+  ["Versions d'une chaîne", "Versions of a channel", "Versies van een zender"],
   ["Connexions simultanées", "Simultaneous connections", "Gelijktijdige verbindingen"],
   ["Chaînes et guide", "Channels and guide", "Zenders en gids"],
   [
@@ -519,9 +522,9 @@ export default [
   ],
   ["Application", "Application", "App"],
   [
-    "Démarrage Windows, mises à jour et maintenance.",
-    "Windows start-up, updates and maintenance.",
-    "Opstarten met Windows, updates en onderhoud.",
+    "Démarrage, mises à jour et maintenance.",
+    "Start-up, updates and maintenance.",
+    "Opstarten, updates en onderhoud.",
   ],
   ["Sauvegardes", "Backups", "Back-ups"],
   ["Maintenance", "Maintenance", "Onderhoud"],

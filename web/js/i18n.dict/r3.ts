@@ -529,7 +529,6 @@ export default [
     "Guide, resume points, history.",
     "Gids, kijkposities, geschiedenis.",
   ],
-  ["{1} élément(s)", "{1} items", "{1} items"],
   [
     "Les chaînes, les films et les séries que vous avez supprimés.",
     "The channels, films and series that you deleted.",
@@ -644,9 +643,19 @@ export default [
   // Settings › Diagnostics, Keyboard shortcuts, About
   ["Lecteur", "Player", "Speler"],
   [
-    "Diagnostics envoyés à Vyn TV PANEL",
-    "Diagnostics sent to Vyn TV PANEL",
-    "Diagnoses naar Vyn TV PANEL sturen",
+    "Envoyer des diagnostics à Vyn TV PANEL",
+    "Send diagnostics to Vyn TV PANEL",
+    "Diagnostische gegevens naar Vyn TV PANEL sturen",
+  ],
+  [
+    "Rien n'est envoyé tant qu'aucune adresse n'est réglée.",
+    "Nothing is sent until an address is set.",
+    "Er wordt niets verzonden zolang er geen adres is ingesteld.",
+  ],
+  [
+    "Rien n'est envoyé tant qu'aucune adresse n'est réglée",
+    "Nothing is sent until an address is set",
+    "Er wordt niets verzonden zolang er geen adres is ingesteld",
   ],
   ["Adresse de Vyn TV PANEL", "Vyn TV PANEL address", "Adres van Vyn TV PANEL"],
   ["https://…", "https://…", "https://…"],
@@ -670,9 +679,9 @@ export default [
   ],
   ["Repérer les chaînes mortes", "Find dead channels", "Dode zenders opsporen"],
   [
-    "Teste vos favoris, la catégorie affichée ou toutes les chaînes, et propose de masquer d'un coup celles qui ne répondent plus (sur tous vos appareils).",
-    "Tests your favourites, the category shown or all channels, and offers to hide at once those that no longer answer (on all your devices).",
-    "Test uw favorieten, de getoonde categorie of alle zenders, en stelt voor om zenders die niet meer antwoorden in één keer te verbergen (op al uw toestellen).",
+    "Teste vos favoris, la catégorie affichée ou toutes les chaînes, et propose de masquer d'un coup celles qui ne répondent plus.",
+    "Tests your favourites, the category on screen or all channels, and offers to hide in one go those that no longer respond.",
+    "Test uw favorieten, de getoonde categorie of alle zenders, en stelt voor om die niet meer reageren in één keer te verbergen.",
   ],
   ["Afficher / modifier", "Show / change", "Tonen / wijzigen"],
   ["Aussi avec F1 ou ?.", "Also with F1 or ?.", "Ook met F1 of ?."],

@@ -39,7 +39,8 @@ export default [
   ["décalage corrigé de {1}", "offset corrected by {=1}", "verschil van {=1} gecorrigeerd"],
   ["heures exactes", "times are right", "tijden kloppen"],
   ["Guide synchronisé : {1}", "Guide in sync: {=1}", "Gids gesynchroniseerd: {=1}"],
-  ["{1} chaîne(s) recalée(s)", "channels corrected: {1}", "gecorrigeerde zenders: {1}"],
+  ["{1} chaînes recalées", "{1} channels corrected", "{1} zenders gecorrigeerd"],
+  ["{1} chaîne recalée", "{1} channel corrected", "{1} zender gecorrigeerd"],
   ["Guide vidé", "Guide emptied", "Gids leeggemaakt"],
   ["Clé TMDB valide", "TMDB key works", "TMDB-sleutel werkt"],
   ["Clé TMDB refusée : {1}", "TMDB key refused: {=1}", "TMDB-sleutel geweigerd: {=1}"],
@@ -50,7 +51,12 @@ export default [
   ],
   ["Déconnecter", "Sign out", "Afmelden"],
   ["Format attendu : 21:00", "Write it like this: 21:00", "Schrijf het zo: 21:00"],
-  ["{#1} catégorie(s) choisie(s) manuellement", "Chosen by hand: {1}", "Met de hand gekozen: {1}"],
+  [
+    "{#1} catégories choisies manuellement",
+    "{1} categories chosen by hand",
+    "{1} categorieën met de hand gekozen",
+  ],
+  ["{#1} catégorie choisie manuellement", "{1} category chosen by hand", "{1} categorie met de hand gekozen"],
   [
     "Mode Éditer › cochez des catégories › Verrouiller",
     "Edit mode › tick categories › Lock",

@@ -14,9 +14,9 @@ export default [
 
   // My subscription
   [
-    "Les informations viennent de votre fournisseur. Une connexion « en cours » peut être celle de cet appareil.",
-    "This information comes from your provider. A connection “in use” may be the one of this device.",
-    "Deze informatie komt van uw aanbieder. Een verbinding „in gebruik” kan die van dit toestel zijn.",
+    "Les informations viennent de votre fournisseur. Une connexion utilisée peut être celle de cet appareil.",
+    "This information comes from your provider. A connection in use may be this device's own.",
+    "Deze informatie komt van uw aanbieder. Een gebruikte verbinding kan die van dit toestel zijn.",
   ],
   [
     "Aucune source. Ajoutez votre abonnement pour voir son état ici.",
@@ -107,14 +107,24 @@ export default [
     "Categorieën vergrendeld (de pincode opent ze)",
   ],
   [
-    "Supprimer {1} sélection(s) ? Elles iront dans la corbeille.",
-    "Delete what is selected ({1})? It will go to the bin.",
-    "De selectie ({1}) verwijderen? Ze gaat naar de prullenbak.",
+    "Supprimer les {#1} éléments sélectionnés ? Ils iront dans la corbeille.",
+    "Delete the {1} selected items? They will go to the bin.",
+    "De {1} geselecteerde items verwijderen? Ze gaan naar de prullenbak.",
   ],
   [
-    "{#1} élément(s) déplacé(s) dans la corbeille",
-    "Moved to the bin: {1}",
-    "Naar de prullenbak verplaatst: {1}",
+    "Supprimer l'élément sélectionné ? Il ira dans la corbeille.",
+    "Delete the selected item? It will go to the bin.",
+    "Het geselecteerde item verwijderen? Het gaat naar de prullenbak.",
+  ],
+  [
+    "{#1} éléments déplacés dans la corbeille",
+    "{1} items moved to the bin",
+    "{1} items naar de prullenbak verplaatst",
+  ],
+  [
+    "{#1} élément déplacé dans la corbeille",
+    "{1} item moved to the bin",
+    "{1} item naar de prullenbak verplaatst",
   ],
   ["À suivre {1}", "Up next at {1}", "Hierna om {1}"],
 
@@ -815,6 +825,7 @@ export default [
     "or drop it here, or paste its contents",
     "of sleep het hierheen, of plak de inhoud",
   ],
+  ["ou collez son contenu", "or paste what it contains", "of plak de inhoud"],
   ["Charger la liste", "Load the list", "Lijst laden"],
   ["Adresse du serveur", "Server address", "Serveradres"],
   ["Identifiant", "Username", "Gebruikersnaam"],

@@ -500,6 +500,8 @@ export default [
 
   // Recordings: the folder
   ["{#1} en cours", "{1} in progress", "{1} bezig"],
+  ["{#1} enregistrements en cours", "{1} recordings in progress", "{1} opnames bezig"],
+  ["{#1} enregistrement en cours", "{1} recording in progress", "{1} opname bezig"],
   ["Enregistrements : {1}", "Recordings: {=1}", "Opnames: {=1}"],
   [
     "Son chemin complet, par exemple /home/moi/Vidéos",
@@ -629,14 +631,16 @@ export default [
   ["Enregistrement terminé : {1}", "Recording finished: {1}", "Opname klaar: {1}"],
   ["Rien n'a été enregistré : {1}", "Nothing was recorded: {1}", "Er is niets opgenomen: {1}"],
   ["Converti en MP4 : {1}", "Converted to MP4: {1}", "Omgezet naar MP4: {1}"],
-  ["au téléchargement", "downloading", "het downloaden"],
+  ["au téléchargement de « {1} »", "downloading “{1}”", "het downloaden van „{1}”"],
   ["Mettre le téléchargement en attente", "Put the download on hold", "Download laten wachten"],
   ["attend une connexion libre", "waiting for a free connection", "wacht op een vrije verbinding"],
-  ["à l'enregistrement", "recording", "het opnemen"],
+  ["à l'enregistrement de « {1} »", "recording “{1}”", "het opnemen van „{1}”"],
+  ["à la fenêtre détachée", "with the detached window", "het losse venster"],
+  ["Fermer la fenêtre détachée", "Close the detached window", "Los venster sluiten"],
   [
-    "La connexion de votre abonnement sert {1} de « {2} »",
-    "Your subscription's connection is busy {=1} “{2}”",
-    "De verbinding van uw abonnement is bezet door {=1} van „{2}”",
+    "La connexion de votre abonnement sert {1}",
+    "Your subscription's connection is busy {=1}",
+    "De verbinding van uw abonnement is bezet door {=1}",
   ],
 
   // Planned recordings
@@ -656,7 +660,12 @@ export default [
     "Geplande opname van „{1}” gestart: het afspelen is gestopt (één verbinding)",
   ],
   [
-    "{1} enregistrements se chevauchent alors que votre abonnement autorise {2} connexion(s) simultanée(s) : l'un d'eux échouera probablement. Programmer quand même ?",
+    "{1} enregistrements se chevauchent alors que votre abonnement autorise {2} connexions simultanées : l'un d'eux échouera probablement. Programmer quand même ?",
+    "{1} recordings overlap, but your subscription only allows {2} at a time: one of them will probably fail. Schedule anyway?",
+    "{1} opnames overlappen, maar uw abonnement laat er maar {2} tegelijk toe: een ervan zal waarschijnlijk mislukken. Toch plannen?",
+  ],
+  [
+    "{1} enregistrements se chevauchent alors que votre abonnement autorise {2} connexion simultanée : l'un d'eux échouera probablement. Programmer quand même ?",
     "{1} recordings overlap, but your subscription only allows {2} at a time: one of them will probably fail. Schedule anyway?",
     "{1} opnames overlappen, maar uw abonnement laat er maar {2} tegelijk toe: een ervan zal waarschijnlijk mislukken. Toch plannen?",
   ],
@@ -666,8 +675,8 @@ export default [
     "The airings of “{1}” can't be recognised by their title",
     "De uitzendingen van „{1}” zijn niet aan hun titel te herkennen",
   ],
-  ["1 diffusion(s) programmée(s)", "1 airing scheduled", "1 uitzending gepland"],
-  ["{#1} diffusion(s) programmée(s)", "{1} airings scheduled", "{1} uitzendingen gepland"],
+  ["{#1} diffusion programmée", "{1} airing scheduled", "{1} uitzending gepland"],
+  ["{#1} diffusions programmées", "{1} airings scheduled", "{1} uitzendingen gepland"],
   ["aucune diffusion à venir pour le moment", "no airings coming up for now", "voorlopig geen uitzendingen"],
   [
     "Série « {1} » : {2}. Les prochaines seront ajoutées automatiquement.",
@@ -733,5 +742,6 @@ export default [
     "de opslag van dit toestel is vol",
   ],
   ["Principal", "Main", "Hoofdprofiel"],
+  ["{1}  🔒", "{=1}  🔒", "{=1}  🔒"],
   ["Principale", "Main", "Hoofdbron"],
 ] satisfies readonly Entry[];

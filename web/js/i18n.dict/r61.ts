@@ -415,11 +415,17 @@ export default [
   ["Trakt déconnecté", "Signed out of Trakt", "Afgemeld bij Trakt"],
   ["Connectez d'abord Trakt", "Sign in to Trakt first", "Meld u eerst aan bij Trakt"],
   [
-    "Trakt : {1} titre(s) ajouté(s) à « À voir plus tard »",
+    "Trakt : {1} titres ajoutés à « À voir plus tard »",
     "Trakt: {1} added to “Watch later”",
     "Trakt: {1} toegevoegd aan „Later kijken”",
   ],
-  ["{1} absent(s) de vos listes", "{1} not in your lists", "{1} niet in uw lijsten"],
+  [
+    "Trakt : {1} titre ajouté à « À voir plus tard »",
+    "Trakt: {1} added to “Watch later”",
+    "Trakt: {1} toegevoegd aan „Later kijken”",
+  ],
+  ["{1} absents de vos listes", "{1} not in your lists", "{1} niet in uw lijsten"],
+  ["{1} absent de vos listes", "{1} not in your lists", "{1} niet in uw lijsten"],
   ["Trakt : erreur {1}", "Trakt: error {1}", "Trakt: fout {1}"],
   ["Trakt : réponse illisible", "Trakt: unreadable answer", "Trakt: onleesbaar antwoord"],
   [
@@ -506,8 +512,8 @@ export default [
     "geweigerd: geen meldingen voor herinneringen en afspelen op de achtergrond — sta ze toe in de Android-instellingen",
   ],
   ["Coffre-fort des mots de passe", "Password safe", "Wachtwoordkluis"],
-  ["{1} de mémoire", "{1} of memory", "{1} geheugen"],
-  ["{1} de mémoire (faible)", "{1} of memory (low)", "{1} geheugen (weinig)"],
+  ["{1} de mémoire", "{=1} of memory", "{=1} geheugen"],
+  ["{1} de mémoire (faible)", "{=1} of memory (low)", "{=1} geheugen (weinig)"],
   ["Décodage vidéo matériel", "Hardware video decoding", "Hardwarematige videodecodering"],
   [
     "aucun décodeur matériel détecté (décodage logiciel, plus lent)",
@@ -568,7 +574,6 @@ export default [
   ["{#1} secondes", "{1} seconds", "{1} seconden"],
   ["{#1} ans", "{1} years", "{1} jaar"],
   ["1 jour", "1 day", "1 dag"],
-  ["1 image(s)", "1 picture", "1 afbeelding"],
   ["{1} regardées en un jour.", "{=1} watched in one day.", "{=1} gekeken op één dag."],
   ["{#1} connexion", "{1} connection", "{1} verbinding"],
   ["{#1} connexions", "{1} connections", "{1} verbindingen"],

@@ -23,9 +23,9 @@ test.each([
   ["exp", info({ exp: now + DAY }), ["1 jour", "jusqu'au 2 mai 2024", "bad"]],
   ["exp", info({ exp: now + 6.2 * DAY }), ["7 jours", "jusqu'au 7 mai 2024", "warn"]],
   ["exp", info({ exp: now - 1 }), ["Expiré", "depuis le 1 mai 2024", "bad"]],
-  ["conn", info({ maxc: 2, act: 2 }), ["2 / 2", "toutes utilisées", "warn"]],
-  ["conn", info({ maxc: 3, act: 1 }), ["1 / 3", "2 libres", ""]],
-  ["conn", info({ act: 1 }), ["1", "en cours", ""]],
+  ["conn", info({ maxc: 2, act: 2 }), ["2 utilisées sur 2", "", "warn"]],
+  ["conn", info({ maxc: 3, act: 1 }), ["1 utilisée sur 3", "", ""]],
+  ["conn", info({ act: 1 }), ["1 utilisée", "", ""]],
 ] as const)("%s of %o", (key, of, [t, d, cls]) => expect(summary(of, now)[key]).toEqual({ t, d, cls }));
 
 test.each([

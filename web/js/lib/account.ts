@@ -1,5 +1,5 @@
 import type { AccountInfo, SourceKind } from "../types/catalog";
-import { month } from "./locale";
+import { month, s } from "./locale";
 
 const DAY = 86_400_000;
 
@@ -40,10 +40,8 @@ function expiry(info: AccountInfo | null | undefined, now: number): Cell {
 function connections(info?: AccountInfo | null): Cell {
   if (!info) return cell("–");
   const { maxc, act } = info;
-  if (!maxc) return cell(String(act), "en cours");
-  const free = maxc - act;
-  if (free <= 0) return cell(`${act} / ${maxc}`, "toutes utilisées", "warn");
-  return cell(`${act} / ${maxc}`, `${free} libre${free > 1 ? "s" : ""}`);
+  if (!maxc) return cell(`${act} utilisée${s(act)}`);
+  return cell(`${act} utilisée${s(act)} sur ${maxc}`, "", act < maxc ? "" : "warn");
 }
 
 function server(check: Check): Cell {

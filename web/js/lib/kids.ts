@@ -3,9 +3,6 @@ import { localTime } from "./localtime";
 import { letters } from "./names";
 import { titleInfo, titleOnce } from "./title";
 
-/** Pictures offered for a profile. */
-export const AVATARS = [..."🦊🐼🐱🐶🦁🐸🐵🦄🐙🚀⚽🎮🎬🎧🌟🌈🍕", "🏎\ufe0f"];
-
 /** Minutes watched, by local date and profile. */
 export type ScreenTime = Record<string, Record<string, number>>;
 

@@ -1,4 +1,5 @@
 import type { MvItem } from "../types/playback";
+import { s } from "./locale";
 
 /** Channels side by side, on any device. */
 export const MOST = 4;
@@ -19,7 +20,7 @@ export const playable = (
 
 /** For a subscription that allows fewer streams than there are pictures. */
 export const tooMany = (allowed: number): string =>
-  `Votre abonnement autorise ${allowed} connexion(s) : certaines cases risquent de se couper`;
+  `Votre abonnement autorise ${allowed} connexion${s(allowed)} : certaines cases risquent de se couper`;
 
 /** Which look a picture has, and why there is none yet, or none at all. */
 export const standing = ({ s, msg }: { s: string; msg: string }) => ({

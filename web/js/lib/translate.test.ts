@@ -13,6 +13,7 @@ test("a text is translated whole, by the pattern that says most, or part by part
     of: [
       ["Films", "Movies", "Films"],
       ["3 films", "Three movies", "Drie films"],
+      ["{#1} film", "{1} movie", "{1} film"],
       ["{#1} films", "{1} movies", "{1} films"],
       ["{1} films", "any {1}", "{1}"],
       ["Voir les {#1} films", "See {1} movies", "{1} films bekijken"],
@@ -26,6 +27,8 @@ test("a text is translated whole, by the pattern that says most, or part by part
     ["films", undefined],
     ["3 films", "Three movies"],
     ["1 234 films", "1 234 movies"],
+    ["1 film", "1 movie"],
+    ["0 film", "0 movies"],
     ["Voir les 7 films", "See 7 movies"],
     ["« $1 & {2} » commence à 20:00", "à 20:00: “$1 & {2}”"],
     // What fills a gap may be a name.

@@ -67,6 +67,14 @@ function fill(text: string, { fixed, numbers }: Pattern): string[] | undefined {
   return gaps.every((gap, i) => !numbers[i] || NUMBER.test(gap)) ? gaps : undefined;
 }
 
+/** A pattern without the endings of a plural: both forms have the same. */
+const stem = ({ fixed }: Pattern): string => fixed.join("{}").replace(/[sx](?!\p{L})/gu, "");
+/** French counts none, and a part of one, as one. The other languages don't. */
+const hasNone = (gaps: readonly string[]): boolean => {
+  const numbers = gaps.filter((gap) => NUMBER.test(gap));
+  return numbers.length === 1 && /^0(?:[.,]|$)/.test(numbers[0]!);
+};
+
 const weight = ({ fixed }: Pattern): number => fixed.join("").length;
 
 export type Translate = (text: string, to: keyof Said) => string | undefined;
@@ -77,11 +85,14 @@ export type Translate = (text: string, to: keyof Said) => string | undefined;
  */
 export function translator(dict: Dictionary, patterns: readonly Pattern[]): Translate {
   const ranked = [...patterns].sort((a, b) => weight(b) - weight(a));
+  /** The longest with each stem: the plural. */
+  const plurals = new Map([...ranked].reverse().map((pattern) => [stem(pattern), pattern]));
   const filled = (text: string, to: keyof Said): string | undefined => {
     for (const pattern of ranked) {
       const gaps = fill(text, pattern);
       if (!gaps) continue;
-      return pattern[to].replace(/\{(=?)(\d)\}/g, (_, ours, i) => {
+      const form = hasNone(gaps) ? plurals.get(stem(pattern))! : pattern;
+      return form[to].replace(/\{(=?)(\d)\}/g, (_, ours, i) => {
         const gap = gaps[i - 1] ?? "";
         return (ours && within(gap, to)) || gap;
       });

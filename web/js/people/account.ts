@@ -12,6 +12,14 @@ export function isLast(email: string): boolean {
   return who ? who === markOf(email) : !!par;
 }
 
+let follow = (): boolean => false;
+/** Whether other devices take over what is changed on this one, as far as a text may promise it. */
+export const isShared = (): boolean => follow() || !!opt("syncDir");
+/** Each face knows its account in its own way. */
+export function sharedWhen(signedIn: () => boolean): void {
+  follow = signedIn;
+}
+
 export function noteLast(email: string): void {
   if (email && opt("gLast") !== markOf(email)) void setOpt("gLast", markOf(email));
 }

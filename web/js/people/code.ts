@@ -5,7 +5,7 @@ import { s } from "../lib/locale";
 import { isCode, newPin, pinPassed, pinPause, tryPin } from "../lib/pin";
 import { opt, S, saveNow } from "../store";
 import type { Profile } from "../types/state";
-import { isLast, noteLast } from "./account";
+import { isLast, isShared, noteLast } from "./account";
 import { ACTS, type Act } from "./acts";
 import { permit } from "./permit";
 
@@ -134,7 +134,7 @@ export function parentalCode(face: Face) {
       return false;
     }
     keep(await newPin(code));
-    toast(face.tv ? "Code PIN enregistré (aussi sur vos autres appareils)" : "Code PIN enregistré", "ok");
+    toast(`Code PIN enregistré${face.tv && isShared() ? " (aussi sur vos autres appareils)" : ""}`, "ok");
     return true;
   }
 

@@ -1,5 +1,5 @@
 import { tell } from "../changes";
-import { AVATARS } from "../lib/kids";
+import { AVATARS } from "../lib/avatars";
 import { isPicture } from "../lib/profile";
 import { curProfile, S, save } from "../store";
 import type { LaterSlice, MenuPlace } from "../types/ctx";
@@ -89,7 +89,7 @@ export async function avatarMenu(
         },
       },
       entry("Initiales", "", "edit"),
-      ...AVATARS.map((sign) => entry(sign, sign, "", "pav-sign")),
+      ...AVATARS.map(([sign]) => entry(sign, sign, "", "pav-sign")),
       { sep: true },
       { label: "Annuler", icon: "x" },
     ],

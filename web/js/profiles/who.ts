@@ -1,5 +1,6 @@
 import { hear, tell } from "../changes";
-import { canGo, dropGone, forgetGone, newProfile } from "../lib/profile";
+import { canGo, dropGone, forgetGone, newProfile, UNNAMED } from "../lib/profile";
+import { isShared } from "../people/account";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { LaterSlice, PlaySlice } from "../types/ctx";
 import type { Profile } from "../types/state";
@@ -82,7 +83,9 @@ export async function renameMe(p = curProfile()): Promise<void> {
   const main = p === S.profiles[0];
   const answer = await ask({
     title: "Changer mon pseudo",
-    ...(main && { msg: "Affiché sur le profil et à l'accueil (« Bonsoir … »), sur tous vos appareils." }),
+    ...(main && {
+      msg: `Affiché sur le profil et à l'accueil (« Bonsoir … »)${isShared() ? ", sur tous vos appareils" : ""}.`,
+    }),
     value: (main && opt("greetName")) || p.name,
     ok: "Enregistrer",
   });
@@ -163,7 +166,7 @@ function tile(p: Profile): Markup {
       html`<button type="button" data-del title="Supprimer" aria-label="Supprimer ${p.name}">${ic("trash", 16)}</button>`,
   ];
   return html`<li data-id="${p.id}" class="${here && "on"}">
-    <button type="button" class="go" ${here && html`aria-current="true"`}>${avatar(p)}${!choosing && p.lock && html`<span class="lk" title="Verrouillé">${ic("lock", 15)}</span>`}<b translate="no">${p.name}</b>${!choosing && about}</button>
+    <button type="button" class="go" ${here && html`aria-current="true"`}>${avatar(p)}${!choosing && p.lock && html`<span class="lk" title="Verrouillé">${ic("lock", 15)}</span>`}<b ${p.name !== UNNAMED && html`translate="no"`}>${p.name}</b>${!choosing && about}</button>
     ${!choosing && html`<span class="tools">${tools}</span>`}
   </li>`;
 }

@@ -1,9 +1,11 @@
 import { tell } from "../changes";
 import { type Claim, claimOn, followClaims, release } from "../claims";
+import { closeDetached, sharesDetached } from "../detached";
 import { hostPicture } from "../hostplayer";
 import { isFull } from "../lib/conns";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
+import { accountOf } from "../lib/streams";
 import { tryDual } from "../recorder/dual";
 import { opt, S, save, setOpt, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -406,28 +408,45 @@ function onEnd(end: HostEvents["rec:end"]): void {
   if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(baseName(file));
 }
 
-/** A download goes on when the viewer has left the connection again. */
-async function rest(id: ItemId): Promise<void> {
+/** What the player was refused is asked for again, once `end` has let go of the connection. */
+async function instead(end: () => unknown): Promise<void> {
   const { player } = shell;
   const { item } = player;
-  await recorder()
-    ?.rest?.(id)
-    .catch(() => {});
+  await end();
   if (player.item === item && player.state === "error") player.reconnect();
   await pollRec();
 }
 
-/** The account has no connection left for another channel: the user can have the one or the other. */
+/** A download goes on when the viewer has left the connection again. */
+const rest = (id: ItemId): Promise<void> =>
+  instead(() =>
+    recorder()
+      ?.rest?.(id)
+      .catch(() => {}),
+  );
+
+/** The other window takes a moment to let go. */
+const endDetached = (): Promise<void> =>
+  instead(() => {
+    closeDetached();
+    return sleep(600);
+  });
+
+/** The account has no connection left: the user can have one back, if possible from what loses nothing by it. */
 function taken({ reason, code }: PlaybackFailure): void {
-  const job = [...RECS.values()].find(({ id, waits }) => !waits && !apart(shell.byId.get(id)));
-  if (!job || (reason !== "saturé" && causeOf(code) !== "crowded")) return;
+  if (reason !== "saturé" && causeOf(code) !== "crowded") return;
+  const say = (text: string, label: string, fn: () => unknown) =>
+    toast(`La connexion de votre abonnement sert ${text}`, "warn", { ms: 12_000, action: { label, fn } });
+  if (sharesDetached(accountOf(shell.player.item?.url ?? "")))
+    return say("à la fenêtre détachée", "Fermer la fenêtre détachée", endDetached);
+  const jobs = [...RECS.values()].filter(({ id, waits }) => !waits && !apart(shell.byId.get(id)));
+  const job = jobs.find(({ dl }) => dl) ?? jobs[0];
+  if (!job) return;
   const c = shell.byId.get(job.id);
   const name = c ? shell.name(c) : baseName(job.file);
-  const [what, label, free] = job.dl
-    ? ["au téléchargement", "Mettre le téléchargement en attente", rest]
-    : ["à l'enregistrement", "Arrêter l'enregistrement", stopRec];
-  const action = { label, fn: () => void free(job.id) };
-  toast(`La connexion de votre abonnement sert ${what} de « ${name} »`, "warn", { ms: 12_000, action });
+  if (job.dl)
+    say(`au téléchargement de « ${name} »`, "Mettre le téléchargement en attente", () => rest(job.id));
+  else say(`à l'enregistrement de « ${name} »`, "Arrêter l'enregistrement", () => stopRec(job.id));
 }
 
 /** Follows the recorder from now on. Settles when it has told once what runs. */

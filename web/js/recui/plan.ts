@@ -1,6 +1,7 @@
 import { hear, tell } from "../changes";
 import { clock } from "../clock";
 import { guideFollower } from "../lib/epg";
+import { s } from "../lib/locale";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../lib/recrules";
@@ -166,7 +167,7 @@ export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
   const count = 1 + S.sch.filter((p) => p.cid !== c.id && isTogether(p.cid, c.id) && meets(p)).length;
   const most = shell.limitOf(c);
   if (most && count > most) {
-    const msg = `${count} enregistrements se chevauchent alors que votre abonnement autorise ${most} connexion(s) simultanée(s) : l'un d'eux échouera probablement. Programmer quand même ?`;
+    const msg = `${count} enregistrements se chevauchent alors que votre abonnement autorise ${most} connexion${s(most)} simultanée${s(most)} : l'un d'eux échouera probablement. Programmer quand même ?`;
     if (!(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
   }
   S.sch.push(planFor(c, wish));
@@ -235,16 +236,16 @@ export function applyRules(): number {
   return n;
 }
 
-/** Records this and every later broadcast of a programme on a channel. `s`: when this one is shown. */
-export function addRule(c: CatalogItem, title: string, s: number): void {
+/** Records this and every later broadcast of a programme on a channel. `start`: when this one is shown. */
+export function addRule(c: CatalogItem, title: string, start: number): void {
   if (!recorder()) return toast("Disponible dans l'application Windows", "warn");
   const key = normName(title);
   if (!key) return toast(`Les diffusions de « ${title} » ne peuvent pas être reconnues à leur titre`, "warn");
   const id = `u${Date.now().toString(36)}`;
-  S.rules = addTo(S.rules, { id, cid: c.id, key, title, name: shell.name(c) }, s);
+  S.rules = addTo(S.rules, { id, cid: c.id, key, title, name: shell.name(c) }, start);
   changed();
   const n = applyRules();
-  const found = n ? `${n} diffusion(s) programmée(s)` : "aucune diffusion à venir pour le moment";
+  const found = n ? `${n} diffusion${s(n)} programmée${s(n)}` : "aucune diffusion à venir pour le moment";
   toast(`Série « ${title} » : ${found}. Les prochaines seront ajoutées automatiquement.`, "ok", { ms: 6000 });
 }
 

@@ -2,7 +2,7 @@ import { tell } from "../changes";
 import { bare } from "../lib/bag";
 import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
-import { locale } from "../lib/locale";
+import { locale, s } from "../lib/locale";
 import { ALL } from "../lib/syncmerge";
 import { mayDo, setupPin } from "../profiles";
 import { askFolder } from "../recui";
@@ -108,7 +108,7 @@ export async function checkGuide(): Promise<void> {
   const { sure, off, bad } = check;
   if (!sure) return toast("Guide vérifié : pas assez de programmes communs pour être sûr", "info");
   const time = off ? `décalage corrigé de ${hours(off)}` : "heures exactes";
-  toast(`Guide synchronisé : ${time}${bad ? ` · ${bad} chaîne(s) recalée(s)` : ""}`, "ok");
+  toast(`Guide synchronisé : ${time}${bad ? ` · ${bad} chaîne${s(bad)} recalée${s(bad)}` : ""}`, "ok");
 }
 
 export async function emptyGuide(): Promise<void> {
@@ -146,7 +146,8 @@ export function time(typed: string): string | undefined {
   return found;
 }
 
-export const lockedGroups = (): string => `${S.lock.length} catégorie(s) choisie(s) manuellement`;
+export const lockedGroups = (): string =>
+  `${S.lock.length} catégorie${s(S.lock.length)} choisie${s(S.lock.length)} manuellement`;
 
 export async function unlockGroups(): Promise<void> {
   if (!S.lock.length) return toast("Mode Éditer › cochez des catégories › Verrouiller", "info", { ms: 6000 });

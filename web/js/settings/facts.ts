@@ -1,5 +1,5 @@
 import { S } from "../store";
-import { fmtBytes } from "../util";
+import { count, fmtBytes, s } from "../util";
 
 /* What only the host can tell of what rows are about. It is asked when they are drawn. */
 
@@ -20,7 +20,7 @@ export async function learn(): Promise<void> {
     globalThis.rec?.space?.().catch(() => undefined),
     told.program.length ? undefined : globalThis.appx?.info?.().catch(() => undefined),
   ]);
-  told.images = pictures ? `${pictures.n} image(s) · ${fmtBytes(pictures.bytes)}` : "";
+  told.images = pictures ? `${count(pictures.n)} image${s(pictures.n)} · ${fmtBytes(pictures.bytes)}` : "";
   told.folder = room?.dir ?? "";
   if (info)
     told.program = [...(info.node ? [`Node.js ${info.node}`] : []), ...(info.portable ? ["portable"] : [])];

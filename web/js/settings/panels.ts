@@ -134,9 +134,10 @@ async function copyLog(): Promise<void> {
 }
 
 export function log(at: HTMLElement): void {
+  const said = lines(getLog().slice(-LAST));
   update(
     at,
-    html`<div class="set-log" tabindex="0"><pre id="logBox">${lines(getLog().slice(-LAST)) || "Aucun évènement."}</pre></div>
+    html`<div class="set-log" tabindex="0">${said ? html`<pre>${said}</pre>` : html`<p>Aucun évènement.</p>`}</div>
     <div class="set-row"><small>Les évènements de reconnexion et de récupération apparaissent ici.</small><button type="button" class="btn" data-do="copy">Copier</button></div>`,
   );
   at.onclick = (e) => void (pressed(e) && copyLog());

@@ -47,7 +47,7 @@ export function usage(at: HTMLElement): void {
     .filter(([k]) => !k.startsWith("g:"))
     .flatMap(([id, s]): Line[] => {
       const c = shell.byId.get(id);
-      return c && !shell.hiddenByLock(c) ? [{ name: shell.name(c), about: c.group, s }] : [];
+      return c && !shell.hiddenByLock(c) ? [{ name: shell.name(c), about: shell.catLabel(c.group), s }] : [];
     })
     .slice(0, 8);
   // A child doesn't even learn that the others are there.
@@ -56,7 +56,7 @@ export function usage(at: HTMLElement): void {
     .slice(0, 6)
     .map(([k, s]): Line => {
       const bar = k.indexOf("|");
-      return { name: k.slice(bar + 1), about: TYPES.get(k.slice(2, bar)) ?? "", s };
+      return { name: shell.catLabel(k.slice(bar + 1), true), about: TYPES.get(k.slice(2, bar)) ?? "", s };
     });
   update(
     at,

@@ -1,4 +1,4 @@
-import { shortDay } from "../lib/locale";
+import { s, shortDay } from "../lib/locale";
 import type { Refusal } from "../lib/refusals";
 import { xtInfo } from "../lib/xtream";
 import { save } from "../store";
@@ -25,7 +25,7 @@ export async function srcCheck(source: Source, trial = true): Promise<[boolean, 
     const { status, exp, maxc, act } = source.info!;
     if (status) said.push(`compte ${status}`);
     if (exp) said.push(`expire le ${shortDay(new Date(exp))}`);
-    if (maxc) said.push(`${act}/${maxc} connexion(s)`);
+    if (maxc) said.push(`${act}/${maxc} connexion${s(maxc)}`);
     return [!/expired|banned|disabled/i.test(status), said.join(" · ")];
   } catch (e) {
     const { why, message } = e as Refusal;

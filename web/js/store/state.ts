@@ -1,5 +1,6 @@
 import { type Bag, isBag } from "../lib/bag";
 import { unpackState } from "../lib/packkeys";
+import { UNNAMED } from "../lib/profile";
 import { soundList, soundProfiles } from "../lib/soundrecords";
 import { forget, sourceId } from "../lib/sources";
 import type { CatalogItem, Source } from "../types/catalog";
@@ -12,7 +13,7 @@ import { decPw, isWrapped, openSource, sharedSecrets } from "./secrets";
 /** Where an entry that could not be read is kept for a rescue. */
 export const BROKEN = `${KEY}.broken`;
 
-const firstProfile = (): Profile => ({ id: "p0", name: "Principal", color: "#ff8a3d", kids: false });
+const firstProfile = (): Profile => ({ id: "p0", name: UNNAMED, color: "#ff8a3d", kids: false });
 
 const def = (): State => ({
   ch: [],

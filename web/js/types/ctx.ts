@@ -140,7 +140,7 @@ export interface CatalogSlice {
   isNew(c: CatalogItem): boolean;
   hiddenByLock(c: CatalogItem): boolean;
   itemKey(c: CatalogItem): string;
-  catLabel(group: string): string;
+  catLabel(group: string, country?: boolean): string;
   setHiddenItems(items: CatalogItem[], hide: boolean): void;
   /** Applies the category renames, to another list than the catalogue when one is given. Tells how many items changed. */
   applyGren(items?: CatalogItem[]): number;

@@ -24,6 +24,12 @@ async function aMoment(isFree: () => boolean): Promise<boolean> {
   return false;
 }
 
+/** Where the account is chosen: a PC that plays a television has none of its own. */
+export const whose = (): string =>
+  globalThis.android?.env().sdk
+    ? "Avec le compte Google de cette TV (choix à la télécommande)"
+    : "Google s'ouvre dans le navigateur";
+
 let joining = false;
 /** A sign-in that outlived its page was taken up. */
 let caught = false;
@@ -124,7 +130,7 @@ export async function invite(isBusy: () => boolean): Promise<void> {
     [
       {
         l: "Se connecter avec Google",
-        d: "Avec le compte Google de cette TV (choix à la télécommande)",
+        d: whose(),
         icon: "user",
         v: "in",
       },

@@ -5,7 +5,7 @@ import { cur, mayDo, profiles } from "../profiles";
 import { put, type Table } from "../setting";
 import { forgetLocalMarks, SY, syncNow, syncStatus } from "../sync";
 import { confirm, input } from "../ui";
-import { googleSignIn, pickProfile, signOut } from "./join";
+import { googleSignIn, pickProfile, signOut, whose } from "./join";
 
 /* The account among the settings. */
 
@@ -58,7 +58,7 @@ const signedOut = (configured?: boolean): Table => [
   configured
     ? {
         l: "Se connecter avec Google",
-        d: "Avec le compte Google de cette TV (Paramètres de la TV › Comptes), choix à la télécommande",
+        d: whose(),
         icon: "user",
         ok: googleSignIn,
       }

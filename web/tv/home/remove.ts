@@ -1,4 +1,5 @@
 import { epPlace } from "../../js/lib/fiche";
+import { isShared } from "../../js/people/account";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { type ContinueEntry, D, nameOf, S } from "../data";
 import { pickMany } from "../pick";
@@ -12,7 +13,7 @@ import { versionsOf } from "./offer";
 interface Kind<T> {
   title: string;
   /** What becomes of it. */
-  about: string;
+  about(): string;
   nameOf(item: T): string;
   sub?(item: T): string;
   forget(items: readonly T[]): void;
@@ -25,7 +26,7 @@ export const episode = ({ ep }: ContinueEntry): string => epPlace(ep);
 
 export const BEGUN: Kind<ContinueEntry> = {
   title: "Reprendre",
-  about: "La reprise est oubliée (aussi sur vos autres appareils)",
+  about: () => `La reprise est oubliée${isShared() ? " (aussi sur vos autres appareils)" : ""}`,
   nameOf: ({ c }) => nameOf(c),
   sub: episode,
   forget: (items) => forgetTitles(items.map(({ c }) => c)),
@@ -42,7 +43,7 @@ function among(channels: readonly CatalogItem[]): (id: ItemId) => boolean {
 
 export const WATCHED: Kind<CatalogItem> = {
   title: "Regardées récemment",
-  about: "La chaîne quitte les récentes (aussi sur vos autres appareils)",
+  about: () => `La chaîne quitte les récentes${isShared() ? " (aussi sur vos autres appareils)" : ""}`,
   nameOf,
   forget: (items) => forgetHist((S.tvh ?? []).filter(among(items))),
   stay: (items) => S.fav.some(among(items)) && "Vos chaînes favorites restent à l'accueil",
@@ -61,7 +62,7 @@ async function removeSome<T>(kind: Kind<T>, all: readonly T[], first: T): Promis
   const at = all.indexOf(first);
   const ticked = await pickMany({
     title: `Retirer de l'accueil – ${kind.title}`,
-    text: "OK sur un élément : le cocher ou le décocher. Les éléments retirés disparaissent aussi de vos autres appareils.",
+    text: `OK sur un élément : le cocher ou le décocher.${isShared() ? " Les éléments retirés disparaissent aussi de vos autres appareils." : ""}`,
     icon: "trash",
     items: all,
     label: kind.nameOf,
@@ -89,7 +90,7 @@ export async function removeMenu<T>(
   const act = await choose<() => unknown>(
     kind.nameOf(item),
     [
-      { l: "Retirer de l'accueil", d: kind.about, icon: "x", danger: true, v: () => remove(kind, [item]) },
+      { l: "Retirer de l'accueil", d: kind.about(), icon: "x", danger: true, v: () => remove(kind, [item]) },
       {
         l: "Retirer plusieurs…",
         d: "Cocher les éléments à retirer, ou tout sélectionner",

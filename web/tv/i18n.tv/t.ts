@@ -29,6 +29,7 @@ export default [
   ["Masquer ce film", "Hide this film", "Deze film verbergen"],
   ["Masquer cette série", "Hide this series", "Deze serie verbergen"],
   ["réversible", "can be undone", "kan ongedaan worden gemaakt"],
+  ["Réversible", "Can be undone", "Kan ongedaan worden gemaakt"],
   ["Suivre « {1} »", "Follow “{1}”", "„{1}” volgen"],
   ["Ne plus suivre « {1} »", "Stop following “{1}”", "„{1}” niet meer volgen"],
   [
@@ -63,7 +64,7 @@ export default [
   ],
   ["Enregistrer maintenant", "Record now", "Nu opnemen"],
   ["Programmer un enregistrement", "Schedule a recording", "Een opname plannen"],
-  ["jour, heure et durée", "day, time and length", "dag, uur en duur"],
+  ["Jour, heure et durée", "Day, time and length", "Dag, uur en duur"],
   ["Ajouter au multi-écran", "Add to multiview", "Toevoegen aan multiview"],
   ["Retirer du multi-écran", "Remove from multiview", "Uit multiview verwijderen"],
   ["2 à 4 chaînes en même temps", "2 to 4 channels at once", "2 tot 4 zenders tegelijk"],

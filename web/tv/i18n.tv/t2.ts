@@ -481,7 +481,7 @@ export default [
   ["Essayez un autre mot", "Try another word", "Probeer een ander woord"],
 
   // Profiles
-  ["Profil actuel : {1}", "Current profile: {1}", "Huidig profiel: {1}"],
+  ["Profil actuel : {1}", "Current profile: {=1}", "Huidig profiel: {=1}"],
   ["{#1} profils", "{1} profiles", "{1} profielen"],
   ["OK pour changer", "OK to switch", "OK om te wisselen"],
   ["{#1} profil", "{1} profile", "{1} profiel"],

@@ -42,11 +42,7 @@ export default [
     "Go on with a film, a series or a channel where you were, on the TV, phone, tablet or PC. It's all kept in your Google Drive (a hidden folder for Vyn TV alone). Your sources and settings come along too: nothing to type again.",
     "Kijk een film, serie of zender verder waar u gebleven was, op tv, telefoon, tablet of pc. Alles staat in uw Google Drive (een verborgen map voor Vyn TV alleen). Uw bronnen en instellingen volgen ook: niets opnieuw in te voeren.",
   ],
-  [
-    "Avec le compte Google de cette TV (Paramètres de la TV › Comptes), choix à la télécommande",
-    "With this TV's Google account (TV settings › Accounts), chosen with the remote",
-    "Met het Google-account van deze tv (Instellingen van de tv › Accounts), kiezen met de afstandsbediening",
-  ],
+  ["Google s'ouvre dans le navigateur", "Google opens in the browser", "Google opent in de browser"],
   [
     "Connexion Google indisponible",
     "Signing in with Google isn't available",
@@ -208,7 +204,7 @@ export default [
     "resume points, favourites, lists, hidden items, sources, settings and reminders follow on the PC, phone and tablet",
     "kijkposities, favorieten, lijsten, verborgen items, bronnen, instellingen en herinneringen volgen op pc, telefoon en tablet",
   ],
-  ["Profil suivi : {1}", "Profile followed: {1}", "Gevolgd profiel: {1}"],
+  ["Profil suivi : {1}", "Profile followed: {=1}", "Gevolgd profiel: {=1}"],
   [
     "Profil de la version PC dont la TV reprend les données",
     "The profile on the PC whose data this TV uses",

@@ -95,7 +95,7 @@ function verdict(check: GuideCheck | null): string {
   if (!sure) return "Guide vérifié : pas assez de programmes communs pour être sûr";
   const hours = Math.round(off / 6) / 10;
   const times = off ? `décalage corrigé de ${hours > 0 ? "+" : ""}${hours} h` : "heures exactes";
-  return `Guide synchronisé : ${times}${bad ? ` · ${bad} chaîne(s) recalée(s)` : ""}`;
+  return `Guide synchronisé : ${times}${bad ? ` · ${bad} chaîne${s(bad)} recalée${s(bad)}` : ""}`;
 }
 
 async function syncGuide(manual = false, force = false): Promise<GuideCheck | null> {

@@ -1,6 +1,7 @@
 import { canStartOver } from "../../js/lib/itemrules";
 import { inLater } from "../../js/lib/later";
 import { asIs } from "../../js/lib/translate";
+import { isShared } from "../../js/people/account";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { hm, menuHead } from "../cards";
@@ -76,7 +77,8 @@ const OUTSIDE: Entry = {
 };
 const RENAME: Entry = {
   label: "Renommer…",
-  more: ({ c }) => (Object.hasOwn(S.ren, c.id) ? `Nom d'origine : ${c.name}` : "Sur tous vos appareils"),
+  more: ({ c }) =>
+    Object.hasOwn(S.ren, c.id) ? `Nom d'origine : ${c.name}` : isShared() ? "Sur tous vos appareils" : "",
   icon: "edit",
   run: ({ c }) => act.renameItem(c),
   marks: true,
@@ -85,7 +87,7 @@ const HIDDEN = { live: "cette chaîne", film: "ce film", serie: "cette série" }
 const HIDE: Entry = {
   when: () => C.hideItem,
   label: ({ c }) => `Masquer ${HIDDEN[c.type ?? "live"]}`,
-  more: "Sur tous vos appareils · réversible",
+  more: () => (isShared() ? "Sur tous vos appareils · réversible" : "Réversible"),
   icon: "eyeoff",
   run: ({ c }) => C.hideItem?.(c),
   marks: true,
@@ -151,7 +153,7 @@ const CHANNEL: readonly Entry[] = [
   {
     when: () => C.recPlan,
     label: "Programmer un enregistrement",
-    more: "jour, heure et durée",
+    more: "Jour, heure et durée",
     icon: "clock",
     run: ({ c }) => C.recPlan?.(c),
   },
@@ -181,7 +183,7 @@ const TITLE: readonly Entry[] = [
   LISTS,
   {
     label: ({ c }) => (inLater(S, c.id) ? "Retirer de « À voir plus tard »" : "À voir plus tard"),
-    more: "Liste synchronisée sur tous vos appareils",
+    more: () => (isShared() ? "Liste synchronisée sur tous vos appareils" : ""),
     icon: "clock",
     run: ({ c }) => act.later(c),
     marks: true,

@@ -62,7 +62,7 @@ async function clean(): Promise<void> {
 }
 
 function voiceTip(): void {
-  if (opt("tip526") || !globalThis.appx?.voice || !S.srcs.length) return;
+  if (opt("tip526") || !globalThis.appx?.menuVoice || !S.srcs.length) return;
   setOpt("tip526", 1);
   toast(
     "Nouveau : appuyez sur le bouton Assistant (ou Menu) de la télécommande pour chercher à la voix",

@@ -8,7 +8,7 @@ import type { Page } from "../pages";
 import { type ScreenRecord, screens } from "../screens";
 import { lowMem } from "../theme";
 import { dropTip, tip } from "../tips";
-import { $, depth, hooks, Menu, onAnyKey, popLayer, setBase, toast, top, whenIdle } from "../ui";
+import { $, depth, hooks, Menu, onAnyKey, placeToast, popLayer, setBase, toast, top, whenIdle } from "../ui";
 import { logErr, playing } from "./state";
 
 declare module "../ctx" {
@@ -233,6 +233,7 @@ export function installShell(): void {
   hear("option", (k) => k === "tvClock" && clock());
   hooks.layer = ({ el }) => {
     dropTip();
+    requestAnimationFrame(placeToast);
     if (!el.matches(".dlg:not(.busy)")) C.previewStop();
   };
   globalThis.__vynPages = PAGES;

@@ -6,7 +6,7 @@ import { maskUrl } from "../../js/lib/redact";
 import { backupText, claimIds } from "../../js/sources";
 import { importData, mine } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
-import { count, dtFr, saveText } from "../../js/util";
+import { count, dtFr, s, saveText } from "../../js/util";
 import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { epIdOf } from "../gconv";
@@ -127,9 +127,10 @@ export async function exportM3U(): Promise<void> {
   );
   if (!links) return;
   try {
+    const n = items.length;
     const text = toM3U(items, links === "open" ? undefined : maskUrl);
     const where = await saveText(`vyn-tv-${which}.m3u`, text, "audio/x-mpegurl");
-    if (where !== "") toast(`${items.length} chaîne(s) exportée(s)${where ? ` · ${where}` : ""}`, "ok", 6000);
+    if (where !== "") toast(`${n} chaîne${s(n)} exportée${s(n)}${where ? ` · ${where}` : ""}`, "ok", 6000);
   } catch (e) {
     toast(`Export impossible : ${why(e)}`, "err");
   }

@@ -99,7 +99,7 @@ function advice(): CheckLine[] {
   const dead = Object.values(opt("dead")).filter(({ n }) => n >= 2).length;
   const all = [
     dead > 0 &&
-      `${dead} chaîne(s) en panne repérée(s) : Réglages › Réseau › « Repérer les chaînes mortes » pour les masquer`,
+      `${dead} chaîne${s(dead)} en panne repérée${s(dead)} : Réglages › Réseau › « Repérer les chaînes mortes » pour ${dead > 1 ? "les" : "la"} masquer`,
     (zap?.med ?? 0) > 3000 &&
       "Changement de chaîne lent : activez « Zapping instantané » (Réglages › Lecture) si votre abonnement autorise 2 connexions",
     (stall?.n ?? 0) >= 5 &&
@@ -140,7 +140,7 @@ export async function selfTest(): Promise<void> {
   wait.done();
   if (stop.signal.aborted) return;
   const faults = lines.filter(({ ok }) => ok === false);
-  const title = faults.length ? `${faults.length} point(s) à vérifier` : "tout est en ordre";
+  const title = faults.length ? `${faults.length} point${s(faults.length)} à vérifier` : "tout est en ordre";
   // What is wrong is seen without scrolling.
   await info(`Vérification : ${title}`, checkList([...new Set([...faults, ...lines])]));
 }

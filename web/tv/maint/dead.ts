@@ -1,6 +1,7 @@
 import { allSilent, canTest, findDead } from "../../js/alive";
+import { isShared } from "../../js/people/account";
 import type { CatalogItem } from "../../js/types/catalog";
-import { html } from "../../js/util";
+import { html, s } from "../../js/util";
 import { here } from "../calm";
 import { C } from "../ctx";
 import { D, favs, groupNamed, liveUrls, nameOf, setHiddenItems } from "../data";
@@ -69,10 +70,12 @@ export async function deadScan(): Promise<void> {
   if (!dead.length)
     return done ? toast(done > 1 ? `Les ${done} chaînes répondent` : "La chaîne répond", "ok") : undefined;
 
-  const choice = await choose<CatalogItem | "all" | "none">(`${dead.length} chaîne(s) ne répondent pas`, [
+  const n = dead.length;
+  const silent = `${n} chaîne${s(n)} ne ${n > 1 ? "répondent" : "répond"} pas`;
+  const choice = await choose<CatalogItem | "all" | "none">(silent, [
     {
       l: dead.length > 1 ? `Masquer les ${dead.length} chaînes` : "Masquer cette chaîne",
-      d: "Sur tous vos appareils · Réglages › Contenu › Éléments masqués pour les réafficher",
+      d: `${isShared() ? "Sur tous vos appareils · " : ""}Réglages › Contenu › Éléments masqués pour les réafficher`,
       v: "all",
       icon: "eyeoff",
     },
@@ -81,6 +84,6 @@ export async function deadScan(): Promise<void> {
       .map((c) => ({ l: nameOf(c), own: true as const, d: groupNamed(c), v: c, icon: "x" })),
     { l: "Ne rien masquer", v: "none", icon: "check" },
   ]);
-  if (choice === "all") hide(dead, `${dead.length} chaîne(s) masquée(s)`);
+  if (choice === "all") hide(dead, `${n} chaîne${s(n)} masquée${s(n)}`);
   else if (choice && choice !== "none") hide([choice], `« ${nameOf(choice)} » masquée`);
 }

@@ -46,7 +46,7 @@ async function journal(lines: number): Promise<string[]> {
 function sourceLine(s: Source, sizes: ReadonlyMap<string, number>): string {
   const kind = { xt: `Xtream ${serverName(s.h ?? "")}`, stk: "Portail MAG", m3u: "M3U" }[s.kind];
   const { status, act, maxc } = s.info ?? {};
-  const account = s.info && ` · ${status} · ${act || 0}/${maxc || "?"} connexion(s)`;
+  const account = s.info && ` · ${status} · ${act || 0}/${maxc || "?"} connexion${maxc === 1 ? "" : "s"}`;
   return `${s.on === false ? "(désactivée) " : ""}${kind}${account ?? ""} · ${sizes.get(s.id) ?? 0} éléments`;
 }
 

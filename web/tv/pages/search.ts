@@ -47,7 +47,11 @@ export class Search extends Page {
       this.bar,
       html`${wideButton("search", this.q || html`<i>Chaîne, film, série…</i>`, "OK pour écrire")}${
         globalThis.appx?.voice &&
-        wideButton("mic", "Recherche vocale", "ou bouton Assistant de la télécommande")
+        wideButton(
+          "mic",
+          "Recherche vocale",
+          globalThis.appx.menuVoice ? "ou bouton Assistant de la télécommande" : "OK pour parler",
+        )
       }`,
     );
     this.z["field"]?.draw();

@@ -1,11 +1,11 @@
 import "../../css/tv/profiles.css";
-import { AVATARS } from "../../js/lib/kids";
-import { isPicture } from "../../js/lib/profile";
+import { AVATARS } from "../../js/lib/avatars";
+import { isPicture, UNNAMED } from "../../js/lib/profile";
 import type { Profile } from "../../js/types/state";
-import { html, type Markup } from "../../js/util";
+import { $, html, type Markup } from "../../js/util";
 import { imgSrc, opt, saveNow, setOpt } from "../data";
 import { validHex } from "../theme";
-import { type ChoiceItem, choose, toast } from "../ui";
+import { ask, type ChoiceItem, Layer, Menu, pushLayer, toast } from "../ui";
 import { changeProfile, cur, profiles } from "./who";
 
 /** Stands for the photo of the Google account. */
@@ -42,22 +42,23 @@ export function avHtml({ av, name }: Profile, several: boolean, initials = lette
   return html`<span>${initials}</span>${photo && html`<img src="${photo}" alt="" referrerpolicy="no-referrer">`}`;
 }
 
+const colorOf = ({ color }: Profile): string => (validHex(color) ? color : "#ff8a3d");
+
 /** A profile as one chooses it: its circle, its name, and what is special about it. */
 export function person(
   p: Profile,
   i: number,
   note = p.kids ? "Enfant" : p.lock ? "🔒 Verrouillé" : "",
 ): Markup {
-  const color = validHex(p.color) ? p.color : "#ff8a3d";
-  return html`<div class="it pf" style="--c:${color};--i:${i}">
-    <div class="pf-av">${avHtml(p, profiles().length > 1)}</div><b translate="no">${p.name}</b><small>${note}</small>
+  return html`<div class="it pf" style="--c:${colorOf(p)};--i:${i}">
+    <div class="pf-av">${avHtml(p, profiles().length > 1)}</div><b ${p.name !== UNNAMED && html`translate="no"`}>${p.name}</b><small>${note}</small>
   </div>`;
 }
 
 /** The same in a list of choices. */
 export const choiceOf = (p: Profile): Pick<ChoiceItem, "l" | "own" | "color" | "img"> => ({
   l: `${isEmoji(p.av) ? `${p.av}  ` : ""}${p.name}${p.lock ? "  🔒" : ""}`,
-  own: true,
+  ...(p.name !== UNNAMED && { own: true }),
   color: p.color,
   ...(p.av === PHOTO && gPhoto() && { img: gPhoto() }),
 });
@@ -70,17 +71,31 @@ export const avatarName = ({ av }: Profile): string => {
 /** Has the user choose how a profile looks. */
 export async function pickAvatar(id = cur().id): Promise<boolean> {
   const p = profiles().find((other) => other.id === id) ?? cur();
-  const photo = await fetchGPhoto();
-  const l = "Photo du compte Google";
-  const choices: ChoiceItem<string | null>[] = [
-    photo
-      ? { l, d: "Celle de votre compte, mise à jour automatiquement", img: photo, v: PHOTO }
-      : { l, d: "Connectez-vous à Google (menu Compte) pour l'utiliser", icon: "user", v: null },
-    { l: "Initiales", d: (p.name[0] ?? "?").toUpperCase(), icon: "edit", v: "" },
-    ...AVATARS.map((emoji) => ({ l: `${emoji}   Avatar`, v: emoji })),
-  ];
-  const av = await choose(`Photo de « ${p.name} »`, choices, p.av ?? "", { wide: true });
-  if (av === undefined || av === null) return false;
+  const faces: [av: string, name: string][] = [["", "Initiales"], ...AVATARS.map(([...face]) => face)];
+  if (await fetchGPhoto()) faces.unshift([PHOTO, "Photo Google"]);
+  const layer = new Layer(
+    "dlg",
+    html`<div class="box faces">
+      <header><h2>${`Photo de « ${p.name} »`}</h2></header>
+      <div class="pfs">${faces.map(
+        ([av, name]) =>
+          html`<div class="it pf" style="--c:${colorOf(p)}"><div class="pf-av">${avHtml({ ...p, av }, true)}</div><b>${name}</b></div>`,
+      )}</div>
+    </div>`,
+  );
+  const av = await ask<string>(layer, (end) => {
+    const menu = layer.zone(
+      "list",
+      new Menu($(".pfs", layer.el)!, { dir: "h", ok: (i) => end(faces[i]![0]) }),
+    );
+    pushLayer(layer);
+    menu.i = Math.max(
+      0,
+      faces.findIndex(([face]) => face === (p.av ?? "")),
+    );
+    layer.focus("list");
+  });
+  if (av === undefined) return false;
   changeProfile(p, { av });
   toast("Photo du profil changée", "ok", 2000);
   return true;

@@ -1,4 +1,5 @@
 import { canGo, newProfile as made } from "../../js/lib/profile";
+import { isShared } from "../../js/people/account";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";
@@ -173,7 +174,7 @@ function toggleLock(p: Profile): void {
 async function remove(p: Profile): Promise<void> {
   const yes = await confirm(
     `Supprimer « ${p.name} » ?`,
-    "Ses favoris et reprises sont effacés, aussi sur les autres appareils de votre compte.",
+    `Ses favoris et reprises sont effacés${isShared() ? ", aussi sur les autres appareils de votre compte" : ""}.`,
     "Supprimer",
     "Annuler",
     true,

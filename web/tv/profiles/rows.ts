@@ -102,7 +102,7 @@ async function lockCategories(): Promise<void> {
   // Those of sources that only another device has stay locked there.
   S.lock = [...S.lock.filter((name) => !names.includes(name)), ...names.filter((_, i) => chosen.has(i))];
   locked();
-  toast(`${chosen.size} catégorie(s) verrouillée(s)`, "ok");
+  toast(`${chosen.size} catégorie${s(chosen.size)} verrouillée${s(chosen.size)}`, "ok");
 }
 
 async function kidsMode(): Promise<void> {

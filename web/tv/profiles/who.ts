@@ -1,6 +1,6 @@
 import { tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
-import { goneProfiles } from "../../js/lib/profile";
+import { goneProfiles, UNNAMED } from "../../js/lib/profile";
 import { without } from "../../js/lib/synchide";
 import { gestureAt, posChanged, setOpts } from "../../js/store";
 import type { Profile } from "../../js/types/state";
@@ -29,7 +29,7 @@ export function profiles(): Profile[] {
   const left = known().filter((p) => !gone.has(p.id));
   return left.map((p) => ({
     ...p,
-    name: p.name ?? "Principal",
+    name: p.name ?? UNNAMED,
     color: p.color || "#ff8a3d",
     kids: !!p.kids,
   }));

@@ -1,10 +1,11 @@
 import { type Follow, guideFollower } from "../../js/lib/epg";
 import { midnight } from "../../js/lib/guidegrid";
-import { dayName, fullDate } from "../../js/lib/locale";
+import { dayName, fullDate, s } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
+import { isShared } from "../../js/people/account";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { GuideOffset, Programme } from "../../js/types/guide";
@@ -199,14 +200,14 @@ async function planAirings(): Promise<number> {
 }
 
 /** Records this and every later broadcast of a programme on a channel. */
-export async function recRule(c: CatalogItem, { t, s }: Programme): Promise<void> {
+export async function recRule(c: CatalogItem, { t, s: start }: Programme): Promise<void> {
   const key = titleKey(t);
   if (!key) return say(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
   const rule = { id: `u${Date.now().toString(36)}`, cid: c.id, key, title: t, name: nameOf(c) };
-  void setOpt("recRules", addTo(opt("recRules"), rule, s));
+  void setOpt("recRules", addTo(opt("recRules"), rule, start));
   const n = await applyRules();
   say(
-    `« ${t} » : ${n} diffusion(s) programmée(s). Les suivantes seront ajoutées automatiquement.`,
+    `« ${t} » : ${n} diffusion${s(n)} programmée${s(n)}. Les suivantes seront ajoutées automatiquement.`,
     "ok",
     6000,
   );
@@ -334,7 +335,7 @@ function offers(c: CatalogItem, p: Programme): ChoiceItem<Act>[] {
   ];
   const remind: ChoiceItem<Act> = {
     l: hasReminder(c, p.s) ? "Supprimer le rappel" : "Me le rappeler",
-    d: "prévenu quelques minutes avant, sur tous vos appareils",
+    d: `prévenu quelques minutes avant${isShared() ? ", sur tous vos appareils" : ""}`,
     icon: "bell",
     v: "rem",
   };

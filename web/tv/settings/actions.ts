@@ -1,4 +1,5 @@
 import { tell } from "../../js/changes";
+import { isShared } from "../../js/people/account";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { html } from "../../js/util";
@@ -98,7 +99,10 @@ async function key(name: string, now: string, keep: (key: string) => void, gone:
   keep(text);
   saveNow();
   C.syncSoon?.(1500);
-  toast(text ? `Clé ${name} enregistrée (aussi sur vos autres appareils)` : gone, "ok");
+  toast(
+    text ? `Clé ${name} enregistrée${isShared() ? " (aussi sur vos autres appareils)" : ""}` : gone,
+    "ok",
+  );
 }
 
 /** The user's own application at Trakt. */

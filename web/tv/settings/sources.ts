@@ -92,7 +92,7 @@ export function sourceForm(kind: SourceKind, prefill: SourceForm = {}, help?: He
       <div class="list form"></div>
       ${
         phoneReady() &&
-        html`<p class="tip">Plus simple : Réglages › Sources › Depuis mon téléphone pour tout taper sur votre téléphone.</p>`
+        html`<p class="tip">Plus simple : touche Retour, puis « Depuis mon téléphone » pour tout taper sur votre téléphone.</p>`
       }
     </div>`,
   );

@@ -94,7 +94,7 @@ function checked(): string {
     : off
       ? `décalage corrigé : ${shift(off)}`
       : "heures exactes";
-  return `Vérifié ${dtFr(at)} · ${found}${bad ? ` · ${bad} chaîne(s) recalée(s)` : ""}`;
+  return `Vérifié ${dtFr(at)} · ${found}${bad ? ` · ${bad} chaîne${s(bad)} recalée${s(bad)}` : ""}`;
 }
 
 function guide(): Table {
@@ -345,8 +345,10 @@ function application(): Table {
     },
     {
       k: "telemetry",
-      l: "Diagnostics envoyés à Vyn TV PANEL",
-      d: "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance (jamais vos identifiants)",
+      l: "Envoyer des diagnostics à Vyn TV PANEL",
+      d: opt("panelUrl")
+        ? "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance (jamais vos identifiants)"
+        : "Rien n'est envoyé tant qu'aucune adresse n'est réglée",
       icon: "pulse",
     },
     {

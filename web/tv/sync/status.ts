@@ -1,4 +1,4 @@
-import { isLast, noteLast } from "../../js/people/account";
+import { isLast, noteLast, sharedWhen } from "../../js/people/account";
 import type { Gsync } from "../../js/types/host";
 import { mayJoin } from "../profiles";
 
@@ -20,6 +20,7 @@ export const SY: {
 export const syncOk = (): boolean => !!globalThis.gsync;
 
 export const signedIn = (): boolean => !!SY.status?.signedIn;
+sharedWhen(signedIn);
 export const email = (): string => SY.status?.email ?? "";
 
 /** Asks the host how the account stands. One that nobody agreed to is signed out again; until then it isn't there. */

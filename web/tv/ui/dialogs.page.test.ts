@@ -1,6 +1,6 @@
 import "../../css/tv.css";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { userEvent, page as view } from "vitest/browser";
 import { read } from "../../../test/read";
 import { draw, html } from "../../js/util";
 import { pickMany } from "../pick";
@@ -39,6 +39,14 @@ afterEach(() => {
   vi.useRealTimers();
   globalThis.VynAndroid = undefined;
   globalThis.__vynCinema = undefined;
+});
+
+test("a notice keeps clear of a window that takes the height", async () => {
+  await view.viewport(1920, 1080);
+  void pickMany({ title: "Pays", items: ["France"], label: String, okLabel: "Garder" } as never);
+  toast("Abonnement · 12 000 chaînes · 30 000 films · 4 000 séries");
+  const box = $(".layer .box")!;
+  expect($("#toast")!.offsetLeft).toBeGreaterThanOrEqual(box.offsetLeft + box.offsetWidth);
 });
 
 test("a long list of choices opens at its current value; the rest follows", async () => {

@@ -1,5 +1,6 @@
+import { placeOf } from "../../js/lib/notice";
 import { note } from "../../js/lib/perf";
-import { $, draw, html, ic, insert, type Markup } from "../../js/util";
+import { $, $$, draw, html, ic, insert, type Markup } from "../../js/util";
 import { KEYS } from "../press";
 import { askText, type PromptRequest } from "./field";
 import { inField, popLayer, pushLayer } from "./nav";
@@ -260,7 +261,28 @@ export function toast(message: string, kind: ToastKind = "", ms = 3500): void {
   clearTimeout(hiding);
   draw(el, message);
   el.className = kind ? `show ${kind}` : "show";
+  placeToast();
   hiding = setTimeout(hush, ms);
+}
+
+/** Distance from the edges of the page beside a window, and the least room for a notice there. */
+const EDGE = 24;
+const NARROW = 300;
+
+/** Moves the notice where it doesn't cover the window that is open: what it speaks of, and what has to be read there. */
+export function placeToast(): void {
+  const el = document.getElementById("toast");
+  if (!el?.classList.contains("show")) return;
+  el.removeAttribute("style");
+  const box = $$<HTMLElement>(".layer.dlg > .box").pop();
+  if (!box) return;
+  // Without the scale at which it grows.
+  const { offsetLeft: left, offsetTop: top, offsetWidth: w, offsetHeight: h } = box;
+  const page = { w: box.parentElement!.clientWidth, h: box.parentElement!.clientHeight };
+  const own = { w: el.offsetWidth, h: el.offsetHeight };
+  const place = placeOf({ top, right: left + w, bottom: top + h }, page, own, EDGE, NARROW);
+  if (place === "top") Object.assign(el.style, { top: `${EDGE}px`, bottom: "auto" });
+  else if (place !== "own") Object.assign(el.style, { right: `${EDGE}px`, maxWidth: `${place}px` });
 }
 
 /** Takes the notice away before its time: a picture begins there. */

@@ -1,10 +1,11 @@
 import { tell } from "../../changes";
+import { isShared } from "../../people/account";
 import { S } from "../../store";
 import type { MenuPlace } from "../../types/ctx";
 import type { TabList } from "../../types/feature";
 import { ask, toast } from "../../ui";
 import { lockedGroup } from "../catalog";
-import { hgK } from "../categories";
+import { catLabel, hgK } from "../categories";
 import { later } from "../ctx";
 import { deleteList, renameList } from "../favs";
 import { type MenuRow, openMenu } from "../menu";
@@ -64,7 +65,10 @@ function toggleHidden(group: string, here?: TabList): void {
   commit();
   later.Sync?.soon(2500);
   if (hide && !st.edit)
-    toast(`« ${group} » masquée sur tous vos appareils · Éditer › Restaurer pour la réafficher`, "ok");
+    toast(
+      `« ${catLabel(group)} » masquée${isShared() ? " sur tous vos appareils" : ""} · Éditer › Restaurer pour la réafficher`,
+      "ok",
+    );
 }
 
 async function askName(group: string): Promise<void> {
@@ -76,7 +80,7 @@ async function askName(group: string): Promise<void> {
 }
 
 async function deleteGroup(group: string, here?: TabList): Promise<void> {
-  const question = `Supprimer la catégorie « ${group} » ? Elle sera placée dans la corbeille.`;
+  const question = `Supprimer la catégorie « ${catLabel(group)} » ? Elle sera placée dans la corbeille.`;
   const category = await meant([group], here);
   if (!(await mayDelete(question))) return;
   await delGroups(category);

@@ -3,6 +3,7 @@ import { guideTime } from "../../lib/epg";
 import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
 import { twins } from "../../lib/synckeys";
 import { asIs } from "../../lib/translate";
+import { isShared } from "../../people/account";
 import { mayDo } from "../../profiles";
 import { opt, S } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
@@ -229,7 +230,7 @@ function hide(c: CatalogItem): void {
   setHiddenItems(all, true);
   if (!more)
     return toast(
-      `« ${name(c)} » masqué(e) sur tous vos appareils · Éditer › Restaurer pour le réafficher`,
+      `« ${name(c)} » masqué${c.type === "film" ? "" : "e"}${isShared() ? " sur tous vos appareils" : ""} · Éditer › Restaurer pour ${c.type === "film" ? "le" : "la"} réafficher`,
       "ok",
     );
   const fn = async () => {

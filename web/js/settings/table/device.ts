@@ -1,6 +1,7 @@
 import * as Backups from "../../backups";
 import * as Profiles from "../../profiles";
 import { chooseFolder } from "../../recui";
+import { s } from "../../util";
 import * as Actions from "../actions";
 import { images, recFolder } from "../facts";
 import { counts, pin } from "../panels";
@@ -516,7 +517,7 @@ const system: Section = {
   id: "system",
   icon: "cpu",
   title: "Application",
-  sub: "Démarrage Windows, mises à jour et maintenance.",
+  sub: "Démarrage, mises à jour et maintenance.",
   groups: [
     {
       h: "Windows",
@@ -689,7 +690,7 @@ const data: Section = {
           label: "Vider la corbeille",
           btn: "Vider",
           run: Actions.emptyTrash,
-          info: () => `${shell.trashCount()} élément(s)`,
+          info: () => `${shell.trashCount()} élément${s(shell.trashCount())}`,
           desc: "Les chaînes, les films et les séries que vous avez supprimés.",
         },
         {

@@ -10,7 +10,7 @@ const general: Section = {
   sub: "Démarrage et comportement de l'application.",
   groups: [
     {
-      h: "Mode Enfants",
+      h: "Accueil",
       rows: [
         {
           k: "homeGreet",
@@ -26,6 +26,11 @@ const general: Section = {
             `Vide : ${globalThis.android ? "la position de l'appareil" : "le lieu de votre connexion Internet"}. Écrivez « off » pour ne pas afficher la météo.`,
           when: () => shell.weatherNow,
         },
+      ],
+    },
+    {
+      h: "Mode Enfants",
+      rows: [
         {
           k: "kidsMode",
           label: "Mode Enfants",

@@ -1,3 +1,4 @@
+import { opt } from "../../store";
 import * as Actions from "../actions";
 import { about, help, keys, log, usage } from "../panels";
 import { drawnBy, type Section } from "../rows";
@@ -196,8 +197,11 @@ const diagnosis: Section = {
         drawnBy("reports"),
         {
           k: "telemetry",
-          label: "Diagnostics envoyés à Vyn TV PANEL",
-          desc: "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance. Jamais vos identifiants.",
+          label: "Envoyer des diagnostics à Vyn TV PANEL",
+          desc: () =>
+            opt("panelUrl")
+              ? "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance. Jamais vos identifiants."
+              : "Rien n'est envoyé tant qu'aucune adresse n'est réglée.",
           when: () => "tel" in shell,
         },
         {
@@ -231,7 +235,7 @@ const diagnosis: Section = {
           label: "Repérer les chaînes mortes",
           btn: "Vérifier",
           run: () => shell.checkFavs!(),
-          desc: "Teste vos favoris, la catégorie affichée ou toutes les chaînes, et propose de masquer d'un coup celles qui ne répondent plus (sur tous vos appareils).",
+          desc: "Teste vos favoris, la catégorie affichée ou toutes les chaînes, et propose de masquer d'un coup celles qui ne répondent plus.",
           when: () => shell.checkFavs,
         },
         {

@@ -481,6 +481,18 @@ const stream: Section = {
           adv: true,
         },
         {
+          label: "Reconnecter le flux en cours",
+          btn: "Reconnecter",
+          run: reconnect,
+          desc: "Relance la chaîne ou le film qui passe.",
+          adv: true,
+        },
+      ],
+    },
+    {
+      h: "Versions d'une chaîne",
+      rows: [
+        {
           k: "sdHide",
           label: "Masquer les versions SD",
           desc: "Quand une chaîne existe aussi en meilleure qualité.",
@@ -503,13 +515,6 @@ const stream: Section = {
             ["ts", "MPEG-TS (.ts)"],
           ],
           desc: "Essayez l'autre si vos chaînes coupent souvent.",
-          adv: true,
-        },
-        {
-          label: "Reconnecter le flux en cours",
-          btn: "Reconnecter",
-          run: reconnect,
-          desc: "Relance la chaîne ou le film qui passe.",
           adv: true,
         },
       ],

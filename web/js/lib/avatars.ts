@@ -1,0 +1,21 @@
+/** Faces that a profile may have, with their names. */
+export const AVATARS: readonly (readonly [face: string, name: string])[] = [
+  ["🦊", "Renard"],
+  ["🐼", "Panda"],
+  ["🐱", "Chat"],
+  ["🐶", "Chien"],
+  ["🦁", "Lion"],
+  ["🐸", "Grenouille"],
+  ["🐵", "Singe"],
+  ["🦄", "Licorne"],
+  ["🐙", "Pieuvre"],
+  ["🚀", "Fusée"],
+  ["⚽", "Ballon"],
+  ["🎮", "Manette"],
+  ["🎬", "Clap"],
+  ["🎧", "Casque"],
+  ["🌟", "Étoile"],
+  ["🌈", "Arc-en-ciel"],
+  ["🍕", "Pizza"],
+  ["🏎\ufe0f", "Bolide"],
+];
