@@ -77,10 +77,13 @@ async function useFolder(dir: string): Promise<void> {
 /** Puts a backup in place of what this device remembers: all of it, or nothing. `kept` by the host: it has its code. */
 export async function importFile(file?: Blob, kept = false): Promise<void> {
   if (!file || !(await mayDo("restore"))) return;
+  const { rdir } = S;
+  let gone = false;
   try {
     const backup = await openBackup(await file.text(), askWord);
     if (!backup) return;
     const { settings, deleted } = backup;
+    gone = Object.keys(Object(deleted)).length > 0;
     if ((kept || isKept(backup)) && !(await mayOpen(backup))) return;
     shell.stopAll();
     if (boot.partial) await whenFull();
@@ -89,7 +92,6 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
     known = S.pin;
     revive(before);
     await claimIds(before.srcs, deleted);
-    if (S.rdir !== before.rdir) await useFolder(S.rdir);
   } catch (e) {
     return toast(`Import impossible : ${(e as Error).message}`, "err");
   }
@@ -98,15 +100,19 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
   shell.migrateHg();
   shell.chChanged();
   // A new device has nothing to show meanwhile.
-  if (!S.ch.length && S.srcs.length) {
-    toast("Sauvegarde importée", "ok");
-    return void shell.refreshSource(true);
-  }
-  void tellLost();
-  toast("Sauvegarde importée – actualisez les sources pour recharger les chaînes", "ok", {
-    ms: 6000,
-    action: { label: "Actualiser", fn: () => void shell.refreshSource(true) },
-  });
+  const bare = !S.ch.length && S.srcs.length > 0;
+  // The trash itself is no part of a backup.
+  if (bare && gone) toast("Sauvegarde importée. Ce que vous aviez supprimé le reste.", "ok", { ms: 6000 });
+  else if (bare) toast("Sauvegarde importée", "ok");
+  else
+    toast("Sauvegarde importée – actualisez les sources pour recharger les chaînes", "ok", {
+      ms: 6000,
+      action: { label: "Actualiser", fn: () => void shell.refreshSource(true) },
+    });
+  // Of many notices the first ones give way: what isn't as it was is told last.
+  if (S.rdir !== rdir) await useFolder(S.rdir);
+  if (bare) void shell.refreshSource(true);
+  else void tellLost();
 }
 
 export const importChosen = async (): Promise<void> => importFile(await chooseFile(".json"));

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, inject, it, vi } from "vitest
 import { desktop } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
 import { xtBase } from "../lib/xtream";
-import { idbGet, S } from "../store";
+import { idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { GuideMaps } from "../types/guide";
 import type { Ctx } from "./ctx";
@@ -60,6 +60,16 @@ it("shows what is on, and still does after a restart", async () => {
   expect(on.filter(Boolean).length).toBeGreaterThan(channels.length * 0.9);
   await vi.waitUntil(async () => Object.keys((await idbGet<GuideMaps>("epg"))?.E ?? {}).length, 5000);
   expect(await idbGet("epg")).toMatchObject({ v: 2, E: ctx.E });
+});
+
+it("goes when it is emptied, from a storage without room too", async () => {
+  await idbSetMany({ epg: { v: 2, E: { a: [] }, N: {} } });
+  const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("", "QuotaExceededError");
+  });
+  await ctx.clearEPG();
+  put.mockRestore();
+  expect(await idbGet("epg")).toBeUndefined();
 });
 
 it.each([

@@ -34,6 +34,11 @@ export default [
   ["Import impossible : {1}", "Couldn't import: {=1}", "Importeren mislukt: {=1}"],
   ["Sauvegarde importée", "Backup imported", "Back-up geïmporteerd"],
   [
+    "Sauvegarde importée. Ce que vous aviez supprimé le reste.",
+    "Backup imported. What you had deleted stays deleted.",
+    "Back-up geïmporteerd. Wat u had verwijderd, blijft verwijderd.",
+  ],
+  [
     "Sauvegarde importée – actualisez les sources pour recharger les chaînes",
     "Backup imported – refresh the sources to load the channels again",
     "Back-up geïmporteerd – vernieuw de bronnen om de zenders opnieuw te laden",

@@ -26,6 +26,8 @@ export function takeTop(): boolean {
 
 /** So long the pile has to be lower before the browser hears of it: menus lead to dialogs, and questions to others. */
 const CALM = 100;
+/** A page that is still there so long after it was to be left, ms, stays: what came was a file, for instance. */
+const LEAVING = 10_000;
 
 const height = (): number => pile.reduce((sum, layer) => sum + Number(layer.steps()), 0);
 /** What the entry of the browser's history that is shown now has below it. */
@@ -39,6 +41,8 @@ let pressed = false;
 /** A step of our own is under way. */
 let going = false;
 let timer: ReturnType<typeof setTimeout> | undefined;
+/** When the page was last about to be left or loaded anew: a step in the history would call that off. */
+let left = Number.NEGATIVE_INFINITY;
 
 /** Gives everything on the pile an entry of its own in the history, and takes away those of what has gone. */
 function settle(): void {
@@ -52,6 +56,11 @@ function settle(): void {
 function forget(): void {
   const gone = below() - height();
   if (gone <= 0) return settle();
+  const stays = left + LEAVING - performance.now();
+  if (stays > 0) {
+    timer = setTimeout(forget, stays);
+    return;
+  }
   going = true;
   history.go(-gone);
   // A frame of another site may have taken the step.
@@ -83,6 +92,7 @@ export function ownBack(layers: typeof pile): void {
   if (globalThis.android) return;
   for (const press of ["pointerup", "keydown"]) addEventListener(press, onPress, true);
   addEventListener("popstate", onPop);
+  addEventListener("beforeunload", () => (left = performance.now()));
   hear(["over", "cover"], settle);
   for (const change of ["close", "fullscreenchange"]) document.addEventListener(change, settle, true);
   new MutationObserver(settle).observe(document.body, { attributes: true, attributeFilter: ["class"] });

@@ -13,7 +13,7 @@ import {
 import { isSep } from "../../lib/names";
 import { log } from "../../player";
 import { breathe, inSlices, inTurns } from "../../slices";
-import { boot, idbSetMany, S, save, saveCh, setOpt } from "../../store";
+import { boot, idbDel, S, save, saveCh, setOpt } from "../../store";
 import type { CatalogIndex, CatalogItem } from "../../types/catalog";
 import type { GuideMaps, GuideParseResult } from "../../types/guide";
 import { ensureIdx, visible } from "../catalog";
@@ -68,7 +68,8 @@ export async function clearEPG(): Promise<void> {
   storing?.abort();
   holdGuide({ ...bare(), I: guideMaps().I });
   forgetShorts();
-  await idbSetMany({ epg: { v: 2, E: {}, N: {} } });
+  // A full storage lets things go, and takes nothing: not even an empty guide in place of this one.
+  await idbDel("epg");
   S.elast = 0;
   save();
   tell("guide");
