@@ -5,7 +5,7 @@ import { movedBeside } from "../lib/order";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import type { TabId } from "../types/ctx";
-import { ensureIdx, hiddenDups, hiddenGroups } from "./catalog";
+import { ensureIdx, hiddenDups, hiddenGroups, visibles } from "./catalog";
 import { later } from "./ctx";
 import { col, commit, st } from "./state";
 import { listing, separators } from "./tabs";
@@ -23,7 +23,7 @@ let known = { rev: -1, of: "", ord: S.ord, tabs: new Map<TabId, readonly Categor
 /** The categories of the current tab with the number of their items, in display order. Don't write to the list. */
 export function groups(): readonly Category[] {
   const rev = told("catalogue");
-  const of = `${st.edit}|${S.gsort}`;
+  const of = [st.edit, S.gsort, S.prof, later.lockActive?.(), later.kids?.()].join("|");
   if (known.rev !== rev || known.of !== of || known.ord !== S.ord)
     known = { rev, of, ord: S.ord, tabs: new Map() };
   let list = known.tabs.get(st.tab);
@@ -31,8 +31,10 @@ export function groups(): readonly Category[] {
     const counts = new Map<string, number>();
     const isDup = hiddenDups();
     const isTitle = separators();
+    // A category whose items are all hidden is still there.
+    const isListed = visibles(true);
     for (const c of pool())
-      if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + Number(!isTitle(c)));
+      if (!isDup(c)) counts.set(c.group, (counts.get(c.group) ?? 0) + Number(!isTitle(c) && isListed(c)));
     const names =
       S.gsort === "a"
         ? [...counts.keys()].sort(col().compare)

@@ -196,6 +196,11 @@ it("answers in shown time, for any part of the guide", () => {
   expect(names(epgRange(c, Date.now() + 1.5 * HOUR, Date.now() + 4 * HOUR))).toEqual(["film", "après"]);
   expect(names(pastOf(c))).toEqual(["il y a 4 jours", "hier"]);
   expect(names(pastOf({ ...c, ad: 0 }))).toEqual(["hier"]);
+  // A playlist may say itself where its past is.
+  S.srcs[0]!.kind = "m3u";
+  const cu = { t: "shift", src: "", days: 7 } as const;
+  expect([pastOf(c), names(pastOf({ ...c, cu }))]).toEqual([[], ["il y a 4 jours", "hier"]]);
+  S.srcs[0]!.kind = "xt";
   expect(epgSearch("APRES").map(({ p }) => p.s)).toEqual([list[3]!.s + 2 * HOUR]);
   expect(epgSearch("fi")).toEqual([]);
 });

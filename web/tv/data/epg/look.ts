@@ -110,7 +110,7 @@ export function epgRange(c: CatalogItem, from: number, to: number): Programme[] 
 
 /** What was on and can be seen again, the oldest first. */
 export function pastOf(c: CatalogItem): Programme[] {
-  if (!c.arch || !xtOf(c)) return [];
+  if (!c.arch || !(c.cu || xtOf(c))) return [];
   const now = guideNow();
   const since = now - Math.min(5, c.ad || 3) * DAY;
   // The provider's short guide, which fills gaps elsewhere, has no past.
