@@ -81,6 +81,9 @@ test("arrows go through the list while a channel plays; the player that Enter op
 
 test("on the home up and down change rows, and Tab stops once at each", async () => {
   await tab("home").click();
+  await page.waitForSelector(".home-row .hc");
+  await press(page, "ArrowDown");
+  expect(await page.evaluate(() => !!document.activeElement!.closest("#home"))).toBe(true);
   const at = () =>
     page.evaluate(() => {
       const el = document.activeElement!;
@@ -98,6 +101,21 @@ test("on the home up and down change rows, and Tab stops once at each", async ()
   await press(page, "Tab");
   expect(await at()).not.toBe(1);
   await tab("live").click();
+});
+
+test("a channel opened from elsewhere has the keys, and the list shows where it stands", async () => {
+  await tab("home").click();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Glacier");
+  await page.locator("#dPal", { hasText: "Savoir Glacier" }).waitFor();
+  await press(page, "Enter");
+  await expect.poll(who).toBe("stage");
+  const shown = () =>
+    page.evaluate(() => {
+      const row = document.querySelector("#chs .c.sel")?.getBoundingClientRect();
+      return !!row && row.top >= 0 && row.bottom <= innerHeight;
+    });
+  await expect.poll(shown).toBe(true);
 });
 
 test("what is drawn anew keeps the focus, and what goes leaves it to the next", async () => {

@@ -140,17 +140,18 @@ function playerAction(e: KeyboardEvent): KeyAction | "" | (() => void) {
   });
 }
 
-function onPlayerKey(e: KeyboardEvent): void {
+/** False when the player has no use for the key. */
+function onPlayerKey(e: KeyboardEvent): boolean {
   const action = playerAction(e);
-  if (!action) return;
+  if (!action) return false;
   if (typeof action === "function") {
     e.preventDefault();
     action();
-    return;
+    return true;
   }
   if (!SHARED.has(action)) e.preventDefault();
-  if ((action === "zap+" || action === "zap-") && !mayZap(action, e.isTrusted)) return;
-  ACTIONS[action]();
+  if ((action !== "zap+" && action !== "zap-") || mayZap(action, e.isTrusted)) ACTIONS[action]();
+  return true;
 }
 
 // The whole page
@@ -221,6 +222,15 @@ function onKeyDown(e: KeyboardEvent): void {
   } else if (!held && !isTyping(e.target) && !$("dialog[open]")) onPageKey(e);
 }
 
+/** Down leads into the page: from the tabs, and from nowhere. */
+function enterPage({ key, target }: KeyboardEvent): boolean {
+  if (key !== "ArrowDown" || !(target as Element).matches("body, #tabs button")) return false;
+  const seen = (el: HTMLElement) => el.getClientRects().length && el.getBoundingClientRect().top >= 0;
+  const to = listing() ? entryRow() : $$(".screen :is(.btn.pri, .hc)").find(seen);
+  to?.focus();
+  return !!to;
+}
+
 function onPageKey(e: KeyboardEvent): void {
   // A sheet covers what they are for.
   if (page.contains("det")) return;
@@ -230,7 +240,7 @@ function onPageKey(e: KeyboardEvent): void {
   if (act) {
     if (e.key === "/") e.preventDefault();
     act();
-  } else onPlayerKey(e);
+  } else if (!onPlayerKey(e) && enterPage(e)) e.preventDefault();
 }
 
 /** What the Back key of a device does when nothing on the page has answered it. False leaves it to the device. */
@@ -245,9 +255,11 @@ function onBack(): boolean {
   return true;
 }
 
-/** Who has the focus when nobody else can: the player where it is all there is to see, else the list or the tab. */
+/** Who has the focus when nobody else can: the player of what plays in front, else the list or the tab. */
 const home = (): HTMLElement | null =>
-  page.contains("pl") || document.fullscreenElement ? stage : ((listing() && entryRow()) ?? $("#tabs .on"));
+  page.contains("pl") || document.fullscreenElement || (player.live && hasPlayer(st.tab))
+    ? stage
+    : ((listing() && entryRow()) ?? $("#tabs .on"));
 
 export function init(): void {
   ownFocus(home);

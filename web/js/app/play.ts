@@ -1,4 +1,4 @@
-import { hear, tell } from "../changes";
+import { drawNow, hear, tell } from "../changes";
 import { closeDetached } from "../detached";
 import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
@@ -24,6 +24,7 @@ import { cutToday, isCellular, spareConn } from "./health";
 import { mayWatch } from "./lock";
 import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
 import { goTab } from "./place";
+import { revealItem } from "./rows";
 import { isLive, name, seriesOf, st, subject } from "./state";
 import { tabOn } from "./tabs";
 import { player, stage, V } from "./video";
@@ -105,10 +106,13 @@ function resumeAt(url: string): number {
   return resumable(p, 10, (length) => length - 30) ? p.t : 0;
 }
 
-function showTab(c: CatalogItem): void {
-  if (st.tab === "fav") return;
+/** Shows the list that a channel stands in. True when it wasn't there. */
+function showTab(c: CatalogItem): boolean {
+  if (st.tab === "fav") return false;
   const tab = c._r && tabOn("radio") ? "radio" : "live";
-  if (tab !== st.tab) goTab(tab);
+  if (tab === st.tab) return false;
+  goTab(tab);
+  return true;
 }
 
 /** Each call outdates those that still ask for a PIN. */
@@ -247,7 +251,7 @@ export async function play(
   globalThis.__relayId = item.relay ? item.id : null;
   for (const metric of ["zap", "vod"]) cancel(metric);
   mark(item.live ? "zap" : "vod");
-  if (item.live && !stay) showTab(c);
+  const comes = item.live && !stay && showTab(c);
   setCurrent(c);
 
   const start = pos ?? (item.live ? 0 : resumeAt(item.url));
@@ -270,6 +274,13 @@ export async function play(
   flashOsd();
   showBanner(c);
   refresh();
+  if (!comes) return;
+  drawNow();
+  revealItem(c);
+  // A dialog that has led here gives the focus back first.
+  setTimeout(() => {
+    if (!document.activeElement?.matches("input, textarea")) stage.focus({ preventScroll: true });
+  });
 }
 
 /** Asks the provider how long a film is. */
