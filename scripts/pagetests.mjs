@@ -27,11 +27,12 @@ const styles = {
 
 /**
  * Gives page tests the program in one file. As hundreds of modules, each a request anew for each test file, it took them
- * longer to arrive than to be tested. A test that names a module by its address gets it as it is.
+ * longer to arrive than to be tested. A test that names a module by its address, or comes before
+ * the modules, gets them as they are.
  */
 export function oneProgram(root, define) {
   const dir = `.cache/page/${process.pid}`;
-  const apart = (path) => readFileSync(path, "utf8").includes("import.meta.url");
+  const apart = (path) => /import\.meta\.url|vi\.hoisted/.test(readFileSync(path, "utf8"));
   let built;
 
   async function bundle() {
