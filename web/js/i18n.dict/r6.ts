@@ -354,6 +354,11 @@ export default [
   ],
   ["Cette chaîne", "This channel", "Deze zender"],
   [
+    "« {1} » : Le serveur du fournisseur ne répond pas pour cette chaîne : essayez une autre version (HD / FHD) ou plus tard.",
+    "“{1}”: the provider's server doesn't answer for this channel: try another version (HD / FHD), or try later.",
+    "„{1}”: de server van de aanbieder antwoordt niet voor deze zender: probeer een andere versie (HD / FHD), of probeer het later.",
+  ],
+  [
     "{1} coupe chez le fournisseur : votre abonnement n'est pas en cause. Essayez une autre version de la chaîne (FHD, HD…) ou réessayez plus tard.",
     "{=1} drops out at the provider: your subscription is not to blame. Try another version of the channel (FHD, HD…) or try again later.",
     "{=1} valt uit bij de aanbieder: het ligt niet aan uw abonnement. Probeer een andere versie van de zender (FHD, HD…) of probeer het later opnieuw.",

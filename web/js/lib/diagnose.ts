@@ -123,8 +123,13 @@ function blame({ name, reason, code }: FailedChannel): [Part, string] {
       "chan",
       `Votre abonnement n'ouvre pas « ${name} » : essayez une autre version, ou demandez à votre fournisseur.`,
     ];
-  // The subscription answers, so its server isn't down.
-  if (why && why !== "down" && adviceOn(why)) return ["chan", `« ${name} » : ${adviceOn(why)}`];
+  // The subscription answers, so it isn't its whole server that is down.
+  if (why === "down")
+    return [
+      "chan",
+      `« ${name} » : Le serveur du fournisseur ne répond pas pour cette chaîne : essayez une autre version (HD / FHD) ou plus tard.`,
+    ];
+  if (why && adviceOn(why)) return ["chan", `« ${name} » : ${adviceOn(why)}`];
   if (reason === "media" || reason === "video")
     return ["dev", `Le format de « ${name} » passe mal ici : essayez une autre version (FHD, HD…).`];
   return [
