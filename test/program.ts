@@ -41,6 +41,20 @@ function noteNotices(): void {
   });
 }
 
+/** A Chromium without a window listens for ever. One on a desktop soon says that its service doesn't answer. */
+function hearNobody(): void {
+  class Deaf extends EventTarget {
+    start(): void {
+      setTimeout(() => {
+        this.dispatchEvent(Object.assign(new Event("error"), { error: "network" }));
+        this.dispatchEvent(new Event("end"));
+      });
+    }
+    abort(): void {}
+  }
+  Object.assign(globalThis, { webkitSpeechRecognition: Deaf });
+}
+
 /** Waits until the page has told its user so, however long ago. Answers with the whole notice, which counts once. */
 export async function told(page: Page, text: string): Promise<string> {
   const notice = await page.waitForFunction((text) => {
@@ -92,8 +106,7 @@ export async function startDevice(
   const page = await browser.newPage({ viewport: SCREEN[face] });
   page.setDefaultTimeout(30_000);
   await page.addInitScript(noteNotices);
-  // A Chromium without a window hears nobody, and says so to nobody.
-  await page.addInitScript(() => Reflect.deleteProperty(globalThis, "webkitSpeechRecognition"));
+  await page.addInitScript(hearNobody);
   if (!atHome)
     await page.addInitScript(
       ([key, state]) => {

@@ -18,7 +18,7 @@ afterAll(() => program?.close());
 
 const press = (...keys: string[]) => pressOn(page, ...keys);
 const shown = (selector: string) => page.locator(selector).innerText();
-const row = () => shown(".page.vis .chans .row.f b");
+const row = async () => (await page.locator(".page.vis .chans .row.f b").textContent()) ?? "";
 const title = () => shown(".tvp h2");
 const time = () =>
   page.evaluate(() => document.querySelector<HTMLVideoElement>(".tvp video:not(.spare)")!.currentTime);
@@ -190,9 +190,9 @@ test("a second channel beside the first is refused, is watched alone, and Back l
   await press("ArrowDown");
   const second = await row();
   await add();
-  await page.locator(".layer.in h2", { hasText: "2 chaînes" }).waitFor();
+  await page.locator(".layer.in", { hasText: "autorise 1 connexion" }).waitFor();
   await press("Enter");
-  await page.locator(".tvp .say.on", { hasText: "autorise 1 connexion" }).waitFor();
+  await page.locator(".mosaic > .on").waitFor();
   await press("ArrowRight");
   await refused.waitFor();
 

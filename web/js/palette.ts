@@ -12,7 +12,7 @@ import type { CatalogItem, ItemId } from "./types/catalog";
 import type { MenuPlace } from "./types/ctx";
 import type { ChannelProgramme } from "./types/guide";
 import { lockShown } from "./ui";
-import { $, $$, debounce, draw, html, ic, initials, insert, type Markup, timeFr } from "./util";
+import { $, $$, debounce, draw, html, ic, initials, insert, type Markup, nameLine, timeFr } from "./util";
 
 /*
  * The palette: one field that finds every channel, film, series and programme, and every command. It also lets the
@@ -59,7 +59,7 @@ function content(r: Result): Markup {
   const name = shell.name(r.c);
   if (r.of === "guide")
     return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small><span translate="no">${name}</span> · ${when(r.p.s)}</small>`;
-  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${name}</b><small translate="no">${shell.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
+  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl">${nameLine(name)}</b><small translate="no">${shell.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
 }
 
 const nothing = (): Markup =>

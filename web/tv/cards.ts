@@ -1,10 +1,11 @@
 import { outOfTen } from "../js/lib/fiche";
 import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
+import { splitMarks } from "../js/lib/names";
 import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { count, hours, html, ic, initials, insert, type Markup, make, timeFr } from "../js/util";
+import { count, hours, html, ic, initials, insert, type Markup, make, nameLine, timeFr } from "../js/util";
 import {
   badges,
   groupNamed,
@@ -117,7 +118,7 @@ export function liveCard(c: CatalogItem): Markup {
   const line = p ? p.t : after ? `À suivre ${next(after)}` : groupNamed(c);
   const signs = [star(c, 22), dead && html`<span class="badge">Indisponible</span>`];
   const later = p && after && html`<small>Ensuite ${next(after)}</small>`;
-  return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">${behind(image)}${logo(c)}${signs}<div class="cap"><b translate="no">${nameOf(c)}</b><small ${p && html`translate="no"`}>${line}</small>${p && bar(pct(p))}${later}</div></div>`;
+  return html`<div class="card lc ${dead && "dead"} ${image && "hasp"}">${behind(image)}${logo(c)}${signs}<div class="cap"><b translate="no" class="nl">${nameLine(nameOf(c))}</b><small ${p && html`translate="no"`}>${line}</small>${p && bar(pct(p))}${later}</div></div>`;
 }
 
 /** Providers rate out of 5, 10 or 100. */
@@ -233,7 +234,7 @@ export function chanRow(c: CatalogItem): Markup {
   const numbers = opt("showNum");
   return html`<div class="ch ${!numbers && "nn"} ${isDead(c.id) && "dead"}">
     ${numbers && html`<span class="num">${c._n}</span>`}${logo(c)}
-    <div class="tx"><b translate="no">${recording(c)}${nameOf(c)}</b>${onAir(c, true)}</div>${star(c, 24)}
+    <div class="tx"><b translate="no" class="nl">${recording(c)}${nameLine(nameOf(c))}</b>${onAir(c, true)}</div>${star(c, 24)}
   </div>`;
 }
 
@@ -254,7 +255,7 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const text = starred ? last.previousElementSibling! : last;
   const [title, line, bar] = text.children as unknown as HTMLElement[];
   if (isDead(c.id) || recording(c)) return false;
-  if (ch.classList.contains("dead") || !title || !line || title.firstElementChild) return false;
+  if (ch.classList.contains("dead") || !title || !line || title.childElementCount > 2) return false;
 
   const box = text.previousElementSibling as HTMLElement;
   const num = box.previousElementSibling;
@@ -267,7 +268,9 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   }
   if (num) setText(num, String(c._n ?? ""));
   changeLogoSoon(box, c, name);
-  setText(title, name);
+  const [start, marks] = splitMarks(name);
+  setText(title.firstElementChild!, start);
+  setText(title.lastElementChild!, marks);
   const p = nowOf(c);
   if (!p !== !bar) {
     line.className = p ? "" : "gap";
@@ -296,7 +299,7 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
 export function chanTile(c: CatalogItem): Markup {
   return html`<div class="ct ${isDead(c.id) && "dead"}">
     ${logo(c)}${star(c, 20)}${opt("showNum") && c._n && html`<span class="num">${c._n}</span>`}
-    <div class="tx"><b translate="no">${recording(c)}${nameOf(c)}</b>${onAir(c, false)}</div>
+    <div class="tx"><b translate="no" class="nl">${recording(c)}${nameLine(nameOf(c))}</b>${onAir(c, false)}</div>
   </div>`;
 }
 

@@ -30,7 +30,6 @@ let env: DeviceEnv;
 const play = vi.fn();
 const mvOpen = vi.fn(async (items: MvItem[]) => items.length);
 let tellClosed: (how: { full: boolean; id?: string }) => void;
-const notes: string[] = [];
 const said = () => read($("#toast"));
 const shown = () => mvOpen.mock.lastCall?.[0].map(({ name }) => name);
 
@@ -49,11 +48,10 @@ beforeEach(() => {
   setBase(new Screen($("#view")!));
   popLayer();
   vi.clearAllMocks();
-  notes.length = 0;
   env = {};
   globalThis.android = { play, stop: vi.fn(), env: () => env } as unknown as Android;
   globalThis.VynAndroid = {
-    playerState: (json: string) => notes.push(JSON.parse(json).msg),
+    playerState: vi.fn(),
   } as unknown as typeof globalThis.VynAndroid;
   globalThis.appx = { mvOpen, onMvClosed: (f) => void (tellClosed = f) };
   Object.assign(C, { changed: vi.fn() });
@@ -100,20 +98,53 @@ test("what the catalogue no longer has, or the lock hides, isn't counted or show
   expect(opt("mvList")).toEqual([]);
 });
 
-test("a recording beside them counts among the connections", async () => {
+test("too few connections, recordings counted: its user hears so before anything opens, and may leave it", async () => {
   void setOpt("maxConn", 2);
-  REC.on.set(four.id, { id: four.id, file: "", start: 0, bytes: 1 });
   await add(one);
-  await add(two, true);
-  await vi.waitFor(() => expect(notes).toEqual([expect.stringContaining("autorise 2 connexions")]));
+  await add(two);
+  REC.on.set(four.id, { id: four.id, file: "", start: 0, bytes: 1 });
+  for (const key of ["down", "up"]) {
+    const opened = multiOpen();
+    await vi.waitFor(() => expect(read($(".layer:not([inert])"))).toContain("autorise 2 connexions"));
+    expect(mvOpen).not.toHaveBeenCalled();
+    globalThis.__tvKey(key, 0);
+    globalThis.__tvKey("ok", 0);
+    await opened;
+  }
+  await vi.waitFor(() => expect(mvOpen).toHaveBeenCalledOnce());
   REC.on.clear();
+});
+
+test.each<[string, string[], boolean]>([
+  ["another channel of the subscription", ["x2"], false],
+  ["one of another subscription", ["x3"], true],
+  ["one that is being recorded, which counts once", ["x4"], true],
+])("a refused picture tells who has the connections: beside it plays %s", async (_, beside, elsewhere) => {
+  const xt = { kind: "xt", name: "", at: 0, on: true, h: "http://tv.test", u: "u", p: "p" } as const;
+  S.srcs = [
+    { ...xt, id: "a" },
+    { ...xt, id: "b", u: "v" },
+  ];
+  S.ch = channels.map((c) => ({ ...c, s: c === three ? "b" : "a" }));
+  reindex();
+  const recorded = beside[0] === four.id;
+  if (recorded) REC.on.set(four.id, { id: four.id, file: "", start: 0, bytes: 1 });
+  globalThis.rec = { relay: () => "" } as unknown as typeof globalThis.rec;
+  const active = recorded ? 2 : 1;
+  vi.stubGlobal("fetch", async () =>
+    Response.json({ user_info: { auth: 1, active_cons: active, max_connections: active } }),
+  );
+  expect(await globalThis.__andElsewhere!("x1", 0, beside)).toBe(elsewhere);
+  vi.unstubAllGlobals();
+  REC.on.clear();
+  Reflect.deleteProperty(globalThis, "rec");
 });
 
 test("one of them alone, and Back to all; a long Back leaves", async () => {
   void setOpt("maxConn", 3);
   for (const c of [one, two, three]) await add(c);
   await add(four, true);
-  await vi.waitFor(() => expect(notes).toEqual([expect.stringContaining("autorise 3 connexions")]));
+  await vi.waitFor(() => expect(mvOpen).toHaveBeenCalledOnce());
   expect([C.isPlaying!(), C.playingLive!()]).toEqual([true, null]);
 
   tellClosed({ full: true, id: "x3" });
@@ -121,7 +152,7 @@ test("one of them alone, and Back to all; a long Back leaves", async () => {
   globalThis.__andPl!({ t: "zap", id: "x1" });
   globalThis.__andPl!({ t: "closed", back: true });
   await vi.waitFor(() => expect(mvOpen).toHaveBeenCalledTimes(2));
-  expect([shown()!.length, notes.length]).toEqual([4, 1]);
+  expect(shown()!.length).toBe(4);
 
   tellClosed({ full: true, id: "x3" });
   globalThis.__andPl!({ t: "closed", back: false });

@@ -1,7 +1,8 @@
-import { MOST } from "../js/lib/mvitems";
+import { MOST, tooMany } from "../js/lib/mvitems";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import { C } from "./ctx";
-import { D, mayShow, nameOf, opt, saveNow, setOpt } from "./data";
+import { connLimit, D, mayShow, nameOf, opt, saveNow, setOpt, srcOf } from "./data";
+import { isRecording, recordedWith } from "./rec";
 import { confirm, toast } from "./ui";
 
 /* Channels to watch side by side: the list is kept until its user changes it. */
@@ -24,6 +25,29 @@ const listed = (): CatalogItem[] =>
   });
 export const multiCount = (): number => listed().length;
 
+/** What a subscription allows, when its recordings and these channels need more streams; else 0. */
+function exceeded(channels: readonly CatalogItem[]): number {
+  for (const c of channels) {
+    const most = connLimit([srcOf(c)]);
+    const same = channels.filter((other) => srcOf(other) === srcOf(c) && !isRecording(other.id));
+    if (most && same.length + recordedWith(c).length > most) return most;
+  }
+  return 0;
+}
+
+/** Asks before the pictures open. Once they do, a warning would come too late to be heeded. */
+function askFirst(channels: readonly CatalogItem[]): Promise<boolean | undefined> {
+  const allowed = exceeded(channels);
+  return confirm(
+    `Multi-écran : ${channels.length} chaînes`,
+    allowed
+      ? tooMany(allowed)
+      : "Ouvrir maintenant ? (flèches : choisir la chaîne qui a le son · OK : plein écran · Retour : quitter)",
+    "Ouvrir",
+    "Plus tard",
+  );
+}
+
 function keep(ids: readonly ItemId[]): void {
   void setOpt("mvList", [...ids]);
   saveNow();
@@ -43,18 +67,14 @@ export async function multiToggle(c: CatalogItem): Promise<void> {
       7000,
     );
   keep([...ids.slice(-(most - 1)), c.id]);
-  const n = multiCount();
-  if (n < 2) return toast(`« ${nameOf(c)} » ajoutée au multi-écran : ajoutez une 2e chaîne`, "ok", 5000);
-  const now = await confirm(
-    `Multi-écran : ${n} chaînes`,
-    "Ouvrir maintenant ? (flèches : choisir la chaîne qui a le son · OK : plein écran · Retour : quitter)",
-    "Ouvrir",
-    "Plus tard",
-  );
-  if (now) await multiOpen();
+  const channels = listed();
+  if (channels.length < 2)
+    return toast(`« ${nameOf(c)} » ajoutée au multi-écran : ajoutez une 2e chaîne`, "ok", 5000);
+  if (await askFirst(channels)) await multiOpen(true);
 }
 
-export async function multiOpen(): Promise<void> {
+/** `asked`: its user was asked, and told what may go wrong. */
+export async function multiOpen(asked = false): Promise<void> {
   if (!multiOk()) return toast("Multi-écran indisponible", "warn");
   // The short list of a start lacks most channels.
   if (D.quick) await D.loadFull?.();
@@ -65,6 +85,7 @@ export async function multiOpen(): Promise<void> {
       "info",
       6000,
     );
+  if (!asked && exceeded(channels) && !(await askFirst(channels))) return;
   C.playMany?.(channels);
 }
 

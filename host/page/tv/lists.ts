@@ -1,7 +1,7 @@
 import type { AudioTrackEntry } from "../../../web/js/player";
 import { opt, setTrk } from "../../../web/js/store";
 import type { PlayerRequest, PlayItem } from "../../../web/js/types/playback";
-import { html } from "../../../web/js/util";
+import { html, nameLine } from "../../../web/js/util";
 import { logo, say, side } from "./osd";
 import { player, root } from "./stage";
 import type { Choice } from "./subs";
@@ -21,9 +21,9 @@ export function channels({ asked, at }: Title, zapTo: (i: number) => void): void
       const c = list[i]!;
       const now = globalThis.__andInfo?.(c.id)?.nt;
       return {
-        line: html`<em>${showNum && c.num}</em>${logo(c)}<span translate="no"><b>${
+        line: html`<em>${showNum && c.num}</em>${logo(c)}<span translate="no"><b class="nl">${
           globalThis.__andRecOn?.(c.id) && html`<i class="recdot"></i>`
-        }${c.name}</b>${now && html`<small>${now}</small>`}</span>`,
+        }${nameLine(c.name)}</b>${now && html`<small>${now}</small>`}</span>`,
         run: () => i !== at && zapTo(i),
       };
     },

@@ -32,9 +32,9 @@ let hiding: ReturnType<typeof setTimeout> | undefined;
 export const isOpen = (): boolean => cells.length > 0;
 export const heard = (): Player | undefined => cells[at]?.player;
 
-/** Streams that the others hold, for whoever asks why this one gets none. */
-const others = (mine: Player): number =>
-  cells.filter(({ player }) => player !== mine && player.state === "playing").length;
+/** The others that play, for whoever asks why this one gets no connection. */
+const others = (mine: Player): string[] =>
+  cells.filter(({ player }) => player !== mine && player.state === "playing").map(({ item }) => item.id);
 
 function start(item: MvItem): Cell {
   const el = make(html`<article class="wait">
@@ -43,7 +43,7 @@ function start(item: MvItem): Cell {
     <footer>${ic("vol", 30)}<b>${item.name}</b></footer>
   </article>`);
   const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });
-  player.elsewhere = ({ id }) => globalThis.__andElsewhere?.(id, others(player));
+  player.elsewhere = ({ id }) => globalThis.__andElsewhere?.(id, 0, others(player));
   player.on("state", (state) => {
     const { wait, failed, text } = standing(state);
     el.classList.toggle("wait", wait);

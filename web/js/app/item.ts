@@ -5,7 +5,7 @@ import { posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
-import { $, fmtDur, html, ic, initials, insert, type Markup } from "../util";
+import { $, fmtDur, html, ic, initials, insert, type Markup, nameLine } from "../util";
 import { isNew, isRadio, numOf, versions } from "./catalog";
 import { later } from "./ctx";
 import { nowOf, subOf } from "./epg";
@@ -187,7 +187,7 @@ function row(
   return html`${[
     live && !isRadio(c) && html`<i class="no">${numOf(c) || ""}</i>`,
     html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(shown)}</span></div>`,
-    html`<div class="t"><b translate="no"><span>${shown}</span>${chips(c)}</b><small ${now && html`translate="no"`}>${subOf(c, now)}</small>${now && progress(now)}</div>`,
+    html`<div class="t"><b translate="no"><span class="nl">${nameLine(shown)}</span>${chips(c)}</b><small ${now && html`translate="no"`}>${subOf(c, now)}</small>${now && progress(now)}</div>`,
     !probe && newBadge(c),
     hides && html`<span class="dn" title="${about}">×${versions}</span>`,
   ]}`;

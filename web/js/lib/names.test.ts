@@ -19,6 +19,7 @@ import {
   qualityRank,
   sepLabel,
   sounds,
+  splitMarks,
   stripPrefix,
   tagOf,
   typeOf,
@@ -33,6 +34,20 @@ const live = (name: string, group = "", tvg = "", id = name): CatalogItem => ({
   group,
   tvg,
   logo: "",
+});
+
+test.each([
+  ["Canal Horizon Sport FHD", " FHD"],
+  ["Canal Horizon [4K] HEVC", " [4K] HEVC"],
+  ["Canal Horizon HD 2", " HD 2"],
+  ["Canal Horizon Sport 12 HD", " 12 HD"],
+  ["Canal Horizon ᵁᴴᴰ", " ᵁᴴᴰ"],
+  ["Canal Horizon 2", ""],
+  ["Canal Horizon Shd", ""],
+  ["HD", ""],
+  ["", ""],
+])("the end that tells the versions of %j apart is %j", (name, marks) => {
+  expect(splitMarks(name)).toEqual([name.slice(0, name.length - marks.length), marks]);
 });
 
 test.each([

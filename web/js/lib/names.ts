@@ -30,6 +30,7 @@ export {
   qualBadges,
   qualityRank,
   sepLabel,
+  splitMarks,
   stripPrefix,
   typeOf,
   type VersionPref,

@@ -655,9 +655,11 @@ declare global {
   var __vynHidden: boolean | undefined;
   /**
    * Who uses up the subscription of a channel: true for other devices, false for this one, nothing when nobody does.
-   * `ours` are the player's own other connections.
+   * `ours` are the player's own other connections to it, `beside` the channels that it shows at the same time.
    */
-  var __andElsewhere: ((id: string, ours: number) => Promise<boolean | undefined>) | undefined;
+  var __andElsewhere:
+    | ((id: string, ours: number, beside?: readonly string[]) => Promise<boolean | undefined>)
+    | undefined;
   var __andPlaying: boolean | undefined;
   var __relayId: string | null | undefined;
   var __vynPlState: { kbps?: number; at?: number } | undefined;

@@ -35,7 +35,7 @@ import {
   zapFrom,
 } from "../data";
 import { curId } from "../profiles";
-import { hasRoom, heldWith, programmeActs, recordedWith } from "../rec";
+import { hasRoom, heldWith, isShared, programmeActs, recordedWith } from "../rec";
 import { keyed, toast } from "../ui";
 import { following, isMoved, redate, zapped } from "./play";
 import { current, selectLive, wholeList } from "./shell";
@@ -277,11 +277,16 @@ export function installHostPlayer(): void {
     C.previewStop();
   });
   globalThis.__andInfo = banner;
-  globalThis.__andElsewhere = async (id, ours) => {
+  globalThis.__andElsewhere = async (id, ours, beside = []) => {
     // An episode and a past programme have ids of their own.
     const p = playing();
     const c = D.byId.get(id) ?? (p && id.startsWith(p.c.id) ? p.c : undefined);
-    return c && usedElsewhere(c, ours + recordedWith(c).length);
+    if (!c) return;
+    // Those of another subscription take nothing from this one, and the recorded ones count as recordings.
+    const same = beside
+      .flatMap((other) => D.byId.get(other) ?? [])
+      .filter((other) => srcOf(other) === srcOf(c) && !isShared(other.id));
+    return usedElsewhere(c, ours + same.length + recordedWith(c).length);
   };
   globalThis.__andRoom = (id) => {
     const c = D.byId.get(id);

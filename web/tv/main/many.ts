@@ -1,10 +1,10 @@
 import { hear } from "../../js/changes";
-import { playable, tooMany } from "../../js/lib/mvitems";
+import { playable } from "../../js/lib/mvitems";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { MvItem } from "../../js/types/playback";
 import { C } from "../ctx";
-import { connLimit, mayShow, srcOf, zapFrom } from "../data";
-import { isRecording, recordedWith } from "../rec";
+import { mayShow, zapFrom } from "../data";
+import { isRecording } from "../rec";
 import { say } from "../say";
 import { closed } from "./hostplayer";
 import { gated, liveItem } from "./play";
@@ -22,16 +22,6 @@ function mvItem(c: CatalogItem): MvItem {
   return { id, name: num ? `${num} · ${name}` : name, url, alt: alt || "", live: true, logo: logo || "" };
 }
 
-/** What a subscription allows, when its recordings and these channels need more streams; else 0. */
-function exceeded(channels: readonly CatalogItem[]): number {
-  for (const c of channels) {
-    const most = connLimit([srcOf(c)]);
-    const same = channels.filter((other) => srcOf(other) === srcOf(c) && !isRecording(other.id));
-    if (most && same.length + recordedWith(c).length > most) return most;
-  }
-  return 0;
-}
-
 /** Those that were being recorded when they were shown. */
 let relayed: ReadonlySet<ItemId> = new Set();
 
@@ -46,10 +36,7 @@ async function show(all: readonly CatalogItem[], again: boolean): Promise<void> 
   if (playing() !== mine) return;
   const shown = await globalThis.appx!.mvOpen!(items).catch(() => 0);
   if (!shown) return setPlaying(null);
-  if (again) return;
-  const allowed = exceeded(all.slice(0, shown));
-  if (allowed) say(tooMany(allowed), "warn", 7000);
-  else if (shown < all.length) say(`Ce boîtier affiche ${shown} chaînes à la fois (mémoire)`, "info");
+  if (!again && shown < all.length) say(`Ce boîtier affiche ${shown} chaînes à la fois (mémoire)`, "info");
 }
 
 export function installMany(): void {

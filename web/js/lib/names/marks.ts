@@ -82,6 +82,18 @@ export function posterBadges(name: Text, category?: Text): string[] {
   return language ? [...picture.slice(0, 2), language] : picture.slice(0, 2);
 }
 
+/** The marks that end a name, three at most, with a number beside them: " FHD", " [4K] HEVC", " HD 2", " 3 HD". */
+const END_MARKS =
+  /(?: \d{1,2})?(?:[\s|([:·-]{1,3}(?:4k|8k|[uf]?hd|sd|(?:2160|1080|720|576|480)[pi]?|hdr(?:10)?\+?|hevc|[hx]\.?26[45]|[56]0 ?fps|raw|vip|backup|multi|vostfr|vost|vf[fqi]?|vo|low|\+\d|[ᴬ-ᵂᶠⱽ⁰-⁹⁺]{2,5})[)\]|]?){1,3}(?: #?\d)?\s*$/i;
+
+/** A name's beginning, which may be cut, and the marks at its end, which tell its versions apart; often there are none. */
+export function splitMarks(name: string): [start: string, marks: string] {
+  // Longer ends would leave no room for the name.
+  const from = Math.max(0, name.length - 24);
+  const at = name.slice(from).search(END_MARKS);
+  return at < 0 || !(from + at) ? [name, ""] : [name.slice(0, from + at), name.slice(from + at)];
+}
+
 const ADULT =
   /\b(?:adult(?:es?|s)?|xxx|porno?|eroti(?:ca?|que)|sex[ey]?|playboy|hustler|brazzers|x-?rated|nsfw)\b|(?<![a-z0-9])(?:18\s*\+|\+\s*18)(?![a-z0-9])/i;
 
