@@ -18,6 +18,7 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   reset();
+  (document.activeElement as HTMLElement | null)?.blur();
   pressed.length = 0;
 });
 
