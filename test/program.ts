@@ -52,7 +52,7 @@ function hearNobody(): void {
     }
     abort(): void {}
   }
-  Object.assign(globalThis, { webkitSpeechRecognition: Deaf });
+  Object.assign(globalThis, { SpeechRecognition: Deaf, webkitSpeechRecognition: Deaf });
 }
 
 /** Waits until the page has told its user so, however long ago. Answers with the whole notice, which counts once. */

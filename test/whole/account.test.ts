@@ -53,7 +53,7 @@ atHome("a phone brings the client, and the television joins the account and leav
   const last = (await page.locator(".acc-rows .it").count()) - 1;
   await press(page, ...Array<string>(last).fill("ArrowDown"), "Enter");
   await page.getByText("Se déconnecter du compte Google ?").waitFor();
-  await press(page, "Enter");
+  await press(page, "ArrowUp", "Enter");
   await page.locator(".acc-rows .f").waitFor();
   await page.locator(".acc-card", { hasText: "Pas de compte Google connecté" }).waitFor();
 });

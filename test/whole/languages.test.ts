@@ -47,7 +47,9 @@ const said = (page: Page): Promise<string[]> =>
       .map((el) => el.textContent.trim())
       .filter((name) => name.length > 3 && /\p{L}/u.test(name))
       .sort((a, b) => b.length - a.length);
-    return [...all].map((text) => names.reduce((rest, name) => rest.replaceAll(name, " "), text));
+    // So does what names stand in the middle of, between two signs that nobody sees.
+    const own = (text: string) => text.replace(/\u2068[^\u2069]*\u2069/g, " ");
+    return [...all].map(own).map((text) => names.reduce((rest, name) => rest.replaceAll(name, " "), text));
   });
 
 /** Categories, genres and programmes of providers, folders, and the account of the tests. */

@@ -131,7 +131,7 @@ atHome("a television does so too", async () => {
   await question.waitFor();
   const names = () => page.evaluate(() => JSON.parse(localStorage.getItem("brontv") ?? "{}").srcs?.[0]?.name);
   expect(await names()).toBe("Salon");
-  await press(page, "ArrowLeft", "Enter");
+  await press(page, "ArrowUp", "Enter");
   await question.waitFor({ state: "detached" });
   await expect.poll(names).toBe("Du PC");
 });

@@ -55,7 +55,7 @@ export function renderBar(): void {
   if (el.hidden) return;
   const n = st.tr.length;
   const hidden = S.hg.length;
-  const held = n ? `${count(n)} supprimé${s(n)}` : hidden && `${count(hidden)} masquée${s(hidden)}`;
+  const held = n ? `${count(n)} supprimé${s(n)}` : hidden ? `${count(hidden)} masquée${s(hidden)}` : "";
   draw(
     el,
     html`<div class="sel">${selection()}</div>

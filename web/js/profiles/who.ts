@@ -1,5 +1,6 @@
 import { hear, tell } from "../changes";
 import { canGo, dropGone, forgetGone, newProfile, UNNAMED } from "../lib/profile";
+import { asIs } from "../lib/translate";
 import { isShared } from "../people/account";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { LaterSlice, PlaySlice } from "../types/ctx";
@@ -161,7 +162,7 @@ function tile(p: Profile): Markup {
   const here = p === curProfile();
   const about = p.kids ? html`<small class="kid">Enfant</small>` : here && html`<small>Actuel</small>`;
   const tools = [
-    html`<button type="button" data-edit title="Modifier" aria-label="Modifier ${p.name}">${ic("edit", 16)}</button>`,
+    html`<button type="button" data-edit title="Modifier" aria-label="Modifier ${asIs(p.name)}">${ic("edit", 16)}</button>`,
     canGo(S.profiles, p) &&
       html`<button type="button" data-del title="Supprimer" aria-label="Supprimer ${p.name}">${ic("trash", 16)}</button>`,
   ];
