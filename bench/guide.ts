@@ -1,6 +1,6 @@
 import { SaxesParser } from "saxes";
 import { xmltv } from "../test/provider";
-import { guideReader } from "../web/js/epg.parse";
+import { guideReader } from "../web/common/guide/parse";
 import { airings } from "../web/js/lib/recrules";
 import { titleKey } from "../web/js/lib/title";
 import type { GuideParseResult, Programme } from "../web/js/types/guide";

@@ -1,7 +1,7 @@
+import { sportNow } from "../web/common/guide/sport";
+import { homeRecs, newTitles, type Offer } from "../web/common/titles/recs";
 import { type RecEntry, versionKey } from "../web/js/lib/recmatch";
 import { titleInfo } from "../web/js/lib/title";
-import { homeRecs, newTitles, type Offer } from "../web/js/recs";
-import { sportNow } from "../web/js/sport";
 import { S, setOpt } from "../web/js/store";
 import type { CatalogItem } from "../web/js/types/catalog";
 import type { Programme } from "../web/js/types/guide";

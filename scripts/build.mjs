@@ -2,9 +2,9 @@ import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node
 import { dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url));
+export const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const STAMP = resolve(ROOT, process.env.VYN_DIST || "dist", "stamp");
-const INPUTS = [
+export const INPUTS = [
   "web",
   "host",
   "scripts",
@@ -53,10 +53,11 @@ export function tidy(folder, list, files) {
   writeFileSync(list, JSON.stringify(builds));
 }
 
-/** Pages, page scripts and host, into `dist/`. */
-export async function build({ log = console.info } = {}) {
+/** Pages, page scripts and host, into `dist/`; `maps`: with what leads a debugger to their sources. */
+export async function build({ log = console.info, maps = false } = {}) {
   const at = newestInput();
-  const { build: bundle } = await import("vite");
+  const vite = await import("vite");
+  const bundle = (c) => vite.build({ ...c, build: { ...c.build, sourcemap: maps } });
   const { pages, classic, phone, host } = await import("./bundles.mjs");
   rmSync(STAMP, { force: true });
   const t0 = Date.now();

@@ -89,10 +89,11 @@ if (major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 
   fail("Vyn TV demande Node.js 20.19, 22.12 ou plus récent.");
 
 const { build, stale } = await import("./build.mjs");
-if (what === "build" || !installed() || stale())
+const always = what === "build" || what === "dev";
+if (always || !installed() || stale())
   await prepare(async () => {
     if (!installed()) packages();
-    if (what === "build" || stale()) await build();
+    if (always || stale()) await build({ maps: what === "dev" });
   });
 
 if (what === "start" || what === "tv" || what === "demo") {
@@ -100,6 +101,8 @@ if (what === "start" || what === "tv" || what === "demo") {
     pathToFileURL(resolve(ROOT, process.env.VYN_DIST || "dist", "host/main.js")).href
   );
   await main([what, ...rest]);
+} else if (what === "dev") {
+  await (await import("./dev.mjs")).dev(rest);
 } else if (what === "test" || what === "bench") {
   debian([
     ["chromium-headless-shell", () => process.env.VYN_CHROMIUM || which("chromium-headless-shell")],

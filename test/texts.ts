@@ -7,14 +7,14 @@ import { GAP, partsOf, plain } from "../web/js/lib/translate";
  * "{1} minutes", and comes once in each of its forms: also as "{1} minute".
  */
 
-const DIRS = ["web/js", "web/tv", "host/ops", "host/page"];
+const DIRS = ["web/js", "web/common", "web/tv", "host/ops", "host/page"];
 const PAGES = ["web/desktop.html"];
 
 /** Pages that stay French, words that are compared with texts from outside, and what only journals and reports say. */
 const APART = [
   /\.test\.ts$|\/fixture\.ts$|\/i18n|^host\/ops\/oauth/,
-  /^web\/(js|tv)\/(detached|version|panel|telemetry|alpha\.worker|notes\/texts|types\/.*)\.ts$/,
-  /^web\/js\/synopsis\/(cast|sources)\.ts$/,
+  /^web\/(js|tv)\/(detached|version|telemetry|alpha\.worker|types\/.*)\.ts$/,
+  /^web\/common\/(care\/panel|care\/notes\/texts|titles\/synopsis\/(cast|sources))\.ts$/,
   /^web\/js\/lib\/((names|trailer|sport)\b|(catname|countries|findrows|keymap|kids|locale|spoken|stalker|telem|title)\.ts)/,
 ];
 

@@ -1,3 +1,4 @@
+import { backupText, claimIds } from "../common/sources";
 import { hear, tell } from "./changes";
 import { openBackup } from "./lib/backup";
 import { hasToday, isKept } from "./lib/copies";
@@ -5,7 +6,6 @@ import { encrypt } from "./lib/crypt";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { maskUrl } from "./lib/redact";
 import { mayDo, mayOpen } from "./profiles";
-import { backupText, claimIds } from "./sources";
 import { tellLost } from "./srcui";
 import { boot, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";

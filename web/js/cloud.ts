@@ -1,9 +1,9 @@
 import "./cloud.css";
+import { sharedWhen } from "../common/people/account";
 import { hear } from "./changes";
 import { configured, expired, lastSync, login, run, status, user, welcome } from "./cloud/account";
 import { onDevice, onSignedIn } from "./cloud/device";
 import { type Shell, shell, use } from "./cloud/shell";
-import { sharedWhen } from "./people/account";
 import { opt, S, setOpt } from "./store";
 import { $ } from "./util";
 

@@ -3,19 +3,19 @@ import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vite
 import { userEvent } from "vitest/browser";
 import { visit } from "../../test/outside/remote";
 import { remote } from "../../test/provider/remote";
+import { likeOf } from "../common/titles/recs";
+import { YtFrame } from "../common/titles/ytframe";
 import { tell } from "./changes";
 import * as Details from "./details";
 import { synLoop } from "./details/works";
 import * as Fiche from "./fiche";
 import { reroute } from "./lib/reroute";
 import { ownFocus } from "./page/focus";
-import { likeOf } from "./recs";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type { EpisodeContext } from "./types/ctx";
 import { toast } from "./ui";
 import { $, $$, draw, html, sleep } from "./util";
-import { YtFrame } from "./ytframe";
 
 /* The sheets of titles, with a provider and the outside world beside them. */
 

@@ -1,11 +1,11 @@
+import { crashNotice } from "../common/care/incidents";
+import { telemEv } from "../common/care/tel";
+import { canUpdate } from "../common/care/updates";
 import { type Shell, use } from "./diagnosis/shell";
-import { crashNotice } from "./incidents";
 import { missed } from "./lib/updates";
 import { afterBoot } from "./lib/updwatch";
 import { reportText } from "./report";
-import { telemEv } from "./tel";
 import { toast } from "./ui";
-import { canUpdate } from "./updates";
 import { VERSION } from "./version";
 
 /*

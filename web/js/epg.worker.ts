@@ -1,5 +1,5 @@
 import "./old";
-import { parseGuide } from "./epg.parse";
+import { parseGuide } from "../common/guide/parse";
 import { inParts, storedGuide } from "./lib/epg";
 import { idbGet, KEY } from "./store";
 import type { GuideMaps, GuideParseResult, GuideWorkerAnswer, GuideWorkerMessage } from "./types/guide";

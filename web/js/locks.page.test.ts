@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, press, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
+import { hearTime } from "../common/account/truetime";
 import type { Ctx } from "./app/ctx";
 import { download } from "./app/download";
 import * as Links from "./app/links";
@@ -21,7 +22,6 @@ import * as Locks from "./locks";
 import { Player } from "./player";
 import { openSrc } from "./srcui";
 import { DEF_OPT, S, type State, setOpt, setOpts } from "./store";
-import { hearTime } from "./truetime";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
 import { ask } from "./ui";

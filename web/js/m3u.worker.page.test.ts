@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { parseInWorker } from "../common/sources/m3u.client";
 import { parseM3U } from "./lib/m3u";
-import { parseInWorker } from "./m3u.client";
 
 test("a playlist comes back from the worker as the page would parse it, as text and as a file", async () => {
   const text = Array.from(

@@ -1,6 +1,6 @@
+import type { Offer } from "../common/titles/recs";
 import { told } from "./changes";
 import { kidsContent } from "./lib/kids";
-import type { Offer } from "./recs";
 import type { CatalogItem, ItemId } from "./types/catalog";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "./types/ctx";
 

@@ -1,4 +1,4 @@
-import { addReport } from "./incidents";
+import { addReport } from "../common/care/incidents";
 import { cutWatch, summarize } from "./lib/cuts";
 import { locale } from "./lib/locale";
 import * as perf from "./lib/perf";

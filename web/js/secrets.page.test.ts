@@ -3,13 +3,13 @@ import { desktop, reset } from "../../test/desktop";
 import { visit } from "../../test/outside/remote";
 import { panelOf } from "../../test/panel.remote";
 import { ADDRESS, fillWithSecrets, MARK, secretItem } from "../../test/secrets";
+import { crashNotice } from "../common/care/incidents";
+import { tel } from "../common/care/tel";
 import type { Ctx } from "./app/ctx";
 import { health, selfTest, verdict } from "./diagnosis/tools";
-import { crashNotice } from "./incidents";
 import { getLog, log } from "./player";
 import { reportText } from "./report";
 import { S, setOpts } from "./store";
-import { tel } from "./tel";
 import { start } from "./telemetry";
 import { $, html, make } from "./util";
 

@@ -141,7 +141,7 @@ function atNextStart(k: Key): unknown {
 }
 
 const sources = import.meta.glob<string>(
-  ["./**/*.ts", "../../host/**/*.ts", "!**/*.test.ts", "!./settings/**"],
+  ["./**/*.ts", "../common/**/*.ts", "../../host/**/*.ts", "!**/*.test.ts", "!./settings/**"],
   {
     query: "?raw",
     import: "default",

@@ -1,3 +1,4 @@
+import { webReq } from "../common/sources/webreq";
 import { blobText } from "./lib/decode";
 import { langName, langOf } from "./lib/lang";
 import { decimal } from "./lib/locale";
@@ -10,7 +11,6 @@ import type { DialogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice } from ".
 import type { Cue } from "./types/playback";
 import { whileHere } from "./ui";
 import { $ } from "./util";
-import { webReq } from "./webreq";
 
 export { type Reading, readTrack, type Track, tracksOf };
 

@@ -1,6 +1,9 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
+import { readAway } from "../common/account/syncdoc.client";
+import { hearTime } from "../common/account/truetime";
+import { hold, memory } from "../common/sources/deleted";
 import type { Ctx } from "./app/ctx";
 import { renameList } from "./app/favs";
 import { loadSrc } from "./app/loaders";
@@ -13,7 +16,6 @@ import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
-import { hold, memory } from "./sources/deleted";
 import {
   exportData,
   type Options,
@@ -28,8 +30,6 @@ import {
 } from "./store";
 import { start } from "./sync";
 import { touch } from "./sync/engine";
-import { readAway } from "./syncdoc.client";
-import { hearTime } from "./truetime";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
 import { $, sleep } from "./util";
 

@@ -1,9 +1,9 @@
 import { beforeAll, expect, inject, test, vi } from "vitest";
 import { answer, desktop, item, reset } from "../../test/desktop";
 import { panelOf } from "../../test/panel.remote";
+import { tel } from "../common/care/tel";
 import { st } from "./app/state";
 import { S, setOpts } from "./store";
-import { tel } from "./tel";
 import { start } from "./telemetry";
 import { $ } from "./util";
 

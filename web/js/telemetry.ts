@@ -1,12 +1,20 @@
+import {
+  called,
+  deviceOf,
+  messageOf,
+  restartSoon,
+  runCommand,
+  startTelem,
+  whenFree,
+} from "../common/care/panel";
+import { tel, telemEv } from "../common/care/tel";
 import { hear } from "./changes";
 import type { Shell } from "./diagnosis";
 import { isSep } from "./lib/names";
 import { redact } from "./lib/redact";
-import { called, deviceOf, messageOf, restartSoon, runCommand, startTelem, whenFree } from "./panel";
 import { getLog } from "./player";
 import { reportText } from "./report";
 import { S, srcOf } from "./store";
-import { tel, telemEv } from "./tel";
 import type { CatalogItem } from "./types/catalog";
 import type { DeviceTold, NetTold, NowPlaying } from "./types/telemetry";
 import { ask, toast } from "./ui";

@@ -1,12 +1,21 @@
 import "./update.css";
+import { updNotesHtml } from "../common/care/notes";
+import {
+  canUpdate,
+  fetchPackage,
+  install,
+  isHere,
+  latest,
+  lookAhead,
+  previous,
+  UPD,
+} from "../common/care/updates";
 import { locale, shortDay } from "./lib/locale";
 import { nextStep, type Step, saidOf } from "./lib/updates";
-import { updNotesHtml } from "./notes";
 import { opt, setOpt } from "./store";
 import type { PlaySlice } from "./types/ctx";
 import type { UpdateCheck, UpdateProgress } from "./types/updates";
 import { ask, dlgHead, openDlg, toast } from "./ui";
-import { canUpdate, fetchPackage, install, isHere, latest, lookAhead, previous, UPD } from "./updates";
 import { $, draw, fmtBytes, html, ic, insert, type Markup } from "./util";
 import { VERSION } from "./version";
 

@@ -1,8 +1,8 @@
+import { isShared } from "../common/people/account";
 import { tell } from "../js/changes";
 import { normName } from "../js/lib/names";
 import { twins } from "../js/lib/synckeys";
 import { traceOf } from "../js/lib/trace";
-import { isShared } from "../js/people/account";
 import { gestureAt } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
 import { count, s } from "../js/util";

@@ -1,7 +1,7 @@
+import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../common/titles/upcoming";
 import { checkEpisodes, newlyMarked } from "../js/lib/newepisodes";
 import { unasked } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
-import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../js/upcoming";
 import { sleep } from "../js/util";
 import { calm } from "./calm";
 import { C } from "./ctx";

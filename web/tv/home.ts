@@ -1,10 +1,10 @@
 import "../css/tv/home.css";
+import { stillGood, titles } from "../common/titles/recs";
 import { hear } from "../js/changes";
 import { note } from "../js/lib/perf";
 import { isAccount } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
 import { canReload } from "../js/lib/sources";
-import { stillGood, titles } from "../js/recs";
 import { breathe, workAfter } from "../js/slices";
 import type { CatalogItem } from "../js/types/catalog";
 import { html, make, sleep, update } from "../js/util";

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { read } from "../../test/read";
+import { onPlayer } from "../common/playing/hostplayer";
 import { tell as changed } from "../js/changes";
-import { onPlayer } from "../js/hostplayer";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, HostEvents, Rec } from "../js/types/host";
 import type { Picture } from "../js/types/playback";

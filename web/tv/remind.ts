@@ -1,11 +1,11 @@
+import { forgetOld, LATE, lead, rings } from "../common/guide/reminders";
+import { tellPlayer } from "../common/playing/hostplayer";
 import { hear } from "../js/changes";
 import { clock } from "../js/clock";
-import { tellPlayer } from "../js/hostplayer";
 import { guideFollower } from "../js/lib/epg";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
-import { forgetOld, LATE, lead, rings } from "../js/reminders/due";
 import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { GuideOffset, Programme } from "../js/types/guide";

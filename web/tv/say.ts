@@ -1,4 +1,4 @@
-import { tellPlayer } from "../js/hostplayer";
+import { tellPlayer } from "../common/playing/hostplayer";
 import { C } from "./ctx";
 import { type ToastKind, toast } from "./ui";
 

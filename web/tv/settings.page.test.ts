@@ -142,7 +142,8 @@ const isSeen = (k: OptionKey): boolean => {
 const sources = import.meta.glob<string>(
   [
     "./**/*.ts",
-    "../js/{hostplayer,weather,subs}.ts",
+    "../common/**/*.ts",
+    "../js/subs.ts",
     "../js/lib/epg/*.ts",
     "../js/player/*.ts",
     "../../host/**/*.ts",

@@ -1,11 +1,19 @@
+import {
+  called,
+  deviceOf,
+  messageOf,
+  restartSoon,
+  runCommand,
+  startTelem,
+  whenFree,
+} from "../common/care/panel";
+import { tel, telemEv } from "../common/care/tel";
+import { tellPlayer } from "../common/playing/hostplayer";
 import { hear } from "../js/changes";
-import { tellPlayer } from "../js/hostplayer";
 import { isLive } from "../js/lib/itemrules";
 import { journalLines } from "../js/lib/journal";
 import { redact } from "../js/lib/redact";
-import { called, deviceOf, messageOf, restartSoon, runCommand, startTelem, whenFree } from "../js/panel";
 import type { OptionKey } from "../js/store";
-import { tel, telemEv } from "../js/tel";
 import type { CatalogItem } from "../js/types/catalog";
 import type { PlayerEvent } from "../js/types/playback";
 import type { DeviceTold, NowPlaying, Watching } from "../js/types/telemetry";

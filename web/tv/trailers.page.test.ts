@@ -1,9 +1,9 @@
 import "../css/tv.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { visit } from "../../test/outside/remote";
+import { connect } from "../common/care/tel";
 import { tell } from "../js/changes";
 import type { TrailerEntry } from "../js/lib/trailer";
-import { connect } from "../js/tel";
 import type { VideoHit } from "../js/types/host";
 import { html, insert, sleep } from "../js/util";
 import { C } from "./ctx";

@@ -1,5 +1,4 @@
 import "../css/tv/trakt.css";
-import { type DeviceCode, seenOf } from "../js/lib/trakt";
 import {
   askCode,
   codeTyped,
@@ -10,7 +9,8 @@ import {
   signOut,
   traktOn,
   whyNot,
-} from "../js/trakt";
+} from "../common/account/trakt";
+import { type DeviceCode, seenOf } from "../js/lib/trakt";
 import type { SeriesMarks } from "../js/types/series";
 import { html, qrCode, s } from "../js/util";
 import { inCalm } from "./calm";

@@ -1,10 +1,10 @@
 import "../css/tv/diag.css";
+import { notesFor, notesHtml, updNotesHtml } from "../common/care/notes";
+import { fetchPackage, install, isHere, latest, lookAhead } from "../common/care/updates";
 import { shortDay } from "../js/lib/locale";
 import type { UpdateMode } from "../js/lib/updates";
 import { MODES, nextStep, saidOf } from "../js/lib/updates";
-import { notesFor, notesHtml, updNotesHtml } from "../js/notes";
 import type { UpdateCheck, UpdateProgress } from "../js/types/updates";
-import { fetchPackage, install, isHere, latest, lookAhead } from "../js/updates";
 import { html, ic } from "../js/util";
 import { VERSION } from "../js/version";
 import { isFree } from "./calm";

@@ -1,4 +1,4 @@
-import { ask, json } from "../sources";
+import { ask, json } from "../../common/sources";
 import { srcOf } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 

@@ -1,3 +1,4 @@
+import { records } from "../../common/sources/hidden";
 import { tell, told } from "../changes";
 import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
 import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
@@ -6,7 +7,6 @@ import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
 import { type Trace, traceOf } from "../lib/trace";
 import { inTurns, nextTurn } from "../slices";
-import { records } from "../sources/hidden";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
 import { later } from "./ctx";

@@ -1,9 +1,9 @@
+import { isPaused } from "../../common/playing/hostplayer";
+import { usedElsewhere } from "../../common/sources";
 import { tell } from "../changes";
 import { holdsDetached } from "../detached";
-import { isPaused } from "../hostplayer";
 import { srcLabel } from "../lib/sources";
 import { log } from "../player";
-import { usedElsewhere } from "../sources";
 import { addStat, opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { CutJournal } from "../types/diagnosis";

@@ -1,4 +1,4 @@
-import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../hostplayer";
+import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
 import { query } from "../lib/opensubs";
 import { srcLabel } from "../lib/sources";
 import { isRec, lastRecErr, startRec, stopRec } from "../recui";

@@ -1,7 +1,7 @@
+import { entries, load, offerPortals, stillWanted, type Way } from "../../common/sources";
 import { tell } from "../changes";
 import { sourceId, srcLabel } from "../lib/sources";
 import { log } from "../player";
-import { entries, load, offerPortals, stillWanted, type Way } from "../sources";
 import { S, save, whenFull } from "../store";
 import type { CatalogItem, ItemType, Source } from "../types/catalog";
 import { toast } from "../ui";

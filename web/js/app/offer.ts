@@ -1,3 +1,8 @@
+import { tel } from "../../common/care/tel";
+import { canUpdate } from "../../common/care/updates";
+import { weatherNow } from "../../common/looks/weather";
+import { srcCheck, stkReq } from "../../common/sources";
+import { parseInWorker } from "../../common/sources/m3u.client";
 import * as Account from "../account";
 import { autoBackup } from "../backups";
 import { tell } from "../changes";
@@ -13,7 +18,6 @@ import { onCut } from "../lib/conncheck";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { enter, kidsGate } from "../locks";
-import { parseInWorker } from "../m3u.client";
 import * as Multiview from "../multiview";
 import { afterEnd } from "../nextup";
 import * as Palette from "../palette";
@@ -24,7 +28,6 @@ import { qr } from "../remote";
 import { noteCut, report } from "../report";
 import { openSettings } from "../settings";
 import * as Shortcuts from "../shortcuts";
-import { srcCheck, stkReq } from "../sources";
 import * as Sources from "../srcui";
 import {
   boot,
@@ -43,11 +46,8 @@ import {
   switchProfile,
 } from "../store";
 import { forgetHist, forgetPos, Sync } from "../sync";
-import { tel } from "../tel";
 import { dialogs } from "../ui";
-import { canUpdate } from "../updates";
 import { VERSION } from "../version";
-import { weatherNow } from "../weather";
 import * as Wizard from "../wizard";
 import { apiGet, xid, xtOf } from "./accounts";
 import { BOOT } from "./boot";

@@ -1,6 +1,6 @@
+import { providerSheet } from "../../common/titles/infocache";
 import { drawNow, hear, tell } from "../changes";
 import { closeDetached } from "../detached";
-import { providerSheet } from "../infocache";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
 import { resumable } from "../lib/resume";

@@ -1,11 +1,11 @@
+import { followNetwork } from "../../common/care/network";
+import { account, stillWanted } from "../../common/sources";
 import { tell } from "../changes";
 import { expiryWarning } from "../lib/account";
 import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { xtInfo } from "../lib/xtream";
-import { followNetwork } from "../page/network";
 import { breathe } from "../slices";
-import { account, stillWanted } from "../sources";
 import { openSrc, tellLost } from "../srcui";
 import { boot, mine, opt, S, save, whenFull } from "../store";
 import type { Source } from "../types/catalog";

@@ -1,5 +1,5 @@
+import { anyDeleted, DELETED, forgetDeleted } from "../../common/sources";
 import { mayDo } from "../profiles";
-import { anyDeleted, DELETED, forgetDeleted } from "../sources";
 import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";

@@ -1,4 +1,4 @@
-import { coverPage } from "../saverface";
+import { coverPage } from "../../common/looks/saverface";
 import { opt } from "../store";
 import { $ } from "../util";
 import { later } from "./ctx";

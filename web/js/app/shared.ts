@@ -1,5 +1,5 @@
+import { stillWanted } from "../../common/sources";
 import { removedTwin, srcLabel } from "../lib/sources";
-import { stillWanted } from "../sources";
 import { isTrying } from "../srcui";
 import { newSrcId, opt, S, save } from "../store";
 import type { Source } from "../types/catalog";

@@ -1,10 +1,10 @@
+import { place } from "../../common/sources";
 import { tell } from "../changes";
 import { idIn, sourceOf } from "../lib/deleted";
 import { besideTwins, dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { count } from "../lib/locale";
 import { maybeBlocked } from "../lib/refusals";
 import { countItems, sourceId } from "../lib/sources";
-import { place } from "../sources";
 import {
   boot,
   gestureAt,

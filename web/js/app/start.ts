@@ -135,7 +135,7 @@ function oldChoices(): void {
 // What the user is told
 
 async function showNotes(): Promise<void> {
-  const { notesFor, notesHtml } = await import("../notes");
+  const { notesFor, notesHtml } = await import("../../common/care/notes");
   const html = notesHtml(await notesFor(opt("lang")));
   void ask({ title: `Nouveautés de la version ${VERSION}`, html, ok: "Compris", info: true });
 }

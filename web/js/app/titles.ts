@@ -1,12 +1,12 @@
+import { getJson, getText } from "../../common/titles/outside";
+import * as Synopsis from "../../common/titles/synopsis";
+import * as Tmdb from "../../common/titles/tmdb";
+import * as Trailers from "../../common/titles/trailers";
 import * as Details from "../details";
 import * as Fiche from "../fiche";
 import { inLater, toggleLater } from "../lib/later";
 import { origHits } from "../lib/origtitles";
-import { getJson, getText } from "../outside";
 import { S } from "../store";
-import * as Synopsis from "../synopsis";
-import * as Tmdb from "../tmdb";
-import * as Trailers from "../trailers";
 import type { CatalogItem } from "../types/catalog";
 import { toast } from "../ui";
 import { type Ctx, provide } from "./ctx";

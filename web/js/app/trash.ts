@@ -1,7 +1,7 @@
+import { DELETED, deleteForGood } from "../../common/sources";
 import { hostOf } from "../lib/synckeys";
 import { ofNow } from "../lib/xtream";
 import { mayDo } from "../profiles";
-import { DELETED, deleteForGood } from "../sources";
 import { boot, idbGet, isSealed, opt, S, saveCh, srcOf, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import { ask } from "../ui";

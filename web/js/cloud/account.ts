@@ -1,9 +1,9 @@
+import { noteExchange } from "../../common/account/synclost";
+import { noteLast } from "../../common/people/account";
 import { tell } from "../changes";
 import { asksSignIn } from "../lib/google";
-import { noteLast } from "../people/account";
 import { mayDo } from "../profiles";
 import { boot, mine, S, setOpt, whenFull } from "../store";
-import { noteExchange } from "../synclost";
 import { askStatus, onDevice } from "./device";
 import { place, way } from "./drive";
 import { type Owner, shell } from "./shell";

@@ -1,3 +1,4 @@
+import { hearTime } from "../../common/account/truetime";
 import { tell } from "../changes";
 import { openPage } from "../fiche";
 import { GCFG } from "../google-config";
@@ -19,7 +20,6 @@ import {
 import { request } from "../net";
 import { mayJoin } from "../profiles";
 import { decPw, encPw, mine, opt, S, saveNow } from "../store";
-import { hearTime } from "../truetime";
 import { s, sleep } from "../util";
 import { shell, type Way } from "./shell";
 

@@ -1,9 +1,9 @@
+import { askTime } from "../../common/account/truetime";
+import { isLast } from "../../common/people/account";
 import { tell } from "../changes";
 import { squarePhoto } from "../lib/google";
-import { isLast } from "../people/account";
 import { mayJoin } from "../profiles";
 import { opt, setOpts } from "../store";
-import { askTime } from "../truetime";
 import type { HostOps } from "../types/host";
 import type { Copy, Way } from "./shell";
 

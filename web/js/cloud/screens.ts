@@ -1,8 +1,8 @@
+import { trueNow } from "../../common/account/truetime";
 import { hear } from "../changes";
 import { asksSignIn } from "../lib/google";
 import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
-import { trueNow } from "../truetime";
 import type { DeviceKind } from "../types/sync";
 import { $, draw, dtFr, html, ic, initials, insert, type Markup, update } from "../util";
 import {

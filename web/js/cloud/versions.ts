@@ -1,3 +1,4 @@
+import { trueNow } from "../../common/account/truetime";
 import { locale, longDay } from "../lib/locale";
 import { redate } from "../lib/redate";
 import { listSnaps, snapText } from "../lib/snaps";
@@ -5,7 +6,6 @@ import { docText, readDoc } from "../lib/syncdoc";
 import { accountTag } from "../lib/syncshared";
 import { mayReturn } from "../profiles";
 import { gestureAt, idbGet } from "../store";
-import { trueNow } from "../truetime";
 import type { MenuItem } from "../types/ctx";
 import { whileHere } from "../ui";
 import { timeFr } from "../util";

@@ -1,3 +1,4 @@
+import { tmdbStills } from "../../common/titles/synopsis";
 import { hold } from "../lib/bag";
 import { endsAt, readSeasons } from "../lib/episodes";
 import { epTitle } from "../lib/fiche";
@@ -5,7 +6,6 @@ import type { Row } from "../lib/told";
 import { streamsAt } from "../lib/xtream";
 import { afterPicture, breathe } from "../slices";
 import { getPos, opt, srcOf } from "../store";
-import { tmdbStills } from "../synopsis";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season } from "../types/series";
 import { $, $$, draw, html, ic, insert, type Markup, make, niceDur } from "../util";

@@ -1,3 +1,5 @@
+import { castPhotos, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
+import { hasKey } from "../../common/titles/tmdb";
 import { setBackdrop, softBg } from "../fiche";
 import { castNames } from "../lib/actor";
 import { backdropOf, ficheBadges, told } from "../lib/fiche";
@@ -6,8 +8,6 @@ import type { Row } from "../lib/told";
 import { poster, loaded as whole } from "../poster";
 import { afterPicture } from "../slices";
 import { opt, S } from "../store";
-import { castPhotos, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../synopsis";
-import { hasKey } from "../tmdb";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$, draw, html, ic, initials, type Markup, make, sleep } from "../util";
 import { type Facts, factsIn, niceDay, ratingIn, stars } from "./facts";

@@ -1,3 +1,5 @@
+import { isShared } from "../../common/people/account";
+import { likeOf, setLike } from "../../common/titles/recs";
 import { hear } from "../changes";
 import {
   autoTrailer,
@@ -15,8 +17,6 @@ import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
 import { leave } from "../page/focus";
-import { isShared } from "../people/account";
-import { likeOf, setLike } from "../recs";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { toast } from "../ui";

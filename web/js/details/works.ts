@@ -1,13 +1,13 @@
+import { getJson } from "../../common/titles/outside";
+import { actorTitles } from "../../common/titles/recs";
+import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
+import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
 import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
 import { offerOf } from "../offer";
-import { getJson } from "../outside";
-import { actorTitles } from "../recs";
 import { breathe, inSlices } from "../slices";
 import { opt, S } from "../store";
-import { find, has, tmdbWebColl } from "../synopsis";
-import { collectionParts, hasKey, type TmdbInfo } from "../tmdb";
 import type { CatalogItem } from "../types/catalog";
 import { pop, toast } from "../ui";
 import { shell } from "./shell";

@@ -1,10 +1,10 @@
-import { allSilent, canTest, findDead } from "../alive";
+import { allSilent, canTest, findDead } from "../../common/care/alive";
+import { isShared } from "../../common/people/account";
+import * as Synopsis from "../../common/titles/synopsis";
 import { capsLines, checkText } from "../lib/capslines";
 import { locale, s } from "../lib/locale";
 import { isSep } from "../lib/names";
-import { isShared } from "../people/account";
 import { opt, S } from "../store";
-import * as Synopsis from "../synopsis";
 import type { CatalogItem, Source } from "../types/catalog";
 import type { CheckLine } from "../types/diagnosis";
 import type { AppInfo } from "../types/host";

@@ -1,6 +1,6 @@
+import { findFault } from "../../common/care/fault";
+import { dropReport } from "../../common/care/incidents";
 import { hear, tell } from "../changes";
-import { findFault } from "../fault";
-import { dropReport } from "../incidents";
 import { summarize } from "../lib/cuts";
 import { type Advice, analyze } from "../lib/diag";
 import type { Diagnosis } from "../lib/diagnose";

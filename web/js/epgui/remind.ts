@@ -1,8 +1,8 @@
+import { forgetOld, lead, rings } from "../../common/guide/reminders";
 import { hear } from "../changes";
 import { clock } from "../clock";
 import { shownTime } from "../lib/epg";
 import { sameAiring } from "../lib/occur";
-import { forgetOld, lead, rings } from "../reminders/due";
 import { boot, opt, S, save, setOpt, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";

@@ -1,4 +1,4 @@
-import { deviceAt, deviceNames, devices, type Handoff, sendTo } from "../handoff";
+import { deviceAt, deviceNames, devices, type Handoff, sendTo } from "../../common/account/handoff";
 import { labelOf } from "../lib/devices";
 import type { Player } from "../player";
 import { getPos, opt } from "../store";

@@ -1,7 +1,4 @@
 import "./trakt.css";
-import { openPage } from "../fiche";
-import { type DeviceCode, seenOf } from "../lib/trakt";
-import { boot, whenFull } from "../store";
 import {
   askCode,
   codeTyped,
@@ -12,7 +9,10 @@ import {
   signOut,
   traktOn,
   whyNot,
-} from "../trakt";
+} from "../../common/account/trakt";
+import { openPage } from "../fiche";
+import { type DeviceCode, seenOf } from "../lib/trakt";
+import { boot, whenFull } from "../store";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
 import { dlgHead, openDlg, toast } from "../ui";
 import { $, draw, html, ic, make, qrCode, s } from "../util";

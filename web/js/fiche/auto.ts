@@ -1,3 +1,4 @@
+import { embedUrl, YtFrame } from "../../common/titles/ytframe";
 import { hear, tell } from "../changes";
 import { TRAILER_DELAY } from "../lib/fiche";
 import * as perf from "../lib/perf";
@@ -8,7 +9,6 @@ import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { popOpen, toast } from "../ui";
 import { $, draw, ic } from "../util";
-import { embedUrl, YtFrame } from "../ytframe";
 import { shell } from "./shell";
 import { type Sought, trailersFor } from "./warm";
 

@@ -1,8 +1,8 @@
+import { embedUrl, FRENCH_CAPTIONS, YtFrame } from "../../common/titles/ytframe";
 import { ccTrackFor, isVF, type TrailerEntry } from "../lib/trailer";
 import type { CatalogItem } from "../types/catalog";
 import { openDlg } from "../ui";
 import { $, html, ic, insert, type Markup } from "../util";
-import { embedUrl, FRENCH_CAPTIONS, YtFrame } from "../ytframe";
 import { stopAuto } from "./auto";
 import { trailersFor } from "./warm";
 

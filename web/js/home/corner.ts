@@ -1,3 +1,5 @@
+import { type WeatherView, weatherNow } from "../../common/looks/weather";
+import { wxSvg } from "../../common/looks/wxicon";
 import { tell } from "../changes";
 import { same } from "../lib/bag";
 import { greeting, whoIsGreeted } from "../lib/greet";
@@ -6,8 +8,6 @@ import { longDay } from "../lib/locale";
 import { avTxt } from "../profiles";
 import { curProfile, opt, S } from "../store";
 import { fmtDur, html, type Markup } from "../util";
-import { type WeatherView, weatherNow } from "../weather";
-import { wxSvg } from "../wxicon";
 import { shell } from "./shell";
 
 /* Who is here, what day it is, and the weather. */

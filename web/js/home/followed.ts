@@ -1,10 +1,10 @@
+import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../../common/titles/upcoming";
 import { tell } from "../changes";
 import { providerTells } from "../fiche";
 import { countEpisodes } from "../lib/episodes";
 import { checkEpisodes, isMarked, newlyMarked } from "../lib/newepisodes";
 import { opt, S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../upcoming";
 import { sleep } from "../util";
 import { shown } from "./offer";
 import { shell } from "./shell";

@@ -1,8 +1,8 @@
+import { isLost } from "../../common/account/synclost";
 import { expiryWarning } from "../lib/account";
 import { asksSignIn } from "../lib/google";
 import { isAccount } from "../lib/refusals";
 import { opt, S, setOpt } from "../store";
-import { isLost } from "../synclost";
 import type { Source } from "../types/catalog";
 import { shell } from "./shell";
 

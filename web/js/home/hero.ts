@@ -1,9 +1,9 @@
+import { cached, find as findPlot, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { infoOf, softBg, titleYear } from "../fiche";
 import { backdropOf } from "../lib/fiche";
 import type { Piece } from "../patch";
 import { loaded } from "../poster";
 import { opt, S } from "../store";
-import { cached, find as findPlot, tmdbWebArt, tmdbWebLogo } from "../synopsis";
 import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import { $, fmtDur, fmtT, html, ic } from "../util";

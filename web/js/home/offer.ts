@@ -1,6 +1,6 @@
+import type { Offer } from "../../common/titles/recs";
 import { kidsContent } from "../lib/kids";
 import { offerOf, shownAs } from "../offer";
-import type { Offer } from "../recs";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { shell } from "./shell";
 

@@ -1,6 +1,6 @@
+import type { WatchedEntry } from "../../common/titles/recs";
 import { bareId, filmNumber, resumable as worthResuming } from "../lib/resume";
 import { type Trace, traceOf } from "../lib/trace";
-import type { WatchedEntry } from "../recs";
 import { getPos, S, wasOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";

@@ -1,11 +1,11 @@
 import "../home.css";
+import { NO_SURPRISE, nextSurprise, stillGood } from "../../common/titles/recs";
 import { drawNow, hear, tell } from "../changes";
 import { setSup } from "../details";
 import { same } from "../lib/bag";
 import { settle } from "../lib/settle";
 import { patch } from "../patch";
 import { avatarMenu } from "../profiles";
-import { NO_SURPRISE, nextSurprise, stillGood } from "../recs";
 import { boot, opt, S, setOpt } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
 import type { ItemId } from "../types/catalog";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { CUR } from "../notes";
-import { NOTES } from "../notes/texts";
+import { CUR } from "../../common/care/notes";
+import { NOTES } from "../../common/care/notes/texts";
 import { journalLines } from "./journal";
 import { splitNote } from "./notesview";
 import { cmpVer, holdUpdate } from "./updates";

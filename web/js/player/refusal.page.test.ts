@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, vi } from "vitest";
-import { usedElsewhere } from "../sources";
+import { usedElsewhere } from "../../common/sources";
 import { DEF_OPT, S } from "../store";
 import { Player } from "./engine";
 import { control, item, provider, samples, test, until } from "./fixture";

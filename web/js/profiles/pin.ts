@@ -1,4 +1,4 @@
-import { parentalCode } from "../people/code";
+import { parentalCode } from "../../common/people/code";
 import { curProfile, erase, opt, S } from "../store";
 import type { ToastOptions } from "../types/ctx";
 import { ask, toast } from "../ui";

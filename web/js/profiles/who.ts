@@ -1,7 +1,7 @@
+import { isShared } from "../../common/people/account";
 import { hear, tell } from "../changes";
 import { canGo, dropGone, forgetGone, newProfile, UNNAMED } from "../lib/profile";
 import { asIs } from "../lib/translate";
-import { isShared } from "../people/account";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
 import type { LaterSlice, PlaySlice } from "../types/ctx";
 import type { Profile } from "../types/state";

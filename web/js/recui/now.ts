@@ -1,12 +1,12 @@
+import { hostPicture } from "../../common/playing/hostplayer";
+import { type Claim, claimOn, followClaims, release } from "../../common/recorder/claims";
+import { tryDual } from "../../common/recorder/dual";
 import { tell } from "../changes";
-import { type Claim, claimOn, followClaims, release } from "../claims";
 import { closeDetached, sharesDetached } from "../detached";
-import { hostPicture } from "../hostplayer";
 import { isFull } from "../lib/conns";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
-import { tryDual } from "../recorder/dual";
 import { opt, S, save, setOpt, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents, HostOps } from "../types/host";

@@ -1,3 +1,4 @@
+import { test } from "../../common/titles/tmdb";
 import { tell } from "../changes";
 import { bare } from "../lib/bag";
 import { timeOfDay } from "../lib/curfew";
@@ -19,7 +20,6 @@ import {
   setOpt,
   setOpts,
 } from "../store";
-import { test } from "../tmdb";
 import type { GuideCheck } from "../types/guide";
 import { ask, toast } from "../ui";
 import { $, dtFr } from "../util";

@@ -1,3 +1,4 @@
+import { trueNow } from "../../common/account/truetime";
 import { tell } from "../changes";
 import { forgetGone } from "../lib/profile";
 import { makeShared, type SharedEngine } from "../lib/sharedengine";
@@ -13,7 +14,6 @@ import {
   setOpt,
   setOpts,
 } from "../store";
-import { trueNow } from "../truetime";
 import type { GuideSlice, LaterSlice, ShellSlice, SourceSlice } from "../types/ctx";
 import { toast } from "../ui";
 import { wear } from "../wear";

@@ -1,3 +1,5 @@
+import { readAway } from "../../common/account/syncdoc.client";
+import { mended, trueNow } from "../../common/account/truetime";
 import { hear, tell } from "../changes";
 import { alike } from "../lib/bag";
 import { childFirst, type Family, familyOf, forgetGone } from "../lib/profile";
@@ -25,8 +27,6 @@ import {
   setOpt,
   setOpts,
 } from "../store";
-import { readAway } from "../syncdoc.client";
-import { mended, trueNow } from "../truetime";
 import type { CatalogSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { HistoryEntry } from "../types/playback";
 import type { Profiles, SharedData, SyncDoc, SyncEngine, SyncOutcome, SyncTransport } from "../types/sync";

@@ -1,7 +1,7 @@
+import { lostSince, noteExchange } from "../../common/account/synclost";
+import { askTime, isTimeKnown } from "../../common/account/truetime";
 import { hear, tell } from "../changes";
 import { opt, SHARED_OPTS } from "../store";
-import { lostSince, noteExchange } from "../synclost";
-import { askTime, isTimeKnown } from "../truetime";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
 import { debounce } from "../util";

@@ -1,11 +1,11 @@
+import { cachedInfo, sheetIn, sigOf } from "../../common/titles/infocache";
+import type { WatchedEntry } from "../../common/titles/recs";
 import { hear, tell } from "../../js/changes";
-import { cachedInfo, sheetIn, sigOf } from "../../js/infocache";
 import { readSeasons } from "../../js/lib/episodes";
 import { bareId, filmNumber } from "../../js/lib/resume";
 import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
 import { streamsAt, xtBase } from "../../js/lib/xtream";
-import type { WatchedEntry } from "../../js/recs";
 import { inSlices } from "../../js/slices";
 import {
   boot,

@@ -1,4 +1,4 @@
-import { type Asking, ask, askLarge, json } from "../../js/sources";
+import { type Asking, ask, askLarge, json } from "../../common/sources";
 
 /** How an answer is had: as JSON, as text, or as bytes that a worker reads piece by piece. */
 const AS = {

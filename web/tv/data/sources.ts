@@ -1,3 +1,4 @@
+import { account, load, offerPortals, place, type Stage, stillWanted, stkReq } from "../../common/sources";
 import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
 import { type Cause, hasNoAccount, Refusal } from "../../js/lib/refusals";
@@ -13,7 +14,6 @@ import {
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
 import { livePair, xtInfo } from "../../js/lib/xtream";
-import { account, load, offerPortals, place, type Stage, stillWanted, stkReq } from "../../js/sources";
 import { boot, idbGet, opt, rememberGone, S, save, saveNow, srcOf, takenIds } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import type { SourceFields } from "../../js/types/sync";

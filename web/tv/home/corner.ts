@@ -1,10 +1,10 @@
+import { forgetPlace, type WeatherView, weatherNow } from "../../common/looks/weather";
+import { wxSvg } from "../../common/looks/wxicon";
 import { hear, tell } from "../../js/changes";
 import { same } from "../../js/lib/bag";
 import { greeting, whoIsGreeted } from "../../js/lib/greet";
 import { longDay } from "../../js/lib/locale";
 import { html, type Markup } from "../../js/util";
-import { forgetPlace, type WeatherView, weatherNow } from "../../js/weather";
-import { wxSvg } from "../../js/wxicon";
 import { opt } from "../data";
 import { avHtml, cur, profiles } from "../profiles";
 import { SEASON_EMOJI, season, validHex } from "../theme";

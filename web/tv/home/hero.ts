@@ -1,3 +1,4 @@
+import { type About, cached, find, tmdbWebArt } from "../../common/titles/synopsis";
 import { hear } from "../../js/changes";
 import { hold } from "../../js/lib/bag";
 import { backdropOf, epPlace, ownTitle, told } from "../../js/lib/fiche";
@@ -5,7 +6,6 @@ import { isLive } from "../../js/lib/itemrules";
 import { note } from "../../js/lib/perf";
 import { cleanTitle } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
-import { type About, cached, find, tmdbWebArt } from "../../js/synopsis";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { $, fmtDur, hours, html, type Markup, make, update } from "../../js/util";
 import { bar, hueOf, logo, nowNext, pct, posterUrl, progImg } from "../cards";

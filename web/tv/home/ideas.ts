@@ -1,6 +1,6 @@
+import { NO_SURPRISE, nextSurprise, surprise } from "../../common/titles/recs";
 import { tonight } from "../../js/lib/tonight";
 import { asIs } from "../../js/lib/translate";
-import { NO_SURPRISE, nextSurprise, surprise } from "../../js/recs";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { hm } from "../cards";

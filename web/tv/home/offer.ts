@@ -1,7 +1,7 @@
+import { type Offer, genreTitles as ofGenre } from "../../common/titles/recs";
 import { isLive } from "../../js/lib/itemrules";
 import { kidsContent } from "../../js/lib/kids";
 import { liveKeyOf, vodKeyOf } from "../../js/lib/names";
-import { type Offer, genreTitles as ofGenre } from "../../js/recs";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { D } from "../data";
 import { kids } from "../profiles";

@@ -1,5 +1,5 @@
+import { isShared } from "../../common/people/account";
 import { epPlace } from "../../js/lib/fiche";
-import { isShared } from "../../js/people/account";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { type ContinueEntry, D, nameOf, S } from "../data";
 import { pickMany } from "../pick";

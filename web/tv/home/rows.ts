@@ -1,15 +1,15 @@
+import { sportNow } from "../../common/guide/sport";
+import { type HomeRecs, homeRecs, type News, newTitles, type Offer } from "../../common/titles/recs";
+import { dayLabel } from "../../common/titles/upcoming";
 import { tell } from "../../js/changes";
 import { hiddenSet, isEvening, plan, type RowChoice, type RowId } from "../../js/lib/homeplan";
 import { isLive } from "../../js/lib/itemrules";
 import { kidsContent } from "../../js/lib/kids";
 import { laterIds } from "../../js/lib/later";
 import { tonight } from "../../js/lib/tonight";
-import { type HomeRecs, homeRecs, type News, newTitles, type Offer } from "../../js/recs";
 import { upToDate } from "../../js/slices";
-import { sportNow } from "../../js/sport";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
-import { dayLabel } from "../../js/upcoming";
 import type { Markup } from "../../js/util";
 import { liveCard, posterCard } from "../cards";
 import { C } from "../ctx";

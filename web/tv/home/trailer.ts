@@ -1,6 +1,6 @@
+import { embedUrl, YtFrame } from "../../common/titles/ytframe";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
-import { embedUrl, YtFrame } from "../../js/ytframe";
 import { opt } from "../data";
 import { lite } from "../theme";
 import { trailersOf } from "../trailers";

@@ -1,7 +1,7 @@
+import { followNetwork } from "../../common/care/network";
 import { hear } from "../../js/changes";
 import { clock } from "../../js/clock";
 import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
-import { followNetwork } from "../../js/page/network";
 import { FULL, mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";

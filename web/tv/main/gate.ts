@@ -1,12 +1,12 @@
+import { trueDate, trueNow } from "../../common/account/truetime";
+import { isPaused, tellPlayer } from "../../common/playing/hostplayer";
+import { getJson } from "../../common/titles/outside";
 import { hear } from "../../js/changes";
-import { isPaused, tellPlayer } from "../../js/hostplayer";
 import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
 import { letters } from "../../js/lib/names";
 import { resumable } from "../../js/lib/resume";
 import { recordingAt } from "../../js/lib/streams";
-import { getJson } from "../../js/outside";
-import { trueDate, trueNow } from "../../js/truetime";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";

@@ -1,5 +1,5 @@
-import { deviceAt, deviceNames, type Handoff, sendTo } from "../../js/handoff";
-import { tellPlayer } from "../../js/hostplayer";
+import { deviceAt, deviceNames, type Handoff, sendTo } from "../../common/account/handoff";
+import { tellPlayer } from "../../common/playing/hostplayer";
 import type { DeviceRecord } from "../../js/types/sync";
 import { calm } from "../calm";
 import { connLimit, liveUrls, nameOf, opt, srcOf, titleOf } from "../data";

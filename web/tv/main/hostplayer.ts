@@ -1,9 +1,9 @@
+import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
+import { usedElsewhere } from "../../common/sources";
 import { hear, tell } from "../../js/changes";
-import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../js/hostplayer";
 import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { srcLabel } from "../../js/lib/sources";
-import { usedElsewhere } from "../../js/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import type { PlayerEvent, PlayerInfo } from "../../js/types/playback";

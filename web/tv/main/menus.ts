@@ -1,7 +1,7 @@
+import { isShared } from "../../common/people/account";
 import { canStartOver } from "../../js/lib/itemrules";
 import { inLater } from "../../js/lib/later";
 import { asIs } from "../../js/lib/translate";
-import { isShared } from "../../js/people/account";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { hm, menuHead } from "../cards";

@@ -1,5 +1,5 @@
+import { tellPlayer } from "../../common/playing/hostplayer";
 import { hear } from "../../js/changes";
-import { tellPlayer } from "../../js/hostplayer";
 import { backupOf } from "../../js/lib/backup";
 import { isKept } from "../../js/lib/copies";
 import { isLive } from "../../js/lib/itemrules";

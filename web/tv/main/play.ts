@@ -1,5 +1,5 @@
+import { playerOptions, zapAhead } from "../../common/playing/hostplayer";
 import { tell } from "../../js/changes";
-import { playerOptions, zapAhead } from "../../js/hostplayer";
 import { epPlace, ownTitle } from "../../js/lib/fiche";
 import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";

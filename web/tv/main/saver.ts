@@ -1,6 +1,6 @@
+import { coverPage } from "../../common/looks/saverface";
+import { weatherNow } from "../../common/looks/weather";
 import { hear } from "../../js/changes";
-import { coverPage } from "../../js/saverface";
-import { weatherNow } from "../../js/weather";
 import { C } from "../ctx";
 import { opt } from "../data";
 import { onAnyKey } from "../ui";

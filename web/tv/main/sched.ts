@@ -1,5 +1,5 @@
+import { isPaused } from "../../common/playing/hostplayer";
 import { hear, tell } from "../../js/changes";
-import { isPaused } from "../../js/hostplayer";
 import { weekly } from "../../js/lib/cachegc";
 import { s } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";

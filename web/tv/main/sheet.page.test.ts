@@ -5,7 +5,7 @@ import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vite
 import { page } from "vitest/browser";
 import { visit } from "../../../test/outside/remote";
 import { read } from "../../../test/read";
-import { likeOf } from "../../js/recs";
+import { likeOf } from "../../common/titles/recs";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, insert } from "../../js/util";
 import { C } from "../ctx";

@@ -1,5 +1,7 @@
+import { crashNotice } from "../../common/care/incidents";
+import { telemEv } from "../../common/care/tel";
+import { canUpdate } from "../../common/care/updates";
 import { addLoader, ready, init as speakOwn } from "../../js/i18n";
-import { crashNotice } from "../../js/incidents";
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
 import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf";
@@ -9,8 +11,6 @@ import { afterBoot } from "../../js/lib/updwatch";
 import { sagaPrep } from "../../js/lib/vod";
 import { nextPicture, nextTurn } from "../../js/slices";
 import { restoreHost, unasked } from "../../js/store";
-import { telemEv } from "../../js/tel";
-import { canUpdate } from "../../js/updates";
 import { sleep } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { calm, inCalm } from "../calm";

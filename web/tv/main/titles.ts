@@ -1,7 +1,7 @@
+import { getJson, getText } from "../../common/titles/outside";
+import * as synopsis from "../../common/titles/synopsis";
+import * as trailers from "../../common/titles/trailers";
 import { ytWarm } from "../../js/lib/ytwarm";
-import { getJson, getText } from "../../js/outside";
-import * as synopsis from "../../js/synopsis";
-import * as trailers from "../../js/trailers";
 import type { CatalogItem } from "../../js/types/catalog";
 import { atRest } from "../calm";
 import { opt } from "../data";

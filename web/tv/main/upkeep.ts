@@ -1,9 +1,9 @@
+import { stillWanted } from "../../common/sources";
 import { hear } from "../../js/changes";
 import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
 import { note, state } from "../../js/lib/perf";
 import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
-import { stillWanted } from "../../js/sources";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { isFree } from "../calm";

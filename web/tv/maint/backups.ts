@@ -1,9 +1,9 @@
+import { backupText, claimIds } from "../../common/sources";
 import { hear } from "../../js/changes";
 import { type Backup, readBackup } from "../../js/lib/backup";
 import { hasToday, nameOf, newestFirst } from "../../js/lib/copies";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { maskUrl } from "../../js/lib/redact";
-import { backupText, claimIds } from "../../js/sources";
 import { importData, mine } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { count, dtFr, s, saveText } from "../../js/util";

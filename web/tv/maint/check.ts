@@ -1,6 +1,6 @@
+import { srcCheck } from "../../common/sources";
 import { capsLines } from "../../js/lib/capslines";
 import { fmt, LABELS, stats } from "../../js/lib/perf";
-import { srcCheck } from "../../js/sources";
 import type { CheckLine } from "../../js/types/diagnosis";
 import { count, html, ic, type Markup, s } from "../../js/util";
 import { VERSION } from "../../js/version";

@@ -1,4 +1,4 @@
-import { addReport } from "../../js/incidents";
+import { addReport } from "../../common/care/incidents";
 import { onCut } from "../../js/lib/conncheck";
 import { cutWatch } from "../../js/lib/cuts";
 import type { FailedChannel } from "../../js/lib/diagnose";

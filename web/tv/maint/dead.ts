@@ -1,5 +1,5 @@
-import { allSilent, canTest, findDead } from "../../js/alive";
-import { isShared } from "../../js/people/account";
+import { allSilent, canTest, findDead } from "../../common/care/alive";
+import { isShared } from "../../common/people/account";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, s } from "../../js/util";
 import { here } from "../calm";

@@ -1,4 +1,4 @@
-import { findFault } from "../../js/fault";
+import { findFault } from "../../common/care/fault";
 import type { FailedChannel } from "../../js/lib/diagnose";
 import { html } from "../../js/util";
 import { asked } from "../calm";

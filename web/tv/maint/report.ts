@@ -1,11 +1,11 @@
-import { dropReport } from "../../js/incidents";
+import { trueNow } from "../../common/account/truetime";
+import { dropReport } from "../../common/care/incidents";
 import { checkText } from "../../js/lib/capslines";
 import { locale } from "../../js/lib/locale";
 import { report as timings } from "../../js/lib/perf";
 import { redact } from "../../js/lib/redact";
 import { serverName } from "../../js/lib/sources";
 import { LOG } from "../../js/lib/trailer";
-import { trueNow } from "../../js/truetime";
 import type { Source } from "../../js/types/catalog";
 import { dtFr, html, type Markup, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";

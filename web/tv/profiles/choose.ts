@@ -1,5 +1,5 @@
+import { isShared } from "../../common/people/account";
 import { canGo, newProfile as made } from "../../js/lib/profile";
-import { isShared } from "../../js/people/account";
 import { gestureAt } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { $, html, sleep } from "../../js/util";

@@ -1,7 +1,7 @@
+import { trueDate } from "../../common/account/truetime";
+import { parentalCode } from "../../common/people/code";
 import { between } from "../../js/lib/curfew";
-import { parentalCode } from "../../js/people/code";
 import { erase } from "../../js/store";
-import { trueDate } from "../../js/truetime";
 import { lockHook, opt, S } from "../data";
 import { choose, confirm, input, toast } from "../ui";
 import { cur } from "./who";

@@ -1,10 +1,10 @@
+import { hostPicture } from "../../common/playing/hostplayer";
+import { type Claim, claimOn, followClaims, release } from "../../common/recorder/claims";
+import { tryDual } from "../../common/recorder/dual";
 import { tell } from "../../js/changes";
-import { type Claim, claimOn, followClaims, release } from "../../js/claims";
-import { hostPicture } from "../../js/hostplayer";
 import { isFull } from "../../js/lib/conns";
 import { isLive } from "../../js/lib/itemrules";
 import { redact } from "../../js/lib/redact";
-import { tryDual } from "../../js/recorder/dual";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, HostOps, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";

@@ -1,3 +1,4 @@
+import { isShared } from "../../common/people/account";
 import { type Follow, guideFollower } from "../../js/lib/epg";
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate, s } from "../../js/lib/locale";
@@ -5,7 +6,6 @@ import { two } from "../../js/lib/localtime";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
-import { isShared } from "../../js/people/account";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { GuideOffset, Programme } from "../../js/types/guide";

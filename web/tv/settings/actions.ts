@@ -1,5 +1,5 @@
+import { isShared } from "../../common/people/account";
 import { tell } from "../../js/changes";
-import { isShared } from "../../js/people/account";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { html } from "../../js/util";

@@ -1,6 +1,6 @@
+import { cityName, forgetPlace } from "../../common/looks/weather";
 import { setOpts } from "../../js/store";
 import { html } from "../../js/util";
-import { cityName, forgetPlace } from "../../js/weather";
 import { opt, saveNow } from "../data";
 import { customize } from "../home/choices";
 import { put, type Table } from "../setting";

@@ -1,5 +1,5 @@
+import { canUpdate, UPD } from "../../common/care/updates";
 import type { ItemType } from "../../js/types/catalog";
-import { canUpdate, UPD } from "../../js/updates";
 import { count, dtFr, s } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { accountRows, signedIn } from "../account";

@@ -1,3 +1,5 @@
+import { askTime, trueNow } from "../../common/account/truetime";
+import { backupText, claimIds } from "../../common/sources";
 import { readBackup } from "../../js/lib/backup";
 import { longDay } from "../../js/lib/locale";
 import { childFirst, familyOf } from "../../js/lib/profile";
@@ -6,9 +8,7 @@ import { openPw, sealPw } from "../../js/lib/seal";
 import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
 import { docText, readDoc } from "../../js/lib/syncdoc";
 import { accountTag } from "../../js/lib/syncshared";
-import { backupText, claimIds } from "../../js/sources";
 import { gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
-import { askTime, trueNow } from "../../js/truetime";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
 import { beginWith, cur, profiles } from "../profiles";

@@ -1,3 +1,4 @@
+import { mended, trueNow } from "../../common/account/truetime";
 import { same } from "../../js/lib/bag";
 import { mergeDevs, mergeSeen, recordOf, stampMine } from "../../js/lib/devices";
 import { cacheApply, cacheLocal, cacheMerge } from "../../js/lib/sharecache";
@@ -5,7 +6,6 @@ import { lacks } from "../../js/lib/syncdoc";
 import { mergeReps } from "../../js/lib/syncreps";
 import { lacksShared } from "../../js/lib/syncshared";
 import { setOpts } from "../../js/store";
-import { mended, trueNow } from "../../js/truetime";
 import type { SharedData, SyncDoc } from "../../js/types/sync";
 import { opt, S, save, setOpt } from "../data";
 import { parkedRecords, records } from "./own";

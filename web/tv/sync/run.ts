@@ -1,3 +1,5 @@
+import { readAway } from "../../common/account/syncdoc.client";
+import { askTime, mended, trueNow } from "../../common/account/truetime";
 import { told as count, hear, tell } from "../../js/changes";
 import { bare } from "../../js/lib/bag";
 import { note } from "../../js/lib/perf";
@@ -7,8 +9,6 @@ import { dateOf } from "../../js/lib/synchide";
 import { mergeReps } from "../../js/lib/syncreps";
 import { breathe, inTurns } from "../../js/slices";
 import { boot, gestureAt, mine, saveInTurns, setOpts } from "../../js/store";
-import { readAway } from "../../js/syncdoc.client";
-import { askTime, mended, trueNow } from "../../js/truetime";
 import type { Change } from "../../js/types/changes";
 import type { HistoryEntry } from "../../js/types/playback";
 import type { ProfileData, SharedData, SyncDoc } from "../../js/types/sync";

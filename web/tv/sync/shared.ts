@@ -1,9 +1,9 @@
+import { trueNow } from "../../common/account/truetime";
 import { tell } from "../../js/changes";
 import type { Bag } from "../../js/lib/bag";
 import { childFirst, familyOf } from "../../js/lib/profile";
 import { makeShared } from "../../js/lib/sharedengine";
 import { gestureAt, isLocked, type Options, ROWS, SHARED_OPTS, setOpts } from "../../js/store";
-import { trueNow } from "../../js/truetime";
 import type { Profile } from "../../js/types/state";
 import type { SharedData } from "../../js/types/sync";
 import { bringSource, changeSource, opt, reindex, removeSource, S, srcLabel } from "../data";

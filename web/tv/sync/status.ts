@@ -1,4 +1,4 @@
-import { isLast, noteLast, sharedWhen } from "../../js/people/account";
+import { isLast, noteLast, sharedWhen } from "../../common/people/account";
 import type { Gsync } from "../../js/types/host";
 import { mayJoin } from "../profiles";
 

@@ -1,12 +1,12 @@
+import { telemEv } from "../../common/care/tel";
+import { embedUrl, type PlayerState, YtFrame } from "../../common/titles/ytframe";
 import { hear } from "../../js/changes";
 import { TRAILER_DELAY } from "../../js/lib/fiche";
 import { add, note } from "../../js/lib/perf";
 import { lessMotion } from "../../js/lib/still";
 import type { TrailerList } from "../../js/lib/trailer";
 import { ytWarm } from "../../js/lib/ytwarm";
-import { telemEv } from "../../js/tel";
 import type { CatalogItem } from "../../js/types/catalog";
-import { embedUrl, type PlayerState, YtFrame } from "../../js/ytframe";
 import { opt, titleOf } from "../data";
 import { tip } from "../tips";
 import { $, type Layer } from "../ui";

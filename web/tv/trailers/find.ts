@@ -1,9 +1,9 @@
+import { tmdbWebLogo } from "../../common/titles/synopsis";
+import { lookup, type TmdbInfo } from "../../common/titles/tmdb";
+import { seekTrailers } from "../../common/titles/trailers";
 import { backdropOf } from "../../js/lib/fiche";
 import { titleInfo } from "../../js/lib/title";
 import type { TrailerList } from "../../js/lib/trailer";
-import { tmdbWebLogo } from "../../js/synopsis";
-import { lookup, type TmdbInfo } from "../../js/tmdb";
-import { seekTrailers } from "../../js/trailers";
 import type { CatalogItem } from "../../js/types/catalog";
 import { imgSrc, opt, S, seriesInfo, titleOf, vodInfo, yearOf } from "../data";
 import { lite, lowMem } from "../theme";

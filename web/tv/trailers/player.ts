@@ -1,8 +1,14 @@
 import "../../css/tv/trailer.css";
+import {
+  embedUrl,
+  FRENCH_CAPTIONS,
+  type FrameFailure,
+  type PlayerState,
+  YtFrame,
+} from "../../common/titles/ytframe";
 import { hear } from "../../js/changes";
 import { ccTrackFor, isVF, type TrailerEntry } from "../../js/lib/trailer";
 import { draw, fmtT, html, ic } from "../../js/util";
-import { embedUrl, FRENCH_CAPTIONS, type FrameFailure, type PlayerState, YtFrame } from "../../js/ytframe";
 import { C } from "../ctx";
 import { $, Layer, popLayer, pushLayer } from "../ui";
 

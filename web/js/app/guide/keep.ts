@@ -1,5 +1,5 @@
+import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../common/guide/client";
 import { tell } from "../../changes";
-import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../epg.client";
 import {
   archived,
   covers,

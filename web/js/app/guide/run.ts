@@ -1,10 +1,10 @@
+import { askLarge } from "../../../common/sources";
 import { hear, tell } from "../../changes";
 import { epgUrls, lacksPast, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
 import { askedFor, broughtAll, shouldAuto, summary, wholeSince } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
 import { log } from "../../player";
-import { askLarge } from "../../sources";
 import { mine, opt, S, save, setOpt, unasked } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";

@@ -1,5 +1,5 @@
+import { isShared } from "../../../common/people/account";
 import { tell } from "../../changes";
-import { isShared } from "../../people/account";
 import { S } from "../../store";
 import type { MenuPlace } from "../../types/ctx";
 import type { TabList } from "../../types/feature";

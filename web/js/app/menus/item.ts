@@ -1,9 +1,9 @@
+import { isShared } from "../../../common/people/account";
 import { openGuide, replay } from "../../epgui";
 import { guideTime } from "../../lib/epg";
 import { canStartOver, type Move, minutesLeft, moveFav } from "../../lib/itemrules";
 import { twins } from "../../lib/synckeys";
 import { asIs } from "../../lib/translate";
-import { isShared } from "../../people/account";
 import { mayDo } from "../../profiles";
 import { opt, S } from "../../store";
 import type { CatalogItem } from "../../types/catalog";

@@ -1,5 +1,5 @@
+import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../common/guide/client";
 import { tell } from "../../../js/changes";
-import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../js/epg.client";
 import { archived, guideWant, keepPast, listAt, mergeGuides, epgUrls as urlsOf } from "../../../js/lib/epg";
 import { isLive } from "../../../js/lib/itemrules";
 import { isSep } from "../../../js/lib/names";

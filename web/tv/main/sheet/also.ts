@@ -1,6 +1,6 @@
+import { likeOf } from "../../../common/titles/recs";
 import { titleInfo } from "../../../js/lib/title";
 import { sagaRelated } from "../../../js/lib/vod";
-import { likeOf } from "../../../js/recs";
 import { breathe, inTurns } from "../../../js/slices";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { sleep } from "../../../js/util";

@@ -1,4 +1,4 @@
-import { cached, find, type Synopsis, tmdbWebArt } from "../../../js/synopsis";
+import { cached, find, type Synopsis, tmdbWebArt } from "../../../common/titles/synopsis";
 import { sleep } from "../../../js/util";
 import { imgSrc, opt, S, titleOf, yearOf } from "../../data";
 import { ambiance, titleLogo } from "../../pages";

@@ -1,5 +1,5 @@
+import { castPhotos } from "../../../common/titles/synopsis";
 import { titleKey } from "../../../js/lib/title";
-import { castPhotos } from "../../../js/synopsis";
 import { draw, html, initials, type Markup, sleep } from "../../../js/util";
 import { hueOf } from "../../cards";
 import { imgSrc, opt, yearOf } from "../../data";

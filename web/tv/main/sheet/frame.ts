@@ -1,11 +1,11 @@
+import { likeOf } from "../../../common/titles/recs";
+import type { Synopsis } from "../../../common/titles/synopsis";
 import { castNames } from "../../../js/lib/actor";
 import { backdropOf, ficheBadges, outOfTen, told, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
 import { decimal } from "../../../js/lib/locale";
 import { cleanTitle } from "../../../js/lib/title";
-import { likeOf } from "../../../js/recs";
 import { afterPicture } from "../../../js/slices";
-import type { Synopsis } from "../../../js/synopsis";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
 import { hueOf, posterUrl } from "../../cards";

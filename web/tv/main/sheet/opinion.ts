@@ -1,4 +1,4 @@
-import { likeOf, setLike } from "../../../js/recs";
+import { likeOf, setLike } from "../../../common/titles/recs";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { titleOf } from "../../data";
 import { type ChoiceItem, choose, toast } from "../../ui";

@@ -1,6 +1,6 @@
+import { tmdbStills } from "../../../common/titles/synopsis";
 import { epPlace, epTitle } from "../../../js/lib/fiche";
 import { asIs } from "../../../js/lib/translate";
-import { tmdbStills } from "../../../js/synopsis";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { Episode, Season, SeriesInfo } from "../../../js/types/series";
 import { draw, fmtDur, html, ic, type Markup } from "../../../js/util";

@@ -1,0 +1,18 @@
+import { told } from "../../js/changes";
+import { opt, setOpt } from "../../js/store";
+import type { Picture } from "../../js/types/playback";
+
+/**
+ * A recording begins beside what is watched now. The answered function learns from both whether the provider lets this
+ * device have two streams; it answers nothing when that is still open.
+ */
+export function tryDual(source: string): (records: boolean, picture: Picture) => boolean | undefined {
+  const since = told("playing");
+  return (records, picture) => {
+    // Another title may still be loading. With neither stream it is the network.
+    if (told("playing") !== since || picture === "open" || (picture === "cut" && !records)) return undefined;
+    const both = records && picture === "plays";
+    void setOpt("dualOk", { ...opt("dualOk"), [source]: both });
+    return both;
+  };
+}

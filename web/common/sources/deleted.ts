@@ -1,0 +1,170 @@
+import { isBag } from "../../js/lib/bag";
+import {
+  accountOf,
+  added,
+  type Deleted,
+  goesOn,
+  isList,
+  markOf,
+  nothingDeleted,
+  olderMarks,
+} from "../../js/lib/deleted";
+import { UNSORTED } from "../../js/lib/m3u";
+import { sourceId } from "../../js/lib/sources";
+import { inSlices } from "../../js/slices";
+import { exportData, idbGet, idbSetMany, S, save } from "../../js/store";
+import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
+
+/** Key of the record in the list database. */
+export const KEY = "deleted";
+
+let held: Promise<Deleted> | undefined;
+/** Stands for what can't be read. Always the same: a change of the memory is told by its identity. */
+const UNKNOWN = nothingDeleted();
+
+/** What the device remembers of deletions. */
+export async function memory(): Promise<Deleted> {
+  held ??= idbGet<Deleted>(KEY).then((known) =>
+    known === null ? UNKNOWN : { ...nothingDeleted(), ...known },
+  );
+  const asked = held;
+  const deleted = await asked;
+  // The next one asks again.
+  if (deleted === UNKNOWN && held === asked) held = undefined;
+  return deleted;
+}
+
+/** Holds what is about to be written under `KEY`. */
+export function hold(deleted: Deleted): Deleted {
+  held = Promise.resolve(deleted);
+  return deleted;
+}
+
+/** Marks of items, by the account that their source is of. */
+async function marksOf(
+  items: readonly CatalogItem[],
+  sources: readonly Source[],
+): Promise<Map<string, number[]>> {
+  const accounts = new Map((await memory()).owners);
+  for (const source of sources) accounts.set(source.id, accountOf(source));
+  const found = new Map<string, number[]>();
+  await inSlices(items, (c) => {
+    const account = accounts.get(sourceId(c));
+    if (!account) return;
+    const marks = found.get(account);
+    if (marks) marks.push(markOf(c, account));
+    else found.set(account, [markOf(c, account)]);
+  });
+  return found;
+}
+
+/**
+ * Remembers for good what is in the trash, and gives the record to be written together with the emptied one. `trash`
+ * is asked again when that takes a while, for items may go back meanwhile.
+ */
+export async function deleteForGood(trash: () => readonly CatalogItem[]): Promise<Deleted> {
+  for (;;) {
+    const items = trash();
+    const found = await marksOf(items, S.srcs);
+    const now = await memory();
+    if (trash() !== items) continue;
+    const marks = new Map(now.marks);
+    for (const [account, more] of found) marks.set(account, added(marks.get(account), more));
+    return hold({ ...now, marks });
+  }
+}
+
+const trashed = async (): Promise<CatalogItem[]> => (await idbGet<CatalogItem[]>("trash")) ?? [];
+
+/**
+ * The backup of this device, with what was deleted here: a new one would show all of it again. `clear` as for
+ * `exportData`.
+ */
+export async function backupText(clear?: boolean): Promise<string> {
+  const all = await marksOf(await trashed(), S.srcs);
+  for (const [account, marks] of (await memory()).marks)
+    all.set(account, [...(all.get(account) ?? []), ...marks]);
+  // There may be hundreds of thousands.
+  const text = (marks: number[]) => Array.from(new Set(marks), (m) => m.toString(36)).join(" ");
+  const deleted = Array.from(all, ([account, marks]) => [account, text(marks)]);
+  return exportData(clear, Object.fromEntries(deleted));
+}
+
+/** The marks that a backup brings, but for those of what can still be taken out of the trash here. */
+async function broughtBy(deleted: unknown, before: readonly Source[]): Promise<Map<string, number[]>> {
+  const here = await marksOf(await trashed(), before);
+  return new Map(
+    Object.entries(isBag(deleted) ? deleted : {}).map(([account, text]) => {
+      const trash = new Set(here.get(account));
+      const marks = String(text)
+        .split(" ")
+        .map((m) => Number.parseInt(m, 36));
+      return [account, marks.filter((m) => Number.isSafeInteger(m) && !trash.has(m))];
+    }),
+  );
+}
+
+/** True when something was deleted for good. */
+export const anyDeleted = async (): Promise<boolean> => (await memory()).marks.size > 0;
+
+/** Forgets all of it: the next load of each source brings its items back. Gives the record to be written. */
+export async function forgetDeleted(): Promise<Deleted> {
+  return hold({ ...(await memory()), marks: new Map() });
+}
+
+/**
+ * A backup has replaced the sources `before`, and the names of their items: what has their ids is theirs now. Their
+ * lists aren't in a backup: what this device has of them is as old as it was. `deleted` are the marks that came along.
+ */
+export async function claimIds(before: readonly Source[], deleted?: unknown): Promise<void> {
+  const known = await memory();
+  const owners = new Map(S.srcs.map((source) => [source.id, accountOf(source)]));
+  const strays = new Map<string, string>();
+  for (const source of S.srcs) {
+    const same = before.find((s) => s.id === source.id && accountOf(s) === owners.get(s.id));
+    Object.assign(source, { at: same?.at ?? 0, err: null, warn: null });
+    const last = known.strays.get(source.id) ?? known.owners.get(source.id);
+    if (last && last !== accountOf(source) && !goesOn(last, source, S.srcs)) strays.set(source.id, last);
+  }
+  save();
+  const brought = await broughtBy(deleted, before);
+  const now = await memory();
+  const marks = new Map(now.marks);
+  for (const [account, more] of brought)
+    if (more.length) marks.set(account, Float64Array.from(new Set([...(marks.get(account) ?? []), ...more])));
+  await idbSetMany({ [KEY]: hold({ ...now, owners, strays, marks }) });
+}
+
+/** Whether the source has the provider that its items came from, as far as its account tells. */
+export function isSame(source: Source, { owners }: Deleted): boolean {
+  const last = owners.get(source.id);
+  return !last || last === accountOf(source) || goesOn(last, source, [...S.srcs, ...(S.srcGone ?? [])]);
+}
+
+type Test = (c: CatalogItem) => boolean;
+
+/** Knows the items of a source that the user has deleted: those in the trash, and those that have left it. */
+export async function deletedOf(
+  source: Source,
+  trash: readonly CatalogItem[],
+  deleted: Deleted,
+): Promise<Test | undefined> {
+  const account = accountOf(source);
+  const marks = new Set<number>();
+  const ids = new Set<ItemId>();
+  await inSlices(deleted.marks.get(account) ?? [], (mark) => marks.add(mark));
+  await inSlices(trash, (c) => {
+    if (sourceId(c) !== source.id) return;
+    ids.add(c.id);
+    // An id made of an address ends with it.
+    if (isList(account)) marks.add(markOf(c, account));
+  });
+  if (!marks.size) return ids.size ? (c) => ids.has(c.id) : undefined;
+  // An entry may have been deleted before its list had categories.
+  const groups = isList(account) ? [undefined, UNSORTED] : [undefined];
+  const older = isList(account) && deleted.marks.get(account)?.some((mark) => mark > 0);
+  const isMarked = (c: CatalogItem, group?: string) =>
+    marks.has(markOf(c, account, group)) || (older && olderMarks(c, group).some((mark) => marks.has(mark)));
+  return (c) =>
+    ids.has(c.id) || !!c._was?.some((mark) => marks.has(mark)) || groups.some((group) => isMarked(c, group));
+}

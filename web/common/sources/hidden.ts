@@ -1,0 +1,78 @@
+import { accountOf, isList } from "../../js/lib/deleted";
+import { itemKey } from "../../js/lib/sources";
+import { TextMap } from "../../js/lib/textmap";
+import { S, type State } from "../../js/store";
+import type { CatalogItem, ItemType, Source } from "../../js/types/catalog";
+import type { DatedMarks } from "../../js/types/state";
+
+/*
+ * What the user hid goes by type and by key. A playlist doesn't say what its entries are, and one that was taken for a
+ * film may be known for a channel later; keys hold the provider's address. What is hidden is to stay hidden.
+ */
+
+type Records = Partial<
+  Pick<State, "hg" | "hidK" | "hidAt" | "shwAt" | "tvHid" | "tvHidK" | "pos" | "posDel">
+> & {
+  o?: { gPosDel?: Readonly<DatedMarks>; gHidAt?: Readonly<DatedMarks>; gShwAt?: Readonly<DatedMarks> };
+};
+
+/** Those of every profile, on either face. */
+export const records = (): Records[] => [
+  S,
+  ...Object.values(S.pd),
+  ...(Object.values(S.tvPd ?? {}) as Records[]),
+];
+
+/** An address without its query: each load may bring another token there. */
+const place = (url = ""): string => /^[^?#]*/.exec(url)![0];
+
+const itemsOf = ({ hidK = [], tvHidK = [] }: Records): string[] => [...hidK, ...tvHidK];
+
+const follow = (list: string[], to: ReadonlyMap<string, string>): string[] =>
+  to.size && list.some((key) => to.has(key))
+    ? [...new Set(list.flatMap((key) => [key, to.get(key) ?? key]))]
+    : list;
+
+/** Collects items of `source` that have another type or key now. `apply` then hides what was hidden as the old ones. */
+export function hiddenChanges(source: Source) {
+  const isEntry = isList(accountOf(source));
+  const some = records().some((d) => d.hidK?.length || d.tvHidK?.length);
+  let hidden: TextMap<true> | undefined;
+  const isHidden = (key: string): boolean => {
+    hidden ??= new TextMap(records().flatMap((d) => itemsOf(d).map((k) => [k, true] as const)));
+    return hidden.has(key);
+  };
+  const groups = new Map<string, { name: string; from: ItemType; to: ItemType }>();
+  const keys = new Map<string, string>();
+  return {
+    see(c: CatalogItem, old: CatalogItem): void {
+      const [from, to] = [old.type ?? "live", c.type ?? "live"];
+      const isThere = (old._og ?? old.group) === (c._og ?? c.group);
+      if (from !== to && isThere) groups.set(`${from}|${old.group}`, { name: old.group, from, to });
+      if (isEntry && c.url === old.url && c.name === old.name && c.tvg === old.tvg) {
+        if (old._k !== undefined) c._k = old._k;
+        return;
+      }
+      // A playlist's entry goes by the key that it had: else each load would add one, here and in the account.
+      if (isEntry && place(c.url) === place(old.url)) {
+        c._k = itemKey(old, S.srcs);
+        return;
+      }
+      if (!some) return;
+      const [was, is] = [itemKey(old, S.srcs), itemKey(c, [source])];
+      if (was !== is && isHidden(was)) keys.set(was, is);
+    },
+    apply(): void {
+      const names = new Map([...groups].map(([key, { name, to }]) => [key, `${to}|${name}`]));
+      for (const d of records()) {
+        if (d.hg) d.hg = follow(d.hg, names);
+        if (d.hidK) d.hidK = follow(d.hidK, keys);
+        if (d.tvHidK) d.tvHidK = follow(d.tvHidK, keys);
+        // The television keeps a list for each type.
+        for (const { name, from, to } of groups.values())
+          if (d.tvHid?.[from]?.includes(name))
+            d.tvHid = { ...d.tvHid, [to]: [...new Set([...(d.tvHid[to] ?? []), name])] };
+      }
+    },
+  };
+}

@@ -1,0 +1,25 @@
+import { infoCache, sheetIn, sigOf } from "../../js/lib/infocache";
+import type { Row } from "../../js/lib/told";
+import { idbDel, idbGet, idbSetMany } from "../../js/store";
+import type { CatalogItem, Source } from "../../js/types/catalog";
+
+export { sheetIn, sigOf };
+
+/** What providers tell of films and series, kept on this device. */
+export const cachedInfo = infoCache({ get: idbGet, put: idbSetMany, del: idbDel });
+
+/**
+ * A provider's whole answer about a film ("v") or series ("s"). `ask` gets it from the account, `anew` in any case: the
+ * sheet opened next then shows what came.
+ */
+export function providerSheet(
+  kind: "v" | "s",
+  c: CatalogItem,
+  source: Source,
+  ask: () => Promise<unknown>,
+  anew = false,
+): Promise<Row | null> {
+  const id = `${c.id}:${sigOf(source)}`;
+  const sheet = async () => sheetIn(kind, await ask());
+  return anew ? cachedInfo.anew(kind, id, sheet) : cachedInfo(kind, id, sheet, kind === "v");
+}

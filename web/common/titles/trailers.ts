@@ -1,0 +1,88 @@
+import { hold } from "../../js/lib/bag";
+import { noteOrig } from "../../js/lib/origtitles";
+import { together } from "../../js/lib/pending";
+import {
+  findTrailers,
+  type ProviderHints,
+  provHints,
+  type TrailerList,
+  type TrailerSearch,
+} from "../../js/lib/trailer";
+import { trGet, trKey, trPut } from "../../js/lib/trcache";
+import { S, save } from "../../js/store";
+
+/* The trailers of a title for both faces: looked for once, and kept on the device. */
+
+type Told<T> = T | Promise<T>;
+
+/** Whom the search asks besides the host. */
+export interface Ways extends Required<Pick<TrailerSearch, "getText" | "getJson">> {
+  /** TMDB's number of a catalogue name, when it is known already. */
+  tmdbKnownId(name: string, about: { year?: string; serie: boolean }): Told<string | number | null>;
+}
+
+let ways: Partial<Ways> = {};
+
+/** Until it is called, only the trailers' site and the provider are asked. */
+export function init(outside: Ways): void {
+  ways = outside;
+}
+
+/** A title as its face looks for it. */
+export interface Sought extends Pick<TrailerSearch, "title" | "year" | "serie"> {
+  /** As the catalogue has it. */
+  name: string;
+  /** The year that TMDB's number was learned with, when it isn't the one in the name. */
+  idYear?: string;
+  /** The provider's own sheet. */
+  info?(): Promise<Readonly<Record<string, unknown>> | null | undefined>;
+}
+
+/** A provider that takes longer doesn't help. */
+const PATIENCE = 2500;
+
+async function hintsOf({ name, serie, idYear, info }: Sought): Promise<ProviderHints> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<null>((done) => {
+    timer = setTimeout(done, PATIENCE, null);
+  });
+  const told = await Promise.race([info?.().catch(() => null), late]);
+  clearTimeout(timer);
+  const hints = provHints(told);
+  const about = idYear ? { year: idYear, serie } : { serie };
+  return { ...hints, tmdbId: hints.tmdbId || String((await ways.tmdbKnownId?.(name, about)) || "") };
+}
+
+const MOST = 200;
+const found = new Map<string, TrailerList>();
+const once = together<TrailerList>();
+
+async function search(sought: Sought, key: string): Promise<TrailerList> {
+  const { title, year, serie } = sought;
+  const { getText, getJson } = ways;
+  const hint = await hintsOf(sought).catch(() => null);
+  const list = await findTrailers({
+    title,
+    year,
+    serie,
+    hint,
+    key: S.tmdb,
+    ...(getText && { getText }),
+    ...(getJson && { getJson }),
+    ...(globalThis.yt && { yt: globalThis.yt }),
+  });
+  // The catalogue's search then finds the title by its original name too.
+  const learned = !!list.orig && noteOrig(S, title, list.orig);
+  if (list.length) hold(found, key, list, MOST);
+  if (trPut(S, key, list) || learned) save();
+  return list;
+}
+
+/** The trailers of a title, the best first. None isn't remembered: the next call looks again. It never rejects. */
+export async function seekTrailers(sought: Sought): Promise<TrailerList> {
+  const key = trKey(sought.title, sought.year, sought.serie);
+  const known = found.get(key) ?? trGet(S, key);
+  if (!known) return once(key, () => search(sought, key));
+  hold(found, key, known, MOST);
+  return known;
+}
