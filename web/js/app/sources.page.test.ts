@@ -8,6 +8,7 @@ import { loadStored } from "../../common/guide/client";
 import { backupText, claimIds, forgetDeleted, load, place } from "../../common/sources";
 import { hold, memory } from "../../common/sources/deleted";
 import { drawNow } from "../changes";
+import { clock } from "../clock";
 import { checkReminders } from "../epgui";
 import { accountOf } from "../lib/deleted";
 import { wideHash } from "../lib/hash";
@@ -299,7 +300,13 @@ test("a page that another one has taken over from asks no provider and announces
   localStorage.setItem(`${KEY}.page`, "1.other");
   expect([await act(), await control.asked(s.u)]).toEqual([[false, false, false], []]);
   localStorage.removeItem(`${KEY}.page`);
+  // In the first minute after a start nothing is announced: the clock may be wrong.
+  const { now } = performance;
+  const late = vi.spyOn(performance, "now").mockImplementation(() => now.call(performance) + 61_000);
+  clock.slept();
   expect(await act()).toEqual([true, true, true]);
+  late.mockRestore();
+  clock.slept();
 });
 
 test("a deleted category stays away when its source is loaded again, until it is brought back", async () => {
