@@ -187,10 +187,12 @@ test("a refresh keeps dates, deletions and the lists that don't come", async () 
 
   const before = S.ch;
   await control.fail({ how: "refuse", status: 500, user: s.u });
-  const asked = (await control.asked(s.u)).length;
+  // What is shown may ask for its programme meanwhile.
+  const lists = async () => (await control.asked(s.u)).filter((a) => !/get_short_epg|_info&/.test(a.path));
+  const asked = (await lists()).length;
   expect(await refreshSource()).toBe(false);
   // Everything at once, then one question alone.
-  expect(await control.asked(s.u)).toHaveLength(asked + 8);
+  expect(await lists()).toHaveLength(asked + 8);
   expect(S.ch).toBe(before);
   drawNow();
   expect($("#srcBan")!.textContent).toContain("Vos listes précédentes sont gardées.");

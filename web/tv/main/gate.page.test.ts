@@ -187,7 +187,7 @@ test("a film that is paused takes none of a child's time, whoever shows it", () 
 });
 
 test("a file has the age of its title, also without network", async () => {
-  const open = vi.fn();
+  const open = vi.fn(async () => {});
   globalThis.rec = { open } as unknown as typeof globalThis.rec;
   globalThis.appx = { webGet: async () => down };
   Object.assign(S.o, { kidsAge: 12, ageC: { f: 16 } });
@@ -220,7 +220,7 @@ test("a locked title that another device sends is known by its name, with or wit
 });
 
 test("a name that a child gives opens no recording of a locked channel", async () => {
-  const open = vi.fn();
+  const open = vi.fn(async () => {});
   globalThis.rec = { open } as unknown as typeof globalThis.rec;
   const [shut, free] = ["Ciné Nuit", "Canal Piou"].map(
     (name): CatalogItem => ({ ...film, id: name, type: "live", name, group: name }),
@@ -248,7 +248,7 @@ test("a channel that plays goes on when its recording begins, whatever was locke
 
 test("a recording that a child's time has cut goes on where it was", async () => {
   const file = "Canal Piou 2026-05-11 20h00.ts";
-  const open = vi.fn();
+  const open = vi.fn(async () => {});
   globalThis.rec = { open } as unknown as typeof globalThis.rec;
   setPos(recordingAt(location.origin, file), 300, 3600);
   C.playFile!(file, "Canal Piou");
