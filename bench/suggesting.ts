@@ -53,7 +53,7 @@ export async function suggesting(): Promise<Suggesting> {
   for (const [i, c] of [...film, ...serie].entries())
     Object.assign(c, { added: Date.now() - i * 60_000, rating: i % 10 });
   const byId = new Map(S.ch.map((c) => [c.id, c]));
-  const offer: Offer = { film, serie, find: (id) => byId.get(id), rev: 0 };
+  const offer: Offer = { film, serie, find: (id) => byId.get(id), rev: "" };
 
   // 8 titles watched, each with 40 that are recommended, and 500 likes.
   const entry = (c: CatalogItem): RecEntry => {

@@ -166,7 +166,7 @@ async function exportM3U(all: () => readonly CatalogItem[], file: string): Promi
   if (boot.partial) await whenFull();
   const items = exportable(all());
   if (!items.length) return toast("Rien à exporter ici", "warn");
-  if (items.some(shell.hiddenByLock) && !(await shell.unlock?.())) return;
+  if (items.some(shell.hiddenByLock) && !(await shell.unlock())) return;
   let clear: boolean | undefined;
   await pop([
     { hdr: "Liens de lecture" },

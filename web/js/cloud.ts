@@ -74,7 +74,7 @@ function synchronize(): void {
   document.addEventListener("visibilitychange", () => (document.hidden || older(15_000)) && auto(), {
     signal,
   });
-  shell.Sync?.onLocalChange(auto);
+  shell.Sync.onLocalChange(auto);
   hear("retired", () => {
     clearInterval(timer);
     stop.abort();

@@ -38,15 +38,13 @@ const button = (act: Act, icon: string, title: string, on = false): Markup =>
 
 /** Reminders and recordings, where this device has them. Every row has the same places, so that they align. */
 function plans(c: CatalogItem, p: Programme, now: number): Markup {
-  const { toggleReminder, hasRem, openPlan, addRule } = shell;
-  const records = !!globalThis.rec && !!openPlan;
+  const records = !!globalThis.rec;
   const places = [
-    toggleReminder &&
-      (p.s > now ? button("remind", "bell", "Me rappeler", hasRem?.(c, guideTime(p.s, shell.eo()))) : null),
+    p.s > now ? button("remind", "bell", "Me rappeler", shell.hasRem(c, guideTime(p.s, shell.eo()))) : null,
     records && (p.e > now ? button("record", "rec", "Enregistrer") : null),
-    records && addRule && (p.e > now ? button("rule", "layers", "Enregistrer toutes les diffusions") : null),
+    records && (p.e > now ? button("rule", "layers", "Enregistrer toutes les diffusions") : null),
   ];
-  return html`${places.map((place) => (place === undefined || place === false ? null : html`<i>${place}</i>`))}`;
+  return html`${places.map((place) => (place === false ? null : html`<i>${place}</i>`))}`;
 }
 
 function line(p: Programme, i: number, now: number, actions: Markup): Markup {
@@ -78,14 +76,14 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
       replay(c, start, guideTime(p.e, shell.eo()), p.t);
       return false;
     case "remind":
-      shell.toggleReminder?.(c, start, p.t);
+      shell.toggleReminder(c, start, p.t);
       return true;
     case "record":
       dialog().close();
-      shell.openPlan?.(c, p.s, p.e, p.t);
+      shell.openPlan(c, p.s, p.e, p.t);
       return false;
     case "rule":
-      shell.addRule?.(c, p.t, p.s);
+      shell.addRule(c, p.t, p.s);
       return false;
   }
 }

@@ -226,7 +226,7 @@ test("this evening: what runs plays, and what comes later has a menu", async () 
 
 test("the evening goes from title to title, over what is gone", async () => {
   await home([film("v1", "Un"), film("v2", "Deux"), serie("s3", "Trois")], { queue: ["v9", "v1", "v8"] });
-  ctx.toggleQueue!(ctx.byId.get("s3")!);
+  ctx.toggleQueue(ctx.byId.get("s3")!);
   drawNow();
   expect(ids("queue")).toEqual(["v1", "s3"]);
   press("Lancer la soirée");

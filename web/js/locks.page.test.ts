@@ -145,10 +145,10 @@ const WAYS: Record<string, (t: Titles) => unknown> = {
     host.open({ url: "https://tv.other/8.mkv", type: "serie", name: `${serie.name} S1E4` }),
   "a card of the home": ({ live }) => channelCard(live).press(document.body),
   "the palette": ({ live }) => {
-    ctx.openPalette!(live.name);
+    ctx.openPalette(live.name);
     setTimeout(() => $(".pr:has(em)")?.click(), 500);
   },
-  "several pictures at once": ({ live }) => ctx.addToMultiview!(live),
+  "several pictures at once": ({ live }) => ctx.addToMultiview(live),
   "the detached player": ({ live }) => host.back(live.id),
   "the launcher": ({ live }) => {
     void setOpt("lastId", live.id);
@@ -229,7 +229,7 @@ test("a lock that closes leaves what plays, and takes what else is open with it"
   };
   const { film, live } = NIGHT;
   reset({ ch: ALL });
-  await ctx.openDet!(film);
+  await ctx.openDet(film);
   await play(film);
   close(true);
   const loads = vi.mocked(player.load).mock.calls.length;
@@ -239,7 +239,7 @@ test("a lock that closes leaves what plays, and takes what else is open with it"
   expect([texts("#toasts > *"), document.body.classList.contains("det")]).toEqual([[], false]);
 
   close(false);
-  await ctx.openDet!(film);
+  await ctx.openDet(film);
   st.cur = live;
   tell("playing");
   drawNow();
@@ -448,7 +448,7 @@ test("a title whose age comes late plays for whoever still waits, and for nobody
   Object.assign(globalThis.appx!, { webGet: () => new Promise((done) => asked.push(done)) });
   const ask = async (leave: () => void) => {
     ctx.stopAll();
-    await ctx.openDet!(YOUNG.film);
+    await ctx.openDet(YOUNG.film);
     const button = $("#det .pri")!;
     button.click();
     await vi.advanceTimersByTimeAsync(400);

@@ -39,7 +39,7 @@ function alreadyThere(): void {
 function countConnections(channels: readonly CatalogItem[]): void {
   const most = shell.maxConn();
   const own = new Set(channels.filter((c) => !shell.itemFor(c).relay));
-  const used = own.size + (shell.recCount?.() ?? 0);
+  const used = own.size + (shell.recCount() ?? 0);
   if (most && used > most) shell.toast(tooMany(most), "warn", { ms: 6000 });
 }
 
@@ -238,8 +238,8 @@ async function showNative(c: CatalogItem): Promise<void> {
 /** Adds a channel, and shows them all. Whoever may not watch it alone may not watch it here. */
 export async function addChannel(c: CatalogItem): Promise<void> {
   if (!shell.isLive(c) || isSep(c) || lockShown()) return;
-  if (shell.hiddenByLock(c) && !(await shell.unlock?.())) return;
-  if (shell.kidsGate && !(await shell.kidsGate(c))) return;
+  if (shell.hiddenByLock(c) && !(await shell.unlock())) return;
+  if (!(await shell.kidsGate(c))) return;
   if (globalThis.appx?.mvOpen && opt("andEngine") !== "web") await showNative(c);
   else show(c);
 }
@@ -259,7 +259,7 @@ function flash(): void {
 
 async function choose(): Promise<void> {
   const there = new Set(cells.map((cell) => cell.c.id));
-  const c = await shell.pickChannel?.("Ajouter une chaîne à la multi-vue", there);
+  const c = await shell.pickChannel("Ajouter une chaîne à la multi-vue", there);
   if (c) await addChannel(c);
 }
 
@@ -318,7 +318,7 @@ export function init(ctx: Shell): void {
   // The recording that a cell was watched from has ended, and its address with it.
   hear("recording", () => {
     for (const { c, player } of cells)
-      if (player.item?.relay && !shell.isRec?.(c)) player.load(shell.itemFor(c));
+      if (player.item?.relay && !shell.isRec(c)) player.load(shell.itemFor(c));
   });
   globalThis.appx?.onMvClosed?.(({ full, id }) => {
     beyond = 0;

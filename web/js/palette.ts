@@ -197,7 +197,7 @@ function run(i = selected): void {
   if (r.of === "command") r.command.run();
   else if (chosen) chosen.done(r.c);
   else if (r.of === "guide") programmeMenu(r);
-  else if (r.of === "live" || !shell.openDet) void shell.play(r.c);
+  else if (r.of === "live") void shell.play(r.c);
   else shell.openDet(r.c);
 }
 

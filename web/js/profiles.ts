@@ -34,9 +34,9 @@ export function refreshBadge(): void {
   const who = $("#bProf")!;
   who.title = who.ariaLabel = `Profil : ${p.name}`;
   update(who, Avatar.avatar(p));
-  shell.Cloud?.refreshUI();
+  shell.Cloud.refreshUI();
 
-  const locked = !!shell.lockActive?.();
+  const locked = !!shell.lockActive();
   const lock = $("#bLock")!;
   lock.hidden = !S.pin && !p.kids;
   lock.classList.toggle("on", !locked && !!S.pin);
@@ -56,7 +56,7 @@ export function start(): void {
   // The account's photo may have changed since.
   setTimeout(async () => {
     if (!S.profiles.some((p) => p.av === Avatar.PHOTO)) return;
-    await shell.Cloud?.fetchPhoto?.().catch(() => {});
+    await shell.Cloud.fetchPhoto().catch(() => {});
     tell("profile");
   }, 8000);
 }

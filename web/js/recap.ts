@@ -1,6 +1,6 @@
+import { catalogue } from "../common/catalogue";
 import "./recap.css";
 import { capital, fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
-import { shownAs } from "./offer";
 import { picture } from "./poster";
 import { curProfile, S } from "./store";
 import type { ItemId } from "./types/catalog";
@@ -11,9 +11,9 @@ import { $, count, draw, html, ic, initials, insert, type Markup } from "./util"
 /* "Mon année": what a profile has watched, in figures and titles. */
 
 type Shell = DialogSlice &
-  Pick<ShellSlice, "byId" | "imgSrc" | "name"> &
-  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "visible"> &
-  Pick<LaterSlice, "kids" | "lockActive">;
+  Pick<ShellSlice, "imgSrc" | "name"> &
+  Pick<CatalogSlice, "catLabel" | "ensureIdx"> &
+  Pick<LaterSlice, "lockActive">;
 
 const KINDS = { live: "Chaînes", film: "Films", serie: "Séries" } as const;
 
@@ -46,7 +46,7 @@ const titles = (shell: Shell, heading: string, list: readonly RecapTitle[]): Mar
 
 function categories(shell: Shell, year: YearSummary): Markup | false {
   const { lockSet } = shell.ensureIdx();
-  const list = year.groups.filter(({ g }) => g && !(shell.lockActive?.() && lockSet.has(g)));
+  const list = year.groups.filter(({ g }) => g && !(shell.lockActive() && lockSet.has(g)));
   return (
     list.length > 0 &&
     html`<section><h3>Vos catégories</h3><ul>${list.map(
@@ -82,7 +82,7 @@ const content = (shell: Shell, year: YearSummary): Markup => html`
 
 /** Opens the year of who watches now: the present one unless told otherwise. */
 export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
-  const item = (id: ItemId) => (shownAs(shell, id) ? shell.byId.get(id) : null);
+  const item = (id: ItemId) => (catalogue.shown(id) ? catalogue.get(id) : null);
   const summaryOf = (y: number) => summary(S.recap, S.prof, y, item);
   const found = summaryOf(year);
   const other = summaryOf(year - 1) ? year - 1 : year < new Date().getFullYear() ? year + 1 : 0;

@@ -45,7 +45,7 @@ test("no report, journal or message holds a secret, whatever breaks", async () =
   dispatchEvent(new ErrorEvent("error", { message: e.message, error: e }));
   dispatchEvent(new PromiseRejectionEvent("unhandledrejection", { promise: Promise.resolve(), reason: e }));
   const cutting = secretItem(`x${performance.now()}`);
-  for (let i = 0; i < 3; i++) ctx.noteCut!(cutting);
+  for (let i = 0; i < 3; i++) ctx.noteCut(cutting);
   await crashNotice("1.0.0", reportText);
   await vi.waitUntil(() => S.reports?.length === 2);
 

@@ -69,7 +69,7 @@ beforeEach(async () => {
 const control = (k: string) => $<HTMLInputElement>(`#setpane [data-k="${k}"]`)!;
 
 async function open(section: string): Promise<void> {
-  ctx.openSettings!(section);
+  ctx.openSettings(section);
   const rows = () => $$("#setpane .set-cell");
   await vi.waitFor(() => {
     expect($<HTMLDialogElement>("#dSet")?.open).toBe(true);
@@ -408,7 +408,7 @@ test("what was watched is told by day, title and category", async () => {
 test("the settings stay closed behind a lock", async () => {
   $<HTMLDialogElement>("#dSet")!.close();
   const lock = document.body.appendChild(Object.assign(document.createElement("div"), { id: "alock" }));
-  ctx.openSettings!("data");
+  ctx.openSettings("data");
   await new Promise((done) => setTimeout(done, 50));
   expect($<HTMLDialogElement>("#dSet")!.open).toBe(false);
   lock.remove();

@@ -222,13 +222,13 @@ async function submitSrc(
   void saveInTurns();
   const n = items.live + items.film + items.serie;
   say(`Source chargée : ${count(n)} élément${s(n)}.`, "ok");
-  const wizard = !!shell.runWizard && !opt("wizardDone");
+  const wizard = !opt("wizardDone");
   // The welcome is over: there are the channels.
   if (first || wizard) dialog().close();
   repeat("ok");
   void shell.refreshEPG("force");
-  shell.applyRules?.();
-  if (wizard) shell.runWizard!();
+  shell.applyRules();
+  if (wizard) shell.runWizard();
 }
 
 /** The form is empty, and may be that of another kind: its user goes on from what he has added. */
@@ -326,7 +326,7 @@ function welcome(): Markup {
   )}</ol>
   <p>Entrez ci-dessous les informations reçues de votre fournisseur (compte Xtream, lien M3U ou portail MAG). Vyn TV ne fournit aucune chaîne : il lit votre abonnement.</p>
   ${
-    cloud?.configured() &&
+    cloud.configured() &&
     (!cloud.user() || cloud.expired()) &&
     html`<p class="cloud"><span>Déjà configuré sur un autre appareil ?</span>${gButton("welG", cloud.user() ? "Se reconnecter avec Google" : "Tout récupérer avec Google")}</p>`
   }`;
@@ -391,7 +391,7 @@ export function renderSrcs(): ReturnType<SourceSlice["srcCounts"]> {
 
 async function remove(source: Source): Promise<void> {
   const label = shell.srcLabel(source);
-  const everywhere = !!shell.Cloud?.user() && opt("syncSrcs") && leavesAll(source, S.srcs);
+  const everywhere = !!shell.Cloud.user() && opt("syncSrcs") && leavesAll(source, S.srcs);
   const sure = await shell.ask({
     title: "Supprimer la source",
     msg: everywhere
@@ -409,12 +409,12 @@ async function remove(source: Source): Promise<void> {
 
 /** Brings what the user has on his other devices; then the welcome is over. */
 async function fromAccount(): Promise<void> {
-  if (!(await shell.Cloud?.login())) return;
+  if (!(await shell.Cloud.login())) return;
   renderSrcs();
   say("Récupération de vos sources…", "busy");
-  await shell.Cloud!.run();
+  await shell.Cloud.run();
   renderSrcs();
-  const error = shell.Cloud!.lastError();
+  const error = shell.Cloud.lastError();
   const none = !S.srcs.length && "Ce compte n'a pas encore de source : ajoutez la vôtre ici.";
   say(error || none || "", error ? "err" : "ok");
   if (S.ch.length) dialog().close();

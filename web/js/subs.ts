@@ -430,8 +430,7 @@ export async function menu(anchor?: Element): Promise<void> {
     { sep: true },
     { label: "Charger un fichier (.srt, .vtt, .ass)…", icon: "folder", fn: pickFile },
   ];
-  // Without a key there must be a place to give one.
-  if (player.item && !player.live && (searchKey() || shell.openSettings))
+  if (player.item && !player.live)
     items.push({
       label: "Rechercher en ligne (OpenSubtitles)…",
       icon: "search",

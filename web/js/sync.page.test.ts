@@ -62,7 +62,7 @@ class Place implements SyncTransport {
   }
 }
 
-const sync = (place: Place) => ctx.Sync!.syncWith(place, true);
+const sync = (place: Place) => ctx.Sync.syncWith(place, true);
 const one = item("x1", "Une", { url: "http://tv/1" });
 const two = item("x2", "Deux", { url: "http://tv/2" });
 
@@ -137,7 +137,7 @@ test.each(CHANGES)("after another %s, each title has its marks on all devices", 
       });
     },
     async sync() {
-      if (!S.srcs.length) await ctx.Sync!.firstRun(account);
+      if (!S.srcs.length) await ctx.Sync.firstRun(account);
       await sync(account);
     },
     marks: (c) => [
@@ -265,7 +265,7 @@ test("who takes everything from the account gives it nothing as new, and no fold
     hidK: ["U|http://tv/1", "U|http://tv/2"],
     lists: [{ id: "l1", name: "Foot", ids: [] }],
   });
-  ctx.Sync!.forgetLocalMarks();
+  ctx.Sync.forgetLocalMarks();
 
   const folder = new Place("folder");
   expect([await sync(folder), folder.writes]).toEqual([{ ok: false, changed: false }, 0]);
@@ -282,7 +282,7 @@ test("a device without sources gets those of the account, and writes nothing", a
   // Recording rules cite the id that it had here before.
   reset({ ch: [], srcGone: [{ ...link, id: "c", h: "", u: "", at: Date.now() }] });
   expect((await sync(account)).ok).toBe(false);
-  expect((await ctx.Sync!.firstRun(account)).ok).toBe(true);
+  expect((await ctx.Sync.firstRun(account)).ok).toBe(true);
   expect([S.srcs.map((s) => [s.id, s.name]), S.srcGone, account.writes]).toEqual([[["c", "Salon"]], [], 1]);
 });
 
@@ -305,7 +305,7 @@ test("what others write while a new source is being loaded is kept", async () =>
 test("no run begins while somebody replaces the document", async () => {
   await sync(account);
   let run: ReturnType<typeof sync> | undefined;
-  await ctx.Sync!.instead("gdrive", async () => {
+  await ctx.Sync.instead("gdrive", async () => {
     S.hidK = ["U|http://tv/1"];
     run = sync(account);
     await sleep(100);
@@ -346,7 +346,7 @@ test("a setting has the date of its change, and one from elsewhere leaves what p
   S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };
   await sync(account);
   await setOpt("skip", 20);
-  ctx.Sync!.soon();
+  ctx.Sync.soon();
   await vi.waitFor(() => expect(opt("shared")).toMatchObject({ set: { skip: [20, expect.any(Number)] } }));
   const { shared } = account.doc;
   const at = Date.now() + 1;
@@ -438,7 +438,7 @@ test("who asks for a run while one is ending gets one of his own", async () => {
 test("a run by the clock waits until the keys have rested", async () => {
   const begun = performance.now();
   touch();
-  expect((await ctx.Sync!.syncWith(account)).ok).toBe(true);
+  expect((await ctx.Sync.syncWith(account)).ok).toBe(true);
   expect(performance.now() - begun).toBeGreaterThan(1400);
 });
 

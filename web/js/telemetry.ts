@@ -29,7 +29,7 @@ let shell: Shell;
 let system: Awaited<ReturnType<NonNullable<NonNullable<typeof appx>["sysInfo"]>>> | undefined;
 
 function info(): DeviceTold {
-  const google = shell.Cloud?.email?.() ?? "";
+  const google = shell.Cloud.email() ?? "";
   const { android } = globalThis;
   if (android) return deviceOf(android.env(), google, S.ch.length);
   const { brand = "", model = "", host = "", os = "", ram = 0, cpu = "", gpu = "" } = system ?? {};

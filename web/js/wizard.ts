@@ -110,7 +110,7 @@ function keepOnly(all: readonly Country<Group>[]): void {
   const others = all.filter(({ tag }) => !ticked.has(tag)).flatMap(({ groups }) => groups);
   S.hg = [...new Set([...S.hg, ...others.map(({ type, name }) => `${type}|${name}`)])];
   const names = new Set(others.map(({ name }) => name)).size;
-  shell.Sync?.soon(2500);
+  shell.Sync.soon(2500);
   if (names)
     shell.toast(
       `${names} catégorie${s(names)} masquée${s(names)} (récupérable${s(names)} dans Éditer › Restaurer)`,
@@ -137,9 +137,9 @@ export function run(): void {
   });
 
   const pin = el("wizPin");
-  pin.hidden = !!S.pin || !shell.setupPin;
+  pin.hidden = !!S.pin;
   pin.addEventListener("click", async () => {
-    pin.hidden = (await shell.setupPin?.()) ?? false;
+    pin.hidden = (await shell.setupPin()) ?? false;
   });
 
   $("form", dialog)!.addEventListener("submit", () => asks && keepOnly(all));

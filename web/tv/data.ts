@@ -1,3 +1,9 @@
+import { fillCatalogue } from "../common/catalogue";
+import { told } from "../js/changes";
+import { D, isLocked } from "./data/catalog";
+import { rawEpg } from "./data/epg";
+import { nameOf } from "./data/names";
+
 /*
  * The television's catalogue, sources, guide and personal data. Nothing here has a screen: long work tells how far
  * it is, and what fails says why in French.
@@ -72,3 +78,15 @@ export {
   toggleSource,
   xtOf,
 } from "./data/sources";
+
+fillCatalogue({
+  get rev() {
+    return String(told("index"));
+  },
+  get: (id) => D.byId.get(id),
+  shown: (id) => (D.vis.has(id) ? (D.front.get(id) ?? D.byId.get(id)) : undefined),
+  locked: isLocked,
+  name: nameOf,
+  list: (type) => D[type],
+  programmes: rawEpg,
+});

@@ -15,4 +15,4 @@ export {
 } from "./recs/home";
 export { likeOf, setLike } from "./recs/likes";
 export { type News, newTitles, popRanks } from "./recs/news";
-export { type Offer, titles } from "./recs/offer";
+export { type Offer, offerTo, titles } from "./recs/offer";

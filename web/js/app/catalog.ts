@@ -295,8 +295,8 @@ let asked: { isOf: Trace; test: Test } | undefined;
  */
 export function lesser(): Test {
   const index = ensureIdx();
-  const locks = !!later.lockActive?.();
-  const of = [index, index.rev, S.hidK, S.hg, S.prof, later.kids?.(), locks];
+  const locks = !!later.lockActive();
+  const of = [index, index.rev, S.hidK, S.hg, S.prof, later.kids(), locks];
   if (asked?.isOf(...of)) return asked.test;
 
   const { sd, dupOf, vdupOf } = index;
@@ -391,12 +391,12 @@ function childView(): NonNullable<typeof forKids> {
 export function lockedGroup(group: string): boolean {
   const { lockSet, types } = ensureIdx();
   if (!types.has(group)) return lockSet.has(group) || (S.lockAuto && isAdultName(group));
-  return lockSet.has(group) || (!!later.kids?.() && !childView().groups.has(group));
+  return lockSet.has(group) || (!!later.kids() && !childView().groups.has(group));
 }
 
 export function hiddenByLock(c: CatalogItem): boolean {
-  if (!later.lockActive?.()) return false;
-  return later.kids?.() ? !childView().sees(c) : ensureIdx().lockSet.has(c.group);
+  if (!later.lockActive()) return false;
+  return later.kids() ? !childView().sees(c) : ensureIdx().lockSet.has(c.group);
 }
 
 const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
@@ -408,7 +408,7 @@ const setAside = (id: ItemId): boolean => !!S.bad && Object.hasOwn(S.bad, id);
 export function visibles(marked = false): Test {
   const { off } = ensureIdx();
   const keys = hiddenKeys();
-  const locks = !!later.lockActive?.();
+  const locks = !!later.lockActive();
   const isDup = marked ? () => false : hiddenDups();
   return (c) =>
     !(off.size && off.has(sourceId(c))) &&
@@ -426,3 +426,11 @@ export function listed(): Test {
 
 /** True when an item is shown anywhere: in the lists, at home, in the search and the guide. */
 export const visible: Test = (c) => visibles()(c);
+
+/** An item, or the version that is shown in its place. Nothing when it is gone, hidden or locked. */
+export function shownAs(id: ItemId): CatalogItem | undefined {
+  const c = st.byId.get(id);
+  if (!c || visible(c)) return c;
+  const { dupOf, vdupOf } = ensureIdx();
+  return (dupOf.get(c) ?? vdupOf.get(c))?.find(visible);
+}

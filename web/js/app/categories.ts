@@ -23,7 +23,7 @@ let known = { rev: -1, of: "", ord: S.ord, tabs: new Map<TabId, readonly Categor
 /** The categories of the current tab with the number of their items, in display order. Don't write to the list. */
 export function groups(): readonly Category[] {
   const rev = told("catalogue");
-  const of = [st.edit, S.gsort, S.prof, later.lockActive?.(), later.kids?.()].join("|");
+  const of = [st.edit, S.gsort, S.prof, later.lockActive(), later.kids()].join("|");
   if (known.rev !== rev || known.of !== of || known.ord !== S.ord)
     known = { rev, of, ord: S.ord, tabs: new Map() };
   let list = known.tabs.get(st.tab);
@@ -53,7 +53,7 @@ export function moveGroup(group: string, other: string, after: boolean): void {
   S.ord = movedBeside(order, group, other, after);
   S.gsort = "o";
   commit();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
 }
 
 // Hidden ones

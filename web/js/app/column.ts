@@ -98,12 +98,12 @@ function favRows(): Row[] {
   ];
 }
 
-const lockedNow = (): ((group: string) => boolean) => (later.lockActive?.() ? lockedGroup : () => false);
+const lockedNow = (): ((group: string) => boolean) => (later.lockActive() ? lockedGroup : () => false);
 
 /** Tells which categories the column lists, as it is filtered now. */
 function isListed(): (group: string) => boolean {
   const hidden = st.edit ? new Set() : hidSet();
-  const barred = later.kids?.() ? lockedNow() : () => false;
+  const barred = later.kids() ? lockedNow() : () => false;
   const filter = groupFilter();
   return (name) => !barred(name) && !hidden.has(name) && name.toLowerCase().includes(filter);
 }

@@ -291,7 +291,7 @@ interface Tool {
   run(c: CatalogItem): unknown;
 }
 
-const isRec = (c: CatalogItem): boolean => !!later.isRec?.(c);
+const isRec = (c: CatalogItem): boolean => !!later.isRec(c);
 
 const TOOLS: readonly Tool[] = [
   { id: "guide", icon: "cal", label: "Guide / Revoir", run: openGuide },
@@ -300,15 +300,15 @@ const TOOLS: readonly Tool[] = [
     id: "rec",
     icon: (c) => (isRec(c) ? "stop" : "rec"),
     label: (c) => (isRec(c) ? "Arrêter" : "Enregistrer"),
-    when: () => globalThis.rec && later.toggleRec,
-    run: (c) => later.toggleRec!(c),
+    when: () => globalThis.rec,
+    run: (c) => later.toggleRec(c),
   },
   {
     id: "plan",
     icon: "clock",
     label: "Programmer",
-    when: () => globalThis.rec && later.openPlan,
-    run: (c) => later.openPlan!(c),
+    when: () => globalThis.rec,
+    run: (c) => later.openPlan(c),
   },
   {
     id: "ext",
@@ -316,7 +316,7 @@ const TOOLS: readonly Tool[] = [
     label: "VLC",
     title: "Ouvrir dans VLC",
     // Beside a recording it takes a connection of its own.
-    when: () => globalThis.ext && !later.kids?.() && (!player.item?.relay || connFree()),
+    when: () => globalThis.ext && !later.kids() && (!player.item?.relay || connFree()),
     run: () => extOpen(outsideUrl()),
   },
 ];

@@ -26,12 +26,11 @@ function selection(): Markup {
   const chosen = [g && `${count(g)} catégorie${s(g)}`, c && `${count(c)} élément${s(c)}`]
     .filter(Boolean)
     .join(" + ");
-  const locks = later.unlock && (S.pin || later.setupPin);
   return html`<b>${chosen}</b>${
     g > 0 && [
       button("hide", "eyeoff", "Masquer"),
       button("show", "eye", "Afficher"),
-      locks && button("lock", "lock", "Verrouiller"),
+      button("lock", "lock", "Verrouiller"),
     ]
   }${
     st.tab === "fav"
@@ -82,12 +81,12 @@ async function hideTicked(hide: boolean): Promise<void> {
   S.hg = hide ? [...others, ...ticked] : others;
   unselect();
   commit();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
 }
 
 /** Locked categories are changed by those only who may open them. */
 const mayChange = async (names: readonly string[]): Promise<boolean> =>
-  !later.lockActive?.() || !names.some(lockedGroup) || !!(await later.unlock?.());
+  !later.lockActive() || !names.some(lockedGroup) || !!(await later.unlock());
 
 /** What each button of the bar does. */
 const ACTIONS: Record<string, () => unknown> = {
@@ -104,7 +103,7 @@ const ACTIONS: Record<string, () => unknown> = {
   show: () => hideTicked(false),
   async lock() {
     const names = [...st.selG];
-    if (!S.pin && !(await later.setupPin?.())) return;
+    if (!S.pin && !(await later.setupPin())) return;
     S.lock = [...new Set([...S.lock, ...names])];
     unselect();
     commit();

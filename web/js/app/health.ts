@@ -76,7 +76,7 @@ export function cutToday(id: ItemId): boolean {
 
 /** Notes a cut of a live channel, and asks the account whether someone else is watching. */
 export function liveCut(c: CatalogItem, ours: number, say: (message: string) => void): void {
-  later.noteCut?.(c);
+  later.noteCut(c);
   const src = srcOf(c);
   if (!src) return;
   later
@@ -103,7 +103,7 @@ export function maxConn(): number {
 
 /** Connections to providers that this device holds besides that of its player. */
 const otherConns = (): number =>
-  (later.recCount?.() ?? 0) + (later.cellCount?.() ?? 0) + Number(holdsDetached()) + st.nCast;
+  (later.recCount() ?? 0) + (later.cellCount() ?? 0) + Number(holdsDetached()) + st.nCast;
 
 /** What this device has recorded. */
 const isOwn = (url = ""): boolean => url.startsWith(`${location.origin}/`);

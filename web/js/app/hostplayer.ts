@@ -80,7 +80,7 @@ function show(item: PlayItem, pos: number): boolean {
     audioLang: item.aLang || options.audioLang,
     stability: options.stability === "low" ? "latency" : options.stability,
     // On a second connection: only where the account has some to spare.
-    zapPre: item.live && zapAhead(cur && srcOf(cur), later.recCount?.() ?? 0),
+    zapPre: item.live && zapAhead(cur && srcOf(cur), later.recCount() ?? 0),
     osLang: subs && subs !== "off" ? subs : document.documentElement.lang || "fr",
     orient: opt("plOrient"),
   };
@@ -93,9 +93,9 @@ function show(item: PlayItem, pos: number): boolean {
 
 const buttons = (c: CatalogItem) => ({
   id: c.id,
-  rec: !!later.isRec?.(c),
+  rec: !!later.isRec(c),
   fav: favAll().has(c.id),
-  canRec: !!globalThis.rec && !!later.toggleRec && isLive(c) && !isRadio(c),
+  canRec: !!globalThis.rec && isLive(c) && !isRadio(c),
 });
 
 const tellButtons = (c: CatalogItem, msg = ""): void => tellPlayer({ ...buttons(c), msg });
@@ -125,7 +125,7 @@ function keep(url: string, t: number, d: number): void {
 }
 
 function ended(): void {
-  if (later.afterEnd?.()) return;
+  if (later.afterEnd()) return;
   if (st.epCtx?.list[st.epCtx.i + 1] && opt("autoNext")) nextEpisode();
   else globalThis.android?.stop();
 }
@@ -159,7 +159,7 @@ const onEvent = onPlayer({
     if (why === "restart") later.tel?.restart("relance au direct");
     else later.tel?.cut(why ?? "");
     if (st.cur && isLive(st.cur))
-      liveCut(st.cur, 1 + (later.recCount?.() ?? 0), (msg) => tellPlayer({ note: true, msg }));
+      liveCut(st.cur, 1 + (later.recCount() ?? 0), (msg) => tellPlayer({ note: true, msg }));
   },
   next() {
     if (st.epCtx?.list[st.epCtx.i + 1]) nextEpisode();

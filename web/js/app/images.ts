@@ -62,7 +62,7 @@ let fetches = 0;
 let fetching = false;
 
 const wanted = (): boolean =>
-  !!later.tmdbWebArt && opt("cleanPoster") && navigator.onLine && !globalThis.__lowBat && fetches < FETCHES;
+  opt("cleanPoster") && navigator.onLine && !globalThis.__lowBat && fetches < FETCHES;
 
 const isMissing = (box: Element): boolean => box.isConnected && box.classList.contains("noimg");
 
@@ -71,7 +71,7 @@ async function fetchPoster(box: Element): Promise<void> {
   if (!c || isLive(c) || !isMissing(box)) return;
   fetches++;
   const about = { year: titleInfo(c.name).year, serie: c.type === "serie" || c.sid !== undefined };
-  const { po } = await later.tmdbWebArt!(c.name, about);
+  const { po } = await later.tmdbWebArt(c.name, about);
   if (!po || !isMissing(box)) return;
   const img = Object.assign(new Image(), { decoding: "async", referrerPolicy: "no-referrer", alt: "" });
   img.src = imgSrc(po, WIDTH);

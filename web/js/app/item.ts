@@ -143,7 +143,7 @@ export function itemHTML(c: CatalogItem, d: Drawing): Markup {
     c.id === st.cur?.id && "sel",
     ticked && "chk",
     !grid && live && isDeadCh(c) && "dead",
-    !grid && later.isRec?.(c) && "recon",
+    !grid && later.isRec(c) && "recon",
   ];
   const id = !probe && html`data-id="${c.id}"`;
   const title =

@@ -162,11 +162,11 @@ const PILE: readonly Layer[] = [
   { steps: () => !!document.fullscreenElement, takeOff: () => document.exitFullscreen().catch(() => {}) },
   { steps: () => $$("dialog[open]").length, takeOff: closeTopDlg },
   { steps: () => page.contains("gsheet"), takeOff: () => catSheet(false) },
-  { steps: () => !!$("#det.cine"), takeOff: () => later.haltTrailer?.() },
+  { steps: () => !!$("#det.cine"), takeOff: () => later.haltTrailer() },
   { steps: () => page.contains("mini"), takeOff: () => setMini(false) },
   {
     steps: () => page.contains("mvon") && 1 + Number(filmWaits()),
-    takeOff: () => later.closeMulti?.(true),
+    takeOff: () => later.closeMulti(true),
   },
   { steps: () => page.contains("pl") && 1 + Number(sheetWaits()), takeOff: closePl },
   { steps: () => page.contains("det"), takeOff: () => page.remove("det") },
@@ -194,15 +194,15 @@ function onCommand(key: string): boolean {
     const tab = !$("dialog[open]") && tabsOffered()[Number(key) - 1];
     if (tab) setTab(tab.id);
   } else if (key === "f") focusSearch();
-  else if (key === "," && later.openSettings) later.openSettings();
-  else if (key === "k" && later.openPalette) later.openPalette("");
+  else if (key === ",") later.openSettings();
+  else if (key === "k") later.openPalette("");
   else return false;
   return true;
 }
 
 const GLOBAL: Record<string, () => void> = {
   "/": focusSearch,
-  G: () => later.openGrid?.(),
+  G: () => later.openGrid(),
   g: () => (st.cur && isLive(st.cur) ? openGuide(st.cur) : $("#bEpg")?.click()),
 };
 

@@ -161,8 +161,8 @@ function resume(): void {
 
 /** What the launcher may ask for, besides a tab. */
 const GO: Record<string, () => void> = {
-  search: () => later.openPalette?.(""),
-  guide: () => later.openGrid?.(),
+  search: () => later.openPalette(""),
+  guide: () => later.openGrid(),
   resume,
 };
 
@@ -175,8 +175,8 @@ function onGo(what: string): void {
 
 /** The search and menu keys of a device, which never come to the page as a keyboard's do. */
 function onDeviceKey(key: string): void {
-  if (key === "search") later.openPalette?.("");
-  else if (key === "menu") later.openSettings?.();
+  if (key === "search") later.openPalette("");
+  else if (key === "menu") later.openSettings();
 }
 
 export function init(): void {
@@ -192,7 +192,7 @@ export function init(): void {
   const { remote } = appx;
   remote?.onCmd?.(unasked(unlocked(runCmd)));
   remote?.onOpen?.(unasked(way(onOpen, true)));
-  remote?.onSearch?.(unasked(way(({ q }) => q && later.openPalette?.(q.slice(0, 80)))));
+  remote?.onSearch?.(unasked(way(({ q }) => q && later.openPalette(q.slice(0, 80)))));
   if (appx.onGo)
     remote?.onSub?.(
       unasked(unlocked(({ name, text }) => text && void loadSub({ name, text: async () => text }))),

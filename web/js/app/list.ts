@@ -119,7 +119,7 @@ function base(): CatalogItem[] {
   forgetOld();
   followNames();
   const filter = quickFilter();
-  const who = [S.prof, later.kids?.(), later.lockActive?.()];
+  const who = [S.prof, later.kids(), later.lockActive()];
   const which = JSON.stringify([st.tab, st.grp, st.edit, who]);
   const key = JSON.stringify([which, S.sort, filter]);
   const recent = st.grp === "@recent";
@@ -145,7 +145,7 @@ export function list(): readonly CatalogItem[] {
   const key = written ? "" : normName(text);
   const keyOf = (c: CatalogItem) => (name(c) === c.name ? nameKey(c) : normName(name(c)));
   const holds = (c: CatalogItem, i: number) => (key ? keyOf(c).includes(key) : names[i]!.includes(text));
-  const titles = later.origHits?.(text);
+  const titles = later.origHits(text);
   // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
   const words = [...(titles ?? [])].map((title) => longestWord(normName(title)));
   const isOther = (c: CatalogItem) =>

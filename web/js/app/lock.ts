@@ -73,7 +73,7 @@ export async function mayWatch(item: CatalogItem, isOver?: () => boolean): Promi
   // What is watched goes on, also from its recording.
   const plays = player.item?.id === c.id || (!!globalThis.__andPlaying && st.cur?.id === c.id);
   if (shut && !plays && !(await unlock())) return false;
-  return (await later.kidsGate?.(c, isOver)) !== false && !lockShown();
+  return (await later.kidsGate(c, isOver)) !== false && !lockShown();
 }
 
 // Who watches

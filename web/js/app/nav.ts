@@ -47,7 +47,7 @@ export function setTab(tab: TabId, silent = false, keepSearch = false): void {
 
 /** Opens a category of a tab; a locked one asks for the PIN first. */
 export async function openGroup(tab: TabId, group: GroupId): Promise<void> {
-  if (tab !== "fav" && later.lockActive?.() && lockedGroup(group) && !(await later.unlock?.())) return;
+  if (tab !== "fav" && later.lockActive() && lockedGroup(group) && !(await later.unlock())) return;
   st.tgrp[tab] = group;
   const here = tab === st.tab;
   // A tab opens the category last seen in it.

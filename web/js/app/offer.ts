@@ -1,11 +1,12 @@
 import { tel } from "../../common/care/tel";
 import { canUpdate } from "../../common/care/updates";
+import { fillCatalogue } from "../../common/catalogue";
 import { weatherNow } from "../../common/looks/weather";
 import { srcCheck, stkReq } from "../../common/sources";
 import { parseInWorker } from "../../common/sources/m3u.client";
 import * as Account from "../account";
 import { autoBackup } from "../backups";
-import { tell } from "../changes";
+import { tell, told } from "../changes";
 import * as Cloud from "../cloud";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
@@ -87,6 +88,19 @@ import * as Video from "./video";
 import * as Zap from "./zap";
 
 /* What the shell offers to its features, put together in this one place. */
+
+fillCatalogue({
+  get rev() {
+    const { rev } = Catalog.ensureIdx();
+    return [rev, told("profile"), told("hide"), kids(), lockActive()].join();
+  },
+  get: (id) => st.byId.get(id),
+  shown: Catalog.shownAs,
+  locked: (c) => Catalog.ensureIdx().lockSet.has(c.group),
+  name,
+  list: (type) => Catalog.ensureIdx()[type],
+  programmes: Epg.rawEpg,
+});
 
 provide({
   ...dialogs,

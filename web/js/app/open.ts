@@ -5,7 +5,7 @@ import { isLive, st } from "./state";
 
 /** A channel plays; a film or series opens its sheet. */
 export async function openItem(c: CatalogItem): Promise<void> {
-  if (!isLive(c) && later.openDet) later.openDet(c);
+  if (!isLive(c)) later.openDet(c);
   else await play(c);
 }
 

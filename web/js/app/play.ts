@@ -82,7 +82,7 @@ export function itemFor(c: CatalogItem): PlayItem {
     key: trkKey(c),
   };
   // What is being recorded is watched from the recording: one connection serves both.
-  if (live && globalThis.rec?.relay && later.isRec?.(c))
+  if (live && globalThis.rec?.relay && later.isRec(c))
     Object.assign(item, {
       url: relayOf(location.origin, c.id),
       alt: null,
@@ -151,7 +151,7 @@ export function remember(c: CatalogItem): void {
   const at = watchedAt();
   if (isLive(c)) {
     void setOpts({ lastId: c.id, lastAt: at });
-    later.Sync?.soon(6000);
+    later.Sync.soon(6000);
   }
   addHist(c, at);
 }
@@ -240,7 +240,7 @@ export async function play(
   c = st.byId.get(c.id) ?? c;
   if (stay && rests(c)) return refresh();
   try {
-    if (!stay) later.stopAuto?.();
+    if (!stay) later.stopAuto();
   } catch {}
 
   // A film is left where it is before another title takes its place.
@@ -304,7 +304,7 @@ function close(): void {
   turn++;
   forget();
   savePos(true);
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
   player.stop();
   document.body.classList.remove("pl");
   leave(stage);
@@ -325,7 +325,7 @@ export function leaveTitle(end: () => void): void {
   refresh();
   const now = title && (st.byId.get(title.id) ?? title);
   // The lock may have closed meanwhile: nobody who leaves is to be asked for a code.
-  if (now && now.id === from && !hiddenByLock(now)) later.openDet?.(now);
+  if (now && now.id === from && !hiddenByLock(now)) later.openDet(now);
 }
 
 /** Closes the player. A live channel stays the current one; where it had all the room, the list comes back first. */
@@ -350,8 +350,8 @@ export function stopAll(): void {
 
 /** Ends every picture of this page. */
 export function stopHere(): void {
-  later.stopAuto?.();
-  later.closeMulti?.();
+  later.stopAuto();
+  later.closeMulti();
   if (globalThis.__andPlaying) globalThis.android?.stop();
   if (document.pictureInPictureElement) void document.exitPictureInPicture().catch(() => {});
   stopPlayer();

@@ -83,7 +83,7 @@ export async function refreshSource(manual = false, only?: Source): Promise<bool
 export async function srcToggled(source: Source): Promise<void> {
   tell("catalogue");
   void epgLogos();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
   const label = `« ${srcLabel(source)} »`;
   if (source.on === false) {
     toast(`${label} désactivée : ses chaînes, films et séries sont masqués`, "ok");
@@ -195,7 +195,7 @@ async function startRefresh(): Promise<void> {
 // The network
 
 function onBack(away: number): void {
-  later.Sync?.soon(500);
+  later.Sync.soon(500);
   if (away > MINUTE) void refreshEPG("auto");
   const source = S.srcs.find((x) => x.on !== false && x.err);
   if (source && !st.loading) void refreshSource(false, source);

@@ -76,5 +76,5 @@ export function renameGroup(group: string, name: string): void {
   }
   S.grenK = names;
   applyGren();
-  later.Sync?.soon(1500);
+  later.Sync.soon(1500);
 }

@@ -38,8 +38,8 @@ function parts(key: string): { name: string; type: string } {
 
 /** What is locked isn't named here either. The catalogue may not have it any more. */
 function openItems(): (c: CatalogItem) => boolean {
-  if (!later.lockActive?.()) return () => true;
-  const sees = later.kids?.() ? childSees() : () => true;
+  if (!later.lockActive()) return () => true;
+  const sees = later.kids() ? childSees() : () => true;
   return (c) => !lockedGroup(c.group) && sees(c);
 }
 
@@ -50,7 +50,7 @@ const hiddenItems = (): CatalogItem[] => {
 };
 
 const hiddenGroups = (): string[] =>
-  later.lockActive?.() ? S.hg.filter((key) => !lockedGroup(parts(key).name)) : S.hg;
+  later.lockActive() ? S.hg.filter((key) => !lockedGroup(parts(key).name)) : S.hg;
 
 function trashEntries(): Entry[] {
   const sizes = new Map<string, number>();
@@ -168,7 +168,7 @@ function show(pane: string): void {
 /** After a change: the page behind follows, and the other devices of the account. */
 function changed(): void {
   commit();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
   paint();
 }
 

@@ -1,4 +1,3 @@
-import { tell } from "../changes";
 import { allOff, emptyBox } from "../empty";
 import { elapsed } from "../lib/itemrules";
 import { count } from "../lib/locale";
@@ -83,7 +82,6 @@ function listHead(): Markup | null {
       html`<button type="button" id="lCat" class="lbtn" title="Choisir une catégorie">${ic("menu", 16)}<span>${groupLabel()}</span>${ICONS.down}</button>`,
     html`<span class="lhn">${found(text, st.curList.length)}</span>`,
     text &&
-      later.openPalette &&
       html`<button type="button" id="lAll" class="btn pri" title="Chercher dans les chaînes, films, séries et programmes">${ic("search", 15)}Chercher partout</button>`,
     sorted &&
       html`<button type="button" id="lSort" class="lbtn" title="Changer l'ordre d'affichage">${ic("sort", 15)}<span>${order}</span>${ICONS.down}</button>`,
@@ -95,18 +93,14 @@ function pressChip({ dataset: { fk, fv } }: HTMLElement): void {
   else setFilter({ [fk!]: quickFilter()?.[fk as "q"] === fv ? "" : fv });
 }
 
-/** Beyond the open category, and beyond the tab where there is a search for that. */
-function searchAll(): void {
-  if (later.openPalette) return later.openPalette(st.q.trim());
-  st.grp = "*";
-  tell("view");
-}
+/** Beyond the open category, and beyond the tab. */
+const searchAll = (): void => later.openPalette(st.q.trim());
 
 /** Everything in the list that is not an item. */
 const PRESS: Record<string, (el: HTMLElement) => void> = {
   lSort: sortMenu,
   lCat: () => catSheet(),
-  lAll: () => later.openPalette?.(st.q.trim()),
+  lAll: () => later.openPalette(st.q.trim()),
   emptyAll: searchAll,
   emptySrc: () => openSrc(),
 };
@@ -149,7 +143,6 @@ function nothing(): Markup {
   const inCategory = st.grp !== "*" && st.tab !== "fav";
   const everywhere =
     !!st.q &&
-    (inCategory || !!later.openPalette) &&
     html`<button type="button" id="emptyAll" class="btn">${ic("search", 16)}Chercher partout</button>`;
   if (st.q && st.found)
     return emptyBox(
@@ -167,9 +160,7 @@ function nothing(): Markup {
     );
   const advice = inCategory
     ? "Cette catégorie n'a rien à ce nom."
-    : later.openPalette
-      ? "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K)."
-      : "Essayez une autre recherche.";
+    : "Essayez une autre recherche, ou cherchez dans tous les onglets (Ctrl + K).";
   return emptyBox("search", "Aucun résultat", st.q ? advice : "Cette catégorie est vide.", everywhere);
 }
 
@@ -418,7 +409,7 @@ export function refreshRows(): void {
     if (!rows) markWatched(row, c);
     if (!rows || !isLive(c)) continue;
     classList.toggle("dead", isDeadCh(c));
-    classList.toggle("recon", !!later.isRec?.(c));
+    classList.toggle("recon", !!later.isRec(c));
     onAir(row, c);
   }
 }

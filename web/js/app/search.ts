@@ -1,5 +1,4 @@
 import { drawNow, hear, tell } from "../changes";
-import { openGuide } from "../epgui";
 import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
 import { dayName } from "../lib/locale";
@@ -99,12 +98,11 @@ async function renderQProg(): Promise<void> {
 
 function programme({ c, p }: ChannelProgramme, i: number, off: GuideOffset): Markup {
   const on = p.s <= Date.now();
-  const bell = !on && later.toggleReminder;
-  const set = !!bell && !!later.hasRem?.(c, guideTime(p.s, off));
+  const set = !on && later.hasRem(c, guideTime(p.s, off));
   return html`<button type="button" class="hc" data-i="${i}" title="${p.t}">
     <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(name(c))}</span></span>
     <span class="t"><b translate="no">${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · <span translate="no">${name(c)}</span></small></span>
-    ${bell && html`<i class="${set && "on"}" title="Me rappeler">${ic("bell", 15)}</i>`}
+    ${!on && html`<i class="${set && "on"}" title="Me rappeler">${ic("bell", 15)}</i>`}
   </button>`;
 }
 
@@ -118,10 +116,10 @@ function onQProg(e: Event): void {
   if (!i || !hit) return;
   const { c, p } = hit;
   if (p.s <= Date.now()) void play(c);
-  else if (later.toggleReminder) {
+  else {
     later.toggleReminder(c, guideTime(p.s, eo()), p.t);
     renderQProg();
-  } else openGuide(c, p.s);
+  }
 }
 
 /** From the field to the first thing that it found. */
@@ -147,7 +145,7 @@ export function init(): void {
   });
   field.addEventListener("keydown", (e) => {
     if (e.key === "ArrowDown" && !e.isComposing) return toResults(e);
-    if (e.key === "Enter" && st.q.trim() && !st.curList.length) later.openPalette?.(st.q.trim());
+    if (e.key === "Enter" && st.q.trim() && !st.curList.length) later.openPalette(st.q.trim());
   });
   // Another tab begins without a search.
   hear("view", () => st.q || hideQProg());

@@ -183,7 +183,7 @@ function onEnded(): void {
   const d = player.duration();
   if (!url) return;
   if (st.cur && d) setPos(url, d, d, seriesOf(url));
-  if (sleepAtEnd() || later.afterEnd?.()) return;
+  if (sleepAtEnd() || later.afterEnd()) return;
   if (st.epCtx && opt("autoNext")) nextEpisode();
   else if (document.body.classList.contains("pl")) closePl();
 }

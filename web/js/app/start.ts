@@ -176,7 +176,7 @@ async function sources(): Promise<void> {
     st.loading = false;
     tell("sources");
   } else return void openSrc();
-  if (!opt("wizardDone") && S.ch.length) later.runWizard?.();
+  if (!opt("wizardDone") && S.ch.length) later.runWizard();
 }
 
 const idle = (f: () => void): void => {
@@ -189,7 +189,7 @@ export async function startApp(): Promise<void> {
   const [goOn] = await Promise.all([firstList(), hostOptions()]);
   firstOnAndroid();
   const asked = performance.now();
-  await later.enter?.();
+  await later.enter();
   const waited = performance.now() - asked;
 
   const first = firstTab();
@@ -225,8 +225,8 @@ export async function startApp(): Promise<void> {
     unasked(() => {
       void checkAccounts();
       void checkDupSources();
-      later.autoBackup?.();
-      later.applyRules?.();
+      later.autoBackup();
+      later.applyRules();
     }),
     4000,
   );

@@ -1,6 +1,5 @@
 import { opt, S, setOpt } from "../store";
 import { $, draw, html, ic, make } from "../util";
-import { later } from "./ctx";
 import { curUrl } from "./video";
 
 /* The first steps of a new user. */
@@ -9,8 +8,6 @@ interface Tip {
   icon: string;
   title: string;
   text: string;
-  /** Absent as long as what it tells of is. */
-  on?(): unknown;
 }
 
 const TIPS: Tip[] = [
@@ -18,7 +15,6 @@ const TIPS: Tip[] = [
     icon: "search",
     title: "Rechercher partout",
     text: "Ctrl + K (ou la loupe) : chaînes, films, séries et émissions du guide, au même endroit.",
-    on: () => later.openPalette,
   },
   {
     icon: "star",
@@ -34,7 +30,6 @@ const TIPS: Tip[] = [
     icon: "info",
     title: "Besoin d'aide ?",
     text: "Réglages › Aide répond aux questions courantes. « Réglages recommandés » remet les bons réglages en un clic.",
-    on: () => later.openSettings,
   },
 ];
 
@@ -45,21 +40,20 @@ function tipsOnce(): void {
     setTimeout(tipsOnce, 60_000);
     return;
   }
-  const tips = TIPS.filter((t) => !t.on || t.on());
   const box = make(html`<div id="tips" role="dialog" aria-label="Astuces"></div>`);
   let at = 0;
   const paint = () => {
-    const { icon, title, text } = tips[at]!;
+    const { icon, title, text } = TIPS[at]!;
     draw(
       box,
       html`<span class="i">${ic(icon, 20)}</span><div><b>${title}</b><p>${text}</p>
-        <footer><small>${at + 1} / ${tips.length}</small><button type="button" class="btn gh">Passer</button><button type="button" class="btn pri">${at + 1 < tips.length ? "Suivant" : "Compris"}</button></footer></div>`,
+        <footer><small>${at + 1} / ${TIPS.length}</small><button type="button" class="btn gh">Passer</button><button type="button" class="btn pri">${at + 1 < TIPS.length ? "Suivant" : "Compris"}</button></footer></div>`,
     );
   };
   box.addEventListener("click", (e) => {
     const button = (e.target as Element).closest("button");
     if (!button) return;
-    if (button.classList.contains("pri") && ++at < tips.length) {
+    if (button.classList.contains("pri") && ++at < TIPS.length) {
       paint();
       $(".pri", box)!.focus();
       return;

@@ -29,7 +29,7 @@ function drawTabs(): void {
     const tab = ({ id, label, icon }: (typeof shown)[number]) =>
       html`<button type="button" role="tab" data-t="${id}" title="${label}">${ic(icon)}<span>${label}</span></button>`;
     draw(bar, html`${shown.map(tab)}`);
-    later.translate?.(bar);
+    later.translate(bar);
   }
   for (const button of $$("button", bar)) {
     const on = button.dataset["t"] === st.tab;
@@ -94,8 +94,8 @@ const MORE: readonly MenuRow[] = [
   press("bRec", () => $("#bRecL")?.textContent || "Enregistrements", "rec"),
   { label: "Mon abonnement", icon: "shield", run: Account.open },
   press("bPal", "Recherche globale et commandes (Ctrl + K)", "cmd"),
-  { when: () => later.report, sep: true },
-  { when: () => later.report, label: "Signaler un problème", icon: "warn", run: () => later.report!() },
+  { sep: true },
+  { label: "Signaler un problème", icon: "warn", run: () => later.report() },
 ];
 
 const BUTTONS: Record<string, (button: HTMLElement) => void> = {
@@ -107,9 +107,9 @@ const BUTTONS: Record<string, (button: HTMLElement) => void> = {
   },
   bGrp: toggleGroups,
   bSrc: () => openSrc(),
-  bSet: () => later.openSettings?.(),
-  bPal: () => later.openPalette?.(""),
-  bGrid: () => later.openGrid?.(),
+  bSet: () => later.openSettings(),
+  bPal: () => later.openPalette(""),
+  bGrid: () => later.openGrid(),
   bMorePc: (anchor) => openMenu(MORE, undefined, { anchor }),
   bLock: toggleLock,
   bProf: profileMenu,

@@ -28,7 +28,7 @@ export const mayDelete = async (msg: string): Promise<boolean> => (await confirm
 export function keepHidden(keys: Iterable<string>): void {
   S.hidK = [...keys];
   commit();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
 }
 
 export function setHiddenItems(items: readonly CatalogItem[], hide: boolean): void {
@@ -94,7 +94,7 @@ export async function delChs(ids: ItemId[], quiet = false): Promise<void> {
   st.tr = [...st.tr, ...items];
   S.ch = S.ch.filter((c) => !gone.has(c.id));
   store();
-  if (!quiet) later.Sync?.soon(2500);
+  if (!quiet) later.Sync.soon(2500);
 }
 
 /** Categories of a tab, and its items in them. */

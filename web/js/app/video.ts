@@ -16,7 +16,7 @@ export const curUrl = (): string | undefined => (player.item ? player.curUrl() :
 
 /** Something plays, wherever this device shows it. */
 export const isPlaying = (): boolean =>
-  !!globalThis.__andPlaying || (!!player.item && !V.paused) || !!later.cellCount?.() || isDetached();
+  !!globalThis.__andPlaying || (!!player.item && !V.paused) || !!later.cellCount() || isDetached();
 
 export function togglePlay(): void {
   if (!player.item) return;

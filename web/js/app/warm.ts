@@ -52,7 +52,7 @@ async function plan(): Promise<string[]> {
   };
   await inSlices(S.ch, each, breathe);
   await breathe();
-  first.push(...(later.resumeList?.() ?? []));
+  first.push(...(later.resumeList() ?? []));
   await breathe();
   const src = (c: CatalogItem) => imgSrc(c.logo, 220);
   return inTurns(planSteps({ first, groups: [...groups.values()], src }), breathe);

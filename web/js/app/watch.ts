@@ -54,8 +54,7 @@ function autoLite(): void {
   const frame = perf.stats()["frame"];
   if (!frame || frame.n < 20 || frame.med <= 70) return;
   void setOpt("autoLite", 1);
-  const where = later.openSettings ? " (Réglages › Apparence)" : "";
-  toast(`Effets allégés automatiquement pour plus de fluidité${where}`, "info");
+  toast("Effets allégés automatiquement pour plus de fluidité (Réglages › Apparence)", "info");
 }
 
 function onQuota(error: string): void {

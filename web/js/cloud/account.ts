@@ -146,13 +146,13 @@ export function welcome(): void {
   tell("home");
   shell.toast(`Connecté : ${email() || "compte Google"}. Synchronisation…`, "ok");
   // One that is under way goes by the sign-in before, and would answer for this one.
-  void shell.Sync?.whenFree("gdrive").then(() => run());
+  void shell.Sync.whenFree("gdrive").then(() => run());
 }
 
 /** Leads to where the user's own client is entered. */
 export function enterClient(): void {
   void setOpt("setAdv", true);
-  shell.openSettings?.("account");
+  shell.openSettings("account");
 }
 
 /** True when somebody signed in. What kept him from it is told here. */
@@ -175,7 +175,7 @@ export async function login(): Promise<boolean> {
 export async function logout(): Promise<void> {
   if (!(await mayDo("leaveAccount"))) return;
   await way().disconnect();
-  shell.Sync?.keepLocalMarks();
+  shell.Sync.keepLocalMarks();
   synced = 0;
   error = "";
   noteExchange("gdrive", false);

@@ -95,10 +95,10 @@ function forget(): string {
 function lose(): void {
   forget();
   // What was to come from this account isn't to come from the next one.
-  shell.Sync?.keepLocalMarks();
+  shell.Sync.keepLocalMarks();
   tell("home");
   tell("account");
-  const action = { label: "Se reconnecter", fn: () => void shell.Cloud?.login() };
+  const action = { label: "Se reconnecter", fn: () => void shell.Cloud.login() };
   shell.toast("Session Google expirée : vos appareils ne sont plus synchronisés", "warn", {
     action,
     ms: 20_000,

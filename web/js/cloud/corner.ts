@@ -36,7 +36,7 @@ export function menuItems(): MenuItem[] {
       ? [{ label: "Se reconnecter avec Google", icon: "refresh", fn: () => void login() }]
       : []),
     { label: "Synchroniser maintenant", icon: "refresh", fn: () => void run(true) },
-    { label: "Réglages du compte", icon: "gear", fn: () => shell.openSettings?.("account") },
+    { label: "Réglages du compte", icon: "gear", fn: () => shell.openSettings("account") },
     { label: "Se déconnecter", fn: () => void logout() },
   ];
 }

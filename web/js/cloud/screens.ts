@@ -80,7 +80,7 @@ const ACTS: Readonly<Record<string, Act>> = {
       ok: "Récupérer",
     });
     if (!sure || !(await mayDo("takeAll"))) return;
-    shell.Sync?.forgetLocalMarks();
+    shell.Sync.forgetLocalMarks();
     await run(true);
   },
 };
@@ -210,7 +210,7 @@ function paint(): void {
   parts.forEach(([, markup], i) => {
     update(at!.children[i]!, markup());
   });
-  shell.translate?.(at);
+  shell.translate(at);
 }
 
 async function onClick(e: Event): Promise<void> {
@@ -231,7 +231,7 @@ function onChange({ target }: Event): void {
   if ("name" in input.dataset) {
     const name = input.value.trim().slice(0, 24);
     void setOpt("greetName", name);
-    shell.Sync?.soon(1500);
+    shell.Sync.soon(1500);
     shell.toast(name ? `L'accueil vous dira « … ${name} »` : "Prénom du compte Google utilisé", "ok");
     return;
   }

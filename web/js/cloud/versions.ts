@@ -40,12 +40,12 @@ async function restore({ at, text }: Version): Promise<void> {
     const copy = readDoc(old).accepted;
     if (!copy) throw new Error("copie illisible");
     // A run would write its own document over this one.
-    await shell.Sync?.instead("gdrive", async () => {
+    await shell.Sync.instead("gdrive", async () => {
       const there = place();
       const present = readDoc(await there.read()).accepted;
       if (!(await there.write(docText(redate(copy, present, gestureAt(), trueNow()), trueNow()))))
         throw new Error("écriture refusée");
-      shell.Sync?.forgetLocalMarks();
+      shell.Sync.forgetLocalMarks();
     });
     if (await run(true)) shell.toast(`Version du ${date(at)} rétablie`, "ok");
   } catch (e) {

@@ -77,7 +77,7 @@ export const urlAt = (i: number): string | undefined => list[i]?.url;
 
 export function saveEpisode(o: Opening, i: number): void {
   const e = list[i]!;
-  shell.download?.(o.c.id, e.url, `${o.tt} S${e.s}E${e.n}`);
+  shell.download(o.c.id, e.url, `${o.tt} S${e.s}E${e.n}`);
 }
 
 /** Lets the host look at a video of a title ahead of time, where that takes no connection from anybody. */
@@ -106,7 +106,7 @@ function card({ c, tt }: Opening, e: Episode): Markup {
     </button>
     ${e.plot && html`<p translate="no">${e.plot}</p>`}
     ${
-      shell.canDl?.() &&
+      shell.canDl() &&
       html`<button type="button" class="ib" data-do="save" data-i="${i}" title="Télécharger (hors connexion)" aria-label="Télécharger ${title}">${ic("download", 17)}</button>`
     }
   </article>`;

@@ -108,7 +108,7 @@ function buttons(c: CatalogItem): Markup {
     laterBtn(c.id),
     opinions(c),
     film &&
-      shell.canDl?.() &&
+      shell.canDl() &&
       round("download", "download", "Télécharger : pour le regarder sans connexion", "Télécharger"),
     film && globalThis.ext && shell.extOpen && round("vlc", "ext", "Ouvrir dans VLC", "VLC"),
   ]}`;
@@ -178,7 +178,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   another = undefined;
   const D = det();
   const from = origin(D);
-  if (shell.hiddenByLock(c) && !(await shell.unlock?.())) return;
+  if (shell.hiddenByLock(c) && !(await shell.unlock())) return;
   if (mine !== turn) return;
 
   stopAuto();
@@ -259,10 +259,10 @@ const ACTS: Record<string, Act> = {
   other: () => other?.(),
   trailer: ({ tt, yr, serie, c }) => trailer(tt, yr, serie, c),
   fav: ({ c }, el) => shell.toggleFav(c.id, el),
-  later: ({ c }) => shell.laterToggle?.(c),
+  later: ({ c }) => shell.laterToggle(c),
   like: ({ c }) => judge(c, 1, "vous aimez"),
   dislike: ({ c }) => judge(c, -1, "il ne sera plus proposé"),
-  download: (o) => shell.download?.(o.c.id, urlOf(o), shell.name(o.c)),
+  download: (o) => shell.download(o.c.id, urlOf(o), shell.name(o.c)),
   vlc: (o) => shell.extOpen?.(urlOf(o)),
   open(_, el) {
     const c = shell.byId.get(el.dataset["id"]!);

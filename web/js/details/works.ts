@@ -1,11 +1,10 @@
 import { getJson } from "../../common/titles/outside";
-import { actorTitles } from "../../common/titles/recs";
+import { actorTitles, offerTo } from "../../common/titles/recs";
 import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
 import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
-import { offerOf } from "../offer";
 import { breathe, inSlices } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -41,7 +40,7 @@ export async function collectionIn(
 
 /** What an actor is called and plays in, of what the catalogue has. `who` is null for somebody unknown. */
 async function worksOf(name: string): Promise<{ who: string | null; found: CatalogItem[] }> {
-  if (!hasKey()) return { who: name, found: await actorTitles(name, offerOf(shell)) };
+  if (!hasKey()) return { who: name, found: await actorTitles(name, offerTo(shell.kids())) };
   const { who, titles } = await titlesOf(getJson, S.tmdb, name);
   const { film, serie } = shell.ensureIdx();
   return { who, found: who ? await among([...film, ...serie], titles) : [] };
@@ -61,7 +60,7 @@ export async function actorWorks(name: string, anchor: Element): Promise<void> {
     const entry = (c: CatalogItem) => ({
       label: shell.name(c) + (c.type === "serie" ? " (série)" : ""),
       icon: c.type === "serie" ? "series" : "film",
-      fn: () => shell.openDet?.(c),
+      fn: () => shell.openDet(c),
     });
     pop([{ hdr: `Avec ${who} · ${found.length}` }, ...found.slice(0, 40).map(entry)], { anchor });
   } catch (e) {

@@ -30,7 +30,7 @@ beforeEach(() => {
 async function handOver(c: typeof FILM): Promise<string> {
   await ctx.play(c, { pos: c === FILM ? 12 : 0 });
   await vi.waitUntil(() => ctx.player.state === "playing");
-  ctx.handoffMenu!($("#cmo")!);
+  ctx.handoffMenu($("#cmo")!);
   expect(texts(".pop button")).toEqual(["Salon (TV)", "Bureau (PC)"]);
   press("Salon (TV)");
   await vi.waitUntil(() => texts(".toast").some((t) => t.includes("« Salon »")));

@@ -33,7 +33,7 @@ beforeEach(() => {
   });
   void setOpts({ traktId: TRAKT_APP.id, traktSecret: TRAKT_APP.secret });
   return async () => {
-    ctx.Trakt!.traktOff();
+    ctx.Trakt.traktOff();
     await heal();
     vi.useRealTimers();
   };
@@ -43,13 +43,13 @@ const status = () => read($("#dTrakt [role=status]"));
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 async function connect(): Promise<void> {
-  void ctx.Trakt!.traktConnect();
+  void ctx.Trakt.traktConnect();
   await vi.waitUntil(() => $("#dTrakt[open]"));
 }
 async function connected(): Promise<void> {
   await connect();
   await wait(5000);
-  await vi.waitUntil(ctx.Trakt!.traktOn);
+  await vi.waitUntil(ctx.Trakt.traktOn);
 }
 
 const sent = async () =>
@@ -83,7 +83,7 @@ test.each([
   await wait(5000);
   await vi.waitUntil(() => status() === why);
   await wait(20_000);
-  expect(ctx.Trakt!.traktOn()).toBe(false);
+  expect(ctx.Trakt.traktOn()).toBe(false);
   click("#dTrakt [data-close]");
 });
 
@@ -124,8 +124,8 @@ test("an import that fails says so only to who asked for it", async () => {
   await vi.waitUntil(() => opt("traktImp"));
   await fail({ how: "refuse", status: 500, at: "/watchlist" });
   $("#toasts")!.replaceChildren();
-  await ctx.Trakt!.traktImport(false);
+  await ctx.Trakt.traktImport(false);
   expect(texts(".toast")).toEqual([]);
-  await ctx.Trakt!.traktImport(true);
+  await ctx.Trakt.traktImport(true);
   expect(texts(".toast")).toEqual(["Trakt : erreur 500"]);
 });

@@ -89,7 +89,7 @@ export async function traktImport(byHand: boolean): Promise<void> {
     if (boot.partial) await whenFull();
     const { film, serie } = shell.ensureIdx();
     const { added, missing } = await importList([...film, ...serie], byHand, shell.visible);
-    if (added) shell.Sync?.soon(2500);
+    if (added) shell.Sync.soon(2500);
     if (!added && !byHand) return;
     toast(
       `Trakt : ${added} titre${s(added)} ajouté${s(added)} à « À voir plus tard »${missing ? ` · ${missing} absent${s(missing)} de vos listes` : ""}`,

@@ -40,8 +40,7 @@ export function openTitle(c: CatalogItem, p?: ResumePoint): void {
   if (c.type === "film" && p) {
     shell.setEpCtx(null);
     void shell.play(c, { pos: p.t });
-  } else if (shell.openDet) shell.openDet(c);
-  else void shell.play(c);
+  } else shell.openDet(c);
 }
 
 function badge(c: CatalogItem, plain?: boolean): Markup | false {

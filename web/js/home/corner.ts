@@ -28,7 +28,7 @@ function week(now: Date): string {
 
 /** The account knows when it may ask again, and says so when a photo came. */
 function askPhoto(): void {
-  const { photo, fetchPhoto, expired } = shell.Cloud ?? {};
+  const { photo, fetchPhoto, expired } = shell.Cloud;
   if (!photo?.() && !expired?.()) void fetchPhoto?.();
 }
 
@@ -54,7 +54,7 @@ export function corner(over: boolean): Markup | false {
   askPhoto();
   const now = new Date();
   const me = curProfile();
-  const name = whoIsGreeted(S.profiles, me, opt("greetName"), shell.Cloud?.displayName());
+  const name = whoIsGreeted(S.profiles, me, opt("greetName"), shell.Cloud.displayName());
   const { title, emoji } = greeting(name, now);
   const watched = week(now);
   const face = avTxt({ ...me, name: name || "V" });

@@ -50,7 +50,7 @@ export function startQueue(): void {
   } else {
     // The film before still lies over the page.
     shell.stopAll();
-    shell.openDet?.(c);
+    shell.openDet(c);
   }
 }
 

@@ -52,7 +52,7 @@ function announce(c: CatalogItem, more: number): void {
   S.newEp = { ...S.newEp, [c.id]: Date.now() };
   tell("home");
   shell.toast(`Nouvel épisode : ${name}`, "bell", {
-    action: { label: "Voir", fn: () => shell.openDet?.(c) },
+    action: { label: "Voir", fn: () => shell.openDet(c) },
   });
   if (!globalThis.android) return;
   const text = more > 1 ? `${more} nouveaux épisodes disponibles` : "1 nouvel épisode disponible";

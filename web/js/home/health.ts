@@ -46,14 +46,14 @@ function all(now: number): HealthIssue[] {
       b: "Mettre à jour",
       q: "epgnow",
     });
-  if (!globalThis.android && shell.Cloud?.expired?.())
+  if (!globalThis.android && shell.Cloud.expired())
     found.push({
       k: "g",
       t: "Compte Google à reconnecter (synchronisation arrêtée)",
       b: "Se reconnecter",
       q: "greco",
     });
-  else if (shell.Cloud?.lastError?.() && isLost("gdrive", now)) {
+  else if (shell.Cloud.lastError() && isLost("gdrive", now)) {
     const why = shell.Cloud.lastError();
     const help = !globalThis.android && asksSignIn(why);
     found.push({
@@ -62,7 +62,7 @@ function all(now: number): HealthIssue[] {
       ...(help ? { b: "Se reconnecter", q: "greco" } : { b: "Réessayer", q: "gsync" }),
     });
   }
-  if (shell.Sync?.lastError?.() && isLost("folder", now))
+  if (shell.Sync.lastError() && isLost("folder", now))
     found.push({
       k: "dir",
       t: `Dossier de synchronisation, rien depuis plus d'un jour : ${shell.Sync.lastError()}`,
@@ -86,9 +86,9 @@ export const MENDS: Record<Mend, () => unknown> = {
   src: () => shell.openSrc(),
   srcre: () => shell.refreshSource(true),
   epgnow: () => shell.refreshEPG("manual"),
-  greco: () => shell.Cloud?.login(),
-  gsync: () => shell.Cloud?.run(true),
-  dirsync: () => shell.Sync?.run(true),
+  greco: () => shell.Cloud.login(),
+  gsync: () => shell.Cloud.run(true),
+  dirsync: () => shell.Sync.run(true),
 };
 
 const SETTLED = 45_000;

@@ -17,7 +17,7 @@ export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void
   const { toggleReminder, openPlan } = shell;
   if (toggleReminder)
     items.push({
-      label: shell.hasRem?.(c, start) ? "Supprimer le rappel" : "Me le rappeler",
+      label: shell.hasRem(c, start) ? "Supprimer le rappel" : "Me le rappeler",
       icon: "bell",
       fn() {
         toggleReminder(c, start, p.t);
@@ -36,7 +36,7 @@ export function homeMenu(anchor: () => Element | null, at?: number): void {
   const hidden = hiddenSet(choice);
   const choose = (values: Partial<RowChoice> & { homeEve?: boolean }) => {
     void setOpts(values);
-    shell.Sync?.soon(2500);
+    shell.Sync.soon(2500);
   };
   shell.pop(
     [

@@ -1,6 +1,6 @@
-import type { Offer } from "../../common/titles/recs";
+import { catalogue } from "../../common/catalogue";
+import { type Offer, offerTo } from "../../common/titles/recs";
 import { kidsContent } from "../lib/kids";
-import { offerOf, shownAs } from "../offer";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { shell } from "./shell";
 
@@ -8,11 +8,11 @@ import { shell } from "./shell";
 
 export const isTitle = (c: CatalogItem): boolean => c.type === "film" || c.type === "serie";
 
-export const kids = (): boolean => !!shell.kids?.();
+export const kids = (): boolean => !!shell.kids();
 /** A child's home is about what is made for children. Whatever else he has begun goes on all the same. */
 export const fits = (c: CatalogItem): boolean => !kids() || kidsContent(c);
-export const find = (id: ItemId): CatalogItem | undefined => shownAs(shell, id);
-export const offer = (): Offer => offerOf(shell);
+export const find = (id: ItemId): CatalogItem | undefined => catalogue.shown(id);
+export const offer = (): Offer => offerTo(kids());
 
 /** The items of some ids that may be shown, in the same order, each once. */
 export function shown(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean = isTitle): CatalogItem[] {
@@ -30,7 +30,7 @@ export function chosen(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean)
   const found = new Map<CatalogItem, CatalogItem>();
   for (const id of ids) {
     const front = find(id);
-    const own = shell.byId.get(id);
+    const own = catalogue.get(id);
     if (!front || found.has(front)) continue;
     const c = [own, front].find((v) => v && isVisible(v) && test(v));
     if (c) found.set(front, c);

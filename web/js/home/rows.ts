@@ -106,7 +106,7 @@ const thisEvening = (): Card[] =>
     .slice(0, MOST.tonight)
     .map((one) => {
       const { c, p } = one;
-      const bell = shell.hasRem?.(c, guideTime(p.s, shell.eo())) ? "bell" : "";
+      const bell = shell.hasRem(c, guideTime(p.s, shell.eo())) ? "bell" : "";
       return eventCard(
         one,
         (on) => html`${on ? live("En cours") : clock(bell, p.s)} – ${timeFr(p.e)}`,

@@ -165,7 +165,7 @@ function surprise(): void {
   const c = nextSurprise(recs, [...top, ...film.items, ...serie.items], offered);
   if (!c) return shell.toast(NO_SURPRISE, "warn");
   setSup(surprise);
-  shell.openDet?.(c);
+  shell.openDet(c);
 }
 
 function selectAll(): void {
@@ -190,12 +190,12 @@ const ACTS: Record<string, (el: HTMLElement) => unknown> = {
     const { left, bottom } = el.getBoundingClientRect();
     return avatarMenu(undefined, { x: left, y: bottom + 6 });
   },
-  recap: () => shell.recapOpen?.(),
-  kidsoff: () => shell.leaveKidsMode?.(),
+  recap: () => shell.recapOpen(),
+  kidsoff: () => shell.leaveKidsMode(),
   channels: () => shell.setTab("live"),
   titles: () => shell.setTab(shell.ensureIdx().film.length ? "film" : "serie"),
   hero: () => hero && playHero(hero),
-  info: () => hero && shell.openDet?.(hero.c),
+  info: () => hero && shell.openDet(hero.c),
   surprise,
   rows: () => homeMenu(() => $('[data-do="rows"]', page)),
   more: seeAll,

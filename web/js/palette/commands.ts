@@ -29,12 +29,11 @@ const COMMANDS: readonly Command[] = [
   {
     label: "Mon année sur Vyn TV (récapitulatif)",
     icon: "chart",
-    when: () => shell.recapOpen,
-    run: () => shell.recapOpen!(),
+    run: () => shell.recapOpen(),
   },
   {
     ...press("bProf", "Compte Google : se connecter / synchroniser", "users"),
-    when: () => shell.Cloud && $("#bProf"),
+    when: () => $("#bProf"),
   },
   { label: "Ajouter ou gérer les sources", icon: "plus", run: () => shell.openSrc() },
   press("bEpg", "Guide des programmes", "cal"),
@@ -61,8 +60,7 @@ const COMMANDS: readonly Command[] = [
   {
     label: "Signaler un problème (rapport en un clic)",
     icon: "warn",
-    when: () => shell.report,
-    run: () => shell.report!(),
+    run: () => shell.report(),
   },
   {
     label: "Ouvrir le journal de diagnostic",

@@ -74,7 +74,7 @@ export async function addProfile(): Promise<Profile | null> {
   S.profiles = [...S.profiles, p];
   S.pd[p.id] = { fav: [], lists: [], pos: {}, hist: [], hg: [], lastId: null };
   changed();
-  shell.Sync?.soon(1500);
+  shell.Sync.soon(1500);
   toast(`Profil « ${name} » créé`, "ok");
   return p;
 }
@@ -95,7 +95,7 @@ export async function renameMe(p = curProfile()): Promise<void> {
   p.name = name;
   if (main) void setOpt("greetName", cut(answer, 30));
   changed();
-  shell.Sync?.soon(1500);
+  shell.Sync.soon(1500);
   toast("Pseudo enregistré", "ok");
 }
 

@@ -355,8 +355,8 @@ function yieldTo({ id, name }: Claim): void {
   const seen = shell.reads() && !apart(c);
   if (seen && relays() && watchingLive() && shell.cur?.id === id && isRec({ id }))
     return void shell.play(shell.cur, { stay: true });
-  const beside = !!shell.cellReads?.(c && srcOf(c));
-  if (beside) shell.closeMulti?.();
+  const beside = !!shell.cellReads(c && srcOf(c));
+  if (beside) shell.closeMulti();
   if (seen) stopWatching();
   if (seen || beside) sayStopped(id, name);
 }

@@ -127,7 +127,7 @@ export async function testTmdb(): Promise<void> {
   }
 }
 
-export const traktState = (): string => (shell.Trakt?.traktOn() ? "Connecté ✔" : "Non connecté");
+export const traktState = (): string => (shell.Trakt.traktOn() ? "Connecté ✔" : "Non connecté");
 
 export async function trakt(): Promise<void> {
   const { Trakt } = shell;
@@ -219,7 +219,7 @@ export async function recommend(): Promise<void> {
 }
 
 export async function resetAll(): Promise<void> {
-  const shared = !!shell.Cloud?.user() && opt("syncSet");
+  const shared = !!shell.Cloud.user() && opt("syncSet");
   const msg = `Toutes les options reviennent à leur valeur par défaut. Les sources et les favoris sont conservés.${
     shared
       ? "\nCela vaut pour tous vos appareils, aussi pour la langue et pour les limites des enfants (durée et âge)."
@@ -245,7 +245,7 @@ export async function wipe(): Promise<void> {
 export function syncFolder(): string {
   const dir = opt("syncDir");
   if (!dir || dir === "gdrive") return dir ? "Google Drive" : "Aucun (désactivée)";
-  const [at, error] = [shell.Sync?.lastSync(), shell.Sync?.lastError()];
+  const [at, error] = [shell.Sync.lastSync(), shell.Sync.lastError()];
   const last = at && (error ? `rien depuis ${dtFr(at)}` : `dernière synchro ${dtFr(at)}`);
   return [dir, error, last].filter(Boolean).join(" · ");
 }
@@ -255,11 +255,11 @@ export async function chooseSyncFolder(): Promise<void> {
   const dir = await askFolder(opt("syncDir"));
   if (!dir) return;
   await setOpt("syncDir", dir);
-  await shell.Sync!.restart!();
+  await shell.Sync.restart!();
 }
 
 /** Without a folder there is nothing to exchange: it is asked for first. */
-export const syncNow = (): unknown => (opt("syncDir") ? shell.Sync!.restart!() : chooseSyncFolder());
+export const syncNow = (): unknown => (opt("syncDir") ? shell.Sync.restart!() : chooseSyncFolder());
 
 export async function leaveSyncFolder(): Promise<void> {
   await setOpt("syncDir", "");

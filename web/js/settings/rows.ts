@@ -109,9 +109,9 @@ export const drawnBy = (name: keyof NonNullable<Shell["panels"]>, again = false)
   ...(!again && { once: true }),
   panel(at) {
     at.classList.add("set-pane");
-    shell.panels![name]!(at);
+    shell.panels[name]!(at);
   },
-  when: () => shell.panels?.[name],
+  when: () => shell.panels[name],
 });
 
 // How numbers are written

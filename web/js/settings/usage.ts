@@ -52,7 +52,7 @@ export function usage(at: HTMLElement): void {
     .slice(0, 8);
   // A child doesn't even learn that the others are there.
   const groups = all
-    .filter(([k]) => k.startsWith("g:") && !shell.kids?.())
+    .filter(([k]) => k.startsWith("g:") && !shell.kids())
     .slice(0, 6)
     .map(([k, s]): Line => {
       const bar = k.indexOf("|");

@@ -157,7 +157,7 @@ async function bringRest(rows: typeof shown): Promise<void> {
     if (rows !== shown) return;
     rows.slice(i, i + some).forEach(bring);
   }
-  shell.translate?.(dialog());
+  shell.translate(dialog());
 }
 
 function paint(): void {
@@ -177,7 +177,7 @@ export function refresh(): void {
   if (!isOpen()) return;
   drawNav();
   shown.forEach(bring);
-  shell.translate?.(dialog());
+  shell.translate(dialog());
 }
 
 // Changing

@@ -91,7 +91,6 @@ export const HELP: readonly Answer[] = [
   {
     q: "Comment retrouver mes favoris et mes reprises sur un autre appareil ?",
     a: "Réglages › Compte : connectez le même compte Google sur chaque appareil.",
-    when: () => shell.Cloud,
   },
   {
     q: "Comment enregistrer un programme ?",
@@ -113,12 +112,11 @@ export const HELP: readonly Answer[] = [
   {
     q: "Comment mettre Vyn TV à jour ?",
     a: "Réglages › Mises à jour : l'application cherche les nouvelles versions et les installe quand vous le voulez.",
-    when: () => shell.panels?.upd,
+    when: () => shell.panels.upd,
   },
   {
     q: "Comment signaler un problème ?",
     a: "Réglages › Diagnostic › Signaler un problème prépare un rapport. Aucun mot de passe n'y figure.",
-    when: () => shell.report,
   },
 ];
 
@@ -143,7 +141,7 @@ export const KEYS: readonly (readonly [keys: string, does: string, when?: () => 
   ["N", "Épisode suivant"],
   ["B / *", "Ajouter / retirer des favoris"],
   ["G", "Guide de la chaîne"],
-  ["Ctrl + K", "Recherche globale et commandes", () => shell.openPalette],
+  ["Ctrl + K", "Recherche globale et commandes"],
   ["/ ou Ctrl + F", "Filtrer la liste"],
   ["Ctrl + 1…6", "Accueil / Chaînes / Radio / Films / Séries / Favoris"],
   ["Ctrl + ,", "Ouvrir les réglages"],

@@ -52,7 +52,7 @@ export function account(shell: Shell): SharedEngine {
     now: () => gestureAt(),
     trueNow,
     setOpts: (values) => void setOpts(values as Partial<Options>, true),
-    email: () => shell.Cloud?.email?.() ?? "",
+    email: () => shell.Cloud.email() ?? "",
     srcsOn: () => opt("syncSrcs"),
     setsOn: () => opt("syncSet"),
     options: Object.fromEntries(SHARED_OPTS.map((k) => [k, ROWS[k].def])),

@@ -60,7 +60,7 @@ export function begin(ctx: Shell): void {
   });
 }
 
-export const hasAccount = (): boolean => !!shell.Cloud?.user();
+export const hasAccount = (): boolean => !!shell.Cloud.user();
 
 /** Whether this device ever shared anything. It may do so again, and what is done meanwhile has its own date. */
 export const hasShared = (): boolean => !!S.hidAt;
@@ -248,7 +248,7 @@ let copied = "";
 function keepCopies(place: SyncTransport, { text, accepted }: Known): void {
   if (!accepted) return;
   place.weekly?.(text);
-  const who = accountTag(shell.Cloud?.email?.() ?? "");
+  const who = accountTag(shell.Cloud.email() ?? "");
   const day = `${who} ${new Date().toISOString().slice(0, 10)}`;
   // Looking for today's copy reads them all.
   if (place.id !== "gdrive" || copied === day) return;

@@ -19,7 +19,7 @@ export function init(ctx: Shell): void {
 function changed(): void {
   save();
   tell("history");
-  shell.Sync?.soon(1500);
+  shell.Sync.soon(1500);
 }
 
 /** Films and episodes are no longer begun, by their addresses. */

@@ -298,90 +298,90 @@ export interface Weather {
 /** Features that come later: absent until then, so that what needs them hides. */
 export interface LaterSlice {
   /** Lets the user in at the start: the lock of the application, then who watches. */
-  enter?(): Promise<void>;
-  unlock?(): Promise<boolean>;
-  lockActive?(): boolean;
-  relock?(): void;
+  enter(): Promise<void>;
+  unlock(): Promise<boolean>;
+  lockActive(): boolean;
+  relock(): void;
   /** Everything shows again, once the code was given. */
-  leaveKidsMode?(): Promise<void>;
-  kids?(): boolean;
+  leaveKidsMode(): Promise<void>;
+  kids(): boolean;
   /** True when the profile may watch this now. */
-  kidsGate?(c: CatalogItem, isOver?: () => boolean): Promise<boolean>;
+  kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<boolean>;
   /** Asks for a new PIN, twice. True when there is one now. */
-  setupPin?(): Promise<boolean>;
-  openDet?(c: CatalogItem): void;
+  setupPin(): Promise<boolean>;
+  openDet(c: CatalogItem): void;
   /** Stops the trailer behind a title sheet, and says whether one was to be seen. */
-  haltTrailer?(): boolean;
+  haltTrailer(): boolean;
   /** Stops it before something plays. */
-  stopAuto?(): void;
-  laterToggle?(c: CatalogItem): void;
-  isLater?(c: CatalogItem): boolean;
-  isQueued?(c: CatalogItem): boolean;
-  toggleQueue?(c: CatalogItem): void;
+  stopAuto(): void;
+  laterToggle(c: CatalogItem): void;
+  isLater(c: CatalogItem): boolean;
+  isQueued(c: CatalogItem): boolean;
+  toggleQueue(c: CatalogItem): void;
   /** The titles to go on with on the home screen. */
-  resumeList?(): CatalogItem[];
+  resumeList(): CatalogItem[];
   /** Opens the settings: at one of their sections, or where they were left. */
-  openSettings?(section?: string): void;
+  openSettings(section?: string): void;
   /** What features draw into the settings, each time that their place there comes to be seen. */
-  panels?: Partial<
+  panels: Partial<
     Record<"cloud" | "diag" | "health" | "qr" | "reports" | "upd" | "verdict", (at: HTMLElement) => unknown>
   >;
   /** A gamepad presses the keys of the page. */
-  gamepads?: true;
+  gamepads: true;
   /** Checks the installation; looks for channels that no longer answer. */
-  selfTest?(): unknown;
-  checkFavs?(): unknown;
+  selfTest(): unknown;
+  checkFavs(): unknown;
   /** Opens the help about the keys, where they can be changed. */
-  openHelp?(): void;
+  openHelp(): void;
   /** Opens what the profile has watched in a year. */
-  recapOpen?(year?: number): void;
-  openPalette?(text: string): void;
+  recapOpen(year?: number): void;
+  openPalette(text: string): void;
   /** Has the user choose a channel, other than those `without`. Nothing when he leaves without one. */
-  pickChannel?(label: string, without?: ReadonlySet<ItemId>): Promise<CatalogItem | undefined>;
-  openGrid?(): void;
-  toggleReminder?(c: CatalogItem, s: number, t: string): void;
-  hasRem?(c: CatalogItem, s: number): boolean;
-  openPlan?(c?: CatalogItem, s?: number, e?: number, t?: string): void;
-  toggleRec?(c: CatalogItem): void;
-  isRec?(c: CatalogItem): boolean;
+  pickChannel(label: string, without?: ReadonlySet<ItemId>): Promise<CatalogItem | undefined>;
+  openGrid(): void;
+  toggleReminder(c: CatalogItem, s: number, t: string): void;
+  hasRem(c: CatalogItem, s: number): boolean;
+  openPlan(c?: CatalogItem, s?: number, e?: number, t?: string): void;
+  toggleRec(c: CatalogItem): void;
+  isRec(c: CatalogItem): boolean;
   /** Connections of recordings and downloads, and cells of the multiview. */
-  recCount?(): number;
-  cellCount?(): number;
+  recCount(): number;
+  cellCount(): number;
   /** One of the multiview's cells has a connection of this subscription, or of any. */
-  cellReads?(source?: Source): boolean;
-  addRule?(c: CatalogItem, t: string, s: number): void;
+  cellReads(source?: Source): boolean;
+  addRule(c: CatalogItem, t: string, s: number): void;
   /** Plans what the user's recording rules find. */
-  applyRules?(): unknown;
+  applyRules(): unknown;
   /** `title`: the film, or the series of an episode. */
-  download?(title: ItemId, url: string, name: string): void;
-  canDl?(): boolean;
-  addToMultiview?(c: CatalogItem): void;
+  download(title: ItemId, url: string, name: string): void;
+  canDl(): boolean;
+  addToMultiview(c: CatalogItem): void;
   /** `back`: the user leaves it, and the player goes on with what it showed before. */
-  closeMulti?(back?: boolean): void;
-  popOut?(): void;
-  handoffMenu?(anchor: Element): void;
+  closeMulti(back?: boolean): void;
+  popOut(): void;
+  handoffMenu(anchor: Element): void;
   /** Starts what follows a film or episode. False when nothing does. */
-  afterEnd?(): boolean;
+  afterEnd(): boolean;
   /** Artwork of a title from its public page. */
-  tmdbWebArt?(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
+  tmdbWebArt(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
   /** Simplified titles whose original title holds a text. */
-  origHits?(text: string): ReadonlySet<string>;
-  weatherNow?(): Promise<Weather | null>;
+  origHits(text: string): ReadonlySet<string>;
+  weatherNow(): Promise<Weather | null>;
   /** Puts what was drawn into the user's language. */
-  translate?(root: Element): void;
-  report?(): void;
+  translate(root: Element): void;
+  report(): void;
   checkUpdate?(): void;
-  autoBackup?(): void;
+  autoBackup(): void;
   /** The first steps after the first source. */
-  runWizard?(): void;
-  Sync?: SyncEngine;
-  Trakt?: {
+  runWizard(): void;
+  Sync: SyncEngine;
+  Trakt: {
     traktOn(): boolean;
     traktConnect(): unknown;
     traktOff(): unknown;
     traktImport(byHand: boolean): unknown;
   };
-  Cloud?: {
+  Cloud: {
     /** False when nobody can sign in on this device. */
     configured(): boolean;
     user(): unknown;
@@ -407,9 +407,9 @@ export interface LaterSlice {
   };
   /** Absent while telemetry is off. */
   readonly tel?: Telemetry | null;
-  noteCut?(c: CatalogItem): void;
+  noteCut(c: CatalogItem): void;
   /** Asks the account whether someone else is watching. Gives what to tell the user. */
-  onCut?(about: {
+  onCut(about: {
     src: Source;
     label: string;
     getJson: (url: string) => Promise<unknown>;

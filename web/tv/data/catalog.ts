@@ -1,4 +1,4 @@
-import { hear, tell } from "../../js/changes";
+import { hear, tell, told } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
 import { isSep } from "../../js/lib/names";
@@ -137,10 +137,10 @@ document.addEventListener("visibilitychange", () => document.hidden && write());
 export const idsOn = (sources: readonly Source[]): string[] =>
   sources.filter((s) => s.on !== false).map((s) => s.id);
 
-/** Whether locks and the children's mode let an item be seen now. */
-function unlocked(): (c: CatalogItem) => boolean {
+/** Whether locks and the children's mode let an item be seen: now, or while the lock is `active`. */
+function unlocked(active = lockHook.active()): (c: CatalogItem) => boolean {
   const pin = lockHook.pin();
-  const locked = pin && lockHook.active();
+  const locked = pin && active;
   const adult = pin ? locked && S.lockAuto !== false : !opt("tvAdult");
   const closed = new Set(locked ? S.lock : []);
 
@@ -158,6 +158,15 @@ function unlocked(): (c: CatalogItem) => boolean {
 
 /** Whether an item may be seen on this television now, whatever the screens still show. */
 export const mayShow = (c: CatalogItem): boolean => idsOn(S.srcs).includes(sourceId(c)) && unlocked()(c);
+
+let behind: { at: number; isOpen: (c: CatalogItem) => boolean } | undefined;
+
+/** True for what the lock hides when it is closed. */
+export function isLocked(c: CatalogItem): boolean {
+  const at = told("index");
+  if (behind?.at !== at) behind = { at, isOpen: unlocked(true) };
+  return !behind.isOpen(c);
+}
 
 /** True for what a closed lock hides: it isn't to be named anywhere. */
 export const hiddenByLock = (c: CatalogItem): boolean => lockHook.active() && !unlocked()(c);

@@ -1,16 +1,13 @@
-import { type Offer, genreTitles as ofGenre } from "../../common/titles/recs";
+import { catalogue } from "../../common/catalogue";
+import { type Offer, offerTo, genreTitles as ofGenre } from "../../common/titles/recs";
 import { isLive } from "../../js/lib/itemrules";
-import { kidsContent } from "../../js/lib/kids";
 import { liveKeyOf, vodKeyOf } from "../../js/lib/names";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
-import { D } from "../data";
 import { kids } from "../profiles";
 
 /* What the home may show. */
 
-/** An item, or the version that stands in the lists for it. Nothing when it is gone, hidden or locked. */
-export const find = (id: ItemId): CatalogItem | undefined =>
-  D.vis.has(id) ? (D.front.get(id) ?? D.byId.get(id)) : undefined;
+export const find = (id: ItemId): CatalogItem | undefined => catalogue.shown(id);
 
 /** The items of some ids, in the same order, each once. */
 export const shown = (ids: readonly ItemId[]): CatalogItem[] => [
@@ -38,20 +35,7 @@ export function first(
 
 export const isTitle = (c: CatalogItem): boolean => !isLive(c);
 
-/** What may be proposed to who watches: a child gets what is made for children. */
-export function offer(): Offer {
-  const child = kids();
-  return {
-    film: D.film,
-    serie: D.serie,
-    find(id) {
-      const c = find(id);
-      return c && (!child || kidsContent(c)) ? c : undefined;
-    },
-    rev: Number(child),
-    kids: child,
-  };
-}
+export const offer = (): Offer => offerTo(kids());
 
 /** Titles of a genre among some items: those that are popular first. */
 export function genreTitles(genre: string, items: readonly CatalogItem[]): Promise<CatalogItem[]> {

@@ -1,9 +1,11 @@
 import { tell } from "../../../js/changes";
+import { kidsContent } from "../../../js/lib/kids";
 import { type MatchOptions, type Propose, type TitleIndex, titleIndex } from "../../../js/lib/recmatch";
 import { titleOnce } from "../../../js/lib/title";
 import { upToDate } from "../../../js/slices";
 import { S } from "../../../js/store";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
+import { catalogue } from "../../catalogue";
 
 /** What may be proposed to who watches now. */
 export interface Offer {
@@ -15,11 +17,23 @@ export interface Offer {
    * children who watch. Asked of few items only.
    */
   find(id: ItemId): CatalogItem | null | undefined;
-  /** Another number or text whenever `find` may answer otherwise. */
-  rev: number | string;
+  /** Another text whenever `find` may answer otherwise. */
+  rev: string;
   /** Children watch. */
   kids?: boolean;
 }
+
+/** What a lock is for is never proposed, not even while it is open. A child gets what is made for children. */
+export const offerTo = (kids: boolean): Offer => ({
+  film: catalogue.list("film"),
+  serie: catalogue.list("serie"),
+  find(id) {
+    const c = catalogue.shown(id);
+    return c && !catalogue.locked(c) && (!kids || kidsContent(c)) ? c : undefined;
+  },
+  rev: `${catalogue.rev} ${kids}`,
+  kids,
+});
 
 export function* both({ film, serie }: Offer): Generator<CatalogItem> {
   yield* film;

@@ -61,7 +61,7 @@ function setEpg(maps: GuideMaps): void {
   S.elast = Date.now();
   save();
   void epgLogos().then(() => tell("guide"));
-  later.applyRules?.();
+  later.applyRules();
 }
 
 export async function clearEPG(): Promise<void> {

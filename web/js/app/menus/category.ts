@@ -23,7 +23,7 @@ const isHidden = (group: string): boolean => S.hg.includes(hgK(group));
 /** What is locked stays as it is until the PIN is given. By then another tab may be shown. */
 const free = (act: (group: string, here?: TabList) => unknown) => async (group: string) => {
   const here = listing();
-  if (!(later.lockActive?.() && lockedGroup(group)) || (await later.unlock?.())) act(group, here);
+  if (!(later.lockActive() && lockedGroup(group)) || (await later.unlock())) act(group, here);
 };
 
 const OPEN: MenuRow<GroupId> = { label: "Ouvrir", icon: "play", run: (id) => openGroup(st.tab, id) };
@@ -63,7 +63,7 @@ function toggleHidden(group: string, here?: TabList): void {
   const hide = !S.hg.includes(key);
   S.hg = hide ? [...S.hg, key] : S.hg.filter((k) => k !== key);
   commit();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
   if (hide && !st.edit)
     toast(
       `« ${catLabel(group)} » masquée${isShared() ? " sur tous vos appareils" : ""} · Éditer › Restaurer pour la réafficher`,

@@ -53,7 +53,7 @@ function move(to: Move, label: string, icon: IconName): MenuRow<About> {
       const ids = moved(c);
       if (ids) setOrder(ids);
       commit();
-      later.Sync?.soon(2500);
+      later.Sync.soon(2500);
     },
   };
 }
@@ -68,7 +68,7 @@ const ROWS: readonly MenuRow<About>[] = [
     hdr: ({ now, next }) => `${now ? "Ensuite" : "À suivre"} ${timeFr(next!.s)} · ${asIs(next!.t)}`,
   },
   {
-    label: ({ live }) => (live || !later.openDet ? "Lire" : "Ouvrir la fiche"),
+    label: ({ live }) => (live ? "Lire" : "Ouvrir la fiche"),
     icon: "play",
     run: ({ c }) => openItem(c),
   },
@@ -90,16 +90,16 @@ const ROWS: readonly MenuRow<About>[] = [
 
   // A channel
   {
-    when: (a) => records(a) && later.toggleRec,
-    label: ({ c }) => (later.isRec?.(c) ? "Arrêter l'enregistrement" : "Enregistrer"),
-    icon: ({ c }) => (later.isRec?.(c) ? "stop" : "rec"),
-    run: ({ c }) => later.toggleRec!(c),
+    when: (a) => records(a),
+    label: ({ c }) => (later.isRec(c) ? "Arrêter l'enregistrement" : "Enregistrer"),
+    icon: ({ c }) => (later.isRec(c) ? "stop" : "rec"),
+    run: ({ c }) => later.toggleRec(c),
   },
   {
-    when: (a) => records(a) && later.openPlan,
+    when: (a) => records(a),
     label: "Programmer un enregistrement…",
     icon: "clock",
-    run: ({ c }) => later.openPlan!(c),
+    run: ({ c }) => later.openPlan(c),
   },
   {
     when: ({ live, c }) => live && versions(c).length > 1,
@@ -121,41 +121,41 @@ const ROWS: readonly MenuRow<About>[] = [
     run: ({ c, place }) => linkGuide(c, place),
   },
   {
-    when: (a) => a.live && later.addToMultiview,
+    when: (a) => a.live,
     label: "Mettre en multi-vue",
     icon: "layout",
-    run: ({ c }) => later.addToMultiview!(c),
+    run: ({ c }) => later.addToMultiview(c),
   },
 
   // A film or series
   {
-    when: ({ c }) => c.type === "film" && c.url && later.canDl?.() && later.download,
+    when: ({ c }) => c.type === "film" && c.url && later.canDl(),
     label: "Télécharger (hors connexion)",
     icon: "download",
-    run: ({ c }) => later.download!(c.id, c.url!, name(c)),
+    run: ({ c }) => later.download(c.id, c.url!, name(c)),
   },
   {
-    when: (a) => !a.live && later.laterToggle,
-    label: ({ c }) => (later.isLater?.(c) ? "Retirer de « À voir plus tard »" : "À voir plus tard"),
+    when: (a) => !a.live,
+    label: ({ c }) => (later.isLater(c) ? "Retirer de « À voir plus tard »" : "À voir plus tard"),
     icon: "clock",
-    run: ({ c }) => later.laterToggle!(c),
+    run: ({ c }) => later.laterToggle(c),
   },
   {
-    when: (a) => !a.live && later.toggleQueue,
-    label: ({ c }) => (later.isQueued?.(c) ? "Retirer de la soirée" : "Ajouter à la soirée"),
+    when: (a) => !a.live,
+    label: ({ c }) => (later.isQueued(c) ? "Retirer de la soirée" : "Ajouter à la soirée"),
     icon: "list",
-    run: ({ c }) => later.toggleQueue!(c),
+    run: ({ c }) => later.toggleQueue(c),
   },
 
   // Its address
   {
-    when: ({ c }) => c.url && globalThis.ext && !later.kids?.(),
+    when: ({ c }) => c.url && globalThis.ext && !later.kids(),
     label: "Ouvrir dans VLC",
     icon: "ext",
     run: ({ c }) => extOpen(c.url!),
   },
   {
-    when: ({ c }) => c.url && !later.kids?.(),
+    when: ({ c }) => c.url && !later.kids(),
     label: "Copier le lien du flux",
     icon: "copy",
     run: ({ c }) =>
@@ -174,7 +174,7 @@ const ROWS: readonly MenuRow<About>[] = [
     run({ c }) {
       delete S.ren[c.id];
       commit();
-      later.Sync?.soon(2500);
+      later.Sync.soon(2500);
     },
   },
   { label: "Masquer", icon: "eyeoff", run: ({ c }) => hide(c) },
@@ -199,7 +199,7 @@ export async function rename(c: CatalogItem): Promise<void> {
   if (!answer || answer === before.trim()) return;
   S.ren[c.id] = answer;
   commit();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
 }
 
 /**

@@ -135,10 +135,10 @@ const MORE: readonly MenuRow<Element>[] = [
   sound("voice", "Dialogues renforcés"),
   { sep: true },
   {
-    when: () => globalThis.appx?.popout && player.item && later.popOut,
+    when: () => globalThis.appx?.popout && player.item,
     label: "Détacher sur un autre écran",
     icon: "monitor",
-    run: () => later.popOut!(),
+    run: () => later.popOut(),
   },
   crowded("cau", "Piste audio et synchronisation…", "phones", audioMenu),
   crowded("cq", "Qualité…", "gauge", qualityMenu),
@@ -147,16 +147,16 @@ const MORE: readonly MenuRow<Element>[] = [
   { label: "Capture d'écran", icon: "camera", run: screenshot },
   { when: () => globalThis.appx?.mini, label: "Mini-lecteur", icon: "mini", run: () => setMini(true) },
   {
-    when: () => later.addToMultiview && player.live && st.cur && isLive(st.cur),
+    when: () => player.live && st.cur && isLive(st.cur),
     label: "Ajouter à la multi-vue",
     icon: "layout",
-    run: () => later.addToMultiview!(st.cur!),
+    run: () => later.addToMultiview(st.cur!),
   },
   {
-    when: () => later.handoffMenu && player.item && !player.item.url.startsWith(`${location.origin}/rec?`),
+    when: () => player.item && !player.item.url.startsWith(`${location.origin}/rec?`),
     label: "Continuer sur un autre appareil Vyn TV…",
     icon: "phone",
-    run: (anchor) => later.handoffMenu!(anchor),
+    run: (anchor) => later.handoffMenu(anchor),
   },
   { label: "Envoyer vers un appareil (Chromecast)…", icon: "cast", run: castMenu },
 ];

@@ -42,7 +42,7 @@ const others = (): MenuItem[] =>
       fn: () => void Profiles.switchTo(p.id),
     }));
 
-const account = (): MenuItem[] => later.Cloud?.menuItems?.() ?? [];
+const account = (): MenuItem[] => later.Cloud.menuItems() ?? [];
 
 const ROWS: readonly MenuRow<Element>[] = [
   { hdr: () => curProfile().name + (curProfile().kids ? " · enfant" : "") },

@@ -18,7 +18,7 @@ function changeOrder(change: () => void): void {
   tell("view");
   // A long list takes its time: it begins at once.
   drawNow();
-  later.Sync?.soon(2500);
+  later.Sync.soon(2500);
 }
 
 const items = (sort: typeof S.sort, icon: IconName): MenuRow => ({

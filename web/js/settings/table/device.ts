@@ -9,7 +9,7 @@ import { drawnBy, type Section } from "../rows";
 import { android, ownWindow, phone, shell } from "../shell";
 
 /** Children take no passwords away, and bring no other limits. */
-const isAdult = (): boolean => !shell.kids?.();
+const isAdult = (): boolean => !shell.kids();
 
 const content: Section = {
   id: "content",
@@ -77,7 +77,6 @@ const content: Section = {
           ph: "Client ID…",
           desc: "Créez une application dans les réglages « API Apps » de Trakt, avec l'adresse de redirection « urn:ietf:wg:oauth:2.0:oob ». Ce que vous regardez va dans votre historique Trakt, et votre liste Trakt arrive dans « À voir plus tard ».",
           adv: true,
-          when: () => shell.Trakt,
         },
         {
           k: "traktSecret",
@@ -86,7 +85,6 @@ const content: Section = {
           secret: true,
           desc: "Il se trouve à côté de l'identifiant.",
           adv: true,
-          when: () => shell.Trakt,
         },
         {
           label: "Compte Trakt",
@@ -94,14 +92,12 @@ const content: Section = {
           run: Actions.trakt,
           info: Actions.traktState,
           desc: "Vous entrez un code sur la page d'activation de Trakt.",
-          when: () => shell.Trakt,
         },
         {
           label: "Importer ma liste « à voir » de Trakt",
           btn: "Importer",
-          run: () => shell.Trakt!.traktImport(true),
+          run: () => shell.Trakt.traktImport(true),
           desc: "Ajoute à « À voir plus tard » les films et séries de cette liste que votre fournisseur propose. Se fait aussi seul toutes les 6 heures.",
-          when: () => shell.Trakt,
         },
         {
           label: "Tester la clé",
@@ -140,13 +136,11 @@ const content: Section = {
           k: "epAlerts",
           label: "Prévenir des nouveaux épisodes de mes séries favorites",
           desc: "Vérification toutes les 6 heures (comptes Xtream).",
-          when: () => shell.resumeList,
         },
         {
           k: "discreet",
           label: "Mode discret",
           desc: "Masque « Continuer à regarder », « Récemment regardé » et les suggestions sur l'accueil.",
-          when: () => shell.resumeList,
         },
       ],
     },
@@ -339,7 +333,7 @@ const rec: Section = {
         {
           label: "Programmation, séries et bibliothèque",
           btn: "Ouvrir…",
-          run: Actions.away(() => shell.openPlan!()),
+          run: Actions.away(() => shell.openPlan()),
           desc: "Ce qui est enregistré, ce qui le sera, et vos fichiers.",
           when: () => globalThis.rec,
         },

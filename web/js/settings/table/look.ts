@@ -1,7 +1,7 @@
 import { emptyHistory, mayLeaveKids, resetLook, sayKids } from "../actions";
 import { themes } from "../panels";
 import { pct, type Section, unit } from "../rows";
-import { pc, shell } from "../shell";
+import { pc } from "../shell";
 
 const general: Section = {
   id: "general",
@@ -16,7 +16,6 @@ const general: Section = {
           k: "homeGreet",
           label: "Coin d'accueil",
           desc: "Bonjour, date et météo en haut de l'accueil.",
-          when: () => shell.resumeList,
         },
         {
           k: "wxCity",
@@ -24,7 +23,6 @@ const general: Section = {
           ph: "Automatique",
           desc: () =>
             `Vide : ${globalThis.android ? "la position de l'appareil" : "le lieu de votre connexion Internet"}. Écrivez « off » pour ne pas afficher la météo.`,
-          when: () => shell.weatherNow,
         },
       ],
     },
@@ -53,7 +51,6 @@ const general: Section = {
           ],
           own: true,
           desc: "Langue des menus et des messages.",
-          when: () => shell.translate,
         },
         {
           k: "startTab",
@@ -240,7 +237,6 @@ const appearance: Section = {
           k: "homeTab",
           label: "Onglet Accueil",
           desc: "Affiche l'accueil dans la barre du haut.",
-          when: () => shell.resumeList,
         },
         { k: "radioTab", label: "Onglet Radio", desc: "Range les radios à part des chaînes." },
       ],
@@ -345,7 +341,6 @@ const appearance: Section = {
             ["off", "Désactivée"],
           ],
           desc: "Automatique : la manette ne commande Vyn TV qu'en mode salon (un volant ou un pédalier branché sur le PC ne fait rien). Une touche bloquée est ignorée.",
-          when: () => shell.gamepads,
         },
         {
           label: "Réinitialiser l'apparence",

@@ -352,7 +352,6 @@ const playback: Section = {
           k: "nextCountdown",
           label: "Compte à rebours avant l'épisode suivant",
           desc: "8 secondes pour annuler ou lancer tout de suite. Sert aussi pour la suite de la soirée.",
-          when: () => shell.afterEnd,
         },
         {
           k: "introSkip",
@@ -365,7 +364,6 @@ const playback: Section = {
             [120, "Jusqu'à 2 min"],
           ],
           desc: "Saute le générique au début d'un épisode.",
-          when: () => shell.afterEnd || android(),
         },
         {
           k: "skip",

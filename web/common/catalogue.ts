@@ -1,0 +1,30 @@
+import type { CatalogItem, ItemId, ItemType } from "../js/types/catalog";
+import type { Programme } from "../js/types/guide";
+
+/**
+ * What is asked of the catalogue wherever both faces do the same. Each fills it from its own index, which knows more:
+ * categories, versions, numbers.
+ */
+export interface Catalogue {
+  /** Another text whenever any answer but that of `programmes` may differ: for those, `told("guide")` counts too. */
+  readonly rev: string;
+  /** Whatever the lock says. */
+  get(id: ItemId): CatalogItem | undefined;
+  /** The item, or the version that is shown in its place. Nothing when it is gone, hidden or locked. */
+  shown(id: ItemId): CatalogItem | undefined;
+  /** Whether a lock is for it, be that open or not. */
+  locked(c: CatalogItem): boolean;
+  /** As who watches reads it. */
+  name(c: CatalogItem): string;
+  /** In catalogue order. Some of them may not be shown. */
+  list(type: ItemType): readonly CatalogItem[];
+  /** In guide time. Don't write to the list: it may be that of other channels too. */
+  programmes(c: CatalogItem): readonly Programme[];
+}
+
+/** Filled before anything is drawn. */
+export const catalogue = {} as Catalogue;
+
+/** For the shell of a face; accessors stay live. */
+export const fillCatalogue = (its: Catalogue): Catalogue =>
+  Object.defineProperties(catalogue, Object.getOwnPropertyDescriptors(its));
