@@ -140,7 +140,7 @@ test("what the user may not watch alone he may not watch here", async () => {
   provide({ lockActive: () => false });
   await add(un);
   expect(count()).toBe(0);
-  provide({ kidsGate: undefined, unlock: undefined, lockActive: undefined });
+  provide({ kidsGate: async () => true, unlock: async () => true, lockActive: () => false });
 });
 
 test("a host with a player of its own gets the whole list, a portal's references resolved", async () => {

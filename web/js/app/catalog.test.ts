@@ -33,7 +33,7 @@ beforeEach(() => {
   Object.assign(S.o, { merge: "hide", sdHide: true, mergeVod: false, prefQuality: "best", audioLang: "fr" });
   Object.assign(S.o, { kidsMode: false });
   st.edit = false;
-  provide({ kids: undefined, lockActive: undefined });
+  provide({ kids: () => false, lockActive: () => false });
 });
 
 const tf1 = () => [

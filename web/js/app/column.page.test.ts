@@ -18,7 +18,7 @@ const item = (n: number, group: string, more: Partial<CatalogItem> = {}): Catalo
 
 beforeAll(desktop);
 beforeEach(() => {
-  provide({ lockActive: undefined, unlock: undefined });
+  provide({ lockActive: () => false, unlock: async () => true });
   const ch = [
     item(1, "Infos"),
     item(2, "Sport"),
@@ -80,7 +80,7 @@ test("a category that is deleted or hidden is that of the tab in which it was as
   ask("Masquer");
   open(true);
   await vi.waitFor(() => expect(S.hg).toEqual(["film|Sport"]));
-  provide({ lockActive: undefined });
+  provide({ lockActive: () => false });
   ask("Supprimer");
   await answer();
   await vi.waitFor(() => expect(st.tr.map((c) => c.id)).toEqual(["x4"]));

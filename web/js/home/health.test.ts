@@ -26,7 +26,7 @@ const toast = vi.fn();
 beforeEach(() => {
   use({
     srcLabel: (s: Source) => s.name,
-    Cloud: { lastError: () => "Drive plein" },
+    Cloud: { expired: () => false, lastError: () => "Drive plein" },
     Sync: { lastError: () => "introuvable" },
     version: "2",
     toast,
