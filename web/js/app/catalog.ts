@@ -176,8 +176,16 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
   i.radioN = i.radio.length;
   if (newKeys > KEYS_WORTH_SAVING) saveCh(undefined, 8000);
 
+  yield* findVersions(i);
+  yield* number(i);
+  return i;
+}
+
+/** Finds what is the same channel or title, the version to propose first, and the SD ones that exist in better. */
+function* findVersions(i: CatalogIndex): Generator<void> {
   const maxRank = qualityCap(opt("prefQuality"));
   const best = versionOrder(maxRank);
+  let n = 0;
   for (const versions of i.dup.values()) {
     if (versions.length < 2) continue;
     if (++n % STEP === 0) yield;
@@ -189,7 +197,7 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
       if (hd && ranks[at] === 0) i.sd.add(c);
     });
   }
-  if (vod) {
+  if (opt("mergeVod")) {
     const titles = [...i.film, ...i.serie];
     yield;
     for (const versions of yield* versionGroups(titles, { lang: opt("audioLang"), maxRank })) {
@@ -197,8 +205,6 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
       for (const c of versions) i.vdupOf.set(c, versions);
     }
   }
-  yield* number(i);
-  return i;
 }
 
 /** Gives the channels their numbers: the provider's when most have one, else their places. The first come keeps it. */

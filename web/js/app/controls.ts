@@ -346,42 +346,38 @@ function fitBar(width: number): void {
   $("#under")!.classList.toggle("tight", width < 480);
 }
 
-export function init(): void {
-  insert(
-    stage,
-    "beforeend",
-    html`<div id="oh">
-        <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
-        <div><b translate="no" id="ott"></b><span id="otp"></span></div>
-      </div>
-      <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
-        <div id="skw">
-          <div id="thb" hidden><img alt=""><span></span></div>
-          <input id="sk" type="range" min="0" max="1000" value="0" aria-label="Position">
-        </div>
-        <div class="cb">
-          <button type="button" id="cp" title="Lecture / pause (Espace)" aria-label="Lecture ou pause"></button>
-          <button type="button" id="cr" class="jump"></button>
-          <button type="button" id="cf" class="jump"></button>
-          <button type="button" id="cm" title="Couper le son (M)" aria-label="Couper le son"></button>
-          <input id="cv" type="range" min="0" max="100" aria-label="Volume">
-          <button type="button" id="lv" title="Revenir au direct"></button>
-          <span id="tm"></span>
-          <span class="grow"></span>
-          <button type="button" id="prv" class="lb" hidden>${ic("back", 16)}<span></span></button>
-          <button type="button" id="slp" class="lb" title="Minuteur de veille" hidden>${ic("moon", 16)}<span></span></button>
-          <button type="button" id="cau" class="lb" title="Piste audio" hidden>${ic("phones", 17)}<span></span></button>
-          <button type="button" id="ccs" data-ic="subs" data-s="20" title="Sous-titres (C)" aria-label="Sous-titres" hidden></button>
-          <button type="button" id="cq" class="lb" title="Qualité" hidden><span></span></button>
-          <button type="button" id="csp" class="lb" title="Vitesse"><span></span></button>
-          <button type="button" id="cmo" data-ic="more" data-s="20" title="Plus de réglages" aria-label="Plus de réglages"></button>
-          <button type="button" id="cpi" data-ic="pip" data-s="19" title="Image dans l'image (P)" aria-label="Image dans l'image"></button>
-          <button type="button" id="cfs" title="Plein écran (F)" aria-label="Plein écran"></button>
-        </div>
-      </div>`,
-  );
-  hydrate(stage);
-  insert($("#under")!, "afterbegin", html`<div id="tools" role="toolbar" aria-label="Chaîne"></div>`);
+/** The line above the picture, and the bar below it. */
+const bars = (): Markup => html`<div id="oh">
+    <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
+    <div><b translate="no" id="ott"></b><span id="otp"></span></div>
+  </div>
+  <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
+    <div id="skw">
+      <div id="thb" hidden><img alt=""><span></span></div>
+      <input id="sk" type="range" min="0" max="1000" value="0" aria-label="Position">
+    </div>
+    <div class="cb">
+      <button type="button" id="cp" title="Lecture / pause (Espace)" aria-label="Lecture ou pause"></button>
+      <button type="button" id="cr" class="jump"></button>
+      <button type="button" id="cf" class="jump"></button>
+      <button type="button" id="cm" title="Couper le son (M)" aria-label="Couper le son"></button>
+      <input id="cv" type="range" min="0" max="100" aria-label="Volume">
+      <button type="button" id="lv" title="Revenir au direct"></button>
+      <span id="tm"></span>
+      <span class="grow"></span>
+      <button type="button" id="prv" class="lb" hidden>${ic("back", 16)}<span></span></button>
+      <button type="button" id="slp" class="lb" title="Minuteur de veille" hidden>${ic("moon", 16)}<span></span></button>
+      <button type="button" id="cau" class="lb" title="Piste audio" hidden>${ic("phones", 17)}<span></span></button>
+      <button type="button" id="ccs" data-ic="subs" data-s="20" title="Sous-titres (C)" aria-label="Sous-titres" hidden></button>
+      <button type="button" id="cq" class="lb" title="Qualité" hidden><span></span></button>
+      <button type="button" id="csp" class="lb" title="Vitesse"><span></span></button>
+      <button type="button" id="cmo" data-ic="more" data-s="20" title="Plus de réglages" aria-label="Plus de réglages"></button>
+      <button type="button" id="cpi" data-ic="pip" data-s="19" title="Image dans l'image (P)" aria-label="Image dans l'image"></button>
+      <button type="button" id="cfs" title="Plein écran (F)" aria-label="Plein écran"></button>
+    </div>
+  </div>`;
+
+function followPointer(): void {
   stage.addEventListener("click", (e) => {
     const button = (e.target as Element).closest<HTMLElement>("#oh button, #ctl button");
     if (button) BUTTONS[button.id]?.(button);
@@ -404,7 +400,9 @@ export function init(): void {
   stage.addEventListener("pointerleave", (e) => {
     if (e.pointerType === "mouse" && !dragging && !popOpen()) hideOsd();
   });
+}
 
+function followBars(): void {
   const sk = input("sk");
   sk.addEventListener("input", onDrag);
   sk.addEventListener("change", onDrop);
@@ -419,7 +417,9 @@ export function init(): void {
     const id = (e.target as Element).closest<HTMLElement>("[data-do]")?.dataset["do"];
     if (st.cur) TOOLS.find((t) => t.id === id)?.run(st.cur);
   });
+}
 
+function followPlayer(): void {
   for (const change of ["play", "pause", "emptied", "durationchange"]) V.addEventListener(change, updCtl);
   V.addEventListener("volumechange", keepVolume);
   V.addEventListener("loadedmetadata", () => {
@@ -431,6 +431,15 @@ export function init(): void {
     drawSeek();
     if (!player.live) Subs.tick(player.time());
   });
+}
+
+export function init(): void {
+  insert(stage, "beforeend", bars());
+  hydrate(stage);
+  insert($("#under")!, "afterbegin", html`<div id="tools" role="toolbar" aria-label="Chaîne"></div>`);
+  followPointer();
+  followBars();
+  followPlayer();
   const wishHud = () => {
     el("hud").classList.toggle("on", opt("hud"));
     hud();
