@@ -98,7 +98,7 @@ test("a wrong code tells nothing, and soon can't be tried", async () => {
   const asked = askPin("Pour voir");
   expect(await question()).toBe("Pour voir");
   // What can't be a code was sent by mistake.
-  for (const code of ["0000", "", "1235", "123", "12345", "5321"]) {
+  for (const code of ["0000", "1235", "123", "12345", "5321"]) {
     await answer(code);
     expect(await question()).toBe("Code incorrect. Réessayez.");
   }
@@ -121,7 +121,10 @@ test("a code is chosen twice, changed by who knows it, and goes with the locks m
   const choose = async (first: string, again?: string) => {
     const done = setupPin();
     await answer(first);
-    if (again !== undefined) await answer(again);
+    if (again === undefined) return done;
+    // Enter, pressed twice.
+    press("Enregistrer");
+    await answer(again);
     return done;
   };
   expect([await choose("123"), await choose("4321", "4322"), S.pin]).toEqual([false, false, ""]);

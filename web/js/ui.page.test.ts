@@ -58,7 +58,8 @@ test("the last four notices show, and pressing an action ends its notice", () =>
 test.each([
   ["a text", { value: "Une" }, () => userEvent.keyboard("Deux{Enter}"), "Deux"],
   ["an empty text", { value: "" }, () => key("Enter"), ""],
-  ["a confirmation", { msg: "Supprimer ?", danger: true }, () => key("Enter"), true],
+  ["a confirmation", { msg: "Continuer ?" }, () => key("Enter"), true],
+  ["no by a second Enter, where something is lost", { msg: "?", danger: true }, () => key("Enter"), null],
   ["an information", { msg: "Terminé", info: true }, () => userEvent.click($("#askO")!), true],
   ["the cancel button", { value: "Une" }, () => userEvent.click($("#askC")!), null],
   ["Escape", { msg: "Supprimer ?" }, () => key("Escape"), null],
@@ -79,6 +80,24 @@ test("a question waits until the one before it is closed, and markup is never ma
   expect($<HTMLInputElement>("#askI")!.value).toBe("");
   await key("Escape");
   expect(await next).toBeNull();
+});
+
+test("the second click of two is neither for a dialog that the first opened, nor for what it bared", async () => {
+  const click = (at: string, detail: number) =>
+    $(at)!.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail }));
+  const open = vi.fn(() => void (asked = ask({ msg: "Tout effacer ?", danger: true })));
+  let asked: Promise<true | null> | undefined;
+  $("#opener")!.onclick = open;
+  click("#opener", 1);
+  click("#askO", 2);
+  expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true);
+  click("#askO", 1);
+  expect(await asked).toBe(true);
+  click("#opener", 2);
+  expect(open).toHaveBeenCalledOnce();
+  click("#opener", 1);
+  expect(open).toHaveBeenCalledTimes(2);
+  await key("Escape");
 });
 
 test("a menu is driven by the keyboard, and its keys stay in it", async () => {

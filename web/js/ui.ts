@@ -143,6 +143,7 @@ export const openDlg: DialogSlice["openDlg"] = (target) => {
   const below = topDialog();
   if (below && below.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_PRECEDING) below.after(dialog);
   dialog.showModal();
+  changed = true;
   // Without any, moving them would cost a layout for nothing.
   if (notices.size) placeNotices();
   tell("over");
@@ -218,6 +219,8 @@ function prompt(o: AskOptions): Promise<string | true | null> {
     let answer: string | true | null = null;
     form.onsubmit = (e) => {
       e.preventDefault();
+      // The second press of Enter that sent the code before.
+      if (o.secret === true && !input.value) return input.focus();
       answer = typed ? input.value : true;
       dialog.close();
     };
@@ -228,7 +231,8 @@ function prompt(o: AskOptions): Promise<string | true | null> {
     };
     openDlg(dialog);
     if (typed) input.select();
-    (typed ? input : ok).focus();
+    // What can't be undone takes more than a second press of the key that led here.
+    (typed ? input : o.danger && !o.kept ? cancel : ok).focus();
   });
 }
 
@@ -346,6 +350,8 @@ export function whileHere(): () => boolean {
 
 /** A finger has closed the menu. That is all its tap does: what it lands on lay behind. */
 let tapped = false;
+/** A dialog has come or gone since the first of several clicks in a row. The others were for what was there before. */
+let changed = false;
 addEventListener(
   "pointerdown",
   (e) => {
@@ -355,11 +361,14 @@ addEventListener(
   },
   true,
 );
+// Nor do they move the focus there.
+addEventListener("mousedown", (e) => changed && e.detail > 1 && e.preventDefault(), true);
 addEventListener(
   "click",
   (e) => {
+    if (e.detail === 1) changed = false;
     // Keys and programs press without a click to count.
-    if (!tapped || !e.detail) return;
+    if (!e.detail || !(tapped || changed)) return;
     tapped = false;
     e.preventDefault();
     e.stopPropagation();
@@ -375,6 +384,7 @@ document.addEventListener(
   "close",
   (e) => {
     const dialog = e.target as Element;
+    changed = true;
     if (menu && dialog.contains(menu)) closePop();
     // One that goes for good must not take them along.
     if (notices.size || dialog.contains(column)) placeNotices();

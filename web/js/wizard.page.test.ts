@@ -12,6 +12,7 @@ const open = () => !!$("#dWiz");
 
 beforeAll(async () => void (await desktop()));
 beforeEach(() => {
+  vi.restoreAllMocks();
   $<HTMLDialogElement>("#dWiz")?.close();
   const more = ["FR | Sport", "DE | Sport", "UK | News"].map((g) => film(g));
   const others = ["FR | Infos", "GB | News", "DE | Sport", "DE | Kino", "Divers"].map((g) => channel(g));
@@ -19,10 +20,18 @@ beforeEach(() => {
   void setOpt("wizardDone", false);
 });
 
+/** The questions are there since so many milliseconds. */
+const since = (ms: number) => vi.spyOn(performance, "now").mockReturnValue(ms);
+
 test("one press keeps what most people watch, and hides the other countries", async () => {
+  since(0);
   run();
   expect(texts("#wizL b")).toEqual(["Allemagne", "France", "Royaume-Uni"]);
   expect(ticked()).toEqual(["FR"]);
+  // That one was for the form before.
+  await userEvent.keyboard("{Enter}");
+  expect([open(), S.hg]).toEqual([true, []]);
+  since(1000);
   await userEvent.keyboard("{Enter}");
   await vi.waitFor(() => expect(open()).toBe(false));
   expect([...S.hg].sort()).toEqual([
@@ -39,8 +48,11 @@ test("one press keeps what most people watch, and hides the other countries", as
 test("nothing is hidden when it is left, or when no country is ticked", async () => {
   run();
   press("Passer", $("#dWiz")!);
+  await vi.waitFor(() => expect(open()).toBe(false));
+  since(0);
   run();
   click("#wizL :checked");
+  since(1000);
   press("Valider", $("#dWiz")!);
   await vi.waitFor(() => expect(open()).toBe(false));
   expect([S.hg, opt("wizardDone")]).toEqual([[], true]);
@@ -48,6 +60,7 @@ test("nothing is hidden when it is left, or when no country is ticked", async ()
 
 test("where there are two countries only the look is asked, and trying the light one costs no accent", () => {
   reset({ ch: [channel("FR | A"), channel("BE | B")], acc: "#22d3ee" });
+  since(0);
   run();
   expect([$("#wizC")!.hidden, $("#wizSkip")!.hidden, $("#wizOk")!.textContent]).toEqual([
     true,
@@ -58,6 +71,7 @@ test("where there are two countries only the look is asked, and trying the light
   expect([S.th, S.bg, S.acc]).toEqual(["", "#f4f1ec", "#e8590c"]);
   click("#wizT [data-i='2']");
   expect([S.th, S.bg, S.acc]).toEqual(["cinema", "#07070a", "#22d3ee"]);
+  since(1000);
   press("C'est parti");
   expect(S.hg).toEqual([]);
 });

@@ -23,6 +23,8 @@ interface Group {
 const MOST = 24;
 /** Two countries need no choice. */
 const FEW = 3;
+/** Nobody has read the questions so soon, ms: the press was for what was there before them. */
+const UNREAD = 600;
 
 /** The countries of the whole catalogue, the largest first. */
 function countries(): Country<Group>[] {
@@ -142,7 +144,11 @@ export function run(): void {
     pin.hidden = (await shell.setupPin()) ?? false;
   });
 
-  $("form", dialog)!.addEventListener("submit", () => asks && keepOnly(all));
+  const shown = performance.now();
+  $("form", dialog)!.addEventListener("submit", (e) => {
+    if (performance.now() - shown < UNREAD) e.preventDefault();
+    else if (asks) keepOnly(all);
+  });
   dialog.addEventListener("close", () => {
     void setOpt("wizardDone", true);
     dialog.remove();

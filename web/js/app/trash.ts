@@ -16,7 +16,7 @@ import { listing } from "./tabs";
 
 /** True once the user agrees to a deletion, or wishes not to be asked. */
 export async function confirmDel(msg: string, ok = "Supprimer"): Promise<boolean> {
-  return !opt("confirmDel") || !!(await ask({ title: "Confirmation", msg, ok, danger: true }));
+  return !opt("confirmDel") || !!(await ask({ title: "Confirmation", msg, ok, danger: true, kept: true }));
 }
 
 /** The same for what every profile loses: a child needs an adult for that. */

@@ -321,5 +321,9 @@ export function open(at?: string): void {
   void learn().then(refresh);
   void prepare();
   // On a phone, a field would bring up its keyboard.
-  $(matchMedia("(pointer: coarse)").matches ? "#setT" : "#setq")!.focus();
+  if (matchMedia("(pointer: coarse)").matches) return $("#setT")!.focus();
+  const field = $<HTMLInputElement>("#setq")!;
+  field.focus();
+  // What is typed now is another search.
+  field.select();
 }

@@ -28,6 +28,8 @@ export interface AskOptions<M = unknown> {
   ok?: string;
   cancel?: string;
   danger?: boolean;
+  /** What is lost comes back from the trash. */
+  kept?: boolean;
   /** Masked: a code of figures, or a word. */
   secret?: true | "word";
   ph?: string;
