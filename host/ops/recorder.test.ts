@@ -331,6 +331,18 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     expect(await seamless(file!)).toBeGreaterThan(5);
   });
 
+  test("a recording that is cut off again and again lacks a connection", async () => {
+    await start({ id: "flicker", url: channel("flicker"), name: "La Une", ms: 60_000 });
+    await grown("flicker", 1_000_000);
+    expect(await running("flicker")).not.toHaveProperty("lacks");
+    const cut = async () => {
+      await provider.cut("flicker");
+      return (await running("flicker"))?.lacks;
+    };
+    await vi.waitUntil(cut, PATIENT);
+    await host.call("rec:stop", "flicker");
+  });
+
   test("a provider that refuses at first is asked again", async () => {
     await Promise.all(
       ["ts", "m3u8"].map(async (ext) => {

@@ -185,4 +185,6 @@ test("a full Drive is named, a sign-out concerns one device, and a lost grant is
   await b.evaluate(() => void __vyn.ctx.Cloud!.run());
   await told(b, "Session Google expirée");
   expect(await b.evaluate(() => __vyn.ctx.S.cloud)).toBe(null);
+  await b.evaluate(() => __vyn.ctx.setTab("home"));
+  await b.locator(".home-health", { hasText: "Compte Google à reconnecter" }).waitFor();
 });

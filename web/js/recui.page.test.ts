@@ -276,6 +276,11 @@ it("asks which of two recordings has the only connection, and has a download wai
 
 it.each([
   ["which is then known", () => {}, { a: false }],
+  [
+    "which also shows where each stream cuts off the other",
+    () => Object.assign(host.running.get(one.id)!, { bytes: 9, lacks: true }),
+    { a: false },
+  ],
   ["which another channel that is loading doesn't prove", () => tell("playing"), {}],
 ])(
   "says that nothing was recorded when nobody answers how to go on with one stream, %s",

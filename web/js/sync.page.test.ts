@@ -14,6 +14,7 @@ import { checkReminders } from "./epgui/remind";
 import { type Deleted, nothingDeleted } from "./lib/deleted";
 import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
+import { alive } from "./lib/syncshared";
 import { renameMe } from "./profiles";
 import { breathe } from "./slices";
 import {
@@ -284,6 +285,21 @@ test("a device without sources gets those of the account, and writes nothing", a
   expect((await sync(account)).ok).toBe(false);
   expect((await ctx.Sync.firstRun(account)).ok).toBe(true);
   expect([S.srcs.map((s) => [s.id, s.name]), S.srcGone, account.writes]).toEqual([[["c", "Salon"]], [], 1]);
+});
+
+test.each([
+  ["goes from all devices", true, []],
+  ["comes back with the account when nobody was signed in", false, ["Salon"]],
+])("the last subscription that somebody removes %s", async (_, signedIn, names) => {
+  S.srcs = [{ id: "a", kind: "m3u", url: `${location.origin}/none.m3u`, name: "Salon", at: 0, on: true }];
+  await sync(account);
+  const cloud = { email: "zoe@example.com", rt: "", noDrive: false };
+  S.cloud = signedIn ? cloud : null;
+  await ctx.removeSource(S.srcs[0]!);
+  S.cloud = cloud;
+  await ctx.Sync.firstRun(account);
+  const shared = Object.values(account.doc.shared!.srcs).filter(alive);
+  expect([shared.map(({ d }) => d.name), S.srcs.map((s) => s.name)]).toEqual([names, names]);
 });
 
 test("what others write while a new source is being loaded is kept", async () => {

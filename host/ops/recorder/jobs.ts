@@ -575,13 +575,14 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     },
 
     list: (): RunningRecording[] =>
-      [...running.values()].map(({ begun: { id, file, start, vod, version }, tape, pause }) => ({
+      [...running.values()].map(({ begun: { id, file, start, vod, version }, tape, pause, lack }) => ({
         id,
         file,
         start,
         bytes: tape.size,
         ...(vod && { total: version.total, dl: true }),
         ...(!pause && { waits: true }),
+        ...(lack && { lacks: true }),
       })),
 
     /** What a channel's recording receives, from a little while ago on. */

@@ -1,5 +1,7 @@
 import { hash } from "../../js/lib/hash";
+import { srcKey } from "../../js/lib/syncshared";
 import { opt, setOpt } from "../../js/store";
+import type { Source } from "../../js/types/catalog";
 
 /* The Google account that this device dealt with last. */
 
@@ -18,6 +20,15 @@ export const isShared = (): boolean => follow() || !!opt("syncDir");
 /** Each face knows its account in its own way. */
 export function sharedWhen(signedIn: () => boolean): void {
   follow = signedIn;
+}
+
+/** A source is removed. While nobody is signed in, it goes from this device alone: the next sign-in brings it back. */
+export function noteRemoved(source: Source): void {
+  const marks = opt("shared") ?? {};
+  const key = srcKey(source);
+  const mark = marks.srcs?.[key];
+  if (follow() || !mark?.here) return;
+  void setOpt("shared", { ...marks, srcs: { ...marks.srcs, [key]: { ...mark, here: 0 } } });
 }
 
 export function noteLast(email: string): void {

@@ -1,6 +1,11 @@
 import { told } from "../../js/changes";
 import { opt, setOpt } from "../../js/store";
 import type { Picture } from "../../js/types/playback";
+import type { RunningRecording } from "../../js/types/recording";
+
+/** Whether a recording has its stream. Where the older of two is cut off, it has a little of it again and again. */
+export const hasStream = (recording?: RunningRecording): boolean =>
+  !!recording && recording.bytes > 0 && !recording.lacks;
 
 /**
  * A recording begins beside what is watched now. The answered function learns from both whether the provider lets this

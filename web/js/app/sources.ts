@@ -1,3 +1,4 @@
+import { noteRemoved } from "../../common/people/account";
 import { place } from "../../common/sources";
 import { tell } from "../changes";
 import { idIn, sourceOf } from "../lib/deleted";
@@ -82,7 +83,9 @@ export async function removeSource(source: Source): Promise<void> {
   if (boot.partial) await whenFull();
   if (!S.srcs.includes(source)) return;
   S.srcs = S.srcs.filter((other) => other !== source);
-  rememberGone(provenSource(source) ?? source);
+  const proven = provenSource(source) ?? source;
+  rememberGone(proven);
+  noteRemoved(proven);
   if (source.h && S.eu) {
     const guide = `${source.h}/xmltv.php`;
     const links = S.eu.split(/[\s,;]+/).filter((link) => link && !link.startsWith(guide));

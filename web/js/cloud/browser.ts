@@ -1,3 +1,4 @@
+import { noteExchange } from "../../common/account/synclost";
 import { hearTime } from "../../common/account/truetime";
 import { tell } from "../changes";
 import { openPage } from "../fiche";
@@ -96,6 +97,8 @@ function lose(): void {
   forget();
   // What was to come from this account isn't to come from the next one.
   shell.Sync.keepLocalMarks();
+  // The notice goes by unseen where nobody is.
+  noteExchange("gdrive", true);
   tell("home");
   tell("account");
   const action = { label: "Se reconnecter", fn: () => void shell.Cloud.login() };

@@ -22,17 +22,20 @@ const failed = (ms: number, why = "late"): Partial<Source> => ({ err: { at: NOW 
 const texts = () => healthIssues(NOW).map(({ t, b }) => `${t} [${b}]`);
 
 const toast = vi.fn();
+const setTab = vi.fn();
 
 beforeEach(() => {
   use({
     srcLabel: (s: Source) => s.name,
-    Cloud: { expired: () => false, lastError: () => "Drive plein" },
+    Cloud: { expired: () => false, lastError: () => "Drive plein", user: () => S.cloud },
     Sync: { lastError: () => "introuvable" },
     version: "2",
     toast,
+    setTab,
   } as never);
   setOpt("syncLost", {});
   vi.setSystemTime(NOW);
+  S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };
   Object.assign(S, { srcs: [], elast: 0, ch: [{ id: "x1", name: "", logo: "", group: "", tvg: "" }] });
   void setOpt("hHide", {});
 });
@@ -80,6 +83,12 @@ test.each<[string, Partial<typeof S>, string[]]>([
     { o: { ...S.o, syncLost: { folder: NOW - HOUR, gdrive: NOW - HOUR } } },
     [],
   ],
+  [
+    "an account whose session ended, and not one that somebody left",
+    { cloud: null, o: { ...S.o, syncLost: { gdrive: NOW - HOUR } } },
+    ["Compte Google à reconnecter (synchronisation arrêtée) [Se reconnecter]"],
+  ],
+  ["no account", { cloud: null }, []],
   ["no guide without channels", { elast: NOW - 9 * DAY, ch: [] }, []],
 ])("%s", (_, state, expected) => {
   Object.assign(S, state);
@@ -107,4 +116,6 @@ test("after an update only what is wrong is told, also when it was put aside", (
   expect(toast.mock.calls.map(([text]) => text)).toEqual([
     "Après la mise à jour, 1 point à vérifier : « a » ne répond pas",
   ]);
+  toast.mock.lastCall![2].action.fn();
+  expect([setTab.mock.calls, texts()]).toEqual([[["home"]], ["« a » ne répond pas [Réessayer]"]]);
 });

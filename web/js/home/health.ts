@@ -1,4 +1,4 @@
-import { isLost } from "../../common/account/synclost";
+import { isLost, lostSince } from "../../common/account/synclost";
 import { expiryWarning } from "../lib/account";
 import { asksSignIn } from "../lib/google";
 import { isAccount } from "../lib/refusals";
@@ -46,7 +46,9 @@ function all(now: number): HealthIssue[] {
       b: "Mettre à jour",
       q: "epgnow",
     });
-  if (!globalThis.android && shell.Cloud.expired())
+  // Who signs out himself misses nothing.
+  const ended = lostSince("gdrive") > 0 && !shell.Cloud.user();
+  if (!globalThis.android && (ended || shell.Cloud.expired()))
     found.push({
       k: "g",
       t: "Compte Google à reconnecter (synchronisation arrêtée)",
@@ -102,6 +104,11 @@ export function checkUpdate(): void {
     if (!first) return;
     const n = others.length + 1;
     const text = `Après la mise à jour, ${n} point${n > 1 ? "s" : ""} à vérifier : ${first.t}${n > 1 ? "…" : ""}`;
-    shell.toast(text, "warn", { ms: 12_000, action: { label: "Voir", fn: () => shell.setTab("home") } });
+    const see = () => {
+      // The home leaves out what was put aside.
+      void setOpt("hHide", {});
+      shell.setTab("home");
+    };
+    shell.toast(text, "warn", { ms: 12_000, action: { label: "Voir", fn: see } });
   }, SETTLED);
 }

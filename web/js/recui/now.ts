@@ -1,6 +1,6 @@
 import { hostPicture } from "../../common/playing/hostplayer";
 import { type Claim, claimOn, followClaims, release } from "../../common/recorder/claims";
-import { tryDual } from "../../common/recorder/dual";
+import { hasStream, tryDual } from "../../common/recorder/dual";
 import { tell } from "../changes";
 import { closeDetached, sharesDetached } from "../detached";
 import { isFull } from "../lib/conns";
@@ -306,7 +306,7 @@ async function tryBoth(c: CatalogItem): Promise<void> {
   if (!trials.delete(c.id)) return;
   // Who has left, or watches the recording itself, has no second stream: that proves nothing.
   if (!isWatching() || globalThis.__relayId || apart(c)) return;
-  const records = (RECS.get(c.id)?.bytes ?? 0) > 0;
+  const records = hasStream(RECS.get(c.id));
   const both = learn(records, picture());
   if (!records) return refused(c);
   if (both === undefined) return;
@@ -378,13 +378,13 @@ function backToLive(id: ItemId): void {
 
 function sayEnd({ id, file, bytes, vod, done, rests }: HostEvents["rec:end"]): void {
   const name = baseName(file);
-  const silent = quiet.delete(id);
+  if (quiet.delete(id)) return;
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
   else if (rests)
     complain(`« ${name} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.`);
   else if (vod) toast(`Téléchargement interrompu : ${name}`, "warn");
   else if (bytes) toast(`Enregistrement terminé : ${name}`, "ok");
-  else if (!silent) toast(`Rien n'a été enregistré : ${name}`, "err", { ms: 8000 });
+  else toast(`Rien n'a été enregistré : ${name}`, "err", { ms: 8000 });
 }
 
 async function toMp4(name: string): Promise<void> {

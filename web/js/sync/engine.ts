@@ -9,7 +9,7 @@ import { keepSnap } from "../lib/snaps";
 import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";
 import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
-import { accountTag, lacksShared } from "../lib/syncshared";
+import { accountTag, alive, lacksShared } from "../lib/syncshared";
 import { beginWith } from "../profiles";
 import { breathe, inTurns, nextTurn } from "../slices";
 import {
@@ -362,25 +362,32 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
   if (!own && !news) return { ok: true, changed };
 
   const { profiles, data } = own ?? accepted!;
-  const next: SyncDoc = {
+  const written = await write(place, {
     ...{ v: 1, at: now, app: APP, profiles, data },
     ...(shared && { shared }),
     ...(devs && { devs }),
     ...(seen && { seen }),
     cache,
     ...(reps.length && { reps }),
-  };
-  // Packing changes the records that it is given.
-  const copy = Object.fromEntries(Object.entries(data).map(([id, d]) => [id, { ...d }]));
-  const text = await inTurns(writing({ ...next, data: copy }, now));
-  // After a new start, what is told now would get another date.
-  await saveInTurns();
-  if (!isAlive()) return NOTHING;
-  if (!(await inTime(place.write(text)))) throw new Error("écriture refusée");
+  });
+  if (!written) return NOTHING;
   Records.wrote(S, profiles);
   save();
-  places.set(place.id, { text, doc: next, accepted: next, agreed });
+  places.get(place.id)!.agreed = agreed;
   return { ok: true, changed };
+}
+
+/** Puts a document in the place of the one there. False when this page isn't in use any more. */
+async function write(place: SyncTransport, doc: SyncDoc): Promise<boolean> {
+  // Packing changes the records that it is given.
+  const data = Object.fromEntries(Object.entries(doc.data).map(([id, d]) => [id, { ...d }]));
+  const text = await inTurns(writing({ ...doc, data }, doc.at));
+  // After a new start, what is told now would get another date.
+  await saveInTurns();
+  if (!isAlive()) return false;
+  if (!(await inTime(place.write(text)))) throw new Error("écriture refusée");
+  places.set(place.id, { text, doc, accepted: doc });
+  return true;
 }
 
 // Runs
@@ -432,6 +439,13 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) =>
   });
 };
 
+/** A device that has nothing left has one thing to say: which subscriptions its user removed from all of them. */
+async function tellRemoved(place: SyncTransport, { accepted }: Known, { srcs }: SharedData): Promise<void> {
+  const theirs = Object.entries(accepted?.shared?.srcs ?? {});
+  if (!theirs.some(([key, mark]) => alive(mark) && !alive(srcs[key]))) return;
+  await write(place, { ...accepted!, at: trueNow(), shared: { ...accepted!.shared!, srcs } });
+}
+
 export const firstRun: SyncEngine["firstRun"] = (place) =>
   running.get(place.id) ??
   (isAlive()
@@ -444,7 +458,9 @@ export const firstRun: SyncEngine["firstRun"] = (place) =>
         if (!isAlive()) return NOTHING;
         const run = await share(account, marks, known, family());
         if (run.reload) Account.reloaded(shell);
+        // After new sources were loaded what was read is old, and the next run tells the rest.
         if (run.changed) tell("catalogue");
+        else await tellRemoved(place, known, run.merged);
         return { ok: !!known.doc.v, changed: run.changed };
       })
     : Promise.resolve(NOTHING));

@@ -32,6 +32,8 @@ export interface RunningRecording {
   dl?: boolean;
   /** It has begun, and comes when a connection is free. */
   waits?: boolean;
+  /** It is refused a connection, or cut off again and again: something else uses the only one. */
+  lacks?: boolean;
 }
 
 export interface LibraryFile {

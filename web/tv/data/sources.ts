@@ -1,3 +1,4 @@
+import { noteRemoved } from "../../common/people/account";
 import { account, load, offerPortals, place, type Stage, stillWanted, stkReq } from "../../common/sources";
 import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
@@ -164,6 +165,7 @@ export function toggleSource(src: Source): void {
 export async function removeSource(src: Source): Promise<void> {
   S.srcs = S.srcs.filter((s) => s !== src);
   rememberGone(src);
+  noteRemoved(src);
   reindex();
   saveNow();
   await wholeList();

@@ -1,6 +1,6 @@
 import { hostPicture } from "../../common/playing/hostplayer";
 import { type Claim, claimOn, followClaims, release } from "../../common/recorder/claims";
-import { tryDual } from "../../common/recorder/dual";
+import { hasStream, tryDual } from "../../common/recorder/dual";
 import { tell } from "../../js/changes";
 import { isFull } from "../../js/lib/conns";
 import { isLive } from "../../js/lib/itemrules";
@@ -268,7 +268,7 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
 /** Learns whether the provider let the second stream pass. */
 async function judge(c: CatalogItem, learn: ReturnType<typeof tryDual>): Promise<void> {
   await recRefresh();
-  const records = (REC.on.get(c.id)?.bytes ?? 0) > 0;
+  const records = hasStream(REC.on.get(c.id));
   const both = learn(records, hostPicture());
   // By now the recording may have the connection to itself.
   const watched = C.playingLive?.();
@@ -310,9 +310,10 @@ function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
   release(id);
   told();
   const report = () => {
-    if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
     // A trial says itself how it ended.
-    else if (!trials.has(id)) say(`Rien n'a été enregistré : ${baseName(file)}`, "err", 8000);
+    if (trials.has(id)) return;
+    if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
+    else say(`Rien n'a été enregistré : ${baseName(file)}`, "err", 8000);
   };
   // Whoever watched the recording goes back to the channel itself, whose start would hide what was said before.
   if (recorder().relay && C.playingLive?.()?.id === id)
