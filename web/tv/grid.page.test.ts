@@ -7,6 +7,7 @@ import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { D, reindex, S } from "./data";
 import { openGrid } from "./grid";
+import { REC } from "./rec";
 import { back, depth, Screen, setBase } from "./ui";
 
 const NOW = new Date("2026-12-24T20:47").getTime();
@@ -130,4 +131,25 @@ test("the menu changes the category and comes back to now; new data keeps the pl
   (await import("./ui")).top()!.refresh!();
   expect($(".grid-empty")!.textContent).toContain("Aucune chaîne");
   expect($(".grid-tv header span")!.textContent).toBe("Toutes les chaînes");
+});
+
+test("a recording that is planned is called off from the menu of its programme", async () => {
+  const schedDel = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal("rec", { schedDel });
+  const plan = {
+    id: "p",
+    cid: "deux",
+    url: "",
+    name: "",
+    title: "Série",
+    s: at("21:28"),
+    e: at("22:30"),
+    ps: at("21:30"),
+  };
+  REC.sched = [plan as (typeof REC.sched)[0]];
+  openGrid(two);
+  press("right", "right", "menu", "down", "down", "ok");
+  await vi.waitFor(() => expect(schedDel).toHaveBeenCalledWith("p"));
+  REC.sched = [];
+  vi.unstubAllGlobals();
 });

@@ -13,7 +13,7 @@ import { C } from "./ctx";
 import { catLabel, D, ensureShort, epgRange, groupLabel, nameOf, replayUrl } from "./data";
 import { GAP, Lanes, SPAN } from "./grid/lanes";
 import { elsewhere } from "./pages/shared";
-import { recFromGuide } from "./rec";
+import { isScheduled, recFromGuide, unrecord } from "./rec";
 import { hasReminder, remindOf } from "./remind";
 import { announce, askLater, type ChoiceItem, choose, Layer, popLayer, pushLayer, toast } from "./ui";
 
@@ -266,7 +266,15 @@ class GuideGrid extends Layer {
     if (p && p.s > now) {
       const l = hasReminder(c, p.s) ? "Supprimer le rappel" : "Me le rappeler";
       entries.push({ l, d: hm(p.s), icon: "bell", v: () => this.remind(c, p) });
-      if (C.recPlan) entries.push({ l: "Programmer l'enregistrement", icon: "rec", v: () => this.record(c) });
+      if (isScheduled(c.id, p))
+        entries.push({
+          l: "Annuler l'enregistrement programmé",
+          icon: "x",
+          danger: true,
+          v: () => unrecord(c, p).then(() => this.draw()),
+        });
+      else if (C.recPlan)
+        entries.push({ l: "Programmer l'enregistrement", icon: "rec", v: () => this.record(c) });
     }
     entries.push(
       { l: "Changer de catégorie", d: labelOf(this.group), icon: "list", v: () => this.chooseGroup() },

@@ -37,6 +37,9 @@ interface Table {
   code: { ok(typed: string): boolean; back(typed: string, held: boolean): boolean };
 }
 
+/** So soon after what OK has brought, another OK is the same one, pressed twice, ms. */
+export const TWICE = 400;
+
 const programme = ({ c, p }: Listed): unknown => C.programmeMenu({ c, p: p! });
 
 /**

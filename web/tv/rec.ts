@@ -26,6 +26,7 @@ export {
   recPlan,
   recProgram,
   recRule,
+  unrecord,
 } from "./rec/plan";
 export { type RecRow, recRow, recRows } from "./rec/rows";
 

@@ -3,6 +3,7 @@ import "../css/tv.css";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
 import { ready, set } from "../js/i18n";
+import { newPin } from "../js/lib/pin";
 import type { OptionKey } from "../js/store";
 import { KEY } from "../js/store/db";
 import { MAIN_KEYS, ROWS } from "../js/store/options";
@@ -330,6 +331,20 @@ test("only a time of day makes a curfew", async () => {
     ["21h", "Format attendu : 21:00"],
   ]);
   prompt.mockRestore();
+});
+
+test("a code that was sent with two presses of OK changes its setting once", async () => {
+  S.pin = await newPin("1234");
+  await setOpt("curfew", false);
+  tell("profile");
+  await open("par");
+  typed.push("1234");
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now());
+  use("curfew");
+  await vi.waitUntil(() => opt("curfew"));
+  press("ok");
+  expect(opt("curfew")).toBe(true);
+  clock.mockRestore();
 });
 
 test("categories that only another device has stay locked", async () => {

@@ -30,8 +30,9 @@ export function channels({ asked, at }: Title, zapTo: (i: number) => void): void
   });
 }
 
-/** What was on, is on and comes. A choice plays it again, or has it recorded. */
-export function programme({ id, name }: PlayItem): void {
+/** What was on, is on and comes. A choice plays it again, or offers what can be done. `at`: the place selected first. */
+export function programme(item: PlayItem, at = -1): void {
+  const { id, name } = item;
   const lines = globalThis.__andGuide?.(id) ?? [];
   if (!lines.length) {
     say("Pas de programme pour cette chaîne");
@@ -40,17 +41,14 @@ export function programme({ id, name }: PlayItem): void {
   side.open({
     title: name,
     count: lines.length,
-    at: Math.max(
-      0,
-      lines.findIndex((l) => l.startsWith("▶")),
-    ),
+    at: at < 0 ? lines.findIndex((l) => l.startsWith("▶")) : at,
     row(i) {
       const [when, title = ""] = lines[i]!.split(/ {3}(.*)/s);
       return {
         line: html`<span><small>${when}</small><b translate="no">${title}</b></span>`,
         run() {
           const menu = globalThis.__andGuideMenu?.(id, i);
-          if (menu) return offer(menu);
+          if (menu) return offer(menu, () => programme(item, i));
           const answer = globalThis.__andGuidePick?.(id, i);
           say(answer || (/^[▶⟲]/.test(when!) ? "" : "Cette émission n'a pas encore commencé"));
         },
@@ -60,9 +58,12 @@ export function programme({ id, name }: PlayItem): void {
 }
 
 /** What can be done with a programme to come. */
-function offer({ title, at, acts }: NonNullable<ReturnType<typeof globalThis.__andGuideMenu>>): void {
+function offer(
+  { title, at, acts }: NonNullable<ReturnType<typeof globalThis.__andGuideMenu>>,
+  from: () => void,
+): void {
   side.open({
-    ...{ title, at, count: acts.length },
+    ...{ title, at, count: acts.length, from },
     row(i) {
       const { l, d, run } = acts[i]!;
       return { line: html`<span><b>${l}</b>${d && html`<small>${d}</small>`}</span>`, run };

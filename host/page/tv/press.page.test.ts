@@ -66,7 +66,12 @@ test("a programme to come opens its menu, and a recording that is watched isn't 
   const room = vi.fn(() => false);
   vi.stubGlobal("__andRoom", room);
   play({ ...list[0]!, relay: true }, { list });
-  press("right", "ok", "ok");
+  const side = () => document.querySelector(".tvp aside.on h2")?.textContent;
+  press("right", "ok");
+  const menu = side();
+  tv.back(false);
+  expect([menu, side()]).toEqual(["Film", list[0]!.name]);
+  press("ok", "ok");
   expect([run.mock.calls, tv.open()]).toEqual([[["Regarder"]], true]);
 
   const said = () => document.querySelector(".tvp .say.on")?.textContent ?? "";
@@ -76,6 +81,10 @@ test("a programme to come opens its menu, and a recording that is watched isn't 
   press("up");
   expect(await until("zap")).toEqual({ t: "zap", id: "c2" });
   vi.unstubAllGlobals();
+
+  play({ ...list[0]!, relay: true }, { list: [list[0]!] });
+  press("left");
+  expect([side(), said()]).toEqual([undefined, expect.stringContaining("Vous regardez l'enregistrement")]);
 });
 
 test("while the provider keeps one waiting, OK tries again, and what went wrong has no banner over it", async () => {

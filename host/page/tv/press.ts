@@ -176,7 +176,7 @@ export function back(long: boolean): void {
   const t = title;
   if (!t) return;
   if (long) close();
-  else if (side.list) side.close();
+  else if (side.list) side.back();
   else if (t.digits) hangUp(t);
   else if (hasButtons()) hideBar();
   else if (announces()) refuse(t);

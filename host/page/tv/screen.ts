@@ -1,4 +1,5 @@
 import { hear } from "../../../web/js/changes";
+import { TIED } from "../../../web/js/lib/playerinfo";
 import type { PlayerStateMsg } from "../../../web/js/types/playback";
 import * as lists from "./lists";
 import * as mosaic from "./mosaic";
@@ -88,7 +89,10 @@ function buttons(t: Title): osd.Button[] {
   ];
 }
 
-export const channels = (t: Title): void => lists.channels(t, (to) => zapTo(t, to));
+export function channels(t: Title): void {
+  if (t.item.relay && t.asked.list.length < 2) osd.say(TIED);
+  else lists.channels(t, (to) => zapTo(t, to));
+}
 
 function favourite({ item }: Title): void {
   osd.say(globalThis.__andFav?.(item.id) ? "★ Ajouté aux favoris" : "Retiré des favoris");
@@ -220,7 +224,7 @@ const NEWS: Record<News, () => void> = {
     showBar("shown", title!.item.live ? 0 : -1);
   },
   zapped: () => showBar("shown"),
-  tied: () => osd.say("Vous regardez l'enregistrement : Retour pour une autre chaîne"),
+  tied: () => osd.say(TIED),
   changed() {
     osd.typed(title?.digits ?? "");
     // Why there is no picture matters more than what would be on it.

@@ -16,6 +16,8 @@ export interface SideList {
   row(i: number): SideRow;
   /** Stays open after a choice. */
   stays?: boolean;
+  /** Opens the list again that this one was opened from. */
+  from?(): void;
 }
 
 /** Height of a row, and of all that stands around the rows. */
@@ -46,6 +48,13 @@ export class Side {
   close(): void {
     this.list = undefined;
     this.el.classList.remove("on");
+  }
+
+  /** One list back, or out. */
+  back(): void {
+    const from = this.list?.from;
+    this.close();
+    from?.();
   }
 
   /** Moves the selection. Headings are passed over; at an end it stays. */

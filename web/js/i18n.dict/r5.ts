@@ -660,6 +660,11 @@ export default [
     "Geplande opname van „{1}” gestart: het afspelen is gestopt (één verbinding)",
   ],
   [
+    "Vous regardez l'enregistrement : Retour pour une autre chaîne",
+    "You are watching the recording: press Back for another channel",
+    "U bekijkt de opname: druk op Terug voor een andere zender",
+  ],
+  [
     "{1} enregistrements se chevauchent alors que votre abonnement autorise {2} connexions simultanées : l'un d'eux échouera probablement. Programmer quand même ?",
     "{1} recordings overlap, but your subscription only allows {2} at a time: one of them will probably fail. Schedule anyway?",
     "{1} opnames overlappen, maar uw abonnement laat er maar {2} tegelijk toe: een ervan zal waarschijnlijk mislukken. Toch plannen?",

@@ -330,11 +330,6 @@ export default [
   ["Impossible de lancer l'enregistrement", "Couldn't start the recording", "Opname starten is niet gelukt"],
   ["Enregistrement lancé : {1}", "Recording started: {1}", "Opname gestart: {1}"],
   [
-    "Vous regardez l'enregistrement : Retour pour une autre chaîne",
-    "You are watching the recording: press Back for another channel",
-    "U bekijkt de opname: druk op Terug voor een andere zender",
-  ],
-  [
     "même flux, vous continuez à regarder",
     "same stream, you can keep watching",
     "zelfde stream, u kijkt gewoon verder",

@@ -3,6 +3,7 @@ import { usedElsewhere } from "../../common/sources";
 import { hear, tell } from "../../js/changes";
 import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
+import { TIED } from "../../js/lib/playerinfo";
 import { srcLabel } from "../../js/lib/sources";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
@@ -169,7 +170,9 @@ const onEvent = onPlayer({
   async num({ n }) {
     if (D.quick && !(await wholeList())) return;
     const c = byNumber(Number(n));
-    if (c) C.playLive(c, D.live);
+    const p = playing();
+    if (c && p?.kind === "live" && isShared(p.c.id) && !hasRoom(c)) tellPlayer({ note: true, msg: TIED });
+    else if (c) C.playLive(c, D.live);
     else toast(`Aucune chaîne n° ${n}`, "warn");
   },
   renew,

@@ -93,6 +93,12 @@ test("a channel started alone has its category around it; a recording leaves wha
     expect([listed(), globalThis.__andRoom("x1")]).toEqual([list, list.length > 1]);
   }
   expect(globalThis.__andRoom(x1!.id)).toBe(true);
+  // The number of another channel leaves the recording as little as an arrow.
+  S.srcs[0]!.info!.maxc = 1;
+  Object.assign(S.o, { dualOk: {} });
+  play.mockClear();
+  globalThis.__andPl!({ t: "num", n: 1 });
+  expect(play).not.toHaveBeenCalled();
   REC.on.clear();
   Object.assign(S.o, { dualOk: {} });
   vi.unstubAllGlobals();

@@ -6,6 +6,7 @@ import { byText } from "../../js/util";
 import { C } from "../ctx";
 import { D, groupLabel, opt, S, saveNow, setOpt } from "../data";
 import { pickMany } from "../pick";
+import { TWICE } from "../press";
 import { numbers, put, type Row, rowsOf, type Setting, type Table } from "../setting";
 import { input, toast } from "../ui";
 import { manageProfiles } from "./choose";
@@ -15,13 +16,27 @@ import { asks, forgotten, kids, mayDo, pinSet, relock, removePin, setupPin, unlo
 
 const soon = (): void => C.syncSoon?.(1500);
 
+/** When a code last opened a setting. */
+let opened = Number.NEGATIVE_INFINITY;
+
 /** Settings that hold for children: whoever changes one is asked for the code. */
 export const forAdults = (table: Table, act: "parental" | "sources" = "parental"): Table =>
   rowsOf(table).map((row) => {
     const ok = "ok" in row && row.ok;
     if (!ok) return row;
-    // Keys that follow quickly are for what it opens.
-    return { ...row, ok: async () => (!asks(act) || (await mayDo(act))) && ok() };
+    return {
+      ...row,
+      async ok() {
+        // Whoever sends the code twice hasn't changed his mind.
+        if (performance.now() - opened < TWICE) return;
+        if (asks(act)) {
+          if (!(await mayDo(act))) return;
+          opened = performance.now();
+        }
+        // Keys that follow quickly are for what it opens.
+        return ok();
+      },
+    };
   });
 
 const hours = (min: number): string =>

@@ -118,7 +118,8 @@ export async function traktApp(): Promise<void> {
 
 export async function traktAccount(): Promise<void> {
   if (!traktOn()) return connect();
-  if (await confirm("Trakt", "Déconnecter votre compte Trakt de cette TV ?", "Déconnecter")) disconnect();
+  const text = "Déconnecter votre compte Trakt de cette TV ?";
+  if (await confirm("Trakt", text, "Déconnecter", "Annuler", true)) disconnect();
 }
 
 export const subtitleKey = (): Promise<void> =>

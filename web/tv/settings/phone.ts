@@ -37,7 +37,7 @@ async function toggle(): Promise<void> {
 
 async function changeCode(): Promise<void> {
   const text = "Les téléphones déjà connectés devront rescanner le QR code.";
-  if (!(await confirm("Changer le code d'accès ?", text, "Changer"))) return;
+  if (!(await confirm("Changer le code d'accès ?", text, "Changer", "Annuler", true))) return;
   try {
     await globalThis.appx!.remote!.newToken!();
     toast("Nouveau code créé", "ok");

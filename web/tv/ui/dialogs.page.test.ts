@@ -49,6 +49,15 @@ test("a notice keeps clear of a window that takes the height", async () => {
   expect($("#toast")!.offsetLeft).toBeGreaterThanOrEqual(box.offsetLeft + box.offsetWidth);
 });
 
+test("the keys for a code fit where the interface is largest", async () => {
+  await view.viewport(1536, 864);
+  void input({ label: "Code PIN pour quitter le profil enfant", type: "pin", hint: "4 essais restants" });
+  expect($(".ask")!.getBoundingClientRect().bottom).toBeLessThan(innerHeight);
+  expect($(".ask")!.scrollHeight).toBeLessThanOrEqual($(".ask")!.clientHeight);
+  await press("{Escape}");
+  await view.viewport(1920, 1080);
+});
+
 test("a long list of choices opens at its current value; the rest follows", async () => {
   const items = Array.from({ length: 200 }, (_, i) => ({ l: `Langue ${i}`, v: i }));
   const answer = choose("<b>Langue</b>", items, 150);
@@ -102,6 +111,8 @@ test("the page's own field masks secrets and keeps every key from the screens", 
   const pin = input({ label: "Code PIN", type: "pin" });
   const field = $<HTMLInputElement>(".ask input")!;
   expect(field.type).toBe("password");
+  // The OK that opened it was pressed twice.
+  dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
   // What can't be a code isn't sent.
   await press("12{Backspace}34{Enter}5{ArrowDown}");
   expect([field.value, page.i]).toEqual(["1345", 0]);

@@ -1,4 +1,4 @@
-import { KEYS } from "../press";
+import { KEYS, TWICE } from "../press";
 import { keypad } from "./keypad";
 
 /** What a text entry asks for. Devices get it as JSON. */
@@ -59,6 +59,9 @@ export function askText(
   );
   const dialog = node(make("dialog"), { className: pad ? "ask code" : "ask" }, form);
 
+  /** Until then OK only means that the keys for a code be shown. */
+  let echo = performance.now() + TWICE;
+
   return new Promise((answer) => {
     const end = (text: string | null) => {
       if (!dialog.isConnected) return;
@@ -86,8 +89,10 @@ export function askText(
         e.preventDefault();
         end(null);
       } else if (pad) {
+        if (e.key !== "Enter") echo = 0;
         // A key that is still held from before must not answer.
-        if ((e.repeat && e.key === "Enter") || pad.press(e.key)) e.preventDefault();
+        if ((e.key === "Enter" && (e.repeat || performance.now() < echo)) || pad.press(e.key))
+          e.preventDefault();
       } else if (e.key === "Enter" && document.activeElement !== cancel) {
         e.preventDefault();
         // A key that is still held from before must not answer.
