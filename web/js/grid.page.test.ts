@@ -83,6 +83,21 @@ it("keeps titles readable beside the channels, wherever the guide is scrolled to
   expect(getComputedStyle(covered()).visibility).toBe("hidden");
 });
 
+it("tells a channel's versions apart in the narrow column of a phone", async () => {
+  const names = ["Canal Horizon des Cimes FHD", "Canal Horizon des Cimes HD"];
+  reset({ ch: names.map((name, i) => item(`x${i}`, name, { tvg: `t${i}` })) });
+  await page.viewport(360, 740);
+  await open();
+  await frame();
+  const ends = $$(".grid-ch").map((channel) => {
+    const mark = $("b > i", channel)!;
+    const fits = mark.getBoundingClientRect().right <= channel.getBoundingClientRect().right;
+    return fits && mark.textContent!.trim();
+  });
+  expect(ends).toEqual(["FHD", "HD"]);
+  await page.viewport(1440, 900);
+});
+
 it("plays what is on, and opens the channel's guide at anything else", async () => {
   await userEvent.click(cell("16 h sur 1")!);
   expect($<HTMLDialogElement>("#dGd")!.open).toBe(true);

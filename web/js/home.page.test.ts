@@ -95,6 +95,8 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
     "s7 S1E2 · Reprendre à 8:20",
     "s8 Épisode suivant · après S2E3",
   ]);
+  const seen = row("cont").map((card) => $(".pb > i", card)?.style.width);
+  expect(seen).toEqual(["20%", "3%", "17%", undefined]);
   click(row("cont")[0]!);
   click(row("cont")[2]!);
   expect(did.mock.calls).toEqual([

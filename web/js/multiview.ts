@@ -4,7 +4,7 @@ import { hear } from "./changes";
 import { MOST, playable, standing, tooMany } from "./lib/mvitems";
 import { isSep } from "./lib/names";
 import { leave } from "./page/focus";
-import { Player, type PlayerSignals } from "./player";
+import { inTurn, Player, type PlayerSignals } from "./player";
 import { opt, srcOf } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type {
@@ -18,7 +18,7 @@ import type {
 } from "./types/ctx";
 import type { MvItem } from "./types/playback";
 import { lockShown } from "./ui";
-import { $, draw, html, ic, initials, insert, type Markup, make } from "./util";
+import { $, draw, html, ic, initials, insert, type Markup, make, nameLine } from "./util";
 
 /* Several channels at once, one of them with sound: in the page, or in the host's own player where there is one. */
 
@@ -99,7 +99,7 @@ function element(c: CatalogItem): HTMLElement {
     <div class="mv-say"><i class="spin"></i><p role="status"></p><button type="button" data-act="solo">La regarder seule</button></div>
     <footer>
       <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
-      <div><b translate="no">${name}</b><small translate="no">${shell.nowOf(c)?.t}</small></div>
+      <div><b translate="no"><span class="nl">${nameLine(name)}</span></b><small translate="no">${shell.nowOf(c)?.t}</small></div>
       <i class="mv-ear">${ic("vol", 19)}</i>
       ${button("solo", "full", "Plein cadre")}${button("drop", "x", "Retirer")}
     </footer>
@@ -122,7 +122,6 @@ function open(c: CatalogItem): Cell {
   player.elsewhere = ({ id }) =>
     globalThis.__andElsewhere?.(id, -cells.filter((cell) => cell.player.state !== "playing").length);
   $("#mvAdd")!.before(el);
-  player.load(shell.itemFor(c));
   return { c, el, player };
 }
 
@@ -196,7 +195,9 @@ function show(c: CatalogItem): void {
   shell.stopPlayer();
   if (cells.length === MOST) remove(cells[0]!);
   tab = shell.tab;
-  for (const one of [...first, c]) cells.push(open(one));
+  const added = [...first, c].map(open);
+  cells.push(...added);
+  void inTurn(added.map((cell) => [cell.player, shell.itemFor(cell.c)]));
   arrange();
   flash();
   if (opens) picture(cells[0]!).focus({ preventScroll: true });

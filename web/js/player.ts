@@ -5,6 +5,7 @@ export { isOver } from "./player/restart";
 export { Hls, Mpegts, warm } from "./player/streams";
 export { pauseLive } from "./player/timeshift";
 export { audioBad, audioLabel, pickAudio } from "./player/tracks";
+export { inTurn } from "./player/turns";
 export type {
   AudioTrackEntry,
   EngineSession,

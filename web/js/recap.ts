@@ -6,7 +6,7 @@ import { curProfile, S } from "./store";
 import type { ItemId } from "./types/catalog";
 import type { CatalogSlice, DialogSlice, LaterSlice, ShellSlice } from "./types/ctx";
 import { dlgHead } from "./ui";
-import { $, count, draw, html, ic, initials, insert, type Markup } from "./util";
+import { $, count, draw, html, ic, initials, insert, type Markup, nameLine } from "./util";
 
 /* "Mon année": what a profile has watched, in figures and titles. */
 
@@ -41,7 +41,7 @@ const titles = (shell: Shell, heading: string, list: readonly RecapTitle[]): Mar
   list.length > 0 &&
   html`<section><h3>${heading}</h3><ul>${list.map(
     ({ c, s }) =>
-      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span translate="no" class="ini">${initials(shell.name(c))}</span></span><b translate="no">${shell.name(c)}</b><span>${fmtH(s)}</span></li>`,
+      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span translate="no" class="ini">${initials(shell.name(c))}</span></span><b translate="no" class="nl">${nameLine(shell.name(c))}</b><span>${fmtH(s)}</span></li>`,
   )}</ul></section>`;
 
 function categories(shell: Shell, year: YearSummary): Markup | false {

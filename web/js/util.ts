@@ -16,6 +16,7 @@ export {
   lum,
   niceDur,
   onColor,
+  speedText,
   timeFr,
 } from "./util/text";
 

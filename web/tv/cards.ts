@@ -247,6 +247,13 @@ export function setText(el: Element, text: string): void {
   else if (node.data !== text) node.data = text;
 }
 
+/** Changes what `nameLine` has drawn. */
+export function setName(el: Element, name: string): void {
+  const [start, marks] = splitMarks(name);
+  setText(el.firstElementChild!, start);
+  setText(el.lastElementChild!, marks);
+}
+
 /** Has a row of the channel list show another channel. Not when one of the two is dead or recorded, which few are. */
 export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   const ch = row.firstElementChild!;
@@ -268,9 +275,7 @@ export function changeRow(row: HTMLElement, c: CatalogItem): boolean {
   }
   if (num) setText(num, String(c._n ?? ""));
   changeLogoSoon(box, c, name);
-  const [start, marks] = splitMarks(name);
-  setText(title.firstElementChild!, start);
-  setText(title.lastElementChild!, marks);
+  setName(title, name);
   const p = nowOf(c);
   if (!p !== !bar) {
     line.className = p ? "" : "gap";

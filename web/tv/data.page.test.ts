@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { asIs } from "../js/lib/translate";
 import type { CatalogItem } from "../js/types/catalog";
 import {
   addHist,
@@ -9,6 +10,7 @@ import {
   D,
   favs,
   groupLabel,
+  groupNamed,
   hiddenItems,
   isDead,
   lockHook,
@@ -244,6 +246,7 @@ test("names are shown without what providers add", () => {
     "Sans catégorie",
   ]);
   expect(catLabel("live", "PREMIUM | Sport")).toBe("Sport");
+  expect(groupNamed(item("Une", { group: "PREMIUM | Sport" }))).toBe(asIs("Sport"));
   S.ren = { v1: "La dune" };
   Object.assign(S.o, { gGrenK: { "PREMIUM | Sport": ["Matchs", 1] } });
   expect([nameOf(dune), catLabel("live", "PREMIUM | Sport"), groupLabel("PREMIUM | Sport")]).toEqual([

@@ -10,7 +10,7 @@ import {
   type YearSummary,
 } from "../js/lib/recap";
 import type { ItemId, ItemType } from "../js/types/catalog";
-import { html, type Markup } from "../js/util";
+import { html, type Markup, nameLine } from "../js/util";
 import { D, nameOf, S } from "./data";
 import { curId } from "./profiles";
 import { info } from "./ui";
@@ -40,7 +40,7 @@ const told = ({ share }: YearSummary): Markup =>
   html`<p class="recap-told">${KINDS.map(([type, name]) => `${name} ${share[type]} %`).join(" · ")}</p>`;
 
 const titles = (list: readonly RecapTitle[]): Markup =>
-  html`<ol>${list.map(({ c, s }) => html`<li><b translate="no">${nameOf(c)}</b><small>${fmtH(s)}</small></li>`)}</ol>`;
+  html`<ol>${list.map(({ c, s }) => html`<li><b translate="no" class="nl">${nameLine(nameOf(c))}</b><small>${fmtH(s)}</small></li>`)}</ol>`;
 
 const columns = (of: MonthSummary | YearSummary, yours = false): Markup =>
   html`<div class="recap-cols">${KINDS.filter(([, , list]) => of[list].length).map(

@@ -30,6 +30,13 @@ test("the arrows carry the sound, OK wants one channel alone, and whoever comes 
   expect([on.previews.at(-1), videos()]).toEqual([{ full: false }, []]);
 });
 
+test("the first picture has the only connection, however long its channel takes to answer", async () => {
+  await control.fail({ how: "slow", ms: 1000, user: on.user, path: `/${samples.live}.` });
+  many(channel(), channel(samples.archive));
+  await soon(() => document.querySelector(".mosaic > :last-child p")!.textContent!.includes("refuse"));
+  expect(played()).toEqual([true, false]);
+});
+
 test("a picture that the subscription has no connection for says so, and the other plays on", async () => {
   const [one, other] = [channel(), channel(samples.archive)];
   await control.fail({ how: "refuse", status: 458, user: on.user, path: `/${samples.archive}.` });

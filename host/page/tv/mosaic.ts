@@ -1,7 +1,7 @@
 import { MOST, standing } from "../../../web/js/lib/mvitems";
-import { Player } from "../../../web/js/player";
+import { inTurn, Player } from "../../../web/js/player";
 import type { MvItem } from "../../../web/js/types/playback";
-import { $, draw, html, ic, make } from "../../../web/js/util";
+import { $, draw, html, ic, make, nameLine } from "../../../web/js/util";
 import { hush, say } from "./osd";
 import { makeRoom, root, stop } from "./stage";
 import { close, drop } from "./title";
@@ -40,7 +40,7 @@ function start(item: MvItem): Cell {
   const el = make(html`<article class="wait">
     <video playsinline></video>
     <div class="why"><i class="spin"></i><p></p><small class="alone">OK : la regarder seule</small></div>
-    <footer>${ic("vol", 30)}<b>${item.name}</b></footer>
+    <footer>${ic("vol", 30)}<b translate="no" class="nl">${nameLine(item.name)}</b></footer>
   </article>`);
   const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });
   player.elsewhere = ({ id }) => globalThis.__andElsewhere?.(id, 0, others(player));
@@ -95,8 +95,8 @@ export function open(items: readonly MvItem[]): number {
   );
   // Where connections are scarce, the one that is heard comes first.
   const first = cells[at]!;
-  for (const { item, player } of [first, ...cells.filter((c) => c !== first)])
-    player.load({ ...item, type: "live" });
+  const order = [first, ...cells.filter((c) => c !== first)];
+  void inTurn(order.map(({ item, player }) => [player, { ...item, type: "live" }]));
   if (!explained) say("Flèches : le son · OK : plein écran · Retour : quitter", SHOWN);
   explained = true;
   return cells.length;

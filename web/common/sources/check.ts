@@ -23,7 +23,7 @@ export async function srcCheck(source: Source, trial = true): Promise<[boolean, 
     save();
     if (Number(answer?.user_info?.["auth"] ?? 1) === 0) return [false, "identifiants refusés"];
     const { status, exp, maxc, act } = source.info!;
-    if (status) said.push(`compte ${status}`);
+    if (status) said.push(`compte ${/\bactive\b/i.test(status) ? "actif" : status}`);
     if (exp) said.push(`expire le ${shortDay(new Date(exp))}`);
     if (maxc) said.push(`${act}/${maxc} connexion${s(maxc)}`);
     return [!/expired|banned|disabled/i.test(status), said.join(" · ")];

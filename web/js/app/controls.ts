@@ -4,7 +4,7 @@ import { opt, setOpts } from "../store";
 import * as Subs from "../subs";
 import type { CatalogItem } from "../types/catalog";
 import { popOpen } from "../ui";
-import { $, draw, fmtT, html, hydrate, ic, insert, type Markup, update } from "../util";
+import { $, draw, fmtT, html, hydrate, ic, insert, type Markup, nameLine, speedText, update } from "../util";
 import { later } from "./ctx";
 import { connFree, secondConn } from "./health";
 import { type Said, said } from "./menu";
@@ -28,7 +28,7 @@ function setIcon(id: string, icon: string, size = 20): void {
   draw(button, ic(icon, size));
 }
 
-function setLabel(id: string, text: string): void {
+function setLabel(id: string, text: string | Markup): void {
   update($("span", el(id))!, html`${text}`);
 }
 
@@ -172,14 +172,14 @@ export function updCtl(): void {
     button.title = button.ariaLabel = `${word} de ${skip()} s (${key})`;
     draw(button, html`${ic("rewind", 24)}<i>${skip()}</i>`);
   }
-  el("ott").textContent = item?.name ?? "";
+  update(el("ott"), nameLine(item?.name ?? ""));
   if (item && !live) el("otp").textContent = "";
-  setLabel("csp", `${opt("speed")}×`);
+  setLabel("csp", speedText(opt("speed")));
   const { cur, prevCh } = st;
   const back = cur && isLive(cur) && prevCh && prevCh.id !== cur.id ? prevCh : null;
   el("prv").hidden = !back;
   if (back) {
-    setLabel("prv", name(back));
+    setLabel("prv", html`<span class="nl">${nameLine(name(back))}</span>`);
     el("prv").title = `Revenir à « ${name(back)} »`;
   }
   updMenus();
@@ -349,7 +349,7 @@ function fitBar(width: number): void {
 /** The line above the picture, and the bar below it. */
 const bars = (): Markup => html`<div id="oh">
     <button type="button" id="bCl" data-ic="back" data-s="20" title="Fermer le lecteur (Échap)" aria-label="Fermer le lecteur"></button>
-    <div><b translate="no" id="ott"></b><span id="otp"></span></div>
+    <div><b translate="no" id="ott" class="nl"></b><span id="otp"></span></div>
   </div>
   <div id="ctl" role="toolbar" aria-label="Commandes de lecture">
     <div id="skw">

@@ -1,7 +1,7 @@
 import { elapsed } from "../lib/itemrules";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import { $, draw, html, initials, type Markup, timeFr } from "../util";
+import { $, draw, html, initials, type Markup, nameLine, timeFr } from "../util";
 import { numOf } from "./catalog";
 import { catLabel } from "./categories";
 import { nextOf, nextUp, nowOf } from "./epg";
@@ -65,7 +65,7 @@ export function showBanner(c: CatalogItem): void {
     ban,
     html`${n ? html`<span class="n">${n}</span>` : null}${logo(c, name(c))}
       <div class="t">
-        <b translate="no">${name(c)}</b>
+        <b translate="no" class="nl">${nameLine(name(c))}</b>
         <span ${(now || !next) && html`translate="no"`}>${now?.t ?? (next ? "Pas de programme pour l'instant" : catLabel(c.group))}</span>
         ${now && html`<div class="bar"><i style="width:${elapsed(now)}%"></i></div>`}
         ${next && html`<small>${!now && "À suivre "}${timeFr(next.s)} · <span translate="no">${next.t}</span></small>`}

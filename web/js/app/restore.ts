@@ -3,7 +3,7 @@ import { mayDo } from "../profiles";
 import { boot, S, saveCh, whenFull } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { ask, dlgHead, openDlg, toast } from "../ui";
-import { $, count, draw, html, ic, insert, type Markup, make, s } from "../util";
+import { $, count, draw, html, ic, insert, type Markup, make, nameLine, s } from "../util";
 import { mount, type WindowedList } from "../vlist";
 import { childSees, hiddenKeys, itemKey, lockedGroup } from "./catalog";
 import { catLabel } from "./categories";
@@ -114,7 +114,7 @@ const dialog = (): HTMLDialogElement => $<HTMLDialogElement>("#dMgr")!;
 const body = (): HTMLElement => $(".body", dialog())!;
 
 const rowHtml = (e: Entry, i: number): Markup =>
-  html`<div class="c mrow"><div><b translate="no">${e.name}</b><small>${e.about}</small></div><button type="button" class="btn" data-i="${i}">${
+  html`<div class="c mrow"><div><b translate="no"><span class="nl">${nameLine(e.name)}</span></b><small>${e.about}</small></div><button type="button" class="btn" data-i="${i}">${
     PANES[open]!.button
   }</button></div>`;
 

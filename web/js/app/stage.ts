@@ -6,7 +6,7 @@ import type { PlayerSignals } from "../player";
 import { opt, S, save, setPos, srcOf } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { warnBar } from "../ui";
-import { $, draw, hours, html, ic, insert, type Markup } from "../util";
+import { $, draw, hours, html, ic, insert, type Markup, nameLine } from "../util";
 import { visibles } from "./catalog";
 import { later } from "./ctx";
 import { nowOf } from "./epg";
@@ -52,7 +52,7 @@ export function drawIdle(): void {
         channels.length > 0 &&
         html`<div class="rec">${channels.map(
           (c) =>
-            html`<button translate="no" type="button" data-id="${c.id}" title="${name(c)}">${logo(c, name(c))}<span>${name(c)}</span></button>`,
+            html`<button translate="no" type="button" data-id="${c.id}" title="${name(c)}">${logo(c, name(c))}<span><span class="nl">${nameLine(name(c))}</span></span></button>`,
         )}</div>`
       }`,
   );

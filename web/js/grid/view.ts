@@ -26,6 +26,7 @@ import {
   insert,
   type Markup,
   make,
+  nameLine,
   timeFr,
   update,
 } from "../util";
@@ -217,7 +218,7 @@ function follow(d: Drawn, row: Row): void {
 
 function channel({ c }: Row): Markup {
   const name = shell.name(c);
-  return html`<button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no">${favs.has(c.id) && "★ "}${name}</b></button>`;
+  return html`<button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl tall">${nameLine(favs.has(c.id) ? `★ ${name}` : name)}</b></button>`;
 }
 
 /** Puts the rows from a to b into the page, and takes the others out. The one with the focus stays. */

@@ -7,8 +7,9 @@ import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { ChannelProgramme, Programme } from "../types/guide";
 import type { ResumePoint } from "../types/playback";
-import { html, ic, initials, type Markup, timeFr } from "../util";
+import { html, ic, initials, type Markup, nameLine, timeFr } from "../util";
 import { hasNewEpisode } from "./followed";
+import { isSeen } from "./resume";
 import { shell } from "./shell";
 
 /* The cards of the rows: a title, a channel, or something that is on. */
@@ -23,7 +24,8 @@ export interface Card extends Piece {
 
 const WIDTH = 220;
 const SCENE = 360;
-export const share = ({ t, d }: ResumePoint): number => Math.min(100, Math.round((t / d) * 100));
+/** How far something begun was seen, percent. */
+export const share = (p?: ResumePoint): number => (p?.d && !isSeen(p) ? Math.round((p.t / p.d) * 100) : 0);
 
 export interface About {
   /** The line under its name. */
@@ -55,7 +57,7 @@ export function titleCard(c: CatalogItem, about: About = {}): Card {
   const on = [
     badge(c, plain),
     badges.length > 0 && html`<span class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
-    !!p?.d && html`<span class="pb"><i style="width:${share(p)}%"></i></span>`,
+    share(p) > 0 && html`<span class="pb"><i style="width:${share(p)}%"></i></span>`,
   ];
   const place = !!rank && html`<em role="img" aria-label="N° ${rank}">${rank}</em>`;
   return {
@@ -107,7 +109,7 @@ function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, pr
 export function channelCard(c: CatalogItem): Card {
   const now = shell.nowOf(c);
   const next = now && shell.nextOf(c);
-  const text = html`<b translate="no">${shell.name(c)}</b><small translate="no">${now ? now.t : shell.catLabel(c.group)}</small>${
+  const text = html`<b translate="no"><span class="nl">${nameLine(shell.name(c))}</span></b><small translate="no">${now ? now.t : shell.catLabel(c.group)}</small>${
     next &&
     html`<small class="next">Ensuite ${timeFr(next.s)} · <span translate="no">${next.t}</span></small>`
   }`;

@@ -47,7 +47,7 @@ function plotOf(c: CatalogItem): string {
 
 export function heroPiece({ c, label, p, sub }: Hero): Piece {
   const { tt } = titleYear(c);
-  const film = p && !isSeries(c);
+  const seen = share(p);
   return {
     key: `hero ${c.id}`,
     look: html`<section class="home-hero" data-id="${c.id}" aria-label="${tt}"></section>`,
@@ -58,7 +58,7 @@ export function heroPiece({ c, label, p, sub }: Hero): Piece {
       { key: "about", look: html`<p ${!sub && html`translate="no"`}>${sub || plotOf(c)}</p>` },
       {
         key: "bar",
-        look: html`<span class="bar" ${!film && html`hidden`}><i style="width:${film ? share(p) : 0}%"></i></span>`,
+        look: html`<span class="bar" ${!seen && html`hidden`}><i style="width:${seen}%"></i></span>`,
       },
       {
         key: "buttons",

@@ -18,6 +18,9 @@ const NEXT_AGE = 21 * DAY;
 /** A video with less left than this was seen to its end, s. */
 const LEFT = 30;
 
+/** Seen to its end: of a series, the next episode is due. */
+export const isSeen = ({ t, d }: ResumePoint): boolean => d > 0 && d - t <= LEFT;
+
 /** A film or series to go on with. */
 export interface ResumeEntry {
   it: CatalogItem;
@@ -122,7 +125,7 @@ export function resumable(): ResumeEntry[] {
     (c, p) => placed(seriesId(p) ? episodeName(c, p) : "", p),
   );
   add(
-    all.filter(([, p]) => seriesId(p) && p.d > 0 && p.d - p.t <= LEFT && p.at && young(p, NEXT_AGE)),
+    all.filter(([, p]) => seriesId(p) && isSeen(p) && p.at && young(p, NEXT_AGE)),
     (c, p) => ["Épisode suivant", episodeName(c, p)].filter(Boolean).join(" · après "),
   );
   return [...found.values()].sort((a, b) => (b.p.at || 0) - (a.p.at || 0)).slice(0, MOST);

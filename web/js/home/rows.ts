@@ -145,8 +145,7 @@ interface Content {
 
 const ROWS: Record<RowId, Content> = {
   cont: {
-    cards: ({ resume }) =>
-      resume.map(({ it, p, sub }) => titleCard(it, { sub, plain: true, ...(it.type === "film" && { p }) })),
+    cards: ({ resume }) => resume.map(({ it, p, sub }) => titleCard(it, { sub, plain: true, p })),
   },
   newep: { cards: () => newEpisodes().map((c) => titleCard(c)) },
   later: { cards: () => titles(later()) },

@@ -677,6 +677,11 @@ export default [
     "Checks everything in one go: device, video decoders, Chromecast, voice, notifications, network, your sources (subscription, connections), guide, Google account. The report can be copied in one click.",
     "Controleert alles in één keer: toestel, videodecoders, Chromecast, spraak, meldingen, netwerk, uw bronnen (abonnement, verbindingen), gids, Google-account. Het rapport kopieert u met één klik.",
   ],
+  [
+    "Contrôle tout en une fois : appareil, décodeurs vidéo, réseau, vos sources (abonnement, connexions), guide, compte Google. Rapport à copier en un clic.",
+    "Checks everything in one go: device, video decoders, network, your sources (subscription, connections), guide, Google account. The report can be copied in one click.",
+    "Controleert alles in één keer: toestel, videodecoders, netwerk, uw bronnen (abonnement, verbindingen), gids, Google-account. Het rapport kopieert u met één klik.",
+  ],
   ["Repérer les chaînes mortes", "Find dead channels", "Dode zenders opsporen"],
   [
     "Teste vos favoris, la catégorie affichée ou toutes les chaînes, et propose de masquer d'un coup celles qui ne répondent plus.",

@@ -255,6 +255,7 @@ export default [
   ["Thème automatique", "Automatic theme", "Automatisch thema"],
   ["Non (toujours votre thème)", "No (always your theme)", "Nee (altijd uw thema)"],
   ["Comme Windows / le téléphone", "Same as Windows / the phone", "Zoals Windows / de telefoon"],
+  ["Comme le système", "Same as the system", "Zoals het systeem"],
   [
     "Selon l'heure (clair de 7 h à 19 h)",
     "By the time of day (light from 7:00 to 19:00)",

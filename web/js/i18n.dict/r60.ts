@@ -220,6 +220,11 @@ export default [
     "De server van de aanbieder antwoordt niet: probeer het later opnieuw.",
   ],
   [
+    "Le serveur du fournisseur ne répond pas : la lecture reprendra seule dès qu'il répondra.",
+    "The provider's server doesn't answer: playback resumes by itself as soon as it does.",
+    "De server van de aanbieder antwoordt niet: het afspelen gaat vanzelf verder zodra hij antwoordt.",
+  ],
+  [
     "serveur injoignable (ce nom de serveur n'existe pas)",
     "server unreachable (there is no server by this name)",
     "server onbereikbaar (deze servernaam bestaat niet)",
@@ -997,6 +1002,7 @@ export default [
   ["{#1} images", "{1} pictures", "{1} afbeeldingen"],
   ["{#1} image", "{1} picture", "{1} afbeelding"],
   ["({1} libres)", "({=1} free)", "({=1} vrij)"],
+  ["compte actif", "account active", "account actief"],
   ["compte {1}", "account {=1}", "account {=1}"],
   ["expire le {1}", "expires on {1}", "verloopt op {1}"],
   ["{1}/{2} connexions", "{1}/{2} connections", "{1}/{2} verbindingen"],

@@ -4,6 +4,7 @@ import { playAdvice } from "./advice";
 test.each([
   ["Flux indisponible : trop de connexions simultanées chez le fournisseur", /autre appareil/],
   ["Flux indisponible : serveur injoignable (il refuse la connexion)", /plus tard/],
+  ["Flux indisponible – nouvelle tentative automatique…", /ne répond pas : la lecture reprendra seule/],
   ["HTTP 403", /refuse l'accès/],
   ["Contenu introuvable", /actualisez la source/],
   ["HTTP 503", /ne répond pas/],

@@ -15,8 +15,11 @@ const WORDS: [RegExp, Cause][] = [
 /** One line of advice for the user whose playback ended with this message. */
 export function playAdvice(message: string, { live = false, online = true } = {}): string {
   if (!online) return "Internet est coupé : la lecture reprendra seule au retour de la connexion.";
-  const known = WORDS.find(([words]) => words.test(message));
-  if (known) return adviceOn(known[1]);
+  const why = WORDS.find(([words]) => words.test(message))?.[1];
+  // Who reads that the player goes on trying has nothing to do but wait.
+  if ((why === "unreached" || why === "down") && /tentative automatique/.test(message))
+    return "Le serveur du fournisseur ne répond pas : la lecture reprendra seule dès qu'il répondra.";
+  if (why) return adviceOn(why);
   return live
     ? "Souvent passager côté fournisseur : Réessayer, ou une autre version de la chaîne."
     : "Réessayez ; si cela persiste, actualisez la source.";

@@ -198,6 +198,10 @@ export class Player {
     this._wa?.context.close().catch(() => {});
   }
 
+  get gone(): boolean {
+    return this.bound.signal.aborted;
+  }
+
   /** After a standby, of which the watchdog and the host tell, each in its time: starts again, once. */
   resume(reason = "veille"): void {
     const now = Date.now();

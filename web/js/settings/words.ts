@@ -1,5 +1,5 @@
+import { canUpdate } from "../../common/care/updates";
 import { COMMON } from "../lib/findrows";
-import { shell } from "./shell";
 
 /* What the settings have to say, apart from their rows. */
 
@@ -112,7 +112,7 @@ export const HELP: readonly Answer[] = [
   {
     q: "Comment mettre Vyn TV à jour ?",
     a: "Réglages › Mises à jour : l'application cherche les nouvelles versions et les installe quand vous le voulez.",
-    when: () => shell.panels.upd,
+    when: canUpdate,
   },
   {
     q: "Comment signaler un problème ?",

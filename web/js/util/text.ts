@@ -10,6 +10,9 @@ export function fmtT(x?: number | null): string {
   return h ? `${h}:${two(m)}:${two(t % 60)}` : `${m}:${two(t % 60)}`;
 }
 
+/** A playback speed, as the settings write it. */
+export const speedText = (rate: number): string => `${String(rate).replace(".", ",")}×`;
+
 /** A duration in seconds as people say it: "1 h 05", "50 min". */
 export function fmtDur(seconds: number): string {
   const min = Math.round(seconds / 60);

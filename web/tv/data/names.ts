@@ -38,9 +38,9 @@ export function groupLabel(group: string): string {
   return parts.filter(Boolean).join(" · ") || "Sans catégorie";
 }
 
-/** The same for a line about an item. */
-export const groupNamed = ({ group }: CatalogItem): string =>
-  group ? asIs(groupLabel(group)) : groupLabel("");
+/** The same for a line about an item, as the list of categories says it. */
+export const groupNamed = (c: CatalogItem): string =>
+  c.group ? asIs(groupLabel(catLabel(typeOf(c), c.group))) : groupLabel("");
 
 const prefixes = new Map<ItemType, { of: Category[]; prefix: string }>();
 

@@ -1,8 +1,8 @@
 import { cellText, genreIn, isOn } from "../../js/lib/guidegrid";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
-import { draw, hours, html, ic, make } from "../../js/util";
-import { changeLogoSoon, logo, pct, setText } from "../cards";
+import { draw, hours, html, ic, make, nameLine } from "../../js/util";
+import { changeLogoSoon, logo, pct, setName, setText } from "../cards";
 import { epgRange, nameOf } from "../data";
 import { isRecording, isScheduled } from "../rec";
 import { hasReminder } from "../remind";
@@ -84,11 +84,11 @@ export class Lanes extends VList<CatalogItem> {
       ...o,
       rowH: 108,
       render: (_, c) =>
-        html`<div class="grid-chan">${logo(c)}<b translate="no">${nameIn(c)}</b></div><div class="grid-lane"></div>`,
+        html`<div class="grid-chan">${logo(c)}<b translate="no" class="nl tall">${nameLine(nameIn(c))}</b></div><div class="grid-lane"></div>`,
       reuse(row, c) {
         const [box, name] = row.firstElementChild!.children as unknown as HTMLElement[];
         changeLogoSoon(box!, c);
-        setText(name!, nameIn(c));
+        setName(name!, nameIn(c));
         return true;
       },
     });

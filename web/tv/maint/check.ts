@@ -4,7 +4,7 @@ import { fmt, LABELS, stats } from "../../js/lib/perf";
 import type { CheckLine } from "../../js/types/diagnosis";
 import { count, html, ic, type Markup, s } from "../../js/util";
 import { VERSION } from "../../js/version";
-import { D, opt, S, srcLabel } from "../data";
+import { D, epgOf, opt, S, srcLabel } from "../data";
 import { SY } from "../sync";
 import { busy, info } from "../ui";
 
@@ -18,11 +18,15 @@ function device(): CheckLine[] {
   const about = [`Vyn TV ${VERSION}`, sdk && `Android ${sdk}`, model];
   return [
     line(true, "Application", about.filter(Boolean).join(" · ")),
-    line(
-      modern,
-      "Moteur d'affichage (Android System WebView)",
-      modern ? "à jour" : "ancien : mettez à jour « Android System WebView » dans le Play Store",
-    ),
+    ...(sdk
+      ? [
+          line(
+            modern,
+            "Moteur d'affichage (Android System WebView)",
+            modern ? "à jour" : "ancien : mettez à jour « Android System WebView » dans le Play Store",
+          ),
+        ]
+      : []),
     line(
       !lowMem,
       "Mémoire du boîtier",
@@ -56,7 +60,7 @@ function storage(): CheckLine {
 }
 
 function lists(): CheckLine[] {
-  const guide = Object.keys(D.E).length;
+  const guide = D.live.filter((c) => epgOf(c, 1).length).length;
   return [
     line(
       D.all.length > 0,

@@ -2,7 +2,7 @@ import { decimal } from "../../lib/locale";
 import { opt, setOpt, setTrk } from "../../store";
 import type { MenuItem } from "../../types/ctx";
 import { toast } from "../../ui";
-import { $ } from "../../util";
+import { $, speedText } from "../../util";
 import { later } from "../ctx";
 import { type MenuRow, openMenu } from "../menu";
 import { castMenu, screenshot, setMini } from "../outside";
@@ -82,7 +82,7 @@ const QUALITY: readonly MenuRow[] = [
 const SPEED: readonly MenuRow[] = [
   { hdr: "Vitesse" },
   ...[0.5, 0.75, 1, 1.25, 1.5, 2].map((rate) => ({
-    label: rate === 1 ? "Normale" : `${rate}×`,
+    label: rate === 1 ? "Normale" : speedText(rate),
     on: () => rate === (V.playbackRate || 1),
     run: () => setSpeed(rate),
   })),

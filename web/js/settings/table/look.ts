@@ -163,7 +163,12 @@ const appearance: Section = {
           label: "Thème automatique",
           of: [
             ["off", "Non (toujours votre thème)"],
-            ["system", "Comme Windows / le téléphone"],
+            [
+              "system",
+              /Windows|Android/.test(navigator.userAgent)
+                ? "Comme Windows / le téléphone"
+                : "Comme le système",
+            ],
             ["hours", "Selon l'heure (clair de 7 h à 19 h)"],
           ],
           desc: "Passe tout seul du mode sombre au mode clair.",

@@ -222,7 +222,10 @@ const diagnosis: Section = {
           label: "Vérifier mon installation",
           btn: "Vérifier",
           run: () => shell.selfTest(),
-          desc: "Contrôle tout en une fois : appareil, décodeurs vidéo, Chromecast, voix, notifications, réseau, vos sources (abonnement, connexions), guide, compte Google. Rapport à copier en un clic.",
+          desc: () =>
+            globalThis.android
+              ? "Contrôle tout en une fois : appareil, décodeurs vidéo, Chromecast, voix, notifications, réseau, vos sources (abonnement, connexions), guide, compte Google. Rapport à copier en un clic."
+              : "Contrôle tout en une fois : appareil, décodeurs vidéo, réseau, vos sources (abonnement, connexions), guide, compte Google. Rapport à copier en un clic.",
         },
         {
           label: "Repérer les chaînes mortes",
