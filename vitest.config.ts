@@ -2,7 +2,7 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { chromium } from "./scripts/find.mjs";
 import { icons } from "./scripts/icons.mjs";
-import { oneProgram } from "./scripts/pagetests.mjs";
+import { alone, oneProgram } from "./scripts/pagetests.mjs";
 
 const define = { __VERSION__: '"1.0.0"' };
 /** A few tests that were named are there sooner than the whole program in one file. */
@@ -13,7 +13,7 @@ const common = () => ({ plugins: [icons()], define: { ...define } });
 
 /** A busy machine is slow, not wrong. */
 const patient = {
-  testTimeout: 60_000,
+  testTimeout: 120_000,
   hookTimeout: 60_000,
   expect: { poll: { timeout: 20_000 } },
   setupFiles: ["test/patient.ts"],
@@ -34,11 +34,17 @@ export default defineConfig({
           include: ["{web,host,test}/**/*.test.ts"],
           exclude: ["**/*.page.test.ts", "test/whole/**"],
           environment: "node",
+          isolate: false,
+          setupFiles: "test/unit.clean.ts",
         },
       },
       {
         ...common(),
-        plugins: [icons(), ...(few ? [] : [oneProgram(import.meta.dirname, define)])],
+        plugins: [
+          icons(),
+          alone(import.meta.dirname, define),
+          ...(few ? [] : [oneProgram(import.meta.dirname, define)]),
+        ],
         test: {
           ...patient,
           name: "page",

@@ -106,3 +106,45 @@ export function oneProgram(root, define) {
     },
   };
 }
+
+/**
+ * Serves a module with all that it needs as one file, at "/alone/" and its path, to tests that load it into many frames:
+ * each would ask for dozens of modules.
+ */
+export function alone(root, define) {
+  const files = new Map();
+  const make = async (path) => {
+    const { output } = await build({
+      configFile: false,
+      root,
+      logLevel: "error",
+      define,
+      plugins: [icons()],
+      build: {
+        write: false,
+        minify: false,
+        target: "esnext",
+        modulePreload: false,
+        rollupOptions: {
+          input: resolve(root, path),
+          preserveEntrySignatures: "strict",
+          output: { codeSplitting: false },
+        },
+      },
+    });
+    return output[0].code;
+  };
+  return {
+    name: "vyn-alone",
+    configureServer({ middlewares }) {
+      middlewares.use("/alone/", (req, res, next) => {
+        const path = req.url.replace(/^\/|\?.*/g, "");
+        if (!files.has(path)) files.set(path, make(path));
+        files.get(path).then((code) => {
+          res.setHeader("content-type", "text/javascript");
+          res.end(code);
+        }, next);
+      });
+    },
+  };
+}

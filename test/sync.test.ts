@@ -17,7 +17,7 @@ import { Diary, type Dice, dice, judge, PROVIDERS } from "./sync/world";
  */
 
 const RUNS = Number(process.env["SYNC_RUNS"]) || 40;
-const PATIENCE = 20_000 + RUNS * 100;
+const PATIENCE = 120_000 + RUNS * 100;
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
 const START = Date.UTC(2026, 0, 1);

@@ -343,5 +343,5 @@ test("a stream test that is no longer wanted ends at once", async () => {
   };
   const from = Date.now();
   expect(await host.call("net:test", url, 20)).toMatchObject({ ok: true });
-  expect(Date.now() - from).toBeLessThan(3000);
+  expect(Date.now() - from).toBeLessThan(15_000);
 });

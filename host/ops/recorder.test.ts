@@ -33,8 +33,9 @@ import { room as relay } from "./relay";
 import { room as tx } from "./tx";
 
 const run = promisify(execFile);
-vi.setConfig({ maxConcurrency: 12, testTimeout: 120_000 });
-const PATIENT = { timeout: 60_000 };
+vi.setConfig({ maxConcurrency: 12, testTimeout: 240_000 });
+// Each look is a question to the host, which has enough to do.
+const PATIENT = { timeout: 60_000, interval: 200 };
 
 let host: TestHost;
 let provider: Provider;
@@ -53,8 +54,8 @@ async function hear({ origin, token, cookie }: TestHost): Promise<[name: string,
 let told: [string, unknown][] = [];
 
 beforeAll(async () => {
-  // Enough to go on without a gap on a busy machine too.
-  provider = await startProvider({ connections: 1, past: 16 });
+  // Its channels hurry, and have enough past to go on without a gap on a busy machine too.
+  provider = await startProvider({ connections: 1, speed: 4, past: 80 });
   host = await startHost({ rooms: { config, recorder, relay, tx } });
   told = await hear(host);
 });
@@ -84,18 +85,26 @@ const original = async (user: string, id?: number) =>
   Buffer.from(await (await fetch(film(user, id))).arrayBuffer());
 
 /** Seconds at which a file's pictures are shown. Players and ffprobe agree on what is in it. */
-async function pictures(file: string): Promise<number[]> {
+async function pictures(file: string, growing = false): Promise<number[]> {
   const show = ["-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
   const { stdout, stderr } = await run(which("ffprobe")!, ["-v", "error", ...show, file], {
     maxBuffer: 1 << 28,
   });
   // Pictures before the first whole one can't be shown: a viewer, too, comes in the middle.
-  expect(stderr).not.toMatch(/invalid data|corrupt|resync/i);
+  if (!growing) expect(stderr).not.toMatch(/invalid data|corrupt|resync/i);
   return stdout
     .split(/[\s,]+/)
     .filter(Boolean)
     .map(Number)
     .sort((a, b) => a - b);
+}
+/** The recording of this channel has a second more than the file `before` it. Answers its own file. */
+async function goesBeyond(id: string, before: string): Promise<string> {
+  const { file } = (await running(id))!;
+  const end = (await pictures(before)).at(-1)!;
+  const last = async () => (await pictures(file, true)).at(-1) ?? 0;
+  await vi.waitUntil(async () => (await last()) > end + 1, { ...PATIENT, interval: 500 });
+  return file;
 }
 /** Each picture comes 40 ms after the one before: none is missing, and none is there twice. */
 async function seamless(file: string): Promise<number> {
@@ -161,15 +170,16 @@ test("a recording goes on in a second file where the disk takes no larger one", 
   if (!may) return skip("no limit may be set here");
   try {
     await start({ id: "stick", url: channel("stick"), name: "Clé", ms: 60_000 });
+    await grown("stick", 0);
+    // The second file has what both share, and gets nothing more until it may be larger.
+    await provider.fail({ how: "refuse", status: 503, user: "stick" });
     const first = await ended("stick");
     await most("unlimited");
-    // What both files have, what the provider sends of it again, and some seconds more.
-    await grown("stick", 6_000_000);
-    const { file } = (await running("stick"))!;
+    await provider.heal("stick");
+    const file = await goesBeyond("stick", first.file);
     await host.call("rec:stop", "stick");
     const [one, two] = [await pictures(first.file), await pictures(file)];
     expect(two[0]).toBeLessThan(one.at(-1)!);
-    expect(two.at(-1)).toBeGreaterThan(one.at(-1)! + 1);
     await seamless(file);
   } finally {
     await most("unlimited");
@@ -315,6 +325,28 @@ test("what a list skipped while the machine slept is missing once", async () => 
   expect(told).toContainEqual(["rec:warn", { msg }]);
 });
 
+test("the second of two programmes in a row has its beginning too", async () => {
+  const now = Date.now();
+  const common = { cid: "row", url: channel("row"), name: "La Une", e: now + 100_000 };
+  await host.call("rec:schedAdd", { ...common, title: "Un", s: now - 1000 });
+  await grown("row", 1_300_000);
+  await host.call("rec:schedAdd", { ...common, title: "Deux", s: Date.now(), ps: now + 90_000 });
+  await grown("row", 2_100_000);
+  await host.call("rec:stop", "row");
+  const first = await ended("row");
+  await vi.waitUntil(() => running("row"), PATIENT);
+  const second = await goesBeyond("row", first.file);
+  await host.call("rec:stop", "row");
+  expect([first.file, second]).toEqual([
+    expect.stringContaining("La Une - Un"),
+    expect.stringContaining("La Une - Deux"),
+  ]);
+  const [one, two] = [await pictures(first.file), await pictures(second)];
+  expect(two[0]).toBeLessThan(one.at(-1)! - 1);
+  await seamless(second);
+  expect(readdirSync(dirname(first.file)).filter((name) => name.startsWith("."))).toEqual([]);
+});
+
 describe.concurrent("recordings that have nothing to do with each other", () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
     const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });
@@ -355,31 +387,6 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
         expect(await provider.open(id)).toBe(0);
       }),
     );
-  });
-
-  test("the second of two programmes in a row has its beginning too", async () => {
-    const now = Date.now();
-    const common = { cid: "row", url: channel("row"), name: "La Une", e: now + 100_000 };
-    await host.call("rec:schedAdd", { ...common, title: "Un", s: now - 1000 });
-    await grown("row", 1_300_000);
-    await host.call("rec:schedAdd", { ...common, title: "Deux", s: Date.now(), ps: now + 90_000 });
-    await grown("row", 2_100_000);
-    await host.call("rec:stop", "row");
-    const first = await ended("row");
-    // More than what the first one leaves it.
-    await grown("row", first.bytes + 1_500_000);
-    const second = (await running("row"))!;
-    await host.call("rec:stop", "row");
-    expect([first.file, second.file]).toEqual([
-      expect.stringContaining("La Une - Un"),
-      expect.stringContaining("La Une - Deux"),
-    ]);
-    const [one, two] = [await pictures(first.file), await pictures(second.file)];
-    const end = one.at(-1)!;
-    expect(two[0]).toBeLessThan(end - 1);
-    expect(two.at(-1)).toBeGreaterThan(end + 0.5);
-    await seamless(second.file);
-    expect(readdirSync(dirname(first.file)).filter((name) => name.startsWith("."))).toEqual([]);
   });
 
   test("a recording and a download go on when the program is back", async () => {
@@ -438,7 +445,8 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
 
   test("after a restart a list is taken up where the file ends", async () => {
     const first = await startHost({ rooms: { config, recorder } });
-    const wish = { id: "list", url: channel("list", "m3u8"), name: "Liste", ms: 60_000 };
+    // The recorder counts what it missed by its own clock.
+    const wish = { id: "list", url: channel("list-speed1", "m3u8"), name: "Liste", ms: 60_000 };
     const { file } = (await first.call("rec:start", wish)) as Begun;
     await vi.waitUntil(() => statSync(file).size > 100_000, PATIENT);
     first.close();
@@ -522,7 +530,7 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
   test("segments come whole and once from a list that moves on: encrypted, as parts of a file, and broken off", async () => {
     const text = await (await fetch(channel("parts", "m3u8"))).text();
     const get = async (at: string) => Buffer.from(await (await fetch(provider.url + at)).arrayBuffer());
-    const parts = await Promise.all([...text.matchAll(/^\/.+$/gm)].map(([at]) => get(at)));
+    const parts = await Promise.all([...text.matchAll(/^\/.+$/gm)].slice(0, 8).map(([at]) => get(at)));
     const key = Buffer.from("0123456789abcdef");
     const lock = (part: Buffer, iv: string) => {
       const cipher = createCipheriv("aes-128-cbc", key, Buffer.from(iv.padStart(32, "0"), "hex"));
@@ -710,11 +718,12 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
       }
     })();
     await vi.waitUntil(() => provider.open(user), PATIENT);
-    const begun = performance.now();
     await planned(user, user);
     await watching;
     await grown(user, 1_000_000);
-    expect(performance.now() - begun).toBeLessThan(30_000);
+    // It pauses longer after each try.
+    const tries = (await provider.asked(user)).filter(({ agent }) => agent !== "node");
+    expect(tries.length).toBeLessThan(8);
     await host.call("rec:stop", user);
   });
 

@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { which } from "../../scripts/find.mjs";
+import { holdLimits } from "../../test/clock";
 import { startHost, type TestHost } from "../../test/host";
 import { type Provider, startProvider } from "../../test/provider";
 import type { ProbeInfo } from "../../web/js/types/playback";
@@ -10,9 +11,9 @@ import { room as relay } from "./relay";
 import { room as tx } from "./tx";
 
 const ffmpeg = which("ffmpeg") && which("ffprobe") ? (which("ffmpeg") as string) : "";
-vi.setConfig({ maxConcurrency: 12, testTimeout: 60_000 });
+vi.setConfig({ maxConcurrency: 4, testTimeout: 240_000 });
 /** For whatever must come, on any machine. */
-const PATIENT = { timeout: 40_000 };
+const PATIENT = { timeout: 120_000 };
 
 /** Runs a program on bytes. */
 const pipe = (program: string, args: string[], input?: Buffer) =>
@@ -34,8 +35,10 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
     res.writeHead(found ? 200 : 404).end(found);
   });
   let files = "";
+  let pass = (_ms: number) => {};
 
   beforeAll(async () => {
+    pass = holdLimits(5000);
     provider = await startProvider({ connections: 1 });
     host = await startHost({ rooms: { relay, tx } });
     await new Promise<void>((up) => server.listen(0, "127.0.0.1", up));
@@ -112,9 +115,16 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       await host.call("tx:prefetch", ahead.film());
       await vi.waitUntil(async () => (await ahead.asked()).length, PATIENT);
       await want();
-      // By itself it would give up after 8 s.
-      await vi.waitUntil(async () => (await ahead.asked())[0]?.end, { timeout: 5000 });
+      await vi.waitUntil(async () => (await ahead.asked())[0]?.end, PATIENT);
     }
+  });
+
+  test("a provider that answers nothing isn't waited for", async ({ my }) => {
+    await provider.fail({ how: "silence", user: my.user });
+    const info = probe(my.film());
+    await vi.waitUntil(async () => (await my.asked()).length, PATIENT);
+    pass(10_000);
+    expect(await info).toMatchObject({ ok: false, why: "late" });
   });
 
   test("a film being made behaves like a file: it has an end, and parts that can be asked for again", async ({
@@ -234,11 +244,6 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       expect((await host.load(path(gone.channel(provider.samples.live), live))).status).toBe(502);
       expect((await probe(my.film())).ok).toBe(false);
       expect(await probe("http://127.0.0.1:9/1.mkv")).toMatchObject({ ok: false, why: "closed" });
-    });
-
-    test("a provider that answers nothing isn't waited for", async ({ my }) => {
-      await provider.fail({ how: "silence", user: my.user });
-      expect(await probe(my.film())).toMatchObject({ ok: false, why: "late" });
     });
 
     test("a provider's playlist reaches nothing but the web", async ({ my }) => {

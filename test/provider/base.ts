@@ -25,6 +25,8 @@ export async function listen(
     server.once("error", failed);
     server.listen(port, "127.0.0.1", done);
   });
+  // A test that is slow to ask again would find its connection being closed.
+  server.keepAliveTimeout = 120_000;
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     async close() {

@@ -91,6 +91,8 @@ export interface Profile {
   shift: number;
   /** Days until its end. */
   days: number;
+  /** Seconds of a channel that pass in one. */
+  speed: number;
   stock: Stock;
 }
 
@@ -108,6 +110,7 @@ export function profile({ options, url, start }: House, user: string): Profile {
     connections: has.has("one") ? 1 : (options.connections ?? 2),
     shift: number("shift") ?? 0,
     days: has.has("expired") ? -12 : (number("days") ?? 214),
+    speed: number("speed") ?? options.speed ?? 1,
     stock: stock(sizes(size), url, options.today ? Math.floor(start / 1000) : undefined),
   };
 }

@@ -15,12 +15,21 @@ const EMPTY = Buffer.alloc(188, 0xff);
 EMPTY.set([0x47, 0x1f, 0xff, 0x10]);
 const FILL = Buffer.concat(Array.from({ length: 1000 }, () => EMPTY));
 
+/** The provider's own clock: whoever moves the host's in the same process would get hours of a channel at once. */
+const now = Date.now.bind(Date);
+
+/** How far the channels of a viewer are at a moment, in s, and how fast they go on. */
+function airing({ house, asked }: Call) {
+  const { speed } = profile(house, asked.user);
+  return { speed, airtime: (at = now()) => ((at - house.start) / 1000) * speed };
+}
+
 /** The newest part of an HLS channel. A stream that was cut or stalled gets no new ones. */
 function newest(call: Call, loop: Loop): number {
   const { trouble, since } = call;
   const stopped = trouble?.how === "cut" || trouble?.how === "stall";
-  const time = stopped ? Math.min(Date.now(), since + trouble.ms) : Date.now();
-  return Math.floor((time - call.house.start) / 1000 / loop.part);
+  const time = stopped ? Math.min(now(), since + trouble.ms) : now();
+  return Math.floor(airing(call).airtime(time) / loop.part);
 }
 
 /** What goes wrong in a stream, `ms` after its beginning. */
@@ -29,16 +38,17 @@ function flaws({ trouble }: Call, ms: number): Flaws {
   return { frozen: due && trouble.how === "freeze", mute: due && trouble.how === "mute" };
 }
 
-/** A channel, from a few seconds ago on, at the speed of the clock. */
+/** A channel, from a few seconds ago on, at the speed of the clock unless its viewer has another. */
 function broadcast(call: Call, loop: Loop) {
   const { res, asked, trouble } = call;
   asked.status = 200;
   res.writeHead(200, { "content-type": "video/mp2t", "cache-control": "no-cache" });
   res.flushHeaders();
-  const begun = Date.now();
-  const past = call.house.options.past ?? 4;
-  let n = Math.floor(((begun - call.house.start) / 1000 - past) / loop.part);
-  let now = loop.render(n, flaws(call, 0));
+  const begun = now();
+  const { past = 4 } = call.house.options;
+  const { speed, airtime } = airing(call);
+  let n = Math.floor((airtime() - past) / loop.part);
+  let part = loop.render(n, flaws(call, 0));
   let at = 0;
   const fill = (bytes: number) => {
     for (let left = Math.floor(bytes / 188) * 188; left > 0; left -= FILL.length)
@@ -47,25 +57,25 @@ function broadcast(call: Call, loop: Loop) {
   /** Sends all that was broadcast until now. */
   const send = () => {
     let sent = 0;
-    const time = (Date.now() - call.house.start) / 1000 / loop.part;
+    const time = airtime() / loop.part;
     while (n < time) {
-      const until = n + 1 <= time ? now.length : Math.floor((now.length * (time - n)) / 188) * 188;
-      if (until > at) res.write(now.subarray(at, until));
+      const until = n + 1 <= time ? part.length : Math.floor((part.length * (time - n)) / 188) * 188;
+      if (until > at) res.write(part.subarray(at, until));
       sent += until - at;
       at = until;
-      if (until < now.length) break;
-      now = loop.render(++n, flaws(call, Date.now() - begun));
+      if (until < part.length) break;
+      part = loop.render(++n, flaws(call, now() - begun));
       at = 0;
     }
     return sent;
   };
   fill(BURST - send());
   const timer = setInterval(() => {
-    const ms = Date.now() - begun;
+    const ms = now() - begun;
     if (trouble?.how === "cut" && ms >= trouble.ms) res.end();
     else if (trouble?.how === "half" && ms >= 1000) res.destroy();
     else if (res.writableNeedDrain || (trouble?.how === "stall" && ms >= trouble.ms)) return;
-    else fill((RATE * TICK) / 1000 - send());
+    else fill((RATE * speed * TICK) / 1000 - send());
   }, TICK);
   res.on("close", () => clearInterval(timer));
 }
@@ -83,7 +93,8 @@ function segments(call: Call, loop: Loop, id: string, from: number, to: number, 
 }
 
 const M3U8 = "application/vnd.apple.mpegurl";
-const WINDOW = 8;
+/** The parts that a list has. */
+const listed = ({ house }: Call, { part }: Loop) => Math.max(8, Math.ceil((house.options.past ?? 0) / part));
 
 function admit(call: Call, password = passwordOf(call.asked.user)): boolean {
   if (password === passwordOf(call.asked.user) && !barred(profile(call.house, call.asked.user))) return true;
@@ -108,7 +119,7 @@ export async function live(call: Call, _user: string, password: string, id: stri
   if (ext !== "m3u8") return broadcast(call, loop);
   const n = newest(call, loop);
   const over = call.trouble?.how === "cut" && Date.now() > call.since + call.trouble.ms;
-  text(call, segments(call, loop, id, n - WINDOW, n, over), M3U8);
+  text(call, segments(call, loop, id, n - listed(call, loop), n, over), M3U8);
 }
 
 /** A part of an HLS stream. The address carries a token that may run out. */
@@ -213,7 +224,7 @@ low.m3u8
     { high: "silent", low: "low", fra: "radio", eng: "eng", subs: "subs" }[file.replace(".m3u8", "")] ?? "";
   const loop = await call.house.media.live("plain");
   const n = newest(call, loop);
-  const list = segments(call, loop, `${id}.${kind}`, n - WINDOW, n);
+  const list = segments(call, loop, `${id}.${kind}`, n - listed(call, loop), n);
   text(call, kind === "subs" ? list.replace(/\.ts$/gm, ".vtt") : list, M3U8);
 }
 

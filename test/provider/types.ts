@@ -16,8 +16,10 @@ export interface ProviderOptions {
   control?: boolean;
   /** Streams that an account may have open at once (2). The word "one" in a user name makes it 1. */
   connections?: number;
-  /** Seconds of a channel's past that a viewer gets at once (4). */
+  /** Seconds of a channel's past that a viewer gets at once (4), and finds in a list (16). */
   past?: number;
+  /** Seconds of a channel that pass in one (1): whoever only waits for its data has it sooner. */
+  speed?: number;
   /** false: its own clips only, as on a machine without ffmpeg. */
   ffmpeg?: boolean;
   /** The newest titles were added just before the start, and not on a day that is always the same. */
@@ -40,7 +42,7 @@ export interface ProviderInfo {
    * Any user name is an account; the password is always the same but for one. The words of the name, cut at "-", say what the
    * account is like: refused, expired, banned, disabled, trial, one, empty, objects (lists come as objects),
    * untold (it doesn't say how many connections it allows), older (where there are too many, the older stream is dropped
-   * and not the newer one refused), signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), s<number> (entries), days<number> (until its end), forever, shift<minutes> (its XMLTV guide is wrong by that
+   * and not the newer one refused), signs (its password is "de#mo/1?%"), extgrp (its playlist has categories on lines of their own), stamps (and dates in the addresses of its archives), s<number> (entries), days<number> (until its end), forever, speed<number> (seconds of its channels that pass in one), shift<minutes> (its XMLTV guide is wrong by that
    * much). Other words make it unique.
    */
   account: Account;

@@ -17,6 +17,9 @@ const { samples, account } = provider;
 const user = "demo-one-scan";
 const url = (id: number) => `${account.h}/live/${user}/${account.p}/${id}.ts`;
 
+/** The provider has noticed that the last stream is over. */
+const free = () => vi.waitUntil(async () => !(await control.open(user)));
+
 /** The host's stream test, from the page. */
 let running = new AbortController();
 async function netTest(address: string): Promise<NetTestResult> {
@@ -27,6 +30,7 @@ async function netTest(address: string): Promise<NetTestResult> {
     const reader = answer.body!.getReader();
     while (bytes < 5000) bytes += (await reader.read()).value?.length ?? 5000;
     await reader.cancel();
+    await free();
   } catch {}
   return { ok: bytes > 0, bytes };
 }
@@ -68,9 +72,9 @@ test("a check can be stopped at once, and doesn't begin while the connection is 
   await control.fail({ how: "silence", user, path: "/live/" });
   checkFavs("all");
   await vi.waitUntil(() => $('#dDead [data-do="stop"]'));
-  await sleep(300);
+  await vi.waitUntil(async () => (await control.asked(user)).some((a) => /^\/live\//.test(a.path) && !a.end));
   press("Arrêter");
-  await vi.waitUntil(() => running.signal.aborted && !$("#dDead[open]"), { timeout: 1000 });
+  await vi.waitUntil(() => running.signal.aborted && !$("#dDead[open]"));
   await control.heal(user);
 
   const other = new AbortController();
@@ -113,12 +117,16 @@ test("a stream test borrows the only connection from the player, which then goes
   void setOpts({ maxConn: 1 });
   await ctx.play(S.ch[0]!);
   const plays = () => ctx.player.state === "playing";
-  await vi.waitUntil(plays, { timeout: 10_000 });
+  await vi.waitUntil(plays);
   const before = (await asked()).length;
   health(pane);
+  const test = vi
+    .spyOn(globalThis.appx!, "netTest")
+    .mockImplementation((at) => free().then(() => netTest(at)));
   press("Tester la chaîne en cours", pane);
-  await vi.waitUntil(() => read($(".diag-result", pane))?.includes("Verdict"), { timeout: 10_000 });
-  await vi.waitUntil(plays, { timeout: 10_000 });
+  await vi.waitUntil(() => read($(".diag-result", pane))?.includes("Verdict"));
+  test.mockRestore();
+  await vi.waitUntil(plays);
   const streams = (await asked()).slice(before);
   expect(streams.map((a) => a.others)).toEqual([0, 0]);
   ctx.stopPlayer();

@@ -207,7 +207,7 @@ test.each([
   const field = $<HTMLInputElement>("#setq")!;
   field.value = typed;
   field.dispatchEvent(new Event("input"));
-  await vi.waitFor(() => expect(texts("#setpane .set-row b")).toContain(label), { timeout: 2000 });
+  await vi.waitFor(() => expect(texts("#setpane .set-row b")).toContain(label));
   // Nobody reads through them all.
   expect(texts("#setpane .set-row b").length).toBeLessThan(13);
 });
@@ -222,7 +222,7 @@ test("after another language was chosen, a setting is found by its words", async
   };
   expect([find("taille des sous-titres"), find("subtitle size")]).toEqual([true, false]);
   void setOpt("lang", "en");
-  await vi.waitFor(() => expect(find("subtitle size")).toBe(true), { timeout: 3000 });
+  await vi.waitFor(() => expect(find("subtitle size")).toBe(true));
   void setOpt("lang", "fr");
 });
 

@@ -21,7 +21,7 @@ async function open(appx?: Appx, before?: (tab: Tab) => void): Promise<Tab> {
   const frame = document.createElement("iframe");
   Object.assign(window, { before });
   frame.srcdoc = `<script>appx = parent.appx; parent.before?.(window)</script><script type="module">
-    import * as store from "${new URL("./store.ts", import.meta.url)}";
+    import * as store from "${location.origin}/alone/web/js/store.ts";
     window.store = store;
   </script>`;
   window.appx = appx;

@@ -199,7 +199,7 @@ test("every row does what it says at once, after a restart too, and can be put b
       expect(isRead(k), `${k} is obeyed`).toBe(true);
       // The card of a channel waits for a moment in which nothing changes.
       const other = async () => expect((await picture()) !== seen, `${k} can be seen`).toBe(true);
-      if (seen) await vi.waitFor(other, { interval: 300, timeout: 5000 });
+      if (seen) await vi.waitFor(other, { interval: 300, timeout: 20_000 });
       await turn(k, was);
       expect(opt(k), k).toEqual(before);
       if (seen) await vi.waitFor(async () => expect(await picture()).toBe(seen), { interval: 300 });

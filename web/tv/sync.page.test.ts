@@ -282,7 +282,7 @@ test("a report of this television counts as sent once the account has it", async
   await syncNow();
   google.refuses = 2;
   void sessionReport();
-  await vi.waitUntil(() => said()?.startsWith("Le rapport arrivera"), { timeout: 10_000 });
+  await vi.waitUntil(() => said()?.startsWith("Le rapport arrivera"));
   expect(await syncNow()).toBe(true);
   expect(readDoc(google.text).doc.reps).toMatchObject([{ title: "Rapport de la TV", devName: "salon" }]);
   expect(opt("repOut")).toEqual([]);

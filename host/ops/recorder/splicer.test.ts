@@ -33,11 +33,12 @@ test("what doesn't go on where it stopped is kept whole, and counts as a gap", (
   expect(torn).toHaveBeenCalledTimes(1);
 });
 
-test("a reader doesn't wait for ever for the place of the cut", () => {
+test("a reader doesn't wait for ever for the place of the cut, but a provider may take its time to answer", () => {
   vi.useFakeTimers();
   const splicer = makeSplicer();
   splicer.push(parts(0, 1));
   splicer.cut(true);
+  vi.advanceTimersByTime(10_000);
   expect(sizeOf(splicer.push(parts(5, 6)))).toBe(0);
   vi.advanceTimersByTime(5000);
   expect(sizeOf(splicer.push(parts(6, 7)))).toBeGreaterThan(parts(5, 6).length);

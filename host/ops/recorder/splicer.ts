@@ -7,7 +7,7 @@ const SEARCH = 65_536;
 /** A single picture has less than this. */
 const LARGEST = 8 << 20;
 const BATCH = 256 << 10;
-/** After a cut, how much and how long the way back into the stream is searched for. */
+/** After a cut, how much is searched for the way back into the stream, and how long once something comes. */
 const MOST = 16 << 20;
 const LONGEST = 4000;
 
@@ -116,7 +116,8 @@ export function makeSplicer(torn: () => void = () => {}) {
   }
 
   function join(b: Buffer): Buffer[] {
-    const { since, parts } = joining!;
+    const { parts } = joining!;
+    joining!.since ||= Date.now();
     const mark = held[0]!.subarray(0, PACKET);
     for (let at = b.indexOf(mark); at >= 0; at = b.indexOf(mark, at + 1))
       if (at % PACKET === 0) {
@@ -126,7 +127,7 @@ export function makeSplicer(torn: () => void = () => {}) {
       }
     parts.push(b);
     joining!.size += b.length;
-    return joining!.size > MOST || Date.now() - since > LONGEST ? pass(release()) : [];
+    return joining!.size > MOST || Date.now() - joining!.since > LONGEST ? pass(release()) : [];
   }
 
   return {
@@ -155,7 +156,7 @@ export function makeSplicer(torn: () => void = () => {}) {
       const short = state === "search" ? rest : NOTHING;
       rest = NOTHING;
       state = "search";
-      if (again && held.length) joining = { since: Date.now(), size: 0, parts: [] };
+      if (again && held.length) joining = { since: 0, size: 0, parts: [] };
       return [...ready, short];
     },
 

@@ -105,6 +105,6 @@ test.each([
   ["menu", "dSet"],
 ])("the %s key of a phone opens what it stands for", async (key, id) => {
   globalThis.__andKey(key);
-  await vi.waitFor(() => expect($<HTMLDialogElement>(`#${id}`)?.open).toBe(true), { timeout: 3000 });
+  await vi.waitFor(() => expect($<HTMLDialogElement>(`#${id}`)?.open).toBe(true));
   $<HTMLDialogElement>(`#${id}`)!.close();
 });

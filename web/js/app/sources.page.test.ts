@@ -10,7 +10,7 @@ import { hold, memory } from "../../common/sources/deleted";
 import { drawNow } from "../changes";
 import { clock } from "../clock";
 import { checkReminders } from "../epgui";
-import { accountOf } from "../lib/deleted";
+import { accountOf, nothingDeleted } from "../lib/deleted";
 import { wideHash } from "../lib/hash";
 import { parseM3U } from "../lib/m3u";
 import { srcLabel } from "../lib/sources";
@@ -264,7 +264,8 @@ test("a server that swallows all questions at once is soon asked one by one", as
   const s = source({});
   // As many as a browser asks at once.
   await control.fail({ how: "silence", user: s.u, times: 6 });
-  const items = await load(s, {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const items = load(s, {
     ext: "ts",
     account: { ms: 500, first: false },
     playlist: 0,
@@ -272,7 +273,10 @@ test("a server that swallows all questions at once is soon asked one by one", as
     step() {},
     whole: async () => {},
   });
-  expect(items).toHaveLength(40);
+  await vi.waitUntil(async () => (await control.asked(s.u)).length === 6);
+  vi.advanceTimersByTime(500);
+  vi.useRealTimers();
+  expect(await items).toHaveLength(40);
 });
 
 test("the user stays where he is during a refresh, with what he has ticked", async () => {
@@ -648,6 +652,8 @@ test("a playlist with another password, name or token stays the same list, with 
 });
 
 test("a name that is given while a source is being put in place stays, and so do those of a backup", async () => {
+  // A source that had its id before would take the names along.
+  hold(nothingDeleted());
   const s = source({ kind: "m3u", url: "http://tv.example/1.m3u" });
   const placed = (name: string) => {
     const ready = async () => {

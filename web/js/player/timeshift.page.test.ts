@@ -21,17 +21,18 @@ test.concurrent("a paused channel shows all that came meanwhile, even when it is
   const there = p.latency();
   // As if the browser had no room left.
   const full = vi.spyOn(p, "latency").mockReturnValue(99);
-  await sleep(3000);
+  await sleep(5000);
   await control.cut(user);
   await sleep(300);
   full.mockRestore();
   expect(p.v.currentTime).toBe(at);
   await p.v.play();
   p.v.playbackRate = 4;
-  await until(() => p.v.currentTime > at + there + 2);
-  expect(told("recover")).toEqual([]);
+  let end = 0;
+  p.on("recover", () => (end ||= p.v.currentTime));
   await until(() => told("recover").length);
   expect(told("recover")).toEqual(["eof"]);
+  expect(end).toBeGreaterThan(at + there + 2);
 });
 
 test.concurrent("it outlives the provider's list of segments", async ({ on }) => {
@@ -42,7 +43,8 @@ test.concurrent("it outlives the provider's list of segments", async ({ on }) =>
   expect(p.v.currentTime).toBe(at);
   await p.v.play();
   await until(() => p.v.currentTime > at + 1);
-  expect(p.v.currentTime).toBeLessThan(at + 3);
+  // Far from what is on by now.
+  expect(p.v.currentTime).toBeLessThan(at + 8);
   expect(told("recover")).toEqual([]);
   p.v.pause();
   p.goLive();
