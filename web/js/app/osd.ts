@@ -54,8 +54,10 @@ function bannerQ(): void {
 }
 
 export function showBanner(c: CatalogItem): void {
-  // On a phone it would cover the small picture above the list.
-  const small = document.body.classList.contains("narrow") && !document.fullscreenElement;
+  // It would cover a small picture, such as the one above a phone's list.
+  const small =
+    !document.fullscreenElement &&
+    (stage.classList.contains("least") || document.body.classList.contains("narrow"));
   if (!isLive(c) || !opt("banner") || small) return hideBanner();
   const now = nowOf(c);
   const next = now ? nextOf(c) : nextUp(c);
