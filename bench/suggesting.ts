@@ -2,6 +2,7 @@ import { sportNow } from "../web/common/guide/sport";
 import { homeRecs, newTitles, type Offer } from "../web/common/titles/recs";
 import { type RecEntry, versionKey } from "../web/js/lib/recmatch";
 import { titleInfo } from "../web/js/lib/title";
+import { HOUR } from "../web/js/lib/units";
 import { S, setOpt } from "../web/js/store";
 import type { CatalogItem } from "../web/js/types/catalog";
 import type { Programme } from "../web/js/types/guide";
@@ -22,7 +23,6 @@ export interface Suggesting {
   again: number;
 }
 
-const HOUR = 3_600_000;
 const TITLES = [
   "Ligue 1 : PSG - OM",
   "Journal",

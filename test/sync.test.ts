@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { redate } from "../web/js/lib/redate";
 import { docText, readDoc } from "../web/js/lib/syncdoc";
 import { lacksShared } from "../web/js/lib/syncshared";
+import { DAY, MINUTE } from "../web/js/lib/units";
 import { Device, type File } from "./sync/device";
 import { Pc } from "./sync/pc";
 import { Shared } from "./sync/shared";
@@ -18,8 +19,6 @@ import { Diary, type Dice, dice, judge, PROVIDERS } from "./sync/world";
 
 const RUNS = Number(process.env["SYNC_RUNS"]) || 40;
 const PATIENCE = 120_000 + RUNS * 100;
-const MINUTE = 60_000;
-const DAY = 1440 * MINUTE;
 const START = Date.UTC(2026, 0, 1);
 
 /** How far clocks are ahead. */

@@ -4,6 +4,7 @@ import type { Memory } from "../host/ops/recorder/memory";
 import { makeSchedules } from "../host/ops/recorder/schedules";
 import { makeClock } from "../web/js/lib/clock";
 import { localTime } from "../web/js/lib/localtime";
+import { DAY, HOUR, MINUTE } from "../web/js/lib/units";
 import { breathe } from "../web/js/slices";
 import type { ItemId } from "../web/js/types/catalog";
 import type { GuideMaps, Programme } from "../web/js/types/guide";
@@ -14,9 +15,6 @@ import type { RecordingStart } from "../web/js/types/recording";
  * of the recordings. The account has one connection.
  */
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 /** Margins end at whole steps. From four in the morning to seven in the evening nothing happens. */
 const STEP = 30_000;
 const QUIET = 10 * MINUTE;

@@ -3,6 +3,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { hold } from "../../web/js/lib/bag";
+import { MINUTE } from "../../web/js/lib/units";
 import { address, same } from "../guard";
 import { whole, within } from "../net";
 import { type MakeRoom, num, strings, webUrl } from "../room";
@@ -12,7 +13,6 @@ import { openStore } from "./images/store";
 const MOST = 20 << 20;
 /** A browser unpacks a picture to four bytes a pixel, however small it is shown. */
 const MOST_PIXELS = 40_000_000;
-const MINUTE = 60_000;
 
 /** What a picture's first bytes say. Servers often name it wrongly, and some send a page in its place. */
 const KINDS: [RegExp, string][] = [

@@ -4,6 +4,7 @@ import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { which } from "../../scripts/find.mjs";
 import { isAwaited } from "../../web/js/lib/recrules";
+import { HOUR } from "../../web/js/lib/units";
 import type { EventName, HostEvents } from "../../web/js/types/host";
 import type { RecordingPlan, RecordingStart } from "../../web/js/types/recording";
 import { openClock } from "../clock";
@@ -24,7 +25,6 @@ import { first } from "./tx/first";
 const FAREWELL = 5000;
 /** How long the last data may take to its file when the program ends. */
 const PATIENCE = 10_000;
-const HOUR = 3_600_000;
 
 const isPath = (v: unknown): v is string => str(v) && isAbsolute(v);
 const stream = (url: string): boolean => webUrl(url) || /^stalker:/i.test(url);

@@ -1,3 +1,4 @@
+import { DAY } from "../../web/js/lib/units";
 import { dice, type Station, type Stock, sizes, stock } from "./catalogue";
 import { PLOTS, title } from "./words";
 
@@ -10,7 +11,6 @@ export interface Slot {
   desc: string;
 }
 
-const DAY = 86_400_000;
 /** Days begin at 3 in the morning in Paris. */
 const DAWN = 2 * 3_600_000;
 const LENGTHS = [30, 55, 25, 90, 110, 45, 60, 20, 52, 95];

@@ -1,3 +1,4 @@
+import { DAY, HOUR } from "../../web/js/lib/units";
 import { episodeId, FIRST, type Stock, sizes, stock } from "./catalogue";
 import type { ProviderInfo } from "./types";
 
@@ -5,10 +6,6 @@ import type { ProviderInfo } from "./types";
  * Somebody who has watched the sample account for a while: what his device remembers of it. The demonstration begins
  * with that, because an empty home shows nothing of what it can do.
  */
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 
 /** Places in the provider's lists. */
 const CHANNELS = [1, 22, 13, 33, 3, 45, 9, 11, 28, 56, 43, 7];

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { type TestContext, test } from "vitest";
 import type { Ctx } from "../../web/js/app/ctx";
+import { HOUR } from "../../web/js/lib/units";
 import type { Player } from "../../web/js/player";
 import { KEY } from "../../web/js/store";
 import { forgetNotices, type Program, press, startProgram, told } from "../program";
@@ -9,7 +10,6 @@ import { forgetNotices, type Program, press, startProgram, told } from "../progr
 
 declare const __vyn: { player: Player; ctx: Ctx };
 
-const HOUR = 3_600_000;
 const MARGIN = 120_000;
 
 interface Way {

@@ -5,6 +5,7 @@ import { hasToday, isKept } from "./lib/copies";
 import { encrypt } from "./lib/crypt";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { maskUrl } from "./lib/redact";
+import { HOUR } from "./lib/units";
 import { mayDo, mayOpen } from "./profiles";
 import { tellLost } from "./srcui";
 import { boot, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
@@ -233,7 +234,6 @@ export async function importFavs(): Promise<void> {
 // Every day
 
 const DAY = "vyn_bk";
-const HOUR = 3_600_000;
 
 /** Hands the host the day's copy, in place of an earlier one only when it is to be made `anew`. */
 async function copy(anew: boolean): Promise<void> {

@@ -4,6 +4,7 @@ import { hear } from "./changes";
 import { configured, expired, lastSync, login, run, status, user, welcome } from "./cloud/account";
 import { onDevice, onSignedIn } from "./cloud/device";
 import { type Shell, shell, use } from "./cloud/shell";
+import { DAY } from "./lib/units";
 import { opt, S, setOpt } from "./store";
 import { $ } from "./util";
 
@@ -46,7 +47,7 @@ async function inviteSoon(): Promise<void> {
   }
 }
 
-const WEEK = 7 * 86_400_000;
+const WEEK = 7 * DAY;
 
 /** Asks for another sign-in where one lacks something. */
 async function reconnect(): Promise<void> {

@@ -9,11 +9,11 @@ import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { clock } from "./clock";
 import { checkReminders, openGuide, replay, toggleReminder } from "./epgui";
+import { HOUR } from "./lib/units";
 import { boot, opt, S, setOpt } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import { $, $$ } from "./util";
 
-const HOUR = 3_600_000;
 /** Ten in the evening. */
 const NOW = new Date(2026, 4, 12, 22).getTime();
 const c = item("x1", "Une", { group: "Général", tvg: "une", arch: 1, ad: 3 });

@@ -7,11 +7,11 @@ import { st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { open } from "./grid";
+import { HOUR } from "./lib/units";
 import { S } from "./store";
 import type { Programme } from "./types/guide";
 import { $, $$ } from "./util";
 
-const HOUR = 3_600_000;
 const NOW = new Date(2026, 4, 12, 14, 47).getTime();
 const at = (hours: number) => new Date(2026, 4, 12).getTime() + hours * HOUR;
 /** The guide is an hour early. */

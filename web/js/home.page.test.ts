@@ -9,6 +9,7 @@ import * as Cloud from "./cloud";
 import { afterEnd } from "./home";
 import { lookForEpisodes } from "./home/followed";
 import { newPin } from "./lib/pin";
+import { DAY } from "./lib/units";
 import { opt, S, type State, setOpt, setPos } from "./store";
 import type { CatalogItem, ItemType, Source } from "./types/catalog";
 import type { ResumePoint } from "./types/playback";
@@ -16,7 +17,6 @@ import { $, $$ } from "./util";
 
 /* The home with the whole shell behind it. Nobody outside answers. */
 
-const DAY = 86_400_000;
 const account = { ...inject("provider").account, u: "demo-home" };
 const source = (id: string, more: Partial<Source> = {}): Source => ({
   ...{ id, kind: "xt", name: id, at: 1, on: true, h: `http://${id}.tv`, u: "me", p: "pw" },

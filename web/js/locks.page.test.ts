@@ -18,6 +18,7 @@ import { replay } from "./epgui";
 import { channelCard } from "./home/cards";
 import { today } from "./lib/kids";
 import { newPin } from "./lib/pin";
+import { MINUTE } from "./lib/units";
 import * as Locks from "./locks";
 import { Player } from "./player";
 import { openSrc } from "./srcui";
@@ -29,7 +30,6 @@ import { $, $$ } from "./util";
 
 /* Whatever is locked is locked on every way to a picture that this face has. */
 
-const MINUTE = 60_000;
 const NOW = new Date(2026, 4, 12, 20).getTime();
 
 const channel = (n: number, name: string, group: string) =>

@@ -8,6 +8,7 @@ import { hear, tell } from "./changes";
 import { inCurfew } from "./lib/curfew";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { isAwaited } from "./lib/recrules";
+import { MINUTE } from "./lib/units";
 import { onItsWay } from "./page/pressed";
 import { forgotten, mayDo, pick } from "./profiles";
 import { curProfile, opt, S, setOpt } from "./store";
@@ -117,8 +118,6 @@ export async function enter(): Promise<void> {
 }
 
 // Children
-
-const MINUTE = 60_000;
 
 /** An adult lets a child stay up. */
 const late = permit(() => S.prof);

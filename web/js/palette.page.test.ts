@@ -4,11 +4,11 @@ import { desktop, item, reset, texts } from "../../test/desktop";
 import { provide } from "./app/ctx";
 import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
+import { HOUR } from "./lib/units";
 import { open, pickChannel } from "./palette";
 import { opt, S } from "./store";
 import { $ } from "./util";
 
-const HOUR = 3_600_000;
 const many = Array.from({ length: 10 }, (_, i) => item(`n${i}`, `La Une ${i}`));
 const tf1 = item("t", "FR| TF1 HD", { tvg: "tf1" });
 const film = item("v1", "FR - Une vie (2019)", { type: "film", group: "FR | Drame" });

@@ -8,6 +8,7 @@ import { chChanged, st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { clock } from "./clock";
+import { HOUR, MINUTE } from "./lib/units";
 import { addChannel, count } from "./multiview";
 import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui";
 import { tick } from "./recui/plan";
@@ -18,8 +19,6 @@ import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording }
 import { closePop } from "./ui";
 import { $, $$ } from "./util";
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 /** A Friday. */
 const NOW = new Date(2026, 4, 15, 21).getTime();
 

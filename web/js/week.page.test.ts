@@ -15,6 +15,7 @@ import { holdGuide } from "./app/epg";
 import { player } from "./app/video";
 import { tell } from "./changes";
 import { checkReminders, openGuide, toggleReminder } from "./epgui";
+import { HOUR, MINUTE } from "./lib/units";
 import { addRule, applyRules, openPlan } from "./recui";
 import { tick } from "./recui/plan";
 import { breathe } from "./slices";
@@ -23,8 +24,6 @@ import type { Source } from "./types/catalog";
 import type { Appx, HostEvents } from "./types/host";
 import { $ } from "./util";
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 /** How many hours the guide is early. The user has said so. */
 const EARLY = 1;
 

@@ -3,6 +3,7 @@ import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
 import { splitMarks } from "../js/lib/names";
 import { asIs } from "../js/lib/translate";
+import { DAY } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { count, hours, html, ic, initials, insert, type Markup, make, nameLine, timeFr } from "../js/util";
@@ -24,7 +25,7 @@ import { askLater, isFast, wasSeen } from "./ui";
 /** Width asked for posters: sharp also while the selected one is larger. */
 const POSTER_W = 280;
 const LOGO_W = 240;
-const FRESH = 14 * 86_400_000;
+const FRESH = 14 * DAY;
 
 /** Share of a programme that is over, 0 to 100. */
 export const pct = (p?: Programme | null): number => (p ? elapsed(p) : 0);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { asIs } from "../js/lib/translate";
+import { DAY } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import {
   addHist,
@@ -32,7 +33,6 @@ import {
 import { indexAhead } from "./data/catalog";
 import { progressOf } from "./main/play";
 
-const DAY = 86_400_000;
 const H = "http://tv.test";
 
 const item = (name: string, more: Partial<CatalogItem> = {}): CatalogItem => ({

@@ -1,5 +1,6 @@
 import { type UpcomingEpisode, upcomingList, upcomingRefresh } from "../common/titles/upcoming";
 import { checkEpisodes, newlyMarked } from "../js/lib/newepisodes";
+import { HOUR, SECOND } from "../js/lib/units";
 import { unasked } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import { sleep } from "../js/util";
@@ -11,8 +12,6 @@ import { toast } from "./ui";
 
 /* The series that the user follows: their new episodes, and those to come. */
 
-const SECOND = 1000;
-const HOUR = 3600 * SECOND;
 const MOST_ASKED = 25;
 const MOST_FOLLOWED = 60;
 /** So many are announced at a time. */

@@ -4,6 +4,7 @@ import { GENRES } from "../js/lib/genre";
 import { beside, cellText, HALF_HOUR, halfHour, isOn, midnight } from "../js/lib/guidegrid";
 import { longDay } from "../js/lib/locale";
 import { asIs } from "../js/lib/translate";
+import { DAY, MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { $, count, draw, hours, html, s } from "../js/util";
@@ -17,8 +18,6 @@ import { isScheduled, recFromGuide, unrecord } from "./rec";
 import { hasReminder, remindOf } from "./remind";
 import { announce, askLater, type ChoiceItem, choose, Layer, popLayer, pushLayer, toast } from "./ui";
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 /** Guides know nothing beyond. */
 const PAST = 5 * DAY;
 const FUTURE = 3 * DAY;

@@ -2,6 +2,7 @@ import "../css/tv.css";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
+import { HOUR } from "../js/lib/units";
 import { setOpts } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
@@ -14,7 +15,6 @@ import { customize } from "./home/choices";
 import { installMenus } from "./main/menus";
 import { $, $$, back, depth, Menu, popLayer, setBase, whenIdle } from "./ui";
 
-const HOUR = 3_600_000;
 const item = (type: "live" | "film" | "serie", n: number, more: Partial<CatalogItem> = {}): CatalogItem => ({
   id: `${type}${n}`,
   type,

@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { read } from "../../test/read";
 import { newPin } from "../js/lib/pin";
+import { HOUR } from "../js/lib/units";
 import type { CatalogItem, Source } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
 import { $, $$, draw, html } from "../js/util";
@@ -10,7 +11,6 @@ import { backupNow, exportM3U, installBackups, restore } from "./maint";
 import { cur } from "./profiles";
 import { Screen, setBase } from "./ui";
 
-const HOUR = 3_600_000;
 const SOURCE: Source = { id: "a", kind: "m3u", name: "", url: "http://tv.test/l.m3u", at: 0 };
 /** The codes that the viewer gives, in turn; after that he goes back. */
 const typed: string[] = [];

@@ -4,6 +4,7 @@ import "../css/tv.css";
 import { read } from "../../test/read";
 import { sharedWhen } from "../common/people/account";
 import { newPin } from "../js/lib/pin";
+import { MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Profile } from "../js/types/state";
 import { $, $$, draw, html } from "../js/util";
@@ -28,8 +29,6 @@ import {
   unlocked,
 } from "./profiles";
 import { back, depth, popLayer, Screen, setBase } from "./ui";
-
-const MINUTE = 60_000;
 
 /** What the user types into the fields that open, in turn; after that he goes back. */
 const typed: string[] = [];

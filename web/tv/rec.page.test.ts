@@ -3,6 +3,7 @@ import "../css/tv.css";
 import { read } from "../../test/read";
 import { onPlayer } from "../common/playing/hostplayer";
 import { tell as changed } from "../js/changes";
+import { HOUR, MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Android, HostEvents, Rec } from "../js/types/host";
 import type { Picture } from "../js/types/playback";
@@ -26,8 +27,6 @@ import {
 import { recRows } from "./rec/rows";
 import { depth, Menu, popLayer, Screen, setBase } from "./ui";
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 const NOW = new Date("2026-12-24T20:00").getTime();
 const channel = (id: string): CatalogItem => ({
   ...{ id, name: id.toUpperCase(), tvg: id, logo: "", group: "TV", url: `http://tv.test/${id}.ts` },

@@ -1,4 +1,5 @@
 import { hear } from "../js/changes";
+import { HOUR } from "../js/lib/units";
 import { C } from "./ctx";
 import { followRecorder, recOk, recToggle } from "./rec/now";
 import { applyRules, isScheduled, recPlan, recProgram, unrecord } from "./rec/plan";
@@ -29,8 +30,6 @@ export {
   unrecord,
 } from "./rec/plan";
 export { type RecRow, recRow, recRows } from "./rec/rows";
-
-const HOUR = 3_600_000;
 
 /** What the host's player has planned or called off: one after the other, as it was pressed. */
 let planned: Promise<unknown> = Promise.resolve();

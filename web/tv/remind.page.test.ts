@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { read } from "../../test/read";
 import { tell } from "../js/changes";
+import { MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, NativeHost } from "../js/types/host";
 import { $, draw, html } from "../js/util";
@@ -9,7 +10,6 @@ import { D, reindex, S, setOpt } from "./data";
 import { hasReminder, installReminders, toggleReminder } from "./remind";
 import { Layer, popLayer, pushLayer, Screen, setBase } from "./ui";
 
-const MINUTE = 60_000;
 const tf1: CatalogItem = { id: "c", name: "TF1", tvg: "tf1", logo: "", group: "TV", url: "http://tv.test/1" };
 const m6: CatalogItem = { ...tf1, id: "d", name: "M6" };
 const show = (t: string, minutes: number) => {

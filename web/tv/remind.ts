@@ -6,6 +6,7 @@ import { guideFollower } from "../js/lib/epg";
 import { minutesLeft } from "../js/lib/itemrules";
 import { sameAiring } from "../js/lib/occur";
 import { isShown } from "../js/lib/recrules";
+import { MINUTE } from "../js/lib/units";
 import { mine } from "../js/store";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import type { GuideOffset, Programme } from "../js/types/guide";
@@ -19,7 +20,6 @@ import { choose, depth, handsOff, toast, whenIdle } from "./ui";
 
 /* Reminders of programmes to come. Their starts are shown times here. */
 
-const MINUTE = 60_000;
 /** The host's own alarm waits a little: the open application speaks first, and takes it back. */
 const ALARM_AFTER = 45_000;
 

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import "../css/tv.css";
 import { today } from "../js/lib/kids";
+import { HOUR } from "../js/lib/units";
 import type { Options } from "../js/store";
 import type { CatalogItem, ItemType } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
@@ -28,7 +29,6 @@ import { REC, recRows } from "./rec";
 import { installReminders } from "./remind";
 
 const NOON = new Date(2026, 4, 12, 12).getTime();
-const HOUR = 3_600_000;
 
 const item = (id: string, type: ItemType, name: string): CatalogItem => ({
   ...{ id, type, name, group: "Soirées", logo: "", tvg: "x", url: `http://tv.test/${id}.ts` },

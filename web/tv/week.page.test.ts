@@ -14,6 +14,7 @@ import {
 } from "../../test/week";
 import { tell } from "../js/changes";
 import { localTime } from "../js/lib/localtime";
+import { MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Appx, HostEvents } from "../js/types/host";
 import { $, draw, html } from "../js/util";
@@ -23,8 +24,6 @@ import { holdGuide } from "./data/epg/look";
 import { installRec, recProgram, recRule } from "./rec";
 import { installReminders, toggleReminder } from "./remind";
 import { Screen, setBase } from "./ui";
-
-const MINUTE = 60_000;
 
 let end = (_: HostEvents["rec:end"]) => {};
 const recorder = makeRecorder((id) => {

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
+import { DAY } from "../../../web/js/lib/units";
 import { makeFolder, put } from "../../files";
 
 interface Kept {
@@ -11,7 +12,6 @@ interface Kept {
   sound?: true;
 }
 
-const DAY = 86_400_000;
 const fileOf = (url: string) => createHash("sha256").update(url).digest("hex").slice(0, 40);
 
 /** How full it may be, as a part of what is allowed, after making room. */

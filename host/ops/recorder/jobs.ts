@@ -5,6 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Clock } from "../../../web/js/lib/clock";
 import { causeOf } from "../../../web/js/lib/refusals";
 import { accountOf } from "../../../web/js/lib/streams";
+import { HOUR } from "../../../web/js/lib/units";
 import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
 import type { RecordingStart, RunningRecording } from "../../../web/js/types/recording";
 import { slept, uptime } from "../../clock";
@@ -92,7 +93,7 @@ const STEADY = 10_000;
 const FIRST = 12_000;
 /** A recording without a schedule goes on when the host is back so soon. */
 const BACK_SOON = 10 * 60_000;
-const LONGEST = 24 * 3_600_000;
+const LONGEST = 24 * HOUR;
 /** The next programme on a channel begins so soon after the one before. */
 const OVERLAP = 30_000;
 /** What two files of one recording have in common. */

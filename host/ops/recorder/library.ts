@@ -2,6 +2,7 @@ import { type FileHandle, open, readdir, rename, rm, stat } from "node:fs/promis
 import { dirname, isAbsolute, join, parse } from "node:path";
 import type { Clock } from "../../../web/js/lib/clock";
 import { localTime } from "../../../web/js/lib/localtime";
+import { DAY } from "../../../web/js/lib/units";
 import type { LibraryFile } from "../../../web/js/types/recording";
 import { explain, inside, ownFolder, reachFolder } from "../../files";
 import { askFolder } from "../../keeper";
@@ -13,7 +14,6 @@ import { spare } from "./tape";
 const MEDIA = /\.(ts|mp4|m4v|mkv|webm|avi|mov|mpe?g|flv|wmv|aac|mp3)$/i;
 /** A recording carries its start in its name. Only such files are ever tidied away: the folder may hold others. */
 const RECORDING = / \d{4}-\d\d-\d\d \d\dh\d\d( \(\d+\))?\.\w+$/;
-const DAY = 86_400_000;
 const FRESH = 10 * 60_000;
 /** By age nothing is tidied away so soon after a start, when the clock may be wrong, nor after another limit was chosen. */
 export const SURE = 10 * 60_000;

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeClock } from "../../../web/js/lib/clock";
 import { comingOcc, nextOcc } from "../../../web/js/lib/occur";
+import { MINUTE } from "../../../web/js/lib/units";
 import type { RecordingPlan, RecordingSchedule } from "../../../web/js/types/recording";
 import type { Memory } from "./memory";
 import { makeSchedules } from "./schedules";
 
 const at = (text: string) => new Date(text).getTime();
-const MINUTE = 60_000;
 
 let memory: Memory;
 let recording: Set<string>;

@@ -1,3 +1,4 @@
+import { DAY } from "../../js/lib/units";
 import { opt, setOpt } from "../../js/store";
 import type { SyncTransport } from "../../js/types/sync";
 
@@ -7,8 +8,6 @@ import type { SyncTransport } from "../../js/types/sync";
  */
 
 type Place = SyncTransport["id"];
-
-const DAY = 86_400_000;
 
 /** Notes how an exchange ended. Of several that fail, the first one's date counts. */
 export function noteExchange(place: Place, failed: boolean): void {

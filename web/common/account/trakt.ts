@@ -15,6 +15,7 @@ import {
   type TraktToken,
   watchlist,
 } from "../../js/lib/trakt";
+import { HOUR } from "../../js/lib/units";
 import { inSlices } from "../../js/slices";
 import { decPw, encPw, mine, opt, S, saveNow, setOpt, setOpts, unasked } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -23,8 +24,6 @@ import { sleep } from "../../js/util";
 import { webReq } from "../sources/webreq";
 
 /* The user's Trakt account on this device: what he watches goes there, what he wants to watch comes from there. */
-
-const HOUR = 3_600_000;
 
 const clear = (kept: string): string => decPw(kept).trim();
 

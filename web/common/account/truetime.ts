@@ -1,5 +1,6 @@
 import { mendDates } from "../../js/lib/syncdoc";
 import { FIRST_DATE } from "../../js/lib/synchide";
+import { MINUTE } from "../../js/lib/units";
 import { opt } from "../../js/store";
 import type { SyncDoc } from "../../js/types/sync";
 import { sleep } from "../../js/util";
@@ -8,8 +9,6 @@ import { sleep } from "../../js/util";
  * The time by which devices agree on how old something is. A device's own clock may be wrong by months, and what it
  * takes for old would be forgotten everywhere: so whoever answers from elsewhere is believed more.
  */
-
-const MINUTE = 60_000;
 
 /** Changes when the clock is set, or stood still in a standby. */
 const setting = (): number => Date.now() - performance.now();

@@ -4,6 +4,7 @@ import { normName } from "../../js/lib/names";
 import { summary } from "../../js/lib/perf";
 import { serverName, srcLabel } from "../../js/lib/sources";
 import { createTelem, type TelemetryClient, type TelemetryHooks } from "../../js/lib/telem";
+import { HOUR } from "../../js/lib/units";
 import { request } from "../../js/net";
 import { opt, S } from "../../js/store";
 import type { DeviceEnv } from "../../js/types/host";
@@ -103,7 +104,7 @@ function subs(): SubSummary[] {
 // Commands
 
 const AGAIN = 30_000;
-const LONGEST = 4 * 3_600_000;
+const LONGEST = 4 * HOUR;
 
 /** Does something once nothing plays, and in any case after four hours. True when that is now. */
 export function whenFree(playing: () => boolean, act: () => unknown): boolean {

@@ -1,4 +1,5 @@
 import { together } from "../../js/lib/pending";
+import { HOUR } from "../../js/lib/units";
 import { holdUpdate } from "../../js/lib/updates";
 import { markInstall } from "../../js/lib/updwatch";
 import { opt, setOpt, unasked } from "../../js/store";
@@ -80,5 +81,5 @@ export function lookAhead(first: number, look: () => unknown): void {
   if (!canUpdate()) return;
   const now = unasked(() => void (opt("updMode") !== "manual" && look()));
   setTimeout(now, first);
-  setInterval(now, 12 * 3_600_000);
+  setInterval(now, 12 * HOUR);
 }

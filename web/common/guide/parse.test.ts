@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
+import { HOUR } from "../../js/lib/units";
 import type { GuideParseRequest } from "../../js/types/guide";
 import { guideReader, parseGuide } from "./parse";
 
-const HOUR = 3_600_000;
 const NOW = Date.UTC(2024, 0, 31, 20, 30);
 const ask = (o: Partial<GuideParseRequest> = {}) => ({ now: NOW, off: 0, ar: [], ...o });
 const bytes = (text: string) => new TextEncoder().encode(text);

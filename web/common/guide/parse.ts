@@ -3,6 +3,7 @@ import { iconUrl } from "../../js/lib/epglogos";
 import { tidy } from "../../js/lib/epgtidy";
 import { genreOf } from "../../js/lib/genre";
 import { normName } from "../../js/lib/names";
+import { DAY, HOUR, MINUTE } from "../../js/lib/units";
 import {
   attribute,
   element,
@@ -14,9 +15,6 @@ import {
 } from "../../js/lib/xmlbytes";
 import type { GuideParseRequest, GuideParseResult, Programme } from "../../js/types/guide";
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 const MIB = 1024 * 1024;
 /** Of an element that grows beyond this, only the last part stays: the next one may begin there. */
 const LONGEST = 8_000_000;

@@ -1,10 +1,10 @@
 import { clock } from "../../js/clock";
+import { MINUTE } from "../../js/lib/units";
 import { opt, S, save, setOpt } from "../../js/store";
 import type { Reminder } from "../../js/types/state";
 
 /* When reminders ring and when they are forgotten, on every device of the account. */
 
-const MINUTE = 60_000;
 /** A programme that began longer ago isn't announced any more. */
 export const LATE = 10 * MINUTE;
 /** For so long a reminder outlives its start: the guide may show it hours off for a while. */

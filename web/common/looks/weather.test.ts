@@ -1,12 +1,12 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startOutside } from "../../../test/outside";
 import { type Visit, visit } from "../../../test/outside/remote";
+import { MINUTE } from "../../js/lib/units";
 import { current, type WeatherRecord, wmo } from "../../js/lib/weather";
 
 const services = await startOutside({ control: true });
 afterAll(services.close);
 
-const MINUTE = 60_000;
 let outside: Visit;
 let weather: typeof import("./weather");
 let store: typeof import("../../js/store");

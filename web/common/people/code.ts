@@ -3,6 +3,7 @@ import type { Backup } from "../../js/lib/backup";
 import { codeOf } from "../../js/lib/copies";
 import { s } from "../../js/lib/locale";
 import { isCode, newPin, pinPassed, pinPause, tryPin } from "../../js/lib/pin";
+import { MINUTE } from "../../js/lib/units";
 import { opt, S, saveNow } from "../../js/store";
 import type { Profile } from "../../js/types/state";
 import { isLast, isShared, noteLast } from "./account";
@@ -11,7 +12,6 @@ import { permit } from "./permit";
 
 /* The parental code: asked for, chosen, changed, given up, and what it opens for a while. */
 
-const MINUTE = 60_000;
 const LASTS = 5 * MINUTE;
 
 /** How a face speaks with its user. */

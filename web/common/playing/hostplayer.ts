@@ -2,6 +2,7 @@ import { hear } from "../../js/changes";
 import { add, cancel } from "../../js/lib/perf";
 import { onAirInfo } from "../../js/lib/playerinfo";
 import { robAdd } from "../../js/lib/robday";
+import { MINUTE } from "../../js/lib/units";
 import { decPw, getPos, opt, setOpt } from "../../js/store";
 import type { Source } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
@@ -46,7 +47,6 @@ export function zapAhead(source: Source | null | undefined, recordings: number):
   return choice === "on" || (choice === "auto" && (source?.info?.maxc ?? 0) - recordings >= 3);
 }
 
-const MINUTE = 60_000;
 /** So many places of a film, each within a minute of the one before, are told regularly. */
 const REGULAR = 5;
 /** What the player says itself of a pause, the places of the film told in a row, and when the last one was. */

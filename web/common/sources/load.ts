@@ -4,6 +4,7 @@ import { notList } from "../../js/lib/m3u";
 import { Refusal, sentence } from "../../js/lib/refusals";
 import { keepGroups, sourceId } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
+import { DAY, MINUTE } from "../../js/lib/units";
 import { xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
 import { inTurns } from "../../js/slices";
 import { S, srcOf } from "../../js/store";
@@ -17,8 +18,6 @@ import { stkReq } from "./portal";
 import { openLists } from "./xtream.client";
 import type { ListName } from "./xtream.worker";
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 /** A list becomes a text before it is read, and no text is longer. */
 const MOST = 2 ** 29;
 

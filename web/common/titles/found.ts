@@ -20,10 +20,6 @@ declare module "../../js/types/state" {
 export type CacheName = "tid" | "tart" | "tlogo" | "tst" | "tcoll" | "cph" | "rcm" | "gpop";
 export type Cache<E> = Record<string, E | undefined>;
 
-export const MINUTE = 60_000;
-export const HOUR = 60 * MINUTE;
-export const DAY = 24 * HOUR;
-
 export function cacheOf<E>(name: CacheName): Cache<E> {
   const state: FeatureState = S;
   return (state[name] ??= {}) as Cache<E>;

@@ -3,6 +3,7 @@ import { startOutside } from "../../../test/outside";
 import { type Visit, visit } from "../../../test/outside/remote";
 import { alike, popular, TMDB_KEY } from "../../../test/outside/tmdb";
 import { byId, type Work } from "../../../test/outside/works";
+import { DAY } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Offer } from "./recs";
 
@@ -17,7 +18,6 @@ let store: typeof import("../../js/store");
 let visits = 0;
 const told = vi.fn();
 
-const DAY = 86_400_000;
 const YESTERDAY = Date.now() - DAY;
 const item = (w: Work, more: Partial<CatalogItem> = {}): CatalogItem => ({
   id: `${w.serie ? "s" : "v"}${w.id}`,

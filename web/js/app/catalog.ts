@@ -6,6 +6,7 @@ import { maySee } from "../lib/sight";
 import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
 import { type Trace, traceOf } from "../lib/trace";
+import { DAY } from "../lib/units";
 import { inTurns, nextTurn } from "../slices";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
@@ -15,7 +16,6 @@ import { isLive, st } from "./state";
 
 // The index
 
-const DAY = 86_400_000;
 /** So many keys worked out anew are worth storing: the next start then finds them on the items. */
 const KEYS_WORTH_SAVING = 500;
 /** Items between two looks at the clock, and the time, ms, after which others have their turn. */

@@ -15,6 +15,7 @@ import {
 import { isOver, nowNext, placeAt, tidy } from "../lib/epgtidy";
 import { isSep } from "../lib/names";
 import { asIs } from "../lib/translate";
+import { MINUTE } from "../lib/units";
 import { xtBase } from "../lib/xtream";
 import { nextPicture } from "../slices";
 import { opt, S } from "../store";
@@ -25,8 +26,6 @@ import { apiGet, xid, xtOf } from "./accounts";
 import { ensureIdx, listed, versions } from "./catalog";
 import { catLabel } from "./categories";
 import { isLive } from "./state";
-
-const MINUTE = 60_000;
 
 let maps: GuideMaps = { E: {}, N: {}, I: {} };
 /** Guide ids by the channels' names. */

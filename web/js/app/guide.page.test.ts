@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
 import { desktop } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
+import { HOUR } from "../lib/units";
 import { xtBase } from "../lib/xtream";
 import { idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -11,7 +12,6 @@ import { epgCovers } from "./guide/keep";
 import { setCatalogue } from "./state";
 
 const provider = remote(inject("provider"));
-const HOUR = 3_600_000;
 let account = 0;
 
 /** A new account of the provider, with its channels as the catalogue. */

@@ -3,6 +3,7 @@ import { usedElsewhere } from "../../common/sources";
 import { tell } from "../changes";
 import { holdsDetached } from "../detached";
 import { srcLabel } from "../lib/sources";
+import { DAY, HOUR } from "../lib/units";
 import { log } from "../player";
 import { addStat, opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -20,9 +21,8 @@ import { player, V } from "./video";
  * connections of the account this device holds.
  */
 
-const DEAD_MS = 3 * 3_600_000;
+const DEAD_MS = 3 * HOUR;
 const JOURNAL = 400;
-const DAY = 86_400_000;
 
 /** The channel is out of service at the provider for now. */
 export const isDeadCh = (c: Pick<CatalogItem, "id">): boolean =>

@@ -1,6 +1,7 @@
 import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
 import { query } from "../lib/opensubs";
 import { srcLabel } from "../lib/sources";
+import { HOUR } from "../lib/units";
 import { isRec, lastRecErr, startRec, stopRec } from "../recui";
 import { opt, S, save, saveNow, setPos, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -196,8 +197,6 @@ function toggleFav(id: ItemId): void {
   afterFav(id);
   tellButtons(c, on ? "★ Ajouté aux favoris" : "Retiré des favoris");
 }
-
-const HOUR = 3_600_000;
 
 async function toggleRec(id: ItemId): Promise<void> {
   const c = st.byId.get(id);

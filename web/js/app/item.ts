@@ -2,6 +2,7 @@ import { outOfTen } from "../lib/fiche";
 import { elapsed } from "../lib/itemrules";
 import { decimal } from "../lib/locale";
 import { posterBadges, qualBadges, sepLabel } from "../lib/names";
+import { DAY } from "../lib/units";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
@@ -22,8 +23,6 @@ declare module "../types/state" {
     newEp?: Record<ItemId, number>;
   }
 }
-
-const DAY = 86_400_000;
 
 export const progress = (p: Programme): Markup =>
   html`<div class="bar"><i style="width:${elapsed(p)}%"></i></div>`;

@@ -4,6 +4,7 @@ import { tell } from "../changes";
 import { expiryWarning } from "../lib/account";
 import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
+import { HOUR, MINUTE } from "../lib/units";
 import { xtInfo } from "../lib/xtream";
 import { breathe } from "../slices";
 import { openSrc, tellLost } from "../srcui";
@@ -20,9 +21,6 @@ import { leaveEmpty } from "./place";
 import { st } from "./state";
 import { isPlaying } from "./video";
 import { warmSoon } from "./warm";
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 /** Neither a load nor a film is disturbed by a load that nobody asked for. */
 const busy = (): boolean => boot.partial || st.loading || isPlaying();

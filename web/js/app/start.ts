@@ -3,6 +3,7 @@ import { ready } from "../i18n";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
+import { MINUTE } from "../lib/units";
 import { log, warm } from "../player";
 import { nextPicture } from "../slices";
 import { openSrc } from "../srcui";
@@ -30,7 +31,6 @@ import { isPlaying } from "./video";
 import { warmSoon } from "./warm";
 import { hideBoot } from "./watch";
 
-const MINUTE = 60_000;
 /** The short list and a host that are silent for so long, ms, don't keep the user from the lists. */
 const PATIENCE = 3000;
 

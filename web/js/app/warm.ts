@@ -1,5 +1,6 @@
 import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
+import { MINUTE } from "../lib/units";
 import { breathe, inSlices, inTurns, whenIdle } from "../slices";
 import { mine, opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
@@ -8,8 +9,6 @@ import { later } from "./ctx";
 import { favAll } from "./favs";
 import { imgSrc } from "./images";
 import { isLive } from "./state";
-
-const MINUTE = 60_000;
 
 let warmTimer: ReturnType<typeof setTimeout> | undefined;
 let warmedAt = 0;

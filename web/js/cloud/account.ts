@@ -2,6 +2,7 @@ import { noteExchange } from "../../common/account/synclost";
 import { noteLast } from "../../common/people/account";
 import { tell } from "../changes";
 import { asksSignIn } from "../lib/google";
+import { HOUR, MINUTE } from "../lib/units";
 import { mayDo } from "../profiles";
 import { boot, mine, S, setOpt, whenFull } from "../store";
 import { askStatus, onDevice } from "./device";
@@ -9,9 +10,6 @@ import { place, way } from "./drive";
 import { type Owner, shell } from "./shell";
 
 /* The Google account: who is signed in, what Google calls him, and one exchange with his document. */
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 /** The last exchange that worked, and what kept the last one from it. */
 let synced = 0;

@@ -1,3 +1,4 @@
+import { DAY } from "../lib/units";
 import { opt, setOpt } from "../store";
 import type { SyncTransport } from "../types/sync";
 import { browser } from "./browser";
@@ -5,8 +6,6 @@ import { device, onDevice } from "./device";
 import type { Way } from "./shell";
 
 /* Where the account's document lies, and the copy of it that one device or another keeps there each week. */
-
-const DAY = 86_400_000;
 
 /** How this device reaches the account. */
 export const way = (): Way => (onDevice() ? device : browser);

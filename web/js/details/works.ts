@@ -5,6 +5,7 @@ import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb
 import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
+import { MINUTE, SECOND } from "../lib/units";
 import { breathe, inSlices } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -70,8 +71,6 @@ export async function actorWorks(name: string, anchor: Element): Promise<void> {
 
 // Plots ahead of time
 
-const SECOND = 1000;
-const MINUTE = 60 * SECOND;
 const EVERY = 7 * SECOND;
 /** Lookups after one start, and titles that are worth one. */
 const MOST = 150;

@@ -3,6 +3,7 @@ import { hear } from "../changes";
 import { clock } from "../clock";
 import { shownTime } from "../lib/epg";
 import { sameAiring } from "../lib/occur";
+import { MINUTE } from "../lib/units";
 import { boot, opt, S, save, setOpt, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
@@ -14,7 +15,6 @@ import { timeFr } from "../util";
 
 export type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice;
 
-const MINUTE = 60_000;
 const CHECK = 20_000;
 /** The host's own alarm waits a little: the open application speaks first, and takes it back. */
 const ALARM_AFTER = 45_000;

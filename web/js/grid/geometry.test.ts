@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { HOUR } from "../lib/units";
 import { cellOf, rest, spanOf, x } from "./geometry";
 
 process.env["TZ"] = "Europe/Brussels";
-const HOUR = 3_600_000;
 const at = (hours: number, minutes = 0) => new Date(2026, 4, 12, hours, minutes).getTime();
 const today = spanOf(0, at(14, 47));
 

@@ -1,10 +1,8 @@
 import { halfHour, midnight } from "../lib/guidegrid";
+import { HOUR } from "../lib/units";
 import type { Programme } from "../types/guide";
 
 /* Where things stand in the guide with all channels above each other, in pixels. */
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 /** An hour is as wide, a row and the ruler above the rows are as high. */
 export const PER_HOUR = 360;

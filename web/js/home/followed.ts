@@ -3,6 +3,7 @@ import { tell } from "../changes";
 import { providerTells } from "../fiche";
 import { countEpisodes } from "../lib/episodes";
 import { checkEpisodes, isMarked, newlyMarked } from "../lib/newepisodes";
+import { HOUR, SECOND } from "../lib/units";
 import { opt, S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { sleep } from "../util";
@@ -18,8 +19,6 @@ declare module "../types/state" {
   }
 }
 
-const SECOND = 1000;
-const HOUR = 3600 * SECOND;
 const EVERY = 6 * HOUR;
 const MOST_ASKED = 25;
 const MOST_FOLLOWED = 60;

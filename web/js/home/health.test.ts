@@ -1,12 +1,11 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { DAY, HOUR } from "../lib/units";
 import { S, setOpt } from "../store";
 import type { Source } from "../types/catalog";
 import { checkUpdate, healthIssues, putAside } from "./health";
 import { use } from "./shell";
 
 const NOW = Date.now();
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 
 const source = (id: string, more: Partial<Source> = {}): Source => ({
   id,

@@ -2,13 +2,13 @@ import { isLost, lostSince } from "../../common/account/synclost";
 import { expiryWarning } from "../lib/account";
 import { asksSignIn } from "../lib/google";
 import { isAccount } from "../lib/refusals";
+import { DAY } from "../lib/units";
 import { opt, S, setOpt } from "../store";
 import type { Source } from "../types/catalog";
 import { shell } from "./shell";
 
 /* What needs the user's attention, with the button that mends it. */
 
-const DAY = 86_400_000;
 const OLD_GUIDE = 2 * DAY;
 const ASIDE = 7 * DAY;
 

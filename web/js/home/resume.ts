@@ -1,6 +1,7 @@
 import type { WatchedEntry } from "../../common/titles/recs";
 import { bareId, filmNumber, resumable as worthResuming } from "../lib/resume";
 import { type Trace, traceOf } from "../lib/trace";
+import { DAY } from "../lib/units";
 import { getPos, S, wasOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
@@ -10,7 +11,6 @@ import { shell } from "./shell";
 
 /* What was begun: to go on with, and to suggest more of its kind. */
 
-const DAY = 86_400_000;
 const MOST = 14;
 const MOST_AGE = 90 * DAY;
 /** So long after the end of an episode, the next one is proposed. */

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AccountInfo } from "../types/catalog";
 import { expiryWarning, summary } from "./account";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const now = Date.UTC(2024, 4, 1, 12);
 const info = (more: Partial<AccountInfo>): AccountInfo => ({
   status: "Active",

@@ -1,7 +1,6 @@
 import type { AccountInfo, SourceKind } from "../types/catalog";
 import { month, s } from "./locale";
-
-const DAY = 86_400_000;
+import { DAY } from "./units";
 
 /** Days until `exp`, a started one included; 0 or less once it is past. */
 export const daysLeft = (exp: number, now: number): number => Math.ceil((exp - now) / DAY);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { weekly } from "./cachegc";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const now = 1000 * DAY;
 
 test("once a week, what is old or too numerous goes", () => {

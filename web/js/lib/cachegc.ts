@@ -1,9 +1,10 @@
+import { DAY } from "./units";
+
 /** What is looked at of the stored state. */
 interface Kept {
   o: { gcAt?: number; ageC?: unknown; dead?: unknown };
 }
 
-const DAY = 86_400_000;
 const WEEK = 7 * DAY;
 
 /** After how many days an entry has grown old. */

@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
 import { makeClock } from "./clock";
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
+import { HOUR, MINUTE } from "./units";
 
 test("what a jump of the clock made due waits a minute for its correction, and everything else doesn't", () => {
   let steady = 0;

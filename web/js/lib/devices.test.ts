@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { DeviceKind, DeviceRecord } from "../types/sync";
 import { endpoint, mergeDevs, mergeSeen, send, stampMine, targets } from "./devices";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NOW = Date.UTC(2026, 5);
 const device = (id: string, kind: DeviceKind, at = NOW): DeviceRecord => ({
   id,

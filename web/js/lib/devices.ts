@@ -1,11 +1,10 @@
 import type { DeviceKind, DeviceRecord, SeenEntry } from "../types/sync";
 import { bare, isBag, same } from "./bag";
 import { dateOf, isAhead } from "./synchide";
+import { DAY, HOUR } from "./units";
 
 /* The devices of an account: which can be reached on the local network, and which were there lately. */
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const REACHED = 30 * DAY;
 const SEEN = 60 * DAY;
 const NAME = 40;

@@ -1,6 +1,7 @@
 import type { AccountInfo } from "../types/catalog";
 import type { PlaybackFailure } from "../types/playback";
 import { adviceOn, type Cause, causeOf, helpFor, isAccount } from "./refusals";
+import { DAY } from "./units";
 
 /* Where a problem comes from, in one sentence: the subscription, the network, this device or the channel itself. */
 
@@ -48,7 +49,6 @@ export interface Diagnosis {
 
 type Said = [ok: Finding["ok"], d: string];
 
-const DAY = 86_400_000;
 const SLOW = 3000;
 
 const whyOf = (e: unknown): Cause | undefined => (e as { why?: Cause } | undefined)?.why;

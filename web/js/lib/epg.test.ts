@@ -29,8 +29,8 @@ import {
 } from "./epg";
 import { applyLogos, iconUrl } from "./epglogos";
 import { finish } from "./steps";
+import { HOUR } from "./units";
 
-const HOUR = 3_600_000;
 const NOW = 1_700_000_000_000;
 const show = (h: number, t: string): Programme => ({ s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR, t });
 const channel = (id: string, name = id, tvg = "", more: Partial<CatalogItem> = {}): CatalogItem => ({

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import type { Source } from "../types/catalog";
 import { askedFor, broughtAll, netError, shouldAuto, summary, wholeSince } from "./epgpolicy";
+import { HOUR } from "./units";
 
-const HOUR = 3_600_000;
 const now = 1_700_000_000_000;
 const aged = (h: number) => ({ last: now - h * HOUR, hasData: true });
 const tried = (minutes: number, fails: number) => ({ ...aged(9), lastTry: now - minutes * 60_000, fails });

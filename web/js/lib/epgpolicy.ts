@@ -4,9 +4,7 @@ import { linkKey } from "./epg";
 import { hash } from "./hash";
 import { count, s } from "./locale";
 import { causeOf, sentence } from "./refusals";
-
-const HOUR = 3_600_000;
-const MINUTE = 60_000;
+import { HOUR, MINUTE } from "./units";
 
 /** A guide younger than this is not loaded again unless something asks for it. */
 export const MIN_AGE_H = 4;

@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
 import type { Programme } from "../types/guide";
 import { analyze, deltas, titleKey } from "./epgsync";
+import { MINUTE } from "./units";
 
 const NOW = 1_700_000_000_000;
-const MINUTE = 60_000;
 /** Programmes of an hour, the first on now. */
 const list = (titles: string[], late = 0): Programme[] =>
   titles.map((t, i) => ({ s: NOW + (i * 60 + late) * MINUTE, e: NOW + (i * 60 + 60 + late) * MINUTE, t }));

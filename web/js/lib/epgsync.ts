@@ -1,5 +1,6 @@
 import type { ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
+import { HOUR } from "./units";
 
 /** What the guide and the provider each say of one channel. */
 export interface GuideSample {
@@ -23,7 +24,7 @@ export interface GuideVerdict {
 }
 
 /** How far guide and provider may be apart and still mean the same broadcast. */
-const REACH = 13 * 3_600_000;
+const REACH = 13 * HOUR;
 const QUARTER = 15 * 60_000;
 
 /** The title to compare: letters a to z and digits, without the words that only one side adds. */

@@ -1,9 +1,9 @@
 import type { Programme } from "../types/guide";
+import { HOUR } from "./units";
 
 /** Guides round their times: neighbours may overlap by this much. */
 const TOLERANCE = 5 * 60_000;
 const SAME_SLOT = 60_000;
-const HOUR = 3_600_000;
 const LONGEST = 24 * HOUR;
 
 const EMPTY =

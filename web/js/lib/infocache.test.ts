@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { infoCache, sheetIn, sigOf } from "./infocache";
+import { DAY, HOUR } from "./units";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 let disk: Map<string, unknown>;
 let now = 0;
 

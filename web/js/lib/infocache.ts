@@ -2,6 +2,7 @@ import type { Source } from "../types/catalog";
 import { hold } from "./bag";
 import { together } from "./pending";
 import { isRow, type Row } from "./told";
+import { HOUR } from "./units";
 
 /** Where answers rest between starts. Reads may fail, and writes are not waited for. */
 export interface Shelf {
@@ -11,7 +12,6 @@ export interface Shelf {
   del(key: string): unknown;
 }
 
-const HOUR = 3_600_000;
 /** How long an answer is good: a film hardly changes, a series gets new episodes, an actor a film now and then. */
 const LASTS = { v: 7 * 24 * HOUR, s: 6 * HOUR, a: 14 * 24 * HOUR };
 /** After so long a provider that had no answer is asked again. */

@@ -1,8 +1,8 @@
 import type { LogLine } from "../types/telemetry";
 import { localTime } from "./localtime";
+import { DAY } from "./units";
 
 const LINE = /^(?:(\d{4}-\d\d-\d\d)[ T])?(\d\d:\d\d:\d\d)\s*(.*)$/;
-const DAY = 86_400_000;
 
 /** Lines of a device's journal from `since` on. Many devices write the time alone: one yet to come was yesterday. */
 export function journalLines(text: string, since: number, now = Date.now()): LogLine[] {

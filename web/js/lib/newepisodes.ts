@@ -1,6 +1,7 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { DAY } from "./units";
 
-const MARKED_FOR = 14 * 86_400_000;
+const MARKED_FOR = 14 * DAY;
 
 type Marks = Readonly<Record<ItemId, number>>;
 

@@ -1,5 +1,6 @@
 import { hold, isBag } from "./bag";
 import { decimal, s } from "./locale";
+import { DAY } from "./units";
 
 /*
  * How fast this device is, measured where it is used: the last timings of each kind, the slow frames with what
@@ -67,7 +68,6 @@ const SUMMED = [
 ] as const;
 
 const KEY = "vynPerf";
-const DAY = 86_400_000;
 const SLOW_FRAME = 90;
 /** Where the browser tells of slow frames, one in so many ms shows how the others do. */
 const SAMPLE = 300;

@@ -2,9 +2,8 @@ import { expect, test } from "vitest";
 import type { RecordingRule } from "../types/recording";
 import { airings, callOff, followAirings, moveAlong, planOf } from "./recrules";
 import { titleKey } from "./title";
+import { DAY, MINUTE } from "./units";
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 const NOW = 1_700_000_000_000;
 const rule: RecordingRule = { id: "u1", cid: "c", key: "le journal", title: "Le Journal", name: "Une" };
 const show = (t: string, days: number) => ({ t, s: NOW + days * DAY, e: NOW + days * DAY + 30 * MINUTE });

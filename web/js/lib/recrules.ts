@@ -3,8 +3,8 @@ import type { Programme } from "../types/guide";
 import type { RecordingPlan, RecordingRule, RecordingSchedule } from "../types/recording";
 import type { Follow } from "./epg";
 import { sameAiring } from "./occur";
+import { HOUR } from "./units";
 
-const HOUR = 3_600_000;
 const WEEK = 7 * 24 * HOUR;
 
 /** Whether any of these has still to begin within 12 hours: who leaves in the evening counts on it. */

@@ -1,9 +1,7 @@
 import { expect, test } from "vitest";
 import { cutWatch } from "./cuts";
 import { add, boot, crashSig, fromCrash } from "./reports";
-
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
+import { DAY, MINUTE } from "./units";
 
 test("a report takes the place of its like from within the hour, and goes after three launches or a week", () => {
   const title = `Coupures répétées : ${"chaîne ".repeat(20)}`;

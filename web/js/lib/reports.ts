@@ -1,5 +1,6 @@
 import type { CrashRecord, IncidentReport } from "../types/diagnosis";
 import { locale } from "./locale";
+import { DAY, HOUR } from "./units";
 
 /*
  * Reports of what went wrong. Nobody is disturbed by them: they wait in the settings to be read, sent or deleted, and
@@ -8,10 +9,8 @@ import { locale } from "./locale";
 
 /** Launches and time that a report outlives, and how many are kept. */
 export const MAX_BOOTS = 3;
-export const MAX_AGE = 7 * 86_400_000;
+export const MAX_AGE = 7 * DAY;
 export const MAX_N = 10;
-
-const HOUR = 3_600_000;
 
 /** The list with a new report at its head. It takes the place of one with its title from within the hour. */
 export function add(

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { robAdd, robToday } from "./robday";
-
-const DAY = 86_400_000;
+import { DAY } from "./units";
 
 test("a channel that cut counts until the UTC day ends; the last 200 are kept", () => {
   const data = new Map<string, string>();

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { cacheApply, cacheLocal, cacheMerge } from "./sharecache";
 import { keepSnap, listSnaps, snapText } from "./snaps";
 import { mergeReps, repsFor } from "./syncreps";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NOW = Date.UTC(2026, 5);
 
 test("what one device found spares another the search", () => {

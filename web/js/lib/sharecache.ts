@@ -1,10 +1,11 @@
 import type { SharedCache } from "../types/sync";
 import { bare, isBag } from "./bag";
 import { dateOf } from "./synchide";
+import { DAY } from "./units";
 
 /* What one device searched for, trailers and original titles, spares the others the search. */
 
-const KEPT = 90 * 86_400_000;
+const KEPT = 90 * DAY;
 const MOST = { tr: 250, ot: 500 } as const;
 const TRAILERS = 2;
 const TITLE = 70;

@@ -4,12 +4,12 @@ import type { SharedData } from "../types/sync";
 import { makeShared, type SharedHooks, type SharedState } from "./sharedengine";
 import { keyIndex } from "./synckeys";
 import { sealPw } from "./syncshared";
+import { HOUR } from "./units";
 
 const idx = keyIndex([{ id: "x1", name: "", logo: "", group: "", tvg: "", x: 1 }], () => ({
   kind: "xt",
   h: "h",
 }));
-const HOUR = 3_600_000;
 let now = Date.UTC(2026, 5);
 
 /** A device of the account "e", with what the test says of it. */

@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
 import { lastPicture } from "./snapshot";
+import { DAY, MINUTE } from "./units";
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 const now = Date.UTC(2026, 4, 12);
 const snap = (age: number) => JSON.stringify({ v: 1, at: now - age, html: "<nav></nav>", p: "home" });
 const left = (p: string, age: number) => JSON.stringify({ p, at: now - age });

@@ -14,9 +14,8 @@ import {
   srcLabel,
 } from "./sources";
 import { finish } from "./steps";
+import { DAY, HOUR } from "./units";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const source = (more: Partial<Source>): Source => ({ id: "a", kind: "xt", name: "", at: 0, ...more });
 const item = (id: string, more: Partial<CatalogItem> = {}): CatalogItem => ({
   id,

@@ -3,9 +3,8 @@ import type { PortableKey } from "../types/sync";
 import { finish } from "./steps";
 import { portableKey } from "./synckeys";
 import { TextMap } from "./textmap";
+import { DAY, HOUR } from "./units";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const MONTH = 30 * 24 * HOUR;
 
 // What a source is

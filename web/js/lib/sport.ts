@@ -2,8 +2,7 @@ import type { CatalogItem } from "../types/catalog";
 import type { ChannelProgramme, Programme } from "../types/guide";
 import { titleFinder } from "./epg";
 import { placeAt } from "./epgtidy";
-
-const MINUTE = 60_000;
+import { MINUTE } from "./units";
 
 /** Any of these, as a whole word. An accented letter ends a word. */
 const words = (list: string): RegExp => new RegExp(`(?<!\\w)(?:${list})(?!\\w)`, "i");

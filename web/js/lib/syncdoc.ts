@@ -7,6 +7,7 @@ import { isText, soundList, soundProfiles } from "./soundrecords";
 import { finish } from "./steps";
 import { dateOf, isAhead, isPast, without } from "./synchide";
 import { adds, entryText } from "./syncmerge";
+import { DAY } from "./units";
 
 /*
  * The document through which all devices of an account agree: how it is read, what makes it worth writing again, and
@@ -16,7 +17,7 @@ import { adds, entryText } from "./syncmerge";
 /** From this length on, in characters, old removals go; beyond the second, nothing is written. */
 const LONG = 900_000;
 const TOO_LONG = 8_000_000;
-const HALF_YEAR = 182 * 86_400_000;
+const HALF_YEAR = 182 * DAY;
 
 const LISTS = ["fav", "lists", "hist", "hg"] as const;
 const MAPS = "favAt favDel hidAt shwAt lm li pos posDel histDel renK grenK ks".split(" ");

@@ -17,8 +17,8 @@ import {
   regainRen,
 } from "./synchide";
 import { keyIndex } from "./synckeys";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NOW = Date.UTC(2026, 5);
 
 /** Channels 1 to 3, each with the id "x" and its number; "none" has no key. */

@@ -4,6 +4,7 @@ import type { PortableKey } from "../types/sync";
 import { bare } from "./bag";
 import { LATER } from "./later";
 import type { KeyIndex } from "./synckeys";
+import { DAY } from "./units";
 
 /*
  * Devices don't exchange what they show, but the gestures that led to it, each with its date; the latest gesture for
@@ -11,7 +12,6 @@ import type { KeyIndex } from "./synckeys";
  * marks of two devices, `apply…` makes of them what this device shows.
  */
 
-const DAY = 86_400_000;
 /** How long a removal is remembered. */
 export const KEPT = 120 * DAY;
 const LAST_DATE = 8.64e15;

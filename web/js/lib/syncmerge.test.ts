@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ProfileData } from "../types/sync";
 import { adds, layProfiles, mergeAll, mergeProfile } from "./syncmerge";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NOW = Date.UTC(2026, 5);
 const point = (at: number, t = 1) => ({ t, d: 9, at });
 const profile = (id: string, name = id) => ({ id, name, color: "#fff", kids: false });

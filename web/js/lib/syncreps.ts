@@ -1,8 +1,9 @@
 import type { RelayedReport } from "../types/sync";
 import { isBag } from "./bag";
 import { dateOf } from "./synchide";
+import { DAY } from "./units";
 
-const WEEK = 7 * 86_400_000;
+const WEEK = 7 * DAY;
 const MOST = 6;
 
 /** The reports of both lists that are still to be relayed, newest first. Of two with one id, that of `a`. */

@@ -15,8 +15,8 @@ import {
   sealSrcs,
   srcKey,
 } from "./syncshared";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NOW = Date.UTC(2026, 5);
 const source = (o: Partial<Source>): Source => ({ id: "a", kind: "xt", name: "", at: 0, ...o });
 const xt = (p: string, name = "") => source({ h: "http://H/", u: "Me", p, name });

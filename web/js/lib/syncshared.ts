@@ -8,6 +8,7 @@ import { sealPw } from "./seal";
 import { hostName } from "./sources";
 import { after, dateOf, isPast, without } from "./synchide";
 import { hostOf, type KeyIndex } from "./synckeys";
+import { DAY } from "./units";
 
 /*
  * What belongs to the account as a whole: subscriptions, settings, the parental block, reminders. It travels as dated
@@ -15,8 +16,6 @@ import { hostOf, type KeyIndex } from "./synckeys";
  */
 
 export { openPw, sealPw } from "./seal";
-
-const DAY = 86_400_000;
 
 /** What a device knows an account by: its address itself is nobody else's matter. Empty without one. */
 export function accountTag(email: string): string {

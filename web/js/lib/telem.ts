@@ -13,6 +13,7 @@ import { redact } from "./redact";
 import { crashSig } from "./reports";
 import { type Ask, speedOf } from "./telem/speed";
 import { Viewings } from "./telem/viewings";
+import { MINUTE, SECOND } from "./units";
 import { RELEASE_KEY } from "./updates";
 
 /*
@@ -53,8 +54,6 @@ export interface TelemetryClient extends Telemetry {
   flush(): Promise<void>;
 }
 
-const SECOND = 1000;
-const MINUTE = 60 * SECOND;
 /** Between two heartbeats: at rest, while something plays, and while the journal is read along. */
 const BEATS = { idle: 5 * MINUTE, play: MINUTE, log: 5 * SECOND };
 const POLL = 10 * SECOND;

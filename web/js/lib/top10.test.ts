@@ -3,8 +3,8 @@ import type { CatalogItem } from "../types/catalog";
 import { newTitles } from "./pnew";
 import { finish } from "./steps";
 import { top10 } from "./top10";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NOW = 1000 * DAY;
 /** A film named by its id, added so many days ago. */
 const film = (name: string, days: number, more: Partial<CatalogItem> = {}): CatalogItem => ({

@@ -1,8 +1,8 @@
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { best } from "./best";
 import { vodKeyOf } from "./names";
+import { DAY } from "./units";
 
-const DAY = 86_400_000;
 const NO_RANK = Number.POSITIVE_INFINITY;
 /** Fewer are no top. */
 const LEAST = 5;

@@ -14,9 +14,9 @@ import {
   token,
   watchlist,
 } from "./trakt";
+import { HOUR } from "./units";
 
 const { id, secret } = TRAKT_APP;
-const HOUR = 3_600_000;
 const save = vi.fn<(token: TraktToken) => void>();
 
 let outside: Outside;

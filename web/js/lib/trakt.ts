@@ -1,5 +1,6 @@
 import type { CatalogItem } from "../types/catalog";
 import { isRow, rowsOf, told } from "./told";
+import { HOUR } from "./units";
 
 /* Trakt, where people keep what they watched and want to watch. The user brings an application of his own. */
 
@@ -56,7 +57,6 @@ export interface DeviceCode {
   interval?: number;
 }
 
-const HOUR = 3_600_000;
 const WEEK = 7 * 24 * HOUR;
 /** How long an access lasts when the answer doesn't say, s. */
 const LASTS = 7_776_000;

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { type TrailerCache, trGet, trKey, trPut } from "./trcache";
+import { DAY } from "./units";
 
 const list = (n: number) =>
   Array.from(
     { length: n },
     (_, i) => ({ id: `${i}`, title: "x".repeat(200), lang: "fr", src: "yt" }) as const,
   );
-const DAY = 86_400_000;
 
 test("a title's first trailers are kept for 30 days", () => {
   const state: TrailerCache = {};

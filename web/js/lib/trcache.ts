@@ -1,5 +1,6 @@
 import { keepNewest } from "./cachegc";
 import type { TrailerEntry } from "./trailer";
+import { DAY } from "./units";
 
 /* The trailers found on this device, so that a sheet opened again doesn't wait for the search. */
 
@@ -14,7 +15,7 @@ interface Kept {
 
 const MOST_TITLES = 400;
 const MOST_TRAILERS = 4;
-const MONTH = 30 * 86_400_000;
+const MONTH = 30 * DAY;
 
 export const trKey = (title: string, year: string, serie: boolean): string =>
   `${title.toLowerCase().trim()}|${year}|${serie ? "s" : "f"}`;

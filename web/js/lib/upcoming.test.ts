@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { CatalogItem } from "../types/catalog";
+import { HOUR } from "./units";
 import { dayLabel, refresh, type UpcomingCache, upcoming } from "./upcoming";
 
-const HOUR = 3_600_000;
 const NOW = 1_000 * HOUR;
 const series = (n: number): CatalogItem => ({
   id: `s${n}`,

@@ -3,6 +3,7 @@ import { keepNewest } from "./cachegc";
 import { dayMonth, shortDayName } from "./locale";
 import type { TitleInfo } from "./title";
 import { isRow, type Row, rowsOf, told } from "./told";
+import { HOUR } from "./units";
 
 /** What is known of a followed series' next episode. */
 export interface Upcoming {
@@ -26,7 +27,6 @@ export interface UpcomingEpisode {
 type GetJson = (url: string) => Promise<unknown>;
 
 const API = "https://api.themoviedb.org/3";
-const HOUR = 3_600_000;
 const FRESH = 20 * HOUR;
 /** Series looked up at a time, and remembered: nobody follows more than a few dozen. */
 const MOST = 12;

@@ -1,4 +1,5 @@
 import { isRow, rowsOf, told } from "./told";
+import { DAY, MINUTE } from "./units";
 
 /** The weather of one place, as the option `wx` keeps it. */
 export interface WeatherRecord {
@@ -38,9 +39,7 @@ export interface WeatherWays {
   now?: number;
 }
 
-const MINUTE = 60_000;
 const FRESH = 30 * MINUTE;
-const DAY = 24 * 60 * MINUTE;
 /** A forecast that couldn't be renewed for so long says nothing of now. */
 const STALE = 6 * 60 * MINUTE;
 

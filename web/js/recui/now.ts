@@ -7,6 +7,7 @@ import { isFull } from "../lib/conns";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
+import { HOUR } from "../lib/units";
 import { opt, S, save, setOpt, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents, HostOps } from "../types/host";
@@ -14,7 +15,7 @@ import type { Picture, PlaybackFailure } from "../types/playback";
 import type { RecordingStart, RunningRecording } from "../types/recording";
 import { ask, pop, toast } from "../ui";
 import { $, fmtBytes, sleep } from "../util";
-import { baseName, HOUR, recorder, shell } from "./shell";
+import { baseName, recorder, shell } from "./shell";
 
 declare global {
   /** How long a second stream is tried, ms, for who can't wait. */

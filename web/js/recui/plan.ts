@@ -5,6 +5,7 @@ import { s } from "../lib/locale";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../lib/recrules";
+import { HOUR, MINUTE } from "../lib/units";
 import { S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { GuideOffset, Programme } from "../types/guide";
@@ -27,7 +28,7 @@ import {
   watchingLive,
   whyNot,
 } from "./now";
-import { HOUR, MINUTE, recorder, shell } from "./shell";
+import { recorder, shell } from "./shell";
 
 /* Recordings to come. This page keeps them and starts them, so it has to be open then. */
 

@@ -17,8 +17,5 @@ export function use(ctx: Shell): void {
 /** The host's recorder, where there is one. */
 export const recorder = (): Rec | undefined => globalThis.rec;
 
-export const MINUTE = 60_000;
-export const HOUR = 60 * MINUTE;
-
 /** A file without its folder. */
 export const baseName = (file: string): string => file.replace(/^.*[\\/]/, "");

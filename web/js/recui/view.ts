@@ -1,6 +1,7 @@
 import { asIs } from "../lib/translate";
 import "./recs.css";
 import { localTime } from "../lib/localtime";
+import { HOUR, MINUTE } from "../lib/units";
 import { render as renderLibrary } from "../library";
 import { opt, S, save, setOpt } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -10,7 +11,7 @@ import { $, draw, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update 
 import { chooseFolder } from "./folder";
 import { isRec, pollRec, RECS, stopRec } from "./now";
 import { addPlan, cancelPlan, removeRule } from "./plan";
-import { baseName, HOUR, MINUTE, recorder, shell } from "./shell";
+import { baseName, recorder, shell } from "./shell";
 
 /* The dialog of the recordings: what runs, what is planned and what is there on the left, a form to plan on the right. */
 

@@ -10,6 +10,7 @@ import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";
 import { lacks, type ReadDoc, writing } from "../lib/syncdoc";
 import { accountTag, alive, lacksShared } from "../lib/syncshared";
+import { HOUR } from "../lib/units";
 import { beginWith } from "../profiles";
 import { breathe, inTurns, nextTurn } from "../slices";
 import {
@@ -139,7 +140,7 @@ function offerResume({ id, at, n }: HistoryEntry): void {
   const action = { label: "Reprendre", fn: () => void shell.play(c) };
   toast(`Regardée sur un autre appareil : ${shell.name(c) || n}`, "ok", { ms: 15_000, action });
 }
-const RECENT = 12 * 3_600_000;
+const RECENT = 12 * HOUR;
 
 function taking(file: Profiles, from?: SyncTransport["id"]): ReturnType<typeof Records.taking> {
   const how = {

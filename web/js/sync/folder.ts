@@ -1,6 +1,7 @@
 import { lostSince, noteExchange } from "../../common/account/synclost";
 import { askTime, isTimeKnown } from "../../common/account/truetime";
 import { hear, tell } from "../changes";
+import { MINUTE } from "../lib/units";
 import { opt, SHARED_OPTS } from "../store";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
@@ -18,8 +19,6 @@ import {
 } from "./engine";
 
 /* When this device talks to the others: by the clock, after a gesture, and as the user comes and goes. */
-
-const MINUTE = 60_000;
 
 /** The shared folder as the user chose it, for one run: another one has another document. */
 function folder(): SyncTransport | undefined {

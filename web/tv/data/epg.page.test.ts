@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, inject, it, vi } from "vitest";
 import { remote } from "../../../test/provider/remote";
 import { hear } from "../../js/changes";
+import { HOUR } from "../../js/lib/units";
 import { request } from "../../js/net";
 import { idbGet, S } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -23,7 +24,6 @@ import {
 } from "./epg";
 
 const provider = remote(inject("provider"));
-const HOUR = 3_600_000;
 let account = 0;
 
 function show(channels: CatalogItem[]): void {

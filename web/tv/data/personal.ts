@@ -5,6 +5,7 @@ import { readSeasons } from "../../js/lib/episodes";
 import { bareId, filmNumber } from "../../js/lib/resume";
 import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
+import { DAY, SECOND } from "../../js/lib/units";
 import { streamsAt, xtBase } from "../../js/lib/xtream";
 import { inSlices } from "../../js/slices";
 import {
@@ -30,9 +31,6 @@ import { get } from "./request";
 import { xtOf } from "./sources";
 
 export { getPos };
-
-const SECOND = 1000;
-const DAY = 86_400_000;
 
 // Start
 

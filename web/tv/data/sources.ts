@@ -14,6 +14,7 @@ import {
   srcLabel,
 } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
+import { SECOND } from "../../js/lib/units";
 import { livePair, xtInfo } from "../../js/lib/xtream";
 import { boot, idbGet, opt, rememberGone, S, save, saveNow, srcOf, takenIds } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
@@ -39,7 +40,6 @@ export interface SourceEntry {
 /** Tells the user how far a load is. */
 type Step = (text: string) => void;
 
-const SECOND = 1000;
 const STEPS: Record<Stage, string> = {
   account: "Connexion au serveur…",
   lists: "Chargement des chaînes, films et séries…",

@@ -1,4 +1,5 @@
 import { cellText, genreIn, isOn } from "../../js/lib/guidegrid";
+import { HOUR } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { draw, hours, html, ic, make, nameLine } from "../../js/util";
@@ -9,7 +10,7 @@ import { hasReminder } from "../remind";
 import { VList, type ZoneOptions } from "../ui";
 
 /** What the guide shows at a time. */
-export const SPAN = 3 * 3_600_000;
+export const SPAN = 3 * HOUR;
 /** Gaps shorter than this come from times that were rounded. */
 export const GAP = 5 * 60_000;
 

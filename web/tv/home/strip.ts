@@ -1,4 +1,5 @@
 import { isLive } from "../../js/lib/itemrules";
+import { HOUR } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, ic, make, update } from "../../js/util";
 import { C } from "../ctx";
@@ -13,7 +14,7 @@ import type { Sight } from "./rows";
 const TURN = 7000;
 /** And until no key has come for so long. */
 const CHOOSING = 1000;
-const HOURS = 12 * 3_600_000;
+const HOURS = 12 * HOUR;
 
 const short = (c: CatalogItem, most: number): string => {
   const name = [...titleOf(c)];

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { tell } from "../../js/changes";
 import { newPin } from "../../js/lib/pin";
+import { MINUTE } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, reindex, S, setPos } from "../data";
@@ -16,7 +17,6 @@ const host = {
 const sent = (f: (typeof host)["saverSet"]) => JSON.parse(f.mock.lastCall![0]);
 
 const NOW = new Date(2026, 4, 12, 20, 30).getTime();
-const MINUTE = 60_000;
 const item = (id: string, more: Partial<CatalogItem>): CatalogItem => ({
   ...{ id, name: `Titre ${id}`, group: "G", logo: `http://tv.test/${id}.png`, tvg: id },
   url: `http://tv.test/${id}`,

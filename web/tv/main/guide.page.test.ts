@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
 import "../../css/tv.css";
 import { hear } from "../../js/changes";
+import { HOUR } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Programme } from "../../js/types/guide";
 import { $, html, insert } from "../../js/util";
@@ -9,7 +10,6 @@ import { D, reindex, S } from "../data";
 import { back, depth, Screen, setBase } from "../ui";
 import { firstGuide, installGuide } from "./guide";
 
-const HOUR = 3_600_000;
 const c: CatalogItem = { id: "x1", name: "Une", tvg: "une", x: 1, logo: "", group: "TV", arch: 1, ad: 3 };
 const on = (t: string, from: number): Programme => ({
   t,

@@ -3,6 +3,7 @@ import { hear } from "../../js/changes";
 import { covers, guideEnd, lacksPast } from "../../js/lib/epg";
 import { askedFor, broughtAll, shouldAuto, wholeSince } from "../../js/lib/epgpolicy";
 import { count, s, shortDayName } from "../../js/lib/locale";
+import { HOUR, MINUTE } from "../../js/lib/units";
 import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideCheck, Programme } from "../../js/types/guide";
@@ -37,9 +38,6 @@ declare module "../ctx" {
     syncGuide?(manual?: boolean, force?: boolean): Promise<GuideCheck | null>;
   }
 }
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 /** Something for later, when the remote rests and no video plays. */
 const later = (ms: number, f: () => unknown): ReturnType<typeof setTimeout> =>

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import "../../css/tv.css";
+import { MINUTE } from "../../js/lib/units";
 import { $, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { setOpt } from "../data";
@@ -9,7 +10,6 @@ import { installPreview } from "./preview";
 import { installSaver } from "./saver";
 import { setPlaying } from "./state";
 
-const MINUTE = 60_000;
 const ok = vi.fn();
 const covered = () => !!$("#saver");
 

@@ -1,6 +1,7 @@
 import { hear } from "../../js/changes";
 import { add, note } from "../../js/lib/perf";
 import { SNAP_KEY, type Snapshot } from "../../js/lib/snapshot";
+import { MINUTE } from "../../js/lib/units";
 import { $$, sleep } from "../../js/util";
 import { D, opt } from "../data";
 import { profiles, unlocked } from "../profiles";
@@ -12,7 +13,6 @@ import { playing } from "./state";
 /* The first screen as it was last seen, for the next start: see `lib/snapshot`. */
 
 const MOST = 1_500_000;
-const MINUTE = 60_000;
 
 /** What moves by itself or tells the time, and would be wrong by then. */
 const LIVELY =

@@ -6,6 +6,7 @@ import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
 import { watchLogos } from "../../js/lib/logotone";
 import { add, imgObserve, note, setWhere, watchFrames } from "../../js/lib/perf";
 import { NOTE_KEY, RESUMES, type ResumeNote } from "../../js/lib/snapshot";
+import { HOUR, MINUTE } from "../../js/lib/units";
 import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { sagaPrep } from "../../js/lib/vod";
@@ -40,9 +41,6 @@ declare module "../ctx" {
 }
 
 addLoader(() => import("../i18n.tv"));
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 /** Something for later. It holds up nobody, and a failure is only journalled. */
 const later = (ms: number, name: string, f: () => unknown): void =>

@@ -4,6 +4,7 @@ import { createWarmer, planWarm, type Warmer } from "../../js/lib/imgwarm";
 import { note, state } from "../../js/lib/perf";
 import type { Refusal } from "../../js/lib/refusals";
 import { isDue } from "../../js/lib/sources";
+import { HOUR } from "../../js/lib/units";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
 import { isFree } from "../calm";
@@ -14,7 +15,6 @@ import { mend } from "../settings";
 import { toast, whenIdle } from "../ui";
 import { guarded, playing } from "./state";
 
-const HOUR = 3_600_000;
 const TYPES: readonly ItemType[] = ["live", "film", "serie"];
 
 let busy = false;

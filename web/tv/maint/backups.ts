@@ -4,6 +4,7 @@ import { type Backup, readBackup } from "../../js/lib/backup";
 import { hasToday, nameOf, newestFirst } from "../../js/lib/copies";
 import { exportable, toM3U } from "../../js/lib/favm3u";
 import { maskUrl } from "../../js/lib/redact";
+import { DAY, HOUR } from "../../js/lib/units";
 import { importData, mine } from "../../js/store";
 import type { SeriesMarks } from "../../js/types/series";
 import { count, dtFr, s, saveText } from "../../js/util";
@@ -15,8 +16,6 @@ import type { Table } from "../setting";
 import { revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 /** Backups offered, the newest first. */
 const OFFERED = 15;
 

@@ -3,6 +3,7 @@ import "../../css/tv/vod.css";
 import { tell } from "../../js/changes";
 import { newGroupOf, providerNew } from "../../js/lib/pnew";
 import { finish } from "../../js/lib/steps";
+import { HOUR } from "../../js/lib/units";
 import { filterVod, type VodFilter } from "../../js/lib/vod";
 import { genreOf } from "../../js/lib/vodgenre";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -103,7 +104,7 @@ const ACTIONS = new Set(["@flt", "@sort"]);
 const LIVELY = new Set(["@gen", "@fav", "@cont", "@new"]);
 
 const NEW_GENRES = ["action", "comedie", "animation", "horreur", "policier"];
-const NEW_AGE = 6 * 3_600_000;
+const NEW_AGE = 6 * HOUR;
 
 /** Titles found earlier, as the catalogue has them now. */
 const present = (items: readonly CatalogItem[]): CatalogItem[] => shownItems(items.map((c) => c.id));

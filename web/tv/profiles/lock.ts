@@ -1,6 +1,7 @@
 import { trueDate } from "../../common/account/truetime";
 import { parentalCode } from "../../common/people/code";
 import { between } from "../../js/lib/curfew";
+import { MINUTE } from "../../js/lib/units";
 import { erase } from "../../js/store";
 import { lockHook, opt, S } from "../data";
 import { choose, confirm, input, toast } from "../ui";
@@ -8,7 +9,6 @@ import { cur } from "./who";
 
 /* The parental code, what it protects, and the hours without television. */
 
-const MINUTE = 60_000;
 /** For how long an adult puts the curfew aside. */
 const LATE = 6 * 60 * MINUTE;
 

@@ -5,6 +5,7 @@ import { tell } from "../../js/changes";
 import { isFull } from "../../js/lib/conns";
 import { isLive } from "../../js/lib/itemrules";
 import { redact } from "../../js/lib/redact";
+import { HOUR, MINUTE } from "../../js/lib/units";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, HostOps, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
@@ -19,8 +20,6 @@ declare global {
   var __recIds: (() => ItemId[]) | undefined;
 }
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 /** When the guide can't tell how long. */
 const LONGEST = 4 * HOUR;
 /** Between asking the recorder again while something is recorded. */

@@ -6,6 +6,7 @@ import { two } from "../../js/lib/localtime";
 import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
+import { MINUTE } from "../../js/lib/units";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { GuideOffset, Programme } from "../../js/types/guide";
@@ -19,7 +20,6 @@ import { say } from "../say";
 import { type ChoiceItem, choose, toast } from "../ui";
 import { isRecording, pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
 
-const MINUTE = 60_000;
 /** Programmes of a channel that are looked through. */
 const AHEAD = 80;
 /** A programme that begins so close to the chosen time is probably the one that is meant. */

@@ -8,6 +8,7 @@ import { openPw, sealPw } from "../../js/lib/seal";
 import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
 import { docText, readDoc } from "../../js/lib/syncdoc";
 import { accountTag } from "../../js/lib/syncshared";
+import { DAY } from "../../js/lib/units";
 import { gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
@@ -22,7 +23,6 @@ import { email } from "./status";
  * everything.
  */
 
-const DAY = 86_400_000;
 const WEEK = 7 * DAY;
 
 /** Sends something once a week. What fails is tried again a day later. */

@@ -3,6 +3,7 @@ import { Account } from "../../../test/gsync";
 import { catalogue, Diary, type Dice, dice, judge, type Provider } from "../../../test/sync/world";
 import { tell } from "../../js/changes";
 import { toggleLater } from "../../js/lib/later";
+import { DAY } from "../../js/lib/units";
 import { gestureAt, posChanged, type State, setOpt } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
 import { C } from "../ctx";
@@ -17,7 +18,6 @@ import { stampShared } from "./shared";
  */
 
 const RUNS = 30;
-const DAY = 86_400_000;
 const SKEWS: Record<string, number> = { salon: 0, chambre: 200 * DAY, cuisine: -50 * 365 * DAY };
 const PEOPLE = ["p0", "p1"];
 

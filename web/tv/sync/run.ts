@@ -7,6 +7,7 @@ import { finish } from "../../js/lib/steps";
 import { writing } from "../../js/lib/syncdoc";
 import { dateOf } from "../../js/lib/synchide";
 import { mergeReps } from "../../js/lib/syncreps";
+import { HOUR, MINUTE } from "../../js/lib/units";
 import { breathe, inTurns } from "../../js/slices";
 import { boot, gestureAt, mine, saveInTurns, setOpts } from "../../js/store";
 import type { Change } from "../../js/types/changes";
@@ -30,8 +31,6 @@ import { readIndex, viewFor } from "./view";
  * The viewer never feels it: what takes long waits until the remote rests, and stops in between.
  */
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 /** How long a channel that was watched on another device is worth going on with. */
 const RECENT = 12 * HOUR;
 /** An answer of the account is old after this time. */

@@ -1,9 +1,10 @@
 import { together } from "../../../js/lib/pending";
 import { type Kind, type RecEntry, tmdbApiRecs, tmdbWebRecs } from "../../../js/lib/recmatch";
+import { DAY, HOUR, MINUTE } from "../../../js/lib/units";
 import { S, save } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { FeatureState } from "../../../js/types/state";
-import { cacheOf, DAY, HOUR, keep, MINUTE, type Title, titleOf, younger } from "../found";
+import { cacheOf, keep, type Title, titleOf, younger } from "../found";
 import { alikePanel, popularPage, tmdbWebId } from "../synopsis";
 import * as Tmdb from "../tmdb";
 import { homeChanged } from "./offer";

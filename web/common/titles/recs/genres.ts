@@ -1,9 +1,10 @@
 import { matchRecs, type RecEntry, tmdbPersonCredits } from "../../../js/lib/recmatch";
+import { DAY } from "../../../js/lib/units";
 import { genreOf, ofGenre, type VodGenre } from "../../../js/lib/vodgenre";
 import { S } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { sleep } from "../../../js/util";
-import { cacheOf, DAY, keep, younger } from "../found";
+import { cacheOf, keep, younger } from "../found";
 import { cachedInfo } from "../infocache";
 import { personPage } from "../synopsis";
 import { askPopular } from "./ask";

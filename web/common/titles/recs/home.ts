@@ -7,9 +7,9 @@ import {
   titleSet,
   versionKey,
 } from "../../../js/lib/recmatch";
+import { DAY } from "../../../js/lib/units";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
 import type { ResumePoint } from "../../../js/types/playback";
-import { DAY } from "../found";
 import { knownRecs } from "./ask";
 import { liked, likeOf } from "./likes";
 import { among, type Offer, titles } from "./offer";

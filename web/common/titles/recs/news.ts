@@ -2,6 +2,7 @@ import { type NewRules, newTitles as newOf } from "../../../js/lib/pnew";
 import { popularRanks, type RecEntry, type TitleIndex } from "../../../js/lib/recmatch";
 import { TextMap } from "../../../js/lib/textmap";
 import { top10 } from "../../../js/lib/top10";
+import { DAY } from "../../../js/lib/units";
 import { upToDate } from "../../../js/slices";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { popular } from "./ask";
@@ -16,7 +17,7 @@ export interface News {
   top: CatalogItem[];
 }
 
-const RECENT = 60 * 86_400_000;
+const RECENT = 60 * DAY;
 
 /** The place of recently added items among the titles that are popular now. */
 export function popRanks(offer: Offer, entries = popular(), index = titles()): TextMap<number> {

@@ -1,6 +1,7 @@
 import { together } from "../../../js/lib/pending";
 import { type Portrait, titleKey, tmdbBest, tmdbCastPhotos, wikiPhotos } from "../../../js/lib/title";
-import { type About, cacheOf, DAY, HOUR, keep, MINUTE, type Title, titleOf, younger } from "../found";
+import { DAY, HOUR, MINUTE } from "../../../js/lib/units";
+import { type About, cacheOf, keep, type Title, titleOf, younger } from "../found";
 import { getJson, tmdbIdle, tmdbState } from "../outside";
 import { searchSite, titlePage } from "./site";
 

@@ -1,7 +1,8 @@
 import { together } from "../../../js/lib/pending";
 import { isEnglish } from "../../../js/lib/title";
+import { DAY, MINUTE } from "../../../js/lib/units";
 import { opt, S } from "../../../js/store";
-import { type About, DAY, MINUTE, type Title, titleOf, younger } from "../found";
+import { type About, type Title, titleOf, younger } from "../found";
 import * as Tmdb from "../tmdb";
 import { toFrench } from "./french";
 import { BLANK, type Synopsis, store, stored } from "./plots";

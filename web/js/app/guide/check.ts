@@ -1,6 +1,7 @@
 import { tell } from "../../changes";
 import { conclude, listAt, sampleGuide } from "../../lib/epg";
 import { isSep } from "../../lib/names";
+import { HOUR } from "../../lib/units";
 import { opt, S, setOpts, unasked } from "../../store";
 import type { CatalogItem } from "../../types/catalog";
 import type { GuideCheck } from "../../types/guide";
@@ -11,8 +12,6 @@ import { isLive, st } from "../state";
 import { isPlaying } from "../video";
 
 /* The guide against what the provider says is on. */
-
-const HOUR = 3_600_000;
 
 /** Channels worth asking about: the favourites, then those in the list's order. */
 function* watched(): Generator<CatalogItem> {

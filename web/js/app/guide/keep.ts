@@ -11,6 +11,7 @@ import {
   shownTime,
 } from "../../lib/epg";
 import { isSep } from "../../lib/names";
+import { DAY } from "../../lib/units";
 import { log } from "../../player";
 import { breathe, inSlices, inTurns } from "../../slices";
 import { boot, idbDel, S, save, saveCh, setOpt } from "../../store";
@@ -20,8 +21,6 @@ import { ensureIdx, visible } from "../catalog";
 import { later } from "../ctx";
 import { eo, epgKey, forgetShorts, guideChannels, guideMaps, holdGuide } from "../epg";
 import { isLive } from "../state";
-
-const DAY = 86_400_000;
 
 const bare = (): GuideMaps => ({ E: Object.create(null), N: Object.create(null), I: Object.create(null) });
 const isEmpty = (): boolean => !Object.keys(guideMaps().E).length;

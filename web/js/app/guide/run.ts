@@ -4,6 +4,7 @@ import { epgUrls, lacksPast, linkKey, needsReread, redactUrl, typedUrls } from "
 import { askedFor, broughtAll, shouldAuto, summary, wholeSince } from "../../lib/epgpolicy";
 import { cancel, done, mark } from "../../lib/perf";
 import { type Cause, causeOf, Refusal } from "../../lib/refusals";
+import { DAY, HOUR, MINUTE } from "../../lib/units";
 import { log } from "../../player";
 import { mine, opt, S, save, setOpt, unasked } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
@@ -14,10 +15,6 @@ import { isCellular } from "../health";
 import { isPlaying } from "../video";
 import { epgVerify } from "./check";
 import { epgCovers, epgEnds, epgParse, guideTaken, type Loaded, loadEPGs, takeFile, takeGuide } from "./keep";
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 
 type Mode = "auto" | "manual" | "force" | "sync";
 

@@ -1,9 +1,8 @@
 import type { CatalogItem, ItemId, Source } from "../../types/catalog";
 import type { GuideCheck, Programme } from "../../types/guide";
 import { analyze, type GuideSample, type GuideVerdict } from "../epgsync";
+import { MINUTE } from "../units";
 import { ahead, lag, shiftP, type TimeOptions } from "./time";
-
-const MINUTE = 60_000;
 
 /** A provider sends its texts in Base64; some send them plain. */
 function fromBase64(text: unknown): string {

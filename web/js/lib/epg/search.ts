@@ -2,9 +2,10 @@ import type { CatalogItem } from "../../types/catalog";
 import type { ChannelProgramme, GuideOffset, Programme } from "../../types/guide";
 import { placeAt } from "../epgtidy";
 import { normName } from "../names";
+import { DAY } from "../units";
 import { shiftP } from "./time";
 
-const WEEK = 7 * 24 * 3_600_000;
+const WEEK = 7 * DAY;
 
 /** For each letter that takes accents, its forms. */
 let forms: Map<string, string> | undefined;

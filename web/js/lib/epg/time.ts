@@ -1,11 +1,8 @@
 import type { ItemId } from "../../types/catalog";
 import type { GuideCheck, GuideOffset, Programme } from "../../types/guide";
 import { zoneTime } from "../localtime";
+import { DAY, HOUR, MINUTE, SECOND } from "../units";
 
-const SECOND = 1000;
-const MINUTE = 60 * SECOND;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 const WEEK = 7 * DAY;
 
 export interface TimeOptions {

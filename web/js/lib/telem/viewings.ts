@@ -1,9 +1,9 @@
 import type { QualitySample, Watching, WatchSession } from "../../types/telemetry";
+import { MINUTE } from "../units";
 
 const MOST = 20;
 /** A shorter look at something is no viewing. */
 const SHORT = 20_000;
-const MINUTE = 60_000;
 
 /** A count as it may be told, whatever a player made of it. */
 const count = (v: unknown): number => Math.max(0, Math.min(1e7, Math.round(Number(v) || 0)));

@@ -1,5 +1,6 @@
 import { tell } from "../../../js/changes";
 import { conclude, needsReread, sampleGuide } from "../../../js/lib/epg";
+import { HOUR } from "../../../js/lib/units";
 import { opt, S, saveNow, setOpts } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideCheck } from "../../../js/types/guide";
@@ -7,8 +8,6 @@ import { sleep } from "../../../js/util";
 import { D } from "../catalog";
 import { refreshEPG } from "./load";
 import { canAsk, guideList, shortOf } from "./look";
-
-const HOUR = 3_600_000;
 
 /** Channels worth asking about: the favourites, those watched last, then the list's order. */
 function* watched(): Generator<CatalogItem> {

@@ -5,7 +5,7 @@ import { isLive } from "../../../js/lib/itemrules";
 import { isSep } from "../../../js/lib/names";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
 import { sourceId } from "../../../js/lib/sources";
-
+import { DAY, MINUTE } from "../../../js/lib/units";
 import { inTurns } from "../../../js/slices";
 import { mine, S, save, saveNow, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
@@ -15,9 +15,6 @@ import { whenIdle } from "../../ui";
 import { D, groupOf, hiddenGroups, idsOn, saveLists } from "../catalog";
 import { get } from "../request";
 import { epgKey, holdGuide } from "./look";
-
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 
 /** What loading the guides brought: programmes, and why addresses failed. */
 export interface GuideRun {

@@ -18,15 +18,13 @@ import { isOver, nowNext, placeAt, tidy } from "../../../js/lib/epgtidy";
 import { isLive } from "../../../js/lib/itemrules";
 import { normName } from "../../../js/lib/names";
 import { finish } from "../../../js/lib/steps";
+import { DAY, MINUTE } from "../../../js/lib/units";
 import { xtBase } from "../../../js/lib/xtream";
 import { S, srcOf } from "../../../js/store";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
 import type { ChannelProgramme, GuideMaps, GuideOffset, Programme } from "../../../js/types/guide";
 import { D } from "../catalog";
 import { get } from "../request";
-
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 
 /** Guide ids by the channels' names. */
 const found = new Map<string, string>();
