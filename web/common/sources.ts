@@ -12,6 +12,7 @@ export {
   forgetDeleted,
   KEY as DELETED,
 } from "./sources/deleted";
+export { renewKeys } from "./sources/keys";
 export { account, entries, load, type Stage, stillWanted, usedElsewhere, type Way } from "./sources/load";
 export { place } from "./sources/place";
 export { offerPortals, stkReq } from "./sources/portal";

@@ -19,6 +19,7 @@ import {
   opt,
   progress,
   titleOf,
+  yearOf,
 } from "./data";
 import { askLater, isFast, wasSeen } from "./ui";
 
@@ -205,11 +206,7 @@ export function menuHead(c: CatalogItem): { head: Markup; sub: string } {
     head: html`<div translate="no" class="mpo ${filled(src)}">${initials(titleOf(c))}${
       src && html`<img src="${src}" alt="" decoding="async">`
     }</div>`,
-    sub: [
-      c.type === "serie" ? "Série" : "Film",
-      /\b(?:19|20)\d\d\b/.exec(c.name)?.[0] ?? c.year,
-      rate && `★ ${rate}`,
-    ]
+    sub: [c.type === "serie" ? "Série" : "Film", yearOf(c) || c.year, rate && `★ ${rate}`]
       .filter(Boolean)
       .join(" · "),
   };

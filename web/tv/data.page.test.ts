@@ -17,6 +17,7 @@ import {
   lockHook,
   moveGroup,
   nameOf,
+  newKeys,
   noteHealth,
   recentLive,
   reindex,
@@ -236,10 +237,21 @@ test("categories are moved and hidden by type", async () => {
   expect(groups()).toEqual(["Deux", "Trois", "Un"]);
 });
 
+test("a stored catalogue follows once names are read otherwise", async () => {
+  const heading = item("█ █ █ DE HEVC █ █ █", { _sp: 0 });
+  const old = (name: string) => item(name, { _dk: "|sports|", _dkn: `${name}\u0001TV\u0001` });
+  show(heading, old("Sports (Arizona)"), old("Sports (Detroit)"));
+  expect(names(D.live)).toHaveLength(2);
+  await newKeys(() => false);
+  expect(names(D.live)).toEqual(["Sports (Arizona)", "Sports (Detroit)"]);
+});
+
 test("names are shown without what providers add", () => {
   const dune = film(1, "FR - Dune (2021)");
   show(dune, ...["Info", "Sport", "Ciné"].map((g) => item(g, { group: `PREMIUM | ${g}` })));
   expect([nameOf(dune), titleOf(dune)]).toEqual(["Dune (2021)", "Dune"]);
+  const others = ["Blade Runner 2049 (2017)", "Oak | 2025 | 5.5", "Marées - 2019"];
+  expect(others.map((name) => titleOf(film(2, name)))).toEqual(["Blade Runner 2049", "Oak", "Marées"]);
   expect(["|FR| Films", "VIP ║ [be] Sport", "║ "].map(groupLabel)).toEqual([
     "FR · Films",
     "be · Sport",

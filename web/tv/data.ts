@@ -66,6 +66,7 @@ export {
   connLimit,
   getJsonQuick,
   liveUrls,
+  newKeys,
   newSourceId,
   normHost,
   parseXtreamLink,

@@ -107,6 +107,13 @@ test("nothing watched, disliked or hidden is suggested, in whatever version", as
   expect(suggested()).toEqual([]);
 });
 
+test("a mark under the key that a title had before still counts, and goes when it is taken back", async () => {
+  const oak = { ...item(LIKED), name: "Oak | 2025 | 5.5" };
+  await store.setOpt("likes", { "oak 2025 5 5|": 1 });
+  expect([recs.likeOf(oak), recs.setLike(oak, -1), recs.likeOf(oak)]).toEqual([1, -1, -1]);
+  expect(store.opt("likes")).toEqual({ "oak|2025": -1 });
+});
+
 test("a like counts like a view, and leaving early doesn't", async () => {
   await recs.recsOf(item(LIKED));
   const early = { ...watched(LIKED), p: { t: 300, d: 7200, at: 0 } };

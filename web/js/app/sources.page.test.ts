@@ -18,14 +18,14 @@ import { importFile, openSrc } from "../srcui";
 import { boot, exportData, getPos, idbGet, KEY, S, trySource } from "../store";
 import type { CatalogItem, Source } from "../types/catalog";
 import { $, $$ } from "../util";
-import { itemKey, visible } from "./catalog";
+import { ensureIdx, itemKey, visible } from "./catalog";
 import { groups } from "./categories";
 import { refreshEPG } from "./guide/run";
 import { importList, loadSrc } from "./loaders";
 import { autoRefresh, checkAccounts, refreshSource, srcToggled } from "./refresh";
 import { applyGren } from "./renames";
 import { sharedHooks } from "./shared";
-import { checkDupSources, mergeSource, removeSource } from "./sources";
+import { checkDupSources, mergeSource, newKeys, removeSource } from "./sources";
 import { st } from "./state";
 import { clearTrash, delChs, delGroups, meant, restoreIds } from "./trash";
 
@@ -80,6 +80,25 @@ test("an account added again takes its id back, even after a mistyped password",
   await vi.waitFor(() => expect(said()).toMatch(/^Source/), 20_000);
   expect(S.ch.some((c) => c.id === S.fav[0])).toBe(true);
   expect(S.srcGone).toEqual([]);
+});
+
+test("keys that names were given by earlier rules are worked out anew, once", async () => {
+  const old = (region: string) => {
+    const name = `Sports (${region})`;
+    return item(region, name, { group: "", _dk: "|sports|", _dkn: `${name}\u0001\u0001`, _sp: 0 });
+  };
+  source({});
+  show([old("Arizona"), old("Detroit")]);
+  expect(ensureIdx().dupOf.size).toBe(2);
+  await newKeys(() => false);
+  expect([ensureIdx().dupOf.size, S.ch.map((c) => c._dk)]).toEqual([
+    0,
+    ["|sports arizona|", "|sports detroit|"],
+  ]);
+  await vi.waitFor(async () => expect(await idbGet("keys")).toBeTruthy());
+  const { ch } = S;
+  await newKeys(() => false);
+  expect(S.ch).toBe(ch);
 });
 
 test("after a source was added with Enter the keyboard is with it, not in the form of another kind", async () => {

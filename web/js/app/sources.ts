@@ -1,5 +1,5 @@
 import { noteRemoved } from "../../common/people/account";
-import { place } from "../../common/sources";
+import { place, renewKeys } from "../../common/sources";
 import { tell } from "../changes";
 import { idIn, sourceOf } from "../lib/deleted";
 import { besideTwins, dupSig, dupSources, srcAddr } from "../lib/dupsrc";
@@ -68,6 +68,13 @@ export async function mergeSource(
   save();
   return true;
 }
+
+/** Has the keys of the catalogue follow when names come to be read otherwise. */
+export const newKeys = (busy: () => boolean): Promise<void> =>
+  renewKeys(busy, async (items) => {
+    const byId = await mapAhead(items);
+    return (await indexAhead(items)) && (() => setCatalogue(items, byId));
+  });
 
 /** Leaves the user where he is, with what he has ticked, as far as it is still there. */
 function stayPut(): void {

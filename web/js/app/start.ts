@@ -24,7 +24,7 @@ import { play } from "./play";
 import { autoRefresh, checkAccounts, refreshSource } from "./refresh";
 import { applyGren } from "./renames";
 import { sharedHooks } from "./shared";
-import { checkDupSources } from "./sources";
+import { checkDupSources, newKeys } from "./sources";
 import { isLive, mapAhead, setCatalogue, st } from "./state";
 import { tabsOffered } from "./tabs";
 import { isPlaying } from "./video";
@@ -231,6 +231,7 @@ export async function startApp(): Promise<void> {
     4000,
   );
   idle(() => void warm());
+  setTimeout(unasked(newKeys), MINUTE, () => st.loading || isPlaying());
 
   if (opt("refreshOnStart") && S.srcs.length) await refreshSource();
   else setTimeout(autoRefresh, 8000);

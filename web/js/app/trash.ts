@@ -1,4 +1,5 @@
 import { DELETED, deleteForGood } from "../../common/sources";
+import { forgetKeys } from "../lib/names";
 import { hostOf } from "../lib/synckeys";
 import { ofNow } from "../lib/xtream";
 import { mayDo } from "../profiles";
@@ -129,6 +130,8 @@ function bringBack(test: (c: CatalogItem) => boolean): number {
   if (!items.length) return 0;
   const back = new Set(items);
   st.tr = st.tr.filter((c) => !back.has(c));
+  // They may have lain there since names were read otherwise.
+  items.forEach(forgetKeys);
   const here = items.filter(srcOf).map((c) => ofNow(c, srcOf(c)));
   S.ch = [...S.ch, ...here];
   unhideKeys([...items, ...here]);

@@ -1,7 +1,7 @@
 import { endsAt } from "../lib/episodes";
 import { outOfTen, told } from "../lib/fiche";
 import { dayOfYear, decimal } from "../lib/locale";
-import { langBadge, qualBadges, tagOf } from "../lib/names";
+import { langBadge, qualBadges, ratingOf, tagOf } from "../lib/names";
 import type { Row } from "../lib/told";
 import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
@@ -40,7 +40,7 @@ export const factsIn = (c: CatalogItem, yr: string, info: Row): Facts => ({
   genre: told(info["genre"])
     .split(/\s*[,/|]\s*/, 3)
     .join(", "),
-  rating: ratingIn(info["rating"]) || ratingIn(c.rating),
+  rating: ratingIn(info["rating"]) || ratingIn(c.rating) || ratingOf(c.name),
   dur: niceDur(told(info["duration"]), Number(info["duration_secs"]) || 0),
 });
 

@@ -11,4 +11,6 @@ test.each([
   ["VOD ║ FR ║ ÉMISSIONS", "", "Émissions"],
   ["FR ║ ", "", "FR ║ "],
   ["FR|", "", "FR|"],
+  ["DE ➾ HEVC", "DE", "Hevc"],
+  ["CA➾CANADA", "CA", "Canada"],
 ])("%s", (label, code, name) => expect(categoryName(label)).toEqual({ code, name }));

@@ -24,6 +24,6 @@ function calmDown(name: string): string {
 /** A category as it is shown: its country code apart, the name without decoration. */
 export function categoryName(label: string): { code: string; name: string } {
   const text = afterBars(label);
-  const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|])\s*(\S.*)$/s.exec(text);
+  const m = /^\s*[|[(]?\s*([A-Z]{2,3})(?:[|\])]|\s*[-–:|←-⇿▶►➔-➾])\s*(\S.*)$/s.exec(text);
   return { code: m?.[1] ?? "", name: calmDown(m?.[2] ?? text) };
 }

@@ -8,6 +8,7 @@ test("a category tells its country wherever providers put the code", () => {
     "Cinéma [FR]": "FR",
     "Films (USA)": "US",
     "GB : News": "UK",
+    "DE ➾ HEVC": "DE",
     "  ARB - Series": "AR",
     "FR Émissions": "FR",
     // The first code is none, the second is.

@@ -24,7 +24,7 @@ const ALIASES: Readonly<Record<string, string>> = { GB: "UK", USA: "US", ARB: "A
 
 const PLACES = [
   // "FR | Sport"
-  /^\W*([A-Z]{2,3}) *[|:┃»\-–—•·/]/,
+  /^\W*([A-Z]{2,3}) *[|:┃»\-–—•·/←-⇿▶►➔-➾]/,
   // "Sport [FR]"
   /[[(]([A-Z]{2,3})[\])]/,
   // "FR Sport"

@@ -5,6 +5,7 @@ import {
   cleanName,
   commonPrefix,
   editDist,
+  formerKey,
   isAdultName,
   isRadioGroup,
   isSeparatorName,
@@ -81,6 +82,16 @@ test.each([
   ["  .: Dune", "Dune"],
   ["|FR| [Rec] (2007)", "[Rec] (2007)"],
   ["|FR| 1917", "1917"],
+  ["|FR-4K DV| Tant qu'il y aura des hommes (1953)", "Tant qu'il y aura des hommes (1953)"],
+  ["Karla | 2025 | 8.3", "Karla (2025)"],
+  ["TENET | 2020 | 7.3", "TENET (2020)"],
+  ["Oak | 2025 | 5.5 | BACKUP", "Oak (2025)"],
+  ["FR | 1917", "1917"],
+  ["FR | 1917 | 2019 | 8.3", "1917 (2019)"],
+  // Other races of that year aren't versions of this one.
+  ["F1 | 2025 | Monaco", "F1 | 2025 | Monaco"],
+  ["The.Greatest.Showman.2017.1080p", "The Greatest Showman 2017 1080p"],
+  ["S.W.A.T.", "S.W.A.T."],
   [undefined, ""],
 ])("cleanName(%j) is %j", (name, clean) => expect(cleanName(name)).toBe(clean));
 
@@ -94,6 +105,9 @@ test.each([
   ["Équipe 21 HD", "equipe 21"],
   ["HD", "hd"],
   ["(Canal+)", "canal"],
+  // What is kept under them must be found again.
+  ["|UK-4K HEVC| BBC 1", "uk bbc 1"],
+  ["Karla | 2025 | 8.3", "karla 2025 8 3"],
   [null, ""],
 ])("normName(%j) is %j", (name, norm) => expect(normName(name)).toBe(norm));
 
@@ -104,6 +118,8 @@ test.each([
   ["FBI - Most Wanted", "FBI"],
   ["TF1 HD", ""],
   ["ARTE - Info", ""],
+  ["CA➾CANADA", "CA"],
+  ["Oak | 2025 | 5.5", ""],
 ])("tagOf(%j) is %j", (name, tag) => expect(tagOf(name)).toBe(tag));
 
 describe("live keys", () => {
@@ -111,6 +127,14 @@ describe("live keys", () => {
     expect(liveKeyOf(live("|FR| TF1 FHD", "FR | TNT", "TF1.fr"))).toBe("FR|tf1|tf1.fr");
     expect(liveKeyOf(live("FR: TF1 HD", "x", " tf1.fr "))).toBe("FR|tf1|tf1.fr");
     expect(liveKeyOf(live("TF1 4K", "FR | TNT"))).toBe("FR|tf1|");
+  });
+
+  test("brackets tell channels apart, unless they say the version or the country again", () => {
+    const keys = (...names: string[]) => new Set(names.map((n) => liveKeyOf(live(n)))).size;
+    expect(keys("Bally Sports (Arizona)", "Bally Sports (Detroit)", "Bally Sports")).toBe(3);
+    expect(keys("ELEVEN SPORT 1 (PL)", "ELEVEN SPORT 1 (PT)")).toBe(2);
+    const marks = ["FHD", "BACKUP 2", "DRM", "Geo-blocked", "token", "Not 24/7", "PL"];
+    expect(keys("PL: ELEVEN SPORT 1", ...marks.map((m) => `PL: ELEVEN SPORT 1 [${m}]`))).toBe(1);
   });
 
   test("a changed name, category or guide id gives a new one", () => {
@@ -146,10 +170,17 @@ test.each([
   ["(2021)", ""],
   ["AR كازينو 2 x264", ""],
   ["Amélie – L’été 2", "amelie l ete 2|"],
+  ["Oak | 2025 | 5.5 | BACKUP", "oak|2025"],
+  ["Dune 2021 2160p BluRay", "dune 2021|2021"],
   [undefined, ""],
 ])("vodKey(%j) is %j", (name, key) => {
   expect(vodKey(name)).toBe(key);
   expect(vodKeyOf({ name: name as string })).toBe(key);
+});
+
+test("the key that a title had before is known", () => {
+  const names = ["Oak | 2025 | 5.5", "|FR-4K DV| Dune (2021)", "Dune 2021 1080p", "Dune.2021", "Dune (2021)"];
+  expect(names.map(formerKey)).toEqual(["oak 2025 5 5|", "fr dune|2021", "dune 2021|", "dune 2021|", ""]);
 });
 
 test("versions are scored by language, then by quality within the cap", () => {
@@ -186,8 +217,11 @@ test.each([
   [
     "separator",
     isSeparatorName,
-    ["--- SPORTS ---", "##### FRANCE #####", "-----", "= = =▼ X * * *"],
-    ["★ RMC Sport 1 ★", "### NEWS", "", "--"],
+    [
+      ...["--- SPORTS ---", "##### FRANCE #####", "-----", "= = =▼ X * * *"],
+      ...["▃ ▅ ▆ █ DE HEVC █ ▆ ▅ ▃", "⭐⭐⭐ Sports ⭐⭐⭐", "⭐️⭐️⭐️ Sports ⭐️⭐️⭐️"],
+    ],
+    ["★ RMC Sport 1 ★", "★️★️ RMC ★️★️", "### NEWS", "", "--"],
   ],
 ])("%s names", (_, is, yes, no) => {
   expect(yes.filter((n) => !is(n))).toEqual([]);
@@ -210,8 +244,14 @@ test.each([
 ])("typeOf(%j, %j) is %j", (url, group, type) => expect(typeOf(url, group)).toBe(type));
 
 test("separator lines give section titles", () => {
-  const names = ["=== BE SPORTS BE ===", "~~ |FR| CINEMA |FR| ~~", "-----", "--- FR INFO ---"];
-  expect(names.map(sepLabel)).toEqual(["SPORTS", "CINEMA", "", "FR INFO"]);
+  const names = [
+    "=== BE SPORTS BE ===",
+    "~~ |FR| CINEMA |FR| ~~",
+    "-----",
+    "--- FR INFO ---",
+    "█ ⭐️ INFO ⭐️ █",
+  ];
+  expect(names.map(sepLabel)).toEqual(["SPORTS", "CINEMA", "", "FR INFO", "INFO"]);
 });
 
 test("the prefix of most categories is found and taken off", () => {
@@ -278,6 +318,8 @@ test("hostile names cost no more than their length", () => {
     "A ",
     "18 ",
     ": ",
+    "| 2019 ",
+    " 2019 hd",
   ];
   const names = parts.flatMap((p) => [p.repeat(20_000), `${p.repeat(20_000)}x`, `FR${p.repeat(20_000)}x`]);
   const work = [

@@ -1,4 +1,5 @@
 import type { SubtitleQuery } from "../types/playback";
+import { titleInfo } from "./title";
 
 /** Where the service is. */
 export const service = { api: "https://api.opensubtitles.com/api/v1" };
@@ -31,15 +32,8 @@ export function query(name: string, episode?: string): SubtitleQuery {
       season: Number(season),
       episode: Number(number),
     };
-  return {
-    query: name
-      .replace(/\([^)]*\)|\[[^\]]*\]/g, " ")
-      .replace(/\s+/g, " ")
-      .trim()
-      .replace(/\s(?:19|20)\d\d$/, "")
-      .trim(),
-    year: Number(/[\s([]((?:19|20)\d\d)[)\]\s]*$/.exec(name)?.[1] ?? 0),
-  };
+  const { title, year } = titleInfo(name);
+  return { query: title, year: Number(year) };
 }
 
 const MESSAGES = new Map([

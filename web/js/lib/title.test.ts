@@ -14,6 +14,14 @@ test.each([
   ["(2019) FR: Le Titre", "2019", ["Le Titre"]],
   ["Lupin Saison 2 [ 2021 ) MULTI -", "2021", ["Lupin Saison 2", "Lupin", "Lupin Saison"]],
   ["Dune web-dl x264 H.265 (12021) (2100)", "", ["Dune"]],
+  ["Karla | 2025 | 8.3", "2025", ["Karla"]],
+  ["Marées - 2019", "2019", ["Marées"]],
+  ["A Wrinkle In Time 2018 1080p", "2018", ["A Wrinkle In Time"]],
+  ["The.Greatest.Showman.2017.1080p", "2017", ["The Greatest Showman"]],
+  ["Wreck It Ralph 2012.", "2012", ["Wreck It Ralph"]],
+  ["Blade Runner 2049", "", ["Blade Runner 2049", "Blade Runner"]],
+  ["Dune 2021 (2021) FRENCH HD", "2021", ["Dune"]],
+  ["The French Dispatch (2021)", "2021", ["The French Dispatch"]],
 ])("titleInfo(%j)", (name, year, variants) => {
   expect(titleInfo(name)).toEqual({ title: variants[0], year, variants });
 });

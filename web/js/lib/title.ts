@@ -1,4 +1,4 @@
-import { cleanName, cleanOnce, dropBrackets, isLeadTag, plain, type Text, yearIn } from "./names";
+import { cleanName, cleanOnce, dropBrackets, isLeadTag, oneSpace, plain, readName, type Text } from "./names";
 import type { TmdbHit } from "./title/pages";
 
 export {
@@ -31,11 +31,10 @@ export interface TitleInfo {
   variants: string[];
 }
 
-const TAGS =
-  /\b(?:4k|[uf]?hd|sd|hdr(?:10\+?)?|dolby\s*vision|dv|hevc|h\.?26[45]|x26[45]|multi|vostfr|vost|vf[fq]?|truefrench|french|(?:1080|720|2160)p?|web-?dl|bluray|brrip|webrip|dvdrip|[57]\.1|atmos)\b/gi;
-
-/** Texts whose spaces are single ones stay as they are: most do, and this is asked of whole catalogues. */
-const oneSpace = (text: string): string => text.replace(/[^\S ]\s*| \s+/g, " ").trim();
+const TAG =
+  "4k|[uf]?hd|sd|hdr(?:10\\+?)?|dolby\\s*vision|dv|hevc|h\\.?26[45]|x26[45]|multi|vostfr|vost|vf[fq]?|truefrench|(?:1080|720|2160)p?|web-?dl|bluray|brrip|webrip|dvdrip|[57]\\.1|atmos";
+/** In "The French Dispatch" the word is none. */
+const TAGS = new RegExp(`\\b(?:${TAG}|french(?! (?!(?:${TAG})\\b)[a-z]))\\b`, "gi");
 
 /** A code of 2 or 3 letters that still leads the title: "xy | Le Titre". "NYC: Taxi" keeps its own. */
 function dropCode(title: string): string {
@@ -45,10 +44,9 @@ function dropCode(title: string): string {
 
 /** Title and year of a name without its leading tags. */
 function bareTitle(name: string): Pick<TitleInfo, "title" | "year"> {
-  const year = yearIn(name);
-  const bare = dropBrackets(name).replace(TAGS, " ");
-  const title = dropCode(oneSpace(bare.replace(/\s[-–|]\s*$/, "")));
-  return { title: year && title.endsWith(` ${year}`) ? title.slice(0, -5).trim() : title, year };
+  const { title, year } = readName(name);
+  const bare = oneSpace(dropBrackets(title).replace(TAGS, " "));
+  return { title: dropCode(bare.replace(/ [-–|]$/, "")), year };
 }
 
 /** Title and year of a catalogue name, for a pass through the whole catalogue: nothing is remembered of it. */

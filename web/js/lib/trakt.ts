@@ -1,4 +1,5 @@
 import type { CatalogItem } from "../types/catalog";
+import { titleInfo } from "./title";
 import { isRow, rowsOf, told } from "./told";
 import { HOUR } from "./units";
 
@@ -199,8 +200,6 @@ export async function addHistory(
   return (added?.movies ?? 0) + (added?.episodes ?? 0);
 }
 
-const YEAR = /[\s([]((?:19|20)\d\d)[)\]\s]*$/;
-
 /** What Trakt is told of an item: films, and episodes whose name has a season and a number. */
 export function seenOf(
   item: Pick<CatalogItem, "name" | "type"> | null | undefined,
@@ -209,14 +208,9 @@ export function seenOf(
 ): TraktSeen | null {
   if (!item) return null;
   const { name, type } = item;
-  const year = YEAR.exec(name)?.[1] ?? "";
-  const whole = name
-    .replace(/\([^)]*\)|\[[^\]]*\]/g, " ")
-    .replace(/^\s*[A-Z]{2,3}\s*[-|:]\s*/, "")
-    .replace(/\s+/g, " ")
-    .trim();
-  // A title may be a year, or end with one before its own: "Cap 2050 (2017)".
-  const title = /[([](?:19|20)\d\d[)\]]/.test(name) ? whole : whole.replace(/(\S) (?:19|20)\d\d$/, "$1");
+  const info = titleInfo(name);
+  // One that a tag in brackets follows isn't sent.
+  const [title, year] = [info.title, /\]\s*$/.test(name) ? "" : info.year];
   if (type === "film") return { kind: "movie", title, year, at };
   const [, s, e] = (type === "serie" && /S(\d{1,2})\s*E(\d{1,3})/i.exec(episode)) || [];
   return s ? { kind: "ep", show: title, year, s: Number(s), e: Number(e), at } : null;

@@ -1,4 +1,12 @@
-import { cleanName, commonPrefix, posterBadges, qualBadges, stripPrefix, yearIn } from "../../js/lib/names";
+import {
+  cleanName,
+  commonPrefix,
+  oneSpace,
+  posterBadges,
+  qualBadges,
+  readName,
+  stripPrefix,
+} from "../../js/lib/names";
 import { inQuery } from "../../js/lib/streams";
 import { asIs } from "../../js/lib/translate";
 import { opt, S } from "../../js/store";
@@ -12,18 +20,10 @@ export function nameOf(c?: CatalogItem | null): string {
   return (Object.hasOwn(S.ren, c.id) && S.ren[c.id]) || cleanName(c.name) || c.name;
 }
 
-export const yearOf = (c: CatalogItem): string => yearIn(c.name);
+export const yearOf = (c: CatalogItem): string => readName(cleanName(c.name)).year;
 
 /** The name without its year. "Blade Runner 2049 (2017)" keeps the one that belongs to the title. */
-export function titleOf(c: CatalogItem): string {
-  const name = nameOf(c);
-  const year = yearIn(name);
-  const title = name
-    .replace(/[([]\s*(?:19|20)\d\d\s*[)\]]/g, " ")
-    .replace(/\s+/g, " ")
-    .trim();
-  return year && title.endsWith(` ${year}`) ? title.slice(0, -5).trim() : title;
-}
+export const titleOf = (c: CatalogItem): string => oneSpace(readName(nameOf(c)).title);
 
 function renamed(group: string): string | undefined {
   const names = opt("gGrenK");

@@ -1,5 +1,14 @@
 import { noteRemoved } from "../../common/people/account";
-import { account, load, offerPortals, place, type Stage, stillWanted, stkReq } from "../../common/sources";
+import {
+  account,
+  load,
+  offerPortals,
+  place,
+  renewKeys,
+  type Stage,
+  stillWanted,
+  stkReq,
+} from "../../common/sources";
 import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
 import { type Cause, hasNoAccount, Refusal } from "../../js/lib/refusals";
@@ -112,6 +121,16 @@ async function take(src: Source, step: Step, accept: () => boolean): Promise<voi
     }
   }
 }
+
+/** Has the keys of the catalogue follow when names come to be read otherwise. */
+export const newKeys = (busy: () => boolean): Promise<void> =>
+  renewKeys(busy, async (items) => {
+    await indexAhead(items);
+    return () => {
+      S.ch = items;
+      reindex();
+    };
+  });
 
 function catalogueChanged(): void {
   reindex();

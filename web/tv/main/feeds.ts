@@ -1,6 +1,5 @@
 import { hear } from "../../js/changes";
 import { epPlace } from "../../js/lib/fiche";
-import { yearIn } from "../../js/lib/names";
 import { note } from "../../js/lib/perf";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelCard, IndexedTitle, NextCard, SaverPoster } from "../../js/types/launcher";
@@ -18,6 +17,7 @@ import {
   opt,
   recent,
   titleOf,
+  yearOf,
 } from "../data";
 import { unlocked } from "../profiles";
 import { whenIdle } from "../ui";
@@ -117,12 +117,12 @@ function posters(): SaverPoster[] {
   return [...chosen].slice(0, POSTERS).map((c) => ({
     img: c.logo,
     t: titleOf(c),
-    s: [c.type === "serie" ? "Série" : "Film", yearIn(c.name)].filter(Boolean).join(" · "),
+    s: [c.type === "serie" ? "Série" : "Film", yearOf(c)].filter(Boolean).join(" · "),
   }));
 }
 
 const indexed = (c: CatalogItem): IndexedTitle => {
-  const y = yearIn(c.name);
+  const y = yearOf(c);
   return {
     id: c.id,
     t: titleOf(c),

@@ -16,7 +16,7 @@ import { sleep } from "../../js/util";
 import { VERSION } from "../../js/version";
 import { calm, inCalm } from "../calm";
 import { C } from "../ctx";
-import { D, init, opt, S, save, setOpt, warmSearch, zapFrom } from "../data";
+import { D, init, newKeys, opt, S, save, setOpt, warmSearch, zapFrom } from "../data";
 import { expiryWarn, reportText } from "../maint";
 import { curId, profiles } from "../profiles";
 import { screens } from "../screens";
@@ -290,6 +290,7 @@ export async function start(): Promise<void> {
   warmSoon(45_000, true);
   later(20_000, "recherche", () => warmSearch(() => calm(1500)));
   later(15_000, "sagas", warmSagas);
+  later(MINUTE, "clés", () => calm(5000).then(() => newKeys(refreshing)));
   later(6000, "écrans", prepareScreens);
   for (const { id, start } of screens()) if (start) void guarded(`écran ${id}`, start);
   later(45_000, "guide", async () => {

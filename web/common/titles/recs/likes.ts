@@ -1,5 +1,5 @@
 import { isLive } from "../../../js/lib/itemrules";
-import { vodKeyOf } from "../../../js/lib/names";
+import { formerKey, vodKeyOf } from "../../../js/lib/names";
 import { upToDate } from "../../../js/slices";
 import { opt, S, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
@@ -15,8 +15,8 @@ type Mark = 1 | -1 | 0;
 const keyOf = (c: CatalogItem): string => vodKeyOf(c) || c.name.toLowerCase();
 
 const markIn = (likes: Readonly<Record<string, Mark>>, c: CatalogItem): Mark => {
-  const key = keyOf(c);
-  return (Object.hasOwn(likes, key) && likes[key]) || 0;
+  const key = [keyOf(c), formerKey(c.name)].find((k) => Object.hasOwn(likes, k));
+  return key === undefined ? 0 : likes[key]!;
 };
 
 /** Whether the user likes a title (1) or dislikes it (-1). */
@@ -25,7 +25,7 @@ export const likeOf = (c: CatalogItem): Mark => markIn(opt("likes"), c);
 /** Marks a title, or takes its mark away when it has this one already. Answers the mark that it has now. */
 export function setLike(c: CatalogItem, mark: Mark): Mark {
   const now = likeOf(c) === mark ? 0 : mark;
-  const { [keyOf(c)]: _, ...others } = opt("likes");
+  const { [keyOf(c)]: _, [formerKey(c.name)]: __, ...others } = opt("likes");
   const marks = Object.entries({ ...others, ...(now && { [keyOf(c)]: now }) });
   void setOpt("likes", Object.fromEntries(marks.slice(-MOST)));
   return now;

@@ -40,6 +40,9 @@ export function dropBrackets(text: string): string {
   return end ? text.slice(0, end).replace(/[([][^)\]]*[)\]]/g, " ") + text.slice(end) : text;
 }
 
+/** Texts whose spaces are single ones stay as they are: most do, and this is asked of whole catalogues. */
+export const oneSpace = (text: string): string => text.replace(/[^\S ]\s*| \s+/g, " ").trim();
+
 /** Country, language and quality codes that providers write before a name. */
 const LEAD_TAGS = new Set(
   (
@@ -93,11 +96,8 @@ function dropRun(name: string): string {
 /** All that is left of a title in brackets, "[Rec] (2007)", when it is taken for a tag. */
 const ONLY_YEAR = /^[([]\s*(?:19|20)\d\d\s*[)\]]\s*$/;
 
-/**
- * The name to show: without the country, quality and language tags in front. Nothing is left of a name that is
- * all decoration ("|FR|").
- */
-export function cleanOnce(raw: string): string {
+/** The name without the country, quality and language tags in front. */
+function untagged(raw: string): string {
   let name = raw.trimStart();
   // Most names begin like a word. Only these begin like a tag.
   for (let pass = 0; pass < 3 && /^(?:[|[.-]|[A-Z0-9]{2})/.test(name); pass++) {
@@ -112,30 +112,101 @@ export function cleanOnce(raw: string): string {
   return name.replace(/^[\s|:\-–.]+/, "");
 }
 
+const QUALITY = "4k|[uf]?hd|sd|hevc|h26[45]|raw|[56]0fps|backup|multi|vip|(?:1080|720|480)p?";
+const VERSION = `${QUALITY}|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|hdr(?:10)?|dolby vision|dovi|dv|[57] 1|atmos|imax|x26[45]|h 26[45]`;
+/** Whatever separates words, and the words that only tell the quality. */
+const NOISE = new RegExp(`(?:[^a-z0-9+]+|\\b(?:${QUALITY})\\b)+`, "g");
+const VOD_NOISE = new RegExp(`(?:[^a-z0-9]+|\\b(?:${VERSION})\\b)+`, "g");
+
+/** True when what follows a title in a comparable name tells but its year, rating, quality and language. */
+export const onlyMarks = (rest: string): boolean =>
+  /^\s*(?:(?:19|20)\d\d(?: \d\d? \d)?)?\s*$/.test(rest.replace(VOD_NOISE, " "));
+
+const isYear = (text: string): boolean => /^(?:19|20)\d\d$/.test(text);
+const isRating = (text: string): boolean => /^\d\d?\.\d$/.test(text);
+const isTag = (text: string): boolean => text.split(/[\s-]+/).every((word) => !word || isLeadTag(word));
+
+/** "Karla | 2025 | 8.3 | BACKUP" as "Karla (2025)": a bar before a year or a rating ends the title. */
+function unbarred(raw: string): string {
+  if (!/\|\s*\d/.test(raw)) return raw;
+  const parts = raw.split("|").map((part) => part.trim());
+  // In "FR | 1917" it hasn't begun yet.
+  const begin = parts.findIndex((part) => !isTag(part));
+  const end = parts.findIndex((part, i) => i > begin && (isYear(part) || isRating(part)));
+  const about = parts.slice(end);
+  // What else may stand there tells one programme from another: "F1 | 2025 | Monaco".
+  if (end < 0 || !about.every((part) => isRating(part) || isTag(part) || onlyMarks(part.toLowerCase())))
+    return raw;
+  const year = about.find(isYear);
+  return parts.slice(0, end).join(" | ") + (year ? ` (${year})` : "");
+}
+
+/**
+ * The name to show: title, year and marks, without the country, quality and language tags in front. Nothing is left of
+ * a name that is all decoration ("|FR|").
+ */
+export function cleanOnce(raw: string): string {
+  let name = untagged(raw);
+  // Most names are ready.
+  if (!/^\d|[|.]/.test(name)) return name;
+  name = untagged(unbarred(raw));
+  // The first bar of "|FR-4K DV| Dune" is gone: now the rest reads like any other.
+  if (name.includes("|") && /^\s*\|/.test(raw)) name = untagged(name);
+  // Where no space stands, points are spaces, but not those of "S.W.A.T."
+  return /[\s/]/.test(name) ? name : name.replace(/(?<=[^.]{2})\.(?=.)|(?<=.)\.(?=[^.]{2})/g, " ");
+}
+
 /**
  * The same, remembered: for names that are shown again and again. What goes through the whole catalogue once must not
  * fill this memory.
  */
 export const cleanName = remember(250_000, cleanOnce);
 
-/** Whatever separates words, and the words that only tell the quality. */
-const NOISE =
-  /(?:[^a-z0-9+]+|\b(?:4k|[uf]?hd|sd|hevc|h26[45]|raw|[56]0fps|backup|multi|vip|(?:1080|720|480)p?)\b)+/g;
-const VOD_NOISE =
-  /(?:[^a-z0-9]+|\b(?:4k|[uf]?hd|sd|hevc|h26[45]|raw|[56]0fps|backup|multi|vip|(?:1080|720|480)p?|vostfr|vost|stfr|stvf|vf[fqi]?|truefrench|french|vo|hdr(?:10)?|dolby vision|dovi|dv|[57] 1|atmos|imax|x26[45]|h 26[45])\b)+/g;
+// What a name is made of: its region (`tagOf`), title and year, its rating, and the marks of its version (`marks.ts`)
 
-/** True when what follows a title in a comparable name tells but its year, quality and language. */
-export const onlyMarks = (rest: string): boolean =>
-  /^\s*(?:(?:19|20)\d\d)?\s*$/.test(rest.replace(VOD_NOISE, " "));
+const YEAR = /[([]\s*((?:19|20)\d\d)\s*[)\]]/;
+/** The year that ends a name, but for its marks. */
+const LAST_YEAR = new RegExp(
+  `\\s((?:19|20)\\d\\d)(?![\\p{L}\\d])(?:[^\\p{L}\\d]|\\b(?:${VERSION}|h\\.26[45]|[57]\\.1|(?:2160|576|540)p?|web(?:-?dl|rip)?|blu-?ray|b[dr]rip|dvd(?:rip)?|hdtv)\\b)*$`,
+  "iu",
+);
+/** Years after the next one are no years: "Blade Runner 2049". The clock of a television may stand in the past. */
+const isToCome = (year: string): boolean => year > "2027" && Number(year) > new Date().getFullYear() + 1;
 
-const words = (name: string, noise: RegExp): string =>
-  dropBrackets(plain(cleanOnce(name)).toLowerCase())
-    .replace(noise, " ")
-    .trim();
+const findYear = (text: string): RegExpExecArray | null =>
+  YEAR.exec(text) ?? (/\s(?:19|20)\d\d/.test(text) ? LAST_YEAR.exec(text) : null);
 
-/** The name to compare: lower case, no accents, tags, brackets or punctuation. */
+/** Title and year of a name as `cleanName` gives it. The year is empty when there is none. */
+export function readName(text: string): { title: string; year: string } {
+  const found = findYear(text);
+  const year = found?.[1] ?? "";
+  const isBare = !!found && /\s/.test(text[found.index]!);
+  if (!found || (isBare && isToCome(year))) return { title: text, year: "" };
+  // "Dune - 2021"
+  if (isBare) return { title: text.slice(0, found.index).replace(/\s[-–|]$/, ""), year };
+  // Some say it twice: "Dune 2021 (2021)".
+  const title = text.replace(found[0], " ");
+  const rest = title.includes(year) && readName(title);
+  return rest && rest.year === year ? rest : { title, year };
+}
+
+/** What a playlist rates a title: it has no other place for that. */
+export const ratingOf = (name: string): string => /\|\s*(\d\d?\.\d)\s*(?:\||$)/.exec(name)?.[1] ?? "";
+
+/** The year in brackets, else the one that ends the name but for its marks; empty when there is none. */
+export const yearIn = (text: string): string => readName(text).year;
+
+// Names to compare
+
+const words = (text: string, noise: RegExp): string =>
+  dropBrackets(plain(text).toLowerCase()).replace(noise, " ").trim();
+
+/**
+ * The name to compare: lower case, no accents, tags, brackets or punctuation. Rules of recordings and guides are kept
+ * under it: what it answers must stay.
+ */
 export const normOnce = (name: string): string =>
-  words(name, NOISE) ||
+  words(untagged(name), NOISE) ||
   plain(name)
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, " ")
@@ -156,17 +227,35 @@ const unsaid = (name: string, left: string): boolean =>
  */
 export function otherScript(name: Text): boolean {
   const text = String(name ?? "");
-  return unsaid(text, words(text, NOISE));
+  return unsaid(text, words(untagged(text), NOISE));
 }
 
 /** The code of 2 or 3 letters that leads a name or category, in capitals; empty when there is none. */
 export function tagOf(text: Text): string {
-  const m = /^(?:[|[(]\s*)?([a-z]{2,3})\s*[|\])\-:–]/i.exec(String(text ?? "").trimStart());
+  // "Oak | 2025" is a title.
+  const name = unbarred(String(text ?? "").trimStart());
+  const m = /^(?:[|[(]\s*)?([a-z]{2,3})\s*[|\])\-:–←-⇿▶►➔-➾]/i.exec(name);
   return m ? m[1]!.toUpperCase() : "";
 }
 
-export const dupKey = (name: Text, category: Text): string =>
-  `${tagOf(name) || tagOf(category)}|${normName(name)}`;
+/** What brackets may say of one and the same channel. */
+const SAME = new RegExp(
+  `(?:[^a-z0-9+]+|\\b(?:(?:backup|bk)\\W?\\d*|${QUALITY}|8k|\\d{3,4}[pi]|hdr(?:10)?|dv|[hl]q|drm|token|geo(?:\\W?(?:b?lock|restrict)\\w*)?|not 24.7)\\b)+`,
+  "g",
+);
+
+/** Country and name of a channel, without what tells its versions apart: "Bally Sports (Arizona)" isn't "(Detroit)". */
+export function dupKey(name: Text, category: Text): string {
+  const raw = String(name ?? "");
+  const region = tagOf(raw);
+  const text = cleanOnce(raw);
+  const own = text
+    .match(/[([][^()[\]]*[)\]]/g)
+    ?.map((part) => plain(part).toLowerCase().replace(SAME, " ").trim())
+    .filter((said) => said && said.toUpperCase() !== region);
+  const title = [words(text, NOISE), ...(own ?? [])].join(" ").trim();
+  return `${region || tagOf(category)}|${title || normOnce(raw)}`;
+}
 
 /** The letters that comparable names leave out: "CGTN Русский" and "CGTN العربية" differ by nothing else. */
 const otherLetters = (name: Text): string =>
@@ -180,6 +269,11 @@ export const tvgKey = (tvg: Text): string =>
     .toLowerCase();
 
 type Named = Pick<CatalogItem, "name" | "_dk" | "_dkn">;
+
+/** What is kept on an item of its name's reading is worked out anew when it is asked for. */
+export function forgetKeys(item: CatalogItem): void {
+  item._dk = item._dkn = item._sp = undefined;
+}
 
 /**
  * Live channels with the same key are versions of one channel. The key stays on the item; `_dkn` changes when it
@@ -202,17 +296,29 @@ export function liveKeyOf(item: Named & Pick<CatalogItem, "id" | "group" | "tvg"
   return item._dk;
 }
 
-/** The year in brackets, else the one that ends the name; empty when there is none. */
-export function yearIn(name: string): string {
-  const m = /[([]\s*((?:19|20)\d\d)\s*[)\]]/.exec(name) ?? /\s((?:19|20)\d\d)\s*$/.exec(name);
-  return m ? m[1]! : "";
-}
+const versionKey = (raw: string, text: string, year = ""): string => {
+  const title = words(text, VOD_NOISE);
+  return title && !unsaid(raw, title) ? `${title}|${year}` : "";
+};
 
 /** "title|year", the same for every version of a film or series; empty when no title is left to compare. */
 export function vodKey(name: Text): string {
   const raw = String(name ?? "");
-  const title = words(raw, VOD_NOISE);
-  return title && !unsaid(raw, title) ? `${title}|${yearIn(cleanOnce(raw))}` : "";
+  const text = cleanOnce(raw);
+  const found = findYear(text);
+  // A year without brackets may belong to the title, and stays in it as well. The key doesn't ask for today's date.
+  const title = found && /\s/.test(text[found.index]!) ? text.slice(0, found.index + 5) : text;
+  return versionKey(raw, title, found?.[1]);
+}
+
+/** Names that once had another version key. */
+const READ_ANEW = /\|\s*\d|^\s*\||^\S+$|\s(?:19|20)\d\d[^\d)\]]/;
+
+/** The version key that a title had in earlier versions, if it was another one: marks are kept under it. */
+export function formerKey(name: string): string {
+  if (!READ_ANEW.test(name)) return "";
+  const text = untagged(name);
+  return versionKey(name, text, (YEAR.exec(text) ?? /\s((?:19|20)\d\d)\s*$/.exec(text))?.[1]);
 }
 
 /** `vodKey` of a film or series, kept on the item like the key of a channel. */

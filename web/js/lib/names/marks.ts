@@ -127,25 +127,14 @@ export function typeOf(address: Text, category: Text): ItemType {
   return FILMS.test(text) || FILM_FILE.test(path) ? "film" : "live";
 }
 
-const DECO = "▼▲▽△●○★☆◆◇♦■□►◄▶◀═━─*#=~•";
-const DECORATION = new RegExp(`[${DECO}|]+|-{2,}|_{3,}`, "g");
-const ORNAMENTS = new Set(`${DECO}-_`);
-
-/** Counts the ornaments from `at` on, up to the first character that is neither one nor white space. */
-function ornaments(name: string, at: number, step: 1 | -1): number {
-  let n = 0;
-  for (let i = at; i >= 0 && i < name.length; i += step) {
-    if (ORNAMENTS.has(name[i]!)) n++;
-    else if (name[i]!.trim()) break;
-  }
-  return n;
-}
+const DECO = "▼▲▽△●○★☆◆◇♦■□►◄▶◀═━─*#=~•▀-▟⭐🌟✦-✰";
+const DECORATION = new RegExp(`[${DECO}|\\ufe0f]+|-{2,}|_{3,}`, "gu");
+/** Three ornaments. What follows some of them only asks for their colours. */
+const ORNAMENTS = `(?:[${DECO}_-]\\ufe0f?\\s*){3}`;
+const FRAMED = [new RegExp(`^\\s*${ORNAMENTS}`, "u"), new RegExp(`${ORNAMENTS}$`, "u")];
 
 /** True for the titles that providers put between their channels: "--- SPORTS ---". */
-export function isSeparatorName(name: Text): boolean {
-  const text = String(name ?? "");
-  return ornaments(text, 0, 1) > 2 && ornaments(text, text.length - 1, -1) > 2;
-}
+export const isSeparatorName = (name: Text): boolean => FRAMED.every((side) => side.test(String(name ?? "")));
 
 /** `isSeparatorName` of a live item, kept on it. */
 export function isSep(item: Pick<CatalogItem, "name" | "_sp">): boolean {

@@ -4,6 +4,7 @@ import { castNames } from "../../../js/lib/actor";
 import { backdropOf, ficheBadges, outOfTen, told, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
 import { decimal } from "../../../js/lib/locale";
+import { ratingOf } from "../../../js/lib/names";
 import { cleanTitle } from "../../../js/lib/title";
 import { afterPicture } from "../../../js/slices";
 import type { CatalogItem } from "../../../js/types/catalog";
@@ -43,7 +44,9 @@ export interface Button {
 function factsOf(c: CatalogItem, info: Info, chips: string[], found?: Synopsis): Markup {
   const genres = (told(info["genre"]) || found?.genres || "").split(/\s*[,/|]\s*/).filter(Boolean);
   const year = yearOf(c) ? "" : yearTold(info) || found?.year;
-  const rate = outOfTen(Number(told(info["rating"]).replace(",", ".")) || found?.rating || 0);
+  const rate = outOfTen(
+    Number(told(info["rating"]).replace(",", ".")) || found?.rating || Number(ratingOf(c.name)),
+  );
   const facts = [year, ...genres.slice(0, 3), ...chips].filter(Boolean);
   return html`${facts.map((f) => html`<b>${f}</b>`)}${
     rate > 0 && html`<b class="rate">★ ${decimal(rate)}</b>`
