@@ -1,5 +1,6 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { chromium } from "./scripts/find.mjs";
 import { icons } from "./scripts/icons.mjs";
 import { alone, oneProgram } from "./scripts/pagetests.mjs";
@@ -19,12 +20,28 @@ const patient = {
   setupFiles: ["test/patient.ts"],
 };
 
+/** These take longest. */
+const LONG = /\/whole\/(connections|forms|languages|tvlanguages)\./;
+const rank = ({ moduleId }: TestSpecification) =>
+  LONG.test(moduleId) ? 0 : moduleId.includes("/whole/") ? 2 : 1;
+
+/**
+ * The longest begin at once, beside the page tests, and those that need little fill the other workers. The rest of the
+ * started programs come when the page tests are done.
+ */
+class Order extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    return (await super.sort(files)).sort((a, b) => rank(a) - rank(b));
+  }
+}
+
 /*
  * `*.test.ts` runs in Node.js. `*.page.test.ts` runs in a real Chromium, with the sample provider on loopback.
  * `test/whole` drives the started program.
  */
 export default defineConfig({
   test: {
+    sequence: { sequencer: Order },
     projects: [
       {
         ...common(),
@@ -81,11 +98,13 @@ export default defineConfig({
           ...patient,
           name: "whole",
           // What waits in a page has limits of its own, which say more.
-          testTimeout: 240_000,
+          testTimeout: 600_000,
+          hookTimeout: 300_000,
+          expect: { poll: { timeout: 60_000 } },
           include: ["test/whole/**/*.test.ts"],
-          environment: "node",
-          // Five started programs at once are enough: the others are done by then.
-          sequence: { groupOrder: 1 },
+          // Files follow each other in a worker, with its browser and the modules that they share.
+          isolate: false,
+          environment: "./test/browser.ts",
         },
       },
     ],

@@ -1,14 +1,14 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import { home } from "../host/files";
 import * as rooms from "../host/ops";
 import type { Face, MakeRoom } from "../host/room";
 import { type Running, serve } from "../host/server";
-import { chromium as program } from "../scripts/find.mjs";
 import type { Places } from "../web/js/lib/reroute";
 import { KEY } from "../web/js/store";
+import { launch } from "./browser";
 import { type OutsideInfo, placesAt, startOutside } from "./outside";
 import { type Provider, startProvider } from "./provider";
 import type { Account, ProviderOptions } from "./provider/types";
@@ -18,9 +18,10 @@ export const SCREEN = { pc: { width: 1440, height: 900 }, tv: { width: 1920, hei
 
 export interface Device {
   running: Running;
-  browser: Browser;
   /** Still empty: `page.goto(running.host.origin)` starts the application. */
   page: Page;
+  /** A page on a device of its own, such as a phone. It ends with this one at the latest. */
+  beside(options?: BrowserContextOptions): Promise<Page>;
   close(): Promise<void>;
 }
 
@@ -99,12 +100,20 @@ export async function startDevice(
     rooms: { ...rooms, ...more },
   });
   if (account) running.demo = { kind: "xt", name: "Essai", ...account };
-  const browser = await chromium.launch({
-    executablePath: program(),
-    args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
-  });
-  const page = await browser.newPage({ viewport: SCREEN[face] });
-  page.setDefaultTimeout(30_000);
+  const browser = await (globalThis.ourBrowser ?? launch)();
+  const contexts: BrowserContext[] = [];
+  const beside = async (options?: BrowserContextOptions) => {
+    // Nobody looks at what moves, and it is drawn without a graphics card.
+    const context = await browser.newContext({
+      ...(globalThis.ourBrowser && { reducedMotion: "reduce" }),
+      ...options,
+    });
+    contexts.push(context);
+    // For what hangs: a busy machine may take a minute for a start.
+    context.setDefaultTimeout(120_000);
+    return context.newPage();
+  };
+  const page = await beside({ viewport: SCREEN[face] });
   await page.addInitScript(noteNotices);
   await page.addInitScript(hearNobody);
   if (!atHome)
@@ -116,13 +125,20 @@ export async function startDevice(
     );
   return {
     running,
-    browser,
     page,
+    beside,
     async close() {
-      await browser.close();
+      if (globalThis.ourBrowser) await Promise.all(contexts.map((context) => context.close()));
+      else await browser.close();
       running.close();
-      // A picture may still be on its way to the disk.
-      rmSync(dir, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+      // Pictures may still be on their way to the disk, also while it is emptied.
+      for (let left = 50; existsSync(dir); left--)
+        try {
+          rmSync(dir, { recursive: true, force: true });
+        } catch (e) {
+          if (!left) throw e;
+          await new Promise((done) => setTimeout(done, 200));
+        }
     },
   };
 }
@@ -145,17 +161,20 @@ export interface ProgramOptions extends ProviderOptions {
   /** The user whose account a page without any source adds. Without one, the first start is the user's. */
   user?: string;
   atHome?: boolean;
+  /** What plays by itself does so, trailers above all. */
+  lively?: boolean;
 }
 
 /** A device with the sample provider and the outside services beside it. */
 export async function startProgram(
   face: Face,
-  { user, atHome, ...options }: ProgramOptions = {},
+  { user, atHome, lively, ...options }: ProgramOptions = {},
 ): Promise<Program> {
   const provider = await startProvider(options);
   const outside = await startOutside({ control: true });
   const account = user ? { ...provider.account, u: user } : undefined;
   const device = await startDevice(face, account, placesAt(outside), atHome);
+  if (lively) await device.page.emulateMedia({ reducedMotion: "no-preference" });
   return {
     ...device,
     provider,

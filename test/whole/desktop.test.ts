@@ -192,5 +192,5 @@ test("a catalogue that was lost comes back from its source", async () => {
   await stored("remove");
   await page.reload();
   await page.waitForSelector("#chs .c[data-id]");
-  await expect.poll(count, { timeout: 40_000 }).toBe(all);
+  await expect.poll(count).toBe(all);
 });

@@ -76,8 +76,7 @@ const WAYS: Record<Kind, string> = { xt: "Xtream", m3u: "M3U", stk: "Portail" };
 
 async function onTelevision(kind: Kind, fields: Fields): Promise<void> {
   // Each is the first subscription of a new television.
-  const page = await television.browser.newPage({ viewport: SCREEN.tv });
-  page.setDefaultTimeout(30_000);
+  const page = await television.beside({ viewport: SCREEN.tv });
   // A playlist has no guide of its own.
   const state = JSON.stringify({ eu: provider.guide, o: { wizardDone: true } });
   await page.addInitScript(([key, state]) => localStorage.setItem(key, state), [KEY, state] as const);

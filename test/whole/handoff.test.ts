@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterEach, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { addresses } from "../../host/ops/remote/door";
 import type { Player } from "../../web/js/player";
 import { KEY } from "../../web/js/store";
@@ -17,7 +17,7 @@ declare const __vyn: {
 };
 
 const open: { close(): unknown }[] = [];
-afterEach(async () => {
+afterAll(async () => {
   for (const one of open.splice(0).reverse()) await one.close();
 });
 async function opened<T extends { close(): unknown }>(one: Promise<T>): Promise<T> {
@@ -28,28 +28,37 @@ async function opened<T extends { close(): unknown }>(one: Promise<T>): Promise<
 /** What the account's other devices know of this one. */
 async function record({ page }: Device, name: string, kind: DeviceRecord["kind"]): Promise<DeviceRecord> {
   await page.evaluate(() => globalThis.appx!.cfgSet!({ remote: true }));
-  const info = () => page.evaluate(() => globalThis.appx!.remote!.info!());
-  await expect.poll(async () => (await info()).on).toBe(true);
-  const { urls, token = "" } = await info();
+  await page.waitForFunction(async () => (await globalThis.appx!.remote!.info!()).on);
+  const { urls, token = "" } = await page.evaluate(() => globalThis.appx!.remote!.info!());
   return { id: name, name, kind, urls, k: token, at: Date.now() };
 }
 
-/** Where the television's film is, in seconds, as its bar tells it. */
-async function filmAt(tv: Page): Promise<number> {
-  const [minutes, seconds] = (await tv.locator(".tvp .line span").first().innerText()).split(":");
-  return Number(minutes) * 60 + Number(seconds);
-}
+/** Where the television's film is, in seconds. */
+const filmAt = (tv: Page): Promise<number> =>
+  tv.evaluate(
+    () => document.querySelector<HTMLVideoElement>(".tvp.full video:not(.spare)")?.currentTime ?? 0,
+  );
 
-/** Only this machine's own network leads from one to the other. */
-test.skipIf(!addresses().length)("a film goes on at the other device, and back", async () => {
-  const provider: Provider = await opened(startProvider({ size: 60 }));
+let provider: Provider;
+let desk: Device;
+let box: Device;
+let pc: Page;
+let tv: Page;
+/** The television, as the PC knows it. */
+let salon: DeviceRecord;
+
+beforeAll(async () => {
+  if (!addresses().length) return;
+  provider = await opened(startProvider({ size: 60 }));
   const account = { ...provider.account, u: "demo-one-handoff" };
-  const { page: pc, ...desk } = await opened(startDevice("pc", account));
+  desk = await opened(startDevice("pc", account));
+  pc = desk.page;
   await pc.goto(desk.running.host.origin);
   await pc.waitForSelector("#chs .c[data-id]");
-  const desktop = await record({ page: pc, ...desk }, "Bureau", "pc");
+  const desktop = await record(desk, "Bureau", "pc");
 
-  const { page: tv, ...box } = await opened(startDevice("tv", account));
+  box = await opened(startDevice("tv", account));
+  tv = box.page;
   await tv.addInitScript(
     ([key, devs]) => {
       const state = JSON.parse(localStorage.getItem(key) ?? "{}");
@@ -61,34 +70,44 @@ test.skipIf(!addresses().length)("a film goes on at the other device, and back",
   );
   await tv.goto(box.running.host.origin);
   await tv.locator("#view #pg-home.vis .card").first().waitFor();
-  const salon = await record({ page: tv, ...box }, "Salon", "tv");
+  salon = await record(box, "Salon", "tv");
+});
 
-  await pc.evaluate(
-    ([salon, vid]) => {
-      __vyn.S.o.devs = { tv: salon };
-      const film = __vyn.S.ch.find((c) => c.type === "film" && Number(c.vid) === vid)!;
-      void __vyn.ctx.play(film, { pos: 20 });
-    },
-    [salon, provider.samples.mp4] as const,
-  );
-  await pc.waitForFunction(() => __vyn.player.state === "playing" && __vyn.player.time() > 20);
-  await pc.evaluate(() => document.querySelector<HTMLElement>("#cmo")!.click());
-  await pc.getByRole("menuitem", { name: "Continuer sur un autre appareil" }).click();
-  await pc.getByRole("menuitem", { name: "Salon (TV)" }).click();
-  await told(pc, "Lecture envoyée sur « Salon »");
-  // Where a busy machine begins late, the bar is gone before it could count on.
-  await expect.poll(() => filmAt(tv)).toBeGreaterThanOrEqual(20);
-  expect(await pc.evaluate(() => __vyn.player.item)).toBe(null);
+/** Only this machine's own network leads from one to the other. */
+describe.skipIf(!addresses().length)("a film goes on at the other device", () => {
+  test("from the PC to the television", async () => {
+    await pc.evaluate(
+      ([salon, vid]) => {
+        __vyn.S.o.devs = { tv: salon };
+        const film = __vyn.S.ch.find((c) => c.type === "film" && Number(c.vid) === vid)!;
+        void __vyn.ctx.play(film, { pos: 20 });
+      },
+      [salon, provider.samples.mp4] as const,
+    );
+    await pc.waitForFunction(() => __vyn.player.state === "playing" && __vyn.player.time() > 20);
+    await pc.evaluate(() => document.querySelector<HTMLElement>("#cmo")!.click());
+    await pc.getByRole("menuitem", { name: "Continuer sur un autre appareil" }).click();
+    await pc.getByRole("menuitem", { name: "Salon (TV)" }).click();
+    await told(pc, "Lecture envoyée sur « Salon »");
+    await expect.poll(() => filmAt(tv)).toBeGreaterThanOrEqual(20);
+    expect(await pc.evaluate(() => __vyn.player.item)).toBe(null);
+  });
 
-  await press(tv, "ArrowDown");
-  const button = tv.locator(".tvp .acts .f");
-  for (let i = 0; i < 9 && (await button.innerText()) !== "Continuer sur…"; i++)
-    await press(tv, "ArrowRight");
-  await press(tv, "Enter");
-  await tv.getByText("Bureau (PC)").waitFor();
-  const left = await filmAt(tv);
-  await press(tv, "Enter");
-  // On the page: its player has made room for the other one.
-  await told(tv, "Lecture envoyée sur « Bureau »");
-  await pc.waitForFunction((t) => __vyn.player.state === "playing" && __vyn.player.time() > t, left);
+  test("from the television to the PC", async () => {
+    if (!(await tv.locator(".tvp.full").count())) {
+      box.running.host.emit("open:item", `v${provider.samples.mp4}`);
+      await expect.poll(() => filmAt(tv)).toBeGreaterThan(0);
+    }
+    await press(tv, "ArrowDown");
+    const button = tv.locator(".tvp .acts .f");
+    for (let i = 0; i < 9 && (await button.innerText()) !== "Continuer sur…"; i++)
+      await press(tv, "ArrowRight");
+    await press(tv, "Enter");
+    await tv.getByText("Bureau (PC)").waitFor();
+    const left = await filmAt(tv);
+    await press(tv, "Enter");
+    // On the page: its player has made room for the other one.
+    await told(tv, "Lecture envoyée sur « Bureau »");
+    await pc.waitForFunction((t) => __vyn.player.state === "playing" && __vyn.player.time() > t, left);
+  });
 });

@@ -5,11 +5,10 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { home } from "../../host/files";
 import { type Running, serve } from "../../host/server";
-import { chromium as program } from "../../scripts/find.mjs";
 
 /* The host objects in a real browser, on a page with nothing else in it. */
 
@@ -19,7 +18,6 @@ const PNG = Buffer.from(
 );
 const DIST = process.env["VYN_DIST"] || "dist";
 const dir = mkdtempSync(join(tmpdir(), "vyn-whole-"));
-let browser: Browser;
 let context: BrowserContext;
 let page: Page;
 let running: Running;
@@ -45,13 +43,12 @@ beforeAll(async () => {
   await once(provider, "listening");
   url = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
   running = await start();
-  browser = await chromium.launch({ executablePath: program(), args: ["--no-sandbox"] });
-  context = await browser.newContext();
+  context = await (await globalThis.ourBrowser!()).newContext();
   page = await context.newPage();
   await page.goto(running.host.origin);
 });
 afterAll(async () => {
-  await browser.close();
+  await context.close();
   running.close();
   provider.close();
   provider.closeAllConnections();

@@ -41,12 +41,10 @@ test("a new television has the subscription and the favourites of the other one"
   while ((await chosen.innerText()) !== "Ajouter aux favoris") await press(page, "ArrowDown");
   await press(page, "Enter");
   await told(page, "Ajouté aux favoris");
-  await expect
-    .poll(() => page.evaluate(() => globalThis.gsync!.get!()), { timeout: 30_000 })
-    .toMatch(/"fav":\["/);
+  await expect.poll(() => page.evaluate(() => globalThis.gsync!.get!())).toMatch(/"fav":\["/);
 
   await join(chambre);
   const first = chambre.page.locator("#pg-home .card").first();
-  await expect.poll(() => first.innerText(), { timeout: 60_000 }).toContain(name.split("\n")[0]);
+  await expect.poll(() => first.innerText()).toContain(name.split("\n")[0]);
   await chambre.page.locator("#pg-home h3", { hasText: "Vos chaînes" }).waitFor();
 });

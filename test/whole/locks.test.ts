@@ -57,7 +57,7 @@ test("the day's copy is there without being asked for", async () => {
   expect(JSON.parse(text).settings.srcs).toMatchObject([{ kind: "xt", p: expect.stringMatching(/^v1:/) }]);
 
   // A private window knows no code, but the copy does.
-  const other = await program.browser.newPage({ viewport: SCREEN.pc });
+  const other = await program.beside({ viewport: SCREEN.pc });
   await other.addInitScript(
     (key) =>
       localStorage.getItem(key) ??

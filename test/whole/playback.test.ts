@@ -13,14 +13,12 @@ declare const __vyn: {
 };
 
 const USER = "demo-one-playback";
-/** Titles are converted while they play, on machines of any speed. */
-const PATIENT = { timeout: 40_000 };
 let program: Program;
 let provider: Provider;
 let page: Page;
 
 beforeAll(async () => {
-  program = await startDesktop({ user: USER });
+  program = await startDesktop({ user: USER, lively: true });
   ({ provider, page } = program);
 });
 afterAll(() => program?.close());
@@ -76,7 +74,7 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
   await playing();
   if (ffmpeg) {
     const heard = () => page.evaluate(() => Number(__vyn.player.stats().audioBytes));
-    await expect.poll(heard, PATIENT).toBeGreaterThan(0);
+    await expect.poll(heard).toBeGreaterThan(0);
     await page.mouse.move(700, 400);
     await page.click("#ccs");
     await page.getByRole("menuitem", { name: "Français", exact: true }).click();
@@ -84,8 +82,8 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
   }
   await page.evaluate(() => __vyn.player.seek(103));
   // Its picture begins at a key frame before that, and the clock with it.
-  if (ffmpeg) await expect.poll(() => page.evaluate(() => __vyn.player.tx?.off), PATIENT).toBeCloseTo(100, 0);
-  await expect.poll(at, PATIENT).toBeGreaterThan(100);
+  if (ffmpeg) await expect.poll(() => page.evaluate(() => __vyn.player.tx?.off)).toBeCloseTo(100, 0);
+  await expect.poll(at).toBeGreaterThan(100);
   await page.keyboard.press("Escape");
   await page.waitForSelector("body.det #det");
   await page.reload();

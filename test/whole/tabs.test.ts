@@ -24,8 +24,12 @@ test("the tab opened last has the connection, and a phone drives it alone", asyn
     page.evaluate(() => void open(location.href)),
   ]);
   await next.locator("#pg-home .on .cr .f").waitFor();
-  await expect.poll(() => provider.open(), { timeout: 8000 }).toBe(0);
-  drive("play:x1003");
-  await next.locator(full).waitFor();
+  await expect.poll(() => provider.open()).toBe(0);
+  // Heard by whoever listens at that moment.
+  const played = async () => {
+    drive("play:x1003");
+    return next.locator(full).count();
+  };
+  await expect.poll(played, { interval: 5000 }).toBe(1);
   expect(await page.locator(full).count()).toBe(0);
 });

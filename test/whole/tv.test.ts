@@ -5,6 +5,7 @@ import type { Provider } from "../provider";
 
 /* The television face as people use it: by the keys of a remote control alone, on an account that allows one connection. */
 
+const USER = "demo-one-tv";
 let program: Program;
 let provider: Provider;
 let page: Page;
@@ -12,7 +13,6 @@ let page: Page;
 beforeAll(async () => {
   program = await startProgram("tv", { size: 400, ffmpeg: false });
   ({ provider, page } = program);
-  await page.goto(program.running.host.origin);
 });
 afterAll(() => program?.close());
 
@@ -29,11 +29,30 @@ const moving = (where: "preview" | "full") =>
     return video?.played.length && video.readyState > 2 && !video.seeking;
   }, where);
 
-/** How often the player told the page that it was closed. */
-const closed = () => page.evaluate(() => (globalThis as unknown as { ends: number }).ends);
+/** Counts from now on how often the player tells the page that it was closed. */
+async function countClosed(): Promise<() => Promise<number>> {
+  const ends = await page.evaluateHandle(() => {
+    const answer = globalThis.__andPl!;
+    const ends = { n: 0 };
+    globalThis.__andPl = (event) => {
+      if (event.t === "closed") ends.n++;
+      answer(event);
+    };
+    return ends;
+  });
+  return () => ends.evaluate(({ n }) => n);
+}
 
-/** To a screen of the rail, and into it. */
-async function go(to: string): Promise<void> {
+const welcome = () => page.locator(".ways");
+
+/** To an entry of the rail, from wherever the test before has ended, and on it OK. */
+async function choose(to: string): Promise<void> {
+  if (page.url() === "about:blank" || (await welcome().isVisible())) {
+    // Nobody has typed the account.
+    program.running.demo = { kind: "xt", name: "Essai", ...provider.account, u: USER };
+    await page.goto(program.running.host.origin);
+    await page.locator("#pg-home .on .cr .f").waitFor();
+  }
   await expect
     .poll(async () => {
       await press("Escape");
@@ -44,31 +63,30 @@ async function go(to: string): Promise<void> {
   const way = labels.indexOf(to) - labels.indexOf(await shown("#rail .f"));
   await press(...Array<string>(Math.abs(way)).fill(way < 0 ? "ArrowUp" : "ArrowDown"));
   await press("Enter");
+}
+
+/** To a screen of the rail, and into it. */
+async function go(to: string): Promise<void> {
+  await choose(to);
   await page.locator(".page.vis h1", { hasText: to }).waitFor();
 }
 
-test("an account is typed, and a channel starts, changes and comes back to its row", async () => {
+test("an account is typed, and the home has something to show", async () => {
+  await page.goto(program.running.host.origin);
   await page.locator(".page.vis .f").first().waitFor();
   await press("Enter");
-  for (const text of [provider.account.h, "demo-one-tv", provider.account.p]) {
+  for (const text of [provider.account.h, USER, provider.account.p]) {
     await page.locator("dialog.ask input").waitFor();
     await page.keyboard.insertText(text);
     await press("Enter");
   }
   await press("Enter");
-  // The home begins with what there is to see.
   await page.locator("#pg-home .on .cr .f").waitFor();
-  await page.evaluate(() => {
-    const page = globalThis as unknown as { ends: number };
-    const answer = globalThis.__andPl!;
-    page.ends = 0;
-    globalThis.__andPl = (event) => {
-      if (event.t === "closed") page.ends++;
-      answer(event);
-    };
-  });
+});
 
+test("a channel starts, changes and comes back to its row", async () => {
   await go("Direct");
+  const closed = await countClosed();
   await press("ArrowLeft", "ArrowDown");
   await page.locator(".chans .chead", { hasText: "GÉNÉRALISTES" }).waitFor();
   await press("ArrowRight", "ArrowDown", "ArrowDown");
@@ -91,6 +109,7 @@ test("an account is typed, and a channel starts, changes and comes back to its r
 
 test("a film that was left goes on where it was", async () => {
   await go("Films");
+  const closed = await countClosed();
   await press("Enter");
   await page.locator(".layer.in .btn.f", { hasText: "Lecture" }).waitFor();
   await press("Enter");
@@ -103,11 +122,12 @@ test("a film that was left goes on where it was", async () => {
   await moving("full");
   expect(await time()).toBeGreaterThan(39);
   await press("Escape");
-  expect(await closed()).toBe(3);
+  expect(await closed()).toBe(2);
 });
 
 test("an episode ends, and the next one follows", async () => {
   await go("Séries");
+  const closed = await countClosed();
   await press("Enter");
   await page.locator(".layer.in .eps .ep").first().waitFor();
   await page.locator(".layer.in .btn.pri.f").waitFor();
@@ -117,9 +137,9 @@ test("an episode ends, and the next one follows", async () => {
   for (let left = provider.length; left > 0; left -= 120) await press("PageUp");
   await expect.poll(title).toContain("S1 E2");
   await moving("full");
-  expect(await closed()).toBe(3);
+  expect(await closed()).toBe(0);
   await press("Escape");
-  expect(await closed()).toBe(4);
+  expect(await closed()).toBe(1);
 });
 
 test("the guide's key leads to all channels at this hour, and the search to one of them", async () => {
@@ -128,7 +148,10 @@ test("the guide's key leads to all channels at this hour, and the search to one 
   await press("g");
   await page.locator(".grid-lane > .on.sel").waitFor();
   expect(await shown(".row.f .grid-chan b")).toContain(chosen);
-  await press("ArrowDown", "Enter");
+  await press("ArrowDown");
+  // A search for this one finds another of that name first.
+  if ((await shown(".row.f .grid-chan b")).includes("Canal Horizon")) await press("ArrowDown");
+  await press("Enter");
   await moving("full");
   const next = await title();
   expect(next).not.toBe(chosen);
@@ -206,21 +229,30 @@ test("a second channel beside the first is refused, is watched alone, and Back l
   expect(await row()).toBe(second);
 });
 
-test("the home begins with what was begun, also after a new start", async () => {
-  const first = () => page.locator("#view #pg-home.vis .rw").first().locator(".po > .t").allInnerTexts();
+test("the home begins with what was left last, also after a new start", async () => {
+  await go("Séries");
+  await press("Enter");
+  await page.locator(".layer.in .btn.pri.f").waitFor();
+  await press("Enter");
+  await moving("full");
+  await press("ArrowRight", "ArrowRight", "ArrowRight", "ArrowRight");
+  await expect.poll(time).toBeGreaterThan(39);
+  const left = await title();
+  await press("Escape");
+
   const goOn = async () => {
     await page.locator("#view #pg-home.vis .on .cr .f").waitFor();
     expect(await shown("#view #pg-home .cr h3")).toBe("Continuer à regarder");
-    return first();
+    const titles = page.locator("#view #pg-home.vis .rw").first().locator(".po > .t");
+    await expect.poll(() => titles.allInnerTexts()).not.toContain("");
+    return titles.allInnerTexts();
   };
-  await press("Escape", "Escape", "Escape");
-  await page.locator("#rail .cur", { hasText: "Accueil" }).waitFor();
-  await press("Enter");
+  await choose("Accueil");
   const begun = await goOn();
-  expect(begun).toHaveLength(2);
+  expect(left).toContain(begun[0]);
   await press("Enter");
   await moving("full");
-  expect(await title()).toContain("S1 E2");
+  expect(await title()).toBe(left);
   await press("Escape");
 
   await page.reload();

@@ -1,0 +1,28 @@
+import { type Browser, chromium } from "playwright-core";
+import type { Environment } from "vitest/runtime";
+import { chromium as program } from "../scripts/find.mjs";
+
+declare global {
+  /** The browser of this worker, which its test files share. */
+  var ourBrowser: (() => Promise<Browser>) | undefined;
+}
+
+export const launch = (): Promise<Browser> =>
+  chromium.launch({
+    executablePath: program(),
+    args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
+  });
+
+/** The surroundings of whole-program tests: to start Chromium costs more than two new devices in it. */
+export default {
+  name: "browser",
+  viteEnvironment: "ssr",
+  setup() {
+    let browser: Promise<Browser> | undefined;
+    globalThis.ourBrowser = async () => {
+      if (browser && !(await browser).isConnected()) browser = undefined;
+      return (browser ??= launch());
+    };
+    return { teardown: async () => (await browser)?.close() };
+  },
+} satisfies Environment;

@@ -1,0 +1,91 @@
+import type { Page } from "playwright-core";
+import { DICT, PAT } from "../../web/js/i18n.dict";
+import { plain } from "../../web/js/lib/translate";
+
+await import("../../web/tv/i18n.tv");
+
+/* What is still French on a page that speaks another language, unless others wrote it. */
+
+type Other = "en" | "nl";
+
+const words = (text: string): string[] => text.toLowerCase().match(/\p{L}{3,}/gu) ?? [];
+const ours = new Set([...Object.keys(DICT), ...PAT.flatMap(({ fixed }) => fixed)].flatMap(words));
+const wordsOf = (to: Other): Set<string> =>
+  new Set([...Object.values(DICT), ...PAT].flatMap((said) => words(said[to].replace(/\{=?\d\}/g, " "))));
+const others = { en: wordsOf("en"), nl: wordsOf("nl") };
+
+/** A word that French texts have, and no text of the other language. */
+const isFrench = (text: string, to: Other): boolean =>
+  words(text).some((word) => ours.has(word) && !others[to].has(word));
+
+/** What the page says, without the names and texts from outside that stand on it. */
+const said = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const all = new Set<string>();
+    const visit = (node: Node) => {
+      if (node.nodeType === 3) all.add(node.nodeValue!);
+      if (node instanceof Element) {
+        if (/^(script|style|textarea|svg|code|pre)$/i.test(node.nodeName)) return;
+        if (node.getAttribute("translate") === "no") return;
+        for (const name of ["title", "placeholder", "aria-label"]) all.add(node.getAttribute(name) ?? "");
+      }
+      for (const child of node.childNodes) visit(child);
+    };
+    visit(document.body);
+    // Some come again in tooltips and in the middle of lines.
+    const names = [...document.querySelectorAll('[translate="no"], [translate="no"] *')]
+      .map((el) => el.textContent.trim())
+      .filter((name) => name.length > 3 && /\p{L}/u.test(name))
+      .sort((a, b) => b.length - a.length);
+    // So does what names stand in the middle of, between two signs that nobody sees.
+    const own = (text: string) => text.replace(/\u2068[^\u2069]*\u2069/g, " ");
+    return [...all].map(own).map((text) => names.reduce((rest, name) => rest.replaceAll(name, " "), text));
+  });
+
+/** Categories, genres and programmes of providers, folders, and the account of the tests. */
+const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Essai|Info Lumen/;
+
+/** Has the page speak a language as its settings do, whatever is open on it: its modules have one state. */
+export const speak = (page: Page, lang: Other): Promise<void> =>
+  page.evaluate(`(async () => {
+    for (const { src } of document.querySelectorAll("script[type=module][src]"))
+      for (const state of Object.values(await import(src)))
+        if (state?.srcs && state.o) state.o.lang = "${lang}";
+    dispatchEvent(new CustomEvent("vyn:option", { detail: "lang" }));
+    await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+  })()`);
+
+/** Looks at one place after the other, in both languages, and lists what is still French there. The page is English. */
+export function walk(page: Page) {
+  let to: Other = "en";
+  const seen = new Set<string>();
+  const found: string[] = [];
+  const judge = (place: string, texts: readonly string[]) => {
+    for (const text of texts) {
+      if (seen.has(to + text)) continue;
+      seen.add(to + text);
+      if (!ELSE.test(text) && isFrench(text, to)) found.push(`${place}, ${to}: ${text}`);
+    }
+  };
+  const texts = async () => (await said(page)).map(plain);
+  return {
+    found,
+    /** Leaves the page in the other language. */
+    async look(place: string): Promise<void> {
+      await page.waitForTimeout(150);
+      const first = await texts();
+      judge(place, first);
+      to = to === "en" ? "nl" : "en";
+      await speak(page, to);
+      // What is the same in both was judged, or somebody has written it in the first one.
+      judge(
+        place,
+        (await texts()).filter((text) => !first.includes(text)),
+      );
+    },
+  };
+}
+
+/** What starts the application again, or sets it back to French. */
+export const AGAIN = /^(Re(load|start|set)|(App|Interface) opnieuw|Instellingen herstellen)/;
