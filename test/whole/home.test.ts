@@ -44,7 +44,7 @@ test("what the device knows stands at once, and the rest comes to its place", as
 });
 
 test("by keyboard a film goes on where it was left, and is the first to go on with then", async () => {
-  const film = page.locator('[data-row="cont"] .hc:has(.pb)').first();
+  const film = page.locator('[data-row="cont"] .hc:has(.pb)', { hasNotText: /S\d+E\d+/ }).first();
   const id = await film.getAttribute("data-id");
   await first("cont").focus();
   while ((await page.evaluate(() => (document.activeElement as HTMLElement).dataset["id"])) !== id)

@@ -17,7 +17,7 @@ beforeAll(async () => {
 afterAll(() => program?.close());
 
 const press = (...keys: string[]) => pressOn(page, ...keys);
-const shown = (selector: string) => page.locator(selector).innerText();
+const shown = async (selector: string) => (await page.locator(selector).innerText()).replace(/\s+/g, " ");
 const row = async () => (await page.locator(".page.vis .chans .row.f b").textContent()) ?? "";
 const title = () => shown(".tvp h2");
 const time = () =>

@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vite
 import { userEvent } from "vitest/browser";
 import { visit } from "../../test/outside/remote";
 import { remote } from "../../test/provider/remote";
+import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
 import { YtFrame } from "../common/titles/ytframe";
 import { tell } from "./changes";
@@ -49,6 +50,8 @@ const shell = {
   spareConn: () => false,
   visible: () => true,
   isNew: () => false,
+  kids: () => false,
+  canDl: () => false,
   favAll: () => new Set(S.fav),
   hiddenByLock: (c: CatalogItem) => c.group === "Adultes",
   ensureIdx: () => ({
@@ -81,6 +84,11 @@ beforeAll(() => {
   );
   Fiche.init(shell as never);
   Details.init(shell as never);
+  fillCatalogue({
+    ...{ rev: "", name: shell.name, locked: () => false, programmes: () => [] },
+    ...{ get: (id) => shell.byId.get(id), shown: (id) => shell.byId.get(id) },
+    list: (type) => (type === "live" ? [] : shell.ensureIdx()[type]),
+  });
   ownFocus(() => null);
 });
 beforeEach(() => {
