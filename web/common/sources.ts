@@ -16,3 +16,4 @@ export { renewKeys } from "./sources/keys";
 export { account, entries, load, type Stage, stillWanted, usedElsewhere, type Way } from "./sources/load";
 export { place } from "./sources/place";
 export { offerPortals, stkReq } from "./sources/portal";
+export { xid, xtOf } from "./sources/xtream";

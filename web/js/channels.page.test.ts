@@ -1,10 +1,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { ALL, DEAD, guide, HIDDEN, LOCKED, SECRET, SEEN, sources } from "../../test/channels";
 import { answer, desktop, press, reset, show, texts } from "../../test/desktop";
+import { holdGuide } from "../common/guide/programmes";
 import { numOf } from "./app/catalog";
 import { listedGroups } from "./app/column";
 import { provide } from "./app/ctx";
-import { holdGuide } from "./app/epg";
 import { markDead } from "./app/health";
 import { loadSrc } from "./app/loaders";
 import { itemMenu } from "./app/menus/item";

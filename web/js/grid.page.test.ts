@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { desktop, item, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
-import { guideMaps, holdGuide } from "./app/epg";
+import { guide, holdGuide } from "../common/guide/programmes";
 import { st } from "./app/state";
 import { player } from "./app/video";
 import { drawNow, tell } from "./changes";
@@ -127,8 +127,8 @@ it("is crossed by keyboard, which stays where it is while the guide is drawn ane
 
 it("passes channels with nothing on that day", async () => {
   const one = (t: string, from: number) => ({ t, s: at(from) - OFFSET, e: at(from + 0.5) - OFFSET });
-  guideMaps().E["t1"] = [one("Après-demain", 60)];
-  guideMaps().E["t2"] = [one("Plus tôt", 13.7), one("Après-demain", 60)];
+  guide.E["t1"] = [one("Après-demain", 60)];
+  guide.E["t2"] = [one("Plus tôt", 13.7), one("Après-demain", 60)];
   tell("epgsync");
   drawNow();
   await userEvent.keyboard("{ArrowDown}{ArrowDown}");
@@ -139,7 +139,7 @@ it("draws anew what a change concerns, and leaves the other rows as they are", a
   await frame();
   const row = (i: number) => $(`.grid-row[data-r="${i}"]`);
   const [first, second, third] = [row(0), row(1), row(2)];
-  guideMaps().E["t1"] = day(1).map((p) => ({ ...p, t: `Autre ${p.t}` }));
+  guide.E["t1"] = day(1).map((p) => ({ ...p, t: `Autre ${p.t}` }));
   S.fav = ["x2"];
   tell("epgsync");
   drawNow();
@@ -159,7 +159,7 @@ it("keeps its rows where they are when others come or go above them", async () =
   const watched = () => cell("14 h sur 103")!;
   watched().focus({ preventScroll: true });
   const { top } = watched().getBoundingClientRect();
-  const { E } = guideMaps();
+  const { E } = guide;
   const gone = { t1: E["t1"]!, t2: E["t2"]! };
   for (const channels of [{ t1: [], t2: [] }, gone]) {
     Object.assign(E, channels);

@@ -1,8 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { desktop, item, reset, texts } from "../../test/desktop";
+import { holdGuide } from "../common/guide/programmes";
 import { provide } from "./app/ctx";
-import { holdGuide } from "./app/epg";
 import { st } from "./app/state";
 import { HOUR } from "./lib/units";
 import { open, pickChannel } from "./palette";

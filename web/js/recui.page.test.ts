@@ -1,8 +1,8 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { answer, click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
+import { holdGuide } from "../common/guide/programmes";
 import { download } from "./app/download";
-import { holdGuide } from "./app/epg";
 import { reads } from "./app/health";
 import { chChanged, st } from "./app/state";
 import { player } from "./app/video";

@@ -11,7 +11,7 @@ import {
   truth,
   wishes,
 } from "../../test/week";
-import { holdGuide } from "./app/epg";
+import { holdGuide } from "../common/guide/programmes";
 import { player } from "./app/video";
 import { tell } from "./changes";
 import { checkReminders, openGuide, toggleReminder } from "./epgui";

@@ -1,6 +1,7 @@
 import "../css/tv.css";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { ALL, DEAD, guide, HIDDEN, LOCKED, SECRET, SEEN, sources } from "../../test/channels";
+import { holdGuide } from "../common/guide/programmes";
 import type { Android, Appx } from "../js/types/host";
 import type { PlayerRequest } from "../js/types/playback";
 import type { RemoteChannel } from "../js/types/remote";
@@ -18,7 +19,6 @@ import {
   setHidden,
   setHiddenItems,
 } from "./data";
-import { holdGuide } from "./data/epg/look";
 import { openGrid } from "./grid";
 import { installPhone } from "./main/phone";
 import { installPlay } from "./main/play";

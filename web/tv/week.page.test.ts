@@ -12,6 +12,7 @@ import {
   truth,
   wishes,
 } from "../../test/week";
+import { holdGuide } from "../common/guide/programmes";
 import { tell } from "../js/changes";
 import { localTime } from "../js/lib/localtime";
 import { MINUTE } from "../js/lib/units";
@@ -20,7 +21,6 @@ import type { Appx, HostEvents } from "../js/types/host";
 import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { epgOf, pastOf, reindex, replayUrl, S, setOpt } from "./data";
-import { holdGuide } from "./data/epg/look";
 import { installRec, recProgram, recRule } from "./rec";
 import { installReminders, toggleReminder } from "./remind";
 import { Screen, setBase } from "./ui";

@@ -1,9 +1,6 @@
 import { inParts } from "../../js/lib/epg";
-import { applyLogos } from "../../js/lib/epglogos";
 import { tidySoon } from "../../js/lib/tidy";
-import { inSlices } from "../../js/slices";
 import { idbSetMany } from "../../js/store";
-import type { CatalogItem } from "../../js/types/catalog";
 import type {
   GuideMaps,
   GuideParseRequest,
@@ -87,15 +84,4 @@ export async function storeGuide({ E, N, I }: GuideMaps, pause: Pause, stop?: Ab
     post({ store: { N, I } });
   }, stop);
   if (!stored) throw new Error("stockage plein");
-}
-
-/** Lends the guide's logos to the channels without one, in short slices. Answers how many changed. */
-export async function lendLogos(
-  items: readonly CatalogItem[],
-  keyOf: (c: CatalogItem) => string,
-  icons?: GuideMaps["I"] | null,
-): Promise<number> {
-  let changed = 0;
-  if (icons) await inSlices(items, (c) => (changed += applyLogos([c], keyOf, icons)));
-  return changed;
 }

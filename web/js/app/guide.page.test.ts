@@ -1,13 +1,13 @@
 import { afterEach, beforeAll, beforeEach, expect, inject, it, vi } from "vitest";
 import { desktop } from "../../../test/desktop";
 import { remote } from "../../../test/provider/remote";
+import { shortOf } from "../../common/guide/programmes";
 import { HOUR } from "../lib/units";
 import { xtBase } from "../lib/xtream";
 import { idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { GuideMaps } from "../types/guide";
 import type { Ctx } from "./ctx";
-import { askShort } from "./epg";
 import { epgCovers } from "./guide/keep";
 import { setCatalogue } from "./state";
 
@@ -113,7 +113,7 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
   const known = channels.find((c) => ctx.nowOf(c))!;
   const lone = { ...known, id: "lone", name: "Chaîne locale", tvg: "" };
   for (const c of [known, lone]) {
-    const [now] = await askShort(c);
+    const [now] = await shortOf(c);
     await vi.waitUntil(() => ctx.nowOf(c), 5000);
     expect(ctx.nowOf(c)).toMatchObject({ s: now!.s, t: now!.t });
   }

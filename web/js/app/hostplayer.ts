@@ -1,3 +1,4 @@
+import { nextOf, nowOf } from "../../common/guide/programmes";
 import { bannerOf, onPlayer, playerOptions, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
 import { query } from "../lib/opensubs";
 import { srcLabel } from "../lib/sources";
@@ -9,7 +10,7 @@ import type { PlayerEvent, PlayerInfo, PlayerRequest, PlayItem, ZapEntry } from 
 import { timeFr } from "../util";
 import { hiddenByLock, isRadio, numOf } from "./catalog";
 import { later } from "./ctx";
-import { nextOf, nextUp, nowOf } from "./epg";
+import { nextUp } from "./epg";
 import { afterFav, favAll, inList, setInList } from "./favs";
 import { liveCut, markDead } from "./health";
 import {

@@ -1,3 +1,4 @@
+import { nowOf } from "../../common/guide/programmes";
 import { outOfTen } from "../lib/fiche";
 import { elapsed } from "../lib/itemrules";
 import { decimal } from "../lib/locale";
@@ -9,7 +10,7 @@ import type { Programme } from "../types/guide";
 import { $, fmtDur, html, ic, initials, insert, type Markup, nameLine } from "../util";
 import { isNew, isRadio, numOf, versions } from "./catalog";
 import { later } from "./ctx";
-import { nowOf, subOf } from "./epg";
+import { subOf } from "./epg";
 import { isDeadCh } from "./health";
 import { logoImg } from "./images";
 import { isLive, name, st } from "./state";

@@ -1,10 +1,11 @@
+import { nextOf, nowOf } from "../../common/guide/programmes";
 import { tell } from "../changes";
 import { elapsed, minutesLeft } from "../lib/itemrules";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { pageZoom } from "../ui";
 import { $, $$, draw, hours, html, timeFr } from "../util";
-import { nextOf, nextUp, nowOf } from "./epg";
+import { nextUp } from "./epg";
 import { toggleFav } from "./favs";
 import { dress, touch } from "./item";
 import { itemMenu, remove, rename } from "./menus/item";

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { desktop, item, reset, show } from "../../../test/desktop";
+import { guide, holdGuide } from "../../common/guide/programmes";
 import { open as openGrid } from "../grid";
 import { guideWant } from "../lib/epg";
 import { open as openPalette } from "../palette";
@@ -8,7 +9,6 @@ import { drop, poster } from "../poster";
 import { inTurns } from "../slices";
 import { S } from "../store";
 import { $, html, make } from "../util";
-import { guideMaps, holdGuide } from "./epg";
 
 /* Lists of 370,000 entries and guides of a gigabyte are replaced several times an evening: there is no room for two. */
 
@@ -41,7 +41,7 @@ async function used(tab: string): Promise<WeakRef<object>[]> {
   for (const each of ["film", "live"]) show(S.ch, { tab: each });
   $("#chs .c[data-id]")!.focus();
   show(S.ch, { tab });
-  return [S.ch, S.ch[7]!, S.ch[407]!, guideMaps().E, guideMaps().E["t7"]!].map((part) => new WeakRef(part));
+  return [S.ch, S.ch[7]!, S.ch[407]!, guide.E, guide.E["t7"]!].map((part) => new WeakRef(part));
 }
 
 const forgotten = (old: WeakRef<object>[]) =>

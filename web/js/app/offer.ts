@@ -1,8 +1,10 @@
 import { tel } from "../../common/care/tel";
 import { canUpdate } from "../../common/care/updates";
 import { fillCatalogue } from "../../common/catalogue";
+import { clearEPG } from "../../common/guide/keep";
+import * as Programmes from "../../common/guide/programmes";
 import { weatherNow } from "../../common/looks/weather";
-import { srcCheck, stkReq } from "../../common/sources";
+import { srcCheck, stkReq, xid, xtOf } from "../../common/sources";
 import { parseInWorker } from "../../common/sources/m3u.client";
 import * as Account from "../account";
 import { autoBackup } from "../backups";
@@ -50,7 +52,7 @@ import { forgetHist, forgetPos, Sync } from "../sync";
 import { dialogs } from "../ui";
 import { VERSION } from "../version";
 import * as Wizard from "../wizard";
-import { apiGet, xid, xtOf } from "./accounts";
+import { apiGet } from "./accounts";
 import { BOOT } from "./boot";
 import * as Catalog from "./catalog";
 import { catLabel, migrateHg, typesOfGroup } from "./categories";
@@ -61,7 +63,6 @@ import { canDl, download } from "./download";
 import * as Epg from "./epg";
 import * as Favs from "./favs";
 import { epgVerify } from "./guide/check";
-import { clearEPG } from "./guide/keep";
 import { guideComing, loadEPG, refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
@@ -99,7 +100,7 @@ fillCatalogue({
   locked: (c) => Catalog.ensureIdx().lockSet.has(c.group),
   name,
   list: (type) => Catalog.ensureIdx()[type],
-  programmes: Epg.rawEpg,
+  programmes: Programmes.rawEpg,
 });
 
 provide({
@@ -270,15 +271,15 @@ provide({
 
   // The guide
   get E() {
-    return Epg.guideMaps().E;
+    return Programmes.guide.E;
   },
-  eo: Epg.eo,
-  epgKey: Epg.epgKey,
+  eo: Programmes.eo,
+  epgKey: Programmes.epgKey,
   epgOf: Epg.epgOf,
-  rawEpg: Epg.rawEpg,
-  hasEpg: Epg.hasEpg,
-  nowOf: Epg.nowOf,
-  nextOf: Epg.nextOf,
+  rawEpg: Programmes.rawEpg,
+  hasEpg: Programmes.hasEpg,
+  nowOf: Programmes.nowOf,
+  nextOf: Programmes.nextOf,
   subOf: Epg.subOf,
   epgCount: Epg.epgCount,
   guideChannels: Epg.guideChannels,

@@ -1,10 +1,11 @@
+import { nextOf, nowOf } from "../../common/guide/programmes";
 import { elapsed } from "../lib/itemrules";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, draw, html, initials, type Markup, nameLine, timeFr } from "../util";
 import { numOf } from "./catalog";
 import { catLabel } from "./categories";
-import { nextOf, nextUp, nowOf } from "./epg";
+import { nextUp } from "./epg";
 import { logoImg } from "./images";
 import { isLive, name } from "./state";
 import { player, stage } from "./video";

@@ -1,3 +1,5 @@
+import { ensureShort } from "../../common/guide/programmes";
+import { xid, xtOf } from "../../common/sources";
 import { providerSheet } from "../../common/titles/infocache";
 import { drawNow, hear, tell } from "../changes";
 import { closeDetached } from "../detached";
@@ -16,10 +18,9 @@ import type { EpisodeContext } from "../types/ctx";
 import type { PlayItem } from "../types/playback";
 import { closePop, toast } from "../ui";
 import { $, hash } from "../util";
-import { apiGet, xid, xtOf } from "./accounts";
+import { apiGet } from "./accounts";
 import { hiddenByLock, versions } from "./catalog";
 import { later } from "./ctx";
-import { ensureShort } from "./epg";
 import { cutToday, isCellular, spareConn } from "./health";
 import { mayWatch } from "./lock";
 import { flashOsd, hideBanner, showBanner, thaw } from "./osd";
@@ -270,7 +271,7 @@ export async function play(
   else if (!stay) fill();
   player.load(item, { pos: start });
   if (!item.live && !item.dur) void durFetch(c);
-  if (item.live) ensureShort(c);
+  if (item.live && opt("epgShort")) ensureShort(c);
   flashOsd();
   showBanner(c);
   refresh();

@@ -1,3 +1,4 @@
+import { nowOf } from "../../common/guide/programmes";
 import { allOff, emptyBox } from "../empty";
 import { elapsed } from "../lib/itemrules";
 import { count } from "../lib/locale";
@@ -11,7 +12,7 @@ import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
 import { type Measures, mount, type WindowedList } from "../vlist";
 import { catLabel } from "./categories";
 import { later } from "./ctx";
-import { nowOf, subOf } from "./epg";
+import { subOf } from "./epg";
 import { favAll } from "./favs";
 import { isDeadCh } from "./health";
 import { type Drawing, dress, ICONS, itemHTML, markWatched, progress, spoken, tallest } from "./item";

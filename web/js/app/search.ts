@@ -1,3 +1,4 @@
+import { eo, rawEpg } from "../../common/guide/programmes";
 import { drawNow, hear, tell } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
@@ -8,7 +9,6 @@ import type { ChannelProgramme, GuideOffset } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
 import { ensureIdx, visible } from "./catalog";
 import { later } from "./ctx";
-import { eo, rawEpg } from "./epg";
 import { logoImg } from "./images";
 import { setTab } from "./nav";
 import { play } from "./play";

@@ -1,3 +1,4 @@
+import { nowOf } from "../../common/guide/programmes";
 import { playAdvice } from "../lib/advice";
 import { elapsed } from "../lib/itemrules";
 import { causeOf } from "../lib/refusals";
@@ -9,7 +10,6 @@ import { warnBar } from "../ui";
 import { $, draw, hours, html, ic, insert, type Markup, nameLine } from "../util";
 import { visibles } from "./catalog";
 import { later } from "./ctx";
-import { nowOf } from "./epg";
 import { isDeadCh, markDead } from "./health";
 import { hideBanner, logo, thaw } from "./osd";
 import { extOpen } from "./outside";

@@ -1,3 +1,4 @@
+import { clearEPG } from "../../common/guide/keep";
 import { hear, tell } from "../changes";
 import { BOOT_OK_AFTER, bootOk } from "../lib/bootguard";
 import { weekly } from "../lib/cachegc";
@@ -9,7 +10,6 @@ import { FULL, opt, S, save, setOpt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
 import { later } from "./ctx";
-import { clearEPG } from "./guide/keep";
 import { lowDevice } from "./look";
 import { stopHere } from "./play";
 import { catSheet } from "./sheet";

@@ -218,11 +218,10 @@ it("reads a provider's short guide, also one that isn't encoded", () => {
     description: "Un soir",
   };
   const answer = { epg_listings: [entry, { ...entry, stop_timestamp: null }, null] };
-  expect(decodeShort(answer)).toEqual([show(0, "Été")]);
-  expect(decodeShort(answer, true)).toEqual([{ ...show(0, "Été"), d: "Un soir" }]);
+  expect(decodeShort(answer)).toEqual([{ ...show(0, "Été"), d: "Un soir" }]);
   // Plain titles that happen to be valid Base64.
   for (const title of ["Film", "NCIS", "Info"])
-    expect(decodeShort({ epg_listings: [{ ...entry, title }] })).toEqual([show(0, title)]);
+    expect(decodeShort({ epg_listings: [{ ...entry, title }] })).toMatchObject([show(0, title)]);
   expect([null, "<html>", { epg_listings: {} }].map((a) => decodeShort(a))).toEqual([[], [], []]);
 });
 

@@ -1,3 +1,4 @@
+import { guide } from "../../common/guide/programmes";
 import { hear, tell, told } from "../../js/changes";
 import { mergeLiveSteps, mergeVersionSteps, qualityCap } from "../../js/lib/dupes";
 import { nameKey } from "../../js/lib/epg";
@@ -28,7 +29,7 @@ type ByType<T> = Record<ItemType, T>;
  * The catalogue as the television shows it. A change replaces every list and map whole: who kept one sees by its
  * identity that the catalogue has changed.
  */
-export interface TvIndex extends ByType<CatalogItem[]> {
+export interface TvIndex extends ByType<CatalogItem[]>, GuideMaps {
   /** What can be seen: channels, films, series. */
   all: CatalogItem[];
   /** What sources, lock and children's mode let through, also what the user hid or a better version replaces. */
@@ -49,10 +50,6 @@ export interface TvIndex extends ByType<CatalogItem[]> {
   /** Without the hidden categories. */
   groups: ByType<Category[]>;
 
-  E: GuideMaps["E"];
-  N: GuideMaps["N"];
-  I?: GuideMaps["I"];
-
   ready: boolean;
   /** The first screen stands on a short list. `loadFull` has the whole one read, and `fullP` ends with it. */
   quick: boolean;
@@ -72,7 +69,8 @@ const byType = <T>(make: (type: ItemType) => T): ByType<T> => ({
   serie: make("serie"),
 });
 
-export const D: TvIndex = {
+/** The guide in memory itself, with the catalogue beside its maps. */
+export const D: TvIndex = Object.assign(guide, {
   ...byType(() => []),
   all: [],
   full: [],
@@ -84,13 +82,11 @@ export const D: TvIndex = {
   named: new Map(),
   groupsAll: byType(() => []),
   groups: byType(() => []),
-  E: {},
-  N: {},
   ready: false,
   quick: false,
   fullP: Promise.resolve(),
   epgReady: Promise.resolve(),
-};
+});
 
 /** What the television adds to the stored state, and what it no longer keeps there. */
 function prepare(): void {

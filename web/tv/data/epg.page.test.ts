@@ -1,7 +1,9 @@
+import "../data";
 import { afterEach, beforeEach, expect, inject, it, vi } from "vitest";
 import { remote } from "../../../test/provider/remote";
+import { holdGuide } from "../../common/guide/programmes";
 import { hear } from "../../js/changes";
-import { HOUR } from "../../js/lib/units";
+import { DAY, HOUR } from "../../js/lib/units";
 import { request } from "../../js/net";
 import { idbGet, S } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -59,6 +61,7 @@ beforeEach(() => {
   holdNothing();
 });
 afterEach(async () => {
+  vi.useRealTimers();
   const user = S.srcs[0]?.u;
   if (user) await provider.heal(user);
 });
@@ -120,6 +123,19 @@ it("finds out that the guide is an hour late, and fills its gaps from the provid
   expect(nowOf(wrong)).toMatchObject({ s: exact!.s, t: exact!.t });
 });
 
+it("loads the guide again when the provider knows what is on, and the guide doesn't", async () => {
+  const channels = await subscribe();
+  await refreshEPG();
+  const old = Object.entries(D.E).map(([id, list]) => [
+    id,
+    list.map((p) => ({ ...p, s: p.s - 5 * DAY, e: p.e - 5 * DAY })),
+  ]);
+  holdGuide({ ...D, E: Object.fromEntries(old) });
+  S.elast = 1;
+  expect(await epgVerify(true)).toMatchObject({ stale: true });
+  await vi.waitUntil(() => titles(channels).filter(Boolean).length > channels.length * 0.9, 5000);
+});
+
 it("loads once for all who ask during a run, and once more for a channel linked meanwhile", async () => {
   const [c, other] = await subscribe();
   const first = refreshEPG();
@@ -176,8 +192,15 @@ it("borrows what is on from a channel of the same name, unless names can't be co
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   Object.assign(S.o, { merge: "off", sdHide: false });
   show([a, b, c, d]);
-  D.E = { deux: [on("Le match", -1, 1)], quatre: [on("Le journal", -1, 1)] };
+  const soon = 0.005;
+  holdGuide({
+    E: { deux: [on("Le match", -1, soon), on("Le débat", soon, 1)], quatre: [on("Le journal", -1, 1)] },
+    N: {},
+    I: {},
+  });
   expect(titles([a, b, c, d])).toEqual(["Le match", "Le match", undefined, "Le journal"]);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 20_000 });
+  expect(titles([a, b])).toEqual(["Le débat", "Le débat"]);
 });
 
 it("answers in shown time, for any part of the guide", () => {

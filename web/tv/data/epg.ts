@@ -1,19 +1,15 @@
 /** The television's guide: what is on, loading it, and checking it against the provider. */
-export { epgVerify } from "./epg/check";
-export { epgUrls, type GuideRun, guided, refreshEPG, setEpgMap, takeGuide, tvLogos } from "./epg/load";
+export { epgVerify } from "../../common/guide/check";
 export {
   ensureShort,
+  eo as off,
   epgCandidates,
-  epgEndOf,
   epgKey,
   epgMapOf,
-  epgOf,
-  epgRange,
-  epgSearch,
   nextOf,
   nowOf,
-  off,
-  pastOf,
   rawEpg,
   shortOf,
-} from "./epg/look";
+} from "../../common/guide/programmes";
+export { epgUrls, type GuideRun, guided, refreshEPG, setEpgMap, takeGuide, tvLogos } from "./epg/load";
+export { epgEndOf, epgOf, epgRange, epgSearch, pastOf } from "./epg/look";

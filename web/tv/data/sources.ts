@@ -8,6 +8,7 @@ import {
   type Stage,
   stillWanted,
   stkReq,
+  xtOf,
 } from "../../common/sources";
 import { tell } from "../../js/changes";
 import type { Check } from "../../js/lib/account";
@@ -25,14 +26,14 @@ import {
 import * as Portal from "../../js/lib/stalker";
 import { SECOND } from "../../js/lib/units";
 import { livePair, xtInfo } from "../../js/lib/xtream";
-import { boot, idbGet, opt, rememberGone, S, save, saveNow, srcOf, takenIds } from "../../js/store";
+import { boot, idbGet, opt, rememberGone, S, save, saveNow, takenIds } from "../../js/store";
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import type { SourceFields } from "../../js/types/sync";
 import { D, indexAhead, reindex, saveLists } from "./catalog";
 import { tvLogos } from "./epg";
 import { get } from "./request";
 
-export { normHost, parseXtreamLink, srcLabel, stkReq };
+export { normHost, parseXtreamLink, srcLabel, stkReq, xtOf };
 
 /** What a person enters of a source; `id` when an account that exists is edited. */
 export interface SourceEntry {
@@ -56,12 +57,6 @@ const STEPS: Record<Stage, string> = {
   entries: "Analyse de la liste…",
   portal: "Connexion au portail…",
 };
-
-/** The item's source when it is an Xtream account. */
-export function xtOf(c: CatalogItem): Source | null {
-  const source = srcOf(c);
-  return source?.kind === "xt" ? source : null;
-}
 
 /** After a start on the short list: what is changed before the whole one is there would be undone by it. */
 async function wholeList(): Promise<void> {

@@ -1,6 +1,6 @@
 import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
 import { usedElsewhere } from "../../common/sources";
-import { hear, tell } from "../../js/changes";
+import { hear } from "../../js/changes";
 import { shortDayName } from "../../js/lib/locale";
 import { note } from "../../js/lib/perf";
 import { TIED } from "../../js/lib/playerinfo";
@@ -256,7 +256,7 @@ function pick(id: ItemId, i: number): string {
 /** The banner tells what is on also where only the provider knows it. */
 function askOnAir(): void {
   const p = playing();
-  if (p?.kind === "live") ensureShort(p.c, () => tell("epgsync"));
+  if (p?.kind === "live") ensureShort(p.c);
 }
 
 /** Connections that the subscription has left beside what plays; nothing when nobody knows. */

@@ -1,77 +1,33 @@
-import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../common/guide/client";
+import { installGuides, keepGuide, lendLogos, parseFor, takeStored } from "../../../common/guide/keep";
+import { eo, epgKey, guide, guideList } from "../../../common/guide/programmes";
 import { tell } from "../../changes";
-import {
-  archived,
-  covers,
-  guideEnd,
-  guideWant,
-  keepPast,
-  listAt,
-  mergeGuides,
-  shownTime,
-} from "../../lib/epg";
+import { covers, guideEnd, shownTime } from "../../lib/epg";
 import { isSep } from "../../lib/names";
-import { DAY } from "../../lib/units";
 import { log } from "../../player";
-import { breathe, inSlices, inTurns } from "../../slices";
-import { boot, idbDel, S, save, saveCh, setOpt } from "../../store";
+import { breathe, inSlices } from "../../slices";
+import { boot, S, saveCh, setOpt } from "../../store";
 import type { CatalogIndex, CatalogItem } from "../../types/catalog";
-import type { GuideMaps, GuideParseResult } from "../../types/guide";
+import type { GuideParseResult } from "../../types/guide";
 import { ensureIdx, visible } from "../catalog";
 import { later } from "../ctx";
-import { eo, epgKey, forgetShorts, guideChannels, guideMaps, holdGuide } from "../epg";
+import { guideChannels } from "../epg";
 import { isLive } from "../state";
 
-const bare = (): GuideMaps => ({ E: Object.create(null), N: Object.create(null), I: Object.create(null) });
-const isEmpty = (): boolean => !Object.keys(guideMaps().E).length;
+// Reading and installing
 
-// Reading
-
-let reading: AbortController | undefined;
-
-/** Reads a guide, for the user's channels only. One at a time: a reading that goes on fails. */
-export async function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResult> {
-  reading?.abort();
-  const stop = (reading = new AbortController());
-  const off = keepPast(S.o);
-  void setOpt("epgKept", off);
-  const known = !boot.partial && S.ch.length > 0;
-  const wanted = known ? await inTurns(guideWant(S.ch, S.epgMap)) : { want: [], wnames: [] };
-  if (known) void setOpt("epgWantN", wanted.want.length);
-  const past = await inTurns(archived(S.ch, S.epgMap));
-  return readGuide({ buf, now: Date.now(), off, ...past, ...wanted }, stop.signal);
+/** Reads a guide, for the user's channels only. */
+export function epgParse(buf: ArrayBuffer | Blob): Promise<GuideParseResult> {
+  // The television face, on this same device, loads the guide again for a catalogue that has outgrown it.
+  if (!boot.partial) void setOpt("epgWantN", ensureIdx().live.length);
+  return parseFor(S.ch, buf);
 }
 
-// In memory and on the device
-
-let storing: AbortController | undefined;
-
-function keepGuide(maps: GuideMaps): void {
-  storing?.abort();
-  const { signal } = (storing = new AbortController());
-  storeGuide(maps, breathe, signal).catch((e) => {
-    if (!signal.aborted) log(`Guide non enregistré : ${e.message}`);
-  });
-}
-
-function setEpg(maps: GuideMaps): void {
-  holdGuide(maps);
-  keepGuide(maps);
-  S.elast = Date.now();
-  save();
-  void epgLogos().then(() => tell("guide"));
-  later.applyRules();
-}
-
-export async function clearEPG(): Promise<void> {
-  storing?.abort();
-  holdGuide({ ...bare(), I: guideMaps().I });
-  forgetShorts();
-  // A full storage lets things go, and takes nothing: not even an empty guide in place of this one.
-  await idbDel("epg");
-  S.elast = 0;
-  save();
+async function put(guides: readonly GuideParseResult[], all: number): Promise<void> {
+  await installGuides(guides, all);
+  keepGuide().catch((e) => log(`Guide non enregistré : ${e.message}`));
+  await epgLogos();
   tell("guide");
+  later.applyRules();
 }
 
 let taking: Promise<void> | undefined;
@@ -82,15 +38,8 @@ let taken = false;
  * list stand; automatic refreshes wait for it.
  */
 export function takeGuide(): Promise<void> {
-  const before = guideMaps();
-  taking ??= loadStored()
-    // Unreadable: the next run brings another one.
-    .catch(bare)
-    .then(async (maps) => {
-      if (isEmpty() && guideMaps() === before && Object.keys(maps.E).length) {
-        holdGuide(maps);
-        forgetShorts();
-      }
+  taking ??= takeStored()
+    .then(async () => {
       await breathe();
       // Versions of a channel lend each other logos even without a guide.
       await epgLogos();
@@ -103,18 +52,11 @@ export function takeGuide(): Promise<void> {
 /** Settles once the guide that the device keeps is read; nothing when it isn't being read. */
 export const guideTaken = (): Promise<void> | undefined => (taken ? undefined : taking);
 
-/**
- * Makes one guide of those that came. When some are missing or cut short, what was there before stays until it is
- * over; archives reach back 5 days.
- */
-const merge = (guides: GuideParseResult[], complete: boolean): Promise<GuideMaps> =>
-  inSteps(mergeGuides(guides, complete ? undefined : guideMaps(), Date.now() - 5 * DAY), breathe);
-
 /** Installs one guide file in place of the guide; answers how many programmes it holds for the user. */
 export async function takeFile(buf: ArrayBuffer | Blob): Promise<number> {
   const guide = await epgParse(buf);
   if (!guide.kept) throw new Error("aucun programme pour vos chaînes dans ce fichier");
-  setEpg(await merge([guide], !guide.cut));
+  await put([guide], 1);
   return guide.kept;
 }
 
@@ -123,10 +65,9 @@ export interface Loaded extends GuideParseResult {
   key: string;
 }
 
-/** Installs the guides of a run. `complete` is false when some are missing or cut short. */
-export async function loadEPGs(guides: Loaded[], complete: boolean): Promise<void> {
-  setEpg(await merge(guides, complete));
-  await breathe();
+/** Installs the guides of a run, out of `all` that were asked for. */
+export async function loadEPGs(guides: Loaded[], all: number): Promise<void> {
+  await put(guides, all);
   await epgCoverage(guides);
 }
 
@@ -162,7 +103,7 @@ function sibLogo(c: CatalogItem, versions: readonly CatalogItem[] = []): boolean
  * logos: it need not be made again.
  */
 export async function epgLogos({ live, dupOf }: CatalogIndex = ensureIdx()): Promise<void> {
-  let changed = await lendLogos(live, epgKey, guideMaps().I);
+  let changed = await lendLogos(live);
   await inSlices(live, (c) => (changed += Number(sibLogo(c, dupOf.get(c)))));
   if (changed) saveCh(undefined, 4000);
 }
@@ -177,13 +118,12 @@ function* live(): Generator<CatalogItem> {
   for (const c of S.ch) if (isLive(c)) yield c;
 }
 
-const programmes = (c: CatalogItem) => listAt(guideMaps().E, epgKey(c)) ?? [];
-
 /** True when the guide has programmes for enough of the user's channels. */
-export const epgCovers = (): boolean => !isEmpty() && covers(liveShown(), (c) => programmes(c).length > 0);
+export const epgCovers = (): boolean =>
+  Object.keys(guide.E).length > 0 && covers(liveShown(), (c) => !!guideList(c)?.length);
 
 /** When the guide ends, shown time; 0 when unknown. */
 export function epgEnds(): number {
-  const end = guideEnd(live(), (c) => programmes(c).at(-1)?.e ?? 0);
+  const end = guideEnd(live(), (c) => guideList(c)?.at(-1)?.e ?? 0);
   return end && shownTime(end, eo());
 }

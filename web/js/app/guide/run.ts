@@ -1,3 +1,4 @@
+import { guide } from "../../../common/guide/programmes";
 import { askLarge } from "../../../common/sources";
 import { hear, tell } from "../../changes";
 import { epgUrls, lacksPast, linkKey, needsReread, redactUrl, typedUrls } from "../../lib/epg";
@@ -10,7 +11,6 @@ import { mine, opt, S, save, setOpt, unasked } from "../../store";
 import type { GuideParseResult } from "../../types/guide";
 import { ask, toast } from "../../ui";
 import { debounce, sleep } from "../../util";
-import { guideMaps } from "../epg";
 import { isCellular } from "../health";
 import { isPlaying } from "../video";
 import { epgVerify } from "./check";
@@ -34,7 +34,7 @@ let lacking = 0;
 
 /** Whether a run may start by itself. */
 function isDue(): boolean {
-  const hasGuide = Object.keys(guideMaps().E).length > 0;
+  const hasGuide = Object.keys(guide.E).length > 0;
   if (globalThis.__lowBat || (!S.ei && hasGuide)) return false;
   return shouldAuto({
     last: S.elast,
@@ -142,7 +142,7 @@ async function run(urls: string[], mode: Mode): Promise<Outcome> {
   lacking = answered ? 0 : lacking + 1;
   if (broughtAll(kept, lacking)) void setOpt("epgWhole", { by, at: Date.now(), kept });
   if (kept) {
-    await loadEPGs(guides, guides.length === urls.length && guides.every((g) => g.kept && !g.cut));
+    await loadEPGs(guides, urls.length);
     done("epg");
     fails = 0;
     setTimeout(

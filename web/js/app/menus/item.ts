@@ -1,3 +1,4 @@
+import { eo, nextOf, nowOf } from "../../../common/guide/programmes";
 import { isShared } from "../../../common/people/account";
 import { openGuide, replay } from "../../epgui";
 import { guideTime } from "../../lib/epg";
@@ -13,7 +14,7 @@ import { ask, pop, toast } from "../../ui";
 import { timeFr } from "../../util";
 import { hiddenGroups, itemKey, lesser, versions, visibles } from "../catalog";
 import { later } from "../ctx";
-import { eo, nextOf, nextUp, nowOf } from "../epg";
+import { nextUp } from "../epg";
 import { favAll, favMenu, openList, setOrder, toggleFav } from "../favs";
 import { linkGuide } from "../guide/link";
 import { type MenuRow, menuItems } from "../menu";

@@ -17,8 +17,8 @@ function fromBase64(text: unknown): string {
   }
 }
 
-/** The programmes in a provider's short guide of one channel, in exact time. Descriptions only when asked for. */
-export function decodeShort(answer: unknown, described = false): Programme[] {
+/** The programmes in a provider's short guide of one channel, in exact time. */
+export function decodeShort(answer: unknown): Programme[] {
   const listings = (answer as { epg_listings?: unknown } | null)?.epg_listings;
   if (!Array.isArray(listings)) return [];
   return listings
@@ -26,7 +26,7 @@ export function decodeShort(answer: unknown, described = false): Programme[] {
       s: Number(x?.start_timestamp) * 1000,
       e: Number(x?.stop_timestamp) * 1000,
       t: fromBase64(x?.title),
-      ...(described && { d: fromBase64(x?.description) }),
+      d: fromBase64(x?.description),
     }))
     .filter((p) => p.s > 0 && p.e > 0);
 }

@@ -1,20 +1,21 @@
-import { inSteps, lendLogos, loadStored, readGuide, storeGuide } from "../../../common/guide/client";
-import { tell } from "../../../js/changes";
-import { archived, guideWant, keepPast, listAt, mergeGuides, epgUrls as urlsOf } from "../../../js/lib/epg";
+import { installGuides, keepGuide, lendLogos, parseFor, takeStored } from "../../../common/guide/keep";
+import { tieToGuide } from "../../../common/guide/programmes";
+import { hear, tell } from "../../../js/changes";
+import { keepPast, needsReread, epgUrls as urlsOf } from "../../../js/lib/epg";
 import { isLive } from "../../../js/lib/itemrules";
 import { isSep } from "../../../js/lib/names";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
 import { sourceId } from "../../../js/lib/sources";
-import { DAY, MINUTE } from "../../../js/lib/units";
+import { MINUTE } from "../../../js/lib/units";
 import { inTurns } from "../../../js/slices";
-import { mine, S, save, saveNow, setOpt } from "../../../js/store";
+import { boot, mine, S, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
-import type { GuideMaps, GuideParseResult } from "../../../js/types/guide";
+import type { GuideParseResult } from "../../../js/types/guide";
 import { sleep } from "../../../js/util";
 import { whenIdle } from "../../ui";
 import { D, groupOf, hiddenGroups, idsOn, saveLists } from "../catalog";
 import { get } from "../request";
-import { epgKey, holdGuide } from "./look";
+import { rest } from "./look";
 
 /** What loading the guides brought: programmes, and why addresses failed. */
 export interface GuideRun {
@@ -23,12 +24,6 @@ export interface GuideRun {
 }
 
 export const epgUrls = (): string[] => urlsOf(S.eu, S.srcs);
-
-/** Between two steps of heavy work: the page draws, and the remote has the right of way. */
-async function rest(): Promise<void> {
-  await sleep(0);
-  await whenIdle(300);
-}
 
 // Reading
 
@@ -60,13 +55,6 @@ export async function guided(): Promise<readonly CatalogItem[]> {
   return list;
 }
 
-/** While the first screen stands on a short list, every channel of the guide is kept. */
-async function wanted(list: readonly CatalogItem[]) {
-  if (D.quick || !list.length) return { want: [], wnames: [] };
-  void setOpt("epgWantN", list.length);
-  return inTurns(guideWant(list, S.epgMap), rest);
-}
-
 /** The result comes when the remote has rested: taking it costs a slow device a few pictures. */
 async function calm(): Promise<void> {
   const from = performance.now();
@@ -77,49 +65,30 @@ async function calm(): Promise<void> {
 async function fetchGuide(url: string): Promise<GuideParseResult> {
   const buf = await get(url, "b", 4 * MINUTE);
   const list = await guided();
-  const filter = await wanted(list);
-  const off = keepPast(S.o);
-  void setOpt("epgKept", off);
-  const past = await inTurns(archived(list, S.epgMap), rest);
-  const request = { buf, now: Date.now(), off, ...past, ...filter };
-  const guide = await readGuide(request, undefined, calm);
+  if (!boot.partial) void setOpt("epgWantN", list.length);
+  const guide = await parseFor(list, buf, calm);
   note("guide reçu");
   // Many servers say "maintenance" with a page and status 200.
   if (!guide.total) throw new Error("réponse sans programme");
   return guide;
 }
 
-// In memory and on the device
-
-let storing: AbortController | undefined;
-
-/** Has the device keep the guide; without it, the next start loads another one. */
-async function keep(maps: GuideMaps): Promise<void> {
-  storing?.abort();
-  const { signal } = (storing = new AbortController());
-  await whenIdle(2500);
-  if (!signal.aborted) await storeGuide(maps, rest, signal).catch(() => {});
-}
-
-const current = (): GuideMaps => ({ E: D.E, N: D.N, I: D.I ?? {} });
+// In memory
 
 /** Lends the guide's logos to the channels without one, of this catalogue or of one that is about to come. */
 export async function tvLogos(items = S.ch): Promise<void> {
-  const changed = await lendLogos(items, epgKey, D.I);
+  const changed = await lendLogos(items);
   if (changed && items === S.ch) setTimeout(saveLists, 4000);
 }
 
-async function take(maps: GuideMaps): Promise<void> {
-  holdGuide(maps);
+async function show(): Promise<void> {
   await tvLogos();
   tell("guide");
 }
 
 /** Takes the guide that the device keeps, unless another one came first. */
 export async function takeGuide(): Promise<void> {
-  // Unreadable: the next run brings another one.
-  const maps = await loadStored().catch(() => null);
-  if (maps && Object.keys(maps.E).length && !Object.keys(D.E).length) await take(maps);
+  if (await takeStored()) await show();
 }
 
 // Runs
@@ -142,14 +111,12 @@ async function run(urls: readonly string[]): Promise<GuideRun> {
     cancel("epg");
     return { kept, errs };
   }
-  // What a missing guide had brought stays until it is over; archives reach back 5 days.
-  const complete = guides.length === urls.length && guides.every((g) => g.kept && !g.cut);
-  const before = complete ? undefined : current();
-  const maps = await inSteps(mergeGuides(guides, before, Date.now() - 5 * DAY), rest);
-  S.elast = Date.now();
-  save();
-  await take(maps);
-  void keep(maps);
+  await installGuides(guides, urls.length);
+  await show();
+  // Without it, the next start loads another one.
+  void whenIdle(2500)
+    .then(keepGuide)
+    .catch(() => {});
   done("epg");
   return { kept, errs };
 }
@@ -169,18 +136,17 @@ export async function refreshEPG(): Promise<GuideRun> {
   return running.end;
 }
 
+// A check against the provider may show that what was read is of no use.
+hear("option", (k) => {
+  if (k === "epgSync" && needsReread(S.o, S.elast, Date.now())) void refreshEPG().catch(() => {});
+});
+
 /**
  * Ties a channel to a channel of the guide by hand, or with an empty key no longer. That holds at once; the promise
  * ends when the programmes are there too.
  */
 export async function setEpgMap(c: CatalogItem, key: string): Promise<void> {
-  // A new object: what was worked out from the old one is stale.
-  const { [c.id]: _, ...others } = S.epgMap ?? {};
-  S.epgMap = key ? { ...others, [c.id]: key } : others;
-  saveNow();
-  tell("guide");
-  // The guide knows this channel by name only, because nobody wanted its programmes.
-  if (!key || listAt(D.E, key)?.length) return;
+  if (!tieToGuide(c, key)) return;
   await sleep(500);
   await refreshEPG().catch(() => {});
 }

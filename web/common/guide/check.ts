@@ -1,22 +1,26 @@
-import { tell } from "../../../js/changes";
-import { conclude, needsReread, sampleGuide } from "../../../js/lib/epg";
-import { HOUR } from "../../../js/lib/units";
-import { opt, S, saveNow, setOpts } from "../../../js/store";
-import type { CatalogItem } from "../../../js/types/catalog";
-import type { GuideCheck } from "../../../js/types/guide";
-import { sleep } from "../../../js/util";
-import { D } from "../catalog";
-import { refreshEPG } from "./load";
-import { canAsk, guideList, shortOf } from "./look";
+import { tell } from "../../js/changes";
+import { conclude, sampleGuide } from "../../js/lib/epg";
+import { isSep } from "../../js/lib/names";
+import { HOUR } from "../../js/lib/units";
+import { opt, S, saveNow, setOpts } from "../../js/store";
+import type { CatalogItem } from "../../js/types/catalog";
+import type { GuideCheck } from "../../js/types/guide";
+import { sleep } from "../../js/util";
+import { catalogue } from "../catalogue";
+import { canAsk, forgetNow, guide, guideList, shortOf } from "./programmes";
+
+/* The guide against what the provider says is on. Whoever hears of `epgSync` loads the guide again when that helps. */
 
 /** Channels worth asking about: the favourites, those watched last, then the list's order. */
 function* watched(): Generator<CatalogItem> {
   for (const id of [...S.fav, ...(S.tvh ?? [])]) {
-    const c = D.byId.get(id);
+    const c = catalogue.get(id);
     if (c) yield c;
   }
-  yield* D.live;
+  for (const c of catalogue.list("live")) if (canAsk(c) && !isSep(c) && catalogue.shown(c.id) === c) yield c;
 }
+
+let checking: Promise<GuideCheck> | undefined;
 
 async function check(): Promise<GuideCheck> {
   const samples = await sampleGuide(watched(), {
@@ -26,14 +30,12 @@ async function check(): Promise<GuideCheck> {
     rest: () => sleep(250),
   });
   const { epgSync, ...found } = conclude(samples, S.o, Date.now(), S.srcs);
+  forgetNow();
   void setOpts({ ...found, epgSync });
   saveNow();
   tell("guide");
-  if (needsReread(S.o, S.elast, Date.now())) await refreshEPG();
   return epgSync;
 }
-
-let checking: Promise<GuideCheck> | undefined;
 
 /**
  * Compares the guide with what the provider says is on, to find the guide's offset and wrong links. Nothing comes
@@ -41,7 +43,7 @@ let checking: Promise<GuideCheck> | undefined;
  */
 export async function epgVerify(force = false): Promise<GuideCheck | null> {
   if (checking) return checking;
-  if (!Object.keys(D.E).length) return null;
+  if (!Object.keys(guide.E).length) return null;
   const last = opt("epgSync");
   if (!force && last && Math.abs(Date.now() - last.at) < 6 * HOUR) return last;
   checking = check().finally(() => (checking = undefined));
