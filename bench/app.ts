@@ -11,7 +11,8 @@ import { KEY } from "../web/js/store";
 import { sleep } from "../web/js/util";
 
 export interface App {
-  page: Page;
+  /** Another one after each new start. */
+  readonly page: Page;
   /** Milliseconds of processor time that scripts took while `act` and the frames after it were under way. */
   script(act: () => unknown, settle?: number): Promise<number>;
   /** Milliseconds of processor time of the longest piece of work that the page does, drawing included, during `act`. */
@@ -23,13 +24,11 @@ export interface App {
   /** Waits until the page has done what it does after a start: guide, pictures, writes. Gives its longest stop. */
   calm(): Promise<number>;
   /**
-   * Leaves the page, and clears its memory. On a device each start is the first of its process: here the next one would
-   * clear hundreds of megabytes that are none of its own.
+   * Starts the application anew, in a new browser as a device does. Gives the milliseconds until there is an element for
+   * `selector`. `before` is done while the page is still empty.
    */
-  forget(): Promise<void>;
-  /** Starts the application anew. Gives the milliseconds until there is an element for `selector`. */
-  restart(selector: string): Promise<number>;
-  /** Starts it anew, and asks the page nothing before it has shown something: each question takes time from it. */
+  restart(selector: string, before?: (page: Page) => Promise<unknown>): Promise<number>;
+  /** The same, and asks the page nothing before it has shown something: each question takes time from it. */
   startAlone(): Promise<void>;
 }
 
@@ -66,28 +65,43 @@ export async function withApp(
   // Frames of another site have a process of their own in a PC's browser. Ports make no site.
   if (face === "pc") outside[TRAILERS] = outside[TRAILERS]!.replace("127.0.0.1", "localhost");
   const device = await startDevice(face, account, outside, atHome);
-  const { page, running } = device;
+  const { running } = device;
+  let page: Page;
+  let cdp: CDPSession;
+  let slower = 1;
   // Somebody has watched television here: the home has something to show.
   if (face === "tv") running.past = viewer({ account, length: 600 });
-  const start = async () => {
-    await page.goto("about:blank");
-    // What a page writes as it leaves may reach the next one late, which then begins anew.
-    await sleep(500);
-    await page.goto(running.host.origin, { waitUntil: "commit" });
-  };
-  try {
+
+  async function open(next: Page): Promise<void> {
+    page = next;
     page.setDefaultTimeout(180_000);
     await page.addInitScript(watchTasks);
     // Lines for the console cost a page only while somebody watches it, as here.
     await page.addInitScript(() => {
       console.info = () => {};
     });
-    const cdp = await page.context().newCDPSession(page);
+    cdp = await page.context().newCDPSession(page);
     await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
     await lookAway(page);
-    await page.goto(running.host.origin);
+    await cdp.send("Emulation.setCPUThrottlingRate", { rate: slower });
+  }
+
+  async function start(before?: (page: Page) => Promise<unknown>): Promise<void> {
+    await page.goto("about:blank");
+    // What a page writes as it leaves may come late.
+    await sleep(500);
+    await open(await device.again());
+    await before?.(page);
+    await page.goto(running.host.origin, { waitUntil: "commit" });
+  }
+
+  try {
+    await open(device.page);
+    await page!.goto(running.host.origin);
     await run({
-      page,
+      get page() {
+        return page;
+      },
       async script(act, settle = 50) {
         const before = await scriptTime(cdp);
         await act();
@@ -96,7 +110,10 @@ export async function withApp(
       },
       heaviest: (act) => heaviest(page, cdp, act),
       longest: () => page.evaluate(() => globalThis.longestTask!()),
-      slow: async (rate) => void (await cdp.send("Emulation.setCPUThrottlingRate", { rate })),
+      async slow(rate) {
+        slower = rate;
+        await cdp.send("Emulation.setCPUThrottlingRate", { rate });
+      },
       async calm() {
         let most = 0;
         for (let quiet = 0; quiet < 5; ) {
@@ -107,12 +124,8 @@ export async function withApp(
         }
         return most;
       },
-      async forget() {
-        await page.goto("about:blank");
-        await cdp.send("HeapProfiler.collectGarbage");
-      },
-      async restart(selector) {
-        await start();
+      async restart(selector, before) {
+        await start(before);
         return page.evaluate(shown, selector);
       },
       async startAlone() {

@@ -178,7 +178,7 @@ const applyRules = (page: Page): Promise<number> =>
 /** The PC face with 100,000 stored items. */
 const bench: Bench = (add) =>
   withApp("pc", 100_000, async (app) => {
-    const { page } = app;
+    let { page } = app;
     await page.waitForSelector(ROW);
     await stored(page);
     await app.longest();
@@ -193,6 +193,7 @@ const bench: Bench = (add) =>
       unit: "ms",
       limit: 500,
     });
+    ({ page } = app);
     await app.calm();
 
     const change = async (what: string, selectors: string[], before?: string) => {

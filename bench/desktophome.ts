@@ -9,8 +9,7 @@ const CARD = "#home .hc";
 const live = (page: Page) =>
   page.addInitScript((key) => {
     const text = location.protocol === "http:" && localStorage.getItem(key);
-    if (!text || sessionStorage["lived"]) return;
-    sessionStorage["lived"] = 1;
+    if (!text) return;
     const state = JSON.parse(text);
     const [{ h, u }] = state.srcs;
     const { host } = new URL(h);
@@ -37,13 +36,12 @@ const bench: Bench = (add) =>
     "pc",
     100_000,
     async (app) => {
-      const { page, script } = app;
-      await page.waitForSelector(CARD);
-      await stored(page);
+      const { script } = app;
+      await app.page.waitForSelector(CARD);
+      await stored(app.page);
       await app.calm();
-      await live(page);
       const starts: number[] = [];
-      for (let i = 0; i < 5; i++) starts.push(await app.restart(CARD));
+      for (let i = 0; i < 5; i++) starts.push(await app.restart(CARD, i ? undefined : live));
       add({
         what: "Accueil du PC, 100 000 éléments : premières rangées au démarrage",
         value: median(starts),
@@ -57,7 +55,7 @@ const bench: Bench = (add) =>
 
       const times: number[] = [];
       for (let i = 0; i < 20; i++)
-        times.push(await script(() => page.evaluate(() => dispatchEvent(new Event("vyn:home")))));
+        times.push(await script(() => app.page.evaluate(() => dispatchEvent(new Event("vyn:home")))));
       const note = `au plus ${Math.max(...times).toFixed(0)} ms`;
       add({ what: "… un dessin", value: median(times), unit: "ms", limit: 50, note });
     },

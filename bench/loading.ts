@@ -1,3 +1,4 @@
+import { sleep } from "../web/js/util";
 import { stored, withApp } from "./app";
 import { type Bench, median } from "./table";
 
@@ -13,14 +14,15 @@ const bench: Bench = async (add) => {
     [370_000, 1, 50, 500],
     [85_000, 6, 100, 1500],
   ] as const) {
-    await withApp("pc", size, async ({ page, longest, calm, restart, slow }) => {
+    await withApp("pc", size, async (app) => {
+      const { longest, calm, restart, slow } = app;
       const entries = `${size / 1000} 000 éléments${slower > 1 ? `, ${slower} fois plus lente` : ""}`;
-      await page.waitForSelector("#chs");
-      await page.waitForTimeout(500);
+      await app.page.waitForSelector("#chs");
+      await sleep(500);
       await slow(slower);
       // The start of the page itself is none of this.
       await longest();
-      await stored(page);
+      await stored(app.page);
       const unit = "ms";
       add({ what: `${entries} : arrivée, écriture comprise`, value: await calm(), unit, limit });
       const rows: number[] = [];
@@ -30,7 +32,7 @@ const bench: Bench = async (add) => {
         rows.push(await restart(ROW));
         await longest();
         rests.push(await calm());
-        await page.evaluate(() =>
+        await app.page.evaluate(() =>
           (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
         );
         refreshes.push(await calm());

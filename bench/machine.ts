@@ -19,29 +19,35 @@ const rows = (): number => {
 };
 
 /**
- * What the machine and its browser take for a page that does next to nothing. The limits of the other areas are the
- * product's, whatever it runs on: where these figures have doubled since the last time, so will theirs.
+ * What the machine and its browser take, 6 times slower, for a page that does next to nothing: until its first picture,
+ * each time in a new browser, and to draw 200 rows. What runs on a slow device is judged beside it.
  */
-const bench: Bench = (add) =>
-  withBrowser(async (browser) => {
-    const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
-    const cdp = await page.context().newCDPSession(page);
-    await cdp.send("Emulation.setCPUThrottlingRate", { rate: 6 });
-    const pictures: number[] = [];
-    const drawings: number[] = [];
-    for (let i = 0; i < 9; i++) {
-      await page.goto("about:blank");
-      await sleep(500);
+export async function plainPage(): Promise<{ picture: number; drawing: number }> {
+  const pictures: number[] = [];
+  const drawings: number[] = [];
+  for (let i = 0; i < 9; i++)
+    await withBrowser(async (browser) => {
+      const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+      const cdp = await page.context().newCDPSession(page);
+      await cdp.send("Emulation.setCPUThrottlingRate", { rate: 6 });
       await page.goto(PAGE, { waitUntil: "commit" });
       await sleep(1000);
       pictures.push(
         await page.evaluate(() => performance.getEntriesByName("first-contentful-paint")[0]!.startTime),
       );
       drawings.push(await page.evaluate(rows));
-    }
-    const what = "Une page presque vide, 6 fois plus lente : première image";
-    add({ what, value: median(pictures), unit: "ms" });
-    add({ what: "… 200 lignes simples dessinées", value: median(drawings), unit: "ms" });
+    });
+  return { picture: median(pictures), drawing: median(drawings) };
+}
+
+const bench: Bench = async (add) => {
+  const { picture, drawing } = await plainPage();
+  add({
+    what: "Une page presque vide, 6 fois plus lente : première image",
+    value: picture,
+    unit: "ms",
   });
+  add({ what: "… 200 lignes simples dessinées", value: drawing, unit: "ms" });
+};
 
 export default bench;

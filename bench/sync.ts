@@ -166,15 +166,17 @@ async function talk(page: Page, act: () => void, until: "reads" | "writes", ms: 
 }
 
 async function joining(app: App, add: Parameters<Bench>[0]): Promise<void> {
-  const { page } = app;
+  let { page } = app;
   const CARD = "#view #pg-home .rw .card";
   await page.waitForSelector(CARD);
   await stored(page);
   await app.calm();
   const host = hostOf(await page.evaluate((key) => JSON.parse(localStorage[key]).srcs[0].h, KEY));
   const hidden = Array.from({ length: 20_000 }, (_, i) => `F|${host}|${FIRST.films + 10_000 + i}`);
-  await page.addInitScript(television, { key: KEY, text: household(host), hidden });
-  await app.restart(CARD);
+  await app.restart(CARD, (page) =>
+    page.addInitScript(television, { key: KEY, text: household(host), hidden }),
+  );
+  ({ page } = app);
   await app.calm();
   add({
     what: "TV, qui rejoint un compte de 3 profils de 20 000 éléments masqués, arrêt",

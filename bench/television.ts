@@ -172,15 +172,14 @@ const findSettings = ({ page }: App, words: string[]): Promise<number[]> =>
 /** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
 const bench: Bench = (add) =>
   withApp("tv", 85_000, async (app) => {
-    const { page, script } = app;
-    await page.waitForSelector(CARD);
-    await stored(page);
+    await app.page.waitForSelector(CARD);
+    await stored(app.page);
     await app.calm();
 
     // The device is used for something else, and its storage comes to rest.
-    await page.evaluate(() => dispatchEvent(new Event("vyn:hidden")));
-    await page.goto("about:blank");
-    await page.waitForTimeout(1000);
+    await app.page.evaluate(() => dispatchEvent(new Event("vyn:hidden")));
+    await app.page.goto("about:blank");
+    await sleep(1000);
 
     await app.slow(6);
     const picture = () => performance.getEntriesByName("first-contentful-paint")[0]!.startTime;
@@ -188,20 +187,19 @@ const bench: Bench = (add) =>
     const screens: number[] = [];
     for (let i = 0; i < 9; i++) {
       await app.startAlone();
-      pictures.push(await page.evaluate(picture));
+      pictures.push(await app.page.evaluate(picture));
     }
     for (let i = 0; i < 3; i++) screens.push(await app.restart(CARD));
-    const snap = await page.evaluate(() => globalThis.__snapAt);
-    // Such a script takes as long as the first picture may: only the starts after those have it.
-    await page.addInitScript(age);
+    const snap = await app.page.evaluate(() => globalThis.__snapAt);
     const stops: number[] = [];
     for (let i = 0; i < 3; i++) {
-      await app.forget();
-      await app.restart(CARD);
+      // Such a script takes as long as the first picture may: only these starts have it.
+      await app.restart(CARD, (page) => page.addInitScript(age));
       await app.longest();
       // The whole catalogue comes once the remote has been left alone, and then the provider's.
       // Not by `waitForFunction`: it gives the page a script of 330 KB to read.
-      while (!(await page.evaluate(() => JSON.parse(localStorage["brontv"]).srcs[0].at))) await sleep(500);
+      while (!(await app.page.evaluate(() => JSON.parse(localStorage["brontv"]).srcs[0].at)))
+        await sleep(500);
       await sleep(5000);
       stops.push(await app.calm());
     }
@@ -227,6 +225,7 @@ const bench: Bench = (add) =>
     });
     await home(app, add);
 
+    const { page, script } = app;
     await page.evaluate(() => globalThis.__vynGo("live"));
     await page.waitForSelector(ROW);
     await app.calm();

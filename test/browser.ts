@@ -1,4 +1,4 @@
-import { type Browser, chromium } from "playwright-core";
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core";
 import type { Environment } from "vitest/runtime";
 import { chromium as program } from "../scripts/find.mjs";
 
@@ -7,11 +7,15 @@ declare global {
   var ourBrowser: (() => Promise<Browser>) | undefined;
 }
 
-export const launch = (): Promise<Browser> =>
-  chromium.launch({
-    executablePath: program(),
-    args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
-  });
+const HOW = {
+  executablePath: program(),
+  args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
+};
+export const launch = (): Promise<Browser> => chromium.launch(HOW);
+
+/** A browser that finds what the one before has left in the folder. */
+export const launchIn = (folder: string, options?: BrowserContextOptions): Promise<BrowserContext> =>
+  chromium.launchPersistentContext(folder, { ...HOW, ...options });
 
 /** The surroundings of whole-program tests: to start Chromium costs more than two new devices in it. */
 export default {

@@ -8,7 +8,7 @@ import type { Face, MakeRoom } from "../host/room";
 import { type Running, serve } from "../host/server";
 import type { Places } from "../web/js/lib/reroute";
 import { KEY } from "../web/js/store";
-import { launch } from "./browser";
+import { launchIn } from "./browser";
 import { type OutsideInfo, placesAt, startOutside } from "./outside";
 import { type Provider, startProvider } from "./provider";
 import type { Account, ProviderOptions } from "./provider/types";
@@ -22,6 +22,8 @@ export interface Device {
   page: Page;
   /** A page on a device of its own, such as a phone. It ends with this one at the latest. */
   beside(options?: BrowserContextOptions): Promise<Page>;
+  /** Ends the browser and starts it anew, where it is this device's own. The page is still empty. */
+  again(): Promise<Page>;
   close(): Promise<void>;
 }
 
@@ -100,36 +102,42 @@ export async function startDevice(
     rooms: { ...rooms, ...more },
   });
   if (account) running.demo = { kind: "xt", name: "Essai", ...account };
-  const browser = await (globalThis.ourBrowser ?? launch)();
   const contexts: BrowserContext[] = [];
   const beside = async (options?: BrowserContextOptions) => {
+    const browser = await globalThis.ourBrowser?.();
     // Nobody looks at what moves, and it is drawn without a graphics card.
-    const context = await browser.newContext({
-      ...(globalThis.ourBrowser && { reducedMotion: "reduce" }),
-      ...options,
-    });
+    const context = await (browser
+      ? browser.newContext({ reducedMotion: "reduce", ...options })
+      : launchIn(join(dir, "browser"), options));
     contexts.push(context);
     // For what hangs: a busy machine may take a minute for a start.
     context.setDefaultTimeout(120_000);
-    return context.newPage();
+    return context.pages()[0] ?? context.newPage();
   };
-  const page = await beside({ viewport: SCREEN[face] });
-  await page.addInitScript(noteNotices);
-  await page.addInitScript(hearNobody);
-  if (!atHome)
-    await page.addInitScript(
-      ([key, state]) => {
-        if (location.protocol === "http:" && !localStorage.getItem(key)) localStorage.setItem(key, state);
-      },
-      [KEY, face === "pc" ? LISTS : ANSWERED] as const,
-    );
+  const leave = () => Promise.all(contexts.splice(0).map((context) => context.close()));
+  const page = await begin();
+
+  async function begin(): Promise<Page> {
+    const page = await beside({ viewport: SCREEN[face] });
+    await page.addInitScript(noteNotices);
+    await page.addInitScript(hearNobody);
+    if (!atHome)
+      await page.addInitScript(
+        ([key, state]) => {
+          if (location.protocol === "http:" && !localStorage.getItem(key)) localStorage.setItem(key, state);
+        },
+        [KEY, face === "pc" ? LISTS : ANSWERED] as const,
+      );
+    return page;
+  }
+
   return {
     running,
     page,
     beside,
+    again: () => leave().then(begin),
     async close() {
-      if (globalThis.ourBrowser) await Promise.all(contexts.map((context) => context.close()));
-      else await browser.close();
+      await leave();
       running.close();
       // Pictures may still be on their way to the disk, also while it is emptied.
       for (let left = 50; existsSync(dir); left--)
