@@ -296,6 +296,22 @@ it.each([
   },
 );
 
+it("learns that the recording took the stream of a picture which gave up meanwhile", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  globalThis.__dualMs = 50;
+  watch(two);
+  await toggleRec(one);
+  Object.assign(host.running.get(one.id)!, { bytes: 9 });
+  player.state = "error";
+  await vi.waitFor(() => expect(toasts().at(-1)).toContain("la lecture a été coupée"));
+  expect([S.o.dualOk, RECS.has(one.id)]).toEqual([{ a: false }, true]);
+
+  const stop = vi.spyOn(globalThis.rec!, "stop").mockRejectedValueOnce(new Error("refusé"));
+  await toggleRec(one);
+  expect([toasts().at(-1), RECS.has(one.id)]).toEqual(["Échec : refusé", true]);
+  stop.mockRestore();
+});
+
 it("leads from a recording that ends back to its channel, unless the player was closed meanwhile", async () => {
   for (const closes of [false, true]) {
     watch(one);
@@ -417,6 +433,20 @@ it("has every plan where it was, however many offsets of the guide the user has 
     await done;
     expect([S.sch, S.rules]).toEqual(was);
   }
+});
+
+it("records nothing that is on by an offset which the user only tries", () => {
+  const news = (h: number) => ({ t: "Le journal", s: NOW + h * HOUR, e: NOW + (h + 1) * HOUR });
+  holdGuide({ E: { t0: [-2.5, -1.5, 0.5, 24].map(news) }, N: {}, I: {} });
+  addRule(one, "Le journal", NOW + HOUR / 2);
+  const was = S.sch.map((p) => p.ps);
+  expect(was).toEqual([NOW + HOUR / 2, NOW + 24 * HOUR]);
+  for (const h of [-1, -3, 1, 2, 3, 0]) {
+    void setOpt("epgOffset", h);
+    tell("guide");
+    expect(S.sch.filter((p) => p.s <= NOW)).toEqual([]);
+  }
+  expect(S.sch.map((p) => p.ps).sort()).toEqual(was);
 });
 
 it("names no locked channel", async () => {

@@ -375,6 +375,13 @@ test("a time is planned by the clock, and a programme near it is offered", async
   expect(host.plans[1]).toMatchObject({ cid: "m6", rep: "week", s: NOW + 25 * HOUR + 5 * MINUTE });
   expect(said()).toBe("Programmé : M6, vendredi à 21:05");
 
+  // At the same time on another channel: there is one connection.
+  const both = recFromGuide(m6, show("Le match", 40));
+  await choose("Programmer l'enregistrement");
+  await choose("Annuler");
+  await both;
+  expect(host.plans).toHaveLength(2);
+
   const late = recPlan(m6);
   for (const text of ["Aujourd'hui", "19 h", "00", "30 minutes"]) await choose(text);
   await late;

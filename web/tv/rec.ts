@@ -6,16 +6,15 @@ import { applyRules, isScheduled, recPlan, recProgram, unrecord } from "./rec/pl
 import { recordingMenu } from "./rec/rows";
 import { say } from "./say";
 
+export { isRecording, recordedWith } from "../common/recorder/running";
 export {
   coming,
   hasRoom,
   heldWith,
   isClaimed,
-  isRecording,
   isShared,
   REC,
   recOk,
-  recordedWith,
   recRefresh,
   recToggle,
 } from "./rec/now";

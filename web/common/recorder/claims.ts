@@ -1,6 +1,8 @@
 import { mine } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";
 import type { HostEvents, Rec } from "../../js/types/host";
+import { catalogue } from "../catalogue";
+import { keyOf } from "./running";
 
 /*
  * Planned recordings that found no connection left. What is watched from their subscription ends for them, and nothing
@@ -17,8 +19,14 @@ export const claimOn = (key: string): Claim | undefined => [...claims.values()].
 /** The recording is over. */
 export const release = (id: ItemId): void => void claims.delete(id);
 
-/** `keyOf` names a channel's subscription, and `yieldTo` ends what is watched from it. */
-export function followClaims(rec: Rec, keyOf: (id: ItemId) => string, yieldTo: (c: Claim) => void): void {
+/** For whoever watched until now. */
+export function whyStopped({ id, name }: Pick<Claim, "id" | "name">): string {
+  const c = catalogue.get(id);
+  return `Enregistrement programmé de « ${c ? catalogue.name(c) : name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+}
+
+/** `yieldTo` ends what is watched from the subscription of a claim. */
+export function followClaims(rec: Rec, yieldTo: (c: Claim) => void): void {
   rec.onCrowded?.((claim) => {
     if (!mine()) return;
     claims.set(claim.id, { ...claim, key: keyOf(claim.id) });

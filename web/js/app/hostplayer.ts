@@ -202,10 +202,7 @@ function toggleFav(id: ItemId): void {
 async function toggleRec(id: ItemId): Promise<void> {
   const c = st.byId.get(id);
   if (!c || !globalThis.rec) return;
-  if (isRec(c)) {
-    await stopRec(id);
-    return tellButtons(c, "Enregistrement arrêté");
-  }
+  if (isRec(c)) return tellButtons(c, (await stopRec(id)) ? "Enregistrement arrêté" : undefined);
   if (!(await startRec(id, itemFor(c).url, name(c), opt("recMax") * HOUR))) {
     const full = lastRecErr?.reason === "disk";
     return tellButtons(

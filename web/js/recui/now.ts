@@ -1,26 +1,31 @@
 import { hostPicture } from "../../common/playing/hostplayer";
-import { type Claim, claimOn, followClaims, release } from "../../common/recorder/claims";
-import { hasStream, tryDual } from "../../common/recorder/dual";
+import { type Claim, claimOn, followClaims, release, whyStopped } from "../../common/recorder/claims";
+import {
+  begin,
+  forget,
+  isBusy,
+  isRecording,
+  keyOf,
+  lookAgain,
+  note,
+  running as RECS,
+  type Started,
+} from "../../common/recorder/running";
+import { isSaid, type Mode, streams } from "../../common/recorder/streams";
 import { tell } from "../changes";
 import { closeDetached, sharesDetached } from "../detached";
-import { isFull } from "../lib/conns";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
 import { HOUR } from "../lib/units";
-import { opt, S, save, setOpt, srcOf } from "../store";
+import { opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import type { HostEvents, HostOps } from "../types/host";
+import type { HostEvents } from "../types/host";
 import type { Picture, PlaybackFailure } from "../types/playback";
 import type { RecordingStart, RunningRecording } from "../types/recording";
 import { ask, pop, toast } from "../ui";
 import { $, fmtBytes, sleep } from "../util";
 import { baseName, recorder, shell } from "./shell";
-
-declare global {
-  /** How long a second stream is tried, ms, for who can't wait. */
-  var __dualMs: number | undefined;
-}
 
 /*
  * Recording what is on now. Many accounts allow one connection, so what is watched and what is recorded share it: the
@@ -33,64 +38,28 @@ declare global {
 const BUSY = 2000;
 const CALM = 30_000;
 const KEPT = 40;
-const WARNINGS = 10;
 
-/** Recordings and downloads under way, by channel or download, as the host listed them last. */
-export const RECS = new Map<ItemId, RunningRecording>();
+export { RECS };
 export const RECS_N = (): number => RECS.size;
 /** The connections that they have. Those that wait for one have none. */
 export const recConns = (): number => RECS.size - [...RECS.values()].filter((r) => r.waits).length;
-export const isRec = (c: Pick<CatalogItem, "id">): boolean => RECS.has(c.id);
-
-let marked = "";
-
-function told(): void {
-  const ids = [...RECS.keys()].sort().join("\n");
-  if (ids !== marked) tell("recording");
-  marked = ids;
-  tell("recorder");
-}
+export const isRec = (c: Pick<CatalogItem, "id">): boolean => isRecording(c.id);
 
 export function noteRec(r: RunningRecording): void {
-  RECS.set(r.id, r);
-  told();
+  note(r);
   void pollRec();
 }
 
-function forget(id: ItemId): void {
-  RECS.delete(id);
-  told();
-}
-
-let turn = 0;
 let next: ReturnType<typeof setTimeout> | undefined;
 
-/** Asks the host what runs, and goes on asking. An answer that another question has overtaken is old. */
+/** Asks the host what runs, and goes on asking. */
 export async function pollRec(): Promise<void> {
-  const mine = ++turn;
+  await lookAgain().catch(() => {});
   clearTimeout(next);
-  // Without an answer all that ran still does.
-  const list = await recorder()
-    ?.list?.()
-    .catch(() => null);
-  if (mine !== turn) return;
-  if (list) {
-    const downloads = new Set([...RECS.values()].filter((r) => r.dl).map((r) => r.id));
-    RECS.clear();
-    for (const r of list) RECS.set(r.id, downloads.has(r.id) ? { ...r, dl: true } : r);
-  }
-  told();
   next = setTimeout(pollRec, RECS.size || $<HTMLDialogElement>("#dRc")?.open ? BUSY : CALM);
 }
 
 // Starting
-
-type Started = ReturnType<HostOps["rec:start"]>;
-
-/** Channels whose recording the host is about to begin. */
-const starting = new Set<ItemId>();
-/** It is recorded, or about to be: the host refuses a second recording. */
-export const isBusy = (id: ItemId): boolean => RECS.has(id) || starting.has(id);
 
 /** Why the host refused the last start. */
 export let lastRecErr: Started | undefined;
@@ -103,20 +72,13 @@ export async function startRec(
   ms: number,
   plan: Pick<RecordingStart, "from" | "after"> = {},
 ): Promise<boolean> {
-  let answer: Started;
-  starting.add(id);
-  try {
+  const answer = await begin(id, async () => {
     // A portal that refuses says so here. The host of a PC asks it again for each connection.
     const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
-    const address = globalThis.android ? link : url;
-    answer = await recorder()!.start!({ id, url: address, name, dir: S.rdir, ms, ...plan });
-  } catch (e) {
-    answer = { ok: false, error: (e as Error).message };
-  } finally {
-    starting.delete(id);
-  }
+    return { id, url: globalThis.android ? link : url, name, dir: S.rdir, ms, ...plan };
+  });
   lastRecErr = answer.ok ? undefined : answer;
-  if (answer.ok) noteRec({ id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
+  if (answer.ok) void pollRec();
   return answer.ok;
 }
 
@@ -126,13 +88,6 @@ export function whyNot({ reason, free = -1, error }: Started): string {
   return error
     ? `Impossible de démarrer : ${error}`
     : "Impossible de démarrer (dossier inaccessible ou déjà en cours)";
-}
-
-/** Says that something went wrong. It may be at night: the dialog keeps it until it was read. */
-export function complain(msg: string): void {
-  void setOpt("recWarn", [{ at: Date.now(), msg }, ...opt("recWarn")].slice(0, WARNINGS));
-  toast(msg, "err", { ms: 8000 });
-  tell("recorder");
 }
 
 // Beside what is watched
@@ -169,20 +124,6 @@ export function apart(c?: CatalogItem): boolean {
 /** The player can show what is being recorded. */
 export const relays = (): boolean => !!recorder()?.relay;
 
-const sourceKey = (c?: CatalogItem): string => (c && srcOf(c)?.id) || "a";
-const keyOf = (id: ItemId): string => sourceKey(shell.byId.get(id));
-/** Channels of the same subscription. */
-export const isTogether = (a: ItemId, b: ItemId): boolean => keyOf(a) === keyOf(b);
-
-/** Whether the provider lets this device have two streams. Nothing while nobody knows. */
-export const dualOk = (c?: CatalogItem): boolean | undefined => opt("dualOk")[sourceKey(c)];
-
-/**
- * How a recording goes with what is watched: beside it ("free"), beside it as a trial, with the viewer on the recorded
- * channel and its one stream ("share" when he is there already, else "watch"), or alone ("bg").
- */
-type Mode = "free" | "try" | "share" | "watch" | "bg";
-
 /** Null when the user rather doesn't; nothing when the menu was closed, which any click beside it does. */
 async function choose(hdr: string, c: CatalogItem): Promise<Mode | null | undefined> {
   const name = shell.name(c);
@@ -199,46 +140,49 @@ async function choose(hdr: string, c: CatalogItem): Promise<Mode | null | undefi
   return chosen;
 }
 
-/** Asks which of two recordings has the only connection. False when the one that runs keeps it. */
-async function replaces(c: CatalogItem, running: RunningRecording): Promise<boolean> {
-  const { id, file } = running;
-  const before = shell.byId.get(id);
-  const name = before ? shell.name(before) : baseName(file);
-  let wanted = false;
-  const change = () => {
-    wanted = true;
-  };
-  await pop([
-    { hdr: `« ${name} » est en cours d'enregistrement : un seul flux à la fois` },
-    { label: `Arrêter « ${name} » et enregistrer « ${shell.name(c)} »`, icon: "rec", fn: change },
-    { label: "Annuler", icon: "x", fn() {} },
-  ]);
-  if (!wanted) return false;
-  // Whoever watches the recording would go on with its channel, and so take the connection.
-  if (globalThis.__relayId === id) stopWatching();
-  await stopRec(id);
-  return true;
-}
-
-async function modeFor(c: CatalogItem): Promise<Mode | null | undefined> {
-  const watching = watchingLive();
-  if (watching && shell.cur?.id === c.id && relays()) return "share";
-  const most = shell.limitOf(c);
-  const known = dualOk(c);
-  const others = [...RECS.values()].filter((r) => !r.dl && keyOf(r.id) === sourceKey(c));
-  if (isFull(others.length, most, known) && !(await replaces(c, others[0]!))) return null;
-  if (!isWatching() || apart(c)) return "free";
-  if (most ? shell.connFree() : !watching && known !== false) return "free";
-  if (known) return "free";
-  // A film has its next minutes already, and would pass any trial.
-  if (known === undefined && watching) return "try";
+/** Without the recording's stream for the player, what is watched can only end. */
+async function chooseFor(c: CatalogItem, most: number): Promise<Mode | undefined> {
   const hdr = `Votre abonnement autorise ${most} connexion${most > 1 ? "s" : ""} : un seul flux à la fois`;
-  if (relays()) return choose(most ? hdr : "Votre fournisseur n'accepte qu'un flux à la fois", c);
+  if (relays())
+    return (await choose(most ? hdr : "Votre fournisseur n'accepte qu'un flux à la fois", c)) ?? undefined;
   const msg = `Votre fournisseur n'accepte qu'un flux à la fois : la lecture en cours va s'arrêter pour enregistrer « ${shell.name(c)} ».`;
   return (await ask({ title: "Un seul flux à la fois", msg, ok: "Enregistrer" })) ? "bg" : undefined;
 }
 
-async function begin(c: CatalogItem, mode: Mode): Promise<void> {
+const { complain, end, modeFor, tryBoth } = streams({
+  say(text, kind, ms, instead) {
+    const fn = () => {
+      stopWatching();
+      void shell.play(instead!);
+    };
+    const action = instead && { label: `Regarder « ${shell.name(instead)} »`, fn };
+    toast(text, kind || "info", { ms, ...(action && { action }) });
+  },
+  both: "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre",
+  watched: () => (watchingLive() ? shell.cur : undefined),
+  limit: (c) => shell.limitOf(c),
+  held: (c) => (isWatching() && !apart(c) ? shell.activeConns() : 0),
+  picture,
+  async mayReplace(hdr, label) {
+    let wanted = false;
+    const fn = () => {
+      wanted = true;
+    };
+    await pop([{ hdr }, { label, icon: "rec", fn }, { label: "Annuler", icon: "x", fn() {} }]);
+    return wanted;
+  },
+  stop(id) {
+    if (globalThis.__relayId === id) stopWatching();
+    return stopRec(id);
+  },
+  look: pollRec,
+  choose: chooseFor,
+  refused,
+});
+
+export { complain };
+
+async function record(c: CatalogItem, mode: Mode): Promise<void> {
   if (mode === "watch" || mode === "bg") makeRoom();
   const name = shell.name(c);
   const file = [name, shell.nowOf(c)?.t].filter(Boolean).join(" ");
@@ -247,11 +191,8 @@ async function begin(c: CatalogItem, mode: Mode): Promise<void> {
   // The start may have taken seconds, in which the viewer chose something else.
   const stays = mode === "share" ? watchingLive() && shell.cur?.id === c.id : mode === "watch" && !shell.cur;
   if (mode === "bg") toast(`Enregistrement de « ${name} » lancé en arrière-plan`, "ok");
-  else if (mode === "try") {
-    const msg = "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…";
-    toast(msg, "info", { ms: 6000 });
-    void tryBoth(c);
-  } else if (stays) {
+  else if (mode === "try") void tryBoth(c);
+  else if (stays) {
     await shell.play(c, { stay: mode === "share" });
     const msg = "Enregistrement lancé · vous regardez le même flux (une seule connexion)";
     toast(msg, "ok", { ms: 4000 });
@@ -261,83 +202,49 @@ async function begin(c: CatalogItem, mode: Mode): Promise<void> {
 /** Records a channel now, or ends its recording. */
 export async function toggleRec(c: CatalogItem): Promise<void> {
   if (!recorder()) return;
-  if (isRec(c)) return stopRec(c.id);
+  if (isRec(c)) return void (await stopRec(c.id));
   // Pressed twice.
   if (isBusy(c.id)) return;
   const mode = await modeFor(c);
-  if (mode) await begin(c, mode);
+  if (mode) await record(c, mode);
 }
 
-/** Ends what the user no longer wants. Neither the next start nor a rule begins it again. */
-export async function stopRec(id: ItemId): Promise<void> {
-  trials.delete(id);
+/** Ends what the user no longer wants: neither the next start nor a rule begins it again. False when the host refuses. */
+export async function stopRec(id: ItemId): Promise<boolean> {
   const over = S.sch.filter((p) => p.cid === id && p.on);
   if (over.length) {
     for (const plan of over) S.rules = callOff(S.rules, plan);
     S.sch = S.sch.filter((p) => !over.includes(p));
     save();
   }
-  await recorder()
-    ?.stop?.(id)
-    .catch(() => {});
+  const ended = await end(id);
   await pollRec();
+  return ended;
 }
 
 // Two streams at once: only a trial tells
 
-const TRIAL = 18_000;
-/** Channels whose second stream is being tried. What the user stops himself proves nothing. */
-const trials = new Set<ItemId>();
-/** Recordings that a trial ends: it says itself what came of them. */
-const quiet = new Set<ItemId>();
-
-/** How what is watched does, in the page or in the host's player. */
-function picture(): Picture {
+/**
+ * How what is watched does, in the page or in the host's player. Who has left, or watches the recording itself, has no
+ * second stream.
+ */
+function picture(c: CatalogItem): Picture | undefined {
+  if (!(shell.reads() || isWatching()) || globalThis.__relayId || apart(c)) return undefined;
   if (globalThis.__andPlaying) return hostPicture();
   const { state } = shell.player;
   if (state === "playing") return "plays";
   return state === "reconnecting" || state === "error" ? "cut" : "open";
 }
 
-async function tryBoth(c: CatalogItem): Promise<void> {
-  trials.add(c.id);
-  const learn = tryDual(sourceKey(c));
-  await sleep(globalThis.__dualMs ?? TRIAL);
-  await pollRec();
-  if (!trials.delete(c.id)) return;
-  // Who has left, or watches the recording itself, has no second stream: that proves nothing.
-  if (!isWatching() || globalThis.__relayId || apart(c)) return;
-  const records = hasStream(RECS.get(c.id));
-  const both = learn(records, picture());
-  if (!records) return refused(c);
-  if (both === undefined) return;
-  if (both) {
-    const msg =
-      "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre";
-    return toast(msg, "ok", { ms: 7000 });
-  }
-  const msg =
-    "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement continue, la lecture a été coupée";
-  const watch = () => {
-    stopWatching();
-    void shell.play(c);
-  };
-  toast(msg, "warn", { ms: 10_000, action: { label: `Regarder « ${shell.name(c)} »`, fn: watch } });
-}
-
 /** The provider kept to the stream that is watched. */
-async function refused(c: CatalogItem): Promise<void> {
-  quiet.add(c.id);
-  await recorder()
-    ?.stop?.(c.id)
-    .catch(() => {});
-  forget(c.id);
+async function refused(c: CatalogItem): Promise<boolean> {
   await pollRec();
   // The question is on the page, behind the picture.
   if (globalThis.__andPlaying) stopWatching();
   const mode = await choose("Votre fournisseur n'accepte qu'un flux à la fois", c);
-  if (mode) return begin(c, mode);
-  if (mode === undefined) complain(`Rien n'a été enregistré : ${shell.name(c)}`);
+  if (mode) await record(c, mode);
+  else if (mode === undefined) complain(`Rien n'a été enregistré : ${shell.name(c)}`);
+  return true;
 }
 
 // What the host tells
@@ -345,9 +252,8 @@ async function refused(c: CatalogItem): Promise<void> {
 /** Tells whoever watched why he no longer does. */
 export function sayStopped(id: ItemId, name: string): void {
   const c = shell.byId.get(id);
-  const msg = `Enregistrement programmé de « ${c ? shell.name(c) : name} » lancé : la lecture a été arrêtée (une seule connexion)`;
   const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
-  toast(msg, "warn", { ms: 9000, ...(action && { action }) });
+  toast(whyStopped({ id, name }), "warn", { ms: 9000, ...(action && { action }) });
 }
 
 /** Ends what is watched from the subscription of a planned recording that has no connection. */
@@ -379,7 +285,7 @@ function backToLive(id: ItemId): void {
 
 function sayEnd({ id, file, bytes, vod, done, rests }: HostEvents["rec:end"]): void {
   const name = baseName(file);
-  if (quiet.delete(id)) return;
+  if (isSaid(id)) return;
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
   else if (rests)
     complain(`« ${name} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.`);
@@ -454,7 +360,7 @@ function taken({ reason, code }: PlaybackFailure): void {
 export function follow(): Promise<void> {
   recorder()!.onWarn?.(({ msg }) => complain(msg));
   recorder()!.onEnd?.(onEnd);
-  followClaims(recorder()!, keyOf, yieldTo);
+  followClaims(recorder()!, yieldTo);
   shell.player.on("fail", taken);
   return pollRec();
 }

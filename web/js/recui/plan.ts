@@ -1,27 +1,23 @@
+import { conflict, planner, type Wish } from "../../common/recorder/rules";
+import { isBusy, isRecording, running } from "../../common/recorder/running";
+import { dualOk } from "../../common/recorder/streams";
 import { hear, tell } from "../changes";
 import { clock } from "../clock";
-import { guideFollower } from "../lib/epg";
 import { s } from "../lib/locale";
 import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
-import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../lib/recrules";
+import { callOff } from "../lib/recrules";
 import { HOUR, MINUTE } from "../lib/units";
 import { S, save, unasked } from "../store";
-import type { CatalogItem, ItemId } from "../types/catalog";
-import type { GuideOffset, Programme } from "../types/guide";
-import type { RecordingPlan, RecordingSchedule } from "../types/recording";
+import type { CatalogItem } from "../types/catalog";
+import type { RecordingSchedule } from "../types/recording";
 import { ask, toast } from "../ui";
 import {
   apart,
   complain,
-  dualOk,
-  isBusy,
-  isRec,
-  isTogether,
   isWatching,
   lastRecErr,
   makeRoom,
-  RECS,
   relays,
   sayStopped,
   startRec,
@@ -87,7 +83,7 @@ async function look(): Promise<void> {
   const due = S.sch.filter((p) => p.s <= now && p.e > now);
   for (const plan of due) {
     // What an earlier run couldn't start has another chance.
-    if (!met.has(plan.id) && !RECS.has(plan.cid)) plan.on = 0;
+    if (!met.has(plan.id) && !isRecording(plan.cid)) plan.on = 0;
     met.add(plan.id);
   }
   if (over.length) changed();
@@ -116,7 +112,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   const same = watchingLive() && !item?.relay && cur?.id === cid;
   const shares = same && relays();
   // A download gives way before a viewer does.
-  const downloads = [...RECS.values()].filter((r) => r.dl && !r.waits).length;
+  const downloads = [...running.values()].filter((r) => r.dl && !r.waits).length;
   // Where nobody knows how many there are, the recorder says so when it gets none.
   const most = shell.limitOf(c);
   const free = !most || shell.activeConns() - downloads < most;
@@ -147,14 +143,17 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
 
 // One by one
 
-type Wish = Omit<RecordingPlan, "cid" | "url" | "name">;
-
-function planFor(c: CatalogItem, wish: Wish): RecordingSchedule {
-  const item = shell.itemFor(c);
-  // While the channel is recorded, the player's address is that of the recording.
-  const url = item.relay ? (c.url ?? "") : item.url;
-  return { id: newId(), cid: c.id, url, name: shell.name(c), ...wish };
-}
+const { compare, planFor, withRule } = planner({
+  keyOf: normName,
+  pad: () => S.pad * MINUTE,
+  programmes: (c) => shell.epgOf(c),
+  address(c) {
+    const item = shell.itemFor(c);
+    // While the channel is recorded, the player's address is that of the recording.
+    return item.relay ? (c.url ?? "") : item.url;
+  },
+  again: unasked(applyRules),
+});
 
 /** Plans a recording. False when the user rather doesn't, because it needs more connections than there are. */
 export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
@@ -162,16 +161,9 @@ export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
   const same = (p: RecordingSchedule) =>
     p.cid === c.id && p.s === wish.s && p.e === wish.e && p.rep === wish.rep;
   if (S.sch.some(same)) return true;
-  // Margins give way by themselves.
-  const [from, to] = [wish.ps ?? wish.s, wish.e - (wish.after ?? 0)];
-  const meets = (p: RecordingSchedule) => (p.ps ?? p.s) < to && p.e - (p.after ?? 0) > from;
-  const count = 1 + S.sch.filter((p) => p.cid !== c.id && isTogether(p.cid, c.id) && meets(p)).length;
-  const most = shell.limitOf(c);
-  if (most && count > most) {
-    const msg = `${count} enregistrements se chevauchent alors que votre abonnement autorise ${most} connexion${s(most)} simultanée${s(most)} : l'un d'eux échouera probablement. Programmer quand même ?`;
-    if (!(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
-  }
-  S.sch.push(planFor(c, wish));
+  const msg = conflict(S.sch, c, wish, shell.limitOf(c));
+  if (msg && !(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
+  S.sch.push({ id: newId(), ...planFor(c, wish) });
   changed();
   void tick();
   return true;
@@ -186,64 +178,25 @@ export function cancelPlan(id: string): void {
   changed();
 }
 
-/** The guide's offset that the plans go by. */
-let offset: GuideOffset = 0;
-const following = guideFollower();
-
-/** Moves what was planned from the guide when a check or the user has moved the guide. */
-function followGuide(): void {
-  const [before, now] = [offset, shell.eo()];
-  if (before === now) return;
-  offset = now;
-  const follow = following(before, now);
-  S.sch = S.sch.map((p) => {
-    const c = shell.byId.get(p.cid);
-    return c && !p.on && p.ps ? follow(p, p.cid, p.ps, (by) => moveAlong(p, shell.epgOf(c), by)) : p;
-  });
-  const listOf = (cid: ItemId) => {
-    const c = shell.byId.get(cid);
-    return c && shell.epgOf(c);
-  };
-  S.rules = moveOff(S.rules, follow, listOf, normName);
-  changed();
-}
-
 // Every broadcast of a programme
 
-/** Plans what the rules want from the guide. Tells how many recordings that were. */
+/** Brings the plans in line with the guide and the rules. Tells how many recordings are new. */
 export function applyRules(): number {
-  if (!S.rules.length || !recorder()) return 0;
-  const now = Date.now();
-  const pad = S.pad * MINUTE;
-  const times = (p: Programme) => ({ title: p.t, s: p.s - pad, e: p.e + pad, ps: p.s, after: pad });
-  let n = 0;
-  let corrected = false;
-  S.rules = S.rules.map((old) => {
-    const c = shell.byId.get(old.cid);
-    if (!c) return old;
-    const list = shell.epgOf(c);
-    const { moved, rule } = followAirings(old, S.sch, list, normName, pad, now);
-    // What is being recorded goes on as it began.
-    for (const [plan, p] of moved) Object.assign(plan, plan.on ? { ps: p.s } : times(p));
-    corrected ||= moved.size > 0 || rule !== old;
-    for (const p of airings(rule, list, normName, now)) {
-      if (planOf(S.sch, c.id, p.s, pad) || (p.s <= now && isRec(c))) continue;
-      S.sch.push(planFor(c, { ...times(p), rule: rule.id }));
-      n++;
-    }
-    return rule;
-  });
-  if (n || corrected) changed();
-  return n;
+  if (!recorder()) return 0;
+  const { plans, wanted, rules } = compare(S.sch, S.rules);
+  if (rules) S.rules = rules;
+  S.sch = [...plans.values(), ...wanted.map((plan) => ({ id: newId(), ...plan }))].filter((plan) => !!plan);
+  if (rules || wanted.length || [...plans].some(([was, plan]) => was !== plan)) changed();
+  return wanted.length;
 }
 
 /** Records this and every later broadcast of a programme on a channel. `start`: when this one is shown. */
 export function addRule(c: CatalogItem, title: string, start: number): void {
   if (!recorder()) return toast("Disponible dans l'application Windows", "warn");
-  const key = normName(title);
-  if (!key) return toast(`Les diffusions de « ${title} » ne peuvent pas être reconnues à leur titre`, "warn");
-  const id = `u${Date.now().toString(36)}`;
-  S.rules = addTo(S.rules, { id, cid: c.id, key, title, name: shell.name(c) }, start);
+  const rules = withRule(S.rules, c, title, start);
+  if (!rules)
+    return toast(`Les diffusions de « ${title} » ne peuvent pas être reconnues à leur titre`, "warn");
+  S.rules = rules;
   changed();
   const n = applyRules();
   const found = n ? `${n} diffusion${s(n)} programmée${s(n)}` : "aucune diffusion à venir pour le moment";
@@ -261,13 +214,12 @@ export function removeRule(id: string): void {
 export function keepPlans(): void {
   const look = unasked(tick);
   void look();
-  const clocks = [setInterval(look, TICK), setInterval(unasked(applyRules), HOUR)];
+  const apply = unasked(applyRules);
+  const clocks = [setInterval(look, TICK), setInterval(apply, HOUR)];
   // What waits for the end of another one begins at once: it lacks what is on meanwhile.
-  const deaf = hear("recording", () => void look());
+  const deaf = [hear("recording", () => void look()), hear("guide", apply)];
   hear("retired", () => {
     clocks.forEach(clearInterval);
-    deaf();
+    for (const stop of deaf) stop();
   });
-  offset = shell.eo();
-  hear("guide", followGuide);
 }

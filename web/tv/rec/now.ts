@@ -1,17 +1,27 @@
 import { hostPicture } from "../../common/playing/hostplayer";
-import { type Claim, claimOn, followClaims, release } from "../../common/recorder/claims";
-import { hasStream, tryDual } from "../../common/recorder/dual";
+import { type Claim, claimOn, followClaims, release, whyStopped } from "../../common/recorder/claims";
+import {
+  begin,
+  forget,
+  isBusy,
+  isRecording,
+  keyOf,
+  lookAgain,
+  recordedWith,
+  running,
+} from "../../common/recorder/running";
+import { dualOk, isSaid, type Mode, streams } from "../../common/recorder/streams";
 import { tell } from "../../js/changes";
-import { isFull } from "../../js/lib/conns";
 import { isLive } from "../../js/lib/itemrules";
 import { redact } from "../../js/lib/redact";
+import { sourceId } from "../../js/lib/sources";
 import { HOUR, MINUTE } from "../../js/lib/units";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
-import type { HostEvents, HostOps, Rec } from "../../js/types/host";
-import type { LibraryFile, RecordingSchedule, RunningRecording } from "../../js/types/recording";
+import type { HostEvents, Rec } from "../../js/types/host";
+import type { LibraryFile, RecordingSchedule } from "../../js/types/recording";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { connLimit, D, liveUrls, nameOf, nowOf, opt, setOpt, srcOf } from "../data";
+import { connLimit, D, liveUrls, nameOf, nowOf, opt, srcOf } from "../data";
 import { say } from "../say";
 import { choose, toast } from "../ui";
 
@@ -24,14 +34,10 @@ declare global {
 const LONGEST = 4 * HOUR;
 /** Between asking the recorder again while something is recorded. */
 const PACE = 15_000;
-/** A second stream shows within this time whether the provider lets it pass. */
-const TRIAL = 18_000;
-/** Complaints kept for the list of recordings. */
-const WARNINGS = 10;
 
 /** The host's recorder as it was last asked. */
 export const REC = {
-  on: new Map<ItemId, RunningRecording>(),
+  on: running,
   /** The soonest first. */
   sched: [] as RecordingSchedule[],
   lib: [] as LibraryFile[],
@@ -45,15 +51,8 @@ export const REC = {
 export const recOk = (): boolean => !!(globalThis.rec?.start && globalThis.rec.schedAdd);
 const recorder = (): Rec => globalThis.rec!;
 
-export const isRecording = (id: ItemId): boolean => REC.on.has(id);
-
-const sourceKey = (c?: CatalogItem): string => c?.s || "a";
-const keyOf = (id: ItemId): string => sourceKey(D.byId.get(id));
-/** What is being recorded from the subscription of this channel. */
-export const recordedWith = (c: CatalogItem): ItemId[] =>
-  [...REC.on.keys()].filter((id) => keyOf(id) === sourceKey(c));
 /** A planned recording has the last connection of its subscription: nothing else begins there by itself. */
-export const isClaimed = (c: CatalogItem): boolean => !!claimOn(sourceKey(c));
+export const isClaimed = (c: CatalogItem): boolean => !!claimOn(sourceId(c));
 
 /** The player shows the recording of this channel, and needs no connection of its own. */
 export const isShared = (id: ItemId): boolean => !!globalThis.rec?.relay && isRecording(id);
@@ -63,7 +62,7 @@ export const heldWith = (c: CatalogItem): number => recordedWith(c).length + Num
 /** Something can surely be watched beside what is recorded from its subscription. */
 export function hasRoom(c: CatalogItem): boolean {
   const n = recordedWith(c).length;
-  const two = n === 1 && !!opt("dualOk")[sourceKey(c)];
+  const two = n === 1 && !!dualOk(c);
   return !n || isShared(c.id) || two || connLimit([srcOf(c)]) > n;
 }
 
@@ -80,25 +79,14 @@ export const baseName = (file: string): string =>
     .replace(/\.(?:ts|mp4|mkv)$/i, "")
     .replace(/ \d{4}-\d\d-\d\d \d\dh\d\d$/, "");
 
-let marked = "";
-/** Screens follow. The channels' red dots change only with the set of those that are recorded. */
-function told(): void {
-  const ids = [...REC.on.keys()].sort().join("\n");
-  if (ids !== marked) tell("recording");
-  marked = ids;
-  tell("recorder");
-}
-
 /** Asks the recorder how things stand; `withLib`: also for its files and the room that is left. */
 export async function recRefresh(withLib = false): Promise<void> {
   if (!recOk()) return;
-  const { list, sched, library, space } = recorder();
-  let before = REC.on;
+  const { sched, library, space } = recorder();
+  let begun: ItemId[] = [];
   try {
-    const [on, plans] = await Promise.all([list?.(), sched?.()]);
-    // Several may ask at once: the first to hear of a recording acts on it.
-    before = REC.on;
-    REC.on = new Map((on ?? []).map((r) => [r.id, r]));
+    const [ids, plans] = await Promise.all([lookAgain(), sched?.()]);
+    begun = ids;
     REC.sched = [...(plans ?? [])].sort((a, b) => a.s - b.s);
     if (withLib) {
       const [files, room] = await Promise.all([library?.().catch(() => "away" as const), space?.()]);
@@ -109,25 +97,13 @@ export async function recRefresh(withLib = false): Promise<void> {
   } catch (e) {
     globalThis.appx?.log?.([`[tv] enregistreur : ${redact((e as Error).message)}`]);
   }
-  told();
+  tell("recorder");
   // What was planned has begun under the picture.
   const c = C.playingLive?.();
-  if (c && isShared(c.id) && !before.has(c.id) && !starting.has(c.id)) share(c);
+  if (c && isShared(c.id) && begun.includes(c.id)) share(c);
 }
 
 // Recording now
-
-/** "try": nobody knows yet whether the provider allows a second stream. "share", "watch": the viewer sees the recording. */
-type Mode = "free" | "try" | "share" | "watch" | "bg";
-
-/** Channels whose second stream is being tried, until it is judged. What the user stops himself proves nothing. */
-const trials = new Map<ItemId, ReturnType<typeof setTimeout>>();
-
-/** Sources that gave a second stream nothing, while nobody could tell why: the next time the user is asked. */
-const refused = new Set<string>();
-
-/** Channels whose recording the host is about to begin. */
-const starting = new Set<ItemId>();
 
 /** The viewer sees the recording from now on: one connection is enough for both. */
 function share(c: CatalogItem): void {
@@ -141,37 +117,46 @@ function stopPlaying(): void {
   globalThis.VynAndroid?.previewStop?.();
 }
 
-/** Asks which of two recordings has the only connection. False when the one that runs keeps it. */
-async function replaces(c: CatalogItem, id: ItemId): Promise<boolean> {
-  const name = nameOf(D.byId.get(id)) || baseName(REC.on.get(id)?.file ?? "");
-  const wanted = await choose(`« ${name} » est en cours d'enregistrement : un seul flux à la fois`, [
-    { l: `Arrêter « ${name} » et enregistrer « ${nameOf(c)} »`, icon: "rec", danger: true, v: true },
-    { l: "Annuler", icon: "x", v: false },
-  ]);
-  if (!wanted) return false;
-  // Whoever watches the recording would go on with its channel, and so take the connection.
-  if (C.playingLive?.()?.id === id) stopPlaying();
-  await stopRec(id);
-  return true;
+/** Something else of the channel's subscription is watched. */
+function isBeside(c: CatalogItem): boolean {
+  const watched = C.playingLive?.();
+  return watched ? watched.id !== c.id && sourceId(watched) === sourceId(c) : !!C.isPlaying?.();
 }
 
-/** How a recording gets its stream beside what is being watched; nothing when the user calls it off. */
-async function modeFor(c: CatalogItem): Promise<Mode | undefined> {
-  const watched = C.playingLive?.();
-  if (watched?.id === c.id) return recorder().relay ? "share" : "free";
-  const most = connLimit([srcOf(c)]);
-  const known = opt("dualOk")[sourceKey(c)];
-  const others = recordedWith(c);
-  if (isFull(others.length, most, known) && !(await replaces(c, others[0]!))) return undefined;
-  if (!watched || sourceKey(watched) !== sourceKey(c) || isShared(watched.id)) return "free";
-  if (most > heldWith(watched)) return "free";
-  if (known) return "free";
-  if (known === undefined && !refused.has(sourceKey(c))) return "try";
-  return choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
-    { l: `Enregistrer et regarder ${nameOf(c)}`, icon: "play", v: "watch" },
-    { l: "Enregistrer en arrière-plan", d: "la chaîne en cours s'arrête", icon: "rec", v: "bg" },
-  ]);
-}
+const { complain, end, modeFor, tryBoth } = streams({
+  say,
+  both: "Votre fournisseur accepte 2 flux sur ce boîtier : vous pouvez regarder une chaîne et en enregistrer une autre",
+  watched: () => C.playingLive?.(),
+  limit: (c) => connLimit([srcOf(c)]),
+  held(c) {
+    const watched = C.playingLive?.();
+    return watched && isBeside(c) && !isShared(watched.id) ? heldWith(watched) : 0;
+  },
+  // By now the recording may have the connection to itself.
+  picture: (c) => (isBeside(c) ? hostPicture() : undefined),
+  mayReplace: async (question, yes) =>
+    !!(await choose(question, [
+      { l: yes, icon: "rec", danger: true, v: true },
+      { l: "Annuler", icon: "x", v: false },
+    ])),
+  stop(id) {
+    if (C.playingLive?.()?.id === id) stopPlaying();
+    return stopRec(id);
+  },
+  look: recRefresh,
+  choose: (c) =>
+    choose<Mode>("Votre fournisseur n'accepte qu'un flux à la fois", [
+      { l: `Enregistrer et regarder ${nameOf(c)}`, icon: "play", v: "watch" },
+      { l: "Enregistrer en arrière-plan", d: "la chaîne en cours s'arrête", icon: "rec", v: "bg" },
+    ]),
+  async refused() {
+    complain(
+      "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement n'a pas pu démarrer en même temps. Relancez-le : vous aurez le choix.",
+    );
+    await recRefresh(true);
+    return false;
+  },
+});
 
 /** How long to record, ms: as the user says, else until the programme's end. */
 async function lengthFor(c: CatalogItem, ask: boolean): Promise<number | undefined> {
@@ -192,17 +177,9 @@ async function lengthFor(c: CatalogItem, ask: boolean): Promise<number | undefin
 
 /** Ends a recording that the user doesn't want any longer. False when the host refuses, which is said. */
 export async function stopRec(id: ItemId): Promise<boolean> {
-  clearTimeout(trials.get(id));
-  trials.delete(id);
-  const error = await recorder()
-    .stop?.(id)
-    .then(
-      () => "",
-      (e: Error) => e.message,
-    );
-  if (error) say(`Échec : ${error}`, "err", 6000);
+  const ended = await end(id);
   setTimeout(recRefresh, 600, true);
-  return !error;
+  return ended;
 }
 
 /** Records a channel now, or ends its recording. `askLen`: the user chooses for how long. */
@@ -215,7 +192,7 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
     return;
   }
   // Pressed twice.
-  if (starting.has(c.id)) return;
+  if (isBusy(c.id)) return;
   const length = await lengthFor(c, askLen);
   const mode = length && (await modeFor(c));
   if (!mode) return;
@@ -231,12 +208,7 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
   const ms = Math.max(MINUTE, length);
   const title = nowOf(c)?.t;
   const order = { id: c.id, url: liveUrls(c)[0], name: title ? `${name} - ${title}` : name, ms };
-  starting.add(c.id);
-  const answer: ReturnType<HostOps["rec:start"]> = await recorder().start!(order).catch((e: Error) => ({
-    ok: false,
-    error: e.message,
-  }));
-  starting.delete(c.id);
+  const answer = await begin(c.id, async () => order);
   if (!answer.ok) {
     const why = answer.error ? ` : ${answer.error}` : "";
     const said =
@@ -246,71 +218,23 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
     say(said, "err", 5000);
     return recRefresh(true);
   }
-  REC.on.set(c.id, { id: c.id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
-  told();
   // The start may have taken seconds, in which the viewer chose something else.
   // A player that was told to end may take a moment.
   const free = !C.isPlaying?.() || C.curId?.() === before;
   const stays = mode === "share" ? C.playingLive?.()?.id === c.id : mode === "watch" && free;
   if (stays) share(c);
-  else if (mode === "try")
-    say(
-      "Enregistrement lancé · on vérifie si votre fournisseur accepte 2 flux depuis cet appareil…",
-      "",
-      6000,
-    );
+  else if (mode === "try") void tryBoth(c);
   else say(`Enregistrement lancé : ${name} (jusqu'à ${hm(Date.now() + ms)})`, "ok", 5000);
-  if (mode === "try") trials.set(c.id, setTimeout(judge, TRIAL, c, tryDual(sourceKey(c))));
-  await recRefresh(true);
-}
-
-/** Learns whether the provider let the second stream pass. */
-async function judge(c: CatalogItem, learn: ReturnType<typeof tryDual>): Promise<void> {
-  await recRefresh();
-  const records = hasStream(REC.on.get(c.id));
-  const both = learn(records, hostPicture());
-  // By now the recording may have the connection to itself.
-  const watched = C.playingLive?.();
-  const beside = watched ? watched.id !== c.id && sourceKey(watched) === sourceKey(c) : C.isPlaying?.();
-  if (!records && beside) {
-    refused.add(sourceKey(c));
-    await recorder()
-      .stop?.(c.id)
-      .catch(() => {});
-  }
-  // The recorder tells its end a little later.
-  trials.set(
-    c.id,
-    setTimeout(() => trials.delete(c.id), 3000),
-  );
-  if (both)
-    return say(
-      "Votre fournisseur accepte 2 flux sur ce boîtier : vous pouvez regarder une chaîne et en enregistrer une autre",
-      "ok",
-      7000,
-    );
-  if (records && both === false)
-    return say(
-      "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement continue, la lecture a été coupée",
-      "warn",
-      9000,
-    );
-  if (records || !beside) return;
-  warned({
-    msg: "Votre fournisseur n'accepte qu'un flux à la fois : l'enregistrement n'a pas pu démarrer en même temps. Relancez-le : vous aurez le choix.",
-  });
   await recRefresh(true);
 }
 
 // What the recorder tells
 
 function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
-  REC.on.delete(id);
   release(id);
-  told();
+  forget(id);
   const report = () => {
-    // A trial says itself how it ended.
-    if (trials.has(id)) return;
+    if (isSaid(id)) return;
     if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
     else say(`Rien n'a été enregistré : ${baseName(file)}`, "err", 8000);
   };
@@ -328,10 +252,9 @@ function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
 }
 
 /** Ends what plays for a planned recording, and tells the viewer why. He can watch that instead. */
-async function stopFor({ id, name }: Claim): Promise<void> {
+async function stopFor(claim: Claim): Promise<void> {
   stopPlaying();
-  const c = D.byId.get(id);
-  const text = `Enregistrement programmé de « ${nameOf(c) || name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+  const [c, text] = [D.byId.get(claim.id), whyStopped(claim)];
   // The player may take a moment to go.
   await new Promise((done) => setTimeout(done, 400));
   if (!c || !recorder().relay) return toast(text, "warn", 9000);
@@ -352,14 +275,7 @@ async function yieldTo(claim: Claim): Promise<void> {
   await recRefresh();
   // The short list of a start has few channels.
   const known = D.byId.get(claim.id);
-  if (C.reads?.().some((c) => !known || sourceKey(c) === sourceKey(known))) await stopFor(claim);
-}
-
-/** A complaint may come at night: it also stays in the list of recordings until it was read. */
-function warned({ msg }: HostEvents["rec:warn"]): void {
-  void setOpt("recWarn", [{ at: Date.now(), msg }, ...opt("recWarn")].slice(0, WARNINGS));
-  say(msg, "err", 8000);
-  told();
+  if (C.reads?.().some((c) => !known || sourceId(c) === sourceId(known))) await stopFor(claim);
 }
 
 // What the host's player asks
@@ -377,9 +293,9 @@ function pressed(id: ItemId): string {
 /** Follows the recorder from now on, and answers the player's record button. */
 export function followRecorder(): void {
   const { onWarn, onEnd, onSched } = recorder();
-  onWarn?.(warned);
+  onWarn?.(({ msg }) => complain(msg));
   onEnd?.(ended);
-  followClaims(recorder(), keyOf, (claim) => void yieldTo(claim));
+  followClaims(recorder(), (claim) => void yieldTo(claim));
   onSched?.(() => {
     // One may be about to begin, and wants its connection at once.
     tell("recording");

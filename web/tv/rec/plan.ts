@@ -1,29 +1,38 @@
 import { isShared } from "../../common/people/account";
-import { type Follow, guideFollower } from "../../js/lib/epg";
+import { conflict, planner, type Wish } from "../../common/recorder/rules";
+import { isRecording } from "../../common/recorder/running";
 import { midnight } from "../../js/lib/guidegrid";
 import { dayName, fullDate, s } from "../../js/lib/locale";
 import { two } from "../../js/lib/localtime";
-import { addTo, airings, callOff, followAirings, moveAlong, moveOff, planOf } from "../../js/lib/recrules";
+import { callOff, planOf } from "../../js/lib/recrules";
 import { titleKey } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";
 import { MINUTE } from "../../js/lib/units";
 import { mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
-import type { GuideOffset, Programme } from "../../js/types/guide";
+import type { Programme } from "../../js/types/guide";
 import type { RecordingPlan, RecordingSchedule, Repeat } from "../../js/types/recording";
 import { hours } from "../../js/util";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { D, epgOf, favs, liveUrls, nameOf, off, opt, recentLive, setOpt } from "../data";
+import { connLimit, D, epgOf, favs, liveUrls, nameOf, opt, recentLive, setOpt, srcOf } from "../data";
 import { hasReminder, remindOf } from "../remind";
 import { say } from "../say";
-import { type ChoiceItem, choose, toast } from "../ui";
-import { isRecording, pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
+import { type ChoiceItem, choose, confirm, toast } from "../ui";
+import { pad, REC, recOk, recRefresh, recToggle, stopRec } from "./now";
 
 /** Programmes of a channel that are looked through. */
 const AHEAD = 80;
 /** A programme that begins so close to the chosen time is probably the one that is meant. */
 const NEAR = 16 * MINUTE;
+
+const { compare, planFor, airing, withRule } = planner({
+  keyOf: titleKey,
+  pad,
+  programmes: (c, all) => epgOf(c, all ? Number.POSITIVE_INFINITY : AHEAD),
+  address: (c) => liveUrls(c)[0],
+  again: () => applyRules(),
+});
 
 const scheduleOf = (cid: ItemId, s: number): RecordingSchedule | undefined =>
   planOf(REC.sched, cid, s, pad());
@@ -35,36 +44,27 @@ export function isScheduled(cid: ItemId, p: Programme): boolean {
 }
 
 /** Leaves a recording to the host, which starts it also while the application is closed. False when it refuses. */
-async function add(c: CatalogItem, when: Omit<RecordingPlan, "cid" | "url" | "name">): Promise<boolean> {
-  const plan = { cid: c.id, url: liveUrls(c)[0], name: nameOf(c), ...when };
-  try {
-    const answer = await globalThis.rec!.schedAdd!(plan);
-    // Known at once: what adds several asks before each whether it is planned already.
-    if (answer.ok) REC.sched = [...REC.sched, { id: "", ...plan }];
-    return answer.ok;
-  } catch {
-    return false;
-  }
+async function add(plan: RecordingPlan): Promise<boolean> {
+  const answer = await globalThis.rec!.schedAdd!(plan).catch(() => undefined);
+  return !!answer?.ok;
 }
-
-const airing = (p: Programme, rule = "") => ({
-  title: p.t,
-  s: p.s - pad(),
-  e: p.e + pad(),
-  ps: p.s,
-  after: pad(),
-  rule,
-});
 
 /** Has a programme recorded, with its margins. */
 export async function recProgram(c: CatalogItem, p: Programme): Promise<boolean> {
-  const ok = await add(c, airing(p));
+  const ok = await add(planFor(c, { ...airing(p), rule: "" }));
   await recRefresh();
   return ok;
 }
 
+/** Asks before more is planned than there are connections. Under a picture nobody could answer. */
+async function agrees(c: CatalogItem, wish: Wish): Promise<boolean> {
+  const text = C.isPlaying?.() ? "" : conflict(REC.sched, c, wish, connLimit([srcOf(c)]));
+  return !text || !!(await confirm("Conflit de connexions", text, "Programmer", "Annuler"));
+}
+
 /** The same, and tells the viewer. */
 export async function schedule(c: CatalogItem, p: Programme): Promise<void> {
+  if (!(await agrees(c, airing(p)))) return;
   if (await recProgram(c, p)) say(`Enregistrement programmé : « ${p.t} » à ${hm(p.s)}`, "ok", 5000);
   else say("Programmation impossible", "err", 5000);
 }
@@ -86,11 +86,6 @@ export async function unschedule(plan: RecordingSchedule): Promise<void> {
 
 // Every airing of a programme
 
-const listOf = (cid: ItemId) => {
-  const c = D.byId.get(cid);
-  return c && epgOf(c, Number.POSITIVE_INFINITY);
-};
-
 /** One pass at a time: two would plan the same airings. */
 let passing: Promise<unknown> = Promise.resolve();
 
@@ -101,110 +96,53 @@ export function applyRules(): Promise<number> {
   return pass;
 }
 
-/** The guide's offset that the plans go by; nothing before the first pass. */
-let offset: GuideOffset | undefined;
-const following = guideFollower();
-/** Runs since the offset changed. */
-let trying: ReturnType<typeof setTimeout> | undefined;
-/** The viewer may be trying offsets: what is on by this one isn't recorded at once. */
-const isTried = (p: Programme): boolean => !!trying && p.s <= Date.now();
+async function planAirings(): Promise<number> {
+  if (!recOk() || !mine()) return 0;
+  // The short list of a start has few channels.
+  await D.fullP;
+  await recRefresh();
+  const { plans, wanted, rules } = compare(REC.sched, opt("recRules"));
+  if (rules) void setOpt("recRules", rules);
+  await follow(plans);
+  let n = 0;
+  for (const plan of wanted) if (await add(plan)) n++;
+  if (n) await recRefresh();
+  return n;
+}
 
 /**
  * The host keeps times and addresses as it was given them. By now the guide may have another offset, and an account
  * another password.
  */
-async function follow(step: Follow): Promise<void> {
-  const moved: RecordingSchedule[] = [];
-  const over: RecordingSchedule[] = [];
-  let later = false;
-  for (const plan of REC.sched) {
-    const c = D.byId.get(plan.cid);
-    if (!c || plan.on) continue;
-    const { ps = 0, e, rule } = plan;
-    const next = step<RecordingSchedule | undefined>(plan, plan.cid, ps, (by) =>
-      // What the other offset has behind it, the rule plans again once it is to come.
-      rule && e + by(e) <= Date.now() ? undefined : moveAlong(plan, epgOf(c, Number.POSITIVE_INFINITY), by),
-    );
-    const url = (plan.url && liveUrls(c)[0]) || plan.url;
-    if (!next) over.push(plan);
-    else if (next !== plan || url !== plan.url) moved.push({ ...next, url });
-    later ||= !!next?.ps && next.ps > ps;
-  }
-  // Each goes where none stands any more: of two with one start the host would keep one.
-  if (later) moved.reverse();
-  await replace(moved, over);
-}
-
-/** Gives the host other times or addresses for what it keeps, and takes back what is `over`. */
-async function replace(
-  plans: readonly RecordingSchedule[],
-  over: readonly RecordingSchedule[] = [],
-): Promise<void> {
+async function follow(plans: Map<RecordingSchedule, RecordingSchedule | undefined>): Promise<void> {
   const { rec } = globalThis;
+  const moved: RecordingSchedule[] = [];
+  const later: RecordingSchedule[] = [];
+  const over: RecordingSchedule[] = [];
+  for (const [was, plan] of plans) {
+    // What is being recorded goes on as it began.
+    if (was.on) continue;
+    const c = D.byId.get(was.cid);
+    const url = (c && was.url && liveUrls(c)[0]) || was.url;
+    if (!plan) over.push(was);
+    else if (plan.s > was.s) later.unshift({ ...plan, url });
+    else if (plan !== was || url !== was.url) moved.push({ ...plan, url });
+  }
   for (const { id } of over) await rec?.schedDel?.(id).catch(() => {});
-  for (const plan of plans) {
+  // Each goes where none stands any more: of two with one start the host would keep one.
+  for (const plan of [...moved, ...later]) {
     const gone = await rec?.schedDel?.(plan.id).catch(() => undefined);
-    if (gone?.ok) await rec?.schedAdd?.(plan).catch(() => {});
+    if (gone?.ok) await add(plan);
   }
-  if (plans.length + over.length) await recRefresh();
-}
-
-async function planAirings(): Promise<number> {
-  if (!recOk() || !mine()) return 0;
-  offset ??= off();
-  // The short list of a start has few channels.
-  await D.fullP;
-  await recRefresh();
-  const [before, now] = [offset, off()];
-  const step = following(before, now);
-  offset = now;
-  if (before !== now) {
-    void setOpt("recRules", moveOff(opt("recRules"), step, listOf, titleKey));
-    clearTimeout(trying);
-    trying = setTimeout(() => {
-      trying = undefined;
-      void applyRules();
-    }, MINUTE);
-  }
-  await follow(step);
-  let n = 0;
-  for (const old of opt("recRules")) {
-    const c = D.byId.get(old.cid);
-    if (!c) continue;
-    const list = epgOf(c, AHEAD);
-    const { moved, rule } = followAirings(old, REC.sched, list, titleKey, pad());
-    if (rule !== old)
-      void setOpt(
-        "recRules",
-        opt("recRules").map((r) => (r === old ? rule : r)),
-      );
-    // What is being recorded goes on as it began, and stands for its airing.
-    const begun = [...moved].flatMap(([plan, p]) => (plan.on ? p : []));
-    const stays = (plan: RecordingSchedule, p: Programme) => plan.on || isTried(p);
-    await replace(
-      [...moved].flatMap(([plan, p]) => (stays(plan, p) ? [] : { ...plan, ...airing(p, rule.id) })),
-    );
-    for (const p of airings(rule, list, titleKey)) {
-      if (
-        begun.includes(p) ||
-        scheduleOf(c.id, p.s) ||
-        isTried(p) ||
-        (p.s <= Date.now() && isRecording(c.id))
-      )
-        continue;
-      if (await add(c, airing(p, rule.id))) n++;
-    }
-  }
-  if (n) await recRefresh();
-  return n;
+  if (moved.length + later.length + over.length) await recRefresh();
 }
 
 /** Records this and every later broadcast of a programme on a channel. */
 export async function recRule(c: CatalogItem, { t, s: start }: Programme): Promise<void> {
-  const key = titleKey(t);
-  if (!key) return say(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
-  const rule = { id: `u${Date.now().toString(36)}`, cid: c.id, key, title: t, name: nameOf(c) };
-  void setOpt("recRules", addTo(opt("recRules"), rule, start));
+  const rules = withRule(opt("recRules"), c, t, start);
+  if (!rules)
+    return say(`Les diffusions de « ${t} » ne peuvent pas être reconnues à leur titre`, "warn", 6000);
+  void setOpt("recRules", rules);
   const n = await applyRules();
   say(
     `« ${t} » : ${n} diffusion${s(n)} programmée${s(n)}. Les suivantes seront ajoutées automatiquement.`,
@@ -300,8 +238,9 @@ export async function recPlan(given?: CatalogItem): Promise<void> {
   const rep = one ? "" : await choose("Répéter ?", REPEATS);
   if (rep === undefined) return;
 
-  const when = one ? airing(one) : { title: "", s, e, ...(rep && { rep }) };
-  const ok = await add(c, when);
+  const wish = one ? { ...airing(one), rule: "" } : { title: "", s, e, ...(rep && { rep }) };
+  if (!(await agrees(c, wish))) return;
+  const ok = await add(planFor(c, wish));
   await recRefresh(true);
   const from = one?.s ?? s;
   if (ok) toast(`Programmé : ${nameOf(c)}, ${dayName(from)} à ${hm(from)}`, "ok", 5000);

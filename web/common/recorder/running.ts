@@ -1,0 +1,74 @@
+import { tell } from "../../js/changes";
+import { sourceId } from "../../js/lib/sources";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { HostOps } from "../../js/types/host";
+import type { RecordingStart, RunningRecording } from "../../js/types/recording";
+import { catalogue } from "../catalogue";
+
+/* What the host records now, as this page knows it. */
+
+/** Recordings and downloads under way, by channel or download, as the host listed them last. */
+export const running = new Map<ItemId, RunningRecording>();
+export const isRecording = (id: ItemId): boolean => running.has(id);
+
+/** The subscription of a channel. */
+export const keyOf = (id: ItemId): string => sourceId(catalogue.get(id) ?? {});
+/** What is being recorded from the subscription of this channel. */
+export const recordedWith = (c: Pick<CatalogItem, "s">): RunningRecording[] =>
+  [...running.values()].filter((r) => !r.dl && keyOf(r.id) === sourceId(c));
+
+let marked = "";
+/** Grows with each change of what is known. */
+let known = 0;
+
+/** Screens follow. The channels' red dots change only with the set of those that are recorded. */
+function told(): void {
+  known++;
+  const ids = [...running.keys()].sort().join("\n");
+  if (ids !== marked) tell("recording");
+  marked = ids;
+  tell("recorder");
+}
+
+export function note(r: RunningRecording): void {
+  running.set(r.id, r);
+  told();
+}
+
+export function forget(id: ItemId): void {
+  running.delete(id);
+  told();
+}
+
+/** Asks the host what runs, and answers what it has begun by itself since. Without an answer all that ran still does. */
+export async function lookAgain(): Promise<ItemId[]> {
+  const [asked, before] = [known, new Map(running)];
+  const list = await globalThis.rec?.list?.();
+  if (!list) return [];
+  // Something began or ended meanwhile, which the answer may not know.
+  if (asked !== known) return lookAgain();
+  running.clear();
+  for (const r of list) running.set(r.id, before.get(r.id)?.dl ? { ...r, dl: true } : r);
+  told();
+  return list.map((r) => r.id).filter((id) => !before.has(id) && !starting.has(id));
+}
+
+// Starting
+
+export type Started = ReturnType<HostOps["rec:start"]>;
+
+/** Channels whose recording the host is about to begin. */
+const starting = new Set<ItemId>();
+/** It is recorded, or about to be: the host refuses a second recording. */
+export const isBusy = (id: ItemId): boolean => isRecording(id) || starting.has(id);
+
+/** Has the host record. `order` may take its time, and fail with the reason. */
+export async function begin(id: ItemId, order: () => Promise<RecordingStart>): Promise<Started> {
+  starting.add(id);
+  const answer = await order()
+    .then((o): Promise<Started> => globalThis.rec!.start!(o))
+    .catch((e: Error): Started => ({ ok: false, error: e.message }));
+  starting.delete(id);
+  if (answer.ok) note({ id, file: answer.file ?? "", start: Date.now(), bytes: 0 });
+  return answer;
+}
