@@ -48,10 +48,10 @@ const shell = {
   isLive: () => false,
   isPlaying: () => false,
   spareConn: () => false,
+  canDl: () => false,
+  kids: () => false,
   visible: () => true,
   isNew: () => false,
-  kids: () => false,
-  canDl: () => false,
   favAll: () => new Set(S.fav),
   hiddenByLock: (c: CatalogItem) => c.group === "Adultes",
   ensureIdx: () => ({
@@ -82,13 +82,17 @@ beforeAll(() => {
     html`<div id="app"><div id="chs"><button type="button" data-id="${FILM.id}">Affiche</button></div><section id="det"></section></div>
       <div id="toasts"></div><dialog id="dAsk"></dialog>`,
   );
+  fillCatalogue({
+    rev: "",
+    get: (id) => shell.byId.get(id),
+    shown: (id) => shell.byId.get(id),
+    locked: () => false,
+    name: shell.name,
+    list: (type) => (type === "live" ? [] : shell.ensureIdx()[type]),
+    programmes: () => [],
+  });
   Fiche.init(shell as never);
   Details.init(shell as never);
-  fillCatalogue({
-    ...{ rev: "", name: shell.name, locked: () => false, programmes: () => [] },
-    ...{ get: (id) => shell.byId.get(id), shown: (id) => shell.byId.get(id) },
-    list: (type) => (type === "live" ? [] : shell.ensureIdx()[type]),
-  });
   ownFocus(() => null);
 });
 beforeEach(() => {

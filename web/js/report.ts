@@ -1,5 +1,6 @@
-import { addReport } from "../common/care/incidents";
-import { cutWatch, summarize } from "./lib/cuts";
+import * as Cuts from "../common/care/cuts";
+import { journal } from "../common/care/incidents";
+import { summarize } from "./lib/cuts";
 import { locale } from "./lib/locale";
 import * as perf from "./lib/perf";
 import { redact } from "./lib/redact";
@@ -55,7 +56,6 @@ function changedOptions(): string[] {
 
 const date = (at: number): string => new Date(at).toLocaleString(locale());
 const time = (at: number): string => `[${new Date(at).toLocaleTimeString(locale())}]`;
-const lastLines = (text: string, n: number): string[] => text.split("\n").filter(Boolean).slice(-n);
 
 /** The report. `doing` is what the user was about. */
 export async function reportText(doing = ""): Promise<string> {
@@ -64,7 +64,7 @@ export async function reportText(doing = ""): Promise<string> {
   const host = info ? [info.node && `Node.js ${info.node}`, info.platform] : [android && "Android"];
   const yes = (v: unknown, no: string) => (info ? (v ? "oui" : no) : "?");
   const cuts = summarize(S.fl);
-  const sources = S.srcs.map((s) => `${s.kind}${s.on ? "" : " (off)"}`);
+  const sources = S.srcs.map((s) => `${s.kind}${s.on === false ? " (off)" : ""}`);
   const lines = [
     [`Vyn TV ${VERSION} – signalement du ${date(Date.now())}`, ...host].filter(Boolean).join(" · "),
     doing && `En cours : ${doing}`,
@@ -81,9 +81,8 @@ export async function reportText(doing = ""): Promise<string> {
       .map(({ t, m }) => `${time(t)} ${m}`),
   ].filter(Boolean);
 
-  const journal = lastLines((await appx?.logRead?.().catch(() => "")) ?? "", 150);
-  if (journal.length)
-    lines.push("", `Journal ${android ? "du lecteur Android" : "de l'appareil"} :`, ...journal);
+  const told = await journal(150);
+  if (told.length) lines.push("", `Journal ${android ? "du lecteur Android" : "de l'appareil"} :`, ...told);
   return redact([...lines, "", navigator.userAgent].join("\n"));
 }
 
@@ -120,14 +119,8 @@ export function report(): void {
   void sendReport(cur ? `${shell.name(cur)}${shell.isLive(cur) ? " (direct)" : ""}` : "");
 }
 
-// Channels that keep cutting
-
-const keepsCutting = cutWatch();
-
-/** Told of every cut of a live channel: a report is kept of one that cuts again and again. */
+/** Told of every cut of a live channel. */
 export async function noteCut(c: CatalogItem): Promise<void> {
-  if (!keepsCutting(c.id)) return;
   const name = shell.name(c);
-  const text = await reportText(`${name} (coupures répétées)`).catch(() => name);
-  addReport({ kind: "cuts", title: `Coupures répétées : ${name}`, text });
+  await Cuts.noteCut(c.id, name, () => reportText(`${name} (coupures répétées)`));
 }

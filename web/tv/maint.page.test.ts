@@ -6,11 +6,13 @@ import { HOUR } from "../js/lib/units";
 import type { CatalogItem, Source } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
 import { $, $$, draw, html } from "../js/util";
-import { reindex, S } from "./data";
-import { backupNow, exportM3U, installBackups, restore } from "./maint";
+import { C } from "./ctx";
+import { D, reindex, S } from "./data";
+import { backupNow, deadScan, exportM3U, installBackups, restore } from "./maint";
 import { cur } from "./profiles";
 import { Screen, setBase } from "./ui";
 
+const item = (id: string, url: string): CatalogItem => ({ id, name: id, group: "", logo: "", tvg: "", url });
 const SOURCE: Source = { id: "a", kind: "m3u", name: "", url: "http://tv.test/l.m3u", at: 0 };
 /** The codes that the viewer gives, in turn; after that he goes back. */
 const typed: string[] = [];
@@ -127,14 +129,6 @@ test("the daily backup comes by itself, once a day, as long as there is anything
 });
 
 test("a playlist for others holds no password", async () => {
-  const item = (id: string, url: string): CatalogItem => ({
-    id,
-    name: id,
-    group: "",
-    logo: "",
-    tvg: "",
-    url,
-  });
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 0, on: true }];
   S.ch = [item("Une", "http://tv.test/live/bob/secret/1.ts"), item("Deux", "stalker:7")];
   reindex();
@@ -149,4 +143,28 @@ test("a playlist for others holds no password", async () => {
     false,
   ]);
   expect(said()).toBe("1 chaîne exportée · Téléchargements");
+});
+
+test("channels that send nothing are hidden when the viewer says so, and never when all are silent", async () => {
+  const names = ["Une", "Deux", "Trois", "Quatre", "Cinq"];
+  let silent = ["Deux"];
+  C.previewStop = () => {};
+  const netTest = async (url: string) => ({ ok: !silent.some((name) => url.endsWith(name)), bytes: 5000 });
+  Object.assign(globalThis.appx!, { netTest });
+  S.srcs = [SOURCE];
+  S.ch = names.map((name) => item(name, `http://tv.test/${name}`));
+  reindex();
+  const check = async () => {
+    const done = deadScan();
+    await choose("Toutes les chaînes (300 au plus)");
+    return { done };
+  };
+  const { done } = await check();
+  await choose("Masquer cette chaîne");
+  await done;
+  await vi.waitFor(() => expect(D.live.map((c) => c.name)).toEqual(["Une", "Trois", "Quatre", "Cinq"]));
+
+  silent = names;
+  await check();
+  await vi.waitFor(() => expect(read($(".layer:not([inert])"))).toContain("Aucune des 4 chaînes vérifiées"));
 });

@@ -1,6 +1,5 @@
 import { expiryWarning } from "../js/lib/account";
 import { S, srcLabel } from "./data";
-import { cutLately } from "./maint/cut";
 import { toast } from "./ui";
 
 export { backupNow, backupRows, bkOk, exportM3U, installBackups, restore, takeBackup } from "./maint/backups";
@@ -10,7 +9,7 @@ const tools = () => import("./maint/tools");
 
 /** "Rapport de santé", "D'où vient le problème ?" and "Repérer les chaînes mortes". */
 export const selfTest = async (): Promise<void> => (await tools()).selfTest();
-export const whereFrom = async (): Promise<void> => (await tools()).whereFrom(cutLately());
+export const whereFrom = async (): Promise<void> => (await tools()).whereFrom();
 export const deadScan = async (): Promise<void> => (await tools()).deadScan();
 /** "Signaler un problème", and "Rapports": those that wait in `S.reports`. */
 export const sessionReport = async (): Promise<void> => (await tools()).sessionReport();

@@ -25,7 +25,7 @@ beforeAll(() => {
     playLive: vi.fn((c: CatalogItem) => setPlaying({ kind: "live", c })),
     loadGuide: vi.fn(),
   });
-  globalThis.appx = { logRead: async () => `2026-01-02 10:00:00 lecteur : ${ADDRESS}` };
+  globalThis.appx = { logRead: async () => `2026-01-02 10:00:00 lecteur : ${ADDRESS} u=${MARK}1&p=${MARK}2` };
   initTelem(playing);
   void setOpt("panelUrl", panel.url);
   void setOpt("panelKey", panel.key);

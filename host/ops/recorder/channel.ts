@@ -4,7 +4,7 @@ import type { Host } from "../../room";
 import { input } from "../tx/args";
 import { openIntake } from "../tx/intake";
 import { ffmpeg, hasFfmpeg } from "./ffmpeg";
-import type { Source } from "./jobs";
+import type { Source } from "./job";
 import { isPlaylist, readPlaylist, readVariants } from "./playlist";
 import { opened } from "./refusal";
 import { makeSegments } from "./segments";

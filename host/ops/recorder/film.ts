@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import { type Reached, whole } from "../../net";
 import type { Host } from "../../room";
 import type { Channel } from "./channel";
-import type { Source } from "./jobs";
+import type { Source } from "./job";
 import { isPlaylist } from "./playlist";
 import { opened } from "./refusal";
 import { spare, type Tape } from "./tape";

@@ -13,6 +13,10 @@ const LEAST = 2000;
 /** Providers take a moment to notice that a connection is free again. */
 const BREATH = 1500;
 
+const CROWDED =
+  "Votre abonnement n'a plus de connexion libre. Arrêtez la lecture, ici ou sur l'autre appareil, puis relancez la vérification.";
+const LOST = "La vérification s'est arrêtée : votre connexion ou votre fournisseur ne répond plus.";
+
 export const canTest = (): boolean => !!globalThis.appx?.netTest;
 
 async function sends(url: string): Promise<boolean | undefined> {
@@ -49,47 +53,56 @@ export interface Checking {
   /** Tests at once where the subscription has room for them, and the pause between two of them, ms. */
   most: number;
   pause: number;
-  /** Connections that this device holds already. */
-  ours: number;
-  /** The same at the moment of the call: a recording that ends is no reason to stop. */
-  held?(): number;
+  /** Connections that this device holds at the moment of the call. */
+  held(): number | Promise<number>;
   address(c: CatalogItem): string;
   told(done: number, dead: readonly CatalogItem[]): void;
   stop: AbortController;
 }
 
-/**
- * Tests channels until all are done, it is stopped, or the user plays or records something. Nothing comes back when the
- * subscription has no connection left for it.
- */
+export interface Checked {
+  done: number;
+  dead: readonly CatalogItem[];
+  /** Why no more can be said. */
+  problem?: string | false;
+}
+
+/** Tests channels until all are done, it is stopped, or the user plays or records something. */
 export async function findDead(
   channels: readonly CatalogItem[],
-  { most, pause, ours, held, address, told, stop }: Checking,
-): Promise<{ done: number; dead: CatalogItem[]; lost: boolean } | undefined> {
+  { most, pause, held, address, told, stop }: Checking,
+): Promise<Checked> {
   const sources = [...new Set(channels.map(srcOf))];
   const { signal } = stop;
   const stopped = new Promise<undefined>((end) =>
     signal.addEventListener("abort", () => end(undefined), { once: true }),
   );
+  const ours = await held();
   const free = await Promise.race([stopped, Promise.all(sources.map((s) => left(s, ours)))]);
-  if (!free) return { done: 0, dead: [], lost: false };
+  if (!free) return { done: 0, dead: [] };
   const at = Math.min(most, ...free);
-  if (at < 1) return;
+  if (at < 1) return { done: 0, dead: [], problem: CROWDED };
 
   const letGo = () => void globalThis.appx?.netStop?.().catch(() => {});
   signal.addEventListener("abort", letGo);
   const deaf = [
     hear("playing", () => stop.abort()),
-    hear("recording", () => (!held || held() > ours) && stop.abort()),
+    // One that ends is no reason to stop.
+    hear("recording", async () => (await held()) > ours && stop.abort()),
   ];
   try {
-    return await scan(channels, { at, pause, told, stop: signal, answers: (c) => patiently(address(c)) });
+    const answers = (c: CatalogItem) => patiently(address(c));
+    const { done, dead, lost } = await scan(channels, { at, pause, told, stop: signal, answers });
+    // Every single one is silent: that is no matter of the channels, and hiding them would help nobody.
+    if (done > 3 && dead.length === done)
+      return {
+        done,
+        dead: [],
+        problem: `Aucune des ${done} chaînes vérifiées ne répond : le problème vient du fournisseur ou de votre connexion, pas des chaînes.`,
+      };
+    return { done, dead, problem: lost && LOST };
   } finally {
     for (const end of deaf) end();
     signal.removeEventListener("abort", letGo);
   }
 }
-
-/** Every single one is silent: that is no matter of the channels, and hiding them would help nobody. */
-export const allSilent = (done: number, dead: readonly unknown[]): boolean =>
-  done > 3 && dead.length === done;

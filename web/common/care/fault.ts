@@ -1,11 +1,12 @@
 import { summarize } from "../../js/lib/cuts";
-import { type AskedSource, type Diagnosis, diagnose, type FailedChannel } from "../../js/lib/diagnose";
+import { type AskedSource, type Diagnosis, diagnose } from "../../js/lib/diagnose";
 import { stats } from "../../js/lib/perf";
 import { canReload, srcLabel } from "../../js/lib/sources";
 import { xtCheck, xtInfo } from "../../js/lib/xtream";
 import { S, save } from "../../js/store";
 import type { Source } from "../../js/types/catalog";
 import { account, ask } from "../sources";
+import { failedLately } from "./cuts";
 
 const PATIENCE = 15_000;
 
@@ -35,7 +36,6 @@ export interface Around {
   /** Whether an account is noted to be a trial. */
   trial: boolean;
   hwOff?: boolean;
-  failed?: FailedChannel | null;
 }
 
 /** Cuts of a week. Those of one channel or two say nothing of the network. */
@@ -53,6 +53,7 @@ export async function findFault({ trial, ...around }: Around): Promise<Diagnosis
   return diagnose({
     ...around,
     srcs,
+    failed: failedLately(),
     online: navigator.onLine,
     stalls: Math.max(stall?.n ?? 0, cuts()),
     frameMed: frame && frame.n >= 10 ? frame.med : 0,

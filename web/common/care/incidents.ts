@@ -42,3 +42,10 @@ export async function crashNotice(version: string, about: () => Promise<string>)
     text: report.text.slice(0, 6000),
   });
 }
+
+/** The last lines of the host's journal. Some players name user and password by a letter, which `redact` doesn't know. */
+export async function journal(most: number): Promise<string[]> {
+  const text = await globalThis.appx?.logRead?.().catch(() => "");
+  const lines = (text ?? "").split("\n").filter(Boolean).slice(-most);
+  return lines.map((line) => line.replace(/\b([up])=[^&\s]+/gi, "$1=…"));
+}

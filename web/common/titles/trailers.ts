@@ -3,6 +3,7 @@ import { noteOrig } from "../../js/lib/origtitles";
 import { together } from "../../js/lib/pending";
 import {
   findTrailers,
+  LOG,
   type ProviderHints,
   provHints,
   type TrailerList,
@@ -86,3 +87,10 @@ export async function seekTrailers(sought: Sought): Promise<TrailerList> {
   hold(found, key, known, MOST);
   return known;
 }
+
+/** How the last searches went, for reports. */
+export const searches = (most: number): [title: string, found: string][] =>
+  LOG.slice(0, most).map(({ title, year, orig, tmdb, n, kept, why }) => [
+    `${title}${year ? ` (${year})` : ""}`,
+    `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus${why ? ` · ${why}` : ""}`,
+  ]);

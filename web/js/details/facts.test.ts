@@ -1,51 +1,13 @@
 import { expect, test } from "vitest";
 import { readSeasons } from "../lib/episodes";
 import type { CatalogItem } from "../types/catalog";
-import { niceDur } from "../util";
-import { factsIn, niceDay, ratingIn, stars, versionLabel, wayOn } from "./facts";
+import { niceDay, versionLabel, wayOn } from "./facts";
 
-test.each([
-  ["01:59:05", 0, "1 h 59"],
-  ["", 3599, "1 h 00"],
-  ["45:10", 0, "45 min"],
-  ["45:10", 7200, "2 h 00"],
-  ["environ une heure", 0, "environ une heure"],
-  ["00:00:00", 0, ""],
-  ["0", 0, ""],
-  ["0 min", 0, ""],
-])("a duration told as « %s » and %i s is %s", (text, seconds, shown) =>
-  expect(niceDur(text, seconds)).toBe(shown),
-);
+test("a day is told as people write it, and any other text as it is", () =>
+  expect(["2026-09-03", "2026-13-03", "2013"].map(niceDay)).toEqual(["3 sept. 2026", "2026-13-03", "2013"]));
 
-test.each([
-  ["N/A", ""],
-  ["0", ""],
-  [null, ""],
-  [7.456, "★ 7,5"],
-  ["75", "★ 7,5"],
-  ["Très bien", "Très bien"],
-])("a rating told as %j is « %s »", (told, shown) => expect(stars(ratingIn(told))).toBe(shown));
-
-const film = (name: string, group = "", more: Partial<CatalogItem> = {}): CatalogItem => ({
+const film = (name: string, group: string): CatalogItem => ({
   ...{ id: "v1", type: "film", name, logo: "", group, tvg: "" },
-  ...more,
-});
-
-test("facts come from whatever the provider sends, then from the catalogue", () => {
-  const c = film("Le Phare (2013)", "", { rating: 6 });
-  expect(
-    factsIn(c, "2013", { genre: "Drame / Aventure|Mystère, Romance", rating: "none", duration: [] }),
-  ).toEqual({
-    date: "2013",
-    genre: "Drame, Aventure, Mystère",
-    rating: "6",
-    dur: "",
-  });
-  expect([niceDay("2026-09-03"), niceDay("2026-13-03"), niceDay("2013")]).toEqual([
-    "3 sept. 2026",
-    "2026-13-03",
-    "2013",
-  ]);
 });
 
 test.each([

@@ -1,14 +1,12 @@
 import { endsAt } from "../lib/episodes";
-import { outOfTen, told } from "../lib/fiche";
-import { dayOfYear, decimal } from "../lib/locale";
-import { langBadge, qualBadges, ratingOf, tagOf } from "../lib/names";
-import type { Row } from "../lib/told";
+import { dayOfYear } from "../lib/locale";
+import { langBadge, qualBadges, tagOf } from "../lib/names";
 import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import type { Episode } from "../types/series";
-import { fmtT, niceDur } from "../util";
+import { fmtT } from "../util";
 
-/* What a sheet says, from what the provider and the outside sources tell. */
+/* How a sheet says what is known of a title, its versions and its episodes. */
 
 /** "2026-09-03" as people write it; any other text as it is. */
 export function niceDay(text: string): string {
@@ -16,33 +14,6 @@ export function niceDay(text: string): string {
   const noon = new Date(`${day}T12:00`);
   return day && Number.isFinite(noon.getTime()) ? dayOfYear(noon) : text;
 }
-
-/** What providers write where there is no rating. */
-const UNRATED = /^(?:0(?:\.0+)?|n\/?a|none|null|undefined)$/i;
-export const ratingIn = (v: unknown): string => told(v).replace(UNRATED, "");
-
-export function stars(rating: string): string {
-  const n = Number(rating.replace(",", "."));
-  if (!(n > 0)) return rating;
-  return `★ ${decimal(outOfTen(n))}`;
-}
-
-/** What stands under a title. What isn't known is empty. */
-export interface Facts {
-  date: string;
-  genre: string;
-  rating: string;
-  dur: string;
-}
-
-export const factsIn = (c: CatalogItem, yr: string, info: Row): Facts => ({
-  date: told(info["releasedate"]) || told(info["releaseDate"]) || c.year || yr,
-  genre: told(info["genre"])
-    .split(/\s*[,/|]\s*/, 3)
-    .join(", "),
-  rating: ratingIn(info["rating"]) || ratingIn(c.rating) || ratingOf(c.name),
-  dur: niceDur(told(info["duration"]), Number(info["duration_secs"]) || 0),
-});
 
 const QUALITIES: Record<string, string> = { "4K": "4K", FHD: "Full HD", HD: "HD" };
 

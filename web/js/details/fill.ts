@@ -1,16 +1,15 @@
-import { castPhotos, find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
+import { type Facts, factsIn, portraits, stars } from "../../common/titles/facts";
+import { find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { hasKey } from "../../common/titles/tmdb";
 import { setBackdrop, softBg } from "../fiche";
-import { castNames } from "../lib/actor";
-import { backdropOf, ficheBadges, told } from "../lib/fiche";
-import { type Portrait, titleKey } from "../lib/title";
+import { backdropOf, ficheBadges } from "../lib/fiche";
 import type { Row } from "../lib/told";
 import { poster, loaded as whole } from "../poster";
 import { afterPicture } from "../slices";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$, draw, html, ic, initials, type Markup, make, sleep } from "../util";
-import { type Facts, factsIn, niceDay, ratingIn, stars } from "./facts";
+import { niceDay } from "./facts";
 import { type Opening, shell } from "./shell";
 import { collectionIn } from "./works";
 
@@ -21,11 +20,11 @@ import { collectionIn } from "./works";
 
 // Facts
 
-export function drawFacts({ c, D }: Opening, { date, genre, rating, dur }: Facts): void {
+export function drawFacts({ c, D }: Opening, { date, genres, rating, length }: Facts): void {
   const fact = (text: string, cls = "") => text && html`<span translate="no" class="${cls}">${text}</span>`;
   draw(
     $("#dfacts", D)!,
-    html`${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}${[fact(niceDay(date)), fact(genre, "gen"), fact(rating && stars(rating)), fact(dur)]}`,
+    html`${ficheBadges(c.name, c.group).map((b) => html`<em>${b}</em>`)}${[fact(niceDay(date)), fact(genres.join(", "), "gen"), fact(stars(rating) || rating), fact(length)]}`,
   );
 }
 
@@ -85,7 +84,7 @@ function drawCast({ D }: Opening, names: readonly string[]): void {
       names.length > 0 &&
       html`<h2>Avec</h2><ul>${names.map(
         (name) =>
-          html`<li data-key="${titleKey(name)}"><button type="button" data-do="actor" data-name="${name}" title="Ses films et séries dans vos listes">${person(name)}</button></li>`,
+          html`<li><button type="button" data-do="actor" data-name="${name}" title="Ses films et séries dans vos listes">${person(name)}</button></li>`,
       )}</ul>`
     }`,
   );
@@ -94,20 +93,18 @@ function drawCast({ D }: Opening, names: readonly string[]): void {
 /** Comes last: while others wait for TMDB's pages, nobody is looked for there. */
 async function photos(
   o: Opening,
-  names: string[],
-  known: readonly Portrait[] = [],
+  names: readonly string[],
+  known: Synopsis["castP"],
   others: Promise<unknown>,
 ): Promise<void> {
   if (!names.length || !opt("castPhotos")) return;
   await Promise.all([sleep(900), others]);
   if (!o.alive()) return;
-  const { name } = o.c;
-  const found = known.some((p) => p.photo) ? known : await castPhotos(name, { serie: o.serie, names });
+  const people = await portraits(o.c.name, { serie: o.serie }, names, known);
   if (!o.alive()) return;
-  const urls = new Map(found.map((p) => [titleKey(p.name), p.photo]));
-  for (const person of $$("#dcast li", o.D)) {
-    const url = urls.get(person.dataset["key"]!);
-    if (url) void loaded(url, 160).then((img) => img && $(".ph", person)?.append(img));
+  for (const [i, place] of $$("#dcast .ph", o.D).entries()) {
+    const url = people[i]?.photo;
+    if (url) void loaded(url, 160).then((img) => img && place.append(img));
   }
 }
 
@@ -138,17 +135,14 @@ async function saga(o: Opening, coll: Synopsis["coll"]): Promise<void> {
 /** Fills the sheet with what the provider told, and with what others know. `fresh` asks these again. */
 export async function fill(o: Opening, info: Row, fresh = false): Promise<void> {
   const { c, serie } = o;
-  const own = told(info["plot"]) || told(info["description"]) || told(c.plot);
-  const facts = factsIn(c, o.yr, info);
-  const director = told(info["director"]);
-  const by = director && html`<small>Réalisation : ${director}</small>`;
-  let names = castNames(told(info["cast"]) || told(info["actors"]));
+  const own = factsIn(c, info);
+  const by = own.director && html`<small>Réalisation : ${own.director}</small>`;
   const picture = backdropOf(info);
   const pictures = [setBackdrop(o.D, picture)];
-  drawFacts(o, facts);
-  drawCast(o, names);
+  drawFacts(o, own);
+  drawCast(o, own.cast);
 
-  const plot = own.length < SHORT ? "" : await fr(own).catch(() => own);
+  const plot = own.plot.length < SHORT ? "" : await fr(own.plot).catch(() => own.plot);
   if (!o.alive()) return;
   const always = !!S.tmdb && opt("tmdbMode") === "always";
   const asks = (fresh || opt("autoSyn")) && (!plot || (!!S.tmdb && opt("tmdbMode") !== "off"));
@@ -157,16 +151,13 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
 
   const found = asks ? await find(c.name, { serie, fresh }) : undefined;
   if (!o.alive()) return;
+  const facts = factsIn(c, info, found, always);
   if (found) {
-    if (always || !facts.rating) facts.rating = ratingIn(found.rating) || facts.rating;
-    facts.genre ||= found.genres;
-    facts.date ||= found.year;
     drawFacts(o, facts);
     // The provider's picture gives way to a better one only when that can be had.
     if (found.backdrop && found.backdrop !== picture)
       pictures.push(setBackdrop(o.D, found.backdrop).then((there) => there || setBackdrop(o.D, picture)));
-    void setLogo(o, found.logo);
-    if (!names.length) drawCast(o, (names = castNames(found.cast)));
+    if (!own.cast.length) drawCast(o, facts.cast);
     if (!c.logo && found.poster) void softBg(o.D, shell.imgSrc(found.poster, 220));
   }
   if (found?.plot && (always || !plot))
@@ -178,13 +169,14 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
 
   const pictured = Promise.all(pictures).then((all) => all.includes(true));
   const others = [saga(o, found?.coll), artwork(o, found, pictured)];
-  void photos(o, names, found?.castP, Promise.all(others));
+  void photos(o, facts.cast, found?.castP, Promise.all(others));
 }
 
 /** The official poster, and what else is missing, from public pages. */
 async function artwork(o: Opening, found: Synopsis | undefined, pictured: Promise<boolean>): Promise<void> {
   const { c, serie } = o;
-  const logo = !found?.logo && opt("titleLogo") && tmdbWebLogo(c.name, { serie });
+  const logo = opt("titleLogo") ? found?.logo || tmdbWebLogo(c.name, { serie }) : "";
+  void Promise.resolve(logo).then((url) => setLogo(o, url));
   if (!c.logo) void setPoster(o, found?.poster ?? "");
   if (opt("cleanPoster")) {
     const { bd, po } = await tmdbWebArt(c.name, { serie });
@@ -192,5 +184,4 @@ async function artwork(o: Opening, found: Synopsis | undefined, pictured: Promis
     void setPoster(o, po);
     void pictured.then((there) => !there && o.alive() && setBackdrop(o.D, bd));
   }
-  void setLogo(o, (await logo) || "");
 }

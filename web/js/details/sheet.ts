@@ -1,5 +1,6 @@
 import { isShared } from "../../common/people/account";
-import { likeOf, setLike } from "../../common/titles/recs";
+import { factsIn } from "../../common/titles/facts";
+import { likeOf, SAID, setLike } from "../../common/titles/recs";
 import { hear } from "../changes";
 import {
   autoTrailer,
@@ -22,7 +23,7 @@ import type { CatalogItem, ItemId } from "../types/catalog";
 import { toast } from "../ui";
 import { $, draw, fmtT, html, ic, type Markup, make } from "../util";
 import * as Episodes from "./episodes";
-import { factsIn, versionLabel } from "./facts";
+import { versionLabel } from "./facts";
 import { drawFacts, drawPlot, fill } from "./fill";
 import { type Opening, shell } from "./shell";
 import { actorWorks } from "./works";
@@ -78,10 +79,10 @@ function opinions(c: CatalogItem): Markup[] {
 }
 
 /** Says what the user thinks of a title; said again, it is taken back. */
-function judge(c: CatalogItem, mark: 1 | -1, noted: string): void {
-  const set = setLike(c, mark);
+function judge(c: CatalogItem, mark: 1 | -1): void {
+  const now = setLike(c, mark);
   showMarks();
-  toast(set ? `Noté : ${noted}` : "Avis retiré", "ok");
+  toast(SAID[now], "ok");
 }
 
 /** Where a film goes on; 0 at its beginning and end. */
@@ -191,7 +192,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   D.dataset["id"] = c.id;
   D.classList.remove("hasbd");
   drawSheet(o);
-  drawFacts(o, factsIn(c, o.yr, {}));
+  drawFacts(o, factsIn(c, {}));
   const plot = c.plot && !isEnglish(c.plot) ? c.plot : "";
   drawPlot(o, plot ? html`<p translate="no">${plot}</p>` : html`<p class="wait">Chargement du résumé…</p>`);
   page.add("det");
@@ -260,8 +261,8 @@ const ACTS: Record<string, Act> = {
   trailer: ({ tt, yr, serie, c }) => trailer(tt, yr, serie, c),
   fav: ({ c }, el) => shell.toggleFav(c.id, el),
   later: ({ c }) => shell.laterToggle(c),
-  like: ({ c }) => judge(c, 1, "vous aimez"),
-  dislike: ({ c }) => judge(c, -1, "il ne sera plus proposé"),
+  like: ({ c }) => judge(c, 1),
+  dislike: ({ c }) => judge(c, -1),
   download: (o) => shell.download(o.c.id, urlOf(o), shell.name(o.c)),
   vlc: (o) => shell.extOpen?.(urlOf(o)),
   open(_, el) {

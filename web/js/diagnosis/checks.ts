@@ -1,33 +1,23 @@
-import { allSilent, canTest, findDead } from "../../common/care/alive";
+import { type Checked, canTest, findDead } from "../../common/care/alive";
+import { ACCOUNT, account, caps, checkup, engine, line, space } from "../../common/care/checkup";
 import { isShared } from "../../common/people/account";
 import * as Synopsis from "../../common/titles/synopsis";
-import { capsLines, checkText } from "../lib/capslines";
+import { checkText } from "../lib/capslines";
 import { locale, s } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { opt, S } from "../store";
-import type { CatalogItem, Source } from "../types/catalog";
+import type { CatalogItem } from "../types/catalog";
 import type { CheckLine } from "../types/diagnosis";
 import type { AppInfo } from "../types/host";
 import { toast } from "../ui";
-import { $, count, draw, html, ic, type Markup, update } from "../util";
+import { $, draw, html, ic, type Markup, update } from "../util";
 import { VERSION } from "../version";
 import { checkRow } from "./row";
 import { sheet, shell } from "./shell";
 
 /* What the user may have checked: the whole installation, and which channels no longer answer. */
 
-const messageOf = (e: unknown): string => (e instanceof Error ? e.message : String(e));
-
 // "Vérifier mon installation"
-
-/** A question of the self-test. Nothing comes back where there is nothing to ask. */
-type Question = () => CheckLine | CheckLine[] | undefined | Promise<CheckLine | CheckLine[] | undefined>;
-
-const line = (ok: unknown, name: string, detail: string): CheckLine => ({
-  ok: ok === null ? null : !!ok,
-  name,
-  detail,
-});
 
 const FORMATS = [
   ["H.264", "avc1.640028"],
@@ -37,18 +27,6 @@ const FORMATS = [
 ] as const;
 
 const plays = (codec: string): boolean => MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`);
-
-/** What an Android device is. */
-async function android(info?: AppInfo): Promise<CheckLine[]> {
-  const modern = CSS.supports("color", "color-mix(in srgb, red, blue)");
-  const state = modern ? "à jour" : "ancien : mettez à jour « Android System WebView » dans le Play Store";
-  const engine = "Moteur d'affichage (Android System WebView)";
-  return [
-    line(true, "Application Android", `Vyn TV ${VERSION}`),
-    line(modern, engine, info?.chrome ? `version ${info.chrome} · ${state}` : state),
-    ...capsLines(await globalThis.appx?.caps?.().catch(() => undefined)),
-  ];
-}
 
 /** What a PC is. */
 function computer(info?: AppInfo): CheckLine[] {
@@ -94,81 +72,43 @@ async function works(
     await ask;
     return line(true, name, detail);
   } catch (e) {
-    return line(false, name, messageOf(e));
+    return line(false, name, e instanceof Error ? e.message : String(e));
   }
 }
-
-const GB = 1e9;
-
-async function space(): Promise<CheckLine | undefined> {
-  const ask = globalThis.rec?.space?.();
-  if (!ask) return;
-  const free = await ask.then((r) => r.free).catch(() => undefined);
-  const room =
-    free === undefined ? "inaccessible" : free < 0 ? "espace inconnu" : `${Math.round(free / GB)} Go libres`;
-  return line(free !== undefined && free > GB, "Dossier d'enregistrement", room);
-}
-
-function storage(): CheckLine {
-  try {
-    localStorage.setItem("__t", "1");
-    localStorage.removeItem("__t");
-    return line(true, "Stockage local", "écriture possible");
-  } catch {
-    return line(false, "Stockage local", "plein ou bloqué");
-  }
-}
-
-const source =
-  (s: Source): Question =>
-  async () => {
-    const [ok, detail] = await shell.srcCheck(s);
-    return line(ok, `Source « ${shell.srcLabel(s)} »`, detail);
-  };
 
 function google(): CheckLine | undefined {
   const { Cloud } = shell;
   if (!Cloud?.configured()) return;
-  const error = Cloud.lastError?.();
-  if (!Cloud.user())
-    return line(null, "Compte Google", "non connecté (facultatif : synchronise vos appareils)");
-  const at = Cloud.lastSync?.();
-  const time = at && new Date(at).toLocaleTimeString(locale(), { hour: "2-digit", minute: "2-digit" });
-  const state = `connecté · ${Cloud.email?.() ?? ""}${time ? ` · dernière synchro ${time}` : ""}`;
-  return line(!error, "Compte Google", error ? `erreur : ${error}` : state);
+  if (!Cloud.user()) return line(null, ACCOUNT, "non connecté (facultatif : synchronise vos appareils)");
+  return account(Cloud.email?.(), Cloud.lastError?.(), Cloud.lastSync?.());
 }
 
-const plot =
-  (title: string, year: string, serie: boolean): Question =>
-  async () => {
-    const from = performance.now();
-    const { plot, src, why } = await Synopsis.find(title, { year, serie, fresh: true });
-    const ms = Math.round(performance.now() - from);
-    return line(plot, `Résumés (${title})`, plot ? `${src} · ${ms} ms` : why || "aucun résultat");
-  };
+const plot = (title: string, year: string, serie: boolean) => async () => {
+  const from = performance.now();
+  const { plot, src, why } = await Synopsis.find(title, { year, serie, fresh: true });
+  const ms = Math.round(performance.now() - from);
+  return line(plot, `Résumés (${title})`, plot ? `${src} · ${ms} ms` : why || "aucun résultat");
+};
 
-const questions = (info?: AppInfo): Question[] => [
-  () => (globalThis.android ? android(info) : computer(info)),
-  internet,
-  () => works("Configuration principale", globalThis.appx?.cfgGet?.(), "lue"),
-  space,
-  () => {
-    const dir = opt("syncDir");
-    return works("Dossier de synchronisation", dir ? globalThis.appx?.syncRead?.(dir) : undefined, dir);
-  },
-  storage,
-  ...S.srcs.filter((s) => s.on !== false).map(source),
-  () => (S.srcs.length ? undefined : line(false, "Sources", "aucune : ajoutez votre abonnement")),
-  () => line(S.ch.length, "Catalogue", `${count(S.ch.length)} élément${s(S.ch.length)}`),
-  () => {
-    const n = shell.epgCount();
-    const empty = "vide : Réglages › Chaînes et guide › Mettre à jour";
-    return line(n, "Guide des programmes", n ? `${count(n)} chaîne${s(n)} avec programme` : empty);
-  },
-  google,
-  plot("Dune", "2021", false),
-  plot("Dark", "2017", true),
-];
+const questions = (info?: AppInfo) =>
+  checkup({
+    first: [
+      ...(globalThis.android
+        ? [() => line(true, "Application Android", `Vyn TV ${VERSION}`), () => engine(info?.chrome), caps]
+        : [() => computer(info)]),
+      internet,
+      () => works("Configuration principale", globalThis.appx?.cfgGet?.(), "lue"),
+      () => space("Dossier d'enregistrement", "espace inconnu", "inaccessible"),
+      () => {
+        const dir = opt("syncDir");
+        return works("Dossier de synchronisation", dir ? globalThis.appx?.syncRead?.(dir) : undefined, dir);
+      },
+    ],
+    last: [google, plot("Dune", "2021", false), plot("Dark", "2017", true)],
+    storage: "Stockage local",
+    trial: true,
+    guide: [shell.epgCount(), "vide : Réglages › Chaînes et guide › Mettre à jour"],
+  });
 
 /** Checks everything that the application needs, one after the other, until the dialog is closed. */
 export async function selfTest(): Promise<void> {
@@ -183,11 +123,10 @@ export async function selfTest(): Promise<void> {
   };
   paint(going);
   const info = await globalThis.appx?.info?.().catch(() => undefined);
-  for (const ask of questions(info)) {
-    const found = await ask();
+  for await (const found of questions(info)) {
     // Closed, or begun anew.
     if (!list.isConnected || !list.closest("dialog")!.open) return;
-    lines.push(...[found ?? []].flat());
+    lines.push(found);
     paint(going);
   }
   paint();
@@ -265,85 +204,79 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
   running = stop;
   const body = sheet("dDead", "Vérification des chaînes");
   body.closest("dialog")!.addEventListener("close", () => stop.abort(), { once: true });
-
-  let silent: readonly CatalogItem[] = [];
-  const rows = (done: boolean) =>
-    html`${silent.map(
-      (c) =>
-        html`<li data-id="${c.id}"><div><b translate="no">${shell.name(c)}</b><span translate="no">${shell.catLabel(c.group)}</span></div>${
-          done && html`<button type="button" class="btn" data-do="one">Masquer</button>`
-        }</li>`,
-    )}`;
-  const paint = (head: Markup, done = false) =>
-    draw(
-      body,
-      html`<div class="diag-end" role="status">${head}</div><ul class="diag-rows">${rows(done)}</ul>`,
-    );
-  // The button stays: a press on one that is drawn anew meanwhile would be lost.
-  const told = (n: number, dead: readonly CatalogItem[]) => {
-    silent = dead;
-    $("p", body)!.textContent =
-      `${n} / ${channels.length} chaîne${s(channels.length)} vérifiée${s(channels.length)}…`;
-    $<HTMLProgressElement>("progress", body)!.value = n;
-    update($("ul", body)!, rows(false));
-  };
-  const hide = (some: readonly CatalogItem[]) => shell.setHiddenItems([...some], true);
-  body.onclick = (e) => {
-    const pressed = (e.target as Element).closest<HTMLElement>("[data-do]");
-    const act = pressed?.dataset["do"];
-    if (act === "stop") stop.abort();
-    else if (act === "one") {
-      const row = pressed!.closest("li")!;
-      hide(silent.filter((c) => c.id === row.dataset["id"]));
-      row.remove();
-    } else if (act === "all") {
-      hide(silent);
-      body.closest("dialog")!.close();
-      toast(
-        `${silent.length} chaîne${s(silent.length)} masquée${s(silent.length)}${isShared() ? " sur tous vos appareils" : ""} · Éditer › Restaurer pour ${silent.length > 1 ? "les" : "la"} réafficher`,
-        "ok",
-      );
-    }
-  };
-
-  paint(
-    html`<p></p><progress max="${channels.length}"></progress><button type="button" class="btn" data-do="stop">Arrêter</button>`,
-  );
-  told(0, []);
   const found = await findDead(channels, {
     most: 3,
     pause: 150,
-    ours: shell.activeConns(),
     held: shell.activeConns,
     address: (c) => shell.itemFor(c).url,
-    told,
+    told: follow(body, channels.length, stop),
     stop,
   });
   // Another check has the dialog now.
   if (running !== stop) return;
-  if (!found)
-    return paint(
-      html`<p class="bad">Votre abonnement n'a plus de connexion libre. Arrêtez la lecture, ici ou sur l'autre appareil, puis relancez la vérification.</p>`,
-    );
-  const { done, dead, lost } = found;
-  if (!done) return body.closest("dialog")!.close();
-  silent = dead;
-  if (allSilent(done, dead)) {
-    silent = [];
-    return paint(
-      html`<p class="bad">Aucune des ${done} chaînes vérifiées ne répond : le problème vient du fournisseur ou de votre connexion, pas des chaînes.</p>`,
-    );
-  }
-  const cut =
-    lost &&
-    html`<p class="bad">La vérification s'est arrêtée : votre connexion ou votre fournisseur ne répond plus.</p>`;
-  if (!dead.length && cut) return paint(cut);
+  if (found.done || found.problem) result(body, found);
+  else body.closest("dialog")!.close();
+}
+
+/** Silent channels. `hide`: each with its button. */
+const rows = (silent: readonly CatalogItem[], hide = false): Markup =>
+  html`${silent.map(
+    (c) =>
+      html`<li data-id="${c.id}"><div><b translate="no">${shell.name(c)}</b><span translate="no">${shell.catLabel(c.group)}</span></div>${
+        hide && html`<button type="button" class="btn" data-do="one">Masquer</button>`
+      }</li>`,
+  )}`;
+
+const paint = (body: HTMLElement, head: Markup, list?: Markup): void =>
+  draw(body, html`<div class="diag-end" role="status">${head}</div><ul class="diag-rows">${list}</ul>`);
+
+/** Shows how far a check of `all` channels is, with the button that stops it. */
+function follow(body: HTMLElement, all: number, stop: AbortController) {
+  paint(
+    body,
+    html`<p></p><progress max="${all}"></progress><button type="button" class="btn" data-do="stop">Arrêter</button>`,
+  );
+  $("button", body)!.onclick = () => stop.abort();
+  // The button stays: a press on one that is drawn anew meanwhile would be lost.
+  const told = (n: number, silent: readonly CatalogItem[]): void => {
+    $("p", body)!.textContent = `${n} / ${all} chaîne${s(all)} vérifiée${s(all)}…`;
+    $<HTMLProgressElement>("progress", body)!.value = n;
+    update($("ul", body)!, rows(silent));
+  };
+  told(0, []);
+  return told;
+}
+
+/** Says what was found. Nothing is hidden unless the user says so. */
+function result(body: HTMLElement, { done, dead, problem }: Checked): void {
+  const cut = problem && html`<p class="bad">${problem}</p>`;
   if (!dead.length)
     return paint(
-      html`<p class="good">${done > 1 ? `Les ${done} chaînes vérifiées répondent.` : "La chaîne vérifiée répond."}</p>`,
+      body,
+      cut ||
+        html`<p class="good">${done > 1 ? `Les ${done} chaînes vérifiées répondent.` : "La chaîne vérifiée répond."}</p>`,
     );
+  const n = dead.length;
   paint(
-    html`${cut}<p class="bad">${dead.length} chaîne${s(dead.length)} sur ${done} ne ${dead.length > 1 ? "répondent" : "répond"} pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${dead.length}</button>`,
-    true,
+    body,
+    html`${cut}<p class="bad">${n} chaîne${s(n)} sur ${done} ne ${n > 1 ? "répondent" : "répond"} pas (un fournisseur qui limite les connexions peut aussi en être la cause : relancez en cas de doute).</p><button type="button" class="btn pri" data-do="all">${ic("eyeoff", 16)}Masquer les ${n}</button>`,
+    rows(dead, true),
   );
+  $('[data-do="all"]', body)!.onclick = () => {
+    shell.setHiddenItems([...dead], true);
+    body.closest("dialog")!.close();
+    toast(
+      `${n} chaîne${s(n)} masquée${s(n)}${isShared() ? " sur tous vos appareils" : ""} · Éditer › Restaurer pour ${n > 1 ? "les" : "la"} réafficher`,
+      "ok",
+    );
+  };
+  $("ul", body)!.onclick = ({ target }) => {
+    const row = (target as Element).closest("[data-do]")?.closest("li");
+    if (!row) return;
+    shell.setHiddenItems(
+      dead.filter((c) => c.id === row.dataset["id"]),
+      true,
+    );
+    row.remove();
+  };
 }

@@ -1,7 +1,7 @@
+import { searches } from "../../common/titles/trailers";
 import { s } from "../lib/locale";
 import { fmt, LABELS, stats } from "../lib/perf";
 import { redact } from "../lib/redact";
-import { LOG } from "../lib/trailer";
 import { Hls, Mpegts } from "../player";
 import type { AppInfo } from "../types/host";
 import { fmtBytes, html, type Markup, update } from "../util";
@@ -52,12 +52,7 @@ async function facts(info?: AppInfo): Promise<Fact[]> {
     ["Lecture en cours", playing()],
     ["Stockage utilisé", usage === undefined ? "–" : fmtBytes(usage)],
     ["Dossier de données", info?.data ?? "–"],
-    ...LOG.slice(0, 6).map(
-      ({ title, year, orig, tmdb, n, kept, why }): Fact => [
-        html`Bande-annonce · ${raw(`${title}${year ? ` (${year})` : ""}`)}`,
-        `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus${why ? ` · ${why}` : ""}`,
-      ],
-    ),
+    ...searches(6).map(([title, found]): Fact => [html`Bande-annonce · ${raw(title)}`, found]),
     ...Object.entries(stats()).map(
       ([name, { n, med, last }]): Fact => [
         `Chrono · ${LABELS[name] ?? name}`,

@@ -11,7 +11,7 @@ import type { NetTestResult } from "../types/host";
 import { toast } from "../ui";
 import { $, $$, draw, dtFr, html, ic, type Markup, sleep } from "../util";
 import { checkRow } from "./row";
-import { failedLately, shell } from "./shell";
+import { shell } from "./shell";
 
 /* Panes of the settings' section "Diagnostic". Each fills the element that it is given, and follows its own buttons. */
 
@@ -42,7 +42,6 @@ export async function verdict(el: HTMLElement): Promise<void> {
     safe: shell.safe,
     trial: true,
     hwOff: !opt("hw"),
-    failed: failedLately(),
   });
   draw(el, answer(found));
   onPress(el, { again: () => verdict(el) });

@@ -1,3 +1,4 @@
+import { noteFailure } from "../../common/care/cuts";
 import type { FailedChannel } from "../lib/diagnose";
 import type { Player } from "../player";
 import type { Offered } from "../types/ctx";
@@ -8,18 +9,11 @@ export type Shell = Offered & { readonly player: Player };
 
 export let shell: Shell;
 
-const LATELY = 10 * 60_000;
-let failure: (FailedChannel & { at: number }) | undefined;
-
-/** The channel that failed in the last minutes. */
-export const failedLately = (): FailedChannel | undefined =>
-  failure && Date.now() - failure.at < LATELY ? failure : undefined;
-
 export function use(ctx: Shell): void {
   shell = ctx;
   const note = (id: string, why: Pick<FailedChannel, "reason" | "code">) => {
     const c = ctx.byId.get(id);
-    failure = { ...why, name: c ? ctx.name(c) : (ctx.player.item?.name ?? "?"), at: Date.now() };
+    noteFailure({ ...why, name: c ? ctx.name(c) : (ctx.player.item?.name ?? "?") });
   };
   ctx.player
     .on("fail", (f) => f.live && f.reason !== "veille" && note(f.id, f))

@@ -130,8 +130,12 @@ export default [
     "Niets voor mij: wordt niet meer voorgesteld",
   ],
   ["Pas pour moi", "Not for me", "Niets voor mij"],
-  ["Noté : {1}", "Noted: {=1}", "Genoteerd: {=1}"],
-  ["vous aimez", "you like it", "u vindt dit leuk"],
+  ["Noté : vous aimez", "Noted: you like it", "Genoteerd: u vindt dit leuk"],
+  [
+    "Noté : il ne sera plus proposé",
+    "Noted: it won't be suggested again",
+    "Genoteerd: dit wordt niet meer voorgesteld",
+  ],
   ["Avis retiré", "Rating removed", "Mening verwijderd"],
   ["Depuis le début", "From the start", "Vanaf het begin"],
   ["Autre chose", "Something else", "Iets anders"],
@@ -149,7 +153,6 @@ export default [
   ],
   ["Chargement du résumé…", "Loading the plot…", "Samenvatting laden…"],
   ["Épisodes indisponibles : {1}.", "Episodes not available: {=1}.", "Afleveringen niet beschikbaar: {=1}."],
-  ["il ne sera plus proposé", "it won't be suggested again", "wordt niet meer voorgesteld"],
   ["Réduire", "Show less", "Minder tonen"],
 
   // Films and series with an actor
@@ -248,6 +251,8 @@ export default [
   // The guide of all channels
   ["Avec programme", "With programmes", "Met programma's"],
   ["Regarder {1}", "Watch {1}", "{1} bekijken"],
+  ["{#1} éléments affichés", "{1} items shown", "{1} items getoond"],
+  ["{#1} élément affiché", "{1} item shown", "{1} item getoond"],
   ["{#1} chaîne avec programme", "{1} channel with programmes", "{1} zender met programma's"],
   ["{#1} chaînes avec programme", "{1} channels with programmes", "{1} zenders met programma's"],
   ["Catégorie", "Category", "Categorie"],

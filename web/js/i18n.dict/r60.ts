@@ -1023,7 +1023,6 @@ export default [
   ],
   ["› fiche", "› details", "› details"],
   ["Favori ✓", "Favourite ✓", "Favoriet ✓"],
-  ["vous aimez", "you like it", "u vindt dit leuk"],
   ["Volume {#1} %", "Volume {1}%", "Volume {1}%"],
   ["🔇  Volume {#1} %", "🔇  Volume {1}%", "🔇  Volume {1}%"],
   ["🔊  Volume {#1} %", "🔊  Volume {1}%", "🔊  Volume {1}%"],

@@ -5,13 +5,15 @@ import type {
   NowPlaying,
   PanelCommand,
   PanelEvent,
-  SpeedResult,
   SubSummary,
   Telemetry,
 } from "../types/telemetry";
 import { redact } from "./redact";
 import { crashSig } from "./reports";
-import { type Ask, speedOf } from "./telem/speed";
+import { makeAlong } from "./telem/along";
+import { makeLink } from "./telem/link";
+import { makeOrders } from "./telem/orders";
+import type { Ask } from "./telem/speed";
 import { Viewings } from "./telem/viewings";
 import { MINUTE, SECOND } from "./units";
 import { RELEASE_KEY } from "./updates";
@@ -57,7 +59,7 @@ export interface TelemetryClient extends Telemetry {
 /** Between two heartbeats: at rest, while something plays, and while the journal is read along. */
 const BEATS = { idle: 5 * MINUTE, play: MINUTE, log: 5 * SECOND };
 const POLL = 10 * SECOND;
-const MOST = { events: 300, errors: 50, lines: 300, line: 400, crash: 6000 };
+const MOST = { events: 300, errors: 50, crash: 6000 };
 
 /** What the panel knows this device by: a text without meaning, made once. */
 export function devId(store: Store): string {
@@ -79,22 +81,18 @@ export function devId(store: Store): string {
 export function createTelem(h: TelemetryHooks, store: Store = localStorage): TelemetryClient {
   const id = devId(store);
   const seen = new Viewings();
+  const link = makeLink(h);
+  const along = makeAlong((since) => h.logs(since));
   let events: PanelEvent[] = [];
-  let acks: { id: unknown; r: unknown }[] = [];
   let started = false;
   let busy = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Until when the journal is read along, and from when its next lines are. */
-  let logEnd = 0;
-  let cursor = Date.now();
-  let speed: SpeedResult | undefined;
-  let ping = { ms: 0, at: 0 };
-  let net: { told: NetTold | null; at: number } = { told: null, at: 0 };
   const errors = new Map<string, number>();
 
   const on = (): boolean => h.enabled() && !!h.panel().url;
   const ask: Ask = (path, how) => h.ask(h.panel().url + path, { cache: "no-store", ...how });
   const withKey = (headers = {}) => ({ headers: { ...headers, "x-vyn-key": h.panel().key } });
+  const orders = makeOrders(h, ask, along, () => schedule(1.5 * SECOND));
 
   // When
 
@@ -102,7 +100,7 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
   function schedule(ms?: number): void {
     clearTimeout(timer);
     if (!started || !on()) return;
-    const pace = Date.now() < logEnd ? "log" : h.now() ? "play" : "idle";
+    const pace = along.on() ? "log" : h.now() ? "play" : "idle";
     timer = setTimeout(flush, ms ?? BEATS[pace]);
   }
 
@@ -119,37 +117,6 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
   }
 
   // What is told
-
-  /** How fast the first subscription's server answers; 0 when it doesn't. */
-  async function pinged(subs: readonly SubSummary[]): Promise<number> {
-    const base = subs.find((s) => s.base)?.base;
-    if (!base || Date.now() - ping.at < 10 * MINUTE) return ping.ms;
-    ping = { ms: 0, at: Date.now() };
-    const stop = new AbortController();
-    const late = setTimeout(() => stop.abort(), 5 * SECOND);
-    const from = performance.now();
-    try {
-      await h.ask(base, { method: "HEAD", mode: "no-cors", cache: "no-store", signal: stop.signal });
-      ping.ms = Math.round(performance.now() - from);
-    } catch {
-      // Nobody there.
-    }
-    clearTimeout(late);
-    return ping.ms;
-  }
-
-  async function network(playing: boolean): Promise<NetTold | null> {
-    if (net.told && Date.now() - net.at < (playing ? MINUTE : 5 * MINUTE)) return net.told;
-    net = { told: await h.net().catch(() => null), at: Date.now() };
-    return net.told;
-  }
-
-  async function lines(): Promise<LogLine[]> {
-    if (Date.now() >= logEnd) return [];
-    const found = await h.logs(cursor).catch(() => []);
-    cursor = Math.max(cursor, ...found.map(({ at }) => at + 1));
-    return found.slice(-MOST.lines).map(({ at, t }) => ({ at, t: redact(t).slice(0, MOST.line) }));
-  }
 
   async function flush(): Promise<void> {
     if (busy || !on()) return schedule();
@@ -168,9 +135,9 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
     const { info, ...device } = h.info();
     const subs = h.subs();
     const now = h.now();
-    const connected = await network(!!now);
-    const ms = await pinged(subs);
-    const logs = await lines();
+    const connected = await link.net(!!now);
+    const ms = await link.ping(subs);
+    const logs = await along.lines();
     const perf = await h.perf().catch(() => undefined);
     // The user may have turned it off meanwhile.
     if (!on()) return;
@@ -178,11 +145,11 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
     const { now: viewing } = seen;
     if (viewing && now?.kbps) viewing.kbps = now.kbps;
     const { start: since, cuts, restarts, q } = viewing ?? {};
-    const sent = { watch: seen.told(), ev: events, ack: acks, speed };
+    const sent = { watch: seen.told(), ev: events, ...orders.told() };
     const body = JSON.stringify({
       d: id,
       dev: { kind: h.kind, ver: h.ver, ...device, info: { ...info, perf } },
-      net: { ...connected, ...(ms && { ping: ms }), ...(now?.kbps && { kbps: now.kbps }), speed },
+      net: { ...connected, ...(ms && { ping: ms }), ...(now?.kbps && { kbps: now.kbps }), speed: sent.speed },
       now: now && viewing ? { ...now, since, cuts, restarts, q } : null,
       watch: sent.watch,
       ev: sent.ev,
@@ -197,8 +164,7 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
     // What came meanwhile goes with the next one.
     seen.forget(sent.watch);
     events = events.filter((e) => !sent.ev.includes(e));
-    acks = acks.filter((a) => !sent.ack.includes(a));
-    if (speed === sent.speed) speed = undefined;
+    orders.forget(sent);
     heed(await answer.json().catch(() => null));
   }
 
@@ -210,33 +176,7 @@ export function createTelem(h: TelemetryHooks, store: Store = localStorage): Tel
     } catch {
       // Full: no version is held back here.
     }
-    for (const command of Array.isArray(reply?.cmds) ? reply.cmds : []) void run(command);
-  }
-
-  const OWN: Record<string, (arg: unknown) => unknown> = {
-    async nettest() {
-      const result = await speedOf(ask, h.kind === "pc" ? 25 : 10);
-      const type = (await h.net().catch(() => null))?.type;
-      speed = { ...result, ...(type && { type }) };
-      return speed;
-    },
-    log(arg) {
-      const minutes = Math.min(15, Math.max(0, Number(arg) || 0) || 5);
-      logEnd = Date.now() + minutes * MINUTE;
-      cursor = Date.now() - 3 * MINUTE;
-      return `journal en direct pendant ${minutes} min`;
-    },
-  };
-
-  async function run({ id, cmd, arg }: PanelCommand): Promise<void> {
-    let r: unknown;
-    try {
-      r = await (Object.hasOwn(OWN, cmd) ? OWN[cmd]!(arg) : h.onCmd(cmd, arg));
-    } catch (e) {
-      r = `erreur : ${redact((e as Error).message)}`;
-    }
-    acks = [...acks, { id, r }];
-    schedule(1.5 * SECOND);
+    for (const command of Array.isArray(reply?.cmds) ? reply.cmds : []) void orders.run(command);
   }
 
   // What happens here

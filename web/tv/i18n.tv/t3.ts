@@ -337,12 +337,6 @@ export default [
   ["Bande-annonce indisponible", "Trailer unavailable", "Trailer niet beschikbaar"],
   ["Pas de résumé disponible.", "No plot available.", "Geen samenvatting beschikbaar."],
   ["Avis", "Rating", "Mening"],
-  ["Noté : vous aimez", "Noted: you like it", "Genoteerd: u vindt dit leuk"],
-  [
-    "Noté : il ne sera plus proposé",
-    "Noted: it won't be suggested again",
-    "Genoteerd: dit wordt niet meer voorgesteld",
-  ],
   ["Plus de titres dans ce style", "More titles like this one", "Meer titels in deze stijl"],
   ["👎  Pas pour moi", "👎  Not for me", "👎  Niets voor mij"],
   ["Il ne sera plus proposé", "It won't be suggested again", "Dit wordt niet meer voorgesteld"],
@@ -453,8 +447,6 @@ export default [
   ],
   ["dernier {1}", "last {1}", "laatste {1}"],
   ["Stockage", "Storage", "Opslag"],
-  ["{#1} élément affiché", "{1} item shown", "{1} item getoond"],
-  ["{#1} éléments affichés", "{1} items shown", "{1} items getoond"],
   [
     "vide : Réglages › Guide TV › Mettre à jour",
     "empty: Settings › TV guide › Update",
@@ -502,16 +494,6 @@ export default [
     "Vérification des chaînes… {1} / {#2}",
     "Checking the channels… {1} / {2}",
     "Zenders controleren… {1} / {2}",
-  ],
-  [
-    "Votre abonnement n'a plus de connexion libre. Arrêtez la lecture sur l'autre appareil, puis relancez la vérification.",
-    "Your subscription has no free connection left. Stop playback on the other device, then check again.",
-    "Uw abonnement heeft geen vrije verbinding meer. Stop het afspelen op het andere toestel en controleer opnieuw.",
-  ],
-  [
-    "Le problème vient du fournisseur ou de votre connexion, pas des chaînes.",
-    "The problem is your provider or your connection, not the channels.",
-    "Het probleem ligt bij de aanbieder of uw verbinding, niet bij de zenders.",
   ],
   ["La chaîne répond", "The channel responds", "De zender reageert"],
   ["Les {1} chaînes répondent", "All {1} channels respond", "Alle {1} zenders reageren"],

@@ -339,9 +339,6 @@ export default [
 
   // Checks
   ["Vérification : {1}", "Check: {=1}", "Controle: {=1}"],
-  ["Vérification impossible pour l'instant", "Can't check right now", "Controleren lukt nu niet"],
-  ["Vérification interrompue", "Check interrupted", "Controle onderbroken"],
-  ["Aucune chaîne ne répond", "No channel answers", "Geen enkele zender antwoordt"],
   ["Connexion impossible", "Couldn't connect", "Verbinden is niet gelukt"],
   ["Actualisation", "Refreshing", "Vernieuwen"],
   ["Actualisation impossible", "Couldn't refresh", "Vernieuwen is niet gelukt"],

@@ -1,3 +1,4 @@
+import { noteFailure } from "../../common/care/cuts";
 import { bannerOf, onPlayer, tellPlayer, zapAhead } from "../../common/playing/hostplayer";
 import { usedElsewhere } from "../../common/sources";
 import { hear } from "../../js/changes";
@@ -22,6 +23,7 @@ import {
   isFav,
   lockHook,
   mayShow,
+  nameOf,
   nextOf,
   noteHealth,
   nowOf,
@@ -144,7 +146,11 @@ function shut(): void {
 const onEvent = onPlayer({
   closed,
   ok: ({ id }) => noteHealth(id, true),
-  dead: ({ id }) => noteHealth(id, false),
+  dead({ id }) {
+    noteHealth(id, false);
+    const c = D.byId.get(id);
+    if (c) noteFailure({ name: nameOf(c), reason: "network", code: 503 });
+  },
   cut: () => void guarded("coupure", explainCut),
   keep(url, t, d) {
     if (viewer !== curId()) return;

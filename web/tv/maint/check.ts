@@ -1,37 +1,22 @@
-import { srcCheck } from "../../common/sources";
-import { capsLines } from "../../js/lib/capslines";
+import { ACCOUNT, account, caps, checkup, engine, line, space } from "../../common/care/checkup";
 import { fmt, LABELS, stats } from "../../js/lib/perf";
 import type { CheckLine } from "../../js/types/diagnosis";
-import { count, html, ic, type Markup, s } from "../../js/util";
+import { html, ic, type Markup, s } from "../../js/util";
 import { VERSION } from "../../js/version";
-import { D, epgOf, opt, S, srcLabel } from "../data";
+import { D, epgOf, opt } from "../data";
 import { SY } from "../sync";
 import { busy, info } from "../ui";
 
 /* Everything that a television needs, checked in one go, with simple advice. */
 
-const line = (ok: boolean | null, name: string, detail: string): CheckLine => ({ ok, name, detail });
-
 function device(): CheckLine[] {
   const { sdk, model, lowMem = false } = globalThis.android?.env() ?? {};
-  const modern = CSS.supports("color", "color-mix(in srgb, red, blue)");
   const about = [`Vyn TV ${VERSION}`, sdk && `Android ${sdk}`, model];
+  const memory = lowMem ? "faible : images allégées automatiquement (effets gardés)" : "suffisante";
   return [
     line(true, "Application", about.filter(Boolean).join(" · ")),
-    ...(sdk
-      ? [
-          line(
-            modern,
-            "Moteur d'affichage (Android System WebView)",
-            modern ? "à jour" : "ancien : mettez à jour « Android System WebView » dans le Play Store",
-          ),
-        ]
-      : []),
-    line(
-      !lowMem,
-      "Mémoire du boîtier",
-      lowMem ? "faible : images allégées automatiquement (effets gardés)" : "suffisante",
-    ),
+    ...(sdk ? [engine()] : []),
+    line(!lowMem, "Mémoire du boîtier", memory),
   ];
 }
 
@@ -48,54 +33,6 @@ const timings = (): CheckLine[] =>
           `${fmt(med)} en moyenne · dernier ${fmt(last)}`,
         ),
   );
-
-function storage(): CheckLine {
-  try {
-    localStorage.setItem("__t", "1");
-    localStorage.removeItem("__t");
-    return line(true, "Stockage", "écriture possible");
-  } catch {
-    return line(false, "Stockage", "plein ou bloqué");
-  }
-}
-
-function lists(): CheckLine[] {
-  const guide = D.live.filter((c) => epgOf(c, 1).length).length;
-  return [
-    line(
-      D.all.length > 0,
-      "Catalogue",
-      `${count(D.all.length)} élément${s(D.all.length)} affiché${s(D.all.length)}`,
-    ),
-    line(
-      guide > 0,
-      "Guide des programmes",
-      guide
-        ? `${count(guide)} chaîne${s(guide)} avec programme`
-        : "vide : Réglages › Guide TV › Mettre à jour",
-    ),
-  ];
-}
-
-/** The Google account, on a television that can have one. */
-function account(): CheckLine[] {
-  if (!globalThis.gsync) return [];
-  const { status, err } = SY;
-  const how = err ? `erreur : ${err}` : `connecté · ${status?.email ?? "compte Google"}`;
-  return [line(!err, "Compte Google", status?.signedIn ? how : "non connecté")];
-}
-
-const GB = 1e9;
-
-async function space(): Promise<CheckLine[]> {
-  const free = await globalThis.rec?.space?.().then(
-    (r) => r.free,
-    () => undefined,
-  );
-  if (free === undefined) return [];
-  const room = free < 0 ? "inconnu" : `${Math.round(free / GB)} Go libres`;
-  return [line(free > GB, "Espace pour les enregistrements", room)];
-}
 
 /** What the user can do for a better life with his television. */
 function advice(): CheckLine[] {
@@ -115,16 +52,30 @@ function advice(): CheckLine[] {
   );
 }
 
-/** Everything that is checked, one after the other. It ends soon after `stop`. */
+/** The Google account, on a television that can have one. */
+function google(): CheckLine | undefined {
+  const { status, err } = SY;
+  if (!globalThis.gsync) return;
+  return status?.signedIn ? account(status.email, err) : line(!err, ACCOUNT, "non connecté");
+}
+
+/** Everything that is checked. It ends soon after `stop`. */
 export async function healthLines(stop?: AbortSignal): Promise<CheckLine[]> {
-  const lines = [...device(), ...capsLines(await globalThis.appx?.caps?.().catch(() => undefined))];
-  lines.push(...timings(), storage());
-  for (const src of S.srcs.filter((s) => s.on !== false)) {
+  const guide = D.live.filter((c) => epgOf(c, 1).length).length;
+  const found = checkup({
+    first: [device, caps, timings],
+    last: [google, () => space("Espace pour les enregistrements", "inconnu"), advice],
+    storage: "Stockage",
+    trial: false,
+    shown: D.all.length,
+    guide: [guide, "vide : Réglages › Guide TV › Mettre à jour"],
+  });
+  const lines: CheckLine[] = [];
+  for await (const line of found) {
     if (stop?.aborted) break;
-    const [ok, detail] = await srcCheck(src, false);
-    lines.push(line(ok, `Source « ${srcLabel(src)} »`, detail));
+    lines.push(line);
   }
-  return [...lines, ...lists(), ...account(), ...(await space()), ...advice()];
+  return lines;
 }
 
 const SIGNS = { true: ["check", "ok"], false: ["warn", "bad"], null: ["info", ""] } as const;

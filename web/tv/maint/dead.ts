@@ -1,4 +1,4 @@
-import { allSilent, canTest, findDead } from "../../common/care/alive";
+import { canTest, findDead } from "../../common/care/alive";
 import { isShared } from "../../common/people/account";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, s } from "../../js/util";
@@ -12,7 +12,7 @@ const POOLS = {
   all: () => D.live.slice(0, 300),
 };
 
-function hide(items: CatalogItem[], said: string): void {
+function hide(items: readonly CatalogItem[], said: string): void {
   void setHiddenItems(items, true);
   toast(said, "ok");
 }
@@ -37,38 +37,24 @@ export async function deadScan(): Promise<void> {
   const stop = new AbortController();
   const stays = here();
   const wait = busy("Vérification des chaînes…", () => stop.abort());
-  const found = await findDead(channels, {
+  const { done, dead, problem } = await findDead(channels, {
     most: 2,
     pause: 0,
-    ours: await recording(),
+    held: recording,
     address: (c) => liveUrls(c)[0],
-    told: (done, dead) =>
+    told: (n, dead) =>
       wait.set(
-        `Vérification des chaînes… ${done} / ${channels.length}${dead.length ? ` · ${dead.length} sans réponse` : ""}`,
+        `Vérification des chaînes… ${n} / ${channels.length}${dead.length ? ` · ${dead.length} sans réponse` : ""}`,
       ),
     stop,
   });
   wait.done();
   if (!stays()) return;
-  if (!found)
-    return info(
-      "Vérification impossible pour l'instant",
-      html`<p>Votre abonnement n'a plus de connexion libre. Arrêtez la lecture sur l'autre appareil, puis relancez la vérification.</p>`,
-    );
-  const { done, dead, lost } = found;
-  if (allSilent(done, dead))
-    return info(
-      "Aucune chaîne ne répond",
-      html`<p>Le problème vient du fournisseur ou de votre connexion, pas des chaînes.</p>`,
-    );
-  if (lost)
-    await info(
-      "Vérification interrompue",
-      html`<p>La vérification s'est arrêtée : votre connexion ou votre fournisseur ne répond plus.</p>`,
-    );
-  if (!dead.length && lost) return;
-  if (!dead.length)
-    return done ? toast(done > 1 ? `Les ${done} chaînes répondent` : "La chaîne répond", "ok") : undefined;
+  if (problem) await info("Vérification des chaînes", html`<p>${problem}</p>`);
+  if (!dead.length) {
+    if (done && !problem) toast(done > 1 ? `Les ${done} chaînes répondent` : "La chaîne répond", "ok");
+    return;
+  }
 
   const n = dead.length;
   const silent = `${n} chaîne${s(n)} ne ${n > 1 ? "répondent" : "répond"} pas`;

@@ -1,5 +1,4 @@
 import { findFault } from "../../common/care/fault";
-import type { FailedChannel } from "../../js/lib/diagnose";
 import { html } from "../../js/util";
 import { asked } from "../calm";
 import { info } from "../ui";
@@ -7,9 +6,9 @@ import { checkList } from "./check";
 import { recording } from "./dead";
 
 /** "D'où vient le problème ?" */
-export async function whereFrom(failed?: FailedChannel): Promise<void> {
+export async function whereFrom(): Promise<void> {
   const found = await asked("Vérification de l'abonnement et du réseau…", async () =>
-    findFault({ ours: await recording(), safe: !!globalThis.__vynSafe, trial: false, failed }),
+    findFault({ ours: await recording(), safe: !!globalThis.__vynSafe, trial: false }),
   );
   if (!found) return;
   const { verdict, items } = found;

@@ -1,11 +1,11 @@
 import { trueNow } from "../../common/account/truetime";
-import { dropReport } from "../../common/care/incidents";
+import { dropReport, journal } from "../../common/care/incidents";
+import { searches } from "../../common/titles/trailers";
 import { checkText } from "../../js/lib/capslines";
 import { locale } from "../../js/lib/locale";
 import { report as timings } from "../../js/lib/perf";
 import { redact } from "../../js/lib/redact";
 import { serverName } from "../../js/lib/sources";
-import { LOG } from "../../js/lib/trailer";
 import type { Source } from "../../js/types/catalog";
 import { dtFr, html, type Markup, qrCode } from "../../js/util";
 import { VERSION } from "../../js/version";
@@ -38,11 +38,6 @@ const KEYS = [
 
 const now = (): string => new Date().toLocaleString(locale());
 
-async function journal(lines: number): Promise<string[]> {
-  const text = await globalThis.appx?.logRead?.().catch(() => "");
-  return (text ?? "").split("\n").filter(Boolean).slice(-lines);
-}
-
 function sourceLine(s: Source, sizes: ReadonlyMap<string, number>): string {
   const kind = { xt: `Xtream ${serverName(s.h ?? "")}`, stk: "Portail MAG", m3u: "M3U" }[s.kind];
   const { status, act, maxc } = s.info ?? {};
@@ -67,16 +62,12 @@ function device(): string {
 export async function reportText(): Promise<string> {
   const sizes = new Map<string, number>();
   for (const { s = "a" } of S.ch) sizes.set(s, (sizes.get(s) ?? 0) + 1);
-  const searches = LOG.slice(0, 8).map(({ title, year, orig, tmdb, n, kept, why }) => {
-    const found = `original : ${orig || "—"} · TMDB ${tmdb} · YouTube ${n} résultats, ${kept} retenus`;
-    return `${title}${year ? ` (${year})` : ""} · ${found}${why ? ` · ${why}` : ""}`;
-  });
   const parts: [title: string, lines: readonly string[]][] = [
     ["Réglages", KEYS.flatMap((k) => (S.o[k] === undefined ? [] : `${k} = ${JSON.stringify(opt(k))}`))],
     ["Sources", S.srcs.map((s) => sourceLine(s, sizes))],
     ["Rapidité", timings().split("\n")],
     ["Auto-test", checkText(await healthLines())],
-    ["Bandes-annonces (dernières recherches)", searches],
+    ["Bandes-annonces (dernières recherches)", searches(8).map((one) => one.join(" · "))],
     ["Derniers évènements", await journal(80)],
   ];
   const text = parts.flatMap(([title, lines]) =>
@@ -169,7 +160,5 @@ export async function reportList(): Promise<void> {
 /** What is known of a channel that keeps cutting. */
 export async function cutReport(name: string): Promise<string> {
   const title = `Vyn TV ${VERSION} – coupures répétées sur « ${name} » le ${now()}`;
-  // Some players name user and password by a letter.
-  const lines = (await journal(100)).map((line) => line.replace(/\b([up])=[^&\s]+/gi, "$1=…"));
-  return redact([title, device(), "", "Journal du lecteur :", ...lines].join("\n"));
+  return redact([title, device(), "", "Journal du lecteur :", ...(await journal(100))].join("\n"));
 }

@@ -11,6 +11,13 @@ const STEP = 40;
 
 type Mark = 1 | -1 | 0;
 
+/** What is said once a mark is set, or taken away. */
+export const SAID: Readonly<Record<Mark, string>> = {
+  1: "Noté : vous aimez",
+  "-1": "Noté : il ne sera plus proposé",
+  0: "Avis retiré",
+};
+
 /** The same for all versions of a title, and on all devices. */
 const keyOf = (c: CatalogItem): string => vodKeyOf(c) || c.name.toLowerCase();
 

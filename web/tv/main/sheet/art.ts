@@ -8,7 +8,8 @@ import type { Sheet } from "./frame";
 
 /* What dresses an open sheet, from outside the provider. Whatever fails leaves the sheet as it was. */
 
-const aboutOf = ({ c }: Sheet) => ({ year: yearOf(c), serie: c.type === "serie" });
+/** As the services are asked for it. */
+export const aboutOf = ({ c }: Sheet) => ({ year: yearOf(c), serie: c.type === "serie" });
 
 /**
  * The colour of the poster, the title as its film writes it and, when the provider's picture doesn't come, one behind

@@ -1,16 +1,13 @@
-import { castPhotos } from "../../../common/titles/synopsis";
-import { titleKey } from "../../../js/lib/title";
+import { portraits } from "../../../common/titles/facts";
 import { draw, html, initials, type Markup, sleep } from "../../../js/util";
 import { hueOf } from "../../cards";
-import { imgSrc, opt, yearOf } from "../../data";
+import { imgSrc, opt } from "../../data";
 import { keyed } from "../../trailers";
 import { $ } from "../../ui";
+import { aboutOf } from "./art";
 import type { Sheet } from "./frame";
 
-interface Person {
-  name: string;
-  photo?: string;
-}
+type Person = Awaited<ReturnType<typeof portraits>>[number];
 
 const MOST = 4;
 /** Before each try, ms: photos aren't asked for while the rest of the sheet still is. */
@@ -21,18 +18,6 @@ const face = ({ name, photo }: Person): Markup => html`<span class="act" style="
 
 const line = (director: string, actors: readonly Person[]): Markup =>
   html`${director && html`<span>Réalisation : ${director}</span>`}${actors.slice(0, MOST).map(face)}`;
-
-/** Names with their photos, as far as these are found; without names, those that the title's own pages list. */
-async function portraits({ c }: Sheet, names: readonly string[]): Promise<Person[]> {
-  let found: Person[] = (await keyed(c))?.castP.filter((p) => p.photo) ?? [];
-  if (!found.length) {
-    const about = { year: yearOf(c), serie: c.type === "serie" };
-    found = await castPhotos(c.name, { ...about, names });
-  }
-  if (!names.length) return found;
-  const photos = new Map(found.map(({ name, photo }) => [titleKey(name), photo]));
-  return names.map((name) => ({ name, photo: photos.get(titleKey(name)) }));
-}
 
 /** Tells who made a title and who plays in it: names at once, then faces in the room that is kept for them. */
 export async function showCast(
@@ -49,7 +34,7 @@ export async function showCast(
   for (const ms of PAUSES) {
     await sleep(ms);
     if (!box.isConnected) return;
-    const found = await portraits(sheet, names);
+    const found = await portraits(sheet.c.name, aboutOf(sheet), names, (await keyed(sheet.c))?.castP);
     if (box.isConnected && found.some((p) => p.photo)) return void show(found);
   }
 }

@@ -1,7 +1,6 @@
-import { told } from "../../../js/lib/fiche";
 import { resumable } from "../../../js/lib/resume";
 import type { CatalogItem } from "../../../js/types/catalog";
-import { fmtT, html, niceDur } from "../../../js/util";
+import { fmtT, html } from "../../../js/util";
 import { C } from "../../ctx";
 import { badges, getPos, groupNamed, progress, titleOf, vodInfo } from "../../data";
 import { $, choose, type RowSpec, Rows } from "../../ui";
@@ -67,9 +66,8 @@ class FilmSheet extends Sheet {
   }
 
   protected async fill(): Promise<void> {
-    const info = (await vodInfo(this.c)) ?? {};
-    const seconds = Number(info["duration_secs"]) || 0;
-    if (this.el.isConnected) await this.tell(info, [niceDur(told(info["duration"]), seconds)]);
+    const info = await vodInfo(this.c);
+    if (this.el.isConnected) await this.tell(info ?? {});
   }
 }
 

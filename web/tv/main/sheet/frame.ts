@@ -1,11 +1,10 @@
+import { factsIn, stars } from "../../../common/titles/facts";
 import { likeOf } from "../../../common/titles/recs";
 import type { Synopsis } from "../../../common/titles/synopsis";
-import { castNames } from "../../../js/lib/actor";
-import { backdropOf, ficheBadges, outOfTen, told, yearTold } from "../../../js/lib/fiche";
+import { backdropOf, ficheBadges, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
-import { decimal } from "../../../js/lib/locale";
-import { ratingOf } from "../../../js/lib/names";
 import { cleanTitle } from "../../../js/lib/title";
+import type { Row } from "../../../js/lib/told";
 import { afterPicture } from "../../../js/slices";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
@@ -26,8 +25,6 @@ declare module "../../ctx" {
   }
 }
 
-type Info = Readonly<Record<string, unknown>>;
-
 export interface Button {
   l: string;
   icon: string;
@@ -38,19 +35,6 @@ export interface Button {
   /** Its room is kept. */
   away?: boolean;
   v(): unknown;
-}
-
-/** Year, genres and rating, with the sheet's own facts. Others have a say where the provider is silent. */
-function factsOf(c: CatalogItem, info: Info, chips: string[], found?: Synopsis): Markup {
-  const genres = (told(info["genre"]) || found?.genres || "").split(/\s*[,/|]\s*/).filter(Boolean);
-  const year = yearOf(c) ? "" : yearTold(info) || found?.year;
-  const rate = outOfTen(
-    Number(told(info["rating"]).replace(",", ".")) || found?.rating || Number(ratingOf(c.name)),
-  );
-  const facts = [year, ...genres.slice(0, 3), ...chips].filter(Boolean);
-  return html`${facts.map((f) => html`<b>${f}</b>`)}${
-    rate > 0 && html`<b class="rate">★ ${decimal(rate)}</b>`
-  }`;
 }
 
 /**
@@ -222,19 +206,26 @@ export abstract class Sheet extends Layer {
     else toast("Aucune bande-annonce trouvée", "warn");
   }
 
-  /** What the provider knows. What it doesn't, others are asked for. `chips`: short facts, after the genres. */
-  protected async tell(info: Info, chips: string[]): Promise<void> {
+  /** What the provider knows. What it doesn't, others are asked for. `chips`: short facts, in place of the length. */
+  protected async tell(info: Row, chips?: string[]): Promise<void> {
     const { c, el } = this;
-    const facts = (found?: Synopsis) => draw($(".chips", el)!, factsOf(c, info, chips, found));
-    facts();
+    const facts = (found?: Synopsis) => {
+      const told = factsIn(c, info, found);
+      const { year, genres, length } = told;
+      const all = [yearOf(c) ? "" : year, ...genres, ...(chips ?? [length])].filter(Boolean);
+      const rate = stars(told.rating);
+      draw(
+        $(".chips", el)!,
+        html`${all.map((f) => html`<b>${f}</b>`)}${rate && html`<b class="rate">${rate}</b>`}`,
+      );
+      return told;
+    };
+    const { plot, director, cast } = facts();
     void tmdbExtra(this, this.backdrop(backdropOf(info)));
-
-    const plot = told(info["plot"]) || told(info["description"]) || told(c.plot);
     this.plot(plot || "Recherche du résumé…", !plot);
     const outside = plot ? undefined : morePlot(this, yearTold(info));
-    const cast = castNames(told(info["cast"]) || told(info["actors"]));
-    const others = outside?.then((found) => castNames(found.cast));
-    void showCast(this, told(info["director"]), cast.length ? cast : (others ?? []));
+    const others = cast.length ? undefined : outside?.then((found) => factsIn(c, info, found).cast);
+    void showCast(this, director, others ?? cast);
     if (!outside) return;
     const found = await outside;
     if (!el.isConnected) return;

@@ -1,4 +1,4 @@
-import { likeOf, setLike } from "../../../common/titles/recs";
+import { likeOf, SAID, setLike } from "../../../common/titles/recs";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { titleOf } from "../../data";
 import { type ChoiceItem, choose, toast } from "../../ui";
@@ -8,12 +8,6 @@ type Opinion = ReturnType<typeof likeOf>;
 
 /** How the button of a title with an opinion reads. */
 export const OPINIONS: Record<Opinion, string> = { 1: "J'aime", "-1": "Pas pour moi", 0: "Avis" };
-
-const SAID: Record<Opinion, string> = {
-  1: "Noté : vous aimez",
-  "-1": "Noté : il ne sera plus proposé",
-  0: "Avis retiré",
-};
 
 /** Asks what the user thinks of a title. */
 export async function likeAsk(c: CatalogItem): Promise<void> {

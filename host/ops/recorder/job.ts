@@ -1,0 +1,44 @@
+import type { Begun } from "./memory";
+import type { Tape } from "./tape";
+
+/** Where a recording gets its data from. */
+export interface Source {
+  /** Receives until the provider breaks off. True when there is nothing more to come. `met`: it answers well. */
+  receive(signal: AbortSignal, met: () => void): Promise<boolean>;
+  /** Writes what was still held back. */
+  end(): Promise<void>;
+}
+
+/** Ended by the user, at its time, or with the host, which goes on with it at its next start. */
+export type End = "stopped" | "over" | "closed";
+
+export interface Job {
+  begun: Begun;
+  tape: Tape;
+  stop: AbortController;
+  /** ms of the stream that never came. */
+  lost: number;
+  /** What `slept` said when `lost` was complete. */
+  slept: number;
+  /** When its length is over, as `uptime` counts: the clock on the wall may be put right meanwhile. */
+  ends: number;
+  /** Whoever asked for it was told that it runs. */
+  accepted: boolean;
+  /** A recording for which the downloads of its account rest: it allows too few connections. */
+  alone?: boolean;
+  /** Ends its present connection. Absent while it waits for another one. */
+  pause?: AbortController | undefined;
+  /** When a download was last refused, for want of a connection. */
+  crowded?: number;
+  /** When its connection last broke off. */
+  cutAt?: number;
+  /** A recording lacks a connection. When something last gave way to it, and when viewers were asked to. */
+  lack?: { at: number; asked?: number } | undefined;
+  /** Earlier recordings of its account, which leave it no connection. `asks`: the provider may be asked meanwhile. */
+  behind?: { jobs: Job[]; asks: boolean } | undefined;
+  /** The user knows that it waits for them. */
+  excused?: true;
+  /** The disk takes no larger file: 4 GB are the most on many sticks. */
+  outgrown?: boolean;
+  ended: Promise<void>;
+}

@@ -1,0 +1,145 @@
+import { dirname } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { causeOf } from "../../../web/js/lib/refusals";
+import { accountOf } from "../../../web/js/lib/streams";
+import { explain } from "../../files";
+import { askFolder, SILENT } from "../../keeper";
+import { reason } from "../../net";
+import type { Host } from "../../room";
+import { isWatched } from "../../viewers";
+import type { Job, Source } from "./job";
+import { Refusal } from "./refusal";
+import { isFull, spare } from "./tape";
+import { AGAIN, type makeTurns } from "./turns";
+
+/** Pauses before the next attempt: one connection may only just have been let go, a long outage wants patience. */
+const PAUSES = [300, 700, 1500, 3000, 5000, 10_000, 20_000];
+/** The user is told when nothing came for so long. */
+const QUIET = 30_000;
+/** When data has come for so long again, the next trouble is a new one. */
+const WELL = 60_000;
+/** A download that doesn't get on any more is given up. */
+const GIVE_UP = 15 * 60_000;
+const SILENCE = 15_000;
+/** Who had a connection for so long didn't lack it any more. */
+const STEADY = 10_000;
+
+/** The trouble is with the disk, and not with the provider. */
+function ofDisk(e: unknown): boolean {
+  const { path, code = "" } = e as NodeJS.ErrnoException;
+  return !!path || isFull(e) || code === SILENT || /^E(IO|NODEV|ROFS|STALE)$/.test(code);
+}
+
+/** What went wrong, in the words for a disk or for a provider. */
+export const refused = (e: unknown, dir: string): string => (ofDisk(e) ? explain(e, dir).message : reason(e));
+
+/** The account has no connection left. */
+const isCrowded = (e: unknown): boolean => e instanceof Refusal && causeOf(e.status) === "crowded";
+/** The account refuses this title, and will do so the next time. */
+const isDenied = (e: unknown): boolean =>
+  e instanceof Refusal && ["denied", "missing"].includes(causeOf(e.status));
+
+interface Around {
+  host: Host;
+  turns: ReturnType<typeof makeTurns>;
+  warn(msg: string): void;
+}
+
+/** Receives until the job is over. True for a download that is complete. */
+export async function receive(
+  job: Job,
+  source: Source,
+  met: (why?: unknown) => void,
+  { host, turns, warn }: Around,
+): Promise<boolean> {
+  const { tape } = job;
+  const { vod, name, url } = job.begun;
+  const { signal } = job.stop;
+  let failures = 0;
+  /** What the user was told, until it is over. */
+  const warned = { full: false, away: false };
+  let refusedAt = Number.NEGATIVE_INFINITY;
+  let rested = 0;
+  const accept = () => {
+    job.accepted = true;
+    met();
+  };
+  while (!signal.aborted) {
+    if (vod ? await turns.giveWay(job, accept) : await turns.takeTurn(job)) {
+      rested = performance.now();
+      continue;
+    }
+    job.pause = new AbortController();
+    const turn = AbortSignal.any([signal, job.pause.signal]);
+    const before = tape.size;
+    const since = performance.now();
+    let why: unknown;
+    let open = false;
+    const opened = () => {
+      open = true;
+      met();
+    };
+    try {
+      const dir = dirname(tape.file);
+      await askFolder(dir, () => spare(dir));
+      if (await source.receive(turn, opened)) return true;
+      why = new Error("le fournisseur a coupé le flux");
+    } catch (e) {
+      why = e;
+    }
+    if (signal.aborted) break;
+    if (turn.aborted) continue;
+
+    const now = performance.now();
+    const soon = now - since < SILENCE && !ofDisk(why);
+    const broke = open && !(why instanceof Refusal);
+    const cut = soon && broke && !!job.cutAt && now - job.cutAt < AGAIN;
+    if (broke) job.cutAt = now;
+    if (vod && (isCrowded(why) || (cut && isWatched(accountOf(url))))) {
+      job.crowded = rested = now;
+      job.pause = undefined;
+      accept();
+      continue;
+    }
+    met(why);
+    if (!job.accepted) break;
+    if (tape.size > before) failures = 0;
+    if (tape.at - since > WELL) warned.full = warned.away = false;
+    const cause = refused(why, dirname(tape.file));
+    if (!failures) host.log(`Enregistrement de « ${name} » : ${cause}`);
+    if ((why as NodeJS.ErrnoException).code === "EFBIG") {
+      job.outgrown = true;
+      if (vod)
+        warn(
+          `Ce disque ne prend aucun fichier de plus de 4 Go : choisissez un autre dossier pour « ${name} ».`,
+        );
+      break;
+    }
+    // It had to wait for its turn, in which it is refused as it would have been at once.
+    if (vod && !tape.size && isDenied(why)) {
+      warn(`« ${name} » : ${cause}.`);
+      break;
+    }
+    if (!vod && !ofDisk(why)) {
+      if (tape.at - since > STEADY) job.lack = undefined;
+      if (isCrowded(why) || cut) turns.claim(job, cut);
+      else if (soon && now - refusedAt < AGAIN) turns.restDownloads(job);
+      refusedAt = now;
+      if (job.behind) continue;
+    }
+    const quiet = performance.now() - Math.max(tape.at, rested);
+    if (isFull(why)) {
+      if (!warned.full) warn(`Disque plein : « ${name} » attend que vous libériez de la place.`);
+      warned.full = true;
+    } else if (quiet > QUIET) {
+      if (!warned.away)
+        warn(
+          `« ${name} » : ${cause}. ${vod ? "Le téléchargement" : "L'enregistrement"} reprend dès que possible.`,
+        );
+      warned.away = true;
+    }
+    if (vod && quiet > GIVE_UP) break;
+    await sleep(PAUSES[Math.min(failures++, PAUSES.length - 1)], undefined, { signal }).catch(() => {});
+  }
+  return false;
+}

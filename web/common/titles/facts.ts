@@ -1,0 +1,66 @@
+import { castNames } from "../../js/lib/actor";
+import { outOfTen, told, yearTold } from "../../js/lib/fiche";
+import { decimal } from "../../js/lib/locale";
+import { ratingOf } from "../../js/lib/names";
+import { type Portrait, titleInfo, titleKey } from "../../js/lib/title";
+import type { Row } from "../../js/lib/told";
+import type { CatalogItem } from "../../js/types/catalog";
+import { niceDur } from "../../js/util";
+import type { About } from "./found";
+import { castPhotos, type Synopsis } from "./synopsis";
+
+/* What a title's sheet says, from what its provider and the public sources tell. */
+
+/** What providers write where there is no rating. */
+const UNRATED = /^(?:0(?:\.0+)?|n\/?a|none|null|undefined)$/i;
+const ratingIn = (v: unknown): string => told(v).replace(UNRATED, "");
+
+export type Facts = ReturnType<typeof factsIn>;
+
+/**
+ * Others have a say where the provider and the catalogue are silent. `first`: their rating goes before. What nobody
+ * knows is empty.
+ */
+export function factsIn(c: CatalogItem, info: Row, found?: Synopsis, first = false) {
+  const year = yearTold(info) || c.year || titleInfo(c.name).year || found?.year || "";
+  const own = ratingIn(info["rating"]) || ratingIn(c.rating) || ratingOf(c.name);
+  const others = ratingIn(found?.rating);
+  const cast = castNames(told(info["cast"]) || told(info["actors"]));
+  return {
+    /** A day or a year, as somebody wrote it. */
+    date: told(info["releasedate"]) || told(info["release_date"]) || told(info["releaseDate"]) || year,
+    year,
+    genres: (told(info["genre"]) || found?.genres || "")
+      .split(/\s*[,/|]\s*/)
+      .filter(Boolean)
+      .slice(0, 3),
+    /** A number of any scale, or a word. */
+    rating: (first && others) || own || others,
+    length: niceDur(told(info["duration"]), Number(info["duration_secs"]) || 0),
+    plot: told(info["plot"]) || told(info["description"]) || told(c.plot),
+    director: told(info["director"]),
+    cast: cast.length ? cast : castNames(found?.cast ?? ""),
+  };
+}
+
+/** A rating that is a number, as people read it. */
+export function stars(rating: string): string {
+  const n = Number(rating.replace(",", "."));
+  return n > 0 ? `★ ${decimal(outOfTen(n))}` : "";
+}
+
+/**
+ * These actors with their photos, as far as these are found; without names, those that the title's own pages list.
+ * `known`: what TMDB's service told already.
+ */
+export async function portraits(
+  name: string,
+  about: About,
+  names: readonly string[],
+  known: readonly Portrait[] = [],
+): Promise<{ name: string; photo?: string }[]> {
+  const pictured = known.filter((p) => p.photo);
+  const found = pictured.length ? pictured : await castPhotos(name, { ...about, names });
+  const photos = new Map(found.map((p) => [titleKey(p.name), p.photo]));
+  return names.length ? names.map((name) => ({ name, photo: photos.get(titleKey(name)) })) : found;
+}
