@@ -12,6 +12,8 @@ export interface Catalogue {
   get(id: ItemId): CatalogItem | undefined;
   /** The item, or the version that is shown in its place. Nothing when it is gone, hidden or locked. */
   shown(id: ItemId): CatalogItem | undefined;
+  /** The item itself, also where lists show another version of it: what the user marked. Where it may not be shown, that. */
+  marked(id: ItemId): CatalogItem | undefined;
   /** Whether a lock is for it, be that open or not. */
   locked(c: CatalogItem): boolean;
   /** As who watches reads it. */

@@ -88,6 +88,7 @@ beforeAll(() => {
     shown: (id) => shell.byId.get(id),
     locked: () => false,
     name: shell.name,
+    marked: (id) => shell.byId.get(id),
     list: (type) => (type === "live" ? [] : shell.ensureIdx()[type]),
     programmes: () => [],
   });
@@ -241,6 +242,13 @@ test("a series goes on where it was left, and any episode plays from its start",
     expect.objectContaining({ length: 1 }),
     expect.stringContaining("Vu"),
   ]);
+
+  // The provider has replaced the file since.
+  S.srcs = [source];
+  const gone = `${account.h}/series/${account.u}/${account.p}/gone.mp4`;
+  S.pos[gone] = { t: 300, d: 600, at: 3, m: { id: SERIES.id, n: "La Nuit du nord S1E3" } };
+  void Details.openDet({ ...SERIES });
+  await vi.waitFor(() => expect(text('[data-do="next"]')).toBe("Reprendre · S1E3 à 5:00"));
 });
 
 // Trailers

@@ -197,6 +197,16 @@ test("nobody is shown what he may not see, nor proposed what has a lock", async 
   await vi.waitFor(() => expect(ids("live")).toEqual(["x1", "x2"]));
 });
 
+test("a child goes on in the version that he may see", async () => {
+  const begun = film("v1", "Pomme HD (2019)", { group: "XXX | FILMS" });
+  const open = film("v2", "Pomme 4K (2019)", { group: "FR | JEUNESSE" });
+  const profiles = [{ ...S.profiles[0]!, kids: true }];
+  await home([begun, open], { profiles, pos: { [begun.url!]: { t: 600, d: 3000, at: Date.now() } } });
+  void setOpt("mergeVod", true);
+  drawNow();
+  expect(ids("cont")).toEqual(["v2"]);
+});
+
 test("this evening: what runs plays, and what comes later has a menu", async () => {
   const hour = (h: number, m = 0) => new Date(2026, 2, 3, h, m).getTime();
   vi.setSystemTime(hour(21));

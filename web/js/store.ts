@@ -37,6 +37,7 @@ export {
   setPos,
   setTrk,
   switchProfile,
+  wasAt,
   wasOf,
   watchedAt,
 } from "./store/records";

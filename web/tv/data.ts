@@ -86,6 +86,7 @@ fillCatalogue({
   },
   get: (id) => D.byId.get(id),
   shown: (id) => (D.vis.has(id) ? (D.front.get(id) ?? D.byId.get(id)) : undefined),
+  marked: (id) => D.vis.get(id),
   locked: isLocked,
   name: nameOf,
   list: (type) => D[type],

@@ -1,9 +1,10 @@
+import { catalogue } from "../common/catalogue";
+import { shown } from "../common/home/offer";
 import { hear } from "../js/changes";
 import { takeNext, toggleQueued } from "../js/lib/evening";
 import type { CatalogItem, ItemId } from "../js/types/catalog";
 import { C } from "./ctx";
 import { opt, setOpt } from "./data";
-import { find, shown } from "./home/offer";
 import { say } from "./say";
 import { toast } from "./ui";
 
@@ -41,7 +42,7 @@ hear("playing", () => {
 
 /** Starts the first title that can be seen. A hidden one waits. */
 export function queueStart(): void {
-  const found = takeNext(opt("queue"), find, true);
+  const found = takeNext(opt("queue"), catalogue.shown, true);
   if (!found)
     return toast(
       "« Ma soirée » est vide : ajoutez des films (touche Menu › Ajouter à Ma soirée)",

@@ -153,12 +153,14 @@ test("a child finds what is made for children, and its own", async () => {
   const kids = (i: number) => ({ added: i + 1, group: i % 2 ? "Jeunesse" : "Action" });
   S.ch = [...some("live", 30, kids), ...some("film", 40, kids)];
   S.fav = ["live2", "live5", "film2"];
+  S.lists = [{ id: "later", name: "", ids: ["film2", "film3"] }];
   Object.assign(S.profiles[0]!, { kids: true });
   S.o = { ...S.o, gProf: "p0" } as typeof S.o;
   reindex();
   open();
   await rested();
-  expect(titles()).toEqual(["Chaînes pour les enfants", "Films et dessins animés"]);
+  expect(titles()).toEqual(["À voir plus tard", "Chaînes pour les enfants", "Films et dessins animés"]);
+  expect(cards("À voir plus tard")).toEqual(["film 3"]);
   expect(cards("Chaînes pour les enfants")!.slice(0, 2)).toEqual(["live 5", "live 1"]);
   expect(cards("Films et dessins animés")!.every((name) => Number(name!.slice(5)) % 2)).toBe(true);
 });
@@ -170,6 +172,8 @@ test("what was begun is taken out of the home, alone or with others, also under 
   S.pos = Object.fromEntries(
     [1, 2, 3].map((n) => [`http://old.test/movie/u/p/${n}.mkv`, { t: 60, d: 100, at: at - n }]),
   );
+  // The account has moved twice.
+  S.pos["http://older.test/movie/u/p/1.mkv"] = { t: 50, d: 100, at: at - 9 };
   C.syncSoon = vi.fn();
   reindex();
   open();

@@ -1,4 +1,6 @@
 import "../css/tv/home.css";
+import { isTitle } from "../common/home/offer";
+import type { Sight, Spot } from "../common/home/rows";
 import { stillGood, titles } from "../common/titles/recs";
 import { hear } from "../js/changes";
 import { note } from "../js/lib/perf";
@@ -14,8 +16,8 @@ import { D, S, srcLabel } from "./data";
 import { inQueue, nextOfEvening, queueToggle, watchEnded } from "./evening";
 import { corner } from "./home/corner";
 import { Hero } from "./home/hero";
-import { genreTitles, isTitle } from "./home/offer";
-import { type HomeRow, look, rows, type Sight, type Spot } from "./home/rows";
+import { genreTitles } from "./home/offer";
+import { type HomeRow, look, rows } from "./home/rows";
 import { Strip } from "./home/strip";
 import { OnAir } from "./pages";
 import { kids } from "./profiles";

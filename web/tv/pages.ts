@@ -4,4 +4,4 @@
  */
 export { OnAir, Page } from "./pages/base";
 export { Live } from "./pages/live";
-export { ambiance, becT, GENRE_TILES, LSORT_L, progCard, SORT_C, SORT_L, titleLogo } from "./pages/shared";
+export { ambiance, GENRE_TILES, LSORT_L, progCard, SORT_C, SORT_L, titleLogo } from "./pages/shared";

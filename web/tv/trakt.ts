@@ -90,7 +90,7 @@ function episode(url: string, sid: string) {
 }
 
 export function installTrakt(): void {
-  sendSeen(({ url, sid }) => (sid ? episode(url, sid) : seenOf(D.film.find((c) => c.url === url))));
+  sendSeen(({ url, sid }) => (sid ? episode(url, sid) : seenOf(D.byUrl.get(url))));
   importOften(
     20_000,
     inCalm(5000, () => importList(false)),

@@ -440,3 +440,9 @@ export function shownAs(id: ItemId): CatalogItem | undefined {
   const { dupOf, vdupOf } = ensureIdx();
   return (dupOf.get(c) ?? vdupOf.get(c))?.find(visible);
 }
+
+/** The same for what the user marked himself: the version that he marked, where that may be shown. */
+export function markedAs(id: ItemId): CatalogItem | undefined {
+  const c = st.byId.get(id);
+  return c && visibles(true)(c) ? c : shownAs(id);
+}

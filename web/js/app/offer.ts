@@ -97,6 +97,7 @@ fillCatalogue({
   },
   get: (id) => st.byId.get(id),
   shown: Catalog.shownAs,
+  marked: Catalog.markedAs,
   locked: (c) => Catalog.ensureIdx().lockSet.has(c.group),
   name,
   list: (type) => Catalog.ensureIdx()[type],

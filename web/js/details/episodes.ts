@@ -1,3 +1,4 @@
+import { begun, begunOf } from "../../common/home/begun";
 import { tmdbStills } from "../../common/titles/synopsis";
 import { hold } from "../lib/bag";
 import { endsAt, readSeasons } from "../lib/episodes";
@@ -7,7 +8,7 @@ import { streamsAt } from "../lib/xtream";
 import { afterPicture, breathe } from "../slices";
 import { getPos, opt, srcOf } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { Episode, Season } from "../types/series";
+import type { Episode, Season, SeriesProgress } from "../types/series";
 import { $, $$, draw, html, ic, insert, type Markup, make, niceDur } from "../util";
 import { isSeen, lastSeen, share, wayOn } from "./facts";
 import { type Opening, shell } from "./shell";
@@ -44,6 +45,14 @@ export function read({ c }: Opening): void {
   list = seasons.flatMap((s) => s.eps);
 }
 
+/** The episode that was watched last in any version of the series, by its place: the provider may have replaced its file. */
+function watchedLast({ c }: Opening): SeriesProgress | undefined {
+  for (const { url, at, p } of begunOf(begun(), [c.id])) {
+    const [, s = p.m?.["s"], n = p.m?.["e"]] = /\bS(\d+)\s?E(\d+)\b/i.exec(p.m?.n ?? "") ?? [];
+    if (s && n) return { at, ep: { id: "", url, s: Number(s), n: Number(n) } };
+  }
+}
+
 export function playFrom(o: Opening, i: number, t = 0): void {
   const chosen = list[i]!;
   shell.setEpCtx({
@@ -67,7 +76,7 @@ export function playFrom(o: Opening, i: number, t = 0): void {
 
 /** The main button: the episode that comes next. Pressed before the episodes are known, it plays once they are. */
 export function playNext(o: Opening, button: HTMLElement): void {
-  const next = wayOn(list, getPos);
+  const next = wayOn(list, getPos, watchedLast(o));
   if (next) return playFrom(o, next.i, next.t);
   wanted = true;
   $("span", button)!.textContent = "Un instant…";
@@ -157,7 +166,8 @@ export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void
 
   const box = $("#deps", D)!;
   const main = $('[data-do="next"]', D)!;
-  const next = wayOn(list, getPos);
+  const last = watchedLast(o);
+  const next = wayOn(list, getPos, last);
   if (!next) {
     if (main === document.activeElement) D.focus({ preventScroll: true });
     main.hidden = true;
@@ -171,14 +181,15 @@ export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void
   }
   main.hidden = false;
   $("span", main)!.textContent = next.label;
-  const here = list[lastSeen(list, getPos)]?.s ?? seasons[0]!.n;
+  const at = lastSeen(list, getPos, last)?.s;
+  const here = seasons.find(({ n }) => n === at) ?? seasons[0]!;
   draw(
     box,
     html`<div><div class="dss hscroll" role="group" aria-label="Saisons">${seasons.map(
       ({ n }) => html`<button type="button" class="hc" data-do="season" data-s="${n}">Saison ${n}</button>`,
     )}</div></div><div class="dep"></div>`,
   );
-  void showSeason(o, here);
+  void showSeason(o, here.n);
   afterPicture(() => {
     const tab = $('.dss [aria-pressed="true"]', box);
     const strip = tab?.parentElement;

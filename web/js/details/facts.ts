@@ -1,9 +1,9 @@
-import { endsAt } from "../lib/episodes";
+import { wayOn as onwards } from "../lib/episodes";
 import { dayOfYear } from "../lib/locale";
 import { langBadge, qualBadges, tagOf } from "../lib/names";
 import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
-import type { Episode } from "../types/series";
+import type { Episode, SeriesProgress } from "../types/series";
 import { fmtT } from "../util";
 
 /* How a sheet says what is known of a title, its versions and its episodes. */
@@ -32,28 +32,36 @@ type Left = (url: string) => ResumePoint | null;
 /** How much of a video was seen, in whole percent. */
 export const share = (p: ResumePoint | null): number =>
   p?.d ? Math.min(100, Math.round((p.t / p.d) * 100)) : 0;
-export const isSeen = (p: ResumePoint | null): boolean => !!p?.d && p.t > p.d * 0.92;
+/** An episode of which more was watched is over. */
+const SEEN = 0.92;
+export const isSeen = (p: ResumePoint | null): boolean => !!p?.d && p.t > p.d * SEEN;
 
-/** The episode watched last, by its place; -1 when none was. */
-export function lastSeen(list: readonly Episode[], left: Left): number {
+/**
+ * The episode watched last. `other` is one that the list may have under another address: of another version, or of a file
+ * that was replaced since.
+ */
+export function lastSeen(
+  list: readonly Episode[],
+  left: Left,
+  other?: SeriesProgress,
+): SeriesProgress["ep"] | undefined {
   const times = list.map((e) => left(e.url)?.at ?? 0);
   const last = Math.max(0, ...times);
-  return last ? times.indexOf(last) : -1;
+  if (other && other.at > last) return other.ep;
+  return last ? list[times.indexOf(last)] : undefined;
 }
 
 /** Where a series goes on: in the episode watched last, after it when it was seen to its end, or at the first. */
 export function wayOn(
   list: readonly Episode[],
   left: Left,
+  other?: SeriesProgress,
 ): { i: number; t: number; label: string } | undefined {
-  const name = (i: number) => ` · S${list[i]!.s}E${list[i]!.n}`;
-  const i = lastSeen(list, left);
-  const p = i < 0 ? null : left(list[i]!.url);
-  if (p && !isSeen(p)) {
-    const t = p.t > 10 ? p.t : 0;
-    return { i, t, label: `Reprendre${name(i)}${t ? ` à ${fmtT(t)}` : ""}` };
-  }
-  if (p && list[i + 1] && !endsAt(list[i]!, list[i + 1]!))
-    return { i: i + 1, t: 0, label: `Épisode suivant${name(i + 1)}` };
-  return list.length ? { i: 0, t: 0, label: `Lecture${name(0)}` } : undefined;
+  const last = lastSeen(list, left, other);
+  const way = onwards(list, last, last ? left(last.url) : null, SEEN);
+  if (!way) return undefined;
+  const e = way.how === "over" ? list[0]! : way.e;
+  const t = way.t > 10 ? way.t : 0;
+  const does = { first: "Lecture", on: "Reprendre", next: "Épisode suivant", over: "Lecture" }[way.how];
+  return { i: list.indexOf(e), t, label: `${does} · S${e.s}E${e.n}${t ? ` à ${fmtT(t)}` : ""}` };
 }

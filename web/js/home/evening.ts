@@ -1,9 +1,10 @@
+import { catalogue } from "../../common/catalogue";
+import { shown } from "../../common/home/offer";
 import { tell } from "../changes";
 import { countdown } from "../countdown";
 import { takeNext, toggleQueued } from "../lib/evening";
 import { S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import { find, shown } from "./offer";
 import { shell } from "./shell";
 
 /* The evening queue of this device: titles to watch tonight, one after the other. */
@@ -40,7 +41,7 @@ async function playQueued(c: CatalogItem): Promise<void> {
 
 /** Starts what comes next, and takes it off the queue. */
 export function startQueue(): void {
-  const next = takeNext(queue(), find, true);
+  const next = takeNext(queue(), catalogue.shown, true);
   if (!next) return shell.toast("La soirée est terminée");
   const { c, rest } = next;
   keep(rest);
@@ -56,7 +57,7 @@ export function startQueue(): void {
 
 /** After a film, the evening goes on. False when there is nothing to go on with. */
 export function afterEnd(): boolean {
-  const next = shell.epCtx ? undefined : takeNext(queue(), find);
+  const next = shell.epCtx ? undefined : takeNext(queue(), catalogue.shown);
   if (!next) return false;
   const { c } = next;
   // The host's own player lies over the card.

@@ -1,3 +1,5 @@
+import { isSeries } from "../../common/home/offer";
+import type { Sight } from "../../common/home/rows";
 import { cached, find as findPlot, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { infoOf, softBg, titleYear } from "../fiche";
 import { backdropOf } from "../lib/fiche";
@@ -8,7 +10,7 @@ import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import { $, fmtDur, fmtT, html, ic } from "../util";
 import { openTitle, share } from "./cards";
-import type { Sight } from "./rows";
+import { subOf } from "./resume";
 import { shell } from "./shell";
 
 /* The title at the top of the home: the one to go on with, else something new. */
@@ -21,17 +23,15 @@ export interface Hero {
   sub?: string;
 }
 
-const isSeries = (c: CatalogItem): boolean => c.type === "serie";
-
 const toGo = ({ t, d }: ResumePoint): string => (d ? `Encore ${fmtDur(d - t)}` : `À ${fmtT(t)}`);
 
 export const SURPRISE = html`<button type="button" class="btn" data-do="surprise">${ic("sparkles", 16)}<span>Surprends-moi</span></button>`;
 
 /** What the home proposes first. Something new stays until the home is opened again, whatever comes meanwhile. */
-export function chooseHero({ offer, resume: [first], news, recs }: Sight, before?: Hero): Hero | undefined {
+export function chooseHero({ offer, begun: [first], news, recs }: Sight, before?: Hero): Hero | undefined {
   if (first?.it.logo && offer.find(first.it.id)) {
-    const { it: c, p, sub } = first;
-    return { c, label: "Reprendre", p, sub: isSeries(c) ? sub : toGo(p) };
+    const { it: c, p } = first;
+    return { c, label: "Reprendre", p, sub: isSeries(c) ? subOf(first) : toGo(p) };
   }
   if (before && !before.p && offer.find(before.c.id) === before.c) return before;
   const c = [...news.film.items, ...news.serie.items].find((x) => x.logo && !recs.known.has(x));

@@ -7,7 +7,6 @@ import { coming } from "./cards";
 import { corner } from "./corner";
 import { healthIssues, helpWith, silence } from "./health";
 import { type Hero, heroPiece, SURPRISE } from "./hero";
-import { kids } from "./offer";
 import type { Row } from "./rows";
 import { shell } from "./shell";
 
@@ -71,7 +70,7 @@ const rowPiece = (row: Row, edit?: Edit): Piece => ({
       parts: [
         {
           key: "cards",
-          look: html`<div class="hscroll ${kids() && "home-kids"}"></div>`,
+          look: html`<div class="hscroll ${shell.kids() && "home-kids"}"></div>`,
           parts: row.cards.length ? row.cards : coming(row.id),
         },
       ],

@@ -1,4 +1,6 @@
 import "../home.css";
+import { among, isTitle } from "../../common/home/offer";
+import type { Sight } from "../../common/home/rows";
 import { NO_SURPRISE, nextSurprise, stillGood } from "../../common/titles/recs";
 import { drawNow, hear, tell } from "../changes";
 import { setSup } from "../details";
@@ -18,10 +20,9 @@ import { MENDS, putAside } from "./health";
 import { chooseHero, dress, type Hero, playHero } from "./hero";
 import { onKey } from "./keys";
 import { homeMenu } from "./menus";
-import { among, isTitle } from "./offer";
 import { type Edit, type Editable, editable, pieces } from "./page";
 import { addressesOf } from "./resume";
-import { look, type Row, rows, type Sight } from "./rows";
+import { look, type Row, rows } from "./rows";
 import { shell } from "./shell";
 
 /* The home of the PC and phone face: what to watch now. */

@@ -16,7 +16,6 @@ export type Shell = DialogSlice &
     | "cur"
     | "epCtx"
     | "imgSrc"
-    | "isLive"
     | "itemMenu"
     | "name"
     | "openGroup"
@@ -25,9 +24,9 @@ export type Shell = DialogSlice &
     | "tab"
     | "version"
   > &
-  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew" | "visible" | "visibles"> &
-  Pick<SourceSlice, "openSrc" | "refreshSource" | "srcLabel" | "xtOf"> &
-  Pick<GuideSlice, "eo" | "epgOf" | "nextOf" | "nowOf" | "rawEpg" | "refreshEPG"> &
+  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew"> &
+  Pick<SourceSlice, "openSrc" | "refreshSource" | "srcLabel"> &
+  Pick<GuideSlice, "eo" | "nextOf" | "nowOf" | "refreshEPG"> &
   Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopAll"> &
   LaterSlice;
 

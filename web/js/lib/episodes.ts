@@ -1,4 +1,6 @@
-import type { Episode, Season } from "../types/series";
+import type { ResumePoint } from "../types/playback";
+import type { Episode, Season, SeriesProgress } from "../types/series";
+import { epPlace } from "./fiche";
 import { cutName, isRow, type Row, rowsOf, told } from "./told";
 
 /* How account servers tell the episodes of a series. */
@@ -49,6 +51,44 @@ export function readSeasons(
 
 /** Between two episodes the series ends: nobody is led from the story into its extras. */
 export const endsAt = (e: Pick<Episode, "s">, next: Pick<Episode, "s">): boolean => !!e.s && !next.s;
+
+/** The episode after another one. */
+export function episodeAfter(list: readonly Episode[], e: Episode): Episode | undefined {
+  const next = list[list.indexOf(e) + 1];
+  return next && !endsAt(e, next) ? next : undefined;
+}
+
+export interface WayOn {
+  e: Episode;
+  /** Seconds to start from. */
+  t: number;
+  /** It begins the series or a season, was left there, follows the one watched last, or was the last one. */
+  how: "first" | "on" | "next" | "over";
+}
+
+/**
+ * Where a series goes on after the episode watched `last`, which was left at `p`. One of which more than the share `seen`
+ * was watched is over.
+ */
+export function wayOn(
+  list: readonly Episode[],
+  last: SeriesProgress["ep"] | undefined,
+  p: ResumePoint | null,
+  seen: number,
+): WayOn | undefined {
+  const [first] = list;
+  if (!first || !last) return first && { e: first, t: 0, how: "first" };
+  const place = epPlace(last);
+  const e =
+    list.find(({ id }) => String(id) === String(last.id)) ??
+    // A file that the provider replaced has another id, in the same place.
+    list.find((one) => place && epPlace(one) === place);
+  // It is gone: its season begins anew. Its position says nothing of another episode.
+  if (!e) return { e: list.find(({ s }) => s === last.s) ?? first, t: 0, how: "first" };
+  if (!p?.d || p.t <= p.d * seen) return { e, t: p?.t ?? 0, how: "on" };
+  const next = episodeAfter(list, e);
+  return next ? { e: next, t: 0, how: "next" } : { e, t: 0, how: "over" };
+}
 
 /** How many episodes an answer lists. */
 export const countEpisodes = (answer: unknown): number =>

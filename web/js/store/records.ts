@@ -63,6 +63,15 @@ export function wasOf(c: Pick<CatalogItem, "s">, url: string): boolean {
   return !then || source?.kind !== "xt" || isSame(then, whereOf(accountOf(source)));
 }
 
+/**
+ * Whether what is at an address now may have been at another one before. Another subscription gives the same number to
+ * another title.
+ */
+export function wasAt(url: string, then: string): boolean {
+  const [now, was] = [vodOf(url), vodOf(then)];
+  return url === then || (!!now && now.key === was?.key && isSame(was, now));
+}
+
 /** Resume points by title, newest first. */
 let index: Map<string, { vod: Vod; p: ResumePoint }[]> | null = null;
 let indexed: { of: typeof S.pos; n: number } | null = null;

@@ -1,29 +1,17 @@
+import { type Begun, begun, begunOf, goOn, watched as watchedOf } from "../../common/home/begun";
 import { cachedInfo, sheetIn, sigOf } from "../../common/titles/infocache";
 import type { WatchedEntry } from "../../common/titles/recs";
 import { hear, tell } from "../../js/changes";
 import { readSeasons } from "../../js/lib/episodes";
-import { bareId, filmNumber } from "../../js/lib/resume";
 import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
 import { DAY, SECOND } from "../../js/lib/units";
 import { streamsAt, xtBase } from "../../js/lib/xtream";
 import { inSlices } from "../../js/slices";
-import {
-  boot,
-  gestureAt,
-  getPos,
-  idbGet,
-  opt,
-  posChanged,
-  S,
-  save,
-  setOpt,
-  setOpts,
-  wasOf,
-} from "../../js/store";
+import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
-import type { Episode, Season, SeriesInfo, SeriesMarks, SeriesProgress } from "../../js/types/series";
+import type { Episode, Season, SeriesInfo, SeriesMarks } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
 import { buildIndex, D, indexAhead, itemKey, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
@@ -219,142 +207,39 @@ export function progress(url: string): number {
 }
 
 /** A film or series to go on with; `ep` is the episode reached. */
-export interface ContinueEntry {
-  c: CatalogItem;
-  at: number;
-  p?: ResumePoint | null;
-  ep?: SeriesProgress["ep"];
-}
+export type ContinueEntry = Begun;
 
-/** Films and series by their provider's numbers, which outlast a new address or password. */
-let numbers = {
-  of: undefined as CatalogItem[] | undefined,
-  films: new Map<string, CatalogItem[]>(),
-  series: new Map<string, CatalogItem[]>(),
-};
-
-function byNumbers(): typeof numbers {
-  if (numbers.of === D.all) return numbers;
-  numbers = { of: D.all, films: new Map(), series: new Map() };
-  const add = (to: Map<string, CatalogItem[]>, n: string, c: CatalogItem) => {
-    const same = to.get(n);
-    if (same) same.push(c);
-    else if (n) to.set(n, [c]);
-  };
-  for (const c of D.film) add(numbers.films, String(c.vid ?? ""), c);
-  for (const c of D.serie) add(numbers.series, bareId(c.id), c);
-  return numbers;
-}
-
-function filmOf(url: string, p: ResumePoint): CatalogItem | undefined {
-  const film = D.byUrl.get(url);
-  if (film) return film;
-  const n = filmNumber(url);
-  // Another subscription gives the number to another film.
-  return n
-    ? byNumbers()
-        .films.get(n)
-        ?.find((c) => getPos(c.url ?? "") === p)
-    : undefined;
-}
-
-/** The series of an episode's point: other devices name it in their own way. */
-const seriesIn = (p: ResumePoint): ItemId | undefined => p.sid ?? p.m?.id;
-
-/**
- * What stands in the lists for a series that was watched, by the address of an episode: another subscription gives its
- * number to another one.
- */
-function seriesOf(id: ItemId, url = ""): CatalogItem | undefined {
-  const same = [D.byId.get(id), ...(byNumbers().series.get(bareId(id)) ?? [])];
-  const c = same.find((one) => one && wasOf(one, url));
-  return c && (D.front.get(c.id) ?? c);
-}
-
-function seriesEntry(id: ItemId, { ep, at }: SeriesProgress): ContinueEntry | undefined {
-  const c = seriesOf(id, ep.url);
-  const p = getPos(ep.url);
-  return c && D.vis.has(c.id) && !over(p) ? { c, at, p, ep } : undefined;
-}
+const ours = (): Begun[] => begun(S.sp as SeriesMarks);
 
 /** What was begun and not finished, the latest first. */
 export function continueList(): ContinueEntry[] {
   const since = Date.now() - 90 * DAY;
-  const begun: { at: number; find(): ContinueEntry | undefined }[] = [];
-  for (const [url, p] of Object.entries(S.pos)) {
-    if (typeof p !== "object" || !p || p.sid || !(p.t >= 30) || over(p) || (p.at && p.at < since)) continue;
-    const find = () => {
-      const c = filmOf(url, p);
-      return c && { c, at: p.at, p };
-    };
-    begun.push({ at: p.at, find });
-  }
-  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks))
-    if (mark?.ep) begun.push({ at: mark.at, find: () => seriesEntry(id, mark) });
-
-  // Two versions of a film are one card.
-  const found = new Map<CatalogItem, ContinueEntry>();
-  for (const { find } of begun.sort((a, b) => b.at - a.at)) {
-    const entry = find();
-    if (entry && !found.has(entry.c)) found.set(entry.c, entry);
-    if (found.size === 20) break;
-  }
-  return [...found.values()];
+  // Which episode a series has reached is told by its own mark alone.
+  return goOn(ours(), 20, ({ id, ep, p, at }) =>
+    id ? !!ep && !over(p) : p.t >= 30 && !over(p) && !(at && at < since),
+  );
 }
 
-/**
- * The films and series that the user watched or loves, the latest first, each once. A favourite that he hasn't watched
- * counts as a month old.
- */
-export function watched(): WatchedEntry[] {
-  const now = Date.now();
-  const found = new Map<CatalogItem, WatchedEntry>();
-  const add = (it: CatalogItem | undefined, at: number, p?: ResumePoint) => {
-    if (it && D.vis.has(it.id) && at > (found.get(it)?.at ?? 0)) found.set(it, { it, at, p });
-  };
-  for (const [url, p] of Object.entries(S.pos))
-    if (typeof p === "object" && p && !p.sid) add(filmOf(url, p), p.at || now, p);
-  for (const [id, mark] of Object.entries((S.sp ?? {}) as SeriesMarks))
-    add(seriesOf(id, mark?.ep?.url), mark?.at || now);
-  for (const id of S.fav) {
-    const c = D.byId.get(id);
-    if (c && typeOf(c) !== "live" && !found.has(c)) add(c, now - 30 * DAY);
-  }
-  return [...found.values()].sort((a, b) => b.at - a.at);
-}
+/** The films and series that the user watched or loves, the latest first. */
+export const watched = (): WatchedEntry[] => watchedOf(ours(), S.fav);
 
 /** What was watched lately for half a minute or more, and the recent channels: the latest first, each once. */
 export function lastWatched(most: number): { c: CatalogItem; at: number }[] {
   const found = new Map<CatalogItem, number>();
-  const add = (c: CatalogItem | undefined, at: number) => {
-    if (c && D.vis.has(c.id) && at >= (found.get(c) ?? 0)) found.set(c, at);
-  };
-  for (const [url, p] of Object.entries(S.pos)) {
-    if (typeof p !== "object" || !p?.at || !(p.t >= 30)) continue;
-    const series = seriesIn(p);
-    add(series ? seriesOf(series, url) : filmOf(url, p), p.at);
-  }
-  for (const c of recentLive()) add(c, opt("tvhT")[c.id] ?? 0);
+  for (const { c, at, p } of begun()) if (at && p.t >= 30 && !found.has(c)) found.set(c, at);
+  for (const c of recentLive()) found.set(c, opt("tvhT")[c.id] ?? 0);
   const list = [...found].map(([c, at]) => ({ c, at }));
   return list.sort((a, b) => b.at - a.at).slice(0, most);
 }
 
 /** Under which addresses these films were begun, and under which ids these series: maybe those of an older account. */
 export function begunAs(items: readonly CatalogItem[]): { urls: string[]; series: ItemId[] } {
-  // They may be of an older catalogue, which had another version in front.
-  const now = new Set(items.map(({ id }) => D.front.get(id) ?? D.byId.get(id)));
-  const among = (c?: CatalogItem) => !!c && now.has(c);
-  const urls: string[] = [];
-  const marks = Object.entries((S.sp ?? {}) as SeriesMarks);
-  const series = new Set(marks.flatMap(([id, mark]) => (among(seriesOf(id, mark?.ep?.url)) ? id : [])));
-  for (const [url, p] of Object.entries(S.pos)) {
-    if (typeof p !== "object" || !p) continue;
-    const id = seriesIn(p);
-    if (id ? !among(seriesOf(id, url)) : !among(filmOf(url, p))) continue;
-    if (id) series.add(id);
-    else urls.push(url);
-  }
-  return { urls, series: [...series] };
+  const all = begunOf(
+    ours(),
+    items.map((c) => c.id),
+  );
+  const series = new Set(all.flatMap(({ id }) => id ?? []));
+  return { urls: all.flatMap(({ id, url }) => (id ? [] : url)), series: [...series] };
 }
 
 // What providers tell of a title

@@ -1,10 +1,10 @@
+import { choice } from "../../common/home/rows";
 import { hiddenSet, ROWS, type RowId, resetRows, toggleRow } from "../../js/lib/homeplan";
 import { setOpts } from "../../js/store";
 import { C } from "../ctx";
 import { opt, setOpt } from "../data";
 import { mayDo } from "../profiles";
 import { type ChoiceItem, choose, confirm, toast } from "../ui";
-import { choice } from "./rows";
 
 type Pick = RowId | "evening" | "default" | "";
 

@@ -1,3 +1,4 @@
+import type { Spot } from "../../common/home/rows";
 import { type About, cached, find, tmdbWebArt } from "../../common/titles/synopsis";
 import { hear } from "../../js/changes";
 import { hold } from "../../js/lib/bag";
@@ -14,7 +15,6 @@ import { ensureShort, groupNamed, nameOf, nowOf, opt, titleOf, yearOf } from "..
 import { ambiance, titleLogo } from "../pages";
 import { lite } from "../theme";
 import { backdropSrc, infoOf, keyed, logoOf } from "../trailers";
-import type { Spot } from "./rows";
 import { silentTrailer } from "./trailer";
 
 /** The selection rests for so long before its picture comes, and before its channel plays, ms. */

@@ -1,3 +1,4 @@
+import type { Sight } from "../../common/home/rows";
 import { NO_SURPRISE, nextSurprise, surprise } from "../../common/titles/recs";
 import { tonight } from "../../js/lib/tonight";
 import { asIs } from "../../js/lib/translate";
@@ -8,7 +9,6 @@ import { C } from "../ctx";
 import { D, epgOf, favs, nameOf, nowOf, recentLive, titleOf, yearOf } from "../data";
 import { PAGES_SEARCH_PROG } from "../pages/programme";
 import { type ChoiceItem, choose, toast } from "../ui";
-import type { Sight } from "./rows";
 
 /* For those who don't know what to watch. */
 

@@ -1,11 +1,11 @@
+import { among } from "../../common/home/offer";
 import { isShared } from "../../common/people/account";
 import { epPlace } from "../../js/lib/fiche";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
-import { type ContinueEntry, D, nameOf, S } from "../data";
+import { type ContinueEntry, nameOf, S } from "../data";
 import { pickMany } from "../pick";
 import { forgetHist, forgetTitles } from "../sync";
 import { choose, toast } from "../ui";
-import { versionsOf } from "./offer";
 
 /* Taking things out of the home, on every device of the account. */
 
@@ -32,21 +32,15 @@ export const BEGUN: Kind<ContinueEntry> = {
   forget: (items) => forgetTitles(items.map(({ c }) => c)),
 };
 
-/** Tells whether an id is that of one of these channels, in whatever version. */
-function among(channels: readonly CatalogItem[]): (id: ItemId) => boolean {
-  const keys = new Set(channels.map(versionsOf));
-  return (id) => {
-    const c = D.byId.get(id);
-    return !!c && keys.has(versionsOf(c));
-  };
-}
+const isOf = (channels: readonly CatalogItem[]): ((id: ItemId) => boolean) =>
+  among(channels.map((c) => c.id));
 
 export const WATCHED: Kind<CatalogItem> = {
   title: "Regardées récemment",
   about: () => `La chaîne quitte les récentes${isShared() ? " (aussi sur vos autres appareils)" : ""}`,
   nameOf,
-  forget: (items) => forgetHist((S.tvh ?? []).filter(among(items))),
-  stay: (items) => S.fav.some(among(items)) && "Vos chaînes favorites restent à l'accueil",
+  forget: (items) => forgetHist((S.tvh ?? []).filter(isOf(items))),
+  stay: (items) => S.fav.some(isOf(items)) && "Vos chaînes favorites restent à l'accueil",
 };
 
 function remove<T>(kind: Kind<T>, items: readonly T[]): void {

@@ -1,3 +1,5 @@
+import { catalogue } from "../../common/catalogue";
+import type { Sight } from "../../common/home/rows";
 import { isLive } from "../../js/lib/itemrules";
 import { HOUR } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
@@ -7,8 +9,6 @@ import { D, getPos, opt, setOpt, titleOf } from "../data";
 import { Menu, whenIdle } from "../ui";
 import { customize, leaveKids } from "./choices";
 import { surpriseMe, tonightsThree } from "./ideas";
-import { find } from "./offer";
-import type { Sight } from "./rows";
 
 /** Each title of the rotation stays for so long, ms. */
 const TURN = 7000;
@@ -26,7 +26,7 @@ function elsewhere(): CatalogItem | undefined {
   const { id, at, done } = opt("lastFrom") ?? { id: "", at: 0 };
   // It was watched here since, or forgotten.
   const past = opt("tvhT")[id] !== at;
-  return done || past || Date.now() - at > HOURS ? undefined : find(id);
+  return done || past || Date.now() - at > HOURS ? undefined : catalogue.shown(id);
 }
 
 function takeOver(): void {

@@ -1,5 +1,6 @@
 import { playerOptions, zapAhead } from "../../common/playing/hostplayer";
 import { tell } from "../../js/changes";
+import { episodeAfter, type WayOn, wayOn } from "../../js/lib/episodes";
 import { epPlace, ownTitle } from "../../js/lib/fiche";
 import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
@@ -232,11 +233,17 @@ function playOther(c: CatalogItem, pos: number, dur: number): void {
   }));
 }
 
+const episodesOf = ({ seasons }: SeriesInfo): Episode[] => seasons.flatMap(({ eps }) => eps);
+
+function placeIn({ seasons }: SeriesInfo, e: Episode): [si: number, ei: number] {
+  const si = seasons.findIndex(({ eps }) => eps.includes(e));
+  return [si, seasons[si]!.eps.indexOf(e)];
+}
+
 /** The places of the episode after this one: in its season, else the first of the next, but for the extras. */
 export function following(info: SeriesInfo, si: number, ei: number): [si: number, ei: number] | undefined {
-  if (info.seasons[si]?.eps[ei + 1]) return [si, ei + 1];
-  const next = info.seasons[si + 1];
-  return next?.n && next.eps.length ? [si + 1, 0] : undefined;
+  const next = episodeAfter(episodesOf(info), info.seasons[si]!.eps[ei]!);
+  return next && placeIn(info, next);
 }
 
 const marks = (): SeriesMarks => (S.sp ??= {}) as SeriesMarks;
@@ -298,36 +305,19 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
   }));
 }
 
-/** Where a series goes on: season, episode and seconds. */
-export function resumeAt(info: SeriesInfo, mark?: SeriesProgress): [si: number, ei: number, pos: number] {
-  const { seasons } = info;
-  if (!mark) return [0, 0, 0];
-  const { ep } = mark;
-  const place = epPlace(ep);
-  const byId = (e: Episode) => String(e.id) === String(ep.id);
-  // A file that the provider replaced has another id, in the same place.
-  const byPlace = (e: Episode) => !!place && epPlace(e) === place;
-  const same = seasons.some(({ eps }) => eps.some(byId)) ? byId : byPlace;
-  const si = seasons.findIndex(({ eps }) => eps.some(same));
-  if (si < 0) {
-    // It is gone: its season begins anew. Its position says nothing of another episode.
-    const season = seasons.findIndex(({ n }) => n === ep.s);
-    return [Math.max(0, season), 0, 0];
-  }
-  const ei = seasons[si]!.eps.findIndex(same);
-  const found = seasons[si]!.eps[ei]!;
+/** Where a series goes on; nothing when it has no episode. */
+export function goesOn(info: SeriesInfo, mark?: SeriesProgress): WayOn | undefined {
+  const all = episodesOf(info);
   // Other devices may send the episode alone.
-  if (!place) {
-    ep.s = found.s;
-    ep.n = found.n;
-    ep.title ||= found.title;
-  }
-  const at = getPos(ep.url);
-  if (at?.d && at.t / at.d > 0.94) {
-    const next = following(info, si, ei);
-    return next ? [...next, 0] : [si, ei, 0];
-  }
-  return [si, ei, at?.t ?? 0];
+  const same = mark && !epPlace(mark.ep) && all.find(({ id }) => String(id) === String(mark.ep.id));
+  if (same) Object.assign(mark.ep, { s: same.s, n: same.n, title: mark.ep.title || same.title });
+  return wayOn(all, mark?.ep, getPos(mark?.ep.url ?? ""), 0.94);
+}
+
+/** The same as season, episode and seconds. */
+export function resumeAt(info: SeriesInfo, mark?: SeriesProgress): [si: number, ei: number, pos: number] {
+  const way = goesOn(info, mark);
+  return way ? [...placeIn(info, way.e), way.t] : [0, 0, 0];
 }
 
 /** The series whose episodes are awaited. Back, or whatever starts meanwhile, is what the viewer wants instead. */

@@ -3,7 +3,6 @@ import { midnight } from "../../js/lib/guidegrid";
 import { isLive } from "../../js/lib/itemrules";
 import { shortDayName } from "../../js/lib/locale";
 import { finish } from "../../js/lib/steps";
-import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { ofGenre } from "../../js/lib/vodgenre";
 import { inTurns } from "../../js/slices";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -11,7 +10,7 @@ import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";
 import { bar, behind, hm, liveCard, logo, pct, posterCard, progImg } from "../cards";
 import { C } from "../ctx";
-import { D, imgSrc, nameOf, opt, S, shownItems, titleOf } from "../data";
+import { D, imgSrc, nameOf, opt, S, shownItems } from "../data";
 import { long, ok } from "../press";
 import { type RowSpec, working } from "../ui";
 
@@ -160,12 +159,6 @@ export function placeOf(
   const found = now.findIndex((c) => c.id === keep);
   const alone = before[i]?.id === keep && Math.abs(before.length - now.length) < 2;
   return found < 0 && alone ? Math.min(i, now.length - 1) : found;
-}
-
-/** A title as a sentence names it: "Parce que vous avez regardé « Dune »". */
-export function becT(c: CatalogItem): string {
-  const title = titleOf(c);
-  return cleanTitle(titleInfo(title).title) || title;
 }
 
 /** When a programme is on: "21:05", or with its day when that isn't today. */

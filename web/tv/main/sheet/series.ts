@@ -8,7 +8,7 @@ import { filled, picture } from "../../cards";
 import { C } from "../../ctx";
 import { imgSrc, progress, seriesInfo, titleOf, yearOf } from "../../data";
 import { $, isTop, Menu, toast, VList, whenIdle } from "../../ui";
-import { progressOf, resumeAt } from "../play";
+import { goesOn, progressOf, resumeAt } from "../play";
 import { startOf } from "./film";
 import { type Button, Sheet } from "./frame";
 
@@ -96,13 +96,11 @@ class SeriesSheet extends Sheet {
   private next(): Button {
     const { c, info } = this;
     const mark = progressOf(c);
-    const on = info?.seasons.length ? resumeAt(info, mark) : undefined;
-    const ep = on ? info!.seasons[on[0]]!.eps[on[1]] : mark?.ep;
-    const where = epPlace(ep);
-    const other = mark && progress(mark.ep.url) > 0.94 && String(ep?.id) !== String(mark.ep.id);
+    const way = info && goesOn(info, mark);
+    const where = epPlace(way?.e ?? mark?.ep);
     const l = !mark
       ? `Lecture ${where || "S1 · E1"}`
-      : other
+      : way?.how === "next"
         ? `Épisode suivant · ${where}`
         : `Reprendre ${where}`;
     return {
