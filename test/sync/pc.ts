@@ -1,15 +1,18 @@
+import { written } from "../../web/common/account/exchange/records";
+import { finish } from "../../web/js/lib/steps";
 import { docText, lacks, readDoc } from "../../web/js/lib/syncdoc";
 import { after, clock, isHidden } from "../../web/js/lib/synchide";
 import {
+  edited,
   held,
   type LastChannel,
+  local,
   localizeDoc,
   type PcRecords,
   type PcView,
   part,
   stamp,
-  take,
-  written,
+  taking,
   wrote,
 } from "../../web/js/sync/records";
 import type { CatalogItem, ItemType } from "../../web/js/types/catalog";
@@ -255,14 +258,8 @@ export class Pc implements Face {
     this.stamp(now);
     for (const id in accepted?.data) {
       const read = localizeDoc(part(accepted!, id), this.view().idx);
-      const taken = take(
-        this.S,
-        this.last,
-        read,
-        this.view(),
-        { histMax: 60, applyGren: this.applyGren },
-        truth,
-      );
+      const how = { histMax: 60, applyGren: this.applyGren };
+      const taken = finish(taking(this.S, this.last, read, this.view(), how, truth))();
       this.last = taken.last;
       for (const mark of taken.restore) this.shelf.discard(mark.slice(2), false);
       this.applyGren();
@@ -271,8 +268,8 @@ export class Pc implements Face {
     }
     let mine: Profiles = accepted ?? { profiles: [], data: {} };
     for (const id of held(this.S)) {
-      const file = accepted && localizeDoc(part(accepted, id), this.view().idx);
-      mine = written(this.S, this.last, this.view(), mine, file, truth, id);
+      const known = { ...local(this.S, this.last, this.view(), [id]), edited: edited(this.S) };
+      mine = finish(written({ ...known, idx: this.view().idx }, mine, truth));
     }
     if (accepted && !lacks(accepted, mine)) return;
     return docText({ v: 1, at: truth, app: "vyn-tv", ...mine }, truth);

@@ -1,8 +1,10 @@
+import { written } from "../../web/common/account/exchange/records";
+import { finish } from "../../web/js/lib/steps";
 import { docText, lacks, readDoc } from "../../web/js/lib/syncdoc";
 import { after, clock } from "../../web/js/lib/synchide";
 import type { CatalogItem, ItemType } from "../../web/js/types/catalog";
 import { DEF_PROFILE } from "../../web/tv/gconv";
-import { stamp, type TvRecords, type TvView, take, written, wrote } from "../../web/tv/sync/records";
+import { known, stamp, type TvRecords, type TvView, taking, wrote } from "../../web/tv/sync/records";
 import { type Face, Shelf } from "./device";
 import type { Dice, Provider } from "./world";
 
@@ -145,10 +147,11 @@ export class Tv implements Face {
     this.seen = accepted?.at ?? this.seen;
     const now = clock(time, this.seen);
     this.stamp(now);
-    this.st = take(this.st, accepted, this.view(), truth).st;
-    const doc = written(this.st, accepted, this.view(), truth);
+    if (accepted) this.st = finish(taking(this.st, accepted, this.view(), truth)).st;
+    const mine = known(this.st, accepted?.profiles ?? [], this.view());
+    const doc = finish(written(mine, accepted, truth));
     if (accepted && !lacks(accepted, doc)) return;
-    return docText(doc, truth);
+    return docText({ v: 1, at: truth, app: "vyn-tv", ...doc }, truth);
   }
 
   blind(key: string, shown: Record<string, string>): boolean {

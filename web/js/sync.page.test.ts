@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
+import { instead } from "../common/account/exchange";
 import { readAway } from "../common/account/syncdoc.client";
 import { hearTime } from "../common/account/truetime";
 import { hold, memory } from "../common/sources/deleted";
@@ -30,7 +31,7 @@ import {
   trySource,
 } from "./store";
 import { start } from "./sync";
-import { touch } from "./sync/engine";
+import { touch } from "./sync/way";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
 import { $, sleep } from "./util";
 
@@ -212,7 +213,9 @@ test("whoever writes to a shared folder opens no child's profile that a code pro
     reset({ ch: [one, two], pin });
     S.profiles = [...S.profiles, { ...zoe, kids: true, kidsAt: 5 }];
     await sync(folder);
-    folder.change({}, { profiles: [folder.doc.profiles[0]!, { ...zoe, kidsAt: 6 }] });
+    // What belongs to an account is none of a folder's business.
+    const shared = {} as NonNullable<SyncDoc["shared"]>;
+    folder.change({}, { profiles: [folder.doc.profiles[0]!, { ...zoe, kidsAt: 6 }], shared });
     const { writes } = folder;
     await sync(folder);
     await sync(folder);
@@ -321,7 +324,7 @@ test("what others write while a new source is being loaded is kept", async () =>
 test("no run begins while somebody replaces the document", async () => {
   await sync(account);
   let run: ReturnType<typeof sync> | undefined;
-  await ctx.Sync.instead("gdrive", async () => {
+  await instead("gdrive", async () => {
     S.hidK = ["U|http://tv/1"];
     run = sync(account);
     await sleep(100);

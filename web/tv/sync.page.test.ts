@@ -376,7 +376,7 @@ test("a version of before comes back on every television, and stays", async () =
     await syncNow();
     expect([name, S.fav, S.tvHid?.live]).toEqual([name, [fav], []]);
   }
-  google.refuses = 1;
+  google.refuses = 2;
   expect(await restoreSnapshot(day!.at)).toBe(false);
   expect(await restoreSnapshot("d:unknown")).toBe(false);
   vi.useRealTimers();

@@ -1,11 +1,9 @@
-import { trueNow } from "../../common/account/truetime";
+import { codeAt, goBack } from "../../common/account/exchange";
 import { locale, longDay } from "../lib/locale";
-import { redate } from "../lib/redate";
 import { listSnaps, snapText } from "../lib/snaps";
-import { docText, readDoc } from "../lib/syncdoc";
 import { accountTag } from "../lib/syncshared";
 import { mayReturn } from "../profiles";
-import { gestureAt, idbGet } from "../store";
+import { idbGet } from "../store";
 import type { MenuItem } from "../types/ctx";
 import { whileHere } from "../ui";
 import { timeFr } from "../util";
@@ -22,9 +20,6 @@ interface Version {
 
 const date = (at: number): string => longDay(new Date(at));
 
-/** No document is shorter. */
-const SHORT = 20;
-
 /** Makes an earlier version the account's present one, for all its devices. */
 async function restore({ at, text }: Version): Promise<void> {
   const sure = await shell.ask({
@@ -35,18 +30,7 @@ async function restore({ at, text }: Version): Promise<void> {
   });
   if (!sure) return;
   try {
-    const old = await text();
-    if (!old || old.length < SHORT) throw new Error("copie vide");
-    const copy = readDoc(old).accepted;
-    if (!copy) throw new Error("copie illisible");
-    // A run would write its own document over this one.
-    await shell.Sync.instead("gdrive", async () => {
-      const there = place();
-      const present = readDoc(await there.read()).accepted;
-      if (!(await there.write(docText(redate(copy, present, gestureAt(), trueNow()), trueNow()))))
-        throw new Error("écriture refusée");
-      shell.Sync.forgetLocalMarks();
-    });
+    await goBack(place(), await text(), () => shell.Sync.forgetLocalMarks());
     if (await run(true)) shell.toast(`Version du ${date(at)} rétablie`, "ok");
   } catch (e) {
     shell.toast(`Impossible : ${(e as Error).message}`, "err");
@@ -62,10 +46,7 @@ const entry = (version: Version, label: string, icon: string): MenuItem => ({
 /** Whoever has erased this device must still know the code of the account, which may not have come back yet. */
 async function mayGoBack(): Promise<boolean> {
   try {
-    return await mayReturn(
-      "versions",
-      async () => readDoc(await place().read()).doc.shared?.par?.[0]?.pin ?? "",
-    );
+    return await mayReturn("versions", () => codeAt(place()));
   } catch (e) {
     shell.toast(`Impossible : ${(e as Error).message}`, "err");
     return false;

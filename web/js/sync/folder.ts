@@ -1,3 +1,4 @@
+import { dateNow, dateSoon, forgetPlaces, isTelling, whenFree } from "../../common/account/exchange";
 import { lostSince, noteExchange } from "../../common/account/synclost";
 import { askTime, isTimeKnown } from "../../common/account/truetime";
 import { hear, tell } from "../changes";
@@ -5,18 +6,8 @@ import { MINUTE } from "../lib/units";
 import { opt, SHARED_OPTS } from "../store";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
-import { debounce } from "../util";
-import {
-  forgetPlaces,
-  hasAccount,
-  hasShared,
-  isTelling,
-  stampNow,
-  stampSoon,
-  syncWith,
-  touch,
-  whenFree,
-} from "./engine";
+import { shelf } from "./shelf";
+import { syncWith, touch } from "./way";
 
 /* When this device talks to the others: by the clock, after a gesture, and as the user comes and goes. */
 
@@ -85,11 +76,9 @@ function tellOthers(): void {
 }
 
 let pending: ReturnType<typeof setTimeout> | undefined;
-// Who never shared anything needs no dates, and no index of his catalogue.
-const date = debounce(() => void ((folder() || hasAccount() || hasShared()) && stampSoon()), 500);
 
 export function soon(ms = 4000): void {
-  date();
+  dateSoon();
   clearTimeout(pending);
   pending = setTimeout(() => {
     void run();
@@ -97,11 +86,14 @@ export function soon(ms = 4000): void {
   }, ms);
 }
 
+/** For who leaves: at the next start, what he did would have another date. There is no time to make an index. */
+const leave = (): unknown => shelf.isReady() && dateNow();
+
 export function start(): void {
   const timers = [setInterval(run, MINUTE), setTimeout(run, 6000)];
   for (const e of ["keydown", "pointerdown", "wheel", "touchmove"])
     addEventListener(e, touch, { capture: true, passive: true });
-  hear("catalogue", () => isTelling() || date());
+  hear("catalogue", () => isTelling() || dateSoon());
   hear("fav", () => isTelling() || soon(2500));
   // Those who change what belongs to the whole account don't know of it.
   hear(["sources", "profile"], () => isTelling() || soon());
@@ -112,10 +104,10 @@ export function start(): void {
     // What is known is of the folder before.
     if (k === "syncDir") end("", 0);
   });
-  addEventListener("pagehide", stampNow);
+  addEventListener("pagehide", leave);
   document.addEventListener("visibilitychange", () => {
     if (!document.hidden) return void setTimeout(run, 1500);
-    stampNow();
+    leave();
     void run();
   });
   hear("retired", () => {

@@ -1,10 +1,22 @@
 import { expect, test } from "vitest";
+import { written as writing } from "../../common/account/exchange/records";
 import { childFirst, dropGone, familyOf, goneProfiles } from "../lib/profile";
+import { finish } from "../lib/steps";
 import { hiddenKeys } from "../lib/synchide";
 import { keyIndex } from "../lib/synckeys";
 import type { CatalogItem } from "../types/catalog";
 import type { ProfileData, Profiles } from "../types/sync";
-import { local, type PcRecords, type PcView, revive, stamp, take, written, wrote } from "./records";
+import {
+  edited,
+  type LastChannel,
+  local,
+  type PcRecords,
+  type PcView,
+  revive,
+  stamp,
+  taking,
+  wrote,
+} from "./records";
 
 const NOW = Date.UTC(2026, 5);
 const none = { lastId: null, lastAt: 0 };
@@ -42,6 +54,9 @@ const file = (d: ProfileData, name = "Léa"): Profiles => ({
   data: { p0: d },
 });
 const options = { histMax: 40, applyGren: () => {} };
+const take = (...from: Parameters<typeof taking>) => finish(taking(...from))();
+const written = (S: PcRecords, last: LastChannel, read: Profiles) =>
+  finish(writing({ ...local(S, last, view), edited: edited(S), idx }, read, NOW));
 const hidden = (S: PcRecords) => hiddenKeys(S.hidAt, S.shwAt);
 
 test("categories that are shown as one go between devices under the provider's names", () => {
@@ -120,19 +135,19 @@ test("a device keeps what it refuses, and the others' records all the same", () 
     ["u"],
     none,
   ]);
-  expect(written(S, last, view, null, remote, NOW).data["p0"]!.fav).toEqual(["x1", "x2"]);
+  expect(written(S, last, remote).data["p0"]!.fav).toEqual(["x1", "x2"]);
 });
 
 test("a profile's name reaches the account when it is changed here, and only then", () => {
   const S = pc();
   const remote = { ...file({}, "Lea"), v: 1 as const, at: 1, app: "" };
-  const names = () => written(S, none, view, remote, remote, NOW).profiles.map((p) => p.name);
+  const names = () => written(S, none, remote).profiles.map((p) => p.name);
   stamp(S, none, view, NOW);
   take(S, none, remote, view, options, NOW);
   expect([S.profiles[0]!.name, names()]).toEqual(["Léa", ["Lea"]]);
   S.profiles = [{ ...S.profiles[0]!, name: "Léana" }];
   expect(names()).toEqual(["Léana"]);
-  wrote(S, written(S, none, view, remote, remote, NOW).profiles);
+  wrote(S, written(S, none, remote).profiles);
   expect(names()).toEqual(["Lea"]);
 });
 
@@ -146,7 +161,7 @@ test("a removed profile is gone everywhere but for who uses it, until a backup b
     for (const S of [...devices, ...devices]) {
       stamp(S, none, view, NOW);
       take(S, none, held, view, options, NOW);
-      held = written(S, none, view, held, held, NOW);
+      held = written(S, none, held);
     }
   };
   const listed = () => devices.map((S) => S.profiles.map((p) => p.id).join());

@@ -1,52 +1,37 @@
+import {
+  cited,
+  dateNames,
+  dating,
+  noteHidden,
+  noteLists,
+  points,
+  type Shelf,
+  type Sight,
+} from "../../common/account/exchange/records";
+import type { Standing } from "../../common/account/exchange/run";
 import { alike, bare, same, sameSet } from "../lib/bag";
-import { dropGone, goneProfiles, profilesBack } from "../lib/profile";
+import { dropGone, profilesBack } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { profileBack, valued } from "../lib/syncback";
 import {
   applyLists,
   applyRen,
   dateOf,
-  FOUND,
   flagLists,
   flagRen,
-  foundLists,
   gKey,
   type HideMarks,
   hiddenKeys,
   isHidden,
   legacyHg,
   parseG,
-  reconcile,
-  reconcileLists,
-  reconcileRen,
-  regainLists,
-  regainRen,
   unflag,
 } from "../lib/synchide";
-import {
-  delocalize,
-  type KeyIndex,
-  keysOf,
-  localize,
-  presentId,
-  presentNames,
-  settle,
-  withKeys,
-} from "../lib/synckeys";
-import {
-  ALL,
-  adds,
-  entryText,
-  isForgotten,
-  isTitle,
-  layProfiles,
-  mergeAll,
-  mergeNames,
-} from "../lib/syncmerge";
-import { isNew, type Memo } from "../lib/whennew";
-import type { FavList, ItemId } from "../types/catalog";
-import type { HistoryEntry, ResumePoint } from "../types/playback";
-import type { FeatureState, ListItems, ParkedProfile, Profile, ProfileRecords } from "../types/state";
+import { type KeyIndex, keysOf, localize, presentId, settle, withKeys } from "../lib/synckeys";
+import { ALL, adds, entryText, isForgotten, isTitle, mergeAll, mergeNames } from "../lib/syncmerge";
+import type { ItemId } from "../types/catalog";
+import type { HistoryEntry } from "../types/playback";
+import type { FeatureState, ParkedProfile, Profile, ProfileRecords } from "../types/state";
 import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
 
 /** How many recent channels a PC or phone tells the others. */
@@ -72,11 +57,7 @@ export interface LastChannel {
   lastAt: number;
 }
 
-export interface PcView {
-  /** Another value whenever the catalogue or the trash has changed. */
-  rev: unknown;
-  /** The catalogue's index, with the `ks` of the records remembered. */
-  idx: KeyIndex;
+export interface PcView extends Shelf {
   /** Marks of what the trash hides. */
   trash: ReadonlySet<string>;
   /** Whether catalogue or trash have what a mark names; categories by the provider's name. */
@@ -88,14 +69,6 @@ export interface PcView {
 
 /** Kinds of records that this device keeps as they are. */
 export type Refused = Partial<Record<"fav" | "pos" | "hist" | "ren", boolean>>;
-
-const point = (p: ResumePoint | number): ResumePoint => (typeof p === "number" ? { t: p, d: 0, at: 0 } : p);
-
-function points(r: ParkedProfile): Record<string, ResumePoint> {
-  const pos = bare<ResumePoint>();
-  for (const [url, p] of Object.entries(r.pos ?? {})) if (p != null) pos[url] = point(p);
-  return pos;
-}
 
 /** The records of every profile, the active one last. */
 function* records(S: PcRecords): Generator<[id: string, r: ParkedProfile]> {
@@ -115,139 +88,81 @@ function marksOf(S: PcRecords, type: string, name: string, view: PcView): string
 }
 
 /** Brings the items of a profile's records to their present ids. */
-function refresh(_S: PcRecords, r: ParkedProfile, { idx }: PcView): void {
+function refresh(r: ParkedProfile, idx: KeyIndex): void {
   const { fav, favAt, favDel, histDel, lists, hist } = r;
-  const d = settle({ fav, favAt, favDel, histDel, lists, hist, pos: points(r) } as ProfileData, idx);
+  const d = settle({ fav, favAt, favDel, histDel, lists, hist, pos: points(r.pos) } as ProfileData, idx);
   for (const [k, v] of Object.entries(d)) if (v !== undefined) Object.assign(r, { [k]: v });
 }
 
-function stampHidden(S: PcRecords, r: ParkedProfile, view: PcView, now: number): void {
+function hiddenHere(S: PcRecords, r: ParkedProfile, view: PcView): Set<string> {
   const hidden = new Set((r.hidK ?? []).map((key) => `C|${key}`));
   for (const key of r.hg ?? []) {
     const g = parseG(`G|${key}`);
     if (g) for (const mark of marksOf(S, g.t, g.name, view)) hidden.add(mark);
   }
-  const active = r === S;
-  if (active) for (const key of view.trash) hidden.add(key);
-  const known = (key: string) => {
+  if (r === S) for (const key of view.trash) hidden.add(key);
+  return hidden;
+}
+
+/** A profile's records as they are to be dated. */
+const sight = (S: PcRecords, r: ParkedProfile, view: PcView, now = 0): Sight => ({
+  ...{ rev: view.rev, idx: view.idx, now },
+  settle: () => refresh(r, view.idx),
+  hidden: () => hiddenHere(S, r, view),
+  known(key) {
     // The trash belongs to the device: what lies in it says nothing of the other profiles.
-    if (!view.known(key) || (!active && view.trash.has(key))) return false;
+    if (!view.known(key) || (r !== S && view.trash.has(key))) return false;
     const g = parseG(key);
     // A category that is shown with others can't be hidden here alone.
     return (
       !g || marksOf(S, g.t, shownName(S, g.name), view).every((mark) => isHidden(mark, r.hidAt, r.shwAt))
     );
-  };
-  Object.assign(r, reconcile(hidden, known, r.hidAt, r.shwAt, r.hidAt || r.shwAt ? now : FOUND));
-}
-
-function stampLists(_S: PcRecords, r: ParkedProfile, { idx }: PcView, now: number): void {
-  r.lists = regainLists(r.lists ?? [], idx, r.li);
-  const { lm, li } =
-    r.lm || r.li ? reconcileLists(r.lists, idx, r.lm, r.li, now) : foundLists(r.lists, idx, now);
-  Object.assign(r, { lm, li: flagLists(li, idx) });
-  if (r.lists.some((l) => l.moved)) r.lists = r.lists.map(({ moved, ...l }) => l);
-}
+  },
+  from: [r === S, S.grenK, r.hidK, r.hidK?.length, r.hg, r.hg?.length],
+});
 
 /**
- * A piece of the stamping. It is done when there is something new: a profile has tens of thousands of marks. `on` gives
- * all that it depends on, and `done` what that was the last time.
+ * Dates what was done on this device since the last time, with a stop after each piece; the rest is asked anew then.
+ * To be done after a gesture, after the catalogue changed and before waiting for the account, so that everything has its
+ * own date and not that of the answer; and again right before `take`. Answers the last channel under its present id.
  */
-interface Piece {
-  done: Memo;
-  on(S: PcRecords, id: string, r: ParkedProfile, view: PcView): unknown[];
-  work(S: PcRecords, r: ParkedProfile, view: PcView, now: number): void;
-}
-
-const IDS: Piece = { done: new WeakMap(), work: refresh, on: (_S, id, _r, { rev }) => [rev, id] };
-const HIDDEN: Piece = {
-  done: new WeakMap(),
-  work: stampHidden,
-  on: ({ grenK }, id, { hidK, hg, hidAt, shwAt }, { rev }) => [
-    rev,
-    id,
-    grenK,
-    hidK,
-    hidK?.length,
-    hg,
-    hg?.length,
-    hidAt,
-    shwAt,
-  ],
-};
-const LISTS: Piece = {
-  done: new WeakMap(),
-  work: stampLists,
-  on: (_S, _id, { lm, li, lists = [] }, { rev }) => [
-    rev,
-    lm,
-    li,
-    ...lists.flatMap((l) => [l.id, l.name, l.ids, l.ids?.length]),
-  ],
-};
-
-/** Notes that a piece has nothing to find as the records are now. */
-const pass = ({ done, on }: Piece, S: PcRecords, id: string, r: ParkedProfile, view: PcView): unknown =>
-  done.set(r, on(S, id, r, view));
-
-/**
- * The long part of a stamping, with a stop after each piece. Each is whole by itself: what is done in between is found
- * by the next stamping. `view` and `now` are asked anew for each.
- */
-export function* stamping(S: PcRecords, view: () => PcView, now: () => number): Generator<void, void> {
-  for (const [id, r] of records(S)) {
-    for (const piece of [IDS, HIDDEN, LISTS]) {
-      if (isNew(piece.done, r, piece.on(S, id, r, view()))) {
-        piece.work(S, r, view(), now());
-        pass(piece, S, id, r, view());
-      }
-      yield;
-    }
-  }
-}
-
-/**
- * Dates what was done on this device since the last time. To be called after a gesture, after the catalogue changed and
- * before waiting for the account, so that everything has its own date and not that of the answer; and again right
- * before `take`. Where there may be much to do, `stamping` comes first.
- */
-export function stamp(S: PcRecords, last: LastChannel, view: PcView, now = Date.now()): LastChannel {
-  const { idx } = view;
-  const [here, at] = [() => view, () => now];
-  finish(stamping(S, here, at));
-  S.ren = regainRen(presentNames(S.ren, idx), idx, S.renAt);
-  S.renAt = flagRen(reconcileRen(S.ren, idx, S.renAt, S.renAt ? now : FOUND), idx);
+export function* stamping(
+  S: PcRecords,
+  last: () => LastChannel,
+  view: () => PcView,
+  now: () => number,
+): Generator<void, LastChannel> {
+  for (const [, r] of records(S)) yield* dating(r, () => sight(S, r, view(), now()));
+  const { idx } = view();
+  const { ren, renK } = dateNames(S.ren, S.renAt, idx, now());
+  Object.assign(S, { ren, renAt: renK });
   const agreed = bare(S.profK);
   for (const p of S.profiles) agreed[p.id] ??= entryText(p);
   if (!alike(agreed, S.profK)) S.profK = agreed;
-  const present = { ...last, lastId: last.lastId && presentId(last.lastId, idx) };
-  remember(S, present, view);
+  const { lastId, lastAt } = last();
+  const present = { lastId: lastId && presentId(lastId, idx), lastAt };
+  remember(S, present, view());
   return present;
 }
 
+/** The same at once. */
+export const stamp = (S: PcRecords, last: LastChannel, view: PcView, now = Date.now()): LastChannel => {
+  const [then, here, at] = [() => last, () => view, () => now];
+  return finish(stamping(S, then, here, at));
+};
+
 /** Keeps the keys of all that the records cite: the catalogue may lose the items. */
 function remember(S: PcRecords, last: LastChannel, { idx }: PcView): void {
-  const cited = new Set([last.lastId ?? "", ...Object.keys(S.ren)]);
-  const add = (id?: ItemId | null) => id && cited.add(id);
+  const ids = new Set([last.lastId ?? "", ...Object.keys(S.ren)]);
   for (const [, r] of records(S)) {
-    add(r.lastId);
-    r.fav?.forEach(add);
-    for (const marks of [r.favAt, r.favDel, r.histDel]) for (const id in marks) add(id);
-    for (const list of r.lists ?? []) list.ids.forEach(add);
-    for (const h of r.hist ?? []) add(h.id);
-    for (const url in r.pos) add(point(r.pos[url]!)?.m?.id);
+    ids.add(r.lastId ?? "");
+    for (const id of cited(r as ProfileData)) ids.add(id);
   }
-  const ks = keysOf(cited, idx);
+  const ks = keysOf(ids, idx);
   if (!alike(ks, S.ks)) S.ks = ks;
 }
 
-/** What stands in the records, by the change to tell when it is different. Nobody sees the last two. */
-export type Standing = Record<
-  "profile" | "catalogue" | "fav" | "history" | "parked" | "marks",
-  readonly unknown[]
->;
-
-/** Large maps stand for themselves, since they are replaced and never changed; the others are compared as text. */
+/** What stands in the records, by the change to tell when it is different. */
 export function standing(S: PcRecords, last: LastChannel): Standing {
   const text = JSON.stringify;
   const marks: unknown[] = [S.renAt, text(S.profGone)];
@@ -256,27 +171,16 @@ export function standing(S: PcRecords, last: LastChannel): Standing {
     marks.push(id, r.hidAt, r.shwAt, r.lm, r.li, text([r.favAt, r.favDel, r.favOrd, r.posDel, r.histDel]));
     if (r !== S) parked.push(r.hidK, text([id, r.fav, r.lists, r.pos, r.hist, r.hg, r.lastId, r.lastAt]));
   }
+  const fav = [text([S.fav, S.lists])];
   return {
     profile: [text(S.profiles.map(entryOf))],
     catalogue: [S.hidK, text([S.hg, S.ren]), S.grenK],
-    fav: [text([S.fav, S.lists])],
+    ...{ fav, lists: fav },
     history: [text([S.pos, S.hist, last])],
     parked,
     marks,
   };
 }
-
-/** What differs between two moments. */
-export const differing = (a: Standing | undefined, b: Standing): (keyof Standing)[] =>
-  (Object.keys(b) as (keyof Standing)[]).filter((k) => !a || b[k].some((v, i) => v !== a[k][i]));
-
-/** The marks that a stamping may change, each another object when it did. */
-export const allMarks = (S: PcRecords): unknown[] => [
-  S.renAt,
-  S.ks,
-  S.profK,
-  ...[...records(S)].flatMap(([, r]) => [r.hidAt, r.shwAt, r.lm, r.li]),
-];
 
 /** Dates what a backup has brought back, once it stands in the place of `before`. */
 export function revive(S: PcRecords, before: PcRecords, now: number): void {
@@ -288,7 +192,7 @@ export function revive(S: PcRecords, before: PcRecords, now: number): void {
     if (!was) continue;
     // A file from before the account has no marks. What hides nothing may be of a device that hides elsewhere.
     const hidAt = r.hidAt ?? (r.hg?.length || r.hidK?.length ? {} : undefined);
-    const d = { ...r, pos: points(r), ...(hidAt && { hidAt }) };
+    const d = { ...r, pos: points(r.pos), ...(hidAt && { hidAt }) };
     Object.assign(r, profileBack(d, { ...was, pos: {} }, now));
   }
   S.renAt = valued(S.renAt, before.renAt, now);
@@ -311,28 +215,18 @@ export function local(S: PcRecords, last: LastChannel, view: PcView, only?: read
       const n = item?.n || h.n;
       return item && !item.live ? [] : [{ id: h.id, at: h.at || 0, ...(n && { n }), ...(h.k && { k: h.k }) }];
     });
-    data[id] = withKeys<ProfileData>(
-      {
-        fav: r.fav ?? [],
-        lists: r.lists ?? [],
-        pos: points(r),
-        favAt: r.favAt ?? {},
-        favDel: r.favDel ?? {},
-        ...(r.favOrd && { favOrd: r.favOrd }),
-        posDel: r.posDel ?? {},
-        hist: hist.slice(0, HIST_SYNC),
-        histDel: r.histDel ?? {},
-        hg: r.hidAt ? legacyHg(r.hidAt, r.shwAt) : (r.hg ?? []),
-        hidAt: r.hidAt ?? {},
-        shwAt: r.shwAt ?? {},
-        renK: unflag(S.renAt),
-        grenK: unflag(S.grenK),
-        lm: r.lm ?? {},
-        li: unflag(r.li),
-        last: lastId ? { id: lastId, at: lastAt || 0 } : null,
-      },
-      view.idx,
-    );
+    const d: ProfileData = {
+      ...{ fav: r.fav ?? [], favAt: r.favAt ?? {}, favDel: r.favDel ?? {} },
+      ...(r.favOrd && { favOrd: r.favOrd }),
+      ...{ lists: r.lists ?? [], lm: r.lm ?? {}, li: unflag(r.li) },
+      ...{ pos: points(r.pos), posDel: r.posDel ?? {} },
+      ...{ hist: hist.slice(0, HIST_SYNC), histDel: r.histDel ?? {} },
+      ...{ hidAt: r.hidAt ?? {}, shwAt: r.shwAt ?? {} },
+      hg: r.hidAt ? legacyHg(r.hidAt, r.shwAt) : (r.hg ?? []),
+      ...{ renK: unflag(S.renAt), grenK: unflag(S.grenK) },
+      last: lastId ? { id: lastId, at: lastAt || 0 } : null,
+    };
+    data[id] = withKeys(d, view.idx);
   }
   return { profiles: [...S.profiles, ...(S.profGone ?? [])].map(entryOf), data };
 }
@@ -350,7 +244,7 @@ const entryOf = ({ id, name, color, kids, kidsAt, av, lock, del, back }: Profile
 });
 
 /** Profiles that were changed here, until the account has them so. */
-const edited = ({ profiles, profK }: PcRecords): string[] =>
+export const edited = ({ profiles, profK }: PcRecords): string[] =>
   profiles.filter((p) => profK?.[p.id] !== undefined && profK[p.id] !== entryText(p)).map((p) => p.id);
 
 /** The account's file with its items under their ids here. */
@@ -384,15 +278,6 @@ export interface Taken {
   restore: string[];
 }
 
-/** A profile's records as they are to be here. */
-interface Arrival {
-  id: string;
-  d: ProfileData;
-  li: ListItems;
-  /** Missing when the file knows of no gestures in lists. */
-  lists?: FavList[];
-}
-
 /**
  * Works out what the records and the account's file (in the ids used here) say together. A file with some of its
  * profiles' records changes only these. It stops now and then, and changes nothing: that does the function that it
@@ -412,24 +297,19 @@ export function* taking(
   yield;
   const merged = mergeAll(mine, { profiles: file.profiles, data: Object.fromEntries(news) }, now);
   yield;
-  const arrivals = news.flatMap(([id]): Arrival | [] => {
-    const record = merged.data[id];
-    // The profile was removed.
-    if (!record) return [];
-    const d = settle(record, idx);
-    const li = flagLists(d.li, idx);
-    return { id, d, li, ...(d.lm && { lists: applyLists(d.lm, li, idx) }) };
-  });
+  const records = bare<ProfileData>();
+  for (const [id] of news) {
+    // It is missing when the profile was removed.
+    const d = merged.data[id] && settle(merged.data[id], idx);
+    if (d) records[id] = { ...d, li: flagLists(d.li, idx) };
+  }
   yield;
   return () => {
     takeNames(S, merged, view, how);
     takeProfiles(S, merged.profiles, file.profiles, how);
-    return takeRecords(S, last, arrivals, view, how);
+    return takeRecords(S, last, records, view, how);
   };
 }
-
-/** Does all of it at once. */
-export const take = (...from: Parameters<typeof taking>): Taken => finish(taking(...from))();
 
 function takeNames(S: PcRecords, { data }: Profiles, view: PcView, { refused, applyGren }: Taking): void {
   if (refused?.ren) return;
@@ -440,32 +320,33 @@ function takeNames(S: PcRecords, { data }: Profiles, view: PcView, { refused, ap
   S.grenK = grenK;
   applyGren();
   // Two categories may have one name now: what was hidden of them is known by its marks alone.
-  for (const [id, r] of records(S)) if (r.hidAt) takeHidden(S, id, r, r, view);
+  for (const [, r] of records(S)) if (r.hidAt) takeHidden(S, r, r, view);
 }
 
 function takeRecords(
   S: PcRecords,
   last: LastChannel,
-  arrivals: readonly Arrival[],
+  arrivals: Readonly<Record<string, ProfileData>>,
   view: PcView,
   { refused = {}, histMax }: Taking,
 ): Taken {
   const out: Taken = { last, restore: [] };
-  for (const { id, d, li, lists } of arrivals) {
+  for (const [id, d] of Object.entries(arrivals)) {
     const active = id === S.prof;
     const no = active ? refused : {};
     if (!active) S.pd = { ...S.pd, [id]: { hist: [], lastId: null, ...S.pd[id] } };
     const r: ParkedProfile = active ? S : S.pd[id]!;
-    pass(IDS, S, id, r, view);
     if (!no.fav) {
-      const { fav, favAt, favDel, favOrd, lm = {} } = d;
-      const order = favOrd && { favOrd };
-      Object.assign(r, { fav, favAt, favDel, ...order, lm, li, lists: lists ?? d.lists });
-      // The lists are what these say.
-      if (lists) pass(LISTS, S, id, r, view);
+      const { fav, favAt, favDel, favOrd, lists, lm = {}, li } = d;
+      Object.assign(r, { fav, favAt, favDel, ...(favOrd && { favOrd }), lists, lm, li });
+      // The file may know of no gestures in lists.
+      if (d.lm) {
+        r.lists = applyLists(lm, li, view.idx);
+        noteLists(r, sight(S, r, view));
+      }
     }
     if (!no.pos) Object.assign(r, { pos: d.pos, posDel: d.posDel });
-    takeHidden(S, id, r, d, view);
+    takeHidden(S, r, d, view);
     if (active)
       for (const mark of view.trash)
         if (r.shwAt?.[mark] && !isHidden(mark, r.hidAt, r.shwAt)) out.restore.push(mark);
@@ -503,10 +384,10 @@ export function wrote(S: PcRecords, profiles: readonly Profile[]): void {
   const held = new Set(profiles.map(entryText));
   const agreed = bare(S.profK);
   for (const p of S.profiles) if (held.has(entryText(p))) agreed[p.id] = entryText(p);
-  S.profK = agreed;
+  if (!alike(agreed, S.profK)) S.profK = agreed;
 }
 
-function takeHidden(S: PcRecords, id: string, r: ParkedProfile, d: Partial<HideMarks>, view: PcView): void {
+function takeHidden(S: PcRecords, r: ParkedProfile, d: Partial<HideMarks>, view: PcView): void {
   const { hidAt = {}, shwAt = {} } = d;
   const groups = new Set<string>();
   const items: string[] = [];
@@ -521,7 +402,7 @@ function takeHidden(S: PcRecords, id: string, r: ParkedProfile, d: Partial<HideM
   // The same list as long as it holds the same keys: what is worked out from it stays.
   if (!sameSet(items, r.hidK)) r.hidK = items;
   // What is hidden now is what the marks say.
-  pass(HIDDEN, S, id, r, view);
+  noteHidden(r, sight(S, r, view));
 }
 
 function takeHist(
@@ -546,35 +427,4 @@ function takeHist(
   Object.assign(r, { hist, histDel });
   if (d.last?.id) return { lastId: d.last.id, lastAt: d.last.at || 0 };
   return last.lastId && forgotten(last.lastId, last.lastAt) ? { ...last, lastId: null } : last;
-}
-
-/**
- * What the device writes after that. `read` is the file as it was read, `file` the same in the ids used here. When one
- * profile is named, the others stay as they were read.
- */
-export function written(
-  S: PcRecords,
-  last: LastChannel,
-  view: PcView,
-  read?: Profiles | null,
-  file?: Profiles | null,
-  now = Date.now(),
-  only?: string,
-): Profiles {
-  const mine = local(S, last, view, only ? [only] : undefined);
-  const data = bare(read?.data);
-  for (const [id, d] of Object.entries(mine.data)) {
-    const theirs = file?.data[id];
-    if (theirs && !adds(d, theirs)) continue;
-    const merged = mergeAll(
-      { profiles: [], data: { [id]: d } },
-      { data: theirs ? { [id]: theirs } : {} },
-      now,
-    );
-    data[id] = delocalize(settle(merged.data[id]!, view.idx), view.idx, read?.data?.[id]);
-  }
-  // A profile's entry is the account's until it is changed here.
-  const profiles = layProfiles(read?.profiles, mine.profiles, edited(S));
-  for (const gone of goneProfiles(profiles)) delete data[gone];
-  return { profiles, data };
 }

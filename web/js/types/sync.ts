@@ -177,17 +177,12 @@ export interface SyncEngine {
    */
   syncWith(place: SyncTransport, manual?: boolean): Promise<SyncOutcome>;
   /**
-   * For a device without any source, in place of `syncWith`: brings the account's sources, settings and PIN, and
-   * writes nothing. It lasts until the sources are loaded, which takes minutes.
+   * For a device without any source, in place of `syncWith`: brings the account's sources, settings and PIN. It lasts
+   * until the sources are loaded, which takes minutes. Without a catalogue it writes nothing; else the rest follows.
    */
   firstRun(place: SyncTransport): Promise<SyncOutcome>;
   /** Settles when no run is in progress at the place, or after half a minute. */
   whenFree(id: SyncTransport["id"]): Promise<void>;
-  /**
-   * For whoever replaces the document: does `work` after the run in progress, and no other one begins before its end.
-   * Rejects with a reason for the user.
-   */
-  instead(id: SyncTransport["id"], work: () => Promise<unknown>): Promise<void>;
   /** One run with the shared folder, if there is one. */
   run(manual?: boolean): Promise<void>;
   /** What kept the last of these from working; empty when it worked. And when one last did. */

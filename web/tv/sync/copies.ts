@@ -1,21 +1,19 @@
-import { askTime, trueNow } from "../../common/account/truetime";
+import { codeAt, goBack, instead, isRunning, keepWeekly, whenFree } from "../../common/account/exchange";
 import { backupText, claimIds } from "../../common/sources";
-import { readBackup } from "../../js/lib/backup";
+import { type Backup, readBackup } from "../../js/lib/backup";
 import { longDay } from "../../js/lib/locale";
 import { childFirst, familyOf } from "../../js/lib/profile";
-import { redate } from "../../js/lib/redate";
 import { openPw, sealPw } from "../../js/lib/seal";
-import { keepSnap, listSnaps, snapText } from "../../js/lib/snaps";
-import { docText, readDoc } from "../../js/lib/syncdoc";
+import { listSnaps, snapText } from "../../js/lib/snaps";
 import { accountTag } from "../../js/lib/syncshared";
 import { DAY } from "../../js/lib/units";
-import { gestureAt, idbGet, idbSetMany, importData, setOpts } from "../../js/store";
+import { idbGet, importData, setOpts } from "../../js/store";
 import { freeMoment } from "../calm";
 import { opt, S, saveNow, setOpt } from "../data";
 import { beginWith, cur, profiles } from "../profiles";
 import { confirm, toast, whenIdle } from "../ui";
 import { revive } from "./back";
-import { forgetLocalMarks, onRead, syncNow, whenFree } from "./run";
+import { forgetLocalMarks, google, onAnswer, syncNow } from "./run";
 import { email } from "./status";
 
 /*
@@ -25,31 +23,18 @@ import { email } from "./status";
 
 const WEEK = 7 * DAY;
 
-/** Sends something once a week. What fails is tried again a day later. */
-async function weekly(k: "gbkAt" | "gboxAt", send: () => Promise<boolean>): Promise<void> {
-  if (Math.abs(Date.now() - opt(k)) <= WEEK) return;
-  const at = (time: number) => {
-    void setOpt(k, time);
-    saveNow();
-  };
-  at(Date.now());
-  try {
-    if ((await send()) !== false) return;
-  } catch {}
-  at(Date.now() - WEEK + DAY);
-}
-
-async function sendBox(): Promise<boolean> {
+/** Sends a backup of this television once a week. One that fails is tried again a day later. */
+async function sendBox(): Promise<void> {
+  if (Math.abs(Date.now() - opt("gboxAt")) <= WEEK) return;
+  void setOpt("gboxAt", Date.now());
   // A large state takes a moment to write.
   await whenIdle(2000);
-  const sealed = await sealPw(await backupText(true), email());
-  if (!sealed) throw new Error("not sealed");
-  return globalThis.gsync!.boxPut!(sealed);
+  try {
+    const sealed = await sealPw(await backupText(true), email());
+    if (sealed && (await globalThis.gsync!.boxPut!(sealed)) !== false) return;
+  } catch {}
+  void setOpt("gboxAt", Date.now() - WEEK + DAY);
 }
-
-/** Another device has copied the document this week: the few copies that Drive keeps are to reach back for weeks. */
-const isCopied = async (): Promise<boolean> =>
-  Date.now() - Date.parse((await driveCopies())?.[0]?.createdTime ?? "") < WEEK - DAY;
 
 /** No source and no channel were here less than three days ago. */
 const isNewBox = (): boolean => !!opt("inst") && Math.abs(Date.now() - opt("inst")) < 3 * DAY;
@@ -57,43 +42,24 @@ const isNewBox = (): boolean => !!opt("inst") && Math.abs(Date.now() - opt("inst
 /** The viewer hasn't answered yet whether this television is to become another one. */
 let offering = false;
 
-let copied = "";
+google.weekly = (text) => {
+  const { bkPut: keep } = globalThis.gsync ?? {};
+  if (keep) void keepWeekly(text, { keep, list: async () => (await driveCopies()) ?? [] });
+};
 
-/** The first document of a day. Looking for it reads those of all days. */
-function keepDaily(text: string): void {
-  const who = accountTag(email());
-  const today = `${who} ${new Date().toISOString().slice(0, 10)}`;
-  if (copied === today) return;
-  copied = today;
-  keepSnap(idbGet, (key, value) => idbSetMany({ [key]: value }), text, who).catch(() => {});
-}
-
-/** Keeps what the account's document says, by the day and by the week, and this television by the week. */
-function keepCopies(text: string, sound: boolean): void {
+onAnswer(() => {
   const { gsync } = globalThis;
-  if (sound) {
-    keepDaily(text);
-    if (gsync?.bkPut) void weekly("gbkAt", async () => (await isCopied()) || gsync.bkPut!(text));
-  }
   const offer = !!gsync?.boxList && !opt("boxAsked");
   // A new television would be offered its own backup, before that of the old one.
-  if (gsync?.boxPut && S.srcs.length && email() && !offering && !(offer && isNewBox()))
-    void weekly("gboxAt", sendBox);
+  if (gsync?.boxPut && S.srcs.length && email() && !offering && !(offer && isNewBox())) void sendBox();
   if (offer) setTimeout(() => void newBoxOffer().catch(() => {}), 4000);
-}
-onRead(keepCopies);
+});
 
 /**
  * The code that the account's document holds, empty for none; null when it can't be read. A run waits until the remote
  * rests: whoever keeps it busy after he has erased the television would be asked for none.
  */
-export async function accountCode(): Promise<string | null> {
-  try {
-    return readDoc(await globalThis.gsync!.get!()).doc.shared?.par?.[0]?.pin ?? "";
-  } catch {
-    return null;
-  }
-}
+export const accountCode = (): Promise<string | null> => codeAt(google).catch(() => null);
 
 // Versions of the account
 
@@ -120,29 +86,33 @@ export const driveCopies = () => listed(globalThis.gsync?.bkList);
 export async function restoreSnapshot(choice: number | string): Promise<boolean> {
   const drive = String(choice).startsWith("d:");
   const text = await (drive ? copyText(String(choice).slice(2)) : snapText(idbGet, Number(choice)));
-  const { get, put } = globalThis.gsync ?? {};
-  const copy = readDoc(text).accepted;
-  if (!copy || !get || !put) return false;
-  const written = await whenFree(async (isFree) => {
-    // A run in progress would write its own over it.
-    if (!isFree) return false;
-    try {
-      const present = readDoc(await get()).accepted;
-      await askTime(globalThis.gsync!.time);
-      return await put(docText(redate(copy, present, gestureAt(), trueNow()), trueNow()));
-    } catch {
-      return false;
-    }
-  });
-  if (!written) return false;
-  forgetLocalMarks();
-  return syncNow(true);
+  const done = goBack(google, text, forgetLocalMarks).then(
+    () => true,
+    () => false,
+  );
+  return (await done) && syncNow(true);
 }
 
 // Whole televisions
 
 /** The backups of the account's televisions, the newest first. */
 export const boxCopies = () => listed(globalThis.gsync?.boxList);
+
+async function become(copy: Backup, fresh: boolean): Promise<void> {
+  const before = { ...S };
+  const knew = familyOf(S.pin, profiles());
+  const was = cur();
+  importData(copy.settings);
+  if (!fresh) revive(before);
+  // The copy may be older than the code that has just come from the account.
+  else S.pin ||= knew.pin;
+  const child = fresh && was.kids ? was : childFirst(knew, S.pin, profiles());
+  if (child) void beginWith(child);
+  await claimIds(before.srcs, copy.deleted);
+  void setOpts({ boxAsked: 1, gboxAt: Date.now() });
+  saveNow();
+  setTimeout(() => location.reload(), 1200);
+}
 
 /**
  * Makes this television what a backup says, and has the account keep that; a `fresh` one follows the account. The page
@@ -152,26 +122,15 @@ export async function boxRestore(id: string, fresh = false): Promise<boolean> {
   const text = await copyText(id);
   const copy = readBackup(text.startsWith("g1:") ? await openPw(text, email()) : text);
   if (!copy) return false;
-  return whenFree(async () => {
-    const before = { ...S };
-    const knew = familyOf(S.pin, profiles());
-    const was = cur();
-    try {
-      importData(copy.settings);
-    } catch {
-      return false;
-    }
-    if (!fresh) revive(before);
-    // The copy may be older than the code that has just come from the account.
-    else S.pin ||= knew.pin;
-    const child = fresh && was.kids ? was : childFirst(knew, S.pin, profiles());
-    if (child) void beginWith(child);
-    await claimIds(before.srcs, copy.deleted);
-    void setOpts({ boxAsked: 1, gboxAt: Date.now() });
-    saveNow();
-    setTimeout(() => location.reload(), 1200);
+  const work = () => become(copy, fresh);
+  await whenFree("gdrive");
+  try {
+    // A run may load sources for minutes. The page that starts anew needs none of them.
+    await (isRunning("gdrive") ? work() : instead("gdrive", work));
     return true;
-  });
+  } catch {
+    return false;
+  }
 }
 
 /** Offers a new television, once, to become what another one was. */

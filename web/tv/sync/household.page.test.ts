@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { Account } from "../../../test/gsync";
 import { catalogue, Diary, type Dice, dice, judge, type Provider } from "../../../test/sync/world";
+import { stampWhole } from "../../common/account/exchange";
 import { tell } from "../../js/changes";
 import { toggleLater } from "../../js/lib/later";
 import { DAY } from "../../js/lib/units";
@@ -10,7 +11,6 @@ import { C } from "../ctx";
 import { addHist, D, itemKey, opt, reindex, S, setHidden, setHiddenItems, setPos, toggleFav } from "../data";
 import { changeProfile, cur, curId, follow } from "../profiles/who";
 import { forgetHist, forgetPos, installSync, resetSent, SY, syncNow } from "../sync";
-import { stampShared } from "./shared";
 
 /*
  * Televisions of one account, each with its subscriptions in its own order and with a clock of its own, used through the
@@ -203,7 +203,7 @@ async function household(seed: number): Promise<void> {
       if (done) known.add(diary.note([done[0], text(done[1])], known, !joined));
       // As a moment after each key.
       C.dateGestures!();
-      if (joined) await stampShared();
+      if (joined) await stampWhole();
     }
   }
   const views = new Map<string, Record<string, string>>();

@@ -1,11 +1,8 @@
-import { tell } from "../../js/changes";
-import { type Bag, bare, same, sameSet } from "../../js/lib/bag";
+import type { Standing } from "../../common/account/exchange";
+import { points } from "../../common/account/exchange/records";
+import { type Bag, same } from "../../js/lib/bag";
 import { LATER } from "../../js/lib/later";
-import { TYPES } from "../../js/lib/synchide";
 import { type OptionKey, posChanged, save, setOpts } from "../../js/store";
-import type { FavList } from "../../js/types/catalog";
-import type { Change } from "../../js/types/changes";
-import type { ResumePoint } from "../../js/types/playback";
 import { opt, S } from "../data";
 import { followed } from "../gconv";
 import { dropParked, marks } from "../profiles/who";
@@ -50,30 +47,15 @@ const EMPTY: Pick<TvRecords, (typeof STATE)[number]> = {
   ks: {},
 };
 
-/** Lists are changed in place, and whoever dates the changes knows them by their objects. */
-let lists: { of: unknown[]; copy: FavList[] } = { of: [], copy: [] };
-
-function ownLists(): FavList[] {
-  const of = S.lists.flatMap((l) => [l.id, l.name, l.ids, l.ids?.length]);
-  if (!isSame(of, lists.of)) lists = { of, copy: S.lists.map((l) => ({ ...l, ids: [...(l.ids ?? [])] })) };
-  return lists.copy;
-}
-
-export const isSame = (a: readonly unknown[], b: readonly unknown[]): boolean =>
-  a.length === b.length && a.every((v, i) => v === b[i]);
-
 export function read(state: Bag, option: (k: OptionKey) => unknown): TvRecords {
   const out: Bag = {};
   for (const k of STATE) out[k] = state[k] ?? EMPTY[k];
   for (const [k, name] of IN_OPTIONS) out[k] = option(name);
-  const pos = bare<ResumePoint>();
-  for (const [url, p] of Object.entries(out["pos"] as typeof S.pos))
-    if (p) pos[url] = typeof p === "number" ? { t: p, d: 0, at: 0 } : p;
-  return { ...out, pos } as unknown as TvRecords;
+  return { ...out, pos: points(out["pos"] as typeof S.pos) } as unknown as TvRecords;
 }
 
 /** The records of the profile that is followed, and those of the device. */
-export const records = (): TvRecords => ({ ...read(S as unknown as Bag, opt), lists: ownLists() });
+export const records = (): TvRecords => read(S as unknown as Bag, opt);
 
 /** The profiles that were followed here before. */
 export const parkedIds = (): string[] => Object.keys(S.tvPd ?? {}).filter((id) => id !== followed(records()));
@@ -90,43 +72,40 @@ export function parkedRecords(id: string): TvRecords | undefined {
   return { ...read({ ...left, ren: S.ren }, option), prof: id };
 }
 
-/** What the screens show of the records, by the change that makes them old. Positions count in minutes. */
-const SHOWN: Partial<Record<Change, (st: TvRecords) => readonly unknown[]>> = {
-  catalogue: ({ tvHid, tvHidK, ren, grenK }) => [tvHid, tvHidK, ren, grenK],
-  hide: ({ tvHid, tvHidK }) => [tvHid, tvHidK],
-  profile: (st) => [st.profiles?.find((p) => p.id === followed(st))],
-  fav: ({ fav, lists }) => [fav, lists],
-  lists: (st) => [st.lists.find((l) => l.id === LATER)?.ids],
-  history: ({ tvh, tvLast, pos, sp }) => [
-    tvh,
-    tvLast,
-    Object.keys(pos)
-      .sort()
-      .map((url) => [url, Math.round(pos[url]!.t / 60)]),
-    Object.keys(sp).sort(),
-  ],
-};
+/** How they stand. Positions count in minutes for who looks at the screens. */
+export function standing(): Standing {
+  const st = records();
+  const text = JSON.stringify;
+  const hide = [st.tvHid, st.tvHidK];
+  const minutes = Object.entries(st.pos).map(([url, { t }]) => [url, Math.round(t / 60)]);
+  return {
+    catalogue: [...hide, st.ren, st.grenK],
+    hide,
+    profile: [text(st.profiles?.find((p) => p.id === followed(st)))],
+    // Lists are changed in place.
+    fav: [st.fav, ...st.lists.flatMap((l) => [l.id, l.name, l.ids, l.ids?.length])],
+    lists: [text(st.lists.find((l) => l.id === LATER)?.ids)],
+    history: [st.tvh, st.tvLast, text(minutes.sort()), text(Object.keys(st.sp).sort())],
+    marks: [
+      ...[S.tvPd, st.ks, ...IN_OPTIONS.map(([k]) => st[k])],
+      ...[...Object.values(S.pos), ...Object.values(st.sp)],
+    ],
+  };
+}
 
-/** True while the screens are told of what came from the account: that is no gesture. */
-export let isTelling = false;
+/** Of tens of thousands of marks there is another object only when they differ. */
+const LARGE: readonly string[] = ["hidAt", "shwAt", "tvHid", "tvHidK"] satisfies (keyof TvRecords)[];
 
 /** `next` with what says the same as in `before` left the object that it was: much is remembered by that. */
 function settled(next: TvRecords, before: TvRecords): TvRecords {
   const out: Bag = { ...next };
-  const alike: Partial<Record<keyof TvRecords, (a: never, b: never) => boolean>> = {
-    tvHidK: sameSet,
-    tvHid: (a: TvRecords["tvHid"], b: TvRecords["tvHid"]) => TYPES.every((type) => sameSet(a[type], b[type])),
-    // Tens of thousands of marks: they are other objects only when they differ.
-    hidAt: Object.is,
-    shwAt: Object.is,
-  };
   for (const k of [...STATE, ...IN_OPTIONS.map(([name]) => name)])
-    if (next[k] !== before[k] && (alike[k] ?? same)(next[k] as never, before[k] as never)) out[k] = before[k];
+    if (next[k] !== before[k] && !LARGE.includes(k) && same(next[k], before[k])) out[k] = before[k];
   return out as unknown as TvRecords;
 }
 
-/** Puts records in place. Answers what is to be told then: what is different for who looks at the screens. */
-export function place(next: TvRecords): Change[] {
+/** Puts records in place. */
+export function place(next: TvRecords): void {
   const before = records();
   const now = settled(next, before);
   const isNew = (k: keyof TvRecords) => now[k] !== before[k];
@@ -137,23 +116,4 @@ export function place(next: TvRecords): Change[] {
   if (options.length) void setOpts(Object.fromEntries(options));
   else if (state.length) save();
   if (isNew("profiles")) dropParked();
-  // Of a record itself it is known already whether it says the same.
-  const known = new Set<unknown>(Object.values(now));
-  return (Object.keys(SHOWN) as Change[]).filter((change) => {
-    const shown = SHOWN[change]!(before);
-    return SHOWN[change]!(now).some((v, i) => v !== shown[i] && (known.has(v) || !same(v, shown[i])));
-  });
 }
-
-/** Tells the screens what came from the account. */
-export function say(change: Change): void {
-  isTelling = true;
-  try {
-    tell(change as "fav");
-  } finally {
-    isTelling = false;
-  }
-}
-
-/** Puts records in place, and tells the screens. */
-export const keep = (next: TvRecords): void => place(next).forEach(say);

@@ -1,3 +1,4 @@
+import { isRunning } from "../../common/account/exchange";
 import { isLast, noteLast, sharedWhen } from "../../common/people/account";
 import type { Gsync } from "../../js/types/host";
 import { mayJoin } from "../profiles";
@@ -9,12 +10,19 @@ export type AccountStatus = Awaited<ReturnType<NonNullable<Gsync["status"]>>>;
 export const SY: {
   /** Nothing before the first answer of the host, and after a failed one. */
   status: AccountStatus | undefined;
-  busy: boolean;
+  readonly busy: boolean;
   /** End of the last run that went through; 0 since the start of the page. */
   last: number;
   /** Why the last run failed. */
   err: string;
-} = { status: undefined, busy: false, last: 0, err: "" };
+} = {
+  status: undefined,
+  get busy() {
+    return isRunning("gdrive");
+  },
+  last: 0,
+  err: "",
+};
 
 /** Whether this television can have an account. */
 export const syncOk = (): boolean => !!globalThis.gsync;

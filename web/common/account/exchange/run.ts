@@ -1,0 +1,455 @@
+import { hear, tell } from "../../../js/changes";
+import { keepSnap } from "../../../js/lib/snaps";
+import { finish } from "../../../js/lib/steps";
+import { lacks, type ReadDoc, writing } from "../../../js/lib/syncdoc";
+import { dateOf } from "../../../js/lib/synchide";
+import { accountTag, alive, lacksShared } from "../../../js/lib/syncshared";
+import { HOUR } from "../../../js/lib/units";
+import { breathe, inTurns, nextTurn } from "../../../js/slices";
+import {
+  boot,
+  idbGet,
+  idbSetMany,
+  mine,
+  opt,
+  S,
+  save,
+  saveInTurns,
+  setOpt,
+  setOpts,
+} from "../../../js/store";
+import type { Change } from "../../../js/types/changes";
+import type {
+  Profiles,
+  SharedData,
+  SyncDoc,
+  SyncEngine,
+  SyncOutcome,
+  SyncTransport,
+} from "../../../js/types/sync";
+import { debounce, sleep } from "../../../js/util";
+import { readAway } from "../syncdoc.client";
+import { mended, trueNow } from "../truetime";
+import { type Device, others, reachable, relayed } from "./others";
+import { type Mine, type Shelf, written } from "./records";
+import type { Keeper } from "./shelf";
+import { share, type Whole, whole } from "./whole";
+
+/*
+ * One run: the document is read, this device takes what is new in it, and writes it again when it lacks something that
+ * was done here. What takes long is worked out in turns, and anew when something was done meanwhile. The records are
+ * changed in one go, so that no gesture falls in between.
+ */
+
+/**
+ * How the records stand, by the change to tell when it is another one; of the last two, nobody sees anything. Large
+ * maps stand for themselves, since they are replaced and never changed; others are compared as text.
+ */
+export type Standing = Partial<Record<Change | "parked" | "marks", readonly unknown[]>>;
+
+/** What the faces of the program do each in their own way. */
+export interface Way extends Whole, Device {
+  /** Whether there is anything to compare the document with. */
+  mayRun(): boolean;
+  /** Whether what is done here has its dates also between runs: who never shared anything needs none. */
+  isDating(): boolean;
+  /** Settles when the user rests. Long work waits for that, though not for ever. */
+  rests(): Promise<unknown>;
+  /** The catalogue as a run needs it. */
+  shelf: Keeper<Shelf>;
+
+  standing(): Standing;
+  /** Dates what was done to the records since the last time, with a stop after each piece. */
+  dating(): Generator<void, void>;
+  /** The parts in which the document is taken in. */
+  parts(file: SyncDoc): SyncDoc[];
+  /**
+   * Works out what the records and such a part say together. It changes nothing: that does the function that it ends
+   * with, to be called while the records stand as they stood at the beginning.
+   */
+  taking(part: SyncDoc, from: SyncTransport["id"]): Generator<void, () => void>;
+  /** Before the screens are told: what they show may take long to make. */
+  prepare?(news: Change): Promise<unknown>;
+  /** The profiles whose records may be news to the document. */
+  held(): readonly string[];
+  /** What one of them knows. */
+  known(id: string, read: Profiles): Mine | undefined;
+  /** The document says all that now. */
+  wrote(doc: Profiles): void;
+}
+
+const NOTHING: SyncOutcome = { ok: false, changed: false };
+export const REFUSED = "écriture refusée";
+
+let way: Way;
+let retired = false;
+
+export function begin(face: Way): void {
+  way = face;
+  // Another window of this device has taken over: what stands here is old.
+  hear("retired", () => {
+    retired = true;
+  });
+}
+
+const isAlive = (): boolean => !retired && mine() && !boot.partial;
+const mayRun = (): boolean => isAlive() && way.mayRun();
+/** Everything is to come from the account: no gesture of before counts. */
+const isPulling = (): boolean => !!opt("syncPull");
+
+/** Whether somebody waits for a run in progress. */
+export const isAsked = (): boolean => asked;
+let asked = false;
+const PATIENCE = 4000;
+
+/** Settles when long work is in nobody's way. Whoever asked for the run, or has left, feels nothing. */
+async function calm(): Promise<void> {
+  if (!asked && !document.hidden && !globalThis.__vynHidden)
+    await Promise.race([way.rests(), sleep(PATIENCE)]);
+  await breathe();
+}
+
+// What was done here
+
+/** What others can reach this device by. */
+let me: Awaited<ReturnType<typeof reachable>> = null;
+
+/** The records, with all that a comparison of them with a document depends on: as objects and values. */
+const records = (): unknown[] => [
+  ...[way.shelf.isReady() && way.shelf.now().rev, opt("syncNo"), opt("histMax")],
+  ...Object.values(way.standing()).flat(),
+];
+
+/**
+ * All else that this device could have to say. What belongs to the account as a whole has its marks among the options.
+ */
+function rest(): unknown[] {
+  // Each place has its own.
+  const { syncAt: _, ...options } = S.o;
+  const maps = [options, S.trc ?? {}, S.otit ?? {}];
+  return [way.email(), JSON.stringify(me), ...maps.flatMap((map) => Object.values(map))];
+}
+const isSame = (a: readonly unknown[] | undefined, b: readonly unknown[] | undefined): boolean =>
+  a?.length === b?.length && !!a?.every((v, i) => v === b![i]);
+
+let telling = false;
+/** Whether the change that is being told came from other devices: that is no gesture. */
+export const isTelling = (): boolean => telling;
+
+/** What is another one than `before`, for who looks at the screens or into another profile. */
+function newsSince(before: Standing): (Change | "parked")[] {
+  const now = way.standing();
+  const all = Object.keys(now) as (keyof Standing)[];
+  return all.flatMap((what) => (what === "marks" || isSame(before[what], now[what]) ? [] : what));
+}
+
+function say(what: Change | "parked"): void {
+  if (what === "parked") return;
+  telling = true;
+  try {
+    tell(what as "fav");
+  } finally {
+    telling = false;
+  }
+}
+
+/** The records when all had its date. */
+let dated: unknown[] = [];
+
+function date(before = way.standing()): void {
+  finish(way.dating());
+  dated = records();
+  save();
+  // Items that are there again have their names and their places in lists.
+  newsSince(before).forEach(say);
+}
+
+/** Dates what was done here, for who leaves or lets another one watch: nobody does it later. */
+export function dateNow(): void {
+  if (!way.isDating() || !mayRun() || isPulling()) return;
+  way.shelf.renew();
+  date();
+}
+
+/** The same, and the page has its turns in between: each profile may have tens of thousands of marks. */
+async function dateAll(): Promise<void> {
+  await way.shelf.ready();
+  if (!mayRun() || isPulling() || isSame(dated, records())) return;
+  const before = way.standing();
+  for (const _ of way.dating()) {
+    await nextTurn();
+    await way.shelf.ready();
+    if (!isAlive() || isPulling()) return;
+  }
+  date(before);
+}
+
+let stamping: Promise<Partial<SharedData>> = Promise.resolve({});
+
+/** Dates what was done to what belongs to the account as a whole, and answers its marks. One does it after the other. */
+export function stampWhole(): Promise<Partial<SharedData>> {
+  const stamp = async () => {
+    await way.shelf.ready();
+    return isPulling() ? {} : whole(way).stamp(way.shelf.now().idx);
+  };
+  stamping = stamping.then(stamp, stamp);
+  return stamping;
+}
+
+/** Dates all shortly after a gesture: what is dated by the next run could undo what another device did since. */
+export const dateSoon = debounce(async () => {
+  if (!way.isDating() || !mayRun()) return;
+  await calm();
+  await dateAll();
+  if (!isAlive() || !way.email()) return;
+  // A run has its own way with what belongs to the whole account.
+  if (running.has("gdrive")) dateSoon();
+  else await stampWhole().catch(() => {});
+}, 500);
+
+// The document
+
+/** What is known of a place since the last run there. */
+interface Known extends ReadDoc {
+  text: string;
+  /** What stood here when neither had anything to say to the other, and when that was. */
+  records?: unknown[];
+  rest?: unknown[];
+  at?: number;
+}
+const places = new Map<string, Known>();
+
+/** The next runs compare everything anew. */
+export const forgetPlaces = (): void => places.clear();
+
+const SLOW = 120_000;
+
+/** A drive that is gone may never answer, and no other run would begin. */
+const inTime = <T>(answer: Promise<T>): Promise<T> =>
+  Promise.race([
+    answer,
+    sleep(SLOW).then(() => {
+      throw new Error("pas de réponse");
+    }),
+  ]);
+
+let copied = "";
+
+function keepCopies(place: SyncTransport, { text, accepted }: Known): void {
+  if (!accepted) return;
+  place.weekly?.(text);
+  const who = accountTag(way.email());
+  const day = `${who} ${new Date().toISOString().slice(0, 10)}`;
+  // Looking for today's copy reads them all.
+  if (place.id !== "gdrive" || copied === day) return;
+  copied = day;
+  void keepSnap(idbGet, (k, v) => idbSetMany({ [k]: v }), text, who).catch(() => {});
+}
+
+/** From so many tries on, gestures wait: somebody may make one after the other. */
+const TRIES = 3;
+
+/**
+ * Brings the records to what they and a part of the document say together, and answers what is to be told. What is done
+ * here meanwhile isn't lost.
+ */
+async function takeIn(part: SyncDoc, from: SyncTransport["id"]): Promise<ReturnType<typeof newsSince>> {
+  for (let tries = 1; ; tries++) {
+    await nextTurn();
+    await dateAll();
+    const before = records();
+    const task = way.taking(part, from);
+    const take = tries < TRIES ? await inTurns(task) : finish(task);
+    if (!isAlive()) return [];
+    if (!isSame(before, records())) continue;
+    const was = way.standing();
+    take();
+    return newsSince(was);
+  }
+}
+
+/** What this device would write of the profiles; nothing when the document has it all. */
+async function lacking({ accepted }: Known, now: number): Promise<Profiles | undefined> {
+  let out: Profiles = accepted ?? { profiles: [], data: {} };
+  for (const id of way.held()) {
+    await nextTurn();
+    await dateAll();
+    const mine = way.known(id, out);
+    if (mine) out = await inTurns(written(mine, out, now));
+  }
+  await nextTurn();
+  if (!accepted || lacks(accepted, out)) return out;
+}
+
+/** Tells a document what it lacks. `shared` is what belongs to the account as a whole now. */
+async function answer(place: SyncTransport, known: Known, shared?: SharedData): Promise<boolean> {
+  const { accepted } = known;
+  const isAccount = place.id === "gdrive";
+  const doc = mended(known.doc);
+  const now = trueNow();
+  const { news, ...more } = others(way, doc, isAccount && me, now);
+  // What is done from here on is for the next run.
+  await dateAll();
+  const here = { records: records(), rest: rest(), at: Date.now() };
+  const own = accepted && isSame(known.records, here.records) ? undefined : await lacking(known, now);
+  if (!isAlive()) return false;
+  const { profiles, data } = own ?? accepted!;
+  const next: SyncDoc = { v: 1, at: now, app: "vyn-tv", profiles, data, ...(shared && { shared }), ...more };
+  const isShared = !isAccount || !lacksShared(doc.shared, shared!, now);
+  if (own || news || doc !== known.doc || !isShared) {
+    const text = await write(place, next);
+    if (!text) return false;
+    places.set(place.id, { text, doc: next, accepted: next, ...here });
+  } else Object.assign(known, here);
+  way.wrote(next);
+  relayed(next.reps, now);
+  save();
+  return true;
+}
+
+/** Writes a document, and answers its text; nothing when another window has taken over. */
+async function write(place: SyncTransport, doc: SyncDoc): Promise<string | undefined> {
+  // Packing changes the records that it is given.
+  const data = Object.fromEntries(Object.entries(doc.data).map(([id, d]) => [id, { ...d }]));
+  const text = await inTurns(writing({ ...doc, data }, doc.at));
+  // After a new start, what is told now would get another date.
+  await saveInTurns();
+  if (!isAlive()) return;
+  if (!(await inTime(place.write(text)))) throw new Error(REFUSED);
+  return text;
+}
+
+/** A device that has nothing left has one thing to say: which subscriptions its user removed from all of them. */
+async function tellRemoved(place: SyncTransport, { accepted }: Known, { srcs }: SharedData): Promise<void> {
+  const theirs = Object.entries(accepted?.shared?.srcs ?? {});
+  if (!theirs.some(([key, mark]) => alive(mark) && !alive(srcs[key]))) return;
+  await write(place, { ...accepted!, at: trueNow(), shared: { ...accepted!.shared!, srcs } });
+}
+
+/** An answer of the account is old after this time. */
+const OLD = 15_000;
+
+async function exchange(place: SyncTransport, again = false): Promise<SyncOutcome> {
+  const isAccount = place.id === "gdrive";
+  // Before the answer comes: everything has its own date.
+  await dateAll();
+  if (isAccount) {
+    await stampWhole();
+    me = await reachable(way);
+  }
+  const text = (await inTime(place.read())) || "";
+  const from = performance.now();
+  const held = places.get(place.id);
+  const isQuiet = held?.text === text && isSame(held.records, records()) && isSame(held.rest, rest());
+  if (isQuiet && Math.abs(Date.now() - held.at!) < HOUR) {
+    keepCopies(place, held);
+    return { ok: true, changed: false };
+  }
+
+  await calm();
+  const known = held?.text === text ? held : { text, ...(await readAway(text)) };
+  places.set(place.id, known);
+  keepCopies(place, known);
+  const { doc, accepted } = known;
+  // What the account is to decide would reach the folder as new.
+  if (!isAlive() || (isPulling() && !isAccount)) return NOTHING;
+  const at = dateOf(mended(doc).at);
+  if (accepted && at !== opt("syncAt")) void setOpt("syncAt", at);
+  // An empty account gives nothing back: what is here stays, and counts as new.
+  if (!accepted && isPulling()) void setOpt("syncPull", 0);
+  const isPull = isPulling();
+
+  let { shared } = doc;
+  let changed = false;
+  if (isAccount) {
+    const marks = await stampWhole();
+    await way.shelf.ready();
+    ({ merged: shared, changed } = await share(way, marks, known, way.shelf.now().idx));
+    // Sources were loaded for minutes: others may have written. Or the user has just decided to take everything.
+    if ((!again && performance.now() - from > OLD) || isPulling() !== isPull) {
+      const next = await exchange(place, true);
+      return { ...next, changed: changed || next.changed };
+    }
+  }
+  await calm();
+  // A new device had no catalogue until now, and may still have none.
+  if (!mayRun()) {
+    if (isAlive() && isAccount && !changed) await tellRemoved(place, known, shared!);
+    return { ok: isAlive() && !!doc.v, changed };
+  }
+
+  await dateAll();
+  const news = new Set<Change | "parked">();
+  if (accepted && (isPull || !isSame(known.records, records())))
+    for (const part of way.parts(accepted)) for (const what of await takeIn(part, place.id)) news.add(what);
+  if (isPull) void setOpt("syncPull", 0);
+  for (const what of news) {
+    if (what !== "parked") await way.prepare?.(what);
+    say(what);
+  }
+
+  await calm();
+  const ok = mayRun() && (await answer(place, known, shared));
+  return { ok, changed: ok && (changed || news.size > 0) };
+}
+
+// Runs
+
+const running = new Map<SyncTransport["id"], Promise<SyncOutcome>>();
+export const isRunning = (id: SyncTransport["id"]): boolean => running.has(id);
+
+/** Half a run is worse than none: one at a time for each place. */
+function alone(id: SyncTransport["id"], work: () => Promise<SyncOutcome>): Promise<SyncOutcome> {
+  const run = Promise.resolve()
+    .then(work)
+    .finally(() => {
+      running.delete(id);
+      asked = false;
+    });
+  running.set(id, run);
+  return run;
+}
+
+export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) => {
+  const current = running.get(place.id);
+  if (!current && !mayRun()) return NOTHING;
+  // Whoever asks waits no longer than he must.
+  asked ||= manual;
+  if (current) {
+    // What he did last, here or on another device, may have come too late for it.
+    const outcome = await (manual ? current.catch(() => NOTHING) : current);
+    // It began before everything was to come from the account.
+    if (!manual && !(isPulling() && place.id === "gdrive")) return outcome;
+    const next = await syncWith(place, manual);
+    return { ...next, changed: next.changed || outcome.changed };
+  }
+  return alone(place.id, () => exchange(place));
+};
+
+/** It has no catalogue yet: once the account has brought one, the rest follows. */
+export const firstRun: SyncEngine["firstRun"] = async (place) =>
+  running.get(place.id) ?? (isAlive() ? alone(place.id, () => exchange(place)) : NOTHING);
+
+const LONG = 30_000;
+
+export const whenFree: SyncEngine["whenFree"] = async (id) => {
+  const end = performance.now() + LONG;
+  for (let run = running.get(id); run && performance.now() < end; run = running.get(id))
+    await Promise.race([run.catch(() => {}), sleep(end - performance.now())]);
+};
+
+/**
+ * For whoever replaces the document: does `work` after the run in progress, and no other one begins before its end.
+ * Rejects with a reason for the user.
+ */
+export async function instead(id: SyncTransport["id"], work: () => Promise<unknown>): Promise<void> {
+  await whenFree(id);
+  if (running.has(id)) throw new Error("une synchronisation est en cours, réessayez dans un instant");
+  await alone(id, () => work().then(() => NOTHING));
+}
+
+/** The next run takes everything from the account: the marks of before are gone. */
+export function takeAll(): void {
+  void setOpts({ shared: {}, syncPull: 1 });
+  forgetPlaces();
+}
