@@ -1,4 +1,4 @@
-import { hold } from "../web/js/lib/bag";
+import { hold } from "../web/js/lib/objects";
 
 /*
  * Some providers know their viewer by a cookie, which they set with a redirect or a list, and refuse what comes without

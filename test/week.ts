@@ -5,7 +5,7 @@ import { makeSchedules } from "../host/ops/recorder/schedules";
 import { makeClock } from "../web/js/lib/clock";
 import { localTime } from "../web/js/lib/localtime";
 import { DAY, HOUR, MINUTE } from "../web/js/lib/units";
-import { breathe } from "../web/js/slices";
+import { breathe } from "../web/js/pacing";
 import type { ItemId } from "../web/js/types/catalog";
 import type { GuideMaps, Programme } from "../web/js/types/guide";
 import type { RecordingStart } from "../web/js/types/recording";

@@ -1,6 +1,6 @@
 import "./css/phone-add.css";
-import "./js/old";
-import { post } from "./js/phone";
+import "./js/polyfills";
+import { post } from "./js/phoneapi";
 import type { PhoneSource } from "./js/types/host";
 import { $, $$, draw } from "./js/util";
 

@@ -1,5 +1,5 @@
 import "./js/trust";
-import "./js/letters";
+import "./js/webfonts";
 import { answerFor } from "./js/detached";
 import { relayOf } from "./js/lib/streams";
 import { isOver, Player, type PlayerSignals } from "./js/player";

@@ -1,8 +1,8 @@
 import "./css/remote.css";
-import "./js/old";
+import "./js/polyfills";
 import { blobText } from "./js/lib/decode";
 import { MOST_CHANNELS, phoneRows } from "./js/lib/remotelist";
-import { get, post } from "./js/phone";
+import { get, post } from "./js/phoneapi";
 import type { RemoteChannel, RemoteState } from "./js/types/remote";
 import { $, $$, draw, html, hydrate, ic } from "./js/util";
 

@@ -2,7 +2,7 @@ import { createHmac, randomBytes } from "node:crypto";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { hold } from "../../web/js/lib/bag";
+import { hold } from "../../web/js/lib/objects";
 import { MINUTE } from "../../web/js/lib/units";
 import { address, same } from "../guard";
 import { whole, within } from "../net";

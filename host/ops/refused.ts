@@ -1,4 +1,4 @@
-import { hold } from "../../web/js/lib/bag";
+import { hold } from "../../web/js/lib/objects";
 import type { Cause } from "../../web/js/lib/refusals";
 
 interface Refused {

@@ -1,4 +1,4 @@
-import "./old";
+import "./polyfills";
 import { nameOrder } from "./lib/order";
 
 /** Names to put in order, one a line, in as many messages as it takes; then null. */

@@ -1,5 +1,5 @@
 import "./trust";
-import "./letters";
+import "./webfonts";
 import { ctx } from "./app/ctx";
 import { install } from "./app/install";
 import { startApp } from "./app/start";

@@ -1,5 +1,5 @@
 import { finish } from "./lib/steps";
-import { inTurns, nextPicture } from "./slices";
+import { inTurns, nextPicture } from "./pacing";
 import type { Change, Changes } from "./types/changes";
 
 /*

@@ -1,5 +1,5 @@
 import { crashNotice } from "../common/care/incidents";
-import { telemEv } from "../common/care/tel";
+import { telemEv } from "../common/care/telemetryqueue";
 import { canUpdate } from "../common/care/updates";
 import { type Shell, use } from "./diagnosis/shell";
 import { missed } from "./lib/updates";

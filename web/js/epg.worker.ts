@@ -1,4 +1,4 @@
-import "./old";
+import "./polyfills";
 import { parseGuide } from "../common/guide/parse";
 import { inParts, storedGuide } from "./lib/epg";
 import { idbGet, KEY } from "./store";

@@ -1,5 +1,5 @@
 import type { Shell } from "./grid/view";
-import { whenIdle } from "./slices";
+import { whenIdle } from "./pacing";
 import { sleep } from "./util";
 
 /*

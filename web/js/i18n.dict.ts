@@ -1,12 +1,12 @@
-import r from "./i18n.dict/r";
-import r2 from "./i18n.dict/r2";
-import r3 from "./i18n.dict/r3";
-import r4 from "./i18n.dict/r4";
-import r5 from "./i18n.dict/r5";
-import r6 from "./i18n.dict/r6";
-import r43 from "./i18n.dict/r43";
-import r60 from "./i18n.dict/r60";
-import r61 from "./i18n.dict/r61";
+import account from "./i18n.dict/account";
+import care from "./i18n.dict/care";
+import looks from "./i18n.dict/looks";
+import main from "./i18n.dict/main";
+import playback from "./i18n.dict/playback";
+import settings from "./i18n.dict/settings";
+import shell from "./i18n.dict/shell";
+import titles from "./i18n.dict/titles";
+import words from "./i18n.dict/words";
 import { addBlock, type Dictionary, type Pattern } from "./lib/translate";
 
 /** What both faces say, in English and Dutch. */
@@ -15,5 +15,5 @@ export const DICT: Dictionary = Object.create(null);
 export const PAT: Pattern[] = [];
 
 // Of a text that comes twice, the last one holds among the first blocks, and the first one from then on.
-for (const block of [r, r2, r3, r4, r43]) addBlock(DICT, PAT, block, true);
-for (const block of [r5, r6, r60, r61]) addBlock(DICT, PAT, block);
+for (const block of [main, playback, settings, looks, shell]) addBlock(DICT, PAT, block, true);
+for (const block of [titles, care, words, account]) addBlock(DICT, PAT, block);

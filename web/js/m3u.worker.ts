@@ -1,4 +1,4 @@
-import "./old";
+import "./polyfills";
 import { blobText } from "./lib/decode";
 import { parseM3U } from "./lib/m3u";
 import { sendList } from "./lib/parcels";

@@ -1,4 +1,4 @@
-import { afterPicture } from "./slices";
+import { afterPicture } from "./pacing";
 import { $$, html, type Markup } from "./util";
 
 /** A picture that loads when it comes near. */

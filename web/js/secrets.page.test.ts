@@ -4,7 +4,7 @@ import { visit } from "../../test/outside/remote";
 import { panelOf } from "../../test/panel.remote";
 import { ADDRESS, fillWithSecrets, MARK, secretItem } from "../../test/secrets";
 import { crashNotice } from "../common/care/incidents";
-import { tel } from "../common/care/tel";
+import { tel } from "../common/care/telemetryqueue";
 import type { Ctx } from "./app/ctx";
 import { health, selfTest, verdict } from "./diagnosis/tools";
 import { getLog, log } from "./player";

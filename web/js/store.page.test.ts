@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { breathe } from "./slices";
+import { breathe } from "./pacing";
 import type { CatalogItem } from "./types/catalog";
 import type { Appx } from "./types/host";
 

@@ -16,8 +16,8 @@ import { type Deleted, nothingDeleted } from "./lib/deleted";
 import { newPin } from "./lib/pin";
 import { readDoc } from "./lib/syncdoc";
 import { alive } from "./lib/syncshared";
+import { breathe } from "./pacing";
 import { renameMe } from "./profiles";
-import { breathe } from "./slices";
 import {
   exportData,
   type Options,

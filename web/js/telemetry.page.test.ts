@@ -1,7 +1,7 @@
 import { beforeAll, expect, inject, test, vi } from "vitest";
 import { answer, desktop, item, reset } from "../../test/desktop";
 import { panelOf } from "../../test/panel.remote";
-import { tel } from "../common/care/tel";
+import { tel } from "../common/care/telemetryqueue";
 import { st } from "./app/state";
 import { S, setOpts } from "./store";
 import { start } from "./telemetry";

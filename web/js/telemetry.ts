@@ -6,8 +6,8 @@ import {
   runCommand,
   startTelem,
   whenFree,
-} from "../common/care/panel";
-import { tel, telemEv } from "../common/care/tel";
+} from "../common/care/makerpanel";
+import { tel, telemEv } from "../common/care/telemetryqueue";
 import { hear } from "./changes";
 import type { Shell } from "./diagnosis";
 import { isSep } from "./lib/names";

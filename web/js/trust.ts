@@ -1,4 +1,4 @@
-import "./old";
+import "./polyfills";
 
 /*
  * The pages demand trusted types. Stream players and workers are started by address, so the default policy lets

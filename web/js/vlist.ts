@@ -1,6 +1,6 @@
 import { covers, type Geometry, heightOf, listOffsets, type Range, rangeFor, topOf } from "./lib/vwin";
+import { afterPicture } from "./pacing";
 import { drop } from "./poster";
-import { afterPicture } from "./slices";
 import { pageZoom } from "./ui";
 import { $, html, insert, type Markup } from "./util";
 

@@ -1,4 +1,4 @@
-import { bare, same, sameSet } from "../js/lib/bag";
+import { bare, same, sameSet } from "../js/lib/objects";
 import { UNNAMED } from "../js/lib/profile";
 import { applyLists, dateOf, hiddenKeys, legacyHg, parseG, TYPES, unflag } from "../js/lib/synchide";
 import { delocalize, type KeyIndex, localize, withKeys } from "../js/lib/synckeys";

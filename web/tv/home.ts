@@ -7,7 +7,7 @@ import { note } from "../js/lib/perf";
 import { isAccount } from "../js/lib/refusals";
 import { settle } from "../js/lib/settle";
 import { canReload } from "../js/lib/sources";
-import { breathe, workAfter } from "../js/slices";
+import { breathe, workAfter } from "../js/pacing";
 import type { CatalogItem } from "../js/types/catalog";
 import { html, make, sleep, update } from "../js/util";
 import { posterUrl } from "./cards";

@@ -1,11 +1,11 @@
 import { DICT, PAT } from "../js/i18n.dict";
 import { addBlock } from "../js/lib/translate";
-import t from "./i18n.tv/t";
-import t2 from "./i18n.tv/t2";
-import t3 from "./i18n.tv/t3";
-import t4 from "./i18n.tv/t4";
-import t5 from "./i18n.tv/t5";
+import account from "./i18n.tv/account";
+import playback from "./i18n.tv/playback";
+import rail from "./i18n.tv/rail";
+import screens from "./i18n.tv/screens";
+import settings from "./i18n.tv/settings";
 
 /* What only the television says joins the main dictionary, whose words hold for both faces. */
 
-for (const block of [t, t2, t3, t4, t5]) addBlock(DICT, PAT, block);
+for (const block of [rail, settings, screens, playback, account]) addBlock(DICT, PAT, block);

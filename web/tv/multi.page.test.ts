@@ -7,7 +7,7 @@ import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { opt, reindex, S, setOpt } from "./data";
 import { installHostPlayer } from "./main/hostplayer";
-import { installMany } from "./main/many";
+import { installMany } from "./main/multiview";
 import { installPlay } from "./main/play";
 import { installPreview } from "./main/preview";
 import { installMulti, multiClear, multiCount, multiOpen, multiToggle } from "./multi";

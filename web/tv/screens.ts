@@ -1,4 +1,4 @@
-import { breathe } from "../js/slices";
+import { breathe } from "../js/pacing";
 import type { Change } from "../js/types/changes";
 import { follow } from "./followed";
 import { Home } from "./home";

@@ -1,7 +1,7 @@
 import { startingNow } from "../common/guide/sport";
 import { guideTime, shownTime } from "../js/lib/epg";
 import { kidsContent } from "../js/lib/kids";
-import { inTurns } from "../js/slices";
+import { inTurns } from "../js/pacing";
 import type { ChannelProgramme, Programme } from "../js/types/guide";
 import { atRest, isFree } from "./calm";
 import { hm } from "./cards";

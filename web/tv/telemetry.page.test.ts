@@ -2,7 +2,7 @@ import { beforeAll, expect, inject, test, vi } from "vitest";
 import "../css/tv.css";
 import { panelOf } from "../../test/panel.remote";
 import { ADDRESS, fillWithSecrets, MARK, secretItem } from "../../test/secrets";
-import { tel } from "../common/care/tel";
+import { tel } from "../common/care/telemetryqueue";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
 import { C } from "./ctx";

@@ -6,8 +6,8 @@ import {
   runCommand,
   startTelem,
   whenFree,
-} from "../common/care/panel";
-import { tel, telemEv } from "../common/care/tel";
+} from "../common/care/makerpanel";
+import { tel, telemEv } from "../common/care/telemetryqueue";
 import { tellPlayer } from "../common/playing/hostplayer";
 import { hear } from "../js/changes";
 import { isLive } from "../js/lib/itemrules";

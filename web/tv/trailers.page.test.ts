@@ -1,7 +1,7 @@
 import "../css/tv.css";
 import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { visit } from "../../test/outside/remote";
-import { connect } from "../common/care/tel";
+import { connect } from "../common/care/telemetryqueue";
 import { tell } from "../js/changes";
 import type { TrailerEntry } from "../js/lib/trailer";
 import type { VideoHit } from "../js/types/host";

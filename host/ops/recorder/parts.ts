@@ -1,6 +1,6 @@
 import { type FileHandle, open, stat } from "node:fs/promises";
 import { basename } from "node:path";
-import { hold } from "../../../web/js/lib/bag";
+import { hold } from "../../../web/js/lib/objects";
 import { firstPacket, PACKET } from "./splicer";
 
 /*

@@ -1,7 +1,7 @@
 import { createDecipheriv } from "node:crypto";
 import type { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
-import { hold } from "../../../web/js/lib/bag";
+import { hold } from "../../../web/js/lib/objects";
 import { uptime } from "../../clock";
 import { unpacked, whole } from "../../net";
 import type { Host } from "../../room";

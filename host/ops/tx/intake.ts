@@ -2,7 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, type Readable } from "node:stream";
-import { hold } from "../../../web/js/lib/bag";
+import { hold } from "../../../web/js/lib/objects";
 import type { Cause } from "../../../web/js/lib/refusals";
 import { causeOfError, unpacked, whole } from "../../net";
 import { mayEnter } from "../../owner";

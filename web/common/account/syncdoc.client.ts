@@ -1,4 +1,4 @@
-import { isBag } from "../../js/lib/bag";
+import { isBag } from "../../js/lib/objects";
 import { type ReadDoc, readDoc } from "../../js/lib/syncdoc";
 import type { ProfileData, SyncDoc } from "../../js/types/sync";
 

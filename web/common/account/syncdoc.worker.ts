@@ -1,4 +1,4 @@
-import "../../js/old";
+import "../../js/polyfills";
 import { readDoc } from "../../js/lib/syncdoc";
 import type { Parcel } from "./syncdoc.client";
 

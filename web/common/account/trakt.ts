@@ -16,7 +16,7 @@ import {
   watchlist,
 } from "../../js/lib/trakt";
 import { HOUR } from "../../js/lib/units";
-import { inSlices } from "../../js/slices";
+import { inSlices } from "../../js/pacing";
 import { decPw, encPw, mine, opt, S, saveNow, setOpt, setOpts, unasked } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Watched } from "../../js/types/changes";

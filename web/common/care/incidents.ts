@@ -3,7 +3,7 @@ import { redact } from "../../js/lib/redact";
 import { add, boot, crashSig, fromCrash, remove } from "../../js/lib/reports";
 import { mine, S, save } from "../../js/store";
 import type { IncidentReport } from "../../js/types/diagnosis";
-import { telemEv } from "./tel";
+import { telemEv } from "./telemetryqueue";
 
 /* The incident reports of this device, for every face of the program. */
 

@@ -2,7 +2,7 @@ import { tell } from "../../js/changes";
 import { archived, guideWant, keepPast, mergeGuides } from "../../js/lib/epg";
 import { applyLogos } from "../../js/lib/epglogos";
 import { DAY } from "../../js/lib/units";
-import { breathe, inSlices, inTurns } from "../../js/slices";
+import { breathe, inSlices, inTurns } from "../../js/pacing";
 import { boot, idbDel, S, save, setOpt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { GuideParseResult } from "../../js/types/guide";

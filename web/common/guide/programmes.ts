@@ -1,5 +1,4 @@
 import { tell } from "../../js/changes";
-import { hold } from "../../js/lib/bag";
 import {
   decodeShort,
   guideNames,
@@ -16,9 +15,10 @@ import { type Candidate, candidates } from "../../js/lib/epgassoc";
 import { isOver, nowNext, tidy } from "../../js/lib/epgtidy";
 import { isLive } from "../../js/lib/itemrules";
 import { isSep, normName } from "../../js/lib/names";
+import { hold } from "../../js/lib/objects";
 import { MINUTE } from "../../js/lib/units";
 import { xtBase } from "../../js/lib/xtream";
-import { nextPicture } from "../../js/slices";
+import { nextPicture } from "../../js/pacing";
 import { S, saveNow } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { GuideMaps, GuideOffset, Programme } from "../../js/types/guide";

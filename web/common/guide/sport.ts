@@ -1,7 +1,7 @@
 import { tell } from "../../js/changes";
 import { guideTime, shiftP, shownTime } from "../../js/lib/epg";
 import { sportList } from "../../js/lib/sport";
-import { upToDate } from "../../js/slices";
+import { upToDate } from "../../js/pacing";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { ChannelProgramme, GuideOffset, Programme } from "../../js/types/guide";
 

@@ -10,7 +10,7 @@ import type { NewRules } from "../../js/lib/pnew";
 import { cleanTitle, titleInfo } from "../../js/lib/title";
 import { tonight } from "../../js/lib/tonight";
 import { DAY } from "../../js/lib/units";
-import { upToDate } from "../../js/slices";
+import { upToDate } from "../../js/pacing";
 import { opt, S } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";

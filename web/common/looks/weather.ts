@@ -1,7 +1,7 @@
 import { together } from "../../js/lib/pending";
 import { current, geocode, viewOf, type WeatherRecord, type WeatherView } from "../../js/lib/weather";
 import { opt, setOpt } from "../../js/store";
-import { getJson } from "../titles/outside";
+import { getJson } from "../titles/webservices";
 
 export type { WeatherView };
 

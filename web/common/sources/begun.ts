@@ -1,5 +1,5 @@
-import { bare } from "../../js/lib/bag";
 import { keepNewest } from "../../js/lib/cachegc";
+import { bare } from "../../js/lib/objects";
 import { after } from "../../js/lib/synchide";
 import { DEL_MAX } from "../../js/lib/syncmerge";
 import { TextMap } from "../../js/lib/textmap";

@@ -1,6 +1,6 @@
-import { bare } from "../../js/lib/bag";
 import { accountOf, isList } from "../../js/lib/deleted";
 import { UNSORTED } from "../../js/lib/m3u";
+import { bare } from "../../js/lib/objects";
 import { sourceId } from "../../js/lib/sources";
 import { gKey } from "../../js/lib/synchide";
 import { opt, S, setOpt } from "../../js/store";

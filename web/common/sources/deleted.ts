@@ -1,4 +1,3 @@
-import { isBag } from "../../js/lib/bag";
 import {
   accountOf,
   added,
@@ -10,8 +9,9 @@ import {
   olderMarks,
 } from "../../js/lib/deleted";
 import { UNSORTED } from "../../js/lib/m3u";
+import { isBag } from "../../js/lib/objects";
 import { sourceId } from "../../js/lib/sources";
-import { inSlices } from "../../js/slices";
+import { inSlices } from "../../js/pacing";
 import { exportData, idbGet, idbSetMany, S, save } from "../../js/store";
 import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
 

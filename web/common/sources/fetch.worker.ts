@@ -1,4 +1,4 @@
-import "../../js/old";
+import "../../js/polyfills";
 import { Refusal } from "../../js/lib/refusals";
 import { request } from "../../js/net";
 import { bytes } from "./bytes";

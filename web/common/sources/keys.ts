@@ -1,5 +1,5 @@
 import { forgetKeys } from "../../js/lib/names";
-import { inSlices } from "../../js/slices";
+import { inSlices } from "../../js/pacing";
 import { idbGet, idbSet, S, saveCh } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";

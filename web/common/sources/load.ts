@@ -6,7 +6,7 @@ import { keepGroups, sourceId } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
 import { DAY, MINUTE } from "../../js/lib/units";
 import { xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
-import { inTurns } from "../../js/slices";
+import { inTurns } from "../../js/pacing";
 import { S, srcOf } from "../../js/store";
 import type { CatalogItem, ItemType, Source } from "../../js/types/catalog";
 import type { AccountAnswer } from "../../js/types/ctx";

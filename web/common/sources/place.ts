@@ -13,7 +13,7 @@ import {
 import { Refusal } from "../../js/lib/refusals";
 import { canReload, hostName, mergeSteps, removedTwin, sourceId } from "../../js/lib/sources";
 import { ofNow } from "../../js/lib/xtream";
-import { inTurns } from "../../js/slices";
+import { inTurns } from "../../js/pacing";
 import {
   idbSetMany,
   isSealed,

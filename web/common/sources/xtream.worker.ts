@@ -1,4 +1,4 @@
-import "../../js/old";
+import "../../js/polyfills";
 import { readJson } from "../../js/lib/json";
 import { sendList } from "../../js/lib/parcels";
 import { type XtAnswers, xtCount, xtItems } from "../../js/lib/xtream";

@@ -6,8 +6,8 @@ import { type Portrait, titleInfo, titleKey } from "../../js/lib/title";
 import type { Row } from "../../js/lib/told";
 import type { CatalogItem } from "../../js/types/catalog";
 import { niceDur } from "../../js/util";
-import type { About } from "./found";
 import { castPhotos, type Synopsis } from "./synopsis";
+import type { About } from "./titlecache";
 
 /* What a title's sheet says, from what its provider and the public sources tell. */
 

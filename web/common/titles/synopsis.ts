@@ -3,7 +3,6 @@
  * public sources. Everything found stays on the device. A source that fails is never taken for "unknown title".
  */
 
-export type { About } from "./found";
 export {
   init,
   type Picture,
@@ -19,3 +18,4 @@ export { cached, find, has, type Synopsis } from "./synopsis/find";
 export { fr, toFrench } from "./synopsis/french";
 export { alikePanel, personPage, popularPage } from "./synopsis/site";
 export { warmImages } from "./synopsis/warm";
+export type { About } from "./titlecache";

@@ -4,7 +4,7 @@ import { type KnownTitle, type TitleInfo, tmdbBest } from "../../js/lib/title";
 import { isRow, type Row, rowsOf, told } from "../../js/lib/told";
 import { S } from "../../js/store";
 import type { DialogSlice } from "../../js/types/ctx";
-import { getJson } from "./outside";
+import { getJson } from "./webservices";
 
 /* What TMDB tells to those who have a key of their own. Without one, nothing here asks anything. */
 

@@ -1,4 +1,4 @@
-import { hold } from "../../js/lib/bag";
+import { hold } from "../../js/lib/objects";
 import { noteOrig } from "../../js/lib/origtitles";
 import { together } from "../../js/lib/pending";
 import {

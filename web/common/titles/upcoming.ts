@@ -3,7 +3,7 @@ import { titleInfo } from "../../js/lib/title";
 import { refresh, type UpcomingEpisode, upcoming } from "../../js/lib/upcoming";
 import { opt, S, setOpt } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
-import { getJson } from "./outside";
+import { getJson } from "./webservices";
 
 export { dayLabel, type UpcomingEpisode } from "../../js/lib/upcoming";
 

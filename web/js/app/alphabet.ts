@@ -1,7 +1,7 @@
 import type { AlphabetMessage } from "../alpha.worker";
 import { cleanOnce } from "../lib/names";
 import { traceOf } from "../lib/trace";
-import { inSlices } from "../slices";
+import { inSlices } from "../pacing";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { col, name } from "./state";

@@ -7,7 +7,7 @@ import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
 import { type Trace, traceOf } from "../lib/trace";
 import { DAY } from "../lib/units";
-import { inTurns, nextTurn } from "../slices";
+import { inTurns, nextTurn } from "../pacing";
 import { opt, S, type State, saveCh, srcOf } from "../store";
 import type { CatalogIndex, CatalogItem, ItemId, ItemType } from "../types/catalog";
 import { later } from "./ctx";

@@ -1,6 +1,6 @@
 import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, nextPicture, whenIdle } from "../slices";
+import { afterPicture, nextPicture, whenIdle } from "../pacing";
 import { boot, S } from "../store";
 import type { ItemId } from "../types/catalog";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";

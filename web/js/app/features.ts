@@ -45,6 +45,7 @@ import * as Loaders from "./loaders";
 import * as Lock from "./lock";
 import * as Look from "./look";
 import * as Osd from "./osd";
+import * as Watch from "./pagelife";
 import * as Place from "./place";
 import * as Play from "./play";
 import * as Refresh from "./refresh";
@@ -58,7 +59,6 @@ import * as Titles from "./titles";
 import * as TopBar from "./topbar";
 import * as Video from "./video";
 import * as Voice from "./voice";
-import * as Watch from "./watch";
 
 /**
  * The parts of the PC face, in the order in which they come to life; their tabs stand in the same order. One line adds

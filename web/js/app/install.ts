@@ -3,10 +3,10 @@ import type { Feature } from "../types/feature";
 import { hydrate } from "../util";
 import { type Ctx, ctx } from "./ctx";
 import { FEATURES } from "./features";
+import { layOut } from "./pagelife";
 import { screens } from "./screens";
 import { TABS } from "./tabs";
 import { drawPage } from "./views";
-import { layOut } from "./watch";
 
 /** One part that fails leaves the others at work. */
 function each(act: (feature: Feature<Ctx>) => void): void {

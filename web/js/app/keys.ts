@@ -10,6 +10,7 @@ import { opt } from "../store";
 import * as Subs from "../subs";
 import { closePop, closeTopDlg, lockShown, popOpen } from "../ui";
 import { $, $$ } from "../util";
+import { catSheet } from "./categorysheet";
 import { hud } from "./controls";
 import { later } from "./ctx";
 import { afterFav, inList, setInList } from "./favs";
@@ -19,7 +20,6 @@ import { flashOsd, showBanner } from "./osd";
 import { screenshot, setMini } from "./outside";
 import { closePl, nextEpisode, play, sheetWaits } from "./play";
 import { entryRow } from "./rows";
-import { catSheet } from "./sheet";
 import { isLive, name, st, subject } from "./state";
 import { gridMode, hasPlayer, listing, tabOn, tabsOffered } from "./tabs";
 import {

@@ -4,9 +4,9 @@ import { desktop, item, reset, show } from "../../../test/desktop";
 import { guide, holdGuide } from "../../common/guide/programmes";
 import { open as openGrid } from "../grid";
 import { guideWant } from "../lib/epg";
+import { inTurns } from "../pacing";
 import { open as openPalette } from "../palette";
 import { drop, poster } from "../poster";
-import { inTurns } from "../slices";
 import { S } from "../store";
 import { $, html, make } from "../util";
 

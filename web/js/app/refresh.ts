@@ -6,7 +6,7 @@ import { HELP, helpFor, isAccount, Refusal } from "../lib/refusals";
 import { canReload, isDue, sourceId, srcLabel } from "../lib/sources";
 import { HOUR, MINUTE } from "../lib/units";
 import { xtInfo } from "../lib/xtream";
-import { breathe } from "../slices";
+import { breathe } from "../pacing";
 import { openSrc, tellLost } from "../srcui";
 import { boot, mine, opt, S, save, whenFull } from "../store";
 import type { Source } from "../types/catalog";

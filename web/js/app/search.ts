@@ -3,7 +3,7 @@ import { drawNow, hear, tell } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
 import { dayName } from "../lib/locale";
-import { breathe, inTurns } from "../slices";
+import { breathe, inTurns } from "../pacing";
 import { S } from "../store";
 import type { ChannelProgramme, GuideOffset } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";

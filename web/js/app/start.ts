@@ -4,8 +4,8 @@ import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
 import { MINUTE } from "../lib/units";
+import { nextPicture } from "../pacing";
 import { log, warm } from "../player";
-import { nextPicture } from "../slices";
 import { openSrc } from "../srcui";
 import { boot, idbGet, mine, opt, restoreHost, S, setOpt, setOpts, takeHostOptions, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -20,6 +20,7 @@ import { later } from "./ctx";
 import { epgCovers, takeGuide } from "./guide/keep";
 import { refreshEPG } from "./guide/run";
 import { begin, firstPicture } from "./install";
+import { hideBoot } from "./pagelife";
 import { play } from "./play";
 import { autoRefresh, checkAccounts, refreshSource } from "./refresh";
 import { applyGren } from "./renames";
@@ -29,7 +30,6 @@ import { isLive, mapAhead, setCatalogue, st } from "./state";
 import { tabsOffered } from "./tabs";
 import { isPlaying } from "./video";
 import { warmSoon } from "./warm";
-import { hideBoot } from "./watch";
 
 /** The short list and a host that are silent for so long, ms, don't keep the user from the lists. */
 const PATIENCE = 3000;

@@ -3,7 +3,7 @@ import { isLive } from "../lib/itemrules";
 import { cleanName } from "../lib/names";
 import { nameOrder } from "../lib/order";
 import { TextMap } from "../lib/textmap";
-import { inSlices } from "../slices";
+import { inSlices } from "../pacing";
 import { opt, S, save } from "../store";
 import type { CatalogItem, ItemId, ItemMap } from "../types/catalog";
 import type { EpisodeContext, TabId } from "../types/ctx";

@@ -1,7 +1,7 @@
-import { getJson, getText } from "../../common/titles/outside";
 import * as Synopsis from "../../common/titles/synopsis";
 import * as Tmdb from "../../common/titles/tmdb";
 import * as Trailers from "../../common/titles/trailers";
+import { getJson, getText } from "../../common/titles/webservices";
 import * as Details from "../details";
 import * as Fiche from "../fiche";
 import { inLater, toggleLater } from "../lib/later";

@@ -1,10 +1,10 @@
 import { drawInTurns, drawNow, drawViews, hear, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
 import { gridShown, renderGrid } from "../grid";
+import { breathe, nextPicture } from "../pacing";
 import { refreshBadge } from "../profiles";
 import { recsShown, renderButton, renderRecs } from "../recui";
 import { renderSettings, settingsShown } from "../settings";
-import { breathe, nextPicture } from "../slices";
 import { S } from "../store";
 import { style as styleSubs } from "../subs";
 import type { Change } from "../types/changes";

@@ -1,7 +1,7 @@
 import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { MINUTE } from "../lib/units";
-import { breathe, inSlices, inTurns, whenIdle } from "../slices";
+import { breathe, inSlices, inTurns, whenIdle } from "../pacing";
 import { mine, opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";

@@ -1,11 +1,11 @@
 import { begun, begunOf } from "../../common/home/begun";
 import { tmdbStills } from "../../common/titles/synopsis";
-import { hold } from "../lib/bag";
 import { endsAt, readSeasons } from "../lib/episodes";
 import { epTitle } from "../lib/fiche";
+import { hold } from "../lib/objects";
 import type { Row } from "../lib/told";
 import { streamsAt } from "../lib/xtream";
-import { afterPicture, breathe } from "../slices";
+import { afterPicture, breathe } from "../pacing";
 import { getPos, opt, srcOf } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season, SeriesProgress } from "../types/series";

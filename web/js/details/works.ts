@@ -1,12 +1,12 @@
-import { getJson } from "../../common/titles/outside";
 import { actorTitles, offerTo } from "../../common/titles/recs";
 import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
+import { getJson } from "../../common/titles/webservices";
 import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
 import { MINUTE, SECOND } from "../lib/units";
-import { breathe, inSlices } from "../slices";
+import { breathe, inSlices } from "../pacing";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { pop, toast } from "../ui";

@@ -1,4 +1,4 @@
-import { type Checked, canTest, findDead } from "../../common/care/alive";
+import { type Checked, canTest, findDead } from "../../common/care/channelcheck";
 import { ACCOUNT, account, caps, checkup, engine, line, space } from "../../common/care/checkup";
 import { isShared } from "../../common/people/account";
 import * as Synopsis from "../../common/titles/synopsis";

@@ -1,5 +1,5 @@
-import { findFault } from "../../common/care/fault";
 import { dropReport } from "../../common/care/incidents";
+import { findFault } from "../../common/care/troubleshoot";
 import { hear, tell } from "../changes";
 import { summarize } from "../lib/cuts";
 import { type Advice, analyze } from "../lib/diag";

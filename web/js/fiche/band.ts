@@ -1,5 +1,5 @@
 import { blend, colorIn, miniature } from "../lib/color";
-import { breathe } from "../slices";
+import { breathe } from "../pacing";
 import { opt } from "../store";
 import { $, html, ic, type Markup } from "../util";
 import { shell } from "./shell";

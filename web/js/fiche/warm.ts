@@ -1,8 +1,8 @@
 import { ask, json } from "../../common/sources";
 import { providerSheet } from "../../common/titles/infocache";
-import { tmdbIdle } from "../../common/titles/outside";
 import { find, warmImages } from "../../common/titles/synopsis";
 import { seekTrailers } from "../../common/titles/trailers";
+import { tmdbIdle } from "../../common/titles/webservices";
 import { backdropOf } from "../lib/fiche";
 import { lessMotion } from "../lib/still";
 import { titleInfo } from "../lib/title";

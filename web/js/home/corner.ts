@@ -1,10 +1,10 @@
 import { type WeatherView, weatherNow } from "../../common/looks/weather";
 import { wxSvg } from "../../common/looks/wxicon";
 import { tell } from "../changes";
-import { same } from "../lib/bag";
 import { greeting, whoIsGreeted } from "../lib/greet";
 import { today } from "../lib/kids";
 import { longDay } from "../lib/locale";
+import { same } from "../lib/objects";
 import { avTxt } from "../profiles";
 import { curProfile, opt, S } from "../store";
 import { fmtDur, html, type Markup } from "../util";

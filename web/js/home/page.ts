@@ -1,4 +1,4 @@
-import { allOff, emptyBox } from "../empty";
+import { allOff, emptyBox } from "../emptystate";
 import { isAccount } from "../lib/refusals";
 import type { Piece } from "../patch";
 import { opt, S } from "../store";

@@ -4,7 +4,7 @@ import type { Sight } from "../../common/home/rows";
 import { NO_SURPRISE, nextSurprise, stillGood } from "../../common/titles/recs";
 import { drawNow, hear, tell } from "../changes";
 import { setSup } from "../details";
-import { same } from "../lib/bag";
+import { same } from "../lib/objects";
 import { settle } from "../lib/settle";
 import { patch } from "../patch";
 import { avatarMenu } from "../profiles";

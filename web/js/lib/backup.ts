@@ -1,5 +1,5 @@
-import { type Bag, isBag } from "./bag";
 import { decrypt, isEncrypted } from "./crypt";
+import { type Bag, isBag } from "./objects";
 
 /** Options that belong to the device and its sign-ins, not to what it remembers. */
 const OWN = ["devId", "trakt", "gLast"] as const;

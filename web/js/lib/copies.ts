@@ -1,8 +1,8 @@
 import type { Source } from "../types/catalog";
 import { type Backup, readBackup } from "./backup";
-import { type Bag, isBag } from "./bag";
 import { accountOf } from "./deleted";
 import { localTime } from "./localtime";
+import { type Bag, isBag } from "./objects";
 
 /* The copies of a device that its host keeps, and the code that opens them: the device may have forgotten its own. */
 

@@ -1,4 +1,4 @@
-import { isBag } from "./bag";
+import { isBag } from "./objects";
 import { deriveKey, fromBase64, random, toBase64 } from "./seal";
 
 /** A backup that only its password opens. The names are those of the files that people have. */

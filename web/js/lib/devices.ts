@@ -1,5 +1,5 @@
 import type { DeviceKind, DeviceRecord, SeenEntry } from "../types/sync";
-import { bare, isBag, same } from "./bag";
+import { bare, isBag, same } from "./objects";
 import { dateOf, isAhead } from "./synchide";
 import { DAY, HOUR } from "./units";
 

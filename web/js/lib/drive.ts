@@ -1,5 +1,5 @@
-import { isBag } from "./bag";
 import { type Asking, base64url, type Call, fieldsOf, GoogleError } from "./google";
+import { isBag } from "./objects";
 import { random } from "./seal";
 
 /*

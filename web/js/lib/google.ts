@@ -1,4 +1,4 @@
-import { isBag } from "./bag";
+import { isBag } from "./objects";
 import { random, toBase64 } from "./seal";
 
 /*

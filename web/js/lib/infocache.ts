@@ -1,5 +1,5 @@
 import type { Source } from "../types/catalog";
-import { hold } from "./bag";
+import { hold } from "./objects";
 import { together } from "./pending";
 import { isRow, type Row } from "./told";
 import { HOUR } from "./units";

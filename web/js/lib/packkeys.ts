@@ -1,5 +1,5 @@
 import type { DatedMarks } from "../types/state";
-import { type Bag, bare, isBag } from "./bag";
+import { type Bag, bare, isBag } from "./objects";
 
 /*
  * Who hides whole categories has tens of thousands of hidden keys. Most begin alike and were hidden at the same

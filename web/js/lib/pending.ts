@@ -1,4 +1,4 @@
-import { hold } from "./bag";
+import { hold } from "./objects";
 
 /**
  * Runs `work` once for all who ask for the same key while it runs. The last `keep` answers also serve whoever asks

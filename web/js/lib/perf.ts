@@ -1,5 +1,5 @@
-import { hold, isBag } from "./bag";
 import { decimal, s } from "./locale";
+import { hold, isBag } from "./objects";
 import { DAY } from "./units";
 
 /*

@@ -1,4 +1,4 @@
-import { isBag } from "./bag";
+import { isBag } from "./objects";
 
 /*
  * The parental code. Every device of the account reads the same text, "salt:digest"; how often it was tried is counted

@@ -1,7 +1,7 @@
 import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync";
-import { bare } from "./bag";
+import { bare } from "./objects";
 import { profilesBack } from "./profile";
 import { after, hiddenKeys, listAlive } from "./synchide";
 import { delocalize } from "./synckeys";

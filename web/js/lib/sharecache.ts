@@ -1,5 +1,5 @@
 import type { SharedCache } from "../types/sync";
-import { bare, isBag } from "./bag";
+import { bare, isBag } from "./objects";
 import { dateOf } from "./synchide";
 import { DAY } from "./units";
 

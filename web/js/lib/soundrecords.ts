@@ -1,5 +1,5 @@
 import type { Profile } from "../types/state";
-import { type Bag, isBag } from "./bag";
+import { type Bag, isBag } from "./objects";
 
 /*
  * Records that a damaged file or another device left: one entry that can't be read would stop all that reads the

@@ -1,5 +1,5 @@
 import type { ProfileData, SharedData } from "../types/sync";
-import { bare } from "./bag";
+import { bare } from "./objects";
 import { after, newest, overlay } from "./synchide";
 import { alive } from "./syncshared";
 

@@ -1,7 +1,7 @@
 import type { FavList } from "../types/catalog";
 import type { Profile } from "../types/state";
 import type { ProfileData, Profiles, SyncDoc } from "../types/sync";
-import { type Bag, bare, isBag } from "./bag";
+import { type Bag, bare, isBag } from "./objects";
 import { packDoc, unpackDoc } from "./packkeys";
 import { isText, soundList, soundProfiles } from "./soundrecords";
 import { finish } from "./steps";

@@ -1,8 +1,8 @@
 import type { FavList, ItemId, ItemType } from "../types/catalog";
 import type { DatedMarks, ListItems, ListNames, RenameMarks } from "../types/state";
 import type { PortableKey } from "../types/sync";
-import { bare } from "./bag";
 import { LATER } from "./later";
+import { bare } from "./objects";
 import type { KeyIndex } from "./synckeys";
 import { DAY } from "./units";
 

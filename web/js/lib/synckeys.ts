@@ -1,8 +1,8 @@
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
 import type { DatedMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
-import { bare } from "./bag";
 import { isLive } from "./itemrules";
+import { bare } from "./objects";
 import { finish } from "./steps";
 import { TextMap } from "./textmap";
 

@@ -2,8 +2,8 @@ import type { FavList, ItemId } from "../types/catalog";
 import type { HistoryEntry, ResumePoint } from "../types/playback";
 import type { DatedMarks, ListNames, Profile, RenameMarks } from "../types/state";
 import type { ProfileData, Profiles } from "../types/sync";
-import { bare } from "./bag";
 import { keepNewest } from "./cachegc";
+import { bare } from "./objects";
 import { goneProfiles } from "./profile";
 import {
   dateOf,

@@ -1,5 +1,5 @@
 import type { RelayedReport } from "../types/sync";
-import { isBag } from "./bag";
+import { isBag } from "./objects";
 import { dateOf } from "./synchide";
 import { DAY } from "./units";
 

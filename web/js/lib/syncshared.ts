@@ -1,9 +1,9 @@
 import type { ItemId, Source } from "../types/catalog";
 import type { Reminder } from "../types/state";
 import type { DatedValue, Parental, ReminderMark, SharedData, SourceFields, SourceMark } from "../types/sync";
-import { alike, type Bag, bare, isBag, same } from "./bag";
 import { accountOf } from "./deleted";
 import { hash } from "./hash";
+import { alike, type Bag, bare, isBag, same } from "./objects";
 import { sealPw } from "./seal";
 import { hostName } from "./sources";
 import { after, dateOf, isPast, without } from "./synchide";

@@ -1,4 +1,4 @@
-import { type Bag, isBag } from "./bag";
+import { type Bag, isBag } from "./objects";
 
 /* Reading what outside answers tell, whatever they really hold: numbers as text, lists as objects, nulls. */
 

@@ -1,5 +1,5 @@
 import { redact } from "../lib/redact";
-import { whenQuiet } from "../slices";
+import { whenQuiet } from "../pacing";
 
 export { httpMsg } from "../lib/refusals";
 

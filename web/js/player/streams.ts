@@ -2,7 +2,7 @@ import type HlsPlayer from "hls.js";
 import type { HlsConfig, Loader, LoaderContext, PlaylistLoaderContext } from "hls.js";
 import type MpegtsPlayer from "mpegts.js";
 import { via } from "../net";
-import { breathe } from "../slices";
+import { breathe } from "../pacing";
 
 /*
  * The two stream players are large, so a page pays for them at its first playback. Each is undefined until then,

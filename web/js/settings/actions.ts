@@ -1,9 +1,9 @@
 import { test } from "../../common/titles/tmdb";
 import { tell } from "../changes";
-import { bare } from "../lib/bag";
 import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
 import { locale, s } from "../lib/locale";
+import { bare } from "../lib/objects";
 import { ALL } from "../lib/syncmerge";
 import { mayDo, setupPin } from "../profiles";
 import { askFolder } from "../recui";

@@ -1,6 +1,6 @@
 import { tell } from "../changes";
 import { restoredState } from "../lib/backup";
-import { type Bag, same } from "../lib/bag";
+import { type Bag, same } from "../lib/objects";
 import { DEF_OPT, type Options, ROWS } from "./options";
 import { encPw, resting, saveNow, setOpts } from "./persist";
 import { posChanged } from "./records";

@@ -2,7 +2,7 @@ import { mix } from "../lib/hash";
 import { sourceId } from "../lib/sources";
 import { finish } from "../lib/steps";
 import { tidySoon } from "../lib/tidy";
-import { inTurns } from "../slices";
+import { inTurns } from "../pacing";
 import type { CatalogItem } from "../types/catalog";
 import { answer, lists, stop } from "./db";
 import { isLeaving, isOwner } from "./page";

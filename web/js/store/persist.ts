@@ -1,8 +1,8 @@
 import { tell } from "../changes";
-import type { Bag } from "../lib/bag";
+import type { Bag } from "../lib/objects";
 import { packList, packMap, packState } from "../lib/packkeys";
 import { finish } from "../lib/steps";
-import { inTurns, nextTurn } from "../slices";
+import { inTurns, nextTurn } from "../pacing";
 import type { Source } from "../types/catalog";
 import { tellLost, writing } from "./copy";
 import { tellSecrets } from "./hush";

@@ -1,4 +1,4 @@
-import { bare } from "../lib/bag";
+import { bare } from "../lib/objects";
 import type { Source } from "../types/catalog";
 import type { DatedValue, SharedData } from "../types/sync";
 import { SECRET_OPTS } from "./options";

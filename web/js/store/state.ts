@@ -1,4 +1,4 @@
-import { type Bag, isBag } from "../lib/bag";
+import { type Bag, isBag } from "../lib/objects";
 import { unpackState } from "../lib/packkeys";
 import { UNNAMED } from "../lib/profile";
 import { soundList, soundProfiles } from "../lib/soundrecords";

@@ -1,5 +1,5 @@
 import { tell } from "../changes";
-import { bare } from "../lib/bag";
+import { bare } from "../lib/objects";
 import { gestureAt, opt, posChanged, S, save, setOpts, watchedAt } from "../store";
 import type { ItemId } from "../types/catalog";
 import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";

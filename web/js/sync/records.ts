@@ -9,7 +9,7 @@ import {
   type Sight,
 } from "../../common/account/exchange/records";
 import type { Standing } from "../../common/account/exchange/run";
-import { alike, bare, same, sameSet } from "../lib/bag";
+import { alike, bare, same, sameSet } from "../lib/objects";
 import { dropGone, profilesBack } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { profileBack, valued } from "../lib/syncback";

@@ -1,7 +1,7 @@
 import { begin, devId, syncWith as exchangeWith, takeAll, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
 import { tell } from "../changes";
-import { alike } from "../lib/bag";
+import { alike } from "../lib/objects";
 import { forgetGone } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";

@@ -8,7 +8,7 @@ import { maySee, soundsAdult } from "../../js/lib/sight";
 import { type Counts, countItem, itemKey as keyOf, sourceId } from "../../js/lib/sources";
 import { finish } from "../../js/lib/steps";
 import { TextMap } from "../../js/lib/textmap";
-import { inTurns } from "../../js/slices";
+import { inTurns } from "../../js/pacing";
 import { opt, S, saveCh, saveNow } from "../../js/store";
 import type { CatalogItem, ItemMap, ItemType, Source } from "../../js/types/catalog";
 import type { Change } from "../../js/types/changes";

@@ -7,7 +7,7 @@ import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
 import { DAY, SECOND } from "../../js/lib/units";
 import { streamsAt, xtBase } from "../../js/lib/xtream";
-import { inSlices } from "../../js/slices";
+import { inSlices } from "../../js/pacing";
 import { boot, gestureAt, getPos, idbGet, opt, posChanged, S, save, setOpt, setOpts } from "../../js/store";
 import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";

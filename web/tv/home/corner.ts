@@ -1,9 +1,9 @@
 import { forgetPlace, type WeatherView, weatherNow } from "../../common/looks/weather";
 import { wxSvg } from "../../common/looks/wxicon";
 import { hear, tell } from "../../js/changes";
-import { same } from "../../js/lib/bag";
 import { greeting, whoIsGreeted } from "../../js/lib/greet";
 import { longDay } from "../../js/lib/locale";
+import { same } from "../../js/lib/objects";
 import { html, type Markup } from "../../js/util";
 import { opt } from "../data";
 import { avHtml, cur, profiles } from "../profiles";

@@ -1,9 +1,9 @@
 import type { Spot } from "../../common/home/rows";
 import { type About, cached, find, tmdbWebArt } from "../../common/titles/synopsis";
 import { hear } from "../../js/changes";
-import { hold } from "../../js/lib/bag";
 import { backdropOf, epPlace, ownTitle, told } from "../../js/lib/fiche";
 import { isLive } from "../../js/lib/itemrules";
+import { hold } from "../../js/lib/objects";
 import { note } from "../../js/lib/perf";
 import { cleanTitle } from "../../js/lib/title";
 import { asIs } from "../../js/lib/translate";

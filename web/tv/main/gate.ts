@@ -1,6 +1,6 @@
 import { trueDate, trueNow } from "../../common/account/truetime";
 import { isPaused, tellPlayer } from "../../common/playing/hostplayer";
-import { getJson } from "../../common/titles/outside";
+import { getJson } from "../../common/titles/webservices";
 import { hear } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";

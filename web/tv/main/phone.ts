@@ -6,7 +6,7 @@ import { isLive } from "../../js/lib/itemrules";
 import { note } from "../../js/lib/perf";
 import { COVERED, MOST_CHANNELS } from "../../js/lib/remotelist";
 import { isStream, onOtherServer, sameStream } from "../../js/lib/streams";
-import { inSlices } from "../../js/slices";
+import { inSlices } from "../../js/pacing";
 import { mine } from "../../js/store";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { HostEvents } from "../../js/types/host";

@@ -1,5 +1,5 @@
 import { crashNotice } from "../../common/care/incidents";
-import { telemEv } from "../../common/care/tel";
+import { telemEv } from "../../common/care/telemetryqueue";
 import { canUpdate } from "../../common/care/updates";
 import { addLoader, ready, init as speakOwn } from "../../js/i18n";
 import { BOOT_OK_AFTER, bootOk, bootStart } from "../../js/lib/bootguard";
@@ -10,7 +10,7 @@ import { HOUR, MINUTE } from "../../js/lib/units";
 import { missed } from "../../js/lib/updates";
 import { afterBoot } from "../../js/lib/updwatch";
 import { sagaPrep } from "../../js/lib/vod";
-import { nextPicture, nextTurn } from "../../js/slices";
+import { nextPicture, nextTurn } from "../../js/pacing";
 import { restoreHost, unasked } from "../../js/store";
 import { sleep } from "../../js/util";
 import { VERSION } from "../../js/version";

@@ -1,6 +1,6 @@
-import { getJson, getText } from "../../common/titles/outside";
 import * as synopsis from "../../common/titles/synopsis";
 import * as trailers from "../../common/titles/trailers";
+import { getJson, getText } from "../../common/titles/webservices";
 import { ytWarm } from "../../js/lib/ytwarm";
 import type { CatalogItem } from "../../js/types/catalog";
 import { atRest } from "../calm";

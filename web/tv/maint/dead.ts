@@ -1,4 +1,4 @@
-import { canTest, findDead } from "../../common/care/alive";
+import { canTest, findDead } from "../../common/care/channelcheck";
 import { isShared } from "../../common/people/account";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, s } from "../../js/util";

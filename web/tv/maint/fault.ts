@@ -1,4 +1,4 @@
-import { findFault } from "../../common/care/fault";
+import { findFault } from "../../common/care/troubleshoot";
 import { html } from "../../js/util";
 import { asked } from "../calm";
 import { info } from "../ui";

@@ -1,7 +1,7 @@
 import "../../css/tv/search.css";
 import { providerNew } from "../../js/lib/pnew";
 import { genreOf } from "../../js/lib/vodgenre";
-import { nextPicture } from "../../js/slices";
+import { nextPicture } from "../../js/pacing";
 import type { ChannelProgramme } from "../../js/types/guide";
 import { draw, html, ic, make } from "../../js/util";
 import { C } from "../ctx";

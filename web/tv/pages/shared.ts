@@ -1,10 +1,10 @@
-import { hold } from "../../js/lib/bag";
 import { midnight } from "../../js/lib/guidegrid";
 import { isLive } from "../../js/lib/itemrules";
 import { shortDayName } from "../../js/lib/locale";
+import { hold } from "../../js/lib/objects";
 import { finish } from "../../js/lib/steps";
 import { ofGenre } from "../../js/lib/vodgenre";
-import { inTurns } from "../../js/slices";
+import { inTurns } from "../../js/pacing";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { ChannelProgramme, Programme } from "../../js/types/guide";
 import { byText, draw, html, ic, type Markup, posterColor } from "../../js/util";

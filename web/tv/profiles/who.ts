@@ -1,5 +1,5 @@
 import { tell } from "../../js/changes";
-import { bare } from "../../js/lib/bag";
+import { bare } from "../../js/lib/objects";
 import { goneProfiles, UNNAMED } from "../../js/lib/profile";
 import { without } from "../../js/lib/synchide";
 import { gestureAt, posChanged, setOpts } from "../../js/store";

@@ -2,7 +2,7 @@ import "../../css/tv/settings.css";
 import { hear } from "../../js/changes";
 import { asRead } from "../../js/i18n";
 import { findRows, searchable } from "../../js/lib/findrows";
-import { nextPicture } from "../../js/slices";
+import { nextPicture } from "../../js/pacing";
 import { setOpts } from "../../js/store";
 import { html, make } from "../../js/util";
 import { C } from "../ctx";

@@ -1,4 +1,4 @@
-import type { Bag } from "../../js/lib/bag";
+import type { Bag } from "../../js/lib/objects";
 import { profilesBack } from "../../js/lib/profile";
 import { profileBack, sharedBack, valued } from "../../js/lib/syncback";
 import { gestureAt, type Options, posChanged, type State, setOpts } from "../../js/store";

@@ -1,5 +1,5 @@
 import { tell } from "../../js/changes";
-import { bare } from "../../js/lib/bag";
+import { bare } from "../../js/lib/objects";
 import { ALL } from "../../js/lib/syncmerge";
 import { gestureAt, posChanged, setOpt, setOpts } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";

@@ -1,7 +1,7 @@
 import type { Standing } from "../../common/account/exchange";
 import { points } from "../../common/account/exchange/records";
-import { type Bag, same } from "../../js/lib/bag";
 import { LATER } from "../../js/lib/later";
+import { type Bag, same } from "../../js/lib/objects";
 import { type OptionKey, posChanged, save, setOpts } from "../../js/store";
 import { opt, S } from "../data";
 import { followed } from "../gconv";

@@ -7,7 +7,7 @@ import {
   type Shelf,
   type Sight,
 } from "../../common/account/exchange/records";
-import { bare } from "../../js/lib/bag";
+import { bare } from "../../js/lib/objects";
 import { finish } from "../../js/lib/steps";
 import { applyRen, dateOf, flagLists, flagRen, gKey, parseG, TYPES } from "../../js/lib/synchide";
 import { type KeyIndex, keysOf, presentId, presentNames, settle } from "../../js/lib/synckeys";

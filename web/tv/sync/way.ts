@@ -1,7 +1,7 @@
 import { begin, forgetPlaces, isAsked, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
 import { tell } from "../../js/changes";
-import type { Bag } from "../../js/lib/bag";
+import type { Bag } from "../../js/lib/objects";
 import { HOUR } from "../../js/lib/units";
 import { gestureAt, type Options, setOpts } from "../../js/store";
 import type { HistoryEntry } from "../../js/types/playback";

@@ -1,4 +1,4 @@
-import { telemEv } from "../../common/care/tel";
+import { telemEv } from "../../common/care/telemetryqueue";
 import { embedUrl, type PlayerState, YtFrame } from "../../common/titles/ytframe";
 import { hear } from "../../js/changes";
 import { TRAILER_DELAY } from "../../js/lib/fiche";

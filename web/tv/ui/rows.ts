@@ -1,5 +1,5 @@
 import { note } from "../../js/lib/perf";
-import { nextPicture } from "../../js/slices";
+import { nextPicture } from "../../js/pacing";
 import { $, $$, draw, html, ic, insert, type Markup, make, update } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { addCards } from "./images";

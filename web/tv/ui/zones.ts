@@ -1,5 +1,5 @@
 import { note } from "../../js/lib/perf";
-import { nextPicture } from "../../js/slices";
+import { nextPicture } from "../../js/pacing";
 import { draw, html, insert, type Markup } from "../../js/util";
 import { announce, speaks, textOf } from "./announce";
 import { addCards, dropImgs, preImg } from "./images";

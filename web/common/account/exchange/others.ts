@@ -1,5 +1,5 @@
-import { alike } from "../../../js/lib/bag";
 import { mergeDevs, mergeSeen, recordOf, stampMine } from "../../../js/lib/devices";
+import { alike } from "../../../js/lib/objects";
 import { cacheApply, cacheLocal, cacheMerge } from "../../../js/lib/sharecache";
 import { mergeReps } from "../../../js/lib/syncreps";
 import { opt, S, save, setOpt, setOpts } from "../../../js/store";

@@ -1,4 +1,4 @@
-import { bare, same } from "../../../js/lib/bag";
+import { bare, same } from "../../../js/lib/objects";
 import { goneProfiles } from "../../../js/lib/profile";
 import {
   FOUND,

@@ -5,7 +5,7 @@ import { lacks, type ReadDoc, writing } from "../../../js/lib/syncdoc";
 import { dateOf } from "../../../js/lib/synchide";
 import { accountTag, alive, lacksShared } from "../../../js/lib/syncshared";
 import { HOUR } from "../../../js/lib/units";
-import { breathe, inTurns, nextTurn } from "../../../js/slices";
+import { breathe, inTurns, nextTurn } from "../../../js/pacing";
 import {
   boot,
   idbGet,

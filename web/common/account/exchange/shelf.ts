@@ -1,7 +1,7 @@
 import { finish } from "../../../js/lib/steps";
 import { gKey } from "../../../js/lib/synchide";
 import { indexing, type KeyIndex } from "../../../js/lib/synckeys";
-import { inTurns } from "../../../js/slices";
+import { inTurns } from "../../../js/pacing";
 import { srcOf } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 

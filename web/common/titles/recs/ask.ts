@@ -4,8 +4,8 @@ import { DAY, HOUR, MINUTE } from "../../../js/lib/units";
 import { S, save } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { FeatureState } from "../../../js/types/state";
-import { cacheOf, keep, type Title, titleOf, younger } from "../found";
 import { alikePanel, popularPage, tmdbWebId } from "../synopsis";
+import { cacheOf, keep, type Title, titleOf, younger } from "../titlecache";
 import * as Tmdb from "../tmdb";
 import { homeChanged } from "./offer";
 

@@ -4,9 +4,9 @@ import { genreOf, ofGenre, type VodGenre } from "../../../js/lib/vodgenre";
 import { S } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { sleep } from "../../../js/util";
-import { cacheOf, keep, younger } from "../found";
 import { cachedInfo } from "../infocache";
 import { personPage } from "../synopsis";
+import { cacheOf, keep, younger } from "../titlecache";
 import { askPopular } from "./ask";
 import { among, both, type Offer, titles, titlesReady } from "./offer";
 

@@ -1,6 +1,6 @@
 import { isLive } from "../../../js/lib/itemrules";
 import { formerKey, vodKeyOf } from "../../../js/lib/names";
-import { upToDate } from "../../../js/slices";
+import { upToDate } from "../../../js/pacing";
 import { opt, S, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { homeChanged } from "./offer";

@@ -3,7 +3,7 @@ import { popularRanks, type RecEntry, type TitleIndex } from "../../../js/lib/re
 import { TextMap } from "../../../js/lib/textmap";
 import { top10 } from "../../../js/lib/top10";
 import { DAY } from "../../../js/lib/units";
-import { upToDate } from "../../../js/slices";
+import { upToDate } from "../../../js/pacing";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { popular } from "./ask";
 import { among, both, homeChanged, type Offer, titles } from "./offer";

@@ -2,7 +2,7 @@ import { tell } from "../../../js/changes";
 import { kidsContent } from "../../../js/lib/kids";
 import { type MatchOptions, type Propose, type TitleIndex, titleIndex } from "../../../js/lib/recmatch";
 import { titleOnce } from "../../../js/lib/title";
-import { upToDate } from "../../../js/slices";
+import { upToDate } from "../../../js/pacing";
 import { S } from "../../../js/store";
 import type { CatalogItem, ItemId } from "../../../js/types/catalog";
 import { catalogue } from "../../catalogue";

@@ -2,7 +2,7 @@ import { together } from "../../../js/lib/pending";
 import { type KnownTitle, tmdbBest, tmdbCollId, tmdbCollParts } from "../../../js/lib/title";
 import { DAY } from "../../../js/lib/units";
 import { opt, save, setOpt } from "../../../js/store";
-import { type About, type CacheName, cacheOf, keep, type Title, titleOf, younger } from "../found";
+import { type About, type CacheName, cacheOf, keep, type Title, titleOf, younger } from "../titlecache";
 import { collectionPage, searchSite, titlePage } from "./site";
 
 /* Artwork, logos, stills and sagas, as TMDB's public pages show them. What fails isn't kept, and asked again later. */

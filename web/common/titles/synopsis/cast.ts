@@ -1,8 +1,8 @@
 import { together } from "../../../js/lib/pending";
 import { type Portrait, titleKey, tmdbBest, tmdbCastPhotos, wikiPhotos } from "../../../js/lib/title";
 import { DAY, HOUR, MINUTE } from "../../../js/lib/units";
-import { type About, cacheOf, keep, type Title, titleOf, younger } from "../found";
-import { getJson, tmdbIdle, tmdbState } from "../outside";
+import { type About, cacheOf, keep, type Title, titleOf, younger } from "../titlecache";
+import { getJson, tmdbIdle, tmdbState } from "../webservices";
 import { searchSite, titlePage } from "./site";
 
 /* Photos of actors, from the title's cast page at TMDB and from the encyclopedias in which the actors stand. */

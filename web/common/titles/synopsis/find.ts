@@ -2,7 +2,7 @@ import { together } from "../../../js/lib/pending";
 import { isEnglish } from "../../../js/lib/title";
 import { DAY, MINUTE } from "../../../js/lib/units";
 import { opt, S } from "../../../js/store";
-import { type About, type Title, titleOf, younger } from "../found";
+import { type About, type Title, titleOf, younger } from "../titlecache";
 import * as Tmdb from "../tmdb";
 import { toFrench } from "./french";
 import { BLANK, type Synopsis, store, stored } from "./plots";

@@ -2,7 +2,7 @@ import { hash } from "../../../js/lib/hash";
 import { together } from "../../../js/lib/pending";
 import { isEnglish } from "../../../js/lib/title";
 import { isRow, told } from "../../../js/lib/told";
-import { getJson } from "../outside";
+import { getJson } from "../webservices";
 import { store, stored } from "./plots";
 
 /** Longer texts are refused. */

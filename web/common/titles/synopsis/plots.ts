@@ -1,6 +1,6 @@
 import { isRow } from "../../../js/lib/told";
 import { S } from "../../../js/store";
-import { keep } from "../found";
+import { keep } from "../titlecache";
 import type { Actor, TmdbInfo } from "../tmdb";
 
 /** What the sources tell of a title. Texts that aren't known are empty. */

@@ -1,6 +1,6 @@
 import { tmdbPersonId } from "../../../js/lib/recmatch";
 import { type TmdbPageHit, tmdbPageHits } from "../../../js/lib/title";
-import { getText } from "../outside";
+import { getText } from "../webservices";
 
 /* TMDB's public pages. Error pages and rebuilt sites also answer 200: they must not pass for "nothing found". */
 

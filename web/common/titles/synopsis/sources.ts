@@ -11,8 +11,8 @@ import {
   wikiPlot,
 } from "../../../js/lib/title";
 import { isRow, type Row, rowsOf, told } from "../../../js/lib/told";
-import type { Title } from "../found";
-import { getJson, getText } from "../outside";
+import type { Title } from "../titlecache";
+import { getJson, getText } from "../webservices";
 import type { Synopsis } from "./plots";
 import { searchSite, titlePage, UNEXPECTED } from "./site";
 

@@ -1,5 +1,5 @@
 import type { CaptionTrack } from "../../types/host";
-import { hold } from "../bag";
+import { hold } from "../objects";
 
 /** The captions that the trailers' player is told to show: a track, or its translation. */
 export interface CaptionChoice {

@@ -7,7 +7,7 @@ import { isSep } from "../../../js/lib/names";
 import { add, cancel, done, mark, note } from "../../../js/lib/perf";
 import { sourceId } from "../../../js/lib/sources";
 import { MINUTE } from "../../../js/lib/units";
-import { inTurns } from "../../../js/slices";
+import { inTurns } from "../../../js/pacing";
 import { boot, mine, S, setOpt } from "../../../js/store";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { GuideParseResult } from "../../../js/types/guide";

@@ -1,7 +1,7 @@
 import { likeOf } from "../../../common/titles/recs";
 import { titleInfo } from "../../../js/lib/title";
 import { sagaRelated } from "../../../js/lib/vod";
-import { breathe, inTurns } from "../../../js/slices";
+import { breathe, inTurns } from "../../../js/pacing";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { sleep } from "../../../js/util";
 import { posterCard } from "../../cards";

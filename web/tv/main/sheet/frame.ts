@@ -5,7 +5,7 @@ import { backdropOf, ficheBadges, yearTold } from "../../../js/lib/fiche";
 import { inLater } from "../../../js/lib/later";
 import { cleanTitle } from "../../../js/lib/title";
 import type { Row } from "../../../js/lib/told";
-import { afterPicture } from "../../../js/slices";
+import { afterPicture } from "../../../js/pacing";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { draw, html, ic, initials, type Markup } from "../../../js/util";
 import { hueOf, posterUrl } from "../../cards";

@@ -9,7 +9,7 @@ import { request } from "../../js/net";
 import { opt, S } from "../../js/store";
 import type { DeviceEnv } from "../../js/types/host";
 import type { DeviceTold, SubSummary } from "../../js/types/telemetry";
-import { connect } from "./tel";
+import { connect } from "./telemetryqueue";
 
 /*
  * The maker's panel, as every face of the program reaches it. What is told there, and what a command does, is each

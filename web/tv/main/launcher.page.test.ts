@@ -6,7 +6,7 @@ import type { CatalogItem } from "../../js/types/catalog";
 import { C } from "../ctx";
 import { D, reindex, S, setPos } from "../data";
 import { relock, unlock } from "../profiles";
-import { installFeeds } from "./feeds";
+import { installFeeds } from "./launcher";
 
 const host = {
   watchNext: vi.fn(async (_: object[]) => {}),

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { getJson, getText } from "./outside";
+import { getJson, getText } from "./webservices";
 
 const SECRET = "https://api.example/3/search?api_key=s3cret";
 

@@ -9,10 +9,10 @@ import { log } from "../player";
 import { FULL, opt, S, save, setOpt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
+import { catSheet } from "./categorysheet";
 import { later } from "./ctx";
 import { lowDevice } from "./look";
 import { stopHere } from "./play";
-import { catSheet } from "./sheet";
 import { st } from "./state";
 import { player, V } from "./video";
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { upToDate, workAfter } from "./slices";
+import { upToDate, workAfter } from "./pacing";
 
 function* sum(list: readonly number[]): Generator<void, number> {
   let all = 0;

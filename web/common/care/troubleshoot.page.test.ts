@@ -4,7 +4,7 @@ import { diagnose } from "../../js/lib/diagnose";
 import { control, item, provider, samples, test, until } from "../../js/player/fixture";
 import { S } from "../../js/store";
 import type { PlaybackFailure } from "../../js/types/playback";
-import { findFault } from "./fault";
+import { findFault } from "./troubleshoot";
 
 const around = { ours: 0, safe: false, trial: true };
 
