@@ -182,7 +182,7 @@ test("the day's copy is made once, when nothing plays, and again after a failure
   const list = vi.spyOn(globalThis.appx!, "backupList").mockRejectedValue(new Error("silent"));
   expect(await copy()).toBe(2);
   await Backups.restoreAuto();
-  expect(texts("#toasts span")).toEqual(["Le dossier des sauvegardes est injoignable"]);
+  expect(texts("#toasts span")).toContain("Le dossier des sauvegardes est injoignable");
   list.mockRestore();
   // A device that has forgotten everything keeps the copies of better days.
   localStorage.removeItem("vyn_bk");

@@ -123,8 +123,8 @@ function titleOf(id: RowId, { offer, recs }: Sight, early: boolean): string | un
 }
 
 export function homeRows(way: Way) {
-  /** What may be proposed in the present drawing. */
-  let offer: Offer;
+  /** What may be proposed in the present drawing. Its lists would keep the catalogue that they are of. */
+  let offer: Omit<Offer, ItemType>;
 
   // Channels
 
@@ -219,11 +219,12 @@ export function homeRows(way: Way) {
     channels,
 
     look(): Sight {
-      offer = offerTo(way.kids());
+      const now = offerTo(way.kids());
+      offer = { find: now.find, rev: now.rev, kids: now.kids };
       return {
-        offer,
-        news: newTitles(offer, way.news),
-        recs: homeRecs(way.watched(), offer),
+        offer: now,
+        news: newTitles(now, way.news),
+        recs: homeRecs(way.watched(), now),
         begun: way.begun(),
       };
     },
