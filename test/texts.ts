@@ -14,7 +14,7 @@ const PAGES = ["web/desktop.html"];
 const APART = [
   /\.test\.ts$|\/fixture\.ts$|\/i18n|^host\/ops\/oauth/,
   /^web\/(js|tv)\/(detached|version|telemetry|alpha\.worker|types\/.*)\.ts$/,
-  /^web\/common\/(care\/panel|care\/notes\/texts|titles\/synopsis\/(cast|sources))\.ts$/,
+  /^web\/common\/(care\/makerpanel|care\/notes\/texts|titles\/synopsis\/(cast|sources))\.ts$/,
   /^web\/js\/lib\/((names|telem|trailer|sport)\b|(catname|countries|findrows|keymap|kids|locale|spoken|stalker|title)\.ts)/,
 ];
 

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { HOUR } from "../../web/js/lib/units";
 import type { Player } from "../../web/js/player";
 import { KEY } from "../../web/js/store";
 import type { CatalogItem } from "../../web/js/types/catalog";
@@ -14,7 +15,7 @@ import type { Failure, Provider } from "../provider";
 declare const __vyn: {
   player: Player;
   S: { ch: CatalogItem[] };
-  ctx: { runCmd(command: string): void; openGuide(c: CatalogItem): void };
+  ctx: { runCmd(command: string): void; openGuide(c: CatalogItem, at: number): void };
 };
 /** The television's screen "Direct". */
 interface Live {
@@ -59,7 +60,12 @@ async function onPc(kind: Kind, fields: Fields): Promise<void> {
   await page.evaluate((id) => __vyn.ctx.runCmd(`play:${id}`), id);
   await page.waitForFunction((id) => __vyn.player.item?.id === id && __vyn.player.state === "playing", id);
   if (!arch) return;
-  await page.evaluate((id) => __vyn.ctx.openGuide(__vyn.S.ch.find((c) => c.id === id)!), id);
+  // Shortly after midnight today has nothing to see again.
+  const at = Date.now() - 4 * HOUR;
+  await page.evaluate(([id, at]) => __vyn.ctx.openGuide(__vyn.S.ch.find((c) => c.id === id)!, at), [
+    id,
+    at,
+  ] as const);
   await page.locator('#gl2 [data-act="replay"]').last().click();
   await page.waitForFunction(() => __vyn.player.item?.id.includes("@") && __vyn.player.state === "playing");
 }

@@ -281,8 +281,7 @@ test("a portal that doesn't tell its categories is asked once more, and then the
 
 test("a server that swallows all questions at once is soon asked one by one", async () => {
   const s = source({});
-  // As many as a browser asks at once.
-  await control.fail({ how: "silence", user: s.u, times: 6 });
+  await control.fail({ how: "silence", user: s.u });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const items = load(s, {
     ext: "ts",
@@ -292,7 +291,9 @@ test("a server that swallows all questions at once is soon asked one by one", as
     step() {},
     whole: async () => {},
   });
-  await vi.waitUntil(async () => (await control.asked(s.u)).length === 6);
+  // A browser asks six at once, those of other tests among them.
+  await vi.waitUntil(async () => (await control.asked(s.u)).length > 3);
+  await control.heal(s.u!);
   vi.advanceTimersByTime(500);
   vi.useRealTimers();
   expect(await items).toHaveLength(40);
