@@ -77,14 +77,14 @@ test("a check can be stopped at once, and doesn't begin while the connection is 
   await vi.waitUntil(() => running.signal.aborted && !$("#dDead[open]"));
   await control.heal(user);
 
-  const other = new AbortController();
-  await fetch(url(samples.live), { signal: other.signal });
+  const other = await fetch(url(samples.live));
   const before = (await asked()).length;
   checkFavs("all");
   await vi.waitUntil(() => $("#dDead .bad"));
   expect($("#dDead .bad")!.textContent).toContain("plus de connexion libre");
   expect(await asked()).toHaveLength(before);
-  other.abort();
+  // It ends by itself once nobody has it any more.
+  await other.body!.cancel();
 });
 
 test("the pane of cuts says what happened, and its button changes the setting that helps", async () => {

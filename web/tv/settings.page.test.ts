@@ -10,11 +10,12 @@ import { MAIN_KEYS, ROWS } from "../js/store/options";
 import { build } from "../js/store/state";
 import type { CatalogItem } from "../js/types/catalog";
 import type { HostConfig } from "../js/types/host";
-import { $, $$, draw, html } from "../js/util";
+import { $, $$, draw, html, sleep } from "../js/util";
 import { C } from "./ctx";
 import { opt, reindex, S, saveNow, setOpt } from "./data";
 import { installChanged } from "./main/changed";
 import { getPage, go, installShell } from "./main/shell";
+import { TWICE } from "./press";
 import { installProfiles } from "./profiles";
 import { Settings } from "./settings/screen";
 import { installTheme } from "./theme";
@@ -353,6 +354,8 @@ test("categories that only another device has stay locked", async () => {
   tell("profile");
   await open("par");
   S.pin = "";
+  // The test before has just given its code: another OK would be the same one, pressed twice.
+  await sleep(TWICE);
   use("Catégories verrouillées");
   await vi.waitUntil(() => $(".cmr"));
   const locked = $$(".cmr:not(.off) b").map((b) => b.textContent);
