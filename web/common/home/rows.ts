@@ -70,6 +70,7 @@ export interface Way {
   loved(): Iterable<ItemId>;
   /** Channels watched lately, the latest first. */
   lately(): Iterable<ItemId>;
+  /** What to go on with: the `continueList` of the face. */
   begun(): readonly Begun[];
   watched(): WatchedEntry[];
   newEpisodes(): CatalogItem[];

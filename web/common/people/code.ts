@@ -2,7 +2,7 @@ import { hear, tell } from "../../js/changes";
 import type { Backup } from "../../js/lib/backup";
 import { codeOf } from "../../js/lib/copies";
 import { s } from "../../js/lib/locale";
-import { isCode, newPin, pinPassed, pinPause, tryPin } from "../../js/lib/pin";
+import { isCode, newPin, PAUSE, pinPassed, pinPause, TRIES, tryPin } from "../../js/lib/pin";
 import { MINUTE } from "../../js/lib/units";
 import { opt, S, saveNow } from "../../js/store";
 import type { Profile } from "../../js/types/state";
@@ -65,7 +65,7 @@ export function parentalCode(face: Face) {
       const left = !now() || (await tryPin(code, now(), localStorage));
       if (left === true) return true;
       if (!left) {
-        await face.refuse("5 codes erronés : verrouillé 60 secondes", true);
+        await face.refuse(`${TRIES} codes erronés : verrouillé ${PAUSE / 1000} secondes`, true);
         return false;
       }
       hint = `${left} essai${s(left)} restant${s(left)}`;

@@ -1,6 +1,6 @@
 import { hear } from "../changes";
 import { clock } from "../clock";
-import { resumable } from "../home";
+import { continueList } from "../home";
 import { onOtherServer, sameStream } from "../lib/streams";
 import { boot, opt, S, srcOf, unasked } from "../store";
 import { loadFile as loadSub } from "../subs";
@@ -150,7 +150,7 @@ let goAt = 0;
 
 function resume(): void {
   const last = st.byId.get(opt("lastId") ?? "");
-  const [title] = resumable();
+  const [title] = continueList();
   const seen = Math.max(opt("lastAt"), S.lastSeen?.at ?? 0);
   if (title && (!last || title.p.at > seen)) {
     if (title.it.type === "film") void play(title.it);

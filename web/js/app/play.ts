@@ -5,7 +5,7 @@ import { drawNow, hear, tell } from "../changes";
 import { closeDetached } from "../detached";
 import { isSep, qualityRank } from "../lib/names";
 import { cancel, mark } from "../lib/perf";
-import { resumable } from "../lib/resume";
+import { resumeFrom } from "../lib/resume";
 import { robToday } from "../lib/robday";
 import { relayOf } from "../lib/streams";
 import { livePair, xtBase } from "../lib/xtream";
@@ -103,8 +103,7 @@ export function liteOf(c: CatalogItem): CatalogItem | null {
 
 /** Where a film goes on: not for its first seconds, nor for its last. */
 function resumeAt(url: string): number {
-  const p = opt("rememberPos") ? getPos(url) : null;
-  return resumable(p, 10, (length) => length - 30) ? p.t : 0;
+  return opt("rememberPos") ? resumeFrom(getPos(url)) : 0;
 }
 
 /** Shows the list that a channel stands in. True when it wasn't there. */

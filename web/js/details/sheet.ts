@@ -13,7 +13,7 @@ import {
   trailer,
 } from "../fiche";
 import { inLater } from "../lib/later";
-import { resumable } from "../lib/resume";
+import { resumeFrom } from "../lib/resume";
 import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
@@ -85,11 +85,7 @@ function judge(c: CatalogItem, mark: 1 | -1): void {
   toast(SAID[now], "ok");
 }
 
-/** Where a film goes on; 0 at its beginning and end. */
-function resumeAt({ url }: CatalogItem): number {
-  const p = url ? getPos(url) : null;
-  return resumable(p, 10, (length) => length - 30) ? p.t : 0;
-}
+const resumeAt = ({ url }: CatalogItem): number => (url ? resumeFrom(getPos(url)) : 0);
 
 function mainButtons(c: CatalogItem): Markup {
   if (c.sid !== undefined) return button("next", "play", "Lecture", "pri");

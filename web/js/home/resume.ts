@@ -1,5 +1,5 @@
 import { type Begun, begun, begunOf, goOn } from "../../common/home/begun";
-import { resumable as worthResuming } from "../lib/resume";
+import { LEFT, resumeFrom } from "../lib/resume";
 import { DAY } from "../lib/units";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
@@ -12,8 +12,6 @@ const MOST = 14;
 const MOST_AGE = 90 * DAY;
 /** So long after the end of an episode, the next one is proposed. */
 const NEXT_AGE = 21 * DAY;
-/** A video with less left than this was seen to its end, s. */
-const LEFT = 30;
 
 /** Seen to its end: of a series, the next episode is due. */
 export const isSeen = ({ t, d }: ResumePoint): boolean => d > 0 && d - t <= LEFT;
@@ -43,12 +41,12 @@ export function subOf({ it, id, p }: Begun): string {
 }
 
 /** What to go on with, the latest first: films and episodes that were begun, and series whose next episode waits. */
-export function resumable(): Begun[] {
+export function continueList(): Begun[] {
   const now = Date.now();
   return goOn(
     begun(),
     MOST,
-    ({ p, at }) => worthResuming(p, 10, (d) => d - LEFT) && (!at || now - at < MOST_AGE),
+    ({ p, at }) => resumeFrom(p) > 0 && (!at || now - at < MOST_AGE),
     ({ id, p, at }) => !!id && isSeen(p) && now - at < NEXT_AGE,
   );
 }

@@ -10,7 +10,7 @@ import { type Card, channelCard, clock, eventCard, live, titleCard } from "./car
 import { queued } from "./evening";
 import { newEpisodes, upcoming } from "./followed";
 import { programmeMenu } from "./menus";
-import { resumable, subOf } from "./resume";
+import { continueList, subOf } from "./resume";
 import { shell } from "./shell";
 
 /* The rows of this home, with their cards. */
@@ -29,7 +29,7 @@ const home = homeRows({
   loved: () => shell.favAll(),
   // In discreet mode nothing tells what was watched.
   lately: () => (opt("discreet") ? [] : [opt("lastId") ?? "", ...S.hist.map((h) => h.id)]),
-  begun: () => (opt("discreet") ? [] : resumable()),
+  begun: () => (opt("discreet") ? [] : continueList()),
   watched: () => (opt("discreet") ? [] : watched(begun(), shell.favAll())),
   news: { own: 20, newest: 16, isNew: (c) => shell.isNew(c) },
   isDead: (c) => shell.isDeadCh(c),

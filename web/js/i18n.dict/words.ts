@@ -645,9 +645,9 @@ export default [
     "Te veel pogingen: probeer het over {1} s opnieuw",
   ],
   [
-    "5 codes erronés : verrouillé 60 secondes",
-    "5 wrong codes: locked for 60 seconds",
-    "5 verkeerde codes: 60 seconden vergrendeld",
+    "{1} codes erronés : verrouillé {2} secondes",
+    "{1} wrong codes: locked for {2} seconds",
+    "{1} verkeerde codes: {2} seconden vergrendeld",
   ],
   [
     "Code incorrect ({1} essais restants)",

@@ -8,8 +8,9 @@ import { isBag } from "./objects";
 type Shelf = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 const KEY = "vyn_pinlock";
-const TRIES = 5;
-const PAUSE = 60_000;
+/** After so many wrong codes in a row, none is taken for `PAUSE` ms. */
+export const TRIES = 5;
+export const PAUSE = 60_000;
 
 /** What people may choose. */
 export const isCode = (text: string): boolean => /^\d{4,8}$/.test(text);

@@ -11,6 +11,13 @@ export const resumable = (
   end: (length: number) => number,
 ): p is ResumePoint => !!p && p.t > least && !(p.d && p.t >= end(p.d));
 
+/** A video with less left than this was seen to its end, s. */
+export const LEFT = 30;
+
+/** Where a film goes on, s: 0 when it was hardly begun, or is over. On a television `startOf` tells. */
+export const resumeFrom = (p: ResumePoint | null | undefined): number =>
+  resumable(p, 10, (length) => length - LEFT) ? p.t : 0;
+
 /** A series without the mark of its source: that is another one once the account was added anew. */
 export const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");
 

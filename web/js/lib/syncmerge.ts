@@ -85,6 +85,7 @@ export function mergeProfile(
 
   const favAt = newest(a.favAt, b.favAt);
   const favDel = removals(a.favDel, b.favDel, now);
+  // A removal older than `KEPT` is gone from the marks: a device that was off for longer brings the favourite back.
   const isFav = (id: ItemId) => dateOf(favDel[id]) <= dateOf(favAt[id]);
   // The order in which somebody put them last. What it lacks follows as it stood.
   const [mine, theirs] = [dateOf(a.favOrd), dateOf(b.favOrd)];

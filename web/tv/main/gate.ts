@@ -5,7 +5,7 @@ import { hear } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids";
 import { letters } from "../../js/lib/names";
-import { resumable } from "../../js/lib/resume";
+import { resumeFrom } from "../../js/lib/resume";
 import { recordingAt } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
@@ -232,8 +232,7 @@ function playFile(file: string, name: string): void {
   const c: CatalogItem = { id: file, type: "film", name, group: "", logo: "", tvg: "" };
   const play = () => {
     setPlaying({ kind: "film", c });
-    const left = getPos(recordingAt(location.origin, file));
-    const from = resumable(left, 10, (length) => length - 30) ? left.t : 0;
+    const from = resumeFrom(getPos(recordingAt(location.origin, file)));
     globalThis.rec?.open?.(file, from).catch(() => {
       setPlaying(null);
       toast("Lecture impossible", "err");

@@ -276,9 +276,9 @@ export function forgetKeys(item: CatalogItem): void {
 }
 
 /**
- * Live channels with the same key are versions of one channel. The key stays on the item; `_dkn` changes when it
- * had to be worked out again. A channel whose name can't be compared has a key of its own unless the guide tells
- * what it is.
+ * Live channels with the same key are versions of one channel. The key stays on the item: raise `RULES` in
+ * `common/sources/keys.ts` when it comes to be made otherwise. `_dkn` changes when it had to be worked out again. A
+ * channel whose name can't be compared has a key of its own unless the guide tells what it is.
  */
 export function liveKeyOf(item: Named & Pick<CatalogItem, "id" | "group" | "tvg">): string {
   const letters = otherLetters(item.name);
