@@ -349,13 +349,13 @@ test("a code that was sent with two presses of OK changes its setting once", asy
 });
 
 test("categories that only another device has stay locked", async () => {
+  // The test before has just given its code: another OK would be the same one, pressed twice.
+  await sleep(TWICE);
   S.pin = "x";
   S.lock = ["Ailleurs", "FR | Sport"];
   tell("profile");
   await open("par");
   S.pin = "";
-  // The test before has just given its code: another OK would be the same one, pressed twice.
-  await sleep(TWICE);
   use("Catégories verrouillées");
   await vi.waitUntil(() => $(".cmr"));
   const locked = $$(".cmr:not(.off) b").map((b) => b.textContent);

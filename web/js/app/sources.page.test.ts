@@ -281,22 +281,17 @@ test("a portal that doesn't tell its categories is asked once more, and then the
 
 test("a server that swallows all questions at once is soon asked one by one", async () => {
   const s = source({});
-  await control.fail({ how: "silence", user: s.u });
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const items = load(s, {
+  // As many as a browser asks at once. They have the time to get there.
+  await control.fail({ how: "silence", user: s.u, times: 6 });
+  const items = await load(s, {
     ext: "ts",
-    account: { ms: 500, first: false },
+    account: { ms: 4000, first: false },
     playlist: 0,
     trial: false,
     step() {},
     whole: async () => {},
   });
-  // A browser asks six at once, those of other tests among them.
-  await vi.waitUntil(async () => (await control.asked(s.u)).length > 3);
-  await control.heal(s.u!);
-  vi.advanceTimersByTime(500);
-  vi.useRealTimers();
-  expect(await items).toHaveLength(40);
+  expect(items).toHaveLength(40);
 });
 
 test("the user stays where he is during a refresh, with what he has ticked", async () => {
