@@ -1,5 +1,6 @@
 import { sleep } from "../web/js/util";
 import { type App, stored, withApp } from "./app";
+import { plainPage } from "./machine";
 import { type Bench, median, quantile } from "./table";
 
 /** Of the screen itself, not of its last picture. */
@@ -102,7 +103,7 @@ function age(): void {
 }
 
 /** The keys of who looks for something on the home: along eight rows, and back up. */
-async function home(app: App, add: Parameters<Bench>[0]): Promise<void> {
+async function home(app: App, add: Parameters<Bench>[0], limit: number): Promise<void> {
   const { page, script } = app;
   const keys: number[] = [];
   for (let i = 0; i < KEYS; i++) {
@@ -113,7 +114,7 @@ async function home(app: App, add: Parameters<Bench>[0]): Promise<void> {
     what: "… une flèche dans l'accueil, 99e centile",
     value: quantile(keys, 0.99),
     unit: "ms",
-    limit: 10,
+    limit,
   });
   for (const [name, key] of [
     ["dans une rangée", "ArrowRight"],
@@ -169,9 +170,15 @@ const findSettings = ({ page }: App, words: string[]): Promise<number[]> =>
     return times;
   }, words);
 
-/** The television face on a cheap box: a processor 6 times slower, 85,000 items. */
-const bench: Bench = (add) =>
-  withApp("tv", 85_000, async (app) => {
+/**
+ * The television face on a cheap box: a processor 6 times slower, 85,000 items. How slow that is depends on the day and
+ * the machine, so its limits are multiples of what a plain page takes there.
+ */
+const bench: Bench = async (add) => {
+  const plain = await plainPage();
+  const limit = (times: number, of: keyof typeof plain = "drawing") =>
+    Math.round(times * plain[of] * 10) / 10;
+  await withApp("tv", 85_000, async (app) => {
     await app.page.waitForSelector(CARD);
     await stored(app.page);
     await app.calm();
@@ -207,23 +214,23 @@ const bench: Bench = (add) =>
       what: "TV, 85 000 éléments, 6 fois plus lente : première image",
       value: median(pictures),
       unit: "ms",
-      limit: 300,
+      limit: limit(2.4, "picture"),
       note: snap ? "" : "sans celle de la dernière fois",
     });
     add({
       what: "… premier écran",
       value: median(screens),
       unit: "ms",
-      limit: 1500,
+      limit: limit(10, "picture"),
     });
     add({
       what: "… la suite du démarrage et une actualisation : page arrêtée",
       value: median(stops),
       unit: "ms",
-      limit: 100,
+      limit: limit(1),
       note: `au plus ${Math.round(Math.max(...stops))} ms`,
     });
-    await home(app, add);
+    await home(app, add, limit(0.1));
 
     const { page, script } = app;
     await page.evaluate(() => globalThis.__vynGo("live"));
@@ -241,7 +248,7 @@ const bench: Bench = (add) =>
       what: "… une flèche parmi les chaînes, 99e centile",
       value: quantile(keys, 0.99),
       unit: "ms",
-      limit: 10,
+      limit: limit(0.1),
     });
     const rested = median(await arrows(20, 700));
     add({ what: "… une flèche puis le repos, avec fiche et aperçu", value: rested, unit: "ms" });
@@ -259,7 +266,7 @@ const bench: Bench = (add) =>
       what: "… une flèche dans le guide, 99e centile",
       value: quantile(across, 0.99),
       unit: "ms",
-      limit: 10,
+      limit: limit(0.1),
     });
     for (const [name, key] of [
       ["d'une chaîne à l'autre", "ArrowUp"],
@@ -285,20 +292,31 @@ const bench: Bench = (add) =>
       what: "… fiche d'un film, de la touche à la première image",
       value: median(opened),
       unit: "ms",
-      limit: 300,
+      limit: limit(3),
     });
     add({
       what: "… une flèche pendant que la fiche se remplit : scripts",
       value: median(moves),
       unit: "ms",
-      limit: 10,
+      limit: limit(0.1),
     });
     add({ what: "… ce qui la remplit : travail le plus long", value: median(pieces), unit: "ms" });
 
     await page.waitForTimeout(3000);
-    add({ what: "… ouvrir les réglages", value: median(await openSettings(app)), unit: "ms", limit: 100 });
+    add({
+      what: "… ouvrir les réglages",
+      value: median(await openSettings(app)),
+      unit: "ms",
+      limit: limit(1),
+    });
     const found = await findSettings(app, ["son", "guide", "4k", "chaînes", "code"]);
-    add({ what: "… trouver des réglages, le mot confirmé", value: median(found), unit: "ms", limit: 50 });
+    add({
+      what: "… trouver des réglages, le mot confirmé",
+      value: median(found),
+      unit: "ms",
+      limit: limit(0.5),
+    });
   });
+};
 
 export default bench;
