@@ -15,7 +15,7 @@ const keystrokes = TYPED.flatMap((text) => [...text].map((_, i) => text.slice(0,
 /** Milliseconds of each letter over 100,000 titles, in the PC's list and in the television's search. */
 export async function searchTimes(): Promise<{ pc: number[]; tv: number[] }> {
   S.srcs = ["a", "b"].map((id) => ({ id, kind: "xt", name: id, at: 0 }));
-  provide({ kids: () => false, lockActive: () => false });
+  provide({ kids: () => false, lockActive: () => false, origHits: () => new Set() });
   TABS.push(...tabs);
   st.tab = "film";
   setCatalogue(sampleCatalogue(0, 100_000, 0));
