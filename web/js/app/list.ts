@@ -97,8 +97,8 @@ const made = new Map<string, { by: unknown; items: CatalogItem[] }>();
 let madeFor = -1;
 /** What was picked last, for whoever wants it in another order. */
 let picked: { key: string; by: unknown; items: CatalogItem[] } | undefined;
-/** The names of the list that was searched last. */
-let lowered: { of?: CatalogItem[]; names: string[] } = { names: [] };
+/** The names of the list that was searched last; without accents and signs once somebody looked for those. */
+let lowered: { of?: CatalogItem[]; names: string[]; keys?: string[] } = { names: [] };
 
 /** Lets go of the lists of a catalogue that has changed since. */
 export function forgetOld(): void {
@@ -144,7 +144,8 @@ export function list(): readonly CatalogItem[] {
   const written = items.some((c, i) => names[i]!.includes(text) && !separates(c));
   const key = written ? "" : normName(text);
   const keyOf = (c: CatalogItem) => (name(c) === c.name ? nameKey(c) : normName(name(c)));
-  const holds = (c: CatalogItem, i: number) => (key ? keyOf(c).includes(key) : names[i]!.includes(text));
+  const keys = key && (lowered.keys ??= items.map(keyOf));
+  const holds = (i: number) => (keys ? keys[i]!.includes(key) : names[i]!.includes(text));
   const titles = later.origHits(text);
   // Taking a title apart is slow: only names that hold the longest word of a hit are worth it.
   const words = [...(titles ?? [])].map((title) => longestWord(normName(title)));
@@ -152,5 +153,5 @@ export function list(): readonly CatalogItem[] {
     !isLive(c) &&
     words.some((word) => nameKey(c).includes(word)) &&
     titles!.has(titleKey(titleInfo(c.name).title));
-  return items.filter((c, i) => (holds(c, i) ? !separates(c) : isOther(c)));
+  return items.filter((c, i) => (holds(i) ? !separates(c) : isOther(c)));
 }
