@@ -1,5 +1,5 @@
 import type { Shell } from "./grid/view";
-import { whenIdle } from "./pacing";
+import { atLeisure } from "./pacing";
 import { sleep } from "./util";
 
 /*
@@ -18,7 +18,7 @@ const load = async () => (view ??= await import("./grid/view"));
 
 export async function start(): Promise<void> {
   await sleep(15_000);
-  await whenIdle(5000);
+  await atLeisure(5000);
   await load().catch(() => {});
 }
 

@@ -39,7 +39,7 @@ export const nextPicture = (): Promise<void> =>
   Promise.race([new Promise<void>(afterPicture), sleep(document.hidden ? 0 : 200)]);
 
 /** Settles when the page has nothing to do, or after `ms`. */
-export const whenIdle = (ms: number): Promise<unknown> =>
+export const atLeisure = (ms: number): Promise<unknown> =>
   new Promise((done) => {
     if ("requestIdleCallback" in globalThis) requestIdleCallback(done, { timeout: ms });
     else setTimeout(done, 60);

@@ -4,7 +4,7 @@ import { asIs } from "./lib/translate";
 import "./palette.css";
 import { hear, told } from "./changes";
 import { prepMatch } from "./lib/names";
-import { breathe, whenIdle } from "./pacing";
+import { atLeisure, breathe } from "./pacing";
 import { channels, find, forms, keepNames, type Result } from "./palette/results";
 import { type Shell, shell, use } from "./palette/shell";
 import { opt, S, setOpt } from "./store";
@@ -305,7 +305,7 @@ export async function warm(): Promise<void> {
   const at = told("catalogue");
   const names: string[] = [];
   for (let i = 0; i < ch.length; ) {
-    await whenIdle(2000);
+    await atLeisure(2000);
     if (S.ch !== ch) return;
     for (const end = performance.now() + TURN / 2; i < ch.length && performance.now() < end; i++) {
       const c = ch[i]!;

@@ -1,6 +1,6 @@
 import { drawNow, tell } from "../changes";
 import { categoryName } from "../lib/catname";
-import { afterPicture, nextPicture, whenIdle } from "../pacing";
+import { afterPicture, atLeisure, nextPicture } from "../pacing";
 import { boot, S } from "../store";
 import type { ItemId } from "../types/catalog";
 import { $, $$, debounce, draw, html, ic, insert, type Markup, count as number } from "../util";
@@ -180,7 +180,7 @@ function drawFirst(rows: Row[]): void {
     let usual = Number.POSITIVE_INFINITY;
     for (let next = first; next < rows.length; ) {
       // The list beside it goes first.
-      await whenIdle(100);
+      await atLeisure(100);
       if (mine !== filling) return;
       const from = performance.now();
       insert(gl(), "beforeend", inBlocks(rows.slice(next, (next += block))));

@@ -1,7 +1,7 @@
 import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { MINUTE } from "../lib/units";
-import { breathe, inSlices, inTurns, whenIdle } from "../pacing";
+import { atLeisure, breathe, inSlices, inTurns } from "../pacing";
 import { mine, opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";
@@ -15,7 +15,7 @@ let warmedAt = 0;
 
 const warmer = createWarmer({
   send: (list) => globalThis.appx?.imgWarm?.(list),
-  idle: () => whenIdle(4000),
+  idle: () => atLeisure(4000),
   playing: () => false,
 });
 
@@ -25,7 +25,7 @@ export function warmSoon(ms = MINUTE): void {
   if (!globalThis.appx?.imgWarm || !opt("imgCache")) return;
   if (ms && Date.now() - warmedAt < 30 * MINUTE) return;
   warmTimer = setTimeout(async () => {
-    await whenIdle(5000);
+    await atLeisure(5000);
     if (!mine()) return;
     warmedAt = Date.now();
     void warmer.start(await plan());

@@ -2,7 +2,7 @@ import "./settings.css";
 import { hear } from "../changes";
 import { asRead, ready } from "../i18n";
 import { findRows, searchable } from "../lib/findrows";
-import { nextPicture, whenIdle } from "../pacing";
+import { atLeisure, nextPicture } from "../pacing";
 import { adultLeft, mayDo } from "../profiles";
 import { opt, S, saveNow, setOpt } from "../store";
 import { openDlg, toast } from "../ui";
@@ -78,7 +78,7 @@ const searched = ({ groups }: Section): Searched[] =>
 async function prepare(): Promise<void> {
   const mine = texts;
   for (const section of SECTIONS) {
-    await whenIdle(500);
+    await atLeisure(500);
     if (mine !== texts || index || !isOpen()) return;
     searched(section);
   }
