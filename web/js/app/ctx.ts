@@ -16,5 +16,5 @@ export function provide(slice: Partial<Ctx>): void {
   Object.defineProperties(ctx, Object.getOwnPropertyDescriptors(slice));
 }
 
-/** What features add. Each may be missing. */
+/** What the features offer each other, and the shell. */
 export const later: LaterSlice = ctx;

@@ -208,7 +208,6 @@ provide({
   openPalette: Palette.open,
   pickChannel: Palette.pickChannel,
   openHelp: Shortcuts.openHelp,
-  gamepads: true,
 
   // The catalogue
   ensureIdx: Catalog.ensureIdx,

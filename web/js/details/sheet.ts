@@ -107,7 +107,7 @@ function buttons(c: CatalogItem): Markup {
     film &&
       shell.canDl() &&
       round("download", "download", "Télécharger : pour le regarder sans connexion", "Télécharger"),
-    film && globalThis.ext && shell.extOpen && round("vlc", "ext", "Ouvrir dans VLC", "VLC"),
+    film && globalThis.ext && round("vlc", "ext", "Ouvrir dans VLC", "VLC"),
   ]}`;
 }
 
@@ -260,7 +260,7 @@ const ACTS: Record<string, Act> = {
   like: ({ c }) => judge(c, 1),
   dislike: ({ c }) => judge(c, -1),
   download: (o) => shell.download(o.c.id, urlOf(o), shell.name(o.c)),
-  vlc: (o) => shell.extOpen?.(urlOf(o)),
+  vlc: (o) => shell.extOpen(urlOf(o)),
   open(_, el) {
     const c = shell.byId.get(el.dataset["id"]!);
     if (c && c !== now?.c) void openDet(c);

@@ -4,11 +4,8 @@ import type { CatalogSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/c
 /** What the sheet of a title needs of the shell. */
 export type Shell = Pick<ShellSlice, "byId" | "DURS" | "imgSrc" | "name" | "safe"> &
   Pick<CatalogSlice, "ensureIdx" | "favAll" | "hiddenByLock" | "isNew" | "toggleFav" | "visible"> &
-  Pick<PlaySlice, "spareConn" | "play" | "playEp" | "setEpCtx"> &
-  Pick<LaterSlice, "canDl" | "download" | "kids" | "laterToggle" | "lockActive" | "openDet" | "unlock"> & {
-    /** Opens an address in another player. */
-    extOpen?(url: string): void;
-  };
+  Pick<PlaySlice, "extOpen" | "spareConn" | "play" | "playEp" | "setEpCtx"> &
+  Pick<LaterSlice, "canDl" | "download" | "kids" | "laterToggle" | "lockActive" | "openDet" | "unlock">;
 
 export let shell: Shell;
 

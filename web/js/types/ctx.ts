@@ -8,7 +8,7 @@ import type { Telemetry } from "./telemetry";
 
 /*
  * What the PC and phone shell hands to its features. Each slice is implemented by the modules that its comment names,
- * and `app/offer` puts them together; a member whose feature does not exist yet is optional, and callers test for it.
+ * and `app/offer` and `app/titles` put them together before anything is drawn. Only what a device may lack is optional.
  */
 
 export type ToastKind = "ok" | "err" | "warn" | "info" | "bell";
@@ -297,7 +297,7 @@ export interface Weather {
   city?: string;
 }
 
-/** Features that come later: absent until then, so that what needs them hides. */
+/** What the features offer each other. */
 export interface LaterSlice {
   /** Lets the user in at the start: the lock of the application, then who watches. */
   enter(): Promise<void>;
@@ -328,8 +328,6 @@ export interface LaterSlice {
   panels: Partial<
     Record<"cloud" | "diag" | "health" | "qr" | "reports" | "upd" | "verdict", (at: HTMLElement) => unknown>
   >;
-  /** A gamepad presses the keys of the page. */
-  gamepads: true;
   /** Checks the installation; looks for channels that no longer answer. */
   selfTest(): unknown;
   checkFavs(): unknown;
