@@ -157,6 +157,25 @@ test("arrows walk past a selection list; Enter takes hold of it, and only then t
   box.remove();
 });
 
+test("sideways leads to a slider in the same row only, so that the next arrow changes none unasked", async () => {
+  const box = make(
+    html`<dialog open><button style="left:0;top:300px">Loin</button><input type="range" style="left:300px;top:100px"><select style="left:340px;top:200px"><option>Un</select><button style="left:600px;top:100px">À côté</button></dialog>`,
+  );
+  box.style.cssText = "position:fixed;inset:0;width:900px;height:600px";
+  for (const el of box.children as HTMLCollectionOf<HTMLElement>)
+    Object.assign(el.style, { position: "absolute", width: "150px", height: "30px" });
+  document.body.append(box);
+  const [far, slider, select, beside] = box.children as HTMLCollectionOf<HTMLElement>;
+  const reached = [];
+  for (const from of [select!, beside!]) {
+    from.focus();
+    await press("{ArrowLeft}");
+    reached.push(document.activeElement);
+  }
+  box.remove();
+  expect(reached).toEqual([far, slider]);
+});
+
 test("one that nobody asked for is told of once, and moves nothing", async () => {
   void setOpt("tvMode", false);
   await pad(13);
