@@ -79,6 +79,8 @@ export default defineConfig({
                 executablePath: chromium(),
                 args: [
                   "--disable-gpu",
+                  // The processor draws the pages: a quarter of the points is enough.
+                  "--force-device-scale-factor=0.5",
                   "--disable-quic",
                   "--disable-background-networking",
                   "--disable-component-update",

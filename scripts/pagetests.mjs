@@ -96,6 +96,8 @@ export function oneProgram(root, define) {
         // Where a failure is shown, its place in the source is found by this.
         if (module) module.transformResult ??= { code: code.slice(-100), map: null };
         res.setHeader("content-type", "text/javascript");
+        // What came once is read and compiled once.
+        res.setHeader("cache-control", "max-age=3600");
         res.end(code);
       });
     },

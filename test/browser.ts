@@ -11,7 +11,9 @@ const HOW = {
   executablePath: program(),
   args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
 };
-export const launch = (): Promise<Browser> => chromium.launch(HOW);
+/** The processor draws the pages: a quarter of the points is enough for who doesn't look. */
+const COARSE = "--force-device-scale-factor=0.5";
+export const launch = (): Promise<Browser> => chromium.launch({ ...HOW, args: [...HOW.args, COARSE] });
 
 /** A browser that finds what the one before has left in the folder. */
 export const launchIn = (folder: string, options?: BrowserContextOptions): Promise<BrowserContext> =>

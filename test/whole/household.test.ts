@@ -23,6 +23,8 @@ async function join({ page, running: { host } }: Device): Promise<void> {
   const google = await opened;
   await google.click("[name=answer][value=yes]");
   expect(await joined).toMatchObject({ ok: true });
+  // A page that is closed on its way to another one may never be gone.
+  await google.getByText("Connexion réussie").waitFor();
   await google.close();
   await page.reload();
 }

@@ -97,10 +97,11 @@ test("a jump right after mounting lands where it should, and an item is brought 
   list.scrollTo(90_000);
   expect(el.scrollTop).toBe(90_000);
   check({ el, list });
+  // To the nearest point of the screen.
   list.reveal(1000, 44);
-  expect(Math.abs(place(1000)! - 44)).toBeLessThan(1);
+  expect(Math.abs(place(1000)! - 44)).toBeLessThan(2);
   list.reveal(1100, 44);
-  expect(Math.abs(place(1100)! + $(".c")!.offsetHeight - 500)).toBeLessThan(1);
+  expect(Math.abs(place(1100)! + $(".c")!.offsetHeight - 500)).toBeLessThan(2);
 });
 
 test("other items leave in the page what looks as before, where it stands", () => {

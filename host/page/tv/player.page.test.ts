@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { tell } from "../../../web/js/changes";
 import { S } from "../../../web/js/store";
 import {
@@ -115,6 +115,7 @@ test("the channel that is kept ready is let go when a recording begins, and when
   on.user = on.user.replace("-one", "");
   const list = [channel(), channel(samples.archive)];
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
   const settle = () => vi.advanceTimersByTime(60_000);
   const breakOff = () => {
     video().pause();
@@ -129,10 +130,9 @@ test("the channel that is kept ready is let go when a recording begins, and when
     await vi.waitUntil(async () => (await control.open(on.user)) === 2, { timeout: 50_000 });
     end();
     await vi.waitUntil(async () => (await control.open(on.user)) === 1, { timeout: 50_000 });
-    expect(video().readyState).toBeGreaterThan(2);
+    await soon(() => video().readyState > 2);
     tv.stop();
   }
-  vi.useRealTimers();
 });
 
 test("a radio shows what plays, and a preview that is refused is given up", async () => {
