@@ -12,9 +12,9 @@ const few = process.argv.slice(2).some((arg) => /[./]/.test(arg) && !arg.startsW
 /** New for each project: Vitest empties what it reads. */
 const common = () => ({ plugins: [icons()], define: { ...define } });
 
-/** A busy machine is slow, not wrong. */
+/** A busy machine is slow, not wrong: these limits end what hangs. */
 const patient = {
-  testTimeout: 120_000,
+  testTimeout: 300_000,
   hookTimeout: 60_000,
   expect: { poll: { timeout: 20_000 } },
   setupFiles: ["test/patient.ts"],

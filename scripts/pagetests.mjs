@@ -64,13 +64,15 @@ export function oneProgram(root, define) {
           external: [/^vitest/],
           preserveEntrySignatures: "allow-extension",
           output: {
+            minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
             entryFileNames: "[name].js",
             chunkFileNames: "chunks/[name]-[hash].js",
             // Each test begins the modules that it imports, and no others.
             strictExecutionOrder: true,
             codeSplitting: {
               groups: [
-                { name: "program", test: isOurs },
+                // The cache of a page without a history takes no larger files.
+                { name: "program", test: isOurs, maxSize: 900_000 },
                 { name: "help", test: (id) => !IS_TEST.test(id) },
               ],
             },
