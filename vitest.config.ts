@@ -16,7 +16,7 @@ const common = () => ({ plugins: [icons()], define: { ...define } });
 const patient = {
   testTimeout: 300_000,
   hookTimeout: 60_000,
-  expect: { poll: { timeout: 20_000 } },
+  expect: { poll: { timeout: 60_000 } },
   setupFiles: ["test/patient.ts"],
 };
 

@@ -1,3 +1,4 @@
+import { dateFavs } from "../common/marks/favourites";
 import { backupText, claimIds } from "../common/sources";
 import { hear, tell } from "./changes";
 import { openBackup } from "./lib/backup";
@@ -8,9 +9,9 @@ import { maskUrl } from "./lib/redact";
 import { HOUR } from "./lib/units";
 import { mayDo, mayOpen } from "./profiles";
 import { tellLost } from "./srcui";
-import { boot, gestureAt, importData, mine, opt, S, save, whenFull } from "./store";
+import { boot, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
-import type { CatalogItem, ItemId } from "./types/catalog";
+import type { CatalogItem } from "./types/catalog";
 import type { CatalogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice, SourceSlice } from "./types/ctx";
 import { ask, pop, toast } from "./ui";
 import { chooseFile, count, s, saveText } from "./util";
@@ -218,8 +219,8 @@ export async function importFavs(): Promise<void> {
   const known = new Set(S.fav);
   const added = ids.filter((id) => !known.has(id));
   S.fav = [...S.fav, ...added];
-  const now = (id: ItemId) => gestureAt(S.favAt?.[id], S.favDel?.[id]);
-  S.favAt = { ...S.favAt, ...Object.fromEntries(added.map((id) => [id, now(id)])) };
+  const date = dateFavs(S.favAt, S.favDel);
+  S.favAt = { ...S.favAt, ...Object.fromEntries(added.map((id) => [id, date(id)])) };
   save();
   tell("fav");
   const there = ids.length - added.length;

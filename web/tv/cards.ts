@@ -2,6 +2,7 @@ import { outOfTen } from "../js/lib/fiche";
 import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
 import { splitMarks } from "../js/lib/names";
+import { seen } from "../js/lib/resume";
 import { asIs } from "../js/lib/translate";
 import { DAY } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
@@ -9,6 +10,7 @@ import type { Programme } from "../js/types/guide";
 import { count, hours, html, ic, initials, insert, type Markup, make, nameLine, timeFr } from "../js/util";
 import {
   badges,
+  getPos,
   groupNamed,
   imgSrc,
   isDead,
@@ -141,8 +143,9 @@ export interface PosterOptions {
 
 /** What lies on the picture of a film or series. */
 function marks(c: CatalogItem, { pr, rank }: PosterOptions = {}): Markup {
-  const watched = pr ?? (c.type === "film" ? progress(c.url ?? "") : 0);
-  const seenAll = pr === undefined && watched > 0.92;
+  const url = (c.type === "film" && c.url) || "";
+  const watched = pr ?? progress(url);
+  const seenAll = pr === undefined && seen.marked(getPos(url));
   const signs = badges(c);
   const fresh = c.type === "serie" && Date.now() - (opt("newEp")[c.id] ?? 0) < FRESH;
   return html`${

@@ -1,5 +1,6 @@
+import { channelKeyOf } from "../../js/lib/dupes";
 import { isLive } from "../../js/lib/itemrules";
-import { liveKeyOf, vodKeyOf } from "../../js/lib/names";
+import { vodKeyOf } from "../../js/lib/names";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { catalogue } from "../catalogue";
 
@@ -19,7 +20,7 @@ export function shown(ids: Iterable<ItemId>, test: (c: CatalogItem) => boolean =
 }
 
 /** The same for all versions of a channel or title: lists may show each, the home shows one. */
-const versionsOf = (c: CatalogItem): string => (isLive(c) ? liveKeyOf(c) : vodKeyOf(c)) || c.id;
+const versionsOf = (c: CatalogItem): string => (isLive(c) ? channelKeyOf(c) : vodKeyOf(c)) || c.id;
 
 /** The first items, each in one version. */
 export function first(items: Iterable<CatalogItem>, most: number): CatalogItem[] {

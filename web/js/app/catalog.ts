@@ -1,7 +1,16 @@
 import { records } from "../../common/sources/hidden";
 import { tell, told } from "../changes";
-import { qualityCap, versionGroups, versionOrder } from "../lib/dupes";
-import { isAdultName, isRadioGroup, isSep, liveKeyOf, qualityRank, vodKeyOf } from "../lib/names";
+import {
+  channelKeyOf,
+  isHd,
+  isSd,
+  qualityCap,
+  type Standing,
+  standing,
+  versionGroups,
+  versionOrder,
+} from "../lib/dupes";
+import { isAdultName, isRadioGroup, isSep, vodKeyOf } from "../lib/names";
 import { maySee } from "../lib/sight";
 import { sourceId } from "../lib/sources";
 import { portableKey } from "../lib/synckeys";
@@ -165,10 +174,8 @@ function* build(items: readonly CatalogItem[]): Generator<void, CatalogIndex> {
     i.live.push(c);
     if (c._r !== radio) c._r = radio;
     if (radio) i.radio.push(c);
-    // A title line is no version of the channel that has its name; nor are channels whose names say nothing.
-    if (isSep(c)) continue;
-    const key = keyed(c, liveKeyOf);
-    if (key.endsWith("||")) continue;
+    const key = keyed(c, channelKeyOf);
+    if (!key) continue;
     const same = i.dup.get(key);
     if (same) same.push(c);
     else i.dup.set(key, [c]);
@@ -190,12 +197,11 @@ function* findVersions(i: CatalogIndex): Generator<void> {
     if (versions.length < 2) continue;
     if (++n % STEP === 0) yield;
     versions.sort(best);
-    const ranks = versions.map((c) => qualityRank(c.name));
-    const hd = ranks.some((rank) => rank >= 2);
-    versions.forEach((c, at) => {
+    const hd = versions.some(isHd);
+    for (const c of versions) {
       i.dupOf.set(c, versions);
-      if (hd && ranks[at] === 0) i.sd.add(c);
-    });
+      if (hd && isSd(c)) i.sd.add(c);
+    }
   }
   if (opt("mergeVod")) {
     const titles = [...i.film, ...i.serie];
@@ -287,12 +293,6 @@ export function hiddenGroups(type: string): ReadonlySet<string> {
 
 type Test = (c: CatalogItem) => boolean;
 
-/** What the versions of a channel or title come to: one stands for them all, and SD ones may have to give way. */
-interface Standing {
-  first: CatalogItem;
-  noSd: boolean;
-}
-
 let asked: { isOf: Trace; test: Test } | undefined;
 
 /**
@@ -316,17 +316,12 @@ export function lesser(): Test {
   /** Behind the lock, things are as they will be once it is open. */
   const behind = new Map<readonly CatalogItem[], Standing>();
   const known = new Map<readonly CatalogItem[], Standing>();
-  function standing(all: readonly CatalogItem[], shut: boolean): Standing {
+  function stands(all: readonly CatalogItem[], shut: boolean): Standing {
     const made = (shut ? behind : known).get(all);
     if (made) return made;
     const open: Test = (v) => !setAside(v.id) && (shut || !isShut(v));
     const listed: Test = (v) => isKept(v) && open(v);
-    const counts = all.some(listed) ? listed : open;
-    // An HD version that is hidden by itself keeps the SD one away all the same.
-    const noSd = poor && all.some((v) => sd.has(v)) && all.some((v) => qualityRank(v.name) >= 2 && counts(v));
-    const fits: Test = (v) => !(noSd && sd.has(v)) && !isHidden(v);
-    const first = all.find((v) => fits(v) && counts(v)) ?? all.find((v) => fits(v) && open(v)) ?? all[0]!;
-    const now = { first, noSd };
+    const now = standing(all, poor && isLive(all[0]!), [listed, open], isHidden);
     (shut ? behind : known).set(all, now);
     return now;
   }
@@ -335,11 +330,11 @@ export function lesser(): Test {
     const all = (live ? dupOf : vdupOf).get(c);
     if (!all || (live && !one && !sd.has(c))) return false;
     const shut = isShut(c);
-    if (live && !one) return standing(all, shut).noSd;
+    if (live && !one) return stands(all, shut).noSd;
     // Mostly nothing is said against the best one.
     const best = all[0]!;
-    const stands = isKept(best) && !isHidden(best) && !(poor && sd.has(best)) && (shut || !isShut(best));
-    return (stands ? best : standing(all, shut).first) !== c;
+    const isFirst = isKept(best) && !isHidden(best) && !(poor && sd.has(best)) && (shut || !isShut(best));
+    return (isFirst ? best : stands(all, shut).first) !== c;
   };
   asked = { isOf: traceOf(...of), test };
   return test;

@@ -1,3 +1,4 @@
+import { dateFavs } from "../../common/marks/favourites";
 import { tell } from "../changes";
 import { LATER } from "../lib/later";
 import { gestureAt, S, save } from "../store";
@@ -56,8 +57,7 @@ export function setInList(id: ItemId, list: string, on: boolean): void {
     return;
   }
   S.fav = change(S.fav);
-  // The account keeps the later of the two gestures.
-  const at = gestureAt(S.favAt?.[id], S.favDel?.[id]);
+  const at = dateFavs(S.favAt, S.favDel)(id);
   S.favAt ??= {};
   S.favDel ??= {};
   if (on) {

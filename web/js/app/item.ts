@@ -3,6 +3,7 @@ import { outOfTen } from "../lib/fiche";
 import { elapsed } from "../lib/itemrules";
 import { decimal } from "../lib/locale";
 import { posterBadges, qualBadges, sepLabel } from "../lib/names";
+import { seen } from "../lib/resume";
 import { DAY } from "../lib/units";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -43,27 +44,26 @@ function chips(c: CatalogItem): Markup[] {
 }
 
 /** The resume point of a title, as far as its length is known. */
-function seen(c: CatalogItem): { t: number; d: number } | null {
+function left(c: CatalogItem): { t: number; d: number } | null {
   const at = c.url ? getPos(c.url) : null;
   return at && at.d > 0 ? at : null;
 }
 
-function watched(at: ReturnType<typeof seen>): Markup | null {
+function watched(at: ReturnType<typeof left>): Markup | null {
   if (!at) return null;
-  const share = at.t / at.d;
-  if (share > 0.92) return html`<span class="vu" title="Déjà vu">${ICONS.check}Vu</span>`;
-  return html`<div class="pb"><i style="width:${Math.min(100, Math.round(share * 100))}%"></i></div>`;
+  if (seen.marked(at)) return html`<span class="vu" title="Déjà vu">${ICONS.check}Vu</span>`;
+  return html`<div class="pb"><i style="width:${Math.min(100, Math.round((at.t / at.d) * 100))}%"></i></div>`;
 }
 
 /** Brings the sign of how far a title was watched up to date. */
 export function markWatched(poster: HTMLElement, c: CatalogItem): void {
   $(".vu, .pb", poster)?.remove();
-  const mark = watched(seen(c));
+  const mark = watched(left(c));
   if (mark) insert($(".po", poster)!, "beforeend", mark);
 }
 
 /** Rating and duration under a poster. */
-function posterMeta(c: CatalogItem, at: ReturnType<typeof seen>): Markup | false {
+function posterMeta(c: CatalogItem, at: ReturnType<typeof left>): Markup | false {
   if (!opt("posterMeta")) return false;
   const rating = Number(c.rating) || 0;
   const seconds = at?.d ?? 0;
@@ -163,7 +163,7 @@ export function itemHTML(c: CatalogItem, d: Drawing): Markup {
 
 function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
   const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
-  const at = seen(c);
+  const at = left(c);
   const picture = [
     logoImg(c.logo),
     html`<span translate="no" class="ini">${shown}</span><span class="pl"></span>`,

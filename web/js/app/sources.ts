@@ -1,3 +1,4 @@
+import { dateFavs } from "../../common/marks/favourites";
 import { noteRemoved } from "../../common/people/account";
 import { place, renewKeys } from "../../common/sources";
 import { tell } from "../changes";
@@ -6,19 +7,7 @@ import { besideTwins, dupSig, dupSources, srcAddr } from "../lib/dupsrc";
 import { count } from "../lib/locale";
 import { maybeBlocked } from "../lib/refusals";
 import { countItems, sourceId } from "../lib/sources";
-import {
-  boot,
-  gestureAt,
-  newSrcId,
-  opt,
-  provenSource,
-  rememberGone,
-  S,
-  save,
-  saveCh,
-  setOpt,
-  whenFull,
-} from "../store";
+import { boot, newSrcId, opt, provenSource, rememberGone, S, save, saveCh, setOpt, whenFull } from "../store";
 import type { CatalogItem, ItemId, ItemMap, Source } from "../types/catalog";
 import { ask, toast } from "../ui";
 import { draw } from "../util";
@@ -135,10 +124,11 @@ function lostWith(others: readonly Source[], twin: Twin): number {
 function addTwins(twin: Twin): void {
   for (const r of everybody()) {
     const before = new Set(r.fav);
+    const date = dateFavs(r.favAt, r.favDel);
     if (r.fav) r.fav = besideTwins(r.fav, twin);
     for (const id of r.fav ?? []) {
       if (before.has(id)) continue;
-      r.favAt = { ...r.favAt, [id]: gestureAt(r.favAt?.[id], r.favDel?.[id]) };
+      r.favAt = { ...r.favAt, [id]: date(id) };
       delete r.favDel?.[id];
     }
     if (r.lists) r.lists = r.lists.map((l) => ({ ...l, ids: besideTwins(l.ids, twin) }));

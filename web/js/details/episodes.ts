@@ -3,6 +3,7 @@ import { tmdbStills } from "../../common/titles/synopsis";
 import { endsAt, readSeasons } from "../lib/episodes";
 import { epTitle } from "../lib/fiche";
 import { hold } from "../lib/objects";
+import { seen } from "../lib/resume";
 import type { Row } from "../lib/told";
 import { streamsAt } from "../lib/xtream";
 import { afterPicture, breathe } from "../pacing";
@@ -10,7 +11,7 @@ import { getPos, opt, srcOf } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season, SeriesProgress } from "../types/series";
 import { $, $$, draw, html, ic, insert, type Markup, make, niceDur } from "../util";
-import { isSeen, lastSeen, share, wayOn } from "./facts";
+import { lastSeen, share, wayOn } from "./facts";
 import { type Opening, shell } from "./shell";
 
 /* The seasons and episodes in the sheet of a series. */
@@ -101,12 +102,12 @@ const picture = (url: string): Markup =>
 
 function card({ c, tt }: Opening, e: Episode): Markup {
   const left = getPos(e.url);
-  const seen = isSeen(left);
+  const isSeen = seen.marked(left);
   const title = epTitle(e, tt);
-  const about = [niceDur("", e.dur), seen && "Vu"].filter(Boolean).join(" · ");
+  const about = [niceDur("", e.dur), isSeen && "Vu"].filter(Boolean).join(" · ");
   const i = list.findIndex(({ id }) => id === e.id);
   const own = e.img || stills[e.n];
-  return html`<article class="ep ${seen && "seen"}">
+  return html`<article class="ep ${isSeen && "seen"}">
     <button type="button" data-do="episode" data-i="${i}" title="Lire" aria-label="Lire ${title}">
       <span class="im ${!own && "bare"}" data-n="${e.n}">${(own || c.logo) && picture(own || c.logo)}${ic("play", 20)}${
         share(left) > 0 && html`<span class="pb"><i style="width:${share(left)}%"></i></span>`

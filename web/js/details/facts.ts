@@ -1,6 +1,7 @@
 import { wayOn as onwards } from "../lib/episodes";
 import { dayOfYear } from "../lib/locale";
 import { langBadge, qualBadges, tagOf } from "../lib/names";
+import { seen } from "../lib/resume";
 import type { CatalogItem } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import type { Episode, SeriesProgress } from "../types/series";
@@ -32,9 +33,6 @@ type Left = (url: string) => ResumePoint | null;
 /** How much of a video was seen, in whole percent. */
 export const share = (p: ResumePoint | null): number =>
   p?.d ? Math.min(100, Math.round((p.t / p.d) * 100)) : 0;
-/** An episode of which more was watched is over. */
-const SEEN = 0.92;
-export const isSeen = (p: ResumePoint | null): boolean => !!p?.d && p.t > p.d * SEEN;
 
 /**
  * The episode watched last. `other` is one that the list may have under another address: of another version, or of a file
@@ -58,7 +56,7 @@ export function wayOn(
   other?: SeriesProgress,
 ): { i: number; t: number; label: string } | undefined {
   const last = lastSeen(list, left, other);
-  const way = onwards(list, last, last ? left(last.url) : null, SEEN);
+  const way = onwards(list, last, last ? left(last.url) : null, seen.marked);
   if (!way) return undefined;
   const e = way.how === "over" ? list[0]! : way.e;
   const t = way.t > 10 ? way.t : 0;

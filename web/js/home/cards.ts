@@ -1,6 +1,7 @@
 import { titleYear } from "../fiche";
 import { elapsed } from "../lib/itemrules";
 import { posterBadges } from "../lib/names";
+import { seen } from "../lib/resume";
 import type { Piece } from "../patch";
 import { picture, poster } from "../poster";
 import { opt } from "../store";
@@ -9,7 +10,6 @@ import type { ChannelProgramme, Programme } from "../types/guide";
 import type { ResumePoint } from "../types/playback";
 import { html, ic, initials, type Markup, nameLine, timeFr } from "../util";
 import { hasNewEpisode } from "./followed";
-import { isSeen } from "./resume";
 import { shell } from "./shell";
 
 /* The cards of the rows: a title, a channel, or something that is on. */
@@ -25,7 +25,7 @@ export interface Card extends Piece {
 const WIDTH = 220;
 const SCENE = 360;
 /** How far something begun was seen, percent. */
-export const share = (p?: ResumePoint): number => (p?.d && !isSeen(p) ? Math.round((p.t / p.d) * 100) : 0);
+export const share = (p?: ResumePoint): number => (p?.d && !seen.pc(p) ? Math.round((p.t / p.d) * 100) : 0);
 
 export interface About {
   /** The line under its name. */

@@ -1,5 +1,5 @@
 import { type Begun, begun, begunOf, goOn } from "../../common/home/begun";
-import { LEFT, resumeFrom } from "../lib/resume";
+import { resumeFrom, seen } from "../lib/resume";
 import { DAY } from "../lib/units";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
@@ -12,9 +12,6 @@ const MOST = 14;
 const MOST_AGE = 90 * DAY;
 /** So long after the end of an episode, the next one is proposed. */
 const NEXT_AGE = 21 * DAY;
-
-/** Seen to its end: of a series, the next episode is due. */
-export const isSeen = ({ t, d }: ResumePoint): boolean => d > 0 && d - t <= LEFT;
 
 /** The addresses under which these titles were begun, in whatever version. */
 export const addressesOf = (ids: readonly ItemId[]): string[] => begunOf(begun(), ids).map(({ url }) => url);
@@ -37,7 +34,7 @@ function placed(name: string, { t }: ResumePoint): string {
 /** The line under its name. */
 export function subOf({ it, id, p }: Begun): string {
   const name = id ? episodeName(it, p) : "";
-  return id && isSeen(p) ? ["Épisode suivant", name].filter(Boolean).join(" · après ") : placed(name, p);
+  return id && seen.pc(p) ? ["Épisode suivant", name].filter(Boolean).join(" · après ") : placed(name, p);
 }
 
 /** What to go on with, the latest first: films and episodes that were begun, and series whose next episode waits. */
@@ -47,6 +44,6 @@ export function continueList(): Begun[] {
     begun(),
     MOST,
     ({ p, at }) => resumeFrom(p) > 0 && (!at || now - at < MOST_AGE),
-    ({ id, p, at }) => !!id && isSeen(p) && now - at < NEXT_AGE,
+    ({ id, p, at }) => !!id && seen.pc(p) && now - at < NEXT_AGE,
   );
 }

@@ -43,6 +43,12 @@ test("live duplicates keep each other as backups; hiding leaves the best", () =>
   expect(live[0]!._dups).toBeUndefined();
 });
 
+test("channels whose names say nothing are no versions of each other", () => {
+  const live = ["⚽", "🎬", "### TF1 ###", "TF1"].map((name, i) => item(`${i}`, name));
+  live[0]!._dups = [live[1]!];
+  expect([ids(mergeLive(live).list), live[0]!._dups]).toEqual(["0 1 2 3", undefined]);
+});
+
 test("thousands of channels with one name don't fill the memory", () => {
   const live = Array.from({ length: 20_000 }, (_, i) => item(`c${i}`, "Sans nom"));
   const { list } = mergeLive(live);

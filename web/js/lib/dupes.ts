@@ -1,5 +1,5 @@
 import type { CatalogItem } from "../types/catalog";
-import { liveKeyOf, qualityRank, type VersionPref, versionScore, vodKeyOf } from "./names";
+import { isSep, liveKeyOf, qualityRank, type VersionPref, versionScore, vodKeyOf } from "./names";
 import { finish } from "./steps";
 import { TextMap } from "./textmap";
 
@@ -20,6 +20,43 @@ export function versionOrder(maxRank = 4): (a: { name: string }, b: { name: stri
     return rank > maxRank ? rank : -rank;
   };
   return (a, b) => place(a.name) - place(b.name);
+}
+
+/** The same for all versions of a channel. Empty for what is none: a title line, or a name that says nothing. */
+export function channelKeyOf(item: CatalogItem): string {
+  const key = isSep(item) ? "" : liveKeyOf(item);
+  return key.endsWith("||") ? "" : key;
+}
+
+export const isSd = ({ name }: CatalogItem): boolean => qualityRank(name) === 0;
+export const isHd = ({ name }: CatalogItem): boolean => qualityRank(name) >= 2;
+
+type Test = (item: CatalogItem) => boolean;
+
+/** What the versions of a channel or title come to: one stands for them all, and SD ones may have to give way. */
+export interface Standing {
+  first: CatalogItem;
+  noSd: boolean;
+}
+
+/**
+ * Decides it for some `versions`, the best one first. `may` tells which of them may stand for the others: where none passes
+ * the first test, the next one counts. What `isHidden` by itself stands for none, but keeps SD ones away all the same.
+ */
+export function standing(
+  versions: readonly CatalogItem[],
+  hidesSd: boolean,
+  may: readonly Test[] = [() => true],
+  isHidden: Test = () => false,
+): Standing {
+  const counts = may.find((test) => versions.some(test));
+  const noSd = hidesSd && !!counts && versions.some((v) => isHd(v) && counts(v));
+  const fits: Test = (v) => !(noSd && isSd(v)) && !isHidden(v);
+  for (const test of may) {
+    const first = versions.find((v) => fits(v) && test(v));
+    if (first) return { first, noSd };
+  }
+  return { first: versions[0]!, noSd };
 }
 
 /** Items between two stops. */
@@ -52,19 +89,17 @@ export function* mergeLiveSteps(
 ): Generator<void, { list: CatalogItem[]; hidden: CatalogItem[] }> {
   const lesser = new Set<CatalogItem>();
   let n = 0;
-  for (const group of yield* groupBy(live, liveKeyOf)) {
+  for (const group of yield* groupBy(live, channelKeyOf)) {
     if (++n % STEP === 0) yield;
-    if (group.length < 2) {
-      if (group[0]!._dups) group[0]!._dups = undefined;
+    if (group.length < 2 || !channelKeyOf(group[0]!)) {
+      for (const item of group) if (item._dups) item._dups = undefined;
       continue;
     }
     group.sort(versionOrder(maxRank));
     const best = group.slice(0, MAX_BACKUPS + 1);
     for (const item of group) item._dups = best.filter((other) => other !== item).slice(0, MAX_BACKUPS);
-    const hd = noSd && group.some((item) => qualityRank(item.name) >= 2);
-    const poor = (item: CatalogItem) => hd && qualityRank(item.name) === 0;
-    const first = group.find((item) => !poor(item));
-    for (const item of group) if (hide ? item !== first : poor(item)) lesser.add(item);
+    const now = standing(group, noSd);
+    for (const item of group) if (hide ? item !== now.first : now.noSd && isSd(item)) lesser.add(item);
   }
   if (!lesser.size) return { list: live, hidden: [] };
   return { list: live.filter((item) => !lesser.has(item)), hidden: live.filter((item) => lesser.has(item)) };

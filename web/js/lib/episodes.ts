@@ -66,15 +66,12 @@ export interface WayOn {
   how: "first" | "on" | "next" | "over";
 }
 
-/**
- * Where a series goes on after the episode watched `last`, which was left at `p`. One of which more than the share `seen`
- * was watched is over.
- */
+/** Where a series goes on after the episode watched `last`, which was left at `p`. `isOver`: it was seen to its end. */
 export function wayOn(
   list: readonly Episode[],
   last: SeriesProgress["ep"] | undefined,
   p: ResumePoint | null,
-  seen: number,
+  isOver: (p: ResumePoint | null) => boolean,
 ): WayOn | undefined {
   const [first] = list;
   if (!first || !last) return first && { e: first, t: 0, how: "first" };
@@ -85,7 +82,7 @@ export function wayOn(
     list.find((one) => place && epPlace(one) === place);
   // It is gone: its season begins anew. Its position says nothing of another episode.
   if (!e) return { e: list.find(({ s }) => s === last.s) ?? first, t: 0, how: "first" };
-  if (!p?.d || p.t <= p.d * seen) return { e, t: p?.t ?? 0, how: "on" };
+  if (!isOver(p)) return { e, t: p?.t ?? 0, how: "on" };
   const next = episodeAfter(list, e);
   return next ? { e: next, t: 0, how: "next" } : { e, t: 0, how: "over" };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { backdropOf, epTitle, ficheBadges, ownTitle, pickLogo } from "./fiche";
-import { resumable } from "./resume";
+import { resumeFrom, seen } from "./resume";
 import { asIs } from "./translate";
 
 test("the picture behind a sheet is the first address that can be one", () => {
@@ -65,7 +65,7 @@ test.each([
 ])("%s (%s) has the badges %j", (name, group, badges) => expect(ficheBadges(name, group)).toEqual(badges));
 
 test("a film goes on when it was begun and isn't over", () => {
-  const ok = (t: number, d: number) => resumable({ t, d, at: 0 }, 30, (length) => length * 0.94);
+  const ok = (t: number, d: number) => resumeFrom({ t, d, at: 0 }, 30, seen.tv) === t;
   expect([ok(30, 100), ok(31, 100), ok(93.9, 100), ok(94, 100), ok(500, 0)]).toEqual([
     false,
     true,

@@ -1,22 +1,31 @@
 import type { ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 
+type Point = Pick<ResumePoint, "t" | "d">;
+type Seen = (p: Point | null | undefined) => boolean;
+const measure =
+  (test: (t: number, length: number) => boolean): Seen =>
+  (p) =>
+    !!p && p.d > 0 && test(p.t, p.d);
+
 /**
- * True for a position worth going on from: after the first `least` seconds, and before the end of what is worth
- * seeing, which `end` tells for the video's length.
+ * Whether a video was seen to its end. People leave with the credits, and nobody knows where these begin: each use has a
+ * measure of its own. Without a known length there is no end.
  */
-export const resumable = (
-  p: ResumePoint | null | undefined,
-  least: number,
-  end: (length: number) => number,
-): p is ResumePoint => !!p && p.t > least && !(p.d && p.t >= end(p.d));
+export const seen = {
+  /** For the history at Trakt, and for the seasons in a television's sheet. */
+  counted: measure((t, length) => t >= length * 0.9),
+  /** For the sign "Vu" on a poster, and for the episodes in a PC's sheet. */
+  marked: measure((t, length) => t > length * 0.92),
+  /** For what a television goes on with, and for the episodes in its sheet. */
+  tv: measure((t, length) => t >= length * 0.94),
+  /** For what a PC goes on with, and for the recordings of both. */
+  pc: measure((t, length) => length - t <= 30),
+};
 
-/** A video with less left than this was seen to its end, s. */
-export const LEFT = 30;
-
-/** Where a film goes on, s: 0 when it was hardly begun, or is over. On a television `startOf` tells. */
-export const resumeFrom = (p: ResumePoint | null | undefined): number =>
-  resumable(p, 10, (length) => length - LEFT) ? p.t : 0;
+/** Where a film goes on, s: 0 when no more than `least` was seen, or all. On a television `startOf` tells. */
+export const resumeFrom = (p: ResumePoint | null | undefined, least = 10, isOver = seen.pc): number =>
+  p && p.t > least && !isOver(p) ? p.t : 0;
 
 /** A series without the mark of its source: that is another one once the account was added anew. */
 export const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");

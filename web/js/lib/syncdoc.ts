@@ -17,6 +17,10 @@ import { DAY } from "./units";
 /** From this length on, in characters, old removals go; beyond the second, nothing is written. */
 const LONG = 900_000;
 const TOO_LONG = 8_000_000;
+/**
+ * Longer than the `KEPT` of a merge: who makes the document smaller goes through everybody's records, also those of people
+ * whose devices have been off for months.
+ */
 const HALF_YEAR = 182 * DAY;
 
 const LISTS = ["fav", "lists", "hist", "hg"] as const;

@@ -12,7 +12,10 @@ import { DAY } from "./units";
  * marks of two devices, `apply…` makes of them what this device shows.
  */
 
-/** How long a removal is remembered. */
+/**
+ * How long a removal is remembered where the records of two devices are merged. Records that nobody merges keep theirs for
+ * longer: see `HALF_YEAR` in `syncdoc`.
+ */
 export const KEPT = 120 * DAY;
 const LAST_DATE = 8.64e15;
 /** Television boxes wake up years ago until somebody tells them the time: no gesture was made before this. */

@@ -3,6 +3,7 @@ import { type Account, accountOf, whereOf } from "../lib/deleted";
 import { localTime } from "../lib/localtime";
 import { dropGone } from "../lib/profile";
 import { addRecap } from "../lib/recap";
+import { seen } from "../lib/resume";
 import { hostName } from "../lib/sources";
 import { after, clock } from "../lib/synchide";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
@@ -123,7 +124,7 @@ export function setPos(url: string, t: number, d: number, m?: ResumePoint["m"], 
     for (const k of surplus(S.pos, 300, (v) => point(v).at)) delete S.pos[k];
   posChanged();
   save();
-  if (d > 0 && t / d >= 0.9) tell("watched", { url, m: title });
+  if (seen.counted({ t, d })) tell("watched", { url, m: title });
 }
 
 /* History, tracks, statistics */

@@ -1,8 +1,10 @@
 import { type Begun, begun, begunOf, goOn, watched as watchedOf } from "../../common/home/begun";
+import { dateFavs } from "../../common/marks/favourites";
 import { cachedInfo, sheetIn, sigOf } from "../../common/titles/infocache";
 import type { WatchedEntry } from "../../common/titles/recs";
 import { hear, tell } from "../../js/changes";
 import { readSeasons } from "../../js/lib/episodes";
+import { seen } from "../../js/lib/resume";
 import { sourceId } from "../../js/lib/sources";
 import { isRow, type Row } from "../../js/lib/told";
 import { DAY, SECOND } from "../../js/lib/units";
@@ -13,7 +15,7 @@ import type { CatalogItem, ItemId, ItemType } from "../../js/types/catalog";
 import type { ResumePoint } from "../../js/types/playback";
 import type { Episode, Season, SeriesInfo, SeriesMarks } from "../../js/types/series";
 import type { DatedMarks } from "../../js/types/state";
-import { buildIndex, D, indexAhead, itemKey, typeOf } from "./catalog";
+import { buildIndex, D, indexAhead, typeOf } from "./catalog";
 import { takeGuide } from "./epg";
 import { get } from "./request";
 import { xtOf } from "./sources";
@@ -81,23 +83,10 @@ export async function init(): Promise<void> {
 
 export const isFav = (id: ItemId): boolean => S.fav.includes(id);
 
-/** What names an item on every device, also one that the catalogue has lost. */
-const keyOf = (id: ItemId): string | undefined => {
-  const c = D.byId.get(id);
-  return c ? itemKey(c) : S.ks?.[id];
-};
-
-/** The dates in these marks of an item, under every id that it had. */
-function datesOf(id: ItemId, ...marks: Readonly<DatedMarks>[]): number[] {
-  const key = keyOf(id);
-  const same = (other: ItemId) => other === id || (!!key && keyOf(other) === key);
-  return marks.flatMap((of) => Object.entries(of).flatMap(([other, at]) => (same(other) ? [at] : [])));
-}
-
 /** True when the item is a favourite now. */
 export function toggleFav(id: ItemId): boolean {
   const added = !isFav(id);
-  const at = gestureAt(...datesOf(id, opt("gFavAt"), opt("gFavDel")));
+  const at = dateFavs(opt("gFavAt"), opt("gFavDel"))(id);
   const others = S.fav.filter((f) => f !== id);
   S.fav = added ? [id, ...others] : others;
   const { [id]: _, ...removals } = opt("gFavDel");
@@ -183,8 +172,6 @@ export function isDead(c: ItemId | CatalogItem): boolean {
 
 // Positions
 
-const over = (p?: Partial<ResumePoint> | null): boolean => !!p?.d && (p.t ?? 0) > p.d * 0.94;
-
 /** Records where an address was left, in seconds. `extra` names the series of an episode. */
 export function setPos(url: string, t: number, d = 0, extra?: Pick<ResumePoint, "sid">): void {
   if (!url) return;
@@ -197,7 +184,7 @@ export function setPos(url: string, t: number, d = 0, extra?: Pick<ResumePoint, 
   posChanged();
   save();
   tell("history");
-  if (p.d > 0 && p.t / p.d >= 0.9) tell("watched", { url, sid: extra?.sid });
+  if (seen.counted(p)) tell("watched", { url, sid: extra?.sid });
 }
 
 /** Share watched of an address, 0 to 1. */
@@ -216,7 +203,7 @@ export function continueList(): ContinueEntry[] {
   const since = Date.now() - 90 * DAY;
   // Which episode a series has reached is told by its own mark alone.
   return goOn(ours(), 20, ({ id, ep, p, at }) =>
-    id ? !!ep && !over(p) : p.t >= 30 && !over(p) && !(at && at < since),
+    id ? !!ep && !seen.tv(p) : p.t >= 30 && !seen.tv(p) && !(at && at < since),
   );
 }
 

@@ -5,9 +5,10 @@ import { NOTE_KEY, type ResumeNote } from "../../js/lib/snapshot";
 import { FULL, mine } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { C } from "../ctx";
-import { D, getPos, mayShow, S, zapFrom } from "../data";
+import { D, mayShow, S, zapFrom } from "../data";
 import { fromPhone } from "../settings";
 import { askAgain, toast } from "../ui";
+import { startOf } from "./play";
 import { closeLayers, current, PAGES } from "./shell";
 import { guarded, logErr } from "./state";
 import { autoSrc } from "./upkeep";
@@ -42,10 +43,8 @@ export function allowed(id?: ItemId | null): CatalogItem | undefined {
 /** Plays an item as its card would, from where it was left. */
 function open(c: CatalogItem): void {
   if (c.type === "serie") void C.resumeSeries?.(c);
-  else if (c.type === "film") {
-    const t = getPos(c.url ?? "")?.t ?? 0;
-    C.playVod(c, t > 30 ? t : 0);
-  } else C.playLive(c, zapFrom(c, [c]));
+  else if (c.type === "film") C.playVod(c, startOf(c.url));
+  else C.playLive(c, zapFrom(c, [c]));
 }
 
 function writeNote(): void {

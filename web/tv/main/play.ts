@@ -5,6 +5,7 @@ import { epPlace, ownTitle } from "../../js/lib/fiche";
 import { shortDayName } from "../../js/lib/locale";
 import { query } from "../../js/lib/opensubs";
 import { near } from "../../js/lib/order";
+import { resumeFrom, seen } from "../../js/lib/resume";
 import { robToday } from "../../js/lib/robday";
 import { sourceId } from "../../js/lib/sources";
 import { relayOf } from "../../js/lib/streams";
@@ -305,13 +306,16 @@ function playEpisode(c: CatalogItem, info: SeriesInfo, si: number, ei: number, p
   }));
 }
 
+/** Where to start an address: where it was left, unless only the credits are, or at its beginning. */
+export const startOf = (url = ""): number => resumeFrom(getPos(url), 30, seen.tv);
+
 /** Where a series goes on; nothing when it has no episode. */
 export function goesOn(info: SeriesInfo, mark?: SeriesProgress): WayOn | undefined {
   const all = episodesOf(info);
   // Other devices may send the episode alone.
   const same = mark && !epPlace(mark.ep) && all.find(({ id }) => String(id) === String(mark.ep.id));
   if (same) Object.assign(mark.ep, { s: same.s, n: same.n, title: mark.ep.title || same.title });
-  return wayOn(all, mark?.ep, getPos(mark?.ep.url ?? ""), 0.94);
+  return wayOn(all, mark?.ep, getPos(mark?.ep.url ?? ""), seen.tv);
 }
 
 /** The same as season, episode and seconds. */

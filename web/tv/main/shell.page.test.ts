@@ -148,6 +148,16 @@ test("the launcher opens what this user may see, and once when it asks twice", (
   expect(C.details).toHaveBeenCalledTimes(2);
 });
 
+test("from the launcher a film goes on, or begins anew when only its credits are left", () => {
+  for (const t of [600, 960]) {
+    S.pos = { "http://tv.test/f1": { t, d: 1000, at: 1 } };
+    vi.advanceTimersByTime(9000);
+    launcher.item!("f1");
+  }
+  expect(vi.mocked(C.playVod).mock.calls.map(([, from]) => from)).toEqual([600, 0]);
+  S.pos = {};
+});
+
 test("the rail shows the screen it rests on, and Back leads home and then out", async () => {
   await Promise.all(["film", "serie"].map(getPage));
   expect([current()!.id, onRail()]).toEqual(["live", false]);

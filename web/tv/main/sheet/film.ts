@@ -1,17 +1,11 @@
-import { resumable } from "../../../js/lib/resume";
 import type { CatalogItem } from "../../../js/types/catalog";
 import { fmtT, html } from "../../../js/util";
 import { C } from "../../ctx";
 import { badges, getPos, groupNamed, progress, titleOf, vodInfo } from "../../data";
 import { $, choose, type RowSpec, Rows } from "../../ui";
+import { startOf } from "../play";
 import { moreRow } from "./also";
 import { Sheet } from "./frame";
-
-/** Where to start an address: where it was left, unless only the credits are, or at its beginning. */
-export function startOf(url = ""): number {
-  const p = getPos(url);
-  return resumable(p, 30, (length) => length * 0.94) ? p.t : 0;
-}
 
 async function versions(c: CatalogItem): Promise<void> {
   const all = [c, ...(c._alts ?? [])];

@@ -1,37 +1,37 @@
 import { tmdbStills } from "../../../common/titles/synopsis";
 import { epPlace, epTitle } from "../../../js/lib/fiche";
+import { seen } from "../../../js/lib/resume";
 import { asIs } from "../../../js/lib/translate";
 import type { CatalogItem } from "../../../js/types/catalog";
 import type { Episode, Season, SeriesInfo } from "../../../js/types/series";
 import { draw, fmtDur, html, ic, type Markup } from "../../../js/util";
 import { filled, picture } from "../../cards";
 import { C } from "../../ctx";
-import { imgSrc, progress, seriesInfo, titleOf, yearOf } from "../../data";
+import { getPos, imgSrc, progress, seriesInfo, titleOf, yearOf } from "../../data";
 import { $, isTop, Menu, toast, VList, whenIdle } from "../../ui";
-import { goesOn, progressOf, resumeAt } from "../play";
-import { startOf } from "./film";
+import { goesOn, progressOf, resumeAt, startOf } from "../play";
 import { type Button, Sheet } from "./frame";
 
 function episodeRow(e: Episode, series: string): Markup {
   const share = progress(e.url);
-  const seen = share > 0.94;
+  const isSeen = seen.tv(getPos(e.url));
   const about = [e.dur ? fmtDur(e.dur) : "", asIs(e.plot?.slice(0, 170) ?? "")].filter(Boolean).join(" · ");
   const still = e.img ? imgSrc(e.img, 320) : "";
-  return html`<div class="ep ${seen && "seen"}">
+  return html`<div class="ep ${isSeen && "seen"}">
     <div class="still ${filled(still)}">${e.n}${still && picture(still)}${
-      share > 0.01 && !seen && html`<i class="bar"><i style="width:${Math.round(share * 100)}%"></i></i>`
+      share > 0.01 && !isSeen && html`<i class="bar"><i style="width:${Math.round(share * 100)}%"></i></i>`
     }</div>
     <div class="tx"><b>${epTitle(e, series)}</b><small>${about}</small></div>
-    ${seen && ic("check", 32)}
+    ${isSeen && ic("check", 32)}
   </div>`;
 }
 
-function seasonChip({ n, eps }: Season): Markup {
-  const seen = eps.filter((e) => progress(e.url) >= 0.9).length;
-  const some = seen > 0 && seen < eps.length;
-  const state = some ? `${seen}/${eps.length}` : seen ? "✓ vue" : `${eps.length} ép.`;
-  return html`<div class="btn">Saison ${n}<small>${state}</small>${
-    some && html`<i class="bar"><i style="width:${Math.round((100 * seen) / eps.length)}%"></i></i>`
+function seasonChip({ n: season, eps }: Season): Markup {
+  const n = eps.filter((e) => seen.counted(getPos(e.url))).length;
+  const some = n > 0 && n < eps.length;
+  const state = some ? `${n}/${eps.length}` : n ? "✓ vue" : `${eps.length} ép.`;
+  return html`<div class="btn">Saison ${season}<small>${state}</small>${
+    some && html`<i class="bar"><i style="width:${Math.round((100 * n) / eps.length)}%"></i></i>`
   }</div>`;
 }
 
