@@ -1,4 +1,4 @@
-import { deflateSync } from "node:zlib";
+import { crc32, deflateSync } from "node:zlib";
 import { dice } from "./catalogue";
 
 /*
@@ -46,13 +46,13 @@ interface Canvas {
 type Colour = [number, number, number];
 
 /** Mixes a colour into a pixel; `a` from 0 to 1. */
-function dot(c: Canvas, x: number, y: number, [r, g, b]: Colour, a: number) {
-  if (a <= 0 || x < 0 || y < 0 || x >= c.w || y >= c.h) return;
-  const i = (y * c.w + x) * 4;
-  const under = (c.px[i + 3] ?? 0) / 255;
-  const all = a + under * (1 - a);
-  const mix = (v: number, k: number) => (v * a + (c.px[i + k] ?? 0) * under * (1 - a)) / all;
-  c.px.set([mix(r, 0), mix(g, 1), mix(b, 2), all * 255], i);
+function dot({ w, h, px }: Canvas, x: number, y: number, colour: Colour, a: number) {
+  if (a <= 0 || x < 0 || y < 0 || x >= w || y >= h) return;
+  const i = (y * w + x) * 4;
+  const under = (px[i + 3]! / 255) * (1 - a);
+  const all = a + under;
+  for (let k = 0; k < 3; k++) px[i + k] = (colour[k]! * a + px[i + k]! * under) / all;
+  px[i + 3] = all * 255;
 }
 
 function stroke(c: Canvas, x0: number, y0: number, x1: number, y1: number, width: number, colour: Colour) {
@@ -144,19 +144,21 @@ export function scene(seed: number, w: number, h: number, title = ""): Buffer {
       (h / 14) *
         (Math.sin((x / w) * 4 + a) + 0.5 * Math.sin((x / w) * 9 + b) + 0.2 * Math.sin((x / w) * 23 + d));
   });
+  // A whole pixel at a time: pictures are most of what a provider has to do.
+  const px = new Uint32Array(c.px.buffer);
+  const ink = (colour: Colour) => new Uint32Array(Uint8Array.of(...colour, 255).buffer)[0]!;
   const sky = Array.from({ length: h }, (_, y) =>
-    hue(other + (tone - other) * (y / h), 0.55, 0.2 + 0.42 * (y / h)),
+    ink(hue(other + (tone - other) * (y / h), 0.55, 0.2 + 0.42 * (y / h))),
   );
-  const hills = ridges.map((_, k) => hue(tone, 0.4, 0.34 - k * 0.08));
+  const hills = ridges.map((_, k) => ink(hue(tone, 0.4, 0.34 - k * 0.08)));
+  const bright = ink(hue(other, 0.8, 0.82));
   for (let x = 0; x < w; x++) {
     const tops = ridges.map((r) => r(x));
     for (let y = 0; y < h; y++) {
-      const k = tops.findLastIndex((top) => y >= top);
+      let k = tops.length - 1;
+      while (k >= 0 && y < tops[k]!) k--;
       const lit = k < 0 && Math.hypot(x - sun.x, y - sun.y) < sun.r;
-      c.px.set(
-        [...((lit ? hue(other, 0.8, 0.82) : k < 0 ? sky[y] : hills[k]) as Colour), 255],
-        (y * w + x) * 4,
-      );
+      px[y * w + x] = lit ? bright : k < 0 ? sky[y]! : hills[k]!;
     }
   }
   const lines = broken(capitals(title), w * 0.86);
@@ -212,26 +214,26 @@ export function portrait(seed: number, w: number, h: number): Buffer {
     [0.5, 0.48, 0.18, 0.23, skin],
     [0.46, 0.27, 0.2, 0.11, hair],
   ];
-  for (let y = 0; y < h; y++)
+  for (let y = 0; y < h; y++) {
+    const wall = hue(tone, 0.35, 0.62 - (0.25 * y) / h);
     for (let x = 0; x < w; x++) {
-      dot(c, x, y, hue(tone, 0.35, 0.62 - (0.25 * y) / h), 1);
+      dot(c, x, y, wall, 1);
       for (const [cx, cy, rx, ry, colour] of shapes) {
         const away = Math.hypot((x / w - cx) / rx, ((y - h) / w + 1 - cy) / ry);
         dot(c, x, y, colour, Math.min(1, (1 - away) * rx * w + 0.5));
       }
     }
+  }
   return png(c);
 }
 
 function png({ w, h, px }: Canvas): Buffer {
   // Each row as its difference to the one above: gradients nearly vanish.
-  const rows = Buffer.alloc((w * 4 + 1) * h);
-  for (let y = 0; y < h; y++) {
-    rows[y * (w * 4 + 1)] = 2;
-    for (let i = 0; i < w * 4; i++) {
-      const at = y * w * 4 + i;
-      rows[y * (w * 4 + 1) + 1 + i] = (px[at] ?? 0) - (y ? (px[at - w * 4] ?? 0) : 0);
-    }
+  const wide = w * 4;
+  const rows = new Uint8Array((wide + 1) * h);
+  for (let y = 0, to = 0, from = 0; y < h; y++) {
+    rows[to++] = 2;
+    for (const end = from + wide; from < end; from++) rows[to++] = px[from]! - (y ? px[from - wide]! : 0);
   }
   const size = Buffer.alloc(13);
   size.writeUInt32BE(w, 0);
@@ -250,17 +252,6 @@ function chunk(name: string, data: Buffer): Buffer {
   out.writeUInt32BE(data.length, 0);
   out.write(name, 4, "latin1");
   data.copy(out, 8);
-  out.writeUInt32BE(crc(out.subarray(4, 8 + data.length)), 8 + data.length);
+  out.writeUInt32BE(crc32(out.subarray(4, 8 + data.length)), 8 + data.length);
   return out;
-}
-
-const TABLE = Uint32Array.from({ length: 256 }, (_, i) => {
-  let c = i;
-  for (let k = 0; k < 8; k++) c = c & 1 ? 0xedb88320 ^ (c >>> 1) : c >>> 1;
-  return c;
-});
-function crc(b: Buffer): number {
-  let c = 0xffffffff;
-  for (const x of b) c = (TABLE[(c ^ x) & 255] ?? 0) ^ (c >>> 8);
-  return ~c >>> 0;
 }
