@@ -1,15 +1,18 @@
+import { catalogue } from "./catalogue";
+import { srcLabel } from "./lib/sources";
+import { xtBase, xtInfo } from "./lib/xtream";
 import "./account.css";
 import { type Cell, type Check, summary } from "./lib/account";
 import { count, s } from "./lib/locale";
 import { S, save } from "./store";
 import type { Source } from "./types/catalog";
-import type { AccountAnswer, DialogSlice, SourceSlice } from "./types/ctx";
-import { dlgHead } from "./ui";
+import type { AccountAnswer, SourceSlice } from "./types/ctx";
+import { dlgHead, openDlg } from "./ui";
 import { $, draw, html, ic, insert, type Markup } from "./util";
 
 /* "Mon abonnement": what each provider says about its subscription, asked anew every time. */
 
-type Shell = DialogSlice & SourceSlice;
+type Shell = Pick<SourceSlice, "apiGet">;
 
 let shell: Shell;
 
@@ -32,7 +35,7 @@ let run = 0;
 export async function open(): Promise<void> {
   const mine = ++run;
   const sources = S.srcs.filter((s) => s.on !== false);
-  const counts = shell.srcCounts();
+  const counts = catalogue.srcCounts();
   const checks = new Map<Source, Check>();
   const paint = () =>
     draw(
@@ -42,7 +45,7 @@ export async function open(): Promise<void> {
         : html`<div class="empty">${ic("vcard")}<span>Aucune source. Ajoutez votre abonnement pour voir son état ici.</span></div>`,
     );
   paint();
-  shell.openDlg("#dAcc");
+  openDlg("#dAcc");
   await Promise.all(sources.map(async (s) => checks.set(s, await ask(s))));
   save();
   if (mine === run) paint();
@@ -52,8 +55,8 @@ async function ask(source: Source): Promise<Check> {
   if (source.kind !== "xt") return { na: source.kind };
   const start = performance.now();
   try {
-    const answer = (await shell.apiGet(shell.xtBase(source), "j")) as AccountAnswer;
-    shell.xtInfo(source, answer);
+    const answer = (await shell.apiGet(xtBase(source), "j")) as AccountAnswer;
+    xtInfo(source, answer);
     return { ms: Math.round(performance.now() - start) };
   } catch {
     return { err: true };
@@ -70,7 +73,7 @@ function card(
 ): Markup {
   const about = summary(source.info, Date.now(), check);
   return html`<section class="acc">
-    <h3><span translate="no">${shell.srcLabel(source)}</span><span class="pill ${about.state.cls}">${about.state.t}</span></h3>
+    <h3><span translate="no">${srcLabel(source)}</span><span class="pill ${about.state.cls}">${about.state.t}</span></h3>
     <dl>
       ${cell("Expiration", about.exp)}
       ${cell("Connexions", about.conn)}

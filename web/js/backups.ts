@@ -1,10 +1,13 @@
 import { dateFavs } from "../common/marks/favourites";
 import { backupText, claimIds } from "../common/sources";
+import { parseInWorker } from "../common/sources/m3u.client";
+import { catalogue } from "./catalogue";
 import { hear, tell } from "./changes";
 import { openBackup } from "./lib/backup";
 import { hasToday, isKept } from "./lib/copies";
 import { encrypt } from "./lib/crypt";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
+import { isLive } from "./lib/itemrules";
 import { maskUrl } from "./lib/redact";
 import { HOUR } from "./lib/units";
 import { mayDo, mayOpen } from "./profiles";
@@ -168,7 +171,7 @@ async function exportM3U(all: () => readonly CatalogItem[], file: string): Promi
   if (boot.partial) await whenFull();
   const items = exportable(all());
   if (!items.length) return toast("Rien à exporter ici", "warn");
-  if (items.some(shell.hiddenByLock) && !(await shell.unlock())) return;
+  if (items.some(catalogue.hiddenByLock) && !(await shell.unlock())) return;
   let clear: boolean | undefined;
   await pop([
     { hdr: "Liens de lecture" },
@@ -195,15 +198,15 @@ export async function exportFavs(): Promise<void> {
   await pop([
     { hdr: "Exporter en M3U" },
     entry("Mes favoris", "star", "favoris", () => {
-      const ids = shell.favAll();
+      const ids = catalogue.favAll();
       return S.ch.filter((c) => ids.has(c.id));
     }),
     ...S.lists.map((l) =>
       entry(`Liste « ${l.name} »`, "list", l.name.replace(/[^\w-]+/g, "-"), () =>
-        l.ids.flatMap((id) => shell.byId.get(id) ?? []),
+        l.ids.flatMap((id) => catalogue.get(id) ?? []),
       ),
     ),
-    entry("Toutes les chaînes en direct", "tv", "chaines", () => S.ch.filter(shell.isLive)),
+    entry("Toutes les chaînes en direct", "tv", "chaines", () => S.ch.filter(isLive)),
     entry("Tout (chaînes, films, séries)", "film", "tout", () => S.ch.filter((c) => c.type !== "serie")),
   ]);
 }
@@ -212,7 +215,7 @@ export async function exportFavs(): Promise<void> {
 export async function importFavs(): Promise<void> {
   const file = await chooseFile(".m3u,.m3u8,text/plain");
   if (!file) return;
-  const entries = await shell.parseInWorker(file).catch(() => null);
+  const entries = await parseInWorker(file).catch(() => null);
   if (!entries) return toast("Liste illisible", "err");
   if (boot.partial) await whenFull();
   const { ids, miss } = matchFavs(entries, S.ch);

@@ -1,3 +1,4 @@
+import { ask, toast } from "./ui";
 import "./cloud.css";
 import { sharedWhen } from "../common/people/account";
 import { hear } from "./changes";
@@ -52,7 +53,7 @@ const WEEK = 7 * DAY;
 /** Asks for another sign-in where one lacks something. */
 async function reconnect(): Promise<void> {
   if (onDevice() || !expired() || Date.now() < opt("gReAt") || $("dialog[open]")) return;
-  const yes = await shell.ask({
+  const yes = await ask({
     title: "Reconnecter votre compte Google",
     msg: S.cloud?.noDrive
       ? "La synchronisation ne fonctionne pas : Google Drive n'a pas été autorisé. Reconnectez-vous et laissez toutes les cases cochées chez Google."
@@ -61,7 +62,7 @@ async function reconnect(): Promise<void> {
     cancel: "Plus tard",
   });
   if (!yes) void setOpt("gReAt", Date.now() + WEEK);
-  else if (await login()) shell.toast("Compte reconnecté", "ok");
+  else if (await login()) toast("Compte reconnecté", "ok");
 }
 
 /** Exchanges with the account by the clock, when somebody comes or goes, and after what he did. */

@@ -6,6 +6,7 @@ import { remote } from "../../test/provider/remote";
 import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
 import { YtFrame } from "../common/titles/ytframe";
+import type { OwnCatalogue } from "./catalogue";
 import { tell } from "./changes";
 import * as Details from "./details";
 import { synLoop } from "./details/works";
@@ -37,30 +38,32 @@ const SERIES = title("serie", provider.samples.series, "La Nuit du nord (1976)")
 const SAGA = title("film", 1, "FR - Le Phare de pierre (1980)");
 const VERSION = title("film", 2, "Le Phare des cigales VOSTFR (2013)");
 
+const byId = new Map([FILM, OTHER, SERIES].map((c) => [c.id, c]));
+const lists = { live: [], film: [FILM, VERSION, OTHER, SAGA], serie: [SERIES] };
+const items: Partial<OwnCatalogue> = {
+  rev: "",
+  get: (id) => byId.get(id),
+  shown: (id) => byId.get(id),
+  marked: (id) => byId.get(id),
+  locked: () => false,
+  name: (c) => c.name,
+  list: (type) => lists[type],
+  visible: () => true,
+  isNew: () => false,
+  favAll: () => new Set(S.fav),
+  hiddenByLock: (c) => c.group === "Adultes",
+  versions: () => [],
+};
+
 let context: EpisodeContext | null = null;
 const did = vi.fn();
 const shell = {
   safe: false,
-  byId: new Map([FILM, OTHER, SERIES].map((c) => [c.id, c])),
   DURS: new Map<string, number>(),
-  name: (c: CatalogItem) => c.name,
   imgSrc: (url = "") => reroute(url, world.places),
-  isLive: () => false,
   isPlaying: () => false,
   spareConn: () => false,
   canDl: () => false,
-  kids: () => false,
-  visible: () => true,
-  isNew: () => false,
-  favAll: () => new Set(S.fav),
-  hiddenByLock: (c: CatalogItem) => c.group === "Adultes",
-  ensureIdx: () => ({
-    rev: 1,
-    film: [FILM, VERSION, OTHER, SAGA],
-    serie: [SERIES],
-    lockSet: new Set(),
-    vdupOf: new Map(),
-  }),
   unlock: async () => false,
   setEpCtx: (v: EpisodeContext | null) => (context = v),
   play: (c: CatalogItem, { pos }: { pos: number }) => did("play", c.id, pos),
@@ -82,16 +85,7 @@ beforeAll(() => {
     html`<div id="app"><div id="chs"><button type="button" data-id="${FILM.id}">Affiche</button></div><section id="det"></section></div>
       <div id="toasts"></div><dialog id="dAsk"></dialog>`,
   );
-  fillCatalogue({
-    rev: "",
-    get: (id) => shell.byId.get(id),
-    shown: (id) => shell.byId.get(id),
-    locked: () => false,
-    name: shell.name,
-    marked: (id) => shell.byId.get(id),
-    list: (type) => (type === "live" ? [] : shell.ensureIdx()[type]),
-    programmes: () => [],
-  });
+  fillCatalogue(items as OwnCatalogue);
   Fiche.init(shell as never);
   Details.init(shell as never);
   ownFocus(() => null);
@@ -117,7 +111,7 @@ test("plots are looked up ahead of time, and one that can't be had waits for the
   const asked = vi.fn(async (_: string) => ({ ok: false, status: 0, body: "", error: "hors ligne" }));
   vi.stubGlobal("appx", { webGet: asked });
   const loved = [title("film", 8, "Marées"), title("film", 9, "Bateaux")];
-  for (const c of loved) shell.byId.set(c.id, c);
+  for (const c of loved) byId.set(c.id, c);
   S.fav = loved.map((c) => c.id);
   const about = (word: string) => asked.mock.calls.filter(([url]) => url.includes(word)).length > 0;
   void synLoop();
@@ -199,7 +193,7 @@ test("an opinion is noted, and said again it is taken back", async () => {
 
 test("an actor leads to what else he plays in, without any key", async () => {
   S.ch = [FILM, SAGA];
-  shell.byId.set(SAGA.id, SAGA);
+  byId.set(SAGA.id, SAGA);
   void Details.openDet(FILM);
   await vi.waitFor(() => expect($('[data-do="actor"]')).not.toBeNull());
   press("actor");

@@ -1,17 +1,20 @@
+import { eo, epgKey, nowOf } from "../common/guide/programmes";
+import { xid, xtOf } from "../common/sources";
+import { catalogue } from "./catalogue";
 import { asIs } from "./lib/translate";
 import "../css/guide.css";
-import { followReminders } from "./epgui/remind";
+import { followReminders, hasRem } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
 import { guideTime, shownTime } from "./lib/epg";
 import { isOn, midnight } from "./lib/guidegrid";
-import { elapsed } from "./lib/itemrules";
+import { elapsed, isLive } from "./lib/itemrules";
 import { dayMonth, shortDayName } from "./lib/locale";
 import type { Player } from "./player";
 import { opt, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { Offered } from "./types/ctx";
 import type { Programme } from "./types/guide";
-import { closeDlgs, dlgHead } from "./ui";
+import { closeDlgs, dlgHead, openDlg, toast } from "./ui";
 import { $, draw, html, ic, insert, type Markup, timeFr, update } from "./util";
 
 /*
@@ -40,7 +43,7 @@ const button = (act: Act, icon: string, title: string, on = false): Markup =>
 function plans(c: CatalogItem, p: Programme, now: number): Markup {
   const records = !!globalThis.rec;
   const places = [
-    p.s > now ? button("remind", "bell", "Me rappeler", shell.hasRem(c, guideTime(p.s, shell.eo()))) : null,
+    p.s > now ? button("remind", "bell", "Me rappeler", hasRem(c, guideTime(p.s, eo()))) : null,
     records && (p.e > now ? button("record", "rec", "Enregistrer") : null),
     records && (p.e > now ? button("rule", "layers", "Enregistrer toutes les diffusions") : null),
   ];
@@ -65,15 +68,15 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
   const pressed = (e.target as Element).closest<HTMLElement>("[data-act]");
   const p = list[Number(pressed?.closest<HTMLElement>("[data-i]")?.dataset["i"])];
   if (!pressed || !p) return false;
-  const start = guideTime(p.s, shell.eo());
+  const start = guideTime(p.s, eo());
   switch (pressed.dataset["act"] as Act) {
     case "live":
       closeDlgs();
       if (shell.player?.item?.id === c.id) shell.player.goLive();
-      else void shell.play(shell.byId?.get(c.id) ?? c);
+      else void shell.play(catalogue.get(c.id) ?? c);
       return false;
     case "replay":
-      replay(c, start, guideTime(p.e, shell.eo()), p.t);
+      replay(c, start, guideTime(p.e, eo()), p.t);
       return false;
     case "remind":
       shell.toggleReminder(c, start, p.t);
@@ -109,9 +112,9 @@ function rewind(c: CatalogItem, to: number): boolean {
 
 /** Plays a past programme, given in guide time, or says why it can't. The provider keeps it where it is shown. */
 export function replay(c: CatalogItem, s: number, e: number, t: string): void {
-  const [from, to] = [shownTime(s, shell.eo()), shownTime(e, shell.eo())];
-  const source = c.arch ? shell.xtOf(c) : undefined;
-  const x = source && shell.xid(c);
+  const [from, to] = [shownTime(s, eo()), shownTime(e, eo())];
+  const source = c.arch ? xtOf(c) : undefined;
+  const x = source && xid(c);
   const archive = source && x ? timeshiftBase(source, x, from, to) : "";
   const url = archive ? `${archive}.m3u8` : catchupUrl(c.url, c.cu, from, to);
   if (url) {
@@ -121,7 +124,7 @@ export function replay(c: CatalogItem, s: number, e: number, t: string): void {
       id: `${c.id}@${s}`,
       url,
       alt: archive && `${archive}.ts`,
-      name: `${shell.name(c)} – ${t}`,
+      name: `${catalogue.name(c)} – ${t}`,
       type: "film",
       group: c.group,
       logo: c.logo,
@@ -129,7 +132,7 @@ export function replay(c: CatalogItem, s: number, e: number, t: string): void {
       replay: true,
     });
   } else if (!rewind(c, from))
-    shell.toast(
+    toast(
       c.arch
         ? "Replay indisponible (actualisez votre compte Xtream dans Sources)."
         : "Cette chaîne n'a pas de replay chez votre fournisseur.",
@@ -153,7 +156,7 @@ export const guideShown = (): boolean => !!dialog()?.open;
 export function renderGuide(): void {
   const now = Date.now();
   const today = midnight(now);
-  const list = shell.epgOf(channel);
+  const list = catalogue.epgOf(channel);
   const days = [...new Set(list.map((p) => midnight(p.s)))];
   if (!days.includes(day)) day = days.includes(today) ? today : (days[0] ?? 0);
   // What began before midnight and is on belongs to today, too.
@@ -193,9 +196,9 @@ export function openGuide(c: CatalogItem, at?: number): void {
   channel = c;
   wanted = at;
   day = at === undefined ? 0 : midnight(at);
-  draw(el("gt"), `Guide – ${shell.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`);
+  draw(el("gt"), `Guide – ${catalogue.name(c)}${c.arch ? ` (replay ${c.ad || 3} j)` : ""}`);
   renderGuide();
-  shell.openDlg(dialog());
+  openDlg(dialog());
   scrollToNow();
   const row = wantedRow();
   if (row) $("button", row)?.focus({ preventScroll: true });
@@ -208,10 +211,10 @@ let coming: Programme[] = [];
 
 /** The channel being watched. The last one stays when its player has closed, unless it is locked. */
 function subject(): CatalogItem | null {
-  const c = shell.cur ?? (globalThis.android && shell.byId.get(opt("lastId") ?? ""));
-  if (!c || !shell.isLive(c) || c.replay) return null;
+  const c = shell.cur ?? (globalThis.android && catalogue.get(opt("lastId") ?? ""));
+  if (!c || !isLive(c) || c.replay) return null;
   const plays = !!shell.player?.item || !!globalThis.__andPlaying;
-  return plays || !shell.hiddenByLock(c) ? c : null;
+  return plays || !catalogue.hiddenByLock(c) ? c : null;
 }
 
 /** What the panel says above its programmes. */
@@ -223,8 +226,8 @@ function heading(c: CatalogItem | null, on: Programme | null): Markup {
       html`<h2>Choisissez une chaîne</h2><p>Elle s'ouvre en plein écran ; son programme s'affiche ici ensuite.</p>`
     }`;
   const gap = coming.length > 0 && "Pas de programme en ce moment (trou dans le guide)";
-  return html`<h2 translate="no">${shell.name(c)}</h2><p>${
-    on ? html`En ce moment : <span translate="no">${on.t}</span>` : gap || asIs(shell.catLabel(c.group))
+  return html`<h2 translate="no">${catalogue.name(c)}</h2><p>${
+    on ? html`En ce moment : <span translate="no">${on.t}</span>` : gap || asIs(catalogue.catLabel(c.group))
   }</p>`;
 }
 
@@ -232,21 +235,21 @@ function heading(c: CatalogItem | null, on: Programme | null): Markup {
 export function showInfo(): void {
   const c = subject();
   const now = Date.now();
-  const on = c && shell.nowOf(c);
-  const list = c ? shell.epgOf(c) : [];
+  const on = c && nowOf(c);
+  const list = c ? catalogue.epgOf(c) : [];
   shown = c;
   coming = list.filter((p) => p.e > now).slice(0, 14);
   update(el("info"), heading(c, on));
   drawList(el("epg"), coming, now, (p) => plans(c!, p, now));
   el("epgT").hidden = !coming.length;
-  el("epgNo").hidden = !c || coming.length > 0 || !!c.tvg || !!shell.epgKey(c);
+  el("epgNo").hidden = !c || coming.length > 0 || !!c.tvg || !!epgKey(c);
 
   const caption = $("#otp");
   const next = coming.find((p) => p.s > now);
   if (caption)
     caption.textContent =
       c &&
-      [asIs(on?.t ?? shell.catLabel(c.group)), next && `À suivre : ${asIs(next.t)}`]
+      [asIs(on?.t ?? catalogue.catLabel(c.group)), next && `À suivre : ${asIs(next.t)}`]
         .filter(Boolean)
         .join("  ·  ");
 }

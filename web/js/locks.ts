@@ -1,3 +1,5 @@
+import { catalogue } from "./catalogue";
+import { isLive } from "./lib/itemrules";
 import "./locks.css";
 import { trueDate } from "../common/account/truetime";
 import { permit } from "../common/people/permit";
@@ -45,7 +47,7 @@ function goOn(): void {
   if (who !== S.prof) return;
   shell.setEpCtx(ep);
   // The catalogue may have been loaded anew meanwhile.
-  void shell.play(shell.byId.get(c.id) ?? c);
+  void shell.play(catalogue.get(c.id) ?? c);
 }
 
 /** Covers the page. Only `lift` takes it away: whatever else closes it, a key or a gesture, brings it back. */
@@ -203,13 +205,13 @@ function count(): void {
 /** The minimum age of a title, null when it has none. Nothing while nobody answers: that says nothing of the title. */
 async function ageOf(c: CatalogItem): Promise<number | null | undefined> {
   const ages = opt("ageC");
-  const known = { ages, byId: shell.byId, name: shell.name };
+  const known = { ages, get: catalogue.get, name: catalogue.name };
   const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
   if (age !== undefined && !Object.hasOwn(ages, c.id)) void setOpt("ageC", { ...opt("ageC"), [c.id]: age });
   return age;
 }
 
-const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !shell.isLive(c) && hasKey();
+const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !isLive(c) && hasKey();
 
 /** Without network every title may begin, and it plays on as soon as there is one again. */
 async function askAgain(): Promise<void> {
@@ -236,7 +238,7 @@ export async function kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<
   if (!hasAge(c)) return true;
   const age = await onItsWay(ageOf(c));
   if (isOver?.()) return false;
-  return (age ?? 0) <= opt("kidsAge") || mayDo("older", shell.name(c), age!);
+  return (age ?? 0) <= opt("kidsAge") || mayDo("older", catalogue.name(c), age!);
 }
 
 export function init(ctx: Shell): void {

@@ -1,3 +1,6 @@
+import { nowOf } from "../common/guide/programmes";
+import { catalogue } from "./catalogue";
+import { isLive } from "./lib/itemrules";
 import { asIs } from "./lib/translate";
 import "./multiview.css";
 import { hear } from "./changes";
@@ -7,32 +10,21 @@ import { leave } from "./page/focus";
 import { inTurn, Player, type PlayerSignals } from "./player";
 import { opt, srcOf } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
-import type {
-  CatalogSlice,
-  DialogSlice,
-  EpisodeContext,
-  GuideSlice,
-  LaterSlice,
-  PlaySlice,
-  ShellSlice,
-} from "./types/ctx";
+import type { EpisodeContext, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
 import type { MvItem } from "./types/playback";
-import { lockShown } from "./ui";
+import { lockShown, toast } from "./ui";
 import { $, draw, html, ic, initials, insert, type Markup, make, nameLine } from "./util";
 
 /* Several channels at once, one of them with sound: in the page, or in the host's own player where there is one. */
 
-type Shell = DialogSlice &
-  ShellSlice &
-  CatalogSlice &
-  GuideSlice &
+type Shell = ShellSlice &
   PlaySlice &
   LaterSlice & { readonly player: Player; logoImg(src: string | undefined): Markup | null };
 
 let shell: Shell;
 
 function alreadyThere(): void {
-  shell.toast("Cette chaîne est déjà dans la multi-vue", "warn");
+  toast("Cette chaîne est déjà dans la multi-vue", "warn");
 }
 
 /** Tells the user when these channels and his recordings take more connections than his subscription allows. */
@@ -40,7 +32,7 @@ function countConnections(channels: readonly CatalogItem[]): void {
   const most = shell.maxConn();
   const own = new Set(channels.filter((c) => !shell.itemFor(c).relay));
   const used = own.size + (shell.recCount() ?? 0);
-  if (most && used > most) shell.toast(tooMany(most), "warn", { ms: 6000 });
+  if (most && used > most) toast(tooMany(most), "warn", { ms: 6000 });
 }
 
 // In the page
@@ -92,14 +84,14 @@ const button = (act: string, icon: string, label: string): Markup =>
   html`<button type="button" data-act="${act}" title="${label}" aria-label="${label}">${ic(icon, 19)}</button>`;
 
 function element(c: CatalogItem): HTMLElement {
-  const name = shell.name(c);
+  const name = catalogue.name(c);
   return make(html`<article class="mv-cell wait">
     <video playsinline></video>
     <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${asIs(name)}"></button>
     <div class="mv-say"><i class="spin"></i><p role="status"></p><button type="button" data-act="solo">La regarder seule</button></div>
     <footer>
       <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
-      <div><b translate="no"><span class="nl">${nameLine(name)}</span></b><small translate="no">${shell.nowOf(c)?.t}</small></div>
+      <div><b translate="no"><span class="nl">${nameLine(name)}</span></b><small translate="no">${nowOf(c)?.t}</small></div>
       <i class="mv-ear">${ic("vol", 19)}</i>
       ${button("solo", "full", "Plein cadre")}${button("drop", "x", "Retirer")}
     </footer>
@@ -117,7 +109,7 @@ function open(c: CatalogItem): Cell {
   const el = element(c);
   const player = new Player($<HTMLVideoElement>("video", el)!, { quiet: true });
   player.v.muted = true;
-  player.on("state", (state) => say(el, state)).on("warn", (text) => shell.toast(text, "warn"));
+  player.on("state", (state) => say(el, state)).on("warn", (text) => toast(text, "warn"));
   // Every cell counts as a connection of this device. Those without a picture have none.
   player.elsewhere = ({ id }) =>
     globalThis.__andElsewhere?.(id, -cells.filter((cell) => cell.player.state !== "playing").length);
@@ -210,20 +202,20 @@ let chosen: CatalogItem[] = [];
 
 function mvItem(c: CatalogItem): MvItem {
   const { url, alt } = shell.itemFor(c);
-  return { id: c.id, name: shell.name(c), url, alt: alt ?? "", live: true, logo: c.logo };
+  return { id: c.id, name: catalogue.name(c), url, alt: alt ?? "", live: true, logo: c.logo };
 }
 
 async function showNative(c: CatalogItem): Promise<void> {
   if (chosen.some(({ id }) => id === c.id)) return alreadyThere();
   // Another one may have chosen them, who may watch more.
   const still = chosen
-    .flatMap(({ id }) => shell.byId.get(id) ?? [])
-    .filter((one) => !shell.hiddenByLock(one));
+    .flatMap(({ id }) => catalogue.get(id) ?? [])
+    .filter((one) => !catalogue.hiddenByLock(one));
   chosen = [...still, c].slice(-MOST);
   const n = chosen.length;
   if (n === 1) {
-    const text = `« ${shell.name(c)} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir`;
-    return shell.toast(text, "ok", { ms: 6000 });
+    const text = `« ${catalogue.name(c)} » ajoutée à la multi-vue : ajoutez une 2e chaîne pour l'ouvrir`;
+    return toast(text, "ok", { ms: 6000 });
   }
   countConnections(chosen);
   const items = await playable(chosen.map(mvItem), globalThis.__stkResolve);
@@ -231,15 +223,15 @@ async function showNative(c: CatalogItem): Promise<void> {
   beyond = shown;
   if (!shown) {
     chosen = [];
-    return shell.toast("Lecture impossible", "err");
+    return toast("Lecture impossible", "err");
   }
-  if (shown < n) shell.toast(`Cet appareil affiche ${shown} chaînes à la fois au plus`);
+  if (shown < n) toast(`Cet appareil affiche ${shown} chaînes à la fois au plus`);
 }
 
 /** Adds a channel, and shows them all. Whoever may not watch it alone may not watch it here. */
 export async function addChannel(c: CatalogItem): Promise<void> {
-  if (!shell.isLive(c) || isSep(c) || lockShown()) return;
-  if (shell.hiddenByLock(c) && !(await shell.unlock())) return;
+  if (!isLive(c) || isSep(c) || lockShown()) return;
+  if (catalogue.hiddenByLock(c) && !(await shell.unlock())) return;
   if (!(await shell.kidsGate(c))) return;
   if (globalThis.appx?.mvOpen && opt("andEngine") !== "web") await showNative(c);
   else show(c);

@@ -1,4 +1,7 @@
+import { eo } from "../common/guide/programmes";
+import { catalogue } from "./catalogue";
 import { guideTime } from "./lib/epg";
+import { isLive } from "./lib/itemrules";
 import { shortDayName } from "./lib/locale";
 import { asIs } from "./lib/translate";
 import "./palette.css";
@@ -11,7 +14,7 @@ import { opt, S, setOpt } from "./store";
 import type { CatalogItem, ItemId } from "./types/catalog";
 import type { MenuPlace } from "./types/ctx";
 import type { ChannelProgramme } from "./types/guide";
-import { lockShown } from "./ui";
+import { lockShown, openDlg, pop } from "./ui";
 import { $, $$, debounce, draw, html, ic, initials, insert, type Markup, nameLine, timeFr } from "./util";
 
 /*
@@ -56,10 +59,10 @@ function content(r: Result): Markup {
   if (r.of === "command") return html`<i>${ic(r.command.icon, 18)}</i><b>${r.command.label}</b>`;
   if (r.of === "recent")
     return html`<i>${ic("clock", 18)}</i><b translate="no">${r.text}</b><button type="button" tabindex="-1" title="Effacer cette recherche" aria-label="Effacer cette recherche">${ic("x", 15)}</button>`;
-  const name = shell.name(r.c);
+  const name = catalogue.name(r.c);
   if (r.of === "guide")
     return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small><span translate="no">${name}</span> · ${when(r.p.s)}</small>`;
-  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl">${nameLine(name)}</b><small translate="no">${shell.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
+  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl">${nameLine(name)}</b><small translate="no">${catalogue.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
 }
 
 const nothing = (): Markup =>
@@ -159,12 +162,12 @@ function forget(text: string): void {
 
 function programmeMenu({ c, p }: ChannelProgramme): void {
   const { toggleReminder, openPlan, addRule } = shell;
-  const start = guideTime(p.s, shell.eo());
+  const start = guideTime(p.s, eo());
   const place: MenuPlace = { x: innerWidth / 2 - 140, y: innerHeight / 3 };
   const records = globalThis.rec;
-  shell.pop(
+  pop(
     [
-      { hdr: `${asIs(p.t)} · ${asIs(shell.name(c))}` },
+      { hdr: `${asIs(p.t)} · ${asIs(catalogue.name(c))}` },
       ...(p.s <= Date.now()
         ? [{ label: "Regarder maintenant", icon: "play", fn: () => void shell.play(c) }]
         : toggleReminder
@@ -214,7 +217,7 @@ function show(text: string, wanted?: typeof choice): void {
   // What the last search found is no answer to this one, which may take a moment.
   if (!dialog().open) box().replaceChildren();
   search();
-  shell.openDlg(dialog());
+  openDlg(dialog());
   field().focus();
   field().select();
 }
@@ -310,7 +313,7 @@ export async function warm(): Promise<void> {
     for (const end = performance.now() + TURN / 2; i < ch.length && performance.now() < end; i++) {
       const c = ch[i]!;
       names.push(prepMatch(form(c)).nc!);
-      if (shell.isLive(c)) shell.rawEpg(c);
+      if (isLive(c)) catalogue.programmes(c);
     }
   }
   keepNames(ch, at, names);

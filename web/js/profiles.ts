@@ -1,3 +1,4 @@
+import { lockActive } from "./profiles/sight";
 import "./profiles.css";
 import { tell } from "./changes";
 import * as Avatar from "./profiles/avatar";
@@ -24,6 +25,7 @@ export {
   unlock,
   unlocked,
 } from "./profiles/pin";
+export { kids, lockActive } from "./profiles/sight";
 export { addProfile, beginWith, open, pick, renameMe, switchTo } from "./profiles/who";
 
 let shell: Who.Shell;
@@ -36,7 +38,7 @@ export function refreshBadge(): void {
   update(who, Avatar.avatar(p));
   shell.Cloud.refreshUI();
 
-  const locked = !!shell.lockActive();
+  const locked = lockActive();
   const lock = $("#bLock")!;
   lock.hidden = !S.pin && !p.kids;
   lock.classList.toggle("on", !locked && !!S.pin);

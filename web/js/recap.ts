@@ -1,19 +1,17 @@
-import { catalogue } from "../common/catalogue";
+import { catalogue } from "./catalogue";
+import { lockActive } from "./profiles";
 import "./recap.css";
 import { capital, fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
 import { picture } from "./poster";
 import { curProfile, S } from "./store";
 import type { ItemId } from "./types/catalog";
-import type { CatalogSlice, DialogSlice, LaterSlice, ShellSlice } from "./types/ctx";
-import { dlgHead } from "./ui";
+import type { ShellSlice } from "./types/ctx";
+import { dlgHead, openDlg, toast } from "./ui";
 import { $, count, draw, html, ic, initials, insert, type Markup, nameLine } from "./util";
 
 /* "Mon année": what a profile has watched, in figures and titles. */
 
-type Shell = DialogSlice &
-  Pick<ShellSlice, "imgSrc" | "name"> &
-  Pick<CatalogSlice, "catLabel" | "ensureIdx"> &
-  Pick<LaterSlice, "lockActive">;
+type Shell = Pick<ShellSlice, "imgSrc">;
 
 const KINDS = { live: "Chaînes", film: "Films", serie: "Séries" } as const;
 
@@ -41,24 +39,24 @@ const titles = (shell: Shell, heading: string, list: readonly RecapTitle[]): Mar
   list.length > 0 &&
   html`<section><h3>${heading}</h3><ul>${list.map(
     ({ c, s }) =>
-      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span translate="no" class="ini">${initials(shell.name(c))}</span></span><b translate="no" class="nl">${nameLine(shell.name(c))}</b><span>${fmtH(s)}</span></li>`,
+      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span translate="no" class="ini">${initials(catalogue.name(c))}</span></span><b translate="no" class="nl">${nameLine(catalogue.name(c))}</b><span>${fmtH(s)}</span></li>`,
   )}</ul></section>`;
 
-function categories(shell: Shell, year: YearSummary): Markup | false {
-  const { lockSet } = shell.ensureIdx();
-  const list = year.groups.filter(({ g }) => g && !(shell.lockActive() && lockSet.has(g)));
+function categories(year: YearSummary): Markup | false {
+  const list = year.groups.filter(({ g }) => g && !(lockActive() && catalogue.locked({ group: g })));
   return (
     list.length > 0 &&
     html`<section><h3>Vos catégories</h3><ul>${list.map(
       ({ t, g, s }) =>
-        html`<li><b translate="no">${shell.catLabel(g, true)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
+        html`<li><b translate="no">${catalogue.catLabel(g, true)}</b><small>${KINDS[t as keyof typeof KINDS]}</small><span>${fmtH(s)}</span></li>`,
     )}</ul></section>`
   );
 }
 
 /** The year in one line, for others. */
-function inShort(shell: Shell, { year, hours, day, films, series, live }: YearSummary): string {
-  const first = (label: string, [top]: readonly RecapTitle[]) => top && `${label} n°1 : ${shell.name(top.c)}`;
+function inShort({ year, hours, day, films, series, live }: YearSummary): string {
+  const first = (label: string, [top]: readonly RecapTitle[]) =>
+    top && `${label} n°1 : ${catalogue.name(top.c)}`;
   return [
     `Mon année ${year} sur Vyn TV : ${count(hours)} h regardées`,
     `jour préféré : ${day}`,
@@ -78,7 +76,7 @@ const content = (shell: Shell, year: YearSummary): Markup => html`
   ]}</ul>
   ${shares(year)}${months(year)}
   ${titles(shell, "Vos chaînes", year.live)}${titles(shell, "Vos films", year.films)}${titles(shell, "Vos séries", year.series)}
-  ${categories(shell, year)}`;
+  ${categories(year)}`;
 
 /** Opens the year of who watches now: the present one unless told otherwise. */
 export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
@@ -112,9 +110,9 @@ export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
   const copy = $(".pri", foot);
   if (copy)
     copy.onclick = () =>
-      void navigator.clipboard?.writeText(inShort(shell, found!)).then(
-        () => shell.toast("Copié", "ok"),
-        () => shell.toast("Copie impossible", "err"),
+      void navigator.clipboard?.writeText(inShort(found!)).then(
+        () => toast("Copié", "ok"),
+        () => toast("Copie impossible", "err"),
       );
-  shell.openDlg("#dYear");
+  openDlg("#dYear");
 }

@@ -1,17 +1,20 @@
+import { nowOf } from "../common/guide/programmes";
+import { catalogue } from "./catalogue";
 import { hear } from "./changes";
+import { isLive } from "./lib/itemrules";
 import { isSep } from "./lib/names";
 import { COVERED, MOST_CHANNELS } from "./lib/remotelist";
 import type { Player } from "./player";
 import { qrCards } from "./qrcards";
 import { mine, opt } from "./store";
-import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type { PlaySlice, ShellSlice } from "./types/ctx";
 import type { RemoteChannel, RemoteState } from "./types/remote";
 import { lockShown } from "./ui";
 import { debounce, draw, html, sleep } from "./util";
 
 /* What phones see of this device while they drive it, and the QR codes that lead them here. */
 
-type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice & { readonly player: Player };
+type Shell = ShellSlice & PlaySlice & { readonly player: Player };
 
 let shell: Shell;
 
@@ -22,10 +25,10 @@ function state(): RemoteState {
   if (lockShown()) return COVERED;
   const { V, player, cur } = shell;
   const item = player.item ?? (shell.isPlaying() ? cur : null);
-  const live = !!item && (player.item ? !!player.item.live : !!cur && shell.isLive(cur));
+  const live = !!item && (player.item ? !!player.item.live : !!cur && isLive(cur));
   return {
     title: item?.name ?? "",
-    sub: (live && cur && shell.nowOf(cur)?.t) || (item && cur && shell.catLabel(cur.group)) || "",
+    sub: (live && cur && nowOf(cur)?.t) || (item && cur && catalogue.catLabel(cur.group)) || "",
     live,
     id: (item && cur?.id) || "",
     playing: !!item && shell.isPlaying(),
@@ -55,19 +58,19 @@ function push(): void {
 /** What a lock covers here is hidden on a phone too. */
 function channels(): RemoteChannel[] {
   if (lockShown()) return [];
-  const liked = shell.favAll();
-  const isVisible = shell.visibles(true);
-  const isListed = shell.listed();
-  const live = shell.ensureIdx().live.filter((c) => !isSep(c));
+  const liked = catalogue.favAll();
+  const isVisible = catalogue.visibles(true);
+  const isListed = catalogue.listed();
+  const live = catalogue.list("live").filter((c) => !isSep(c));
   // A phone has room for so many: favourites are among them.
   const favs = live.filter((c) => liked.has(c.id) && isVisible(c));
   const others = live.filter((c) => !liked.has(c.id) && isListed(c));
   return [...favs, ...others].slice(0, MOST_CHANNELS).map((c) => ({
     id: c.id,
-    n: shell.name(c),
-    g: shell.catLabel(c.group),
+    n: catalogue.name(c),
+    g: catalogue.catLabel(c.group),
     f: liked.has(c.id) ? 1 : 0,
-    no: shell.numOf(c) || 0,
+    no: catalogue.numOf(c) || 0,
   }));
 }
 

@@ -1,6 +1,8 @@
 import * as Cuts from "../common/care/cuts";
 import { journal } from "../common/care/incidents";
+import { catalogue } from "./catalogue";
 import { summarize } from "./lib/cuts";
+import { isLive } from "./lib/itemrules";
 import { locale } from "./lib/locale";
 import * as perf from "./lib/perf";
 import { redact } from "./lib/redact";
@@ -116,11 +118,11 @@ async function sendReport(doing?: string): Promise<void> {
 /** The same from a menu, with what plays. */
 export function report(): void {
   const { cur } = shell;
-  void sendReport(cur ? `${shell.name(cur)}${shell.isLive(cur) ? " (direct)" : ""}` : "");
+  void sendReport(cur ? `${catalogue.name(cur)}${isLive(cur) ? " (direct)" : ""}` : "");
 }
 
 /** Told of every cut of a live channel. */
 export async function noteCut(c: CatalogItem): Promise<void> {
-  const name = shell.name(c);
+  const name = catalogue.name(c);
   await Cuts.noteCut(c.id, name, () => reportText(`${name} (coupures répétées)`));
 }

@@ -1,3 +1,5 @@
+import { parseInWorker } from "../common/sources/m3u.client";
+import { catalogue } from "./catalogue";
 import "../css/sources.css";
 import { hear, tell } from "./changes";
 import { gButton } from "./cloud";
@@ -6,7 +8,15 @@ import { accountOf, goesOn } from "./lib/deleted";
 import { count, s, shortDay } from "./lib/locale";
 import { isPlaylist } from "./lib/m3u";
 import { hasNoAccount, helpFor, isAccount, type Refusal } from "./lib/refusals";
-import { canReload, httpLink, lostLists, parseXtreamLink, readServer, removedTwin } from "./lib/sources";
+import {
+  canReload,
+  httpLink,
+  lostLists,
+  parseXtreamLink,
+  readServer,
+  removedTwin,
+  srcLabel,
+} from "./lib/sources";
 import { normMac } from "./lib/stalker";
 import { leavesAll } from "./lib/syncshared";
 import { asks, mayDo } from "./profiles";
@@ -25,14 +35,14 @@ import {
   whenFull,
 } from "./store";
 import type { Source, SourceKind } from "./types/catalog";
-import type { DialogSlice, GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
+import type { GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
-import { lockShown } from "./ui";
+import { ask, lockShown, openDlg, pop, toast } from "./ui";
 import { $, $$, draw, dtFr, html, ic, insert, type Markup, sleep } from "./util";
 
 /* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
 
-type Shell = DialogSlice & SourceSlice & GuideSlice & LaterSlice;
+type Shell = SourceSlice & GuideSlice & LaterSlice;
 type Pane = SourceKind | "phone";
 type Fields = Pick<Source, "h" | "u" | "p" | "url">;
 
@@ -84,7 +94,7 @@ function srcForm(source?: Source): void {
   for (const [id, value] of Object.entries(values)) field(id).value = value || "";
   showPassword(false);
   show(kind ?? "xt");
-  draw(el("srcFT"), source ? `Modifier « ${shell.srcLabel(source)} »` : "Ajouter une source");
+  draw(el("srcFT"), source ? `Modifier « ${srcLabel(source)} »` : "Ajouter une source");
   el("srcCancel").hidden = !source;
   el("srcSeg").hidden = !!source;
   say("");
@@ -250,13 +260,13 @@ export const isTrying = (source: Source): boolean => source === pending;
 
 /** Repeats the message where it is seen when the dialog was closed during the load. */
 function repeat(kind: "ok" | "err"): void {
-  if (!dialog().open) shell.toast(el("msg").textContent ?? "", kind, { ms: 8000 });
+  if (!dialog().open) toast(el("msg").textContent ?? "", kind, { ms: 8000 });
 }
 
 /** Adds a playlist from a file: picked in the dialog, or dropped on the window. */
 export async function importFile(file: File): Promise<void> {
   if (!isPlaylist(await file.slice(0, 16_000).text())) {
-    shell.toast("Ce fichier n'est pas une liste M3U", "err");
+    toast("Ce fichier n'est pas une liste M3U", "err");
     return;
   }
   await importText(file, file.name.replace(/\.[^.]*$/, ""));
@@ -278,9 +288,9 @@ async function lostAs(name: string): Promise<Source | undefined | null> {
     icon: "list",
     fn: () => void (chosen = source),
   });
-  await shell.pop([
+  await pop([
     { hdr: "Quelle liste ce fichier remplit-il ?" },
-    ...lost.map((s) => entry(shell.srcLabel(s), s)),
+    ...lost.map((s) => entry(srcLabel(s), s)),
     entry("Une nouvelle liste"),
   ]);
   return chosen;
@@ -293,7 +303,7 @@ export async function tellLost(sources: readonly Source[] = S.srcs): Promise<voi
   if (!lost) return;
   const said =
     "Votre liste vient d'un fichier. Une sauvegarde ne la contient pas : ajoutez ce fichier à nouveau.";
-  shell.toast(said, "warn", { ms: 15_000, action: { label: "Ouvrir la source", fn: () => openSrc(lost) } });
+  toast(said, "warn", { ms: 15_000, action: { label: "Ouvrir la source", fn: () => openSrc(lost) } });
 }
 
 async function importText(text: string | Blob, name = ""): Promise<void> {
@@ -309,9 +319,7 @@ async function importText(text: string | Blob, name = ""): Promise<void> {
   }
   show("m3u");
   field("sn").value = typed("sn") || called;
-  await submitSrc("m3u", { url: "" }, async (source) =>
-    shell.importList(source, await shell.parseInWorker(text)),
-  );
+  await submitSrc("m3u", { url: "" }, async (source) => shell.importList(source, await parseInWorker(text)));
 }
 
 // The list
@@ -358,7 +366,7 @@ function state({ at, ms = 0, err, warn }: Source): Markup {
 }
 
 function line(source: Source, n = { live: 0, film: 0, serie: 0 }): Markup {
-  const label = shell.srcLabel(source);
+  const label = srcLabel(source);
   const button = (act: string, icon: string, title: string) =>
     html`<button type="button" data-act="${act}" title="${title}" aria-label="${title} ${label}">${ic(icon, 17)}</button>`;
   return html`<li data-id="${source.id}" class="${source.on === false && "off"}">
@@ -378,21 +386,21 @@ function line(source: Source, n = { live: 0, film: 0, serie: 0 }): Markup {
 }
 
 /** Draws the list. Answers with what it counted, for a catalogue is long. */
-export function renderSrcs(): ReturnType<SourceSlice["srcCounts"]> {
+export function renderSrcs(): ReturnType<typeof catalogue.srcCounts> {
   // A first source that is still being tried is not one yet.
   const sources = S.srcs.filter((source) => source !== pending || source.at > 0);
   const list = el("srcList");
   el("srcT").textContent = sources.length ? "Sources" : "Bienvenue sur Vyn TV";
   dialog().classList.toggle("first", !sources.length);
-  const counts = shell.srcCounts();
+  const counts = catalogue.srcCounts();
   draw(list, sources.length ? html`<ul>${sources.map((x) => line(x, counts.get(x.id)))}</ul>` : welcome());
   return counts;
 }
 
 async function remove(source: Source): Promise<void> {
-  const label = shell.srcLabel(source);
+  const label = srcLabel(source);
   const everywhere = !!shell.Cloud.user() && opt("syncSrcs") && leavesAll(source, S.srcs);
-  const sure = await shell.ask({
+  const sure = await ask({
     title: "Supprimer la source",
     msg: everywhere
       ? `Retirer « ${label} » et toutes ses chaînes, films et séries de tous vos appareils ?
@@ -461,7 +469,7 @@ export async function openSrc(source?: Source, at: "address" | "password" = "add
   if (S.srcs.length && asks("sources") && !(await mayDo("sources"))) return false;
   if (!pending) srcForm(source);
   renderSrcs();
-  shell.openDlg(dialog());
+  openDlg(dialog());
   // On a phone a field with the focus brings up the keyboard.
   const first = !S.srcs.length && matchMedia("(hover: hover)").matches;
   if (source && !pending) field(FIELDS[source.kind][at]).focus();
@@ -500,7 +508,7 @@ async function startPhone(): Promise<void> {
 async function onPhone(message: PhoneSource): Promise<void> {
   if (message.kind === "gclient") {
     void setOpts({ gClient: message.id, gSecret: message.secret });
-    shell.toast("Identifiant Google reçu du téléphone", "ok");
+    toast("Identifiant Google reçu du téléphone", "ok");
     if (dialog().open) renderSrcs();
     return;
   }
@@ -511,7 +519,7 @@ async function onPhone(message: PhoneSource): Promise<void> {
   if (!dialog().open && !(await openSrc())) return;
   srcForm();
   field("sn").value = message.name ?? "";
-  shell.toast("Source reçue du téléphone : connexion…", "ok");
+  toast("Source reçue du téléphone : connexion…", "ok");
   if (message.kind === "xt") {
     show("xt");
     field("xh").value = message.h;

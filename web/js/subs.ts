@@ -7,9 +7,9 @@ import { parseSubs, TEXT_SUB } from "./lib/subs";
 import type { Player } from "./player";
 import { decPw, getTrk, opt, setTrk } from "./store";
 import { type Reading, readTrack, type Track, tracksOf } from "./subs/inside";
-import type { DialogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
+import type { LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
 import type { Cue } from "./types/playback";
-import { whileHere } from "./ui";
+import { pop, toast, whileHere } from "./ui";
 import { $ } from "./util";
 
 export { type Reading, readTrack, type Track, tracksOf };
@@ -19,8 +19,7 @@ export { type Reading, readTrack, type Track, tracksOf };
  * The first two are drawn here, over the picture; the web view draws those of the stream.
  */
 
-type Shell = DialogSlice &
-  Pick<ShellSlice, "V"> &
+type Shell = Pick<ShellSlice, "V"> &
   Pick<PlaySlice, "connFree" | "secondConn"> &
   Pick<LaterSlice, "openSettings"> & { readonly player: Player };
 
@@ -227,7 +226,7 @@ function probe(): Promise<Track[]> {
 }
 
 function pickEmbedded(track: Track): void {
-  const { toast, player, connFree } = shell;
+  const { player, connFree } = shell;
   if (!TEXT_SUB.has(track.codec))
     return toast("Ce sous-titre est une image (DVD/Blu-ray) : non pris en charge", "warn");
   if (!connFree())
@@ -291,12 +290,12 @@ export async function onMeta(): Promise<void> {
 export async function loadFile(file: { name: string; text(): Promise<string> }): Promise<void> {
   try {
     const list = parseSubs(await (file instanceof Blob ? blobText(file) : file.text()));
-    if (!list.length) return shell.toast("Fichier de sous-titres illisible", "err");
+    if (!list.length) return toast("Fichier de sous-titres illisible", "err");
     leave();
     setCues(list, { kind: "file" });
-    shell.toast(`Sous-titres chargés : ${file.name}`, "ok");
+    toast(`Sous-titres chargés : ${file.name}`, "ok");
   } catch {
-    shell.toast("Fichier illisible", "err");
+    toast("Fichier illisible", "err");
   }
 }
 
@@ -313,7 +312,7 @@ function pickFile(): void {
 const searchKey = (): string => decPw(opt("osKey")).trim();
 
 async function online(anchor?: Element): Promise<void> {
-  const { toast, pop, player } = shell;
+  const { player } = shell;
   const { item } = player;
   const key = searchKey();
   if (!key)
@@ -367,7 +366,7 @@ function shift(by: number): void {
   offset = by ? Math.round((offset + by) * 10) / 10 : 0;
   at = -1;
   tick(shell.player.time());
-  if (by) shell.toast(`Décalage : ${seconds()} s`);
+  if (by) toast(`Décalage : ${seconds()} s`);
 }
 
 function hlsEntries(): MenuItem[] {
@@ -405,7 +404,7 @@ function textEntries(): MenuItem[] {
 }
 
 export async function menu(anchor?: Element): Promise<void> {
-  const { player, toast, pop } = shell;
+  const { player } = shell;
   if (canProbe() && probed !== player.curUrl()) {
     toast("Recherche des sous-titres…");
     const { item } = player;

@@ -30,7 +30,7 @@ import {
   setPos,
   trySource,
 } from "./store";
-import { start } from "./sync";
+import { forgetPos, start } from "./sync";
 import { touch } from "./sync/way";
 import type { ProfileData, SyncDoc, SyncTransport } from "./types/sync";
 import { $, sleep } from "./util";
@@ -345,7 +345,7 @@ test("what a backup brings back stays, and what came since too", async () => {
   Object.assign(S, { srcs: [], lists: [], hidK: ["U|http://tv/2"] });
   ctx.toggleFav("x1");
   S.lists = [{ id: "l2", name: "Matin", ids: ["x1"] }];
-  ctx.forgetPos(["http://film"]);
+  forgetPos(["http://film"]);
   await setOpt("skip", 30);
   await sync(account);
   await importFile(new Blob([backup]));

@@ -8,10 +8,14 @@ import {
   whenFree,
 } from "../common/care/makerpanel";
 import { tel, telemEv } from "../common/care/telemetryqueue";
+import { nowOf } from "../common/guide/programmes";
+import { catalogue } from "./catalogue";
 import { hear } from "./changes";
 import type { Shell } from "./diagnosis";
+import { isLive } from "./lib/itemrules";
 import { isSep } from "./lib/names";
 import { redact } from "./lib/redact";
+import { srcLabel } from "./lib/sources";
 import { getLog } from "./player";
 import { reportText } from "./report";
 import { S, srcOf } from "./store";
@@ -68,12 +72,12 @@ const playing = (): CatalogItem | null => (globalThis.__andPlaying || shell.play
 function now(): NowPlaying | null {
   const c = playing();
   if (!c) return null;
-  const live = shell.isLive(c);
-  const name = shell.name(c);
+  const live = isLive(c);
+  const name = catalogue.name(c);
   return {
     logo: redact(c.logo).slice(0, 300),
     kind: live ? "live" : c.group === "Série" ? "ep" : "film",
-    title: (live && shell.nowOf(c)?.t) || name,
+    title: (live && nowOf(c)?.t) || name,
     ch: live ? name : "",
     kbps: (globalThis.__andPlaying ? globalThis.__vynPlState?.kbps : shell.player.kbps()) ?? 0,
   };
@@ -87,13 +91,13 @@ function watch(c: CatalogItem | null): void {
   watched = c;
   if (!c) return tel()?.watchEnd();
   const source = srcOf(c);
-  const live = shell.isLive(c);
-  const title = shell.name(c);
+  const live = isLive(c);
+  const title = catalogue.name(c);
   tel()?.watchStart({
     kind: live ? "live" : shell.epCtx ? "ep" : "film",
     title,
     ch: live ? title : "",
-    src: source ? shell.srcLabel(source) : "",
+    src: source ? srcLabel(source) : "",
   });
 }
 
@@ -101,10 +105,12 @@ function watch(c: CatalogItem | null): void {
 
 /** The channel that a name means, among those that the one who watches may see. */
 function channelNamed(query: string): CatalogItem | undefined {
-  const exact = shell.byId.get(query);
-  if (exact && !shell.hiddenByLock(exact)) return exact;
-  const live = shell.ensureIdx().live.filter((c) => !isSep(c) && shell.visible(c) && !shell.hiddenByLock(c));
-  return called(live, shell.name, query);
+  const exact = catalogue.get(query);
+  if (exact && !catalogue.hiddenByLock(exact)) return exact;
+  const live = catalogue
+    .list("live")
+    .filter((c) => !isSep(c) && catalogue.visible(c) && !catalogue.hiddenByLock(c));
+  return called(live, catalogue.name, query);
 }
 
 async function refreshAll(): Promise<void> {
@@ -146,7 +152,7 @@ const COMMANDS: Readonly<Record<string, (arg: unknown) => string | Promise<strin
     if (!c) return `chaîne introuvable : ${query}`;
     // The parental code and a child's limits still have their say.
     void shell.play(c);
-    return `lecture : ${shell.name(c)}`;
+    return `lecture : ${catalogue.name(c)}`;
   },
   restart: () => restartSoon(() => isPlaying() && stop()),
   async set(arg) {

@@ -1,8 +1,9 @@
 import { newTrack, type PadState, step } from "./lib/pad";
 import { still } from "./lib/still";
+import { log } from "./player";
 import { opt, setOpt } from "./store";
-import type { DialogSlice, PlaySlice } from "./types/ctx";
-import { popOpen } from "./ui";
+import type { PlaySlice } from "./types/ctx";
+import { popOpen, toast } from "./ui";
 import { $, $$ } from "./util";
 
 /*
@@ -10,7 +11,7 @@ import { $, $$ } from "./util";
  * keys as a keyboard.
  */
 
-type Shell = DialogSlice & Pick<PlaySlice, "curUrl" | "flashOsd" | "log" | "typingNumber">;
+type Shell = Pick<PlaySlice, "curUrl" | "flashOsd" | "typingNumber">;
 
 let shell: Shell;
 
@@ -242,7 +243,7 @@ const firstPad = (): PadState | undefined =>
 
 /** Presses a key as a keyboard would, except that it isn't trusted. */
 function press(key: string): void {
-  shell.log(`Manette : ${key}`);
+  log(`Manette : ${key}`);
   const at = document.activeElement ?? document.body;
   at.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
 }
@@ -257,7 +258,7 @@ function poll(): void {
   const { keys, stuck } = step(track, pad, performance.now());
   for (const key of keys) press(key);
   if (stuck.length)
-    shell.toast(
+    toast(
       `Manette : une touche semble bloquée (« ${stuck.join(", ")} »), elle est ignorée jusqu'à ce qu'elle soit relâchée.`,
       "warn",
       { ms: 8000 },
@@ -272,11 +273,11 @@ function listen(): void {
 function onPad(): void {
   if (inUse()) {
     listen();
-    shell.toast("Manette détectée", "ok");
+    toast("Manette détectée", "ok");
   } else if (!opt("padHint")) {
     void setOpt("padHint", 1);
     const how = "Réglages › Apparence › Manette pour l'activer";
-    shell.toast(`Manette ou volant détecté : il ne commande pas Vyn TV (${how}).`, "info", { ms: 7000 });
+    toast(`Manette ou volant détecté : il ne commande pas Vyn TV (${how}).`, "info", { ms: 7000 });
   }
 }
 

@@ -1,16 +1,18 @@
+import { setupPin } from "./profiles";
+import { openDlg, toast } from "./ui";
 import "./wizard.css";
 import { type Country, countriesOf, NAMES } from "./lib/countries";
 import { THEMES } from "./lib/themes";
 import { S, save, setOpt } from "./store";
 import type { ItemType } from "./types/catalog";
-import type { DialogSlice, LaterSlice, ShellSlice } from "./types/ctx";
+import type { LaterSlice, ShellSlice } from "./types/ctx";
 import { $, $$, count, draw, html, ic, type Markup, make, s } from "./util";
 
 /* The first steps after the first source: which countries to keep, and which look. One press accepts what is proposed. */
 
 export { tagOfGroup } from "./lib/countries";
 
-type Shell = DialogSlice & Pick<ShellSlice, "applyAll" | "commit"> & LaterSlice;
+type Shell = Pick<ShellSlice, "applyAll" | "commit"> & LaterSlice;
 
 let shell: Shell;
 
@@ -114,7 +116,7 @@ function keepOnly(all: readonly Country<Group>[]): void {
   const names = new Set(others.map(({ name }) => name)).size;
   shell.Sync.soon(2500);
   if (names)
-    shell.toast(
+    toast(
       `${names} catégorie${s(names)} masquée${s(names)} (récupérable${s(names)} dans Éditer › Restaurer)`,
       "ok",
       { ms: 6000 },
@@ -141,7 +143,7 @@ export function run(): void {
   const pin = el("wizPin");
   pin.hidden = !!S.pin;
   pin.addEventListener("click", async () => {
-    pin.hidden = (await shell.setupPin()) ?? false;
+    pin.hidden = (await setupPin()) ?? false;
   });
 
   const shown = performance.now();
@@ -154,7 +156,7 @@ export function run(): void {
     dialog.remove();
     shell.commit();
   });
-  shell.openDlg(dialog);
+  openDlg(dialog);
   el("wizOk").focus();
 }
 

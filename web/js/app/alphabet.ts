@@ -20,7 +20,7 @@ const BLOCK = 4000;
 const PLACE = Symbol("place");
 type Placed = CatalogItem & { [PLACE]?: number };
 
-/** What the places are worth: how many there are, and for which choice of names. */
+/** How many items have a place, and whether that goes by their clean names. */
 let learnt = { places: 0, clean: false };
 
 /** A list in alphabetical order, or from the end; equal names keep theirs. */

@@ -66,10 +66,13 @@ function row({ id, label, icon, title, count, own, menu, cls }: Row): Markup {
   ]}</div>`;
 }
 
-/** Rows that the browser leaves out together while none of them is in sight. */
+/** Rows in a block. The browser skips a whole block while it is out of sight (`content-visibility` of `.grs`). */
 const BLOCK = 40;
 
-/** Rows in blocks: it looks at each with every picture, and hundreds take longer than the picture. Edited, rows move. */
+/**
+ * Puts rows into blocks: to check at each frame which of hundreds of single rows are in sight takes longer than the
+ * frame. In the edit mode rows are dragged to other places, and stand alone.
+ */
 function inBlocks(rows: Row[]): Markup {
   if (st.edit) return html`${rows.map(row)}`;
   const block = (part: Row[]) => html`<div class="grs" style="--n:${part.length}">${part.map(row)}</div>`;
@@ -144,19 +147,20 @@ function categoryRows(): Row[] {
   ];
 }
 
-/** Rows that the first picture of a column needs. Where there are hundreds, the rest follows it. */
+/** Rows that are drawn first where a column has hundreds. The rest follows in later frames. */
 const FIRST = 30;
-/** The same where hardly any stood before: a start has more to do than that. */
+/** The same at a start, when the column was nearly empty: that frame has much else to draw. */
 const FEW = 12;
-/** Rows of that rest that come with one of the next pictures, and how much longer that may take than others, ms. */
+/** The rest comes in growing blocks, one a frame. Rows in the first, and in one that follows a slow one. */
 const LEAST = 5;
+/** A block is slow when it takes this much longer than the quickest one, ms. */
 const LONG = 25;
 
 /** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
 let drawn = "";
 const summary = (rows: Row[], none: boolean): string =>
   JSON.stringify([st.edit, none, rows.map((r) => [r.id, r.title ?? r.label, r.icon, r.count, r.cls])]);
-/** Counts the fillings: a rest that comes too late is dropped. */
+/** Counts how often the column was filled: rows that are still to come for an earlier filling are dropped. */
 let filling = 0;
 let dragging = false;
 /** The tab in which categories were ticked: another one has others, some of the same name. */
@@ -169,7 +173,7 @@ function fill(markup: Markup): void {
   draw(gl(), markup);
 }
 
-/** Draws the rows that the first picture needs, and after it the others. */
+/** Draws the first rows now, and the others in later frames. */
 function drawFirst(rows: Row[]): void {
   const open = rows.findIndex((r) => r.id === st.grp) + 1;
   const first = standing() > FEW ? FIRST : Math.max(FEW, open);
@@ -179,7 +183,7 @@ function drawFirst(rows: Row[]): void {
     let block = LEAST;
     let usual = Number.POSITIVE_INFINITY;
     for (let next = first; next < rows.length; ) {
-      // The list beside it goes first.
+      // The items beside the column are drawn first.
       await atLeisure(100);
       if (mine !== filling) return;
       const from = performance.now();

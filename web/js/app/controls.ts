@@ -32,7 +32,7 @@ function setLabel(id: string, text: string | Markup): void {
   update($("span", el(id))!, html`${text}`);
 }
 
-/** A range shows how far it is by a share of its own. */
+/** Moves a slider. Its filled part is drawn by the style sheet, from `--p`. */
 function setRange(id: string, value: number, max: number): void {
   const range = input(id);
   range.value = String(Math.round(value));
@@ -247,11 +247,11 @@ const BUTTONS: Record<string, (button: HTMLElement) => void> = {
 // Gestures on the picture
 
 let clickTimer: ReturnType<typeof setTimeout> | undefined;
-/** What the tap of the finger that came down last does to the controls. Sooner, it would land on one of them. */
+/** What the tap under way will do to the controls. Were they shown as the finger comes down, it would press one. */
 let tap: "show" | "hide" | undefined;
 
 const onPicture = (el: EventTarget | null): boolean => (el as Element).matches("#v, #cover, #psd");
-/** Between the controls there is but the picture, and on a phone they leave little of it. */
+/** A tap between the controls counts as one on the picture, of which they leave little on a phone. */
 const isBeside = (el: EventTarget | null): boolean =>
   !(el as Element).matches("input") && !!(el as Element).closest("#oh, #ctl");
 

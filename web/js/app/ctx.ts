@@ -1,9 +1,13 @@
 import type { Player } from "../player";
 import type { Kept, Options } from "../store";
-import type { LaterSlice, Offered, StoreSlice } from "../types/ctx";
+import type { AnswerSlice, DialogSlice, LaterSlice, Offered, Questions, StoreSlice } from "../types/ctx";
 import type { logoImg } from "./images";
 
-export type Ctx = StoreSlice<Options, Kept> & Offered & { readonly player: Player; logoImg: typeof logoImg };
+export type Ctx = StoreSlice<Options, Kept> &
+  DialogSlice &
+  Questions &
+  AnswerSlice &
+  Offered & { readonly player: Player; logoImg: typeof logoImg };
 
 /**
  * What the shell offers to features: `app/offer` puts it together, and each feature receives it once, through its

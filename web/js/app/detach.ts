@@ -51,10 +51,10 @@ export async function popOut(): Promise<void> {
   toast("Lecture détachée sur l'autre écran", "ok");
 }
 
-/** Where the film in the other window is. That window leaves the state to this one. */
+/** The other window notes here how far its film is. Only this page writes to the state. */
 const PLACE = "vynPopPos";
 
-/** Takes over what it notes. `past`: while no page was there; it may be known better since. */
+/** Takes that note over. `past`: it was made while no page was open, and a newer position may be known by now. */
 function follow(past = false): number | undefined {
   try {
     const { id, t, d, at = 0 } = JSON.parse(localStorage.getItem(PLACE) ?? "{}");

@@ -115,10 +115,10 @@ export const fromProvider = (): boolean => !!player.item && !isOwn(player.curUrl
 const hostReads = (): boolean =>
   !!globalThis.__andPlaying && !!st.cur && !globalThis.__relayId && !isOwn(st.cur.url);
 
-/** What is in hand comes from a provider, or would if he sent it. */
+/** What plays, in whichever player, is read from a provider, also while he sends nothing. */
 export const reads = (): boolean => fromProvider() || hostReads();
 
-/** All that it holds now. */
+/** Connections to providers that this device holds now, that of its player included. */
 export function activeConns(): number {
   const page = fromProvider() && player.state !== "idle" && player.state !== "error";
   return Number(page || hostReads()) + otherConns();
@@ -130,10 +130,10 @@ export const connFree = (): boolean => !maxConn() || activeConns() < maxConn();
 export const limitOf = (c?: CatalogItem | null): number =>
   opt("maxConn") || (c && srcOf(subject(c))?.info?.maxc) || 0;
 
-/** For what nobody asked for: it leaves a connection to the other devices. */
+/** Whether something that nobody asked for, such as fetching ahead, leaves a connection to the other devices. */
 export const spareConn = (c: CatalogItem): boolean => limitOf(c) > activeConns() + 1;
 
-/** What plays can surely be read a second time. */
+/** Whether the subscription surely allows a second connection to what plays. */
 export const secondConn = (): boolean => !fromProvider() || limitOf(st.cur) > activeConns();
 
 /** The connection is paid by volume. */

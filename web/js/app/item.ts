@@ -85,7 +85,7 @@ export const ICONS = {
   down: ic("down", 14),
 };
 
-/** For the pointer: the keyboard finds the same in the row's menu. Its tooltip is also what it is called. */
+/** A button for the pointer: the keyboard finds the same in the row's menu. Screen readers call it by its tooltip. */
 const button = (act: string, label: string, icon: Markup, more?: Markup): Markup =>
   html`<button type="button" tabindex="-1" data-a="${act}" title="${label}" ${more}>${icon}</button>`;
 
@@ -95,7 +95,7 @@ const editButtons = (): Markup =>
     button("d", "Supprimer", ICONS.trash),
   ]}</span>${button("m", "Options", ICONS.more, html`class="mo"`)}`;
 
-/** Fingers rest on nothing: for them every star shows. */
+/** A finger can't rest on a row to have its star appear: on such devices every star shows. */
 export const touch = matchMedia("(hover: none)");
 
 const NONE = html``;

@@ -45,7 +45,7 @@ function goThere(): void {
   if (Date.now() - at < PATIENCE) go();
 }
 
-/** A way to something in the application. Of several that wait, the last one counts; `whole`: the catalogue knows it. */
+/** Does what was asked for once that is possible; of several, only the last. `whole`: it needs the whole catalogue. */
 const way =
   <A extends unknown[]>(f: (...args: A) => unknown, whole = false) =>
   (...args: A): void => {

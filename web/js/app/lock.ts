@@ -1,7 +1,7 @@
-import { hear, told } from "../changes";
+import { hear } from "../changes";
 import { calledAfter } from "../lib/kids";
-import { mayDo, relock, setupPin, unlocked, unlock as unlockNow } from "../profiles";
-import { curProfile, opt, S, setOpt } from "../store";
+import { kids, lockActive, mayDo, relock, setupPin, unlock as unlockNow } from "../profiles";
+import { opt, S, setOpt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { lockShown, toast } from "../ui";
 import { $ } from "../util";
@@ -13,24 +13,7 @@ import { player } from "./video";
 
 /* What is protected, and what may be watched. */
 
-export { relock };
-
-let known = { at: -1, kids: false, pin: false };
-
-/** What every item of the catalogue is asked by: looked up again when somebody has told of a change. */
-function rules(): typeof known {
-  const at = told("profile") + told("option") + told("catalogue");
-  if (known.at !== at) known = { at, kids: !!curProfile().kids || opt("kidsMode"), pin: !!S.pin };
-  return known;
-}
-
-/** A child watches: protected things stay hidden, whatever anybody types. */
-export const kids = (): boolean => rules().kids;
-
-export function lockActive(): boolean {
-  const { kids, pin } = rules();
-  return kids || (pin && !unlocked());
-}
+export { kids, lockActive, relock };
 
 /** True when protected things show, now or already. */
 export const unlock = async (): Promise<boolean> => !lockActive() || unlockNow();

@@ -8,6 +8,7 @@ import { srcCheck, stkReq, xid, xtOf } from "../../common/sources";
 import { parseInWorker } from "../../common/sources/m3u.client";
 import * as Account from "../account";
 import { autoBackup } from "../backups";
+import type { OwnCatalogue } from "../catalogue";
 import { tell, told } from "../changes";
 import * as Cloud from "../cloud";
 import * as Diagnosis from "../diagnosis";
@@ -16,7 +17,6 @@ import { handoffMenu } from "../extras/handoff";
 import { traktConnect, traktImport, traktOff, traktOn } from "../extras/trakt";
 import * as Grid from "../grid";
 import * as Home from "../home";
-import { apply } from "../i18n";
 import { onCut } from "../lib/conncheck";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
@@ -48,7 +48,8 @@ import {
   srcOf,
   switchProfile,
 } from "../store";
-import { forgetHist, forgetPos, Sync } from "../sync";
+import { Sync } from "../sync";
+import type { Questions } from "../types/ctx";
 import { dialogs } from "../ui";
 import { VERSION } from "../version";
 import * as Wizard from "../wizard";
@@ -90,7 +91,22 @@ import * as Zap from "./zap";
 
 /* What the shell offers to its features, put together in this one place. */
 
-fillCatalogue({
+const questions: Questions = {
+  catLabel,
+  counts: Catalog.counts,
+  epgCount: Epg.epgCount,
+  epgOf: Epg.epgOf,
+  favAll: Favs.favAll,
+  hiddenByLock: Catalog.hiddenByLock,
+  isNew: Catalog.isNew,
+  itemKey: Catalog.itemKey,
+  numOf: Catalog.numOf,
+  trash: () => st.tr,
+  visible: Catalog.visible,
+};
+
+const own: OwnCatalogue = {
+  ...questions,
   get rev() {
     const { rev } = Catalog.ensureIdx();
     return [rev, told("profile"), told("hide"), kids(), lockActive()].join();
@@ -98,11 +114,17 @@ fillCatalogue({
   get: (id) => st.byId.get(id),
   shown: Catalog.shownAs,
   marked: Catalog.markedAs,
-  locked: (c) => Catalog.ensureIdx().lockSet.has(c.group),
+  locked: ({ group }) => Catalog.lockedGroup(group),
   name,
   list: (type) => Catalog.ensureIdx()[type],
   programmes: Programmes.rawEpg,
-});
+  visibles: Catalog.visibles,
+  listed: Catalog.listed,
+  versions: Catalog.versions,
+  guideChannels: Epg.guideChannels,
+  srcCounts,
+};
+fillCatalogue(own);
 
 provide({
   ...dialogs,
@@ -123,8 +145,6 @@ provide({
   srcById,
   srcOf,
   autoBackup: () => void autoBackup(),
-  forgetPos,
-  forgetHist,
   Sync,
 
   // Who watches, and what he may see
@@ -186,7 +206,6 @@ provide({
     return shownPart();
   },
   curList: () => st.curList,
-  translate: apply,
   render: () => tell("view"),
   applyAll: () => tell("look"),
   applyAspect: Video.applyAspect,
@@ -210,18 +229,10 @@ provide({
   openHelp: Shortcuts.openHelp,
 
   // The catalogue
+  ...questions,
   ensureIdx: Catalog.ensureIdx,
-  visible: Catalog.visible,
-  visibles: Catalog.visibles,
-  listed: Catalog.listed,
-  numOf: Catalog.numOf,
   isRadio: Catalog.isRadio,
-  isNew: Catalog.isNew,
-  hiddenByLock: Catalog.hiddenByLock,
-  itemKey: Catalog.itemKey,
   byIdAll: () => S.ch,
-  counts: Catalog.counts,
-  catLabel,
   typesOfGroup,
   migrateHg,
   applyGren,
@@ -231,9 +242,7 @@ provide({
   delChs: Trash.delChs,
   clearTrash: Trash.clearTrash,
   trashCount: () => st.tr.length,
-  trash: () => st.tr,
   toggleFav: Favs.toggleFav,
-  favAll: Favs.favAll,
 
   // The home
   resumeList: Home.resumeList,
@@ -260,7 +269,6 @@ provide({
   removeSource,
   srcToggled,
   srcLabel,
-  srcCounts,
   fail,
   openSrc: Sources.openSrc,
   renderSrcs: Sources.renderSrcs,
@@ -275,14 +283,8 @@ provide({
   },
   eo: Programmes.eo,
   epgKey: Programmes.epgKey,
-  epgOf: Epg.epgOf,
-  rawEpg: Programmes.rawEpg,
-  hasEpg: Programmes.hasEpg,
   nowOf: Programmes.nowOf,
   nextOf: Programmes.nextOf,
-  subOf: Epg.subOf,
-  epgCount: Epg.epgCount,
-  guideChannels: Epg.guideChannels,
   guideComing,
   loadEPG,
   clearEPG,

@@ -18,7 +18,7 @@ import { player, V } from "./video";
 
 /* What watches over the page from its first moment, whatever the start is waiting for. */
 
-/** Has the page laid out under the start screen. Before there is something to show, that would only take time. */
+/** Lets the browser lay out the page under the start screen. It is called once there is something to show. */
 export function layOut(): void {
   for (const id of ["#top", "#app"]) $(id)!.hidden = false;
 }
@@ -101,7 +101,7 @@ function tick(): void {
   );
 }
 
-/** What a page focuses by itself a browser marks, even after a touch: the root's class `touched` tells. */
+/** Browsers ring what the page itself focuses, even after a touch. The class `touched` has the style sheet undo it. */
 function followHand(): void {
   const { classList } = document.documentElement;
   addEventListener("pointerdown", (e) => classList.toggle("touched", e.pointerType === "touch"), true);

@@ -192,7 +192,7 @@ let sheet: ItemId | undefined;
 /** A sheet is to open again when the player closes. */
 export const sheetWaits = (): boolean => !!sheet && (st.epCtx?.series ?? st.cur)?.id === sheet;
 
-/** What is paused takes its other address when the viewer goes on. False when it isn't paused. */
+/** Gives the paused player the title's new address, for when the viewer goes on. False when it isn't paused. */
 function rests(c: CatalogItem): boolean {
   const { item } = player;
   if (item?.id !== c.id || !V.paused || !V.readyState) return false;
@@ -315,7 +315,7 @@ function close(): void {
   warmSoon(90_000);
 }
 
-/** What the viewer had in hand is over, by his wish or at its end. `end` lets go of it. */
+/** Ends the title that plays, and opens the sheet again that it was started from. `end` stops the player. */
 export function leaveTitle(end: () => void): void {
   const title = st.epCtx?.series ?? st.cur;
   const from = sheet;
@@ -359,11 +359,11 @@ export function stopHere(): void {
 
 // Episodes
 
-/** The episodes among which the next title stands, until it may play: the present one goes on with its own. */
+/** The episode context of the title that is asked for. Until it may play, `st.epCtx` is that of the present one. */
 let wish: EpisodeContext | null | undefined;
 const upcoming = (): EpisodeContext | null => (wish === undefined ? st.epCtx : wish);
 
-/** Said right before `play` or `playEp`, of what they are to play. */
+/** Sets the context for the next `play` or `playEp`: call it right before. */
 export function setEpCtx(v: EpisodeContext | null): void {
   wish = v;
 }
@@ -410,7 +410,7 @@ export function savePos(now = false): void {
   if (now) saveNow();
 }
 
-/** Pictures are fetched ahead more slowly while something plays. The host remembers it beyond this page. */
+/** Tells the host to fetch posters ahead more slowly while something plays. It remembers that when the page is gone. */
 function paceImages(): void {
   const plays = !!player.item || !!globalThis.__andPlaying;
   globalThis.appx?.imgPace?.(Number(plays))?.catch(() => {});

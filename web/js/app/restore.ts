@@ -107,7 +107,7 @@ const PANES: Record<string, Pane> = {
 let open = "groups";
 let entries: Entry[] = [];
 let windowed: WindowedList | undefined;
-/** Something has left the trash for good: restoring everything brings that back too. */
+/** Some items were deleted for good. "Tout récupérer" lets their sources bring them again. */
 let forGood = false;
 
 const dialog = (): HTMLDialogElement => $<HTMLDialogElement>("#dMgr")!;

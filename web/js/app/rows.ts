@@ -27,7 +27,7 @@ import { curUrl } from "./video";
 
 /** The largest list that is drawn whole. */
 const WHOLE = 300;
-/** Of these, the items that the first picture at the top needs. The rest follows it. */
+/** How many of its items are drawn first. The rest follows in the next frame. */
 const FIRST = 40;
 
 const chs = (): HTMLElement => $("#chs")!;
@@ -166,19 +166,19 @@ function nothing(): Markup {
 }
 
 let windowed: WindowedList | undefined;
-/** Draws the items that the first picture left out. */
+/** Draws the items that the first frame of the list left out. */
 let rest: (() => void) | undefined;
-/** What the height of its items depended on when they were measured, beside the width of their column. */
+/** The settings with which the items of the windowed list were measured: their height depends on them. */
 let sizes = "";
-/** The tallest of its items: others with the same one find their place unmeasured. */
+/** These settings with the tallest item. Another list with the same needs no measuring. */
 let shape = "";
-/** What was measured in a column of this width, by the tallest of its items and what stands above them. */
+/** What was measured so far, by `shape` and what stands above the items. All of it is for the present width. */
 const measured = new Map<string, Measures>();
-/** What stands above them. */
+/** What was drawn above the items. */
 let above: Markup | null = null;
 const sizesNow = (): string => [opt("poster"), opt("density"), opt("font"), S.z, opt("tvMode")].join();
 
-/** Draws at once what follows the first picture of a list. */
+/** Draws the rest of the list now, for somebody who can't wait for the next frame. */
 export function wholeList(): void {
   rest?.();
   rest = undefined;
@@ -187,8 +187,8 @@ export function wholeList(): void {
 let noted: number | undefined;
 
 /**
- * Notes where the list stands, before anything is drawn: afterwards the answer would cost a layout. So it would before
- * the first picture.
+ * Notes how far the list is scrolled, before anything is drawn: to ask afterwards would force a layout. An empty list
+ * isn't asked, for the same reason.
  */
 export function noteTop(): void {
   const el = chs();
@@ -203,7 +203,7 @@ export function renderChs(): void {
   fill(el, top);
 }
 
-/** While other screens are shown, the list holds nothing of a catalogue that was replaced. */
+/** While another screen is shown, lets go of a replaced catalogue: the list would keep all of it in memory. */
 export function leaveRows(): void {
   forgetOld();
   const [first] = st.curList;
@@ -213,15 +213,15 @@ export function leaveRows(): void {
   rest = undefined;
 }
 
-/** Favourites that are still to come have the page to themselves, unless something plays. */
+/** An empty list of favourites has the whole page, unless something plays. */
 function markEmpty(): void {
   const empty = !st.curList.length && st.tab === "fav" && !curUrl() && !globalThis.__andPlaying;
   document.body.classList.toggle("lempty", empty);
 }
 
 /**
- * Measures the first list that comes while the page still says that it is coming. Its rows then have a turn of their
- * own: the two together take long.
+ * Measures the items of the first list while the page still shows in their place that they are coming. The rows are
+ * drawn in a later task: both in one would hold up the page.
  */
 export function measureRows(): void {
   const el = chs();
@@ -240,7 +240,7 @@ function changeHead(el: HTMLElement, head: Markup | null): boolean {
   return fresh.offsetHeight === height;
 }
 
-/** Draws the list, or has what stands in its place stay there and only measures it. */
+/** Draws the list. With `stay` it only measures the items, and leaves what is shown in their place. */
 function fill(el: HTMLElement, top: number, stay = false): void {
   const before = windowed;
   windowed = undefined;
@@ -362,7 +362,7 @@ export function turnPage(row: HTMLElement, key: string): void {
 /** Where the items of a windowed list stand, else nothing. */
 export const shownPart = (): ReturnType<WindowedList["info"]> | null => windowed?.info() ?? null;
 
-/** Makes a row that nobody sees. The first one ever takes as long as a screen of others. */
+/** Makes a row and throws it away: the very first takes as long as a screenful of later ones, and so comes early. */
 export function warmRows(): void {
   const first = list().find((c) => !separates(c));
   if (first) itemHTML(first, { favs: favAll(), grid: gridMode() });
@@ -415,7 +415,7 @@ export function refreshRows(): void {
   }
 }
 
-/** A windowed list goes by the height that its items had. */
+/** Draws a windowed list anew when a setting has changed the height of its items. */
 export function remeasure(): void {
   if (windowed && sizes !== sizesNow()) renderChs();
 }

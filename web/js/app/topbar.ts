@@ -1,5 +1,6 @@
 import * as Account from "../account";
 import { tell } from "../changes";
+import { apply } from "../i18n";
 import { openSrc } from "../srcui";
 import { S, save } from "../store";
 import { pageZoom } from "../ui";
@@ -29,7 +30,7 @@ function drawTabs(): void {
     const tab = ({ id, label, icon }: (typeof shown)[number]) =>
       html`<button type="button" role="tab" data-t="${id}" title="${label}">${ic(icon)}<span>${label}</span></button>`;
     draw(bar, html`${shown.map(tab)}`);
-    later.translate(bar);
+    apply(bar);
   }
   for (const button of $$("button", bar)) {
     const on = button.dataset["t"] === st.tab;

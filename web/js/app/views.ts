@@ -91,7 +91,7 @@ async function makeReady(): Promise<void> {
 export async function drawPage(more: readonly View[]): Promise<void> {
   const ready = (what: Change) => {
     if (what === "catalogue" && isLong()) return makeReady().then(nextPicture);
-    // It changes every row: to make them and to lay them out takes a turn each.
+    // A guide changes every row. Making them and laying them out in one task would hold up the page.
     if (what === "guide" && isLong()) return breathe();
   };
   drawViews([...VIEWS, ...more], ready);

@@ -5,6 +5,7 @@ import { asksSignIn } from "../lib/google";
 import { HOUR, MINUTE } from "../lib/units";
 import { mayDo } from "../profiles";
 import { boot, mine, S, setOpt, whenFull } from "../store";
+import { toast } from "../ui";
 import { askStatus, onDevice } from "./device";
 import { place, way } from "./drive";
 import { type Owner, shell } from "./shell";
@@ -81,13 +82,13 @@ export async function run(manual = false): Promise<boolean> {
   const engine = shell?.Sync;
   const [who, since] = [email(), signIns];
   if (!engine || !user()) {
-    if (manual) shell?.toast("Connectez-vous d'abord avec Google", "warn");
+    if (manual) toast("Connectez-vous d'abord avec Google", "warn");
     return false;
   }
   // The start may still be reading the list.
   if (manual && boot.partial) await whenFull();
   if (!mine()) {
-    if (manual) shell.toast("Vyn TV est ouvert dans une autre fenêtre : c'est elle qui synchronise", "warn");
+    if (manual) toast("Vyn TV est ouvert dans une autre fenêtre : c'est elle qui synchronise", "warn");
     return false;
   }
   noteLast(who);
@@ -99,8 +100,8 @@ export async function run(manual = false): Promise<boolean> {
     // The first questions were answered on another device: what is chosen now would change it there.
     if (first && changed && S.srcs.length) void setOpt("wizardDone", true);
     if (first && S.ch.length) return run(manual);
-    if (manual && first) shell.toast(stillEmpty(), "warn");
-    else if (manual && !ok) shell.toast("Synchronisation remise : réessayez dans un instant", "warn");
+    if (manual && first) toast(stillEmpty(), "warn");
+    else if (manual && !ok) toast("Synchronisation remise : réessayez dans un instant", "warn");
     if (!ok) return false;
     // What came from the account is news to a shared folder.
     if (changed) void engine.run();
@@ -109,7 +110,7 @@ export async function run(manual = false): Promise<boolean> {
     noteExchange("gdrive", false);
     void fetchName().catch(() => {});
     if (manual && !first)
-      shell.toast(
+      toast(
         changed
           ? "Synchronisé : reprises, chaînes et favoris mis à jour depuis vos autres appareils"
           : "Compte synchronisé",
@@ -123,7 +124,7 @@ export async function run(manual = false): Promise<boolean> {
     noteExchange("gdrive", true);
     if (onDevice() && asksSignIn(message)) await askStatus();
     if (!user()) engine.keepLocalMarks();
-    if (manual) shell.toast(`Synchronisation impossible : ${message}`, "err");
+    if (manual) toast(`Synchronisation impossible : ${message}`, "err");
     return false;
   } finally {
     if (error !== said) tell("home");
@@ -142,7 +143,7 @@ export function welcome(): void {
   void setOpt("gNever", false);
   tell("account");
   tell("home");
-  shell.toast(`Connecté : ${email() || "compte Google"}. Synchronisation…`, "ok");
+  toast(`Connecté : ${email() || "compte Google"}. Synchronisation…`, "ok");
   // One that is under way goes by the sign-in before, and would answer for this one.
   void shell.Sync.whenFree("gdrive").then(() => run());
 }
@@ -157,13 +158,13 @@ export function enterClient(): void {
 export async function login(): Promise<boolean> {
   if (!configured()) {
     const action = { label: "Le saisir", fn: enterClient };
-    shell.toast("Identifiant client Google manquant (Réglages › Compte, avancé).", "warn", { action });
+    toast("Identifiant client Google manquant (Réglages › Compte, avancé).", "warn", { action });
     return false;
   }
   try {
     if (!(await way().connect())) return false;
   } catch (e) {
-    shell.toast((e as Error).message, "err", { ms: 9000 });
+    toast((e as Error).message, "err", { ms: 9000 });
     return false;
   }
   welcome();
@@ -179,5 +180,5 @@ export async function logout(): Promise<void> {
   noteExchange("gdrive", false);
   tell("account");
   tell("home");
-  shell.toast("Compte Google déconnecté. Vos données restent sur cet appareil.", "ok");
+  toast("Compte Google déconnecté. Vos données restent sur cet appareil.", "ok");
 }

@@ -21,6 +21,7 @@ import {
 import { request } from "../net";
 import { mayJoin } from "../profiles";
 import { decPw, encPw, mine, opt, S, saveNow } from "../store";
+import { toast } from "../ui";
 import { s, sleep } from "../util";
 import { shell, type Way } from "./shell";
 
@@ -102,7 +103,7 @@ function lose(): void {
   tell("home");
   tell("account");
   const action = { label: "Se reconnecter", fn: () => void shell.Cloud.login() };
-  shell.toast("Session Google expirée : vos appareils ne sont plus synchronisés", "warn", {
+  toast("Session Google expirée : vos appareils ne sont plus synchronisés", "warn", {
     action,
     ms: 20_000,
   });
@@ -135,7 +136,7 @@ async function connect(): Promise<boolean> {
   const by = client();
   const visit = await signIn(by, location.origin + BACK);
   openPage(visit.url);
-  shell.toast("Terminez la connexion dans votre navigateur…", "info");
+  toast("Terminez la connexion dans votre navigateur…", "info");
   const code = await codeOf(visit, () => turn === attempt);
   if (!code) return false;
   const answer = await exchange(granted(send), by, visit, code);
@@ -145,7 +146,7 @@ async function connect(): Promise<boolean> {
   open(answer);
   const days = Math.round((answer.refresh_token_expires_in ?? 0) / 86_400);
   if (days)
-    shell.toast(
+    toast(
       `Votre projet Google est en mode « Test » : il vous déconnectera dans ${days} jour${s(days)}. Publiez-le (« En production ») pour rester connecté.`,
       "warn",
       { ms: 20_000 },

@@ -1,9 +1,11 @@
 import { trueNow } from "../../common/account/truetime";
 import { hear } from "../changes";
+import { apply } from "../i18n";
 import { asksSignIn } from "../lib/google";
 import { mayDo } from "../profiles";
 import { type Options, opt, S, setOpt } from "../store";
 import type { DeviceKind } from "../types/sync";
+import { ask, openDlg, toast } from "../ui";
 import { $, draw, dtFr, html, ic, initials, insert, type Markup, update } from "../util";
 import {
   configured,
@@ -51,13 +53,13 @@ function invitation(): HTMLDialogElement {
   $('[data-do="never"]', dialog)!.onclick = () => {
     void setOpt("gNever", true);
     dialog.close();
-    shell.toast("Vous pourrez vous connecter avec le bouton Compte, en haut", "info");
+    toast("Vous pourrez vous connecter avec le bouton Compte, en haut", "info");
   };
   return dialog;
 }
 
 export function invite(): void {
-  shell.openDlg(invitation());
+  openDlg(invitation());
   $("#googleIn")!.focus();
 }
 
@@ -74,7 +76,7 @@ const ACTS: Readonly<Record<string, Act>> = {
   profiles: () => import("../profiles").then((profiles) => profiles.open()),
   avatar: (anchor) => import("../profiles").then((profiles) => profiles.avatarMenu(undefined, { anchor })),
   async pull() {
-    const sure = await shell.ask({
+    const sure = await ask({
       title: "Tout récupérer depuis mon compte",
       msg: "Sources, réglages, listes, favoris, éléments masqués et rappels : la version de votre compte Google remplace celle de cet appareil quand elles diffèrent.",
       ok: "Récupérer",
@@ -210,7 +212,7 @@ function paint(): void {
   parts.forEach(([, markup], i) => {
     update(at!.children[i]!, markup());
   });
-  shell.translate(at);
+  apply(at);
 }
 
 async function onClick(e: Event): Promise<void> {
@@ -232,7 +234,7 @@ function onChange({ target }: Event): void {
     const name = input.value.trim().slice(0, 24);
     void setOpt("greetName", name);
     shell.Sync.soon(1500);
-    shell.toast(name ? `L'accueil vous dira « … ${name} »` : "Prénom du compte Google utilisé", "ok");
+    toast(name ? `L'accueil vous dira « … ${name} »` : "Prénom du compte Google utilisé", "ok");
     return;
   }
   const k = input.dataset["on"] as Switch | undefined;

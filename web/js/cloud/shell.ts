@@ -1,9 +1,9 @@
 import type { Person } from "../lib/google";
 import type { Player } from "../player";
-import type { DialogSlice, LaterSlice, ShellSlice } from "../types/ctx";
+import type { LaterSlice, ShellSlice } from "../types/ctx";
 import type { SyncTransport } from "../types/sync";
 
-export type Shell = DialogSlice & Pick<ShellSlice, "imgSrc"> & LaterSlice & { readonly player: Player };
+export type Shell = Pick<ShellSlice, "imgSrc"> & LaterSlice & { readonly player: Player };
 
 export let shell: Shell;
 

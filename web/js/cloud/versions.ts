@@ -5,7 +5,7 @@ import { accountTag } from "../lib/syncshared";
 import { mayReturn } from "../profiles";
 import { idbGet } from "../store";
 import type { MenuItem } from "../types/ctx";
-import { whileHere } from "../ui";
+import { ask, pop, toast, whileHere } from "../ui";
 import { timeFr } from "../util";
 import { email, run } from "./account";
 import { place, way } from "./drive";
@@ -22,7 +22,7 @@ const date = (at: number): string => longDay(new Date(at));
 
 /** Makes an earlier version the account's present one, for all its devices. */
 async function restore({ at, text }: Version): Promise<void> {
-  const sure = await shell.ask({
+  const sure = await ask({
     title: "Revenir à une version précédente",
     msg: `Favoris, listes, reprises, sources et réglages du compte reviennent à leur état du ${new Date(at).toLocaleString(locale())}, sur tous vos appareils.`,
     ok: "Revenir à cette version",
@@ -31,9 +31,9 @@ async function restore({ at, text }: Version): Promise<void> {
   if (!sure) return;
   try {
     await goBack(place(), await text(), () => shell.Sync.forgetLocalMarks());
-    if (await run(true)) shell.toast(`Version du ${date(at)} rétablie`, "ok");
+    if (await run(true)) toast(`Version du ${date(at)} rétablie`, "ok");
   } catch (e) {
-    shell.toast(`Impossible : ${(e as Error).message}`, "err");
+    toast(`Impossible : ${(e as Error).message}`, "err");
   }
 }
 
@@ -48,7 +48,7 @@ async function mayGoBack(): Promise<boolean> {
   try {
     return await mayReturn("versions", () => codeAt(place()));
   } catch (e) {
-    shell.toast(`Impossible : ${(e as Error).message}`, "err");
+    toast(`Impossible : ${(e as Error).message}`, "err");
     return false;
   }
 }
@@ -57,7 +57,7 @@ export async function versions(anchor: Element): Promise<void> {
   if (!(await mayGoBack())) return;
   const copies = way().copies();
   const isHere = whileHere();
-  if (copies) shell.toast("Chargement…");
+  if (copies) toast("Chargement…");
   const [daily, weekly] = await Promise.all([
     listSnaps(idbGet, accountTag(email())).catch(() => []),
     copies ? copies.list().catch(() => undefined) : [],
@@ -73,11 +73,8 @@ export async function versions(anchor: Element): Promise<void> {
       return entry({ at, text: () => copies!.text(id) }, date(at), "upload");
     }),
   ];
-  if (items.length) return isHere() ? shell.pop(items, { anchor }) : undefined;
+  if (items.length) return isHere() ? pop(items, { anchor }) : undefined;
   if (!weekly)
-    return shell.toast(
-      "Google Drive ne répond pas : vérifiez la connexion à Internet, puis réessayez.",
-      "err",
-    );
-  shell.toast("Aucune version précédente pour l'instant (une copie est gardée chaque jour)", "info");
+    return toast("Google Drive ne répond pas : vérifiez la connexion à Internet, puis réessayez.", "err");
+  toast("Aucune version précédente pour l'instant (une copie est gardée chaque jour)", "info");
 }

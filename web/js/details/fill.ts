@@ -1,6 +1,7 @@
 import { type Facts, factsIn, portraits, stars } from "../../common/titles/facts";
 import { find, fr, type Synopsis, tmdbWebArt, tmdbWebLogo } from "../../common/titles/synopsis";
 import { hasKey } from "../../common/titles/tmdb";
+import { catalogue } from "../catalogue";
 import { setBackdrop, softBg } from "../fiche";
 import { backdropOf, ficheBadges } from "../lib/fiche";
 import type { Row } from "../lib/told";
@@ -111,7 +112,7 @@ async function photos(
 // The saga
 
 const posterCard = (c: CatalogItem): Markup => {
-  const name = shell.name(c);
+  const name = catalogue.name(c);
   return html`<button type="button" class="hc" data-do="open" data-id="${c.id}" title="${name}">${poster(
     shell.imgSrc(c.logo, 220),
     name,

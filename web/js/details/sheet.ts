@@ -1,6 +1,7 @@
 import { isShared } from "../../common/people/account";
 import { factsIn } from "../../common/titles/facts";
 import { likeOf, SAID, setLike } from "../../common/titles/recs";
+import { catalogue } from "../catalogue";
 import { hear } from "../changes";
 import {
   autoTrailer,
@@ -57,7 +58,7 @@ const round = (act: string, icon: string, label: string, name: string, on?: bool
   }>${ic(icon, 20)}<span>${name}</span></button>`;
 
 const favBtn = (id: ItemId): Markup =>
-  shell.favAll().has(id)
+  catalogue.favAll().has(id)
     ? round("fav", "star", "Retirer des favoris", "Favori ✓", true)
     : round("fav", "star", "Ajouter aux favoris", "Favoris", false);
 
@@ -114,7 +115,7 @@ function buttons(c: CatalogItem): Markup {
 // The page
 
 function versions(c: CatalogItem): Markup | false {
-  const all = shell.ensureIdx().vdupOf.get(c) ?? [];
+  const all = catalogue.versions(c);
   return (
     all.length > 1 &&
     html`<section id="dvers"><h2>${ic("layers", 17)}${opt("mergeVod") ? `${all.length} versions : choisissez la langue ou la qualité` : "Autres versions"}</h2><div>${all.map(
@@ -175,7 +176,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   another = undefined;
   const D = det();
   const from = origin(D);
-  if (shell.hiddenByLock(c) && !(await shell.unlock())) return;
+  if (catalogue.hiddenByLock(c) && !(await shell.unlock())) return;
   if (mine !== turn) return;
 
   stopAuto();
@@ -240,7 +241,7 @@ function play({ c }: Opening, pos: number): void {
 }
 
 /** Its address, which may be another one since the sheet was opened. */
-const urlOf = ({ c }: Opening): string => (shell.byId.get(c.id) ?? c).url!;
+const urlOf = ({ c }: Opening): string => (catalogue.get(c.id) ?? c).url!;
 
 /** Takes the focus from a button that is about to go. */
 const rest = ({ D }: Opening): void => D.focus({ preventScroll: true });
@@ -259,10 +260,10 @@ const ACTS: Record<string, Act> = {
   later: ({ c }) => shell.laterToggle(c),
   like: ({ c }) => judge(c, 1),
   dislike: ({ c }) => judge(c, -1),
-  download: (o) => shell.download(o.c.id, urlOf(o), shell.name(o.c)),
+  download: (o) => shell.download(o.c.id, urlOf(o), catalogue.name(o.c)),
   vlc: (o) => shell.extOpen(urlOf(o)),
   open(_, el) {
-    const c = shell.byId.get(el.dataset["id"]!);
+    const c = catalogue.get(el.dataset["id"]!);
     if (c && c !== now?.c) void openDet(c);
   },
   season: (o, el) => Episodes.showSeason(o, Number(el.dataset["s"])),

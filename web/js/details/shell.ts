@@ -2,10 +2,10 @@ import type { CatalogItem } from "../types/catalog";
 import type { CatalogSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/ctx";
 
 /** What the sheet of a title needs of the shell. */
-export type Shell = Pick<ShellSlice, "byId" | "DURS" | "imgSrc" | "name" | "safe"> &
-  Pick<CatalogSlice, "ensureIdx" | "favAll" | "hiddenByLock" | "isNew" | "toggleFav" | "visible"> &
+export type Shell = Pick<ShellSlice, "DURS" | "imgSrc" | "safe"> &
+  Pick<CatalogSlice, "toggleFav"> &
   Pick<PlaySlice, "extOpen" | "spareConn" | "play" | "playEp" | "setEpCtx"> &
-  Pick<LaterSlice, "canDl" | "download" | "kids" | "laterToggle" | "lockActive" | "openDet" | "unlock">;
+  Pick<LaterSlice, "canDl" | "download" | "laterToggle" | "openDet" | "unlock">;
 
 export let shell: Shell;
 

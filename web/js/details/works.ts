@@ -2,11 +2,13 @@ import { actorTitles, offerTo } from "../../common/titles/recs";
 import { find, has, tmdbWebColl } from "../../common/titles/synopsis";
 import { collectionParts, hasKey, type TmdbInfo } from "../../common/titles/tmdb";
 import { getJson } from "../../common/titles/webservices";
+import { catalogue } from "../catalogue";
 import { matchCatalog, mayBeOf, titlePart, titlesOf } from "../lib/actor";
 import { vodKey, vodKeyOf } from "../lib/names";
 import type { KnownTitle } from "../lib/title";
 import { MINUTE, SECOND } from "../lib/units";
 import { breathe, inSlices } from "../pacing";
+import { kids } from "../profiles";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { pop, toast } from "../ui";
@@ -21,7 +23,7 @@ async function among(items: readonly CatalogItem[], titles: readonly KnownTitle[
   await inSlices(items, (c) => mayBe(String(c.name ?? "")) && near.push(c), breathe);
   await inSlices(near, vodKeyOf, breathe);
   await breathe();
-  return matchCatalog(near, titles, shell.visible);
+  return matchCatalog(near, titles, catalogue.visible);
 }
 
 const titleOf = (c: CatalogItem): string => titlePart(vodKeyOf(c)) || c.id;
@@ -35,16 +37,16 @@ export async function collectionIn(
   if (!parts.length) return [];
   const years = new Map(parts.map(({ t, y }) => [titlePart(vodKey(t)), y]));
   const yearOf = (c: CatalogItem) => Number(years.get(titleOf(c))) || 0;
-  const found = await among(shell.ensureIdx().film, parts);
+  const found = await among(catalogue.list("film"), parts);
   return found.filter((c) => titleOf(c) !== titleOf(self)).sort((a, b) => yearOf(a) - yearOf(b));
 }
 
 /** What an actor is called and plays in, of what the catalogue has. `who` is null for somebody unknown. */
 async function worksOf(name: string): Promise<{ who: string | null; found: CatalogItem[] }> {
-  if (!hasKey()) return { who: name, found: await actorTitles(name, offerTo(shell.kids())) };
+  if (!hasKey()) return { who: name, found: await actorTitles(name, offerTo(kids())) };
   const { who, titles } = await titlesOf(getJson, S.tmdb, name);
-  const { film, serie } = shell.ensureIdx();
-  return { who, found: who ? await among([...film, ...serie], titles) : [] };
+  if (!who) return { who, found: [] };
+  return { who, found: await among([...catalogue.list("film"), ...catalogue.list("serie")], titles) };
 }
 
 let asked = 0;
@@ -59,7 +61,7 @@ export async function actorWorks(name: string, anchor: Element): Promise<void> {
     if (!who) return toast(`Acteur introuvable sur TMDB : ${name}`, "warn");
     if (!found.length) return toast(`Aucun film ou série avec ${who} dans vos listes`, "info");
     const entry = (c: CatalogItem) => ({
-      label: shell.name(c) + (c.type === "serie" ? " (série)" : ""),
+      label: catalogue.name(c) + (c.type === "serie" ? " (série)" : ""),
       icon: c.type === "serie" ? "series" : "film",
       fn: () => shell.openDet(c),
     });
@@ -87,8 +89,8 @@ const about = (c: CatalogItem) => ({ serie: c.type === "serie" });
 
 /** What the user will most likely open: favourites, films begun, what is new. */
 async function pool(): Promise<CatalogItem[]> {
-  const { film, serie } = shell.ensureIdx();
-  const loved = [...shell.favAll()].flatMap((id) => shell.byId.get(id) ?? []);
+  const [film, serie] = [catalogue.list("film"), catalogue.list("serie")];
+  const loved = [...catalogue.favAll()].flatMap((id) => catalogue.get(id) ?? []);
   const found = loved.filter((c) => c.type === "film" || c.type === "serie");
   const take = async (items: readonly CatalogItem[], test: (c: CatalogItem) => unknown) => {
     const each = (c: CatalogItem) => found.length < POOL && test(c) && found.push(c);
@@ -96,8 +98,8 @@ async function pool(): Promise<CatalogItem[]> {
   };
   const begun = new Set(Object.keys(S.pos));
   if (begun.size) await take(film, (c) => begun.has(c.url ?? ""));
-  await take(film, shell.isNew);
-  await take(serie, shell.isNew);
+  await take(film, catalogue.isNew);
+  await take(serie, catalogue.isNew);
   // A title that couldn't be asked about waits for the others.
   return found.slice(0, POOL).sort((a, b) => Number(tried.has(a)) - Number(tried.has(b)));
 }
@@ -120,7 +122,7 @@ export async function synLoop(): Promise<void> {
   let next = EVERY;
   if (opt("bgSyn") && opt("autoSyn") && !document.hidden && Date.now() >= paused && looked < MOST) {
     // The catalogue is gone through once for each state of these, and when nothing is left.
-    const now = [shell.ensureIdx().rev, shell.favAll().size, Object.keys(S.pos).length].join();
+    const now = [catalogue.rev, catalogue.favAll().size, Object.keys(S.pos).length].join();
     if (of !== now) wanted = await pool();
     of = now;
     const c = nextTitle();

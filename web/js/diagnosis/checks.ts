@@ -2,14 +2,16 @@ import { type Checked, canTest, findDead } from "../../common/care/channelcheck"
 import { ACCOUNT, account, caps, checkup, engine, line, space } from "../../common/care/checkup";
 import { isShared } from "../../common/people/account";
 import * as Synopsis from "../../common/titles/synopsis";
+import { catalogue } from "../catalogue";
 import { checkText } from "../lib/capslines";
+import { isLive } from "../lib/itemrules";
 import { locale, s } from "../lib/locale";
 import { isSep } from "../lib/names";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { CheckLine } from "../types/diagnosis";
 import type { AppInfo } from "../types/host";
-import { toast } from "../ui";
+import { pop, toast } from "../ui";
 import { $, draw, html, ic, type Markup, update } from "../util";
 import { VERSION } from "../version";
 import { checkRow } from "./row";
@@ -107,7 +109,7 @@ const questions = (info?: AppInfo) =>
     last: [google, plot("Dune", "2021", false), plot("Dark", "2017", true)],
     storage: "Stockage local",
     trial: true,
-    guide: [shell.epgCount(), "vide : Réglages › Chaînes et guide › Mettre à jour"],
+    guide: [catalogue.epgCount(), "vide : Réglages › Chaînes et guide › Mettre à jour"],
   });
 
 /** Checks everything that the application needs, one after the other, until the dialog is closed. */
@@ -168,7 +170,7 @@ const POOLS: Record<Scope, { label: string; icon: IconName; most: number; items(
       label: "Mes chaînes favorites",
       icon: "star",
       most: 80,
-      items: () => [...shell.favAll()].flatMap((id) => shell.byId.get(id) ?? []),
+      items: () => [...catalogue.favAll()].flatMap((id) => catalogue.get(id) ?? []),
     },
     cur: { label: "La catégorie affichée", icon: "list", most: 300, items: () => shell.curList() },
     all: { label: "Toutes les chaînes (300 au plus)", icon: "tv", most: 300, items: () => S.ch },
@@ -178,7 +180,7 @@ const POOLS: Record<Scope, { label: string; icon: IconName; most: number; items(
 export function checkFavs(scope?: Scope): void {
   if (!canTest()) return toast("Disponible dans l'application (Windows, téléphone, TV)", "warn");
   if (scope) return void checkChannels(POOLS[scope]);
-  void shell.pop(
+  void pop(
     [
       { hdr: "Vérifier les chaînes" },
       ...Object.values(POOLS).map((pool) => ({
@@ -196,7 +198,7 @@ let running: AbortController | undefined;
 
 async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<void> {
   const channels = items()
-    .filter((c) => shell.isLive(c) && !isSep(c) && shell.visible(c))
+    .filter((c) => isLive(c) && !isSep(c) && catalogue.visible(c))
     .slice(0, most);
   if (!channels.length) return toast("Aucune chaîne à vérifier ici", "warn");
   running?.abort();
@@ -222,7 +224,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
 const rows = (silent: readonly CatalogItem[], hide = false): Markup =>
   html`${silent.map(
     (c) =>
-      html`<li data-id="${c.id}"><div><b translate="no">${shell.name(c)}</b><span translate="no">${shell.catLabel(c.group)}</span></div>${
+      html`<li data-id="${c.id}"><div><b translate="no">${catalogue.name(c)}</b><span translate="no">${catalogue.catLabel(c.group)}</span></div>${
         hide && html`<button type="button" class="btn" data-do="one">Masquer</button>`
       }</li>`,
   )}`;

@@ -1,5 +1,6 @@
 import { dropReport } from "../../common/care/incidents";
 import { findFault } from "../../common/care/troubleshoot";
+import { catalogue } from "../catalogue";
 import { hear, tell } from "../changes";
 import { summarize } from "../lib/cuts";
 import { type Advice, analyze } from "../lib/diag";
@@ -90,9 +91,9 @@ export function health(el: HTMLElement): void {
   // What is set aside plays no more and so cuts no more, but must stay here to be put back.
   const quiet = Object.keys(S.bad ?? {}).filter((id) => !worst.some((one) => one.id === id));
   const unstable = [...worst, ...quiet.map((id) => ({ id, n: 0, r: {} }))].map(({ id, n, r }) => {
-    const c = shell.byId.get(id);
+    const c = catalogue.get(id);
     const cuts = n ? html`${n} coupure${n > 1 && "s"}${reasonOf(r)}` : "Mise de côté";
-    return html`<li><div><b translate="no">${c ? shell.name(c) : id}</b><span>${cuts}</span></div>${button(
+    return html`<li><div><b translate="no">${c ? catalogue.name(c) : id}</b><span>${cuts}</span></div>${button(
       "aside",
       aside(id) ? "Remettre" : "Mettre de côté",
       undefined,

@@ -1,8 +1,9 @@
 import { noteFailure } from "../../common/care/cuts";
+import { catalogue } from "../catalogue";
 import type { FailedChannel } from "../lib/diagnose";
 import type { Player } from "../player";
 import type { Offered } from "../types/ctx";
-import { dlgHead } from "../ui";
+import { dlgHead, openDlg } from "../ui";
 import { $, html, insert } from "../util";
 
 export type Shell = Offered & { readonly player: Player };
@@ -12,8 +13,8 @@ export let shell: Shell;
 export function use(ctx: Shell): void {
   shell = ctx;
   const note = (id: string, why: Pick<FailedChannel, "reason" | "code">) => {
-    const c = ctx.byId.get(id);
-    noteFailure({ ...why, name: c ? ctx.name(c) : (ctx.player.item?.name ?? "?") });
+    const c = catalogue.get(id);
+    noteFailure({ ...why, name: c ? catalogue.name(c) : (ctx.player.item?.name ?? "?") });
   };
   ctx.player
     .on("fail", (f) => f.live && f.reason !== "veille" && note(f.id, f))
@@ -28,6 +29,6 @@ export function sheet(id: string, title: string): HTMLElement {
       "beforebegin",
       html`<dialog id="${id}" class="diag" aria-labelledby="${id}T">${dlgHead(`${id}T`, title)}<div class="body"></div></dialog>`,
     );
-  shell.openDlg(`#${id}`);
+  openDlg(`#${id}`);
   return $(`#${id} .body`)!;
 }

@@ -1,4 +1,6 @@
+import { eo } from "../../common/guide/programmes";
 import { forgetOld, lead, rings } from "../../common/guide/reminders";
+import { catalogue } from "../catalogue";
 import { hear } from "../changes";
 import { clock } from "../clock";
 import { shownTime } from "../lib/epg";
@@ -6,14 +8,14 @@ import { sameAiring } from "../lib/occur";
 import { MINUTE } from "../lib/units";
 import { boot, opt, S, save, setOpt, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { CatalogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { PlaySlice } from "../types/ctx";
 import type { Reminder } from "../types/state";
 import { toast } from "../ui";
 import { timeFr } from "../util";
 
 /* Reminders of programmes to come. They are kept in guide time, so that they move with the guide's offset. */
 
-export type Shell = ShellSlice & CatalogSlice & GuideSlice & PlaySlice;
+export type Shell = Pick<PlaySlice, "play">;
 
 const CHECK = 20_000;
 /** The host's own alarm waits a little: the open application speaks first, and takes it back. */
@@ -21,7 +23,7 @@ const ALARM_AFTER = 45_000;
 
 let shell: Shell;
 
-const shownAt = (r: Reminder): number => shownTime(r.s, shell.eo());
+const shownAt = (r: Reminder): number => shownTime(r.s, eo());
 /** The guide may have moved since: it was announced for another hour then. */
 const isTold = (r: Reminder): boolean => r.f === 1 || (!!r.f && sameAiring(r.f, shownAt(r)));
 const find = (c: CatalogItem, s: number): Reminder | undefined =>
@@ -47,9 +49,9 @@ export function toggleReminder(c: CatalogItem, s: number, t: string): void {
   if (known) {
     S.rem = S.rem.filter((r) => r !== known);
     toast("Rappel supprimé");
-  } else if (shownTime(s, shell.eo()) < Date.now()) return toast("Ce programme a déjà commencé", "warn");
+  } else if (shownTime(s, eo()) < Date.now()) return toast("Ce programme a déjà commencé", "warn");
   else {
-    S.rem = [...S.rem, { id: `r${Date.now().toString(36)}`, cid: c.id, s, t, name: shell.name(c) }];
+    S.rem = [...S.rem, { id: `r${Date.now().toString(36)}`, cid: c.id, s, t, name: catalogue.name(c) }];
     promise(t);
     // A browser asks the user for this only once, and best after a press.
     if (globalThis.Notification?.permission === "default") void Notification.requestPermission();
@@ -64,7 +66,7 @@ function fire(r: Reminder): void {
   const body = message(r);
   globalThis.appx?.notify?.({ title: "Programme bientôt", body, tag: `play:${r.cid}` }).catch(() => {});
   const watch = () => {
-    const c = shell.byId.get(r.cid);
+    const c = catalogue.get(r.cid);
     if (c) void shell.play(c);
   };
   const say = () => toast(body, "bell", { ms: 20_000, action: { label: "Regarder", fn: watch } });
@@ -79,8 +81,8 @@ function fire(r: Reminder): void {
  * nothing of it, unless it opens in time.
  */
 function secret({ cid }: Reminder): boolean {
-  const c = shell.byId.get(cid);
-  return c ? shell.hiddenByLock(c) : boot.partial;
+  const c = catalogue.get(cid);
+  return c ? catalogue.hiddenByLock(c) : boot.partial;
 }
 
 /** Announces what begins soon, and forgets what began long ago. */

@@ -1,5 +1,7 @@
 import { deviceAt, deviceNames, devices, type Handoff, sendTo } from "../../common/account/handoff";
+import { catalogue } from "../catalogue";
 import { labelOf } from "../lib/devices";
+import { isLive } from "../lib/itemrules";
 import type { Player } from "../player";
 import { getPos, opt } from "../store";
 import type { PlaySlice, ShellSlice } from "../types/ctx";
@@ -19,10 +21,10 @@ function nowPlaying(at?: number): Handoff | undefined {
   // A recording that is being watched has an address on this device only, and so has one of the library.
   const url = item?.relay ? cur?.url : item?.url;
   if (!item || !url || url.startsWith(`${location.origin}/`)) return;
-  const live = player.item ? player.live : !!cur && shell.isLive(cur);
+  const live = player.item ? player.live : !!cur && isLive(cur);
   const place = player.item ? player.time() : getPos(url)?.t;
   return {
-    name: item.name || (cur ? shell.name(cur) : ""),
+    name: item.name || (cur ? catalogue.name(cur) : ""),
     url,
     live,
     type: epCtx || cur?.type === "serie" ? "serie" : live ? "live" : "film",

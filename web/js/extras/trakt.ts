@@ -1,3 +1,4 @@
+import { catalogue } from "../catalogue";
 import "./trakt.css";
 import {
   askCode,
@@ -13,7 +14,7 @@ import {
 import { openPage } from "../fiche";
 import { type DeviceCode, seenOf } from "../lib/trakt";
 import { boot, whenFull } from "../store";
-import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
+import type { LaterSlice } from "../types/ctx";
 import { dlgHead, openDlg, toast } from "../ui";
 import { $, draw, html, ic, make, qrCode, s } from "../util";
 
@@ -21,7 +22,7 @@ import { $, draw, html, ic, make, qrCode, s } from "../util";
 
 export { traktOn };
 
-type Shell = Pick<ShellSlice, "byId"> & Pick<CatalogSlice, "ensureIdx" | "visible"> & LaterSlice;
+type Shell = Pick<LaterSlice, "Sync">;
 
 let shell: Shell;
 
@@ -87,8 +88,8 @@ export async function traktImport(byHand: boolean): Promise<void> {
   if (!traktOn()) return void (byHand && toast("Connectez d'abord Trakt", "warn"));
   try {
     if (boot.partial) await whenFull();
-    const { film, serie } = shell.ensureIdx();
-    const { added, missing } = await importList([...film, ...serie], byHand, shell.visible);
+    const both = [...catalogue.list("film"), ...catalogue.list("serie")];
+    const { added, missing } = await importList(both, byHand, catalogue.visible);
     if (added) shell.Sync.soon(2500);
     if (!added && !byHand) return;
     toast(
@@ -106,8 +107,8 @@ export function init(ctx: Shell): void {
 
 function traktInit(): void {
   sendSeen(({ url, m }) => {
-    const film = shell.ensureIdx().film.find((c) => c.url === url);
-    return film ? seenOf(film) : seenOf(shell.byId.get(m?.id ?? ""), m?.n);
+    const film = catalogue.list("film").find((c) => c.url === url);
+    return film ? seenOf(film) : seenOf(catalogue.get(m?.id ?? ""), m?.n);
   });
   importOften(15_000, () => traktImport(false));
 }

@@ -3,7 +3,9 @@ import { providerSheet } from "../../common/titles/infocache";
 import { find, warmImages } from "../../common/titles/synopsis";
 import { seekTrailers } from "../../common/titles/trailers";
 import { tmdbIdle } from "../../common/titles/webservices";
+import { catalogue } from "../catalogue";
 import { backdropOf } from "../lib/fiche";
+import { isLive } from "../lib/itemrules";
 import { lessMotion } from "../lib/still";
 import { titleInfo } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
@@ -47,7 +49,7 @@ export function titleYear(c: CatalogItem): Sought {
   const { title, year } = titleInfo(c.name);
   const own = Object.hasOwn(S.ren, c.id) && S.ren[c.id];
   return {
-    tt: own || title || shell.name(c),
+    tt: own || title || catalogue.name(c),
     yr: year,
     serie: c.sid !== undefined || c.type === "serie",
   };
@@ -88,8 +90,8 @@ function onRest({ target }: Event): void {
   const later = (ms: number, work: (c: CatalogItem) => unknown) =>
     timers.push(
       setTimeout(() => {
-        const c = shell.byId.get(id);
-        if (c && !shell.isLive(c)) void work(c);
+        const c = catalogue.get(id);
+        if (c && !isLive(c)) void work(c);
       }, ms),
     );
   later(REST, ficheWarm);

@@ -1,3 +1,5 @@
+import { eo, hasEpg } from "../../common/guide/programmes";
+import { catalogue } from "../catalogue";
 import "./grid.css";
 import { told } from "../changes";
 import { guideTime, shiftP } from "../lib/epg";
@@ -11,9 +13,9 @@ import { covers, type Range, rangeFor } from "../lib/vwin";
 import { afterPicture } from "../pacing";
 import { drop } from "../poster";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import type { CatalogSlice, DialogSlice, GuideSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { GuideSlice, PlaySlice } from "../types/ctx";
 import type { GuideOffset, Programme } from "../types/guide";
-import { dlgHead, pageZoom } from "../ui";
+import { dlgHead, openDlg, pageZoom } from "../ui";
 import {
   $,
   byText,
@@ -37,11 +39,7 @@ import { cellOf, HEAD, PER_HOUR, ROW, rest, type Span, sideOf, spanOf, timeAt, x
  * titles that the channels would cover stay in sight by themselves: scrolling draws nothing that is there already.
  */
 
-export type Shell = DialogSlice &
-  ShellSlice &
-  CatalogSlice &
-  GuideSlice &
-  PlaySlice & { logoImg(src: string | undefined): Markup | null };
+export type Shell = GuideSlice & PlaySlice & { logoImg(src: string | undefined): Markup | null };
 
 interface Row {
   c: CatalogItem;
@@ -52,7 +50,7 @@ interface Row {
  * The programmes of a row, in guide time: shown times would be a copy of the whole guide. They are read when the row is
  * drawn: those of thousands would take a fifth of a second.
  */
-const listOf = (row: Row): readonly Programme[] => (row.list ??= shell.rawEpg(row.c));
+const listOf = (row: Row): readonly Programme[] => (row.list ??= catalogue.programmes(row.c));
 
 /**
  * A row in the page: what it was drawn from, which programmes have their cells there, and the one whose title is kept
@@ -105,13 +103,13 @@ export const isOpen = (): boolean => !!$<HTMLDialogElement>("#dGrid")?.open;
 let channels: readonly CatalogItem[] = [];
 
 function findChannels(): void {
-  channels = shell.guideChannels();
+  channels = catalogue.guideChannels();
 }
 
 /** Favourites are there in the version that was chosen, and from hidden categories too. */
 function favourites(): CatalogItem[] {
-  const isVisible = shell.visibles(true);
-  return shell.ensureIdx().live.filter((c) => favs.has(c.id) && !c._r && !isSep(c) && isVisible(c));
+  const isVisible = catalogue.visibles(true);
+  return catalogue.list("live").filter((c) => favs.has(c.id) && !c._r && !isSep(c) && isVisible(c));
 }
 
 /** Whether a channel has programmes, and the guide that says so: to ask thousands takes a frame. */
@@ -120,21 +118,21 @@ let guide = -1;
 
 function isListed(c: CatalogItem): boolean {
   let has = listed.get(c);
-  if (has === undefined) listed.set(c, (has = shell.hasEpg(c)));
+  if (has === undefined) listed.set(c, (has = hasEpg(c)));
   return has;
 }
 
 /** Those that the user chose, as far as they have programmes. */
 function pick(): Row[] {
   const { grp, q } = choice;
-  favs = shell.favAll();
+  favs = catalogue.favAll();
   const now = told("guide") + told("epgsync") + told("option");
   if (guide !== now) listed = new WeakMap();
   guide = now;
   const found: Row[] = [];
   for (const c of grp === "__fav" ? favourites() : channels) {
     if (grp && !grp.startsWith("__") && c.group !== grp) continue;
-    if (q && !shell.name(c).toLowerCase().includes(q)) continue;
+    if (q && !catalogue.name(c).toLowerCase().includes(q)) continue;
     if (isListed(c) && found.push({ c }) === MOST) break;
   }
   return found;
@@ -157,7 +155,10 @@ function showGroup(): void {
   if (choice.grp && !choice.grp.startsWith("__") && !channels.some((c) => c.group === choice.grp))
     choice.grp = "";
   const { grp } = choice;
-  update(el("gGrp"), option(GENERAL.find(([value]) => value === grp) ?? [grp, shell.catLabel(grp, true)]));
+  update(
+    el("gGrp"),
+    option(GENERAL.find(([value]) => value === grp) ?? [grp, catalogue.catLabel(grp, true)]),
+  );
 }
 
 /** Before the menu opens, which takes a press or the focus. */
@@ -165,7 +166,7 @@ function fillGroups(): void {
   const select = el<HTMLSelectElement>("gGrp");
   if (select.length > 1) return;
   const groups = [...new Set(channels.map((c) => c.group))].sort(byText);
-  const choices = [...GENERAL, ...groups.map((g): Choice => [g, shell.catLabel(g, true)])];
+  const choices = [...GENERAL, ...groups.map((g): Choice => [g, catalogue.catLabel(g, true)])];
   update(select, html`${choices.map(option)}`);
   select.value = choice.grp;
 }
@@ -217,7 +218,7 @@ function follow(d: Drawn, row: Row): void {
 }
 
 function channel({ c }: Row): Markup {
-  const name = shell.name(c);
+  const name = catalogue.name(c);
   return html`<button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl tall">${nameLine(favs.has(c.id) ? `★ ${name}` : name)}</b></button>`;
 }
 
@@ -416,7 +417,7 @@ function arrange(first = false): void {
   el("gCv").style.width = `${side + x(span.to, span)}px`;
   if (!choice.day) left = Math.max(0, x(Date.now(), span) - nowAt());
   else if (first) left = 0;
-  shift = shell.eo();
+  shift = eo();
   fill();
   redraw();
 }
@@ -448,8 +449,8 @@ export function render(): void {
   const now = seen === undefined ? -1 : rows.findIndex(({ c }) => c.id === seen);
   const more = now < 0 ? 0 : now - first;
   if (more) keepPlace(more);
-  if (shift !== shell.eo() || minute !== minuteNow()) {
-    shift = shell.eo();
+  if (shift !== eo() || minute !== minuteNow()) {
+    shift = eo();
     return redraw();
   }
   const focus = focused();
@@ -658,11 +659,11 @@ export function open(ctx: Shell): void {
   showGroup();
   // The first time it has to be shown to be measured. Afterwards it is drawn before: that saves a layout.
   if (!width) {
-    shell.openDlg("#dGrid");
+    openDlg("#dGrid");
     measure();
   }
   arrange(true);
-  shell.openDlg("#dGrid");
+  openDlg("#dGrid");
   if (measure()) redraw();
   scroll({});
 }

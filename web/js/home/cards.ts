@@ -1,3 +1,5 @@
+import { nextOf, nowOf } from "../../common/guide/programmes";
+import { catalogue } from "../catalogue";
 import { titleYear } from "../fiche";
 import { elapsed } from "../lib/itemrules";
 import { posterBadges } from "../lib/names";
@@ -47,7 +49,7 @@ export function openTitle(c: CatalogItem, p?: ResumePoint): void {
 
 function badge(c: CatalogItem, plain?: boolean): Markup | false {
   if (hasNewEpisode(c)) return html`<span class="nw">Nouvel épisode</span>`;
-  return !plain && shell.isNew(c) && html`<span class="nw">Nouveau</span>`;
+  return !plain && catalogue.isNew(c) && html`<span class="nw">Nouveau</span>`;
 }
 
 export function titleCard(c: CatalogItem, about: About = {}): Card {
@@ -76,7 +78,7 @@ export function titleCard(c: CatalogItem, about: About = {}): Card {
 // Channels
 
 const logo = (c: CatalogItem): Markup =>
-  html`<span class="lg ${!c.logo && "noimg"}">${c.logo && picture(shell.imgSrc(c.logo, WIDTH))}<span translate="no" class="ini">${initials(shell.name(c))}</span></span>`;
+  html`<span class="lg ${!c.logo && "noimg"}">${c.logo && picture(shell.imgSrc(c.logo, WIDTH))}<span translate="no" class="ini">${initials(catalogue.name(c))}</span></span>`;
 
 /** A tile with what is on, and a text. What changes with the clock is drawn apart: pictures stay. */
 function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, press: Card["press"]): Card {
@@ -107,9 +109,9 @@ function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, pr
 }
 
 export function channelCard(c: CatalogItem): Card {
-  const now = shell.nowOf(c);
-  const next = now && shell.nextOf(c);
-  const text = html`<b translate="no"><span class="nl">${nameLine(shell.name(c))}</span></b><small translate="no">${now ? now.t : shell.catLabel(c.group)}</small>${
+  const now = nowOf(c);
+  const next = now && nextOf(c);
+  const text = html`<b translate="no"><span class="nl">${nameLine(catalogue.name(c))}</span></b><small translate="no">${now ? now.t : catalogue.catLabel(c.group)}</small>${
     next &&
     html`<small class="next">Ensuite ${timeFr(next.s)} · <span translate="no">${next.t}</span></small>`
   }`;
@@ -123,7 +125,7 @@ export function eventCard(
   press: Card["press"],
 ): Card {
   const on = p.s <= Date.now();
-  const text = html`<b translate="no" title="${p.t}">${p.t}</b><small>${when(on)} · <span translate="no">${shell.name(c)}</span></small>`;
+  const text = html`<b translate="no" title="${p.t}">${p.t}</b><small>${when(on)} · <span translate="no">${catalogue.name(c)}</span></small>`;
   return tile(`${c.id}@${p.s}`, c, p, text, press);
 }
 

@@ -1,10 +1,11 @@
-import { catalogue } from "../../common/catalogue";
 import { shown } from "../../common/home/offer";
+import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { countdown } from "../countdown";
 import { takeNext, toggleQueued } from "../lib/evening";
 import { S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { toast } from "../ui";
 import { shell } from "./shell";
 
 /* The evening queue of this device: titles to watch tonight, one after the other. */
@@ -12,7 +13,7 @@ import { shell } from "./shell";
 /** The queue from the first title that the catalogue has: others may come back. A hidden one waits for its time. */
 function queue(): ItemId[] {
   const all = S.queue ?? [];
-  const first = all.findIndex((id) => shell.byId.has(id));
+  const first = all.findIndex((id) => !!catalogue.get(id));
   return all.slice(Math.max(0, first));
 }
 
@@ -28,7 +29,7 @@ function keep(ids: ItemId[]): void {
 export function toggleQueue(c: CatalogItem): void {
   const added = !isQueued(c);
   keep(toggleQueued(S.queue ?? [], c.id));
-  shell.toast(added ? `Ajouté à la soirée (${S.queue!.length})` : "Retiré de la soirée", "ok");
+  toast(added ? `Ajouté à la soirée (${S.queue!.length})` : "Retiré de la soirée", "ok");
 }
 
 export const clearQueue = (): void => keep([]);
@@ -42,7 +43,7 @@ async function playQueued(c: CatalogItem): Promise<void> {
 /** Starts what comes next, and takes it off the queue. */
 export function startQueue(): void {
   const next = takeNext(queue(), catalogue.shown, true);
-  if (!next) return shell.toast("La soirée est terminée");
+  if (!next) return toast("La soirée est terminée");
   const { c, rest } = next;
   keep(rest);
   if (c.url) {
@@ -64,7 +65,7 @@ export function afterEnd(): boolean {
   if (globalThis.__andPlaying) startQueue();
   else
     countdown({
-      label: `Suite de la soirée : ${shell.name(c)}`,
+      label: `Suite de la soirée : ${catalogue.name(c)}`,
       logo: shell.imgSrc(c.logo, 220),
       run: startQueue,
     });

@@ -1,6 +1,7 @@
 import { begun } from "../../common/home/begun";
 import { followedSeries } from "../../common/home/followed";
 import { isSeries } from "../../common/home/offer";
+import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { providerTells } from "../fiche";
 import { countEpisodes } from "../lib/episodes";
@@ -8,6 +9,7 @@ import { isMarked } from "../lib/newepisodes";
 import { HOUR, SECOND } from "../lib/units";
 import { opt, S, save, unasked } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
+import { toast } from "../ui";
 import { sleep } from "../util";
 import { shell } from "./shell";
 
@@ -25,8 +27,8 @@ const EVERY = 6 * HOUR;
 export const hasNewEpisode = (c: CatalogItem): boolean => isSeries(c) && isMarked(S.newEp ?? {}, c.id);
 
 function announce(c: CatalogItem, more: number): void {
-  const name = shell.name(c);
-  shell.toast(`Nouvel épisode : ${name}`, "bell", {
+  const name = catalogue.name(c);
+  toast(`Nouvel épisode : ${name}`, "bell", {
     action: { label: "Voir", fn: () => shell.openDet(c) },
   });
   if (!globalThis.android) return;
@@ -37,7 +39,7 @@ function announce(c: CatalogItem, more: number): void {
 }
 
 const series = followedSeries({
-  loved: () => shell.favAll(),
+  loved: () => catalogue.favAll(),
   begun,
   marks: () => S.newEp ?? {},
   mark(marks) {

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { DAY, HOUR } from "../lib/units";
 import { S, setOpt } from "../store";
 import type { Source } from "../types/catalog";
+import { toast } from "../ui";
 import { checkUpdate, healthIssues, putAside } from "./health";
 import { use } from "./shell";
 
@@ -20,16 +21,14 @@ const ends = (ms: number): Partial<Source> => ({
 const failed = (ms: number, why = "late"): Partial<Source> => ({ err: { at: NOW - ms, msg: "raison", why } });
 const texts = () => healthIssues(NOW).map(({ t, b }) => `${t} [${b}]`);
 
-const toast = vi.fn();
+// The notices need a page.
+vi.mock("../ui", () => ({ toast: vi.fn() }));
 const setTab = vi.fn();
 
 beforeEach(() => {
   use({
-    srcLabel: (s: Source) => s.name,
     Cloud: { expired: () => false, lastError: () => "Drive plein", user: () => S.cloud },
     Sync: { lastError: () => "introuvable" },
-    version: "2",
-    toast,
     setTab,
   } as never);
   setOpt("syncLost", {});
@@ -112,9 +111,9 @@ test("after an update only what is wrong is told, also when it was put aside", (
   checkUpdate();
   vi.advanceTimersByTime(60_000);
   vi.useRealTimers();
-  expect(toast.mock.calls.map(([text]) => text)).toEqual([
+  expect(vi.mocked(toast).mock.calls.map(([text]) => text)).toEqual([
     "Après la mise à jour, 1 point à vérifier : « a » ne répond pas",
   ]);
-  toast.mock.lastCall![2].action.fn();
+  vi.mocked(toast).mock.lastCall![2]!.action!.fn();
   expect([setTab.mock.calls, texts()]).toEqual([[["home"]], ["« a » ne répond pas [Réessayer]"]]);
 });

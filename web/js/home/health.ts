@@ -2,9 +2,12 @@ import { isLost, lostSince } from "../../common/account/synclost";
 import { expiryWarning } from "../lib/account";
 import { asksSignIn } from "../lib/google";
 import { isAccount } from "../lib/refusals";
+import { srcLabel } from "../lib/sources";
 import { DAY } from "../lib/units";
 import { opt, S, setOpt } from "../store";
 import type { Source } from "../types/catalog";
+import { toast } from "../ui";
+import { VERSION } from "../version";
 import { shell } from "./shell";
 
 /* What needs the user's attention, with the button that mends it. */
@@ -24,7 +27,7 @@ export interface HealthIssue {
 
 /** What is wrong with a source that brings nothing: its server is away, or refuses the account. */
 export const silence = (s: Source): string =>
-  `« ${shell.srcLabel(s)} » ${isAccount(s.err) ? `: ${s.err!.msg}` : "ne répond pas"}`;
+  `« ${srcLabel(s)} » ${isAccount(s.err) ? `: ${s.err!.msg}` : "ne répond pas"}`;
 export const helpWith = (s: Source): Pick<HealthIssue, "b" | "q"> =>
   isAccount(s.err) ? { b: "Voir les sources", q: "src" } : { b: "Réessayer", q: "srcre" };
 
@@ -32,7 +35,7 @@ function all(now: number): HealthIssue[] {
   const found: HealthIssue[] = [];
   const sources = S.srcs.filter((s) => s.on !== false);
   for (const s of sources) {
-    const ends = s.kind === "xt" && expiryWarning(shell.srcLabel(s), s.info?.exp, now);
+    const ends = s.kind === "xt" && expiryWarning(srcLabel(s), s.info?.exp, now);
     if (ends) found.push({ k: `exp:${s.id}`, t: ends.text, b: "Voir les sources", q: "src" });
   }
   const said = ({ id, err }: Source) => err?.why === "expired" && found.some(({ k }) => k === `exp:${id}`);
@@ -98,7 +101,7 @@ const SETTLED = 45_000;
 /** At the first start of a new version: once it has settled, tells what doesn't work, also of what was put aside. */
 export function checkUpdate(): void {
   const before = opt("seenVer");
-  if (before === shell.version || (!before && !S.srcs.length)) return;
+  if (before === VERSION || (!before && !S.srcs.length)) return;
   setTimeout(() => {
     const [first, ...others] = all(Date.now());
     if (!first) return;
@@ -109,6 +112,6 @@ export function checkUpdate(): void {
       void setOpt("hHide", {});
       shell.setTab("home");
     };
-    shell.toast(text, "warn", { ms: 12_000, action: { label: "Voir", fn: see } });
+    toast(text, "warn", { ms: 12_000, action: { label: "Voir", fn: see } });
   }, SETTLED);
 }

@@ -1,9 +1,13 @@
+import { eo } from "../../common/guide/programmes";
+import { catalogue } from "../catalogue";
 import { drawNow, tell } from "../changes";
+import { hasRem } from "../epgui";
 import { guideTime } from "../lib/epg";
 import { hiddenSet, ROWS, type RowChoice, resetRows, toggleRow } from "../lib/homeplan";
 import { opt, setOpts } from "../store";
 import type { MenuItem } from "../types/ctx";
 import type { ChannelProgramme } from "../types/guide";
+import { pop } from "../ui";
 import { $$ } from "../util";
 import { shell } from "./shell";
 
@@ -12,12 +16,12 @@ import { shell } from "./shell";
 /** What can be done about a programme that hasn't begun. */
 export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void {
   // Reminders go by the guide's own time.
-  const start = guideTime(p.s, shell.eo());
+  const start = guideTime(p.s, eo());
   const items: MenuItem[] = [{ hdr: p.t }];
   const { toggleReminder, openPlan } = shell;
   if (toggleReminder)
     items.push({
-      label: shell.hasRem(c, start) ? "Supprimer le rappel" : "Me le rappeler",
+      label: hasRem(c, start) ? "Supprimer le rappel" : "Me le rappeler",
       icon: "bell",
       fn() {
         toggleReminder(c, start, p.t);
@@ -26,8 +30,12 @@ export function programmeMenu({ c, p }: ChannelProgramme, anchor: Element): void
     });
   if (openPlan && globalThis.rec)
     items.push({ label: "Enregistrer cette émission", icon: "rec", fn: () => openPlan(c, p.s, p.e, p.t) });
-  items.push({ label: `Regarder ${shell.name(c)} maintenant`, icon: "play", fn: () => void shell.play(c) });
-  shell.pop(items, { anchor });
+  items.push({
+    label: `Regarder ${catalogue.name(c)} maintenant`,
+    icon: "play",
+    fn: () => void shell.play(c),
+  });
+  pop(items, { anchor });
 }
 
 /** Lets the user choose the rows of his home. After each choice it opens anew at the button that `anchor` finds. */
@@ -38,7 +46,7 @@ export function homeMenu(anchor: () => Element | null, at?: number): void {
     void setOpts(values);
     shell.Sync.soon(2500);
   };
-  shell.pop(
+  pop(
     [
       { hdr: "Rangées de l'accueil" },
       ...ROWS.map(({ id, t }, i) => ({

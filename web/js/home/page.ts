@@ -1,6 +1,8 @@
+import { catalogue } from "../catalogue";
 import { allOff, emptyBox } from "../emptystate";
 import { isAccount } from "../lib/refusals";
 import type { Piece } from "../patch";
+import { kids } from "../profiles";
 import { opt, S } from "../store";
 import { html, ic, type Markup } from "../util";
 import { coming } from "./cards";
@@ -8,7 +10,6 @@ import { corner } from "./corner";
 import { healthIssues, helpWith, silence } from "./health";
 import { type Hero, heroPiece, SURPRISE } from "./hero";
 import type { Row } from "./rows";
-import { shell } from "./shell";
 
 /* What stands on the home, from its top to its foot. */
 
@@ -70,7 +71,7 @@ const rowPiece = (row: Row, edit?: Edit): Piece => ({
       parts: [
         {
           key: "cards",
-          look: html`<div class="hscroll ${shell.kids() && "home-kids"}"></div>`,
+          look: html`<div class="hscroll ${kids() && "home-kids"}"></div>`,
           parts: row.cards.length ? row.cards : coming(row.id),
         },
       ],
@@ -96,7 +97,7 @@ function nothing(): Markup {
       "star",
       "Votre accueil se remplira tout seul",
       "Regardez des chaînes, ajoutez des favoris ou commencez un film.",
-      shell.ensureIdx().live.length
+      catalogue.list("live").length
         ? button("channels", "tv", "Voir les chaînes")
         : button("titles", "film", "Voir les films et séries"),
     );
@@ -117,17 +118,14 @@ const FOOT = html`<footer class="home-foot">${button("rows", "sliders", "Personn
 /** Everything on the page. */
 export function pieces(hero: Hero | undefined, rows: readonly Row[], edit?: Edit): Piece[] {
   if (!S.ch.length) return piece("nothing", nothing());
-  const { film, serie } = shell.ensureIdx();
+  const titles = catalogue.list("film").length + catalogue.list("serie").length;
   const problems = health();
   return [
     ...piece("kids", opt("kidsMode") && kidsBar()),
     ...piece("corner", corner(!!hero && !problems)),
     ...piece("health", problems),
     ...(hero ? [heroPiece(hero)] : []),
-    ...piece(
-      "surprise",
-      !hero && film.length + serie.length > 0 && html`<div class="home-bar">${SURPRISE}</div>`,
-    ),
+    ...piece("surprise", !hero && titles > 0 && html`<div class="home-bar">${SURPRISE}</div>`),
     ...rows.map((row) => rowPiece(row, edit)),
     ...piece("nothing", !rows.length && nothing()),
     ...piece("foot", FOOT),

@@ -1,10 +1,10 @@
 import { type Begun, begun, begunOf, goOn } from "../../common/home/begun";
+import { catalogue } from "../catalogue";
 import { resumeFrom, seen } from "../lib/resume";
 import { DAY } from "../lib/units";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { ResumePoint } from "../types/playback";
 import { fmtT } from "../util";
-import { shell } from "./shell";
 
 /* What was begun, in the words of this face. */
 
@@ -21,7 +21,7 @@ function episodeName(c: CatalogItem, { m }: ResumePoint): string {
   // A television tells its place in the series.
   if (m?.s && m.e) return `S${m.s}E${m.e}`;
   const name = m?.n ?? "";
-  return /(?:^|\s)(S\d+\s?E\d+.*)$/i.exec(name)?.[1] ?? name.replace(shell.name(c), "").trim();
+  return /(?:^|\s)(S\d+\s?E\d+.*)$/i.exec(name)?.[1] ?? name.replace(catalogue.name(c), "").trim();
 }
 
 /** Where it was left, right after the episode's number: what follows may not fit. */

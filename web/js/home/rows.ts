@@ -1,8 +1,12 @@
+import { eo } from "../../common/guide/programmes";
 import { begun, watched } from "../../common/home/begun";
 import { homeRows, type Sight, type Spot } from "../../common/home/rows";
+import { catalogue } from "../catalogue";
+import { hasRem } from "../epgui";
 import { guideTime } from "../lib/epg";
 import type { RowId } from "../lib/homeplan";
 import { isLive } from "../lib/itemrules";
+import { kids } from "../profiles";
 import { opt, S } from "../store";
 import type { TabId } from "../types/ctx";
 import { html, timeFr } from "../util";
@@ -25,13 +29,13 @@ export interface Row {
 }
 
 const home = homeRows({
-  kids: () => !!shell.kids(),
-  loved: () => shell.favAll(),
+  kids,
+  loved: () => catalogue.favAll(),
   // In discreet mode nothing tells what was watched.
   lately: () => (opt("discreet") ? [] : [opt("lastId") ?? "", ...S.hist.map((h) => h.id)]),
   begun: () => (opt("discreet") ? [] : continueList()),
-  watched: () => (opt("discreet") ? [] : watched(begun(), shell.favAll())),
-  news: { own: 20, newest: 16, isNew: (c) => shell.isNew(c) },
+  watched: () => (opt("discreet") ? [] : watched(begun(), catalogue.favAll())),
+  news: { own: 20, newest: 16, isNew: (c) => catalogue.isNew(c) },
   isDead: (c) => shell.isDeadCh(c),
   most: { later: 30, mylist: 24 },
   ...{ newEpisodes, upcoming, queued },
@@ -47,7 +51,7 @@ function card(row: RowId, { c, p, begun, sub, rank }: Spot): Card {
   const match = { c, p };
   const play = () => void shell.play(c);
   if (row === "sport") return eventCard(match, (on) => (on ? live("En direct") : clock("clock", p.s)), play);
-  const bell = shell.hasRem(c, guideTime(p.s, shell.eo())) ? "bell" : "";
+  const bell = hasRem(c, guideTime(p.s, eo())) ? "bell" : "";
   return eventCard(
     match,
     (on) => html`${on ? live("En cours") : clock(bell, p.s)} – ${timeFr(p.e)}`,
@@ -56,7 +60,7 @@ function card(row: RowId, { c, p, begun, sub, rank }: Spot): Card {
 }
 
 const ALL: { [K in RowId]?: (now: Sight) => NonNullable<Row["all"]> } = {
-  live: () => ({ tab: home.channels(shell.favAll()).length ? "fav" : "live" }),
+  live: () => ({ tab: home.channels(catalogue.favAll()).length ? "fav" : "live" }),
   sport: () => ({ tab: "live" }),
   newf: ({ news }) => ({ tab: "film", group: news.film.group }),
   news: ({ news }) => ({ tab: "serie", group: news.serie.group }),

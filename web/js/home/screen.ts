@@ -1,3 +1,5 @@
+import { catalogue } from "../catalogue";
+import { toast } from "../ui";
 import "../home.css";
 import { among, isTitle } from "../../common/home/offer";
 import type { Sight } from "../../common/home/rows";
@@ -133,8 +135,8 @@ function takeOut(row: Editable, ids: ItemId[], text: string): void {
   FORGET[row](ids);
   drawNow();
   // Favourites have their place in that row, watched or not.
-  const loved = row === "live" && [...shell.favAll()].some(among(ids));
-  shell.toast(loved ? "Vos chaînes favorites restent à l'accueil" : text, loved ? "info" : "ok");
+  const loved = row === "live" && [...catalogue.favAll()].some(among(ids));
+  toast(loved ? "Vos chaînes favorites restent à l'accueil" : text, loved ? "info" : "ok");
 }
 
 function startEdit(row: Editable, ...ids: ItemId[]): void {
@@ -164,7 +166,7 @@ function surprise(): void {
   const { news, recs } = (sight ??= look());
   const { film, serie, top } = news;
   const c = nextSurprise(recs, [...top, ...film.items, ...serie.items], offered);
-  if (!c) return shell.toast(NO_SURPRISE, "warn");
+  if (!c) return toast(NO_SURPRISE, "warn");
   setSup(surprise);
   shell.openDet(c);
 }
@@ -194,7 +196,7 @@ const ACTS: Record<string, (el: HTMLElement) => unknown> = {
   recap: () => shell.recapOpen(),
   kidsoff: () => shell.leaveKidsMode(),
   channels: () => shell.setTab("live"),
-  titles: () => shell.setTab(shell.ensureIdx().film.length ? "film" : "serie"),
+  titles: () => shell.setTab(catalogue.list("film").length ? "film" : "serie"),
   hero: () => hero && playHero(hero),
   info: () => hero && shell.openDet(hero.c),
   surprise,

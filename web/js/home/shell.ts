@@ -1,32 +1,12 @@
-import type {
-  CatalogSlice,
-  DialogSlice,
-  GuideSlice,
-  LaterSlice,
-  PlaySlice,
-  ShellSlice,
-  SourceSlice,
-} from "../types/ctx";
+import type { GuideSlice, LaterSlice, PlaySlice, ShellSlice, SourceSlice } from "../types/ctx";
 
 /** What the home needs of the shell. */
-export type Shell = DialogSlice &
-  Pick<
-    ShellSlice,
-    | "byId"
-    | "cur"
-    | "epCtx"
-    | "imgSrc"
-    | "itemMenu"
-    | "name"
-    | "openGroup"
-    | "safe"
-    | "setTab"
-    | "tab"
-    | "version"
-  > &
-  Pick<CatalogSlice, "catLabel" | "ensureIdx" | "favAll" | "isNew"> &
-  Pick<SourceSlice, "openSrc" | "refreshSource" | "srcLabel"> &
-  Pick<GuideSlice, "eo" | "nextOf" | "nowOf" | "refreshEPG"> &
+export type Shell = Pick<
+  ShellSlice,
+  "cur" | "epCtx" | "imgSrc" | "itemMenu" | "openGroup" | "setTab" | "tab"
+> &
+  Pick<SourceSlice, "openSrc" | "refreshSource"> &
+  Pick<GuideSlice, "refreshEPG"> &
   Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopAll"> &
   LaterSlice;
 

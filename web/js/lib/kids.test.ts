@@ -84,7 +84,7 @@ test("TMDB is asked by kind, and countries in turn", async () => {
 
 const aged = (ages: Known["ages"], ...titles: CatalogItem[]): Known => ({
   ages,
-  byId: new Map(titles.map((c) => [c.id, c])),
+  get: (id) => titles.find((c) => c.id === id),
   name: (c) => c.name,
 });
 

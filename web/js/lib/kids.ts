@@ -1,4 +1,4 @@
-import type { CatalogItem, ItemId, ItemMap } from "../types/catalog";
+import type { CatalogItem, ItemId } from "../types/catalog";
 import { localTime } from "./localtime";
 import { letters } from "./names";
 import { titleInfo, titleOnce } from "./title";
@@ -153,15 +153,15 @@ export function calledAfter(file: string): (name: string) => boolean {
 /** What is known of the catalogue where ages are asked for. */
 export interface Known {
   ages: Ages;
-  byId: ItemMap;
+  get(id: ItemId): CatalogItem | undefined;
   name(c: CatalogItem): string;
 }
 
 /** The highest age known of the titles that a file is called after. */
-function ageByName(file: string, { ages, byId, name }: Known): number | undefined {
+function ageByName(file: string, { ages, get, name }: Known): number | undefined {
   const isCalled = calledAfter(file);
   const found = Object.entries(ages).filter(([id, age]) => {
-    const c = age !== null && byId.get(id);
+    const c = age !== null && get(id);
     // Whoever gives a title another name doesn't change what it is.
     return c && (isCalled(name(c)) || isCalled(c.name));
   });
@@ -179,8 +179,8 @@ export async function titleAge(
   getJson: (url: string) => Promise<unknown>,
   key: string,
 ): Promise<number | null> {
-  const { ages, byId } = known;
-  const age = byId.has(c.id) ? undefined : ageByName(c.name, known);
+  const { ages, get } = known;
+  const age = get(c.id) ? undefined : ageByName(c.name, known);
   if (age !== undefined) return age;
   if (Object.hasOwn(ages, c.id)) return ages[c.id]!;
   const series = seriesName(c.name);

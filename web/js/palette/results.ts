@@ -1,12 +1,14 @@
+import { eo } from "../../common/guide/programmes";
+import { catalogue } from "../catalogue";
 import { told } from "../changes";
 import { guideTime, searchGuide } from "../lib/epg";
+import { isLive } from "../lib/itemrules";
 import { type AllNames, allNames, lookUp } from "../lib/lookup";
 import { isSep, normName, type Title } from "../lib/names";
 import { opt, S } from "../store";
 import type { CatalogItem, ItemId, ItemType } from "../types/catalog";
 import type { ChannelProgramme } from "../types/guide";
 import { actions, type Command } from "./commands";
-import { shell } from "./shell";
 
 /** One row of the palette. `of` is the section that it stands in. */
 export type Result =
@@ -33,7 +35,7 @@ export function forms(): (c: CatalogItem) => Form {
     const clean = !own && cleaned;
     const form = c[FORM];
     if (form?.from === from && form.clean === clean) return form;
-    return (c[FORM] = { n: normName(shell.name(c)), from, clean });
+    return (c[FORM] = { n: normName(catalogue.name(c)), from, clean });
   };
 }
 
@@ -52,7 +54,7 @@ function namesNow(): AllNames | undefined {
 const RECENT = 5;
 
 /** Title lines between channels lead nowhere. */
-const offered = (c: CatalogItem): boolean => shell.visible(c) && !(shell.isLive(c) && isSep(c));
+const offered = (c: CatalogItem): boolean => catalogue.visible(c) && !(isLive(c) && isSep(c));
 
 function* items(text: string, max: Record<ItemType, number>, shown = offered): Generator<void, Result[]> {
   const { found, levels } = yield* lookUp(S.ch, text, {
@@ -70,10 +72,10 @@ function* items(text: string, max: Record<ItemType, number>, shown = offered): G
 }
 
 function* programmes(text: string): Generator<void, Result[]> {
-  const off = shell.eo();
-  const channels = shell.ensureIdx().live.filter(shell.visible);
+  const off = eo();
+  const channels = catalogue.list("live").filter(catalogue.visible);
   const now = guideTime(Date.now(), off);
-  const found = yield* searchGuide(channels, text, { listOf: shell.rawEpg, now, off });
+  const found = yield* searchGuide(channels, text, { listOf: catalogue.programmes, now, off });
   return found.map((hit) => ({ of: "guide", ...hit }));
 }
 
@@ -102,12 +104,12 @@ export function* channels(
   const text = normName(typed);
   const isFree = (c: CatalogItem) => offered(c) && !without.has(c.id);
   if (text) return yield* items(text, { live: 40, film: 0, serie: 0 }, isFree);
-  const isVisible = shell.visibles(true);
+  const isVisible = catalogue.visibles(true);
   const own = [...S.hist.map((h) => h.id), ...S.fav].flatMap((id) =>
-    without.has(id) ? [] : (shell.byId.get(id) ?? []),
+    without.has(id) ? [] : (catalogue.get(id) ?? []),
   );
-  const found = new Set(own.filter((c) => shell.isLive(c) && !isSep(c) && isVisible(c)).slice(0, 12));
-  for (const c of shell.ensureIdx().live) {
+  const found = new Set(own.filter((c) => isLive(c) && !isSep(c) && isVisible(c)).slice(0, 12));
+  for (const c of catalogue.list("live")) {
     if (found.size >= 12) break;
     if (isFree(c)) found.add(c);
   }

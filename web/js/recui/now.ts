@@ -1,3 +1,4 @@
+import { nowOf } from "../../common/guide/programmes";
 import { hostPicture } from "../../common/playing/hostplayer";
 import { type Claim, claimOn, followClaims, release, whyStopped } from "../../common/recorder/claims";
 import {
@@ -12,8 +13,10 @@ import {
   type Started,
 } from "../../common/recorder/running";
 import { isSaid, type Mode, streams } from "../../common/recorder/streams";
+import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { closeDetached, sharesDetached } from "../detached";
+import { isLive } from "../lib/itemrules";
 import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
@@ -94,7 +97,7 @@ export function whyNot({ reason, free = -1, error }: Started): string {
 
 export function watchingLive(): boolean {
   const { cur, player } = shell;
-  return !!cur && shell.isLive(cur) && (!!player.item?.live || !!globalThis.__andPlaying);
+  return !!cur && isLive(cur) && (!!player.item?.live || !!globalThis.__andPlaying);
 }
 
 function stopWatching(): void {
@@ -126,7 +129,7 @@ export const relays = (): boolean => !!recorder()?.relay;
 
 /** Null when the user rather doesn't; nothing when the menu was closed, which any click beside it does. */
 async function choose(hdr: string, c: CatalogItem): Promise<Mode | null | undefined> {
-  const name = shell.name(c);
+  const name = catalogue.name(c);
   let chosen: Mode | null | undefined;
   const as = (mode: Mode | null) => () => {
     chosen = mode;
@@ -145,7 +148,7 @@ async function chooseFor(c: CatalogItem, most: number): Promise<Mode | undefined
   const hdr = `Votre abonnement autorise ${most} connexion${most > 1 ? "s" : ""} : un seul flux à la fois`;
   if (relays())
     return (await choose(most ? hdr : "Votre fournisseur n'accepte qu'un flux à la fois", c)) ?? undefined;
-  const msg = `Votre fournisseur n'accepte qu'un flux à la fois : la lecture en cours va s'arrêter pour enregistrer « ${shell.name(c)} ».`;
+  const msg = `Votre fournisseur n'accepte qu'un flux à la fois : la lecture en cours va s'arrêter pour enregistrer « ${catalogue.name(c)} ».`;
   return (await ask({ title: "Un seul flux à la fois", msg, ok: "Enregistrer" })) ? "bg" : undefined;
 }
 
@@ -155,7 +158,7 @@ const { complain, end, modeFor, tryBoth } = streams({
       stopWatching();
       void shell.play(instead!);
     };
-    const action = instead && { label: `Regarder « ${shell.name(instead)} »`, fn };
+    const action = instead && { label: `Regarder « ${catalogue.name(instead)} »`, fn };
     toast(text, kind || "info", { ms, ...(action && { action }) });
   },
   both: "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre",
@@ -184,8 +187,8 @@ export { complain };
 
 async function record(c: CatalogItem, mode: Mode): Promise<void> {
   if (mode === "watch" || mode === "bg") makeRoom();
-  const name = shell.name(c);
-  const file = [name, shell.nowOf(c)?.t].filter(Boolean).join(" ");
+  const name = catalogue.name(c);
+  const file = [name, nowOf(c)?.t].filter(Boolean).join(" ");
   if (!(await startRec(c.id, shell.itemFor(c).url, file, opt("recMax") * HOUR)))
     return toast(whyNot(lastRecErr!), "err", { ms: 6000 });
   // The start may have taken seconds, in which the viewer chose something else.
@@ -243,7 +246,7 @@ async function refused(c: CatalogItem): Promise<boolean> {
   if (globalThis.__andPlaying) stopWatching();
   const mode = await choose("Votre fournisseur n'accepte qu'un flux à la fois", c);
   if (mode) await record(c, mode);
-  else if (mode === undefined) complain(`Rien n'a été enregistré : ${shell.name(c)}`);
+  else if (mode === undefined) complain(`Rien n'a été enregistré : ${catalogue.name(c)}`);
   return true;
 }
 
@@ -251,14 +254,14 @@ async function refused(c: CatalogItem): Promise<boolean> {
 
 /** Tells whoever watched why he no longer does. */
 export function sayStopped(id: ItemId, name: string): void {
-  const c = shell.byId.get(id);
+  const c = catalogue.get(id);
   const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
   toast(whyStopped({ id, name }), "warn", { ms: 9000, ...(action && { action }) });
 }
 
 /** Ends what is watched from the subscription of a planned recording that has no connection. */
 function yieldTo({ id, name }: Claim): void {
-  const c = shell.byId.get(id);
+  const c = catalogue.get(id);
   const seen = shell.reads() && !apart(c);
   if (seen && relays() && watchingLive() && shell.cur?.id === id && isRec({ id }))
     return void shell.play(shell.cur, { stay: true });
@@ -346,11 +349,11 @@ function taken({ reason, code }: PlaybackFailure): void {
     toast(`La connexion de votre abonnement sert ${text}`, "warn", { ms: 12_000, action: { label, fn } });
   if (sharesDetached(accountOf(shell.player.item?.url ?? "")))
     return say("à la fenêtre détachée", "Fermer la fenêtre détachée", endDetached);
-  const jobs = [...RECS.values()].filter(({ id, waits }) => !waits && !apart(shell.byId.get(id)));
+  const jobs = [...RECS.values()].filter(({ id, waits }) => !waits && !apart(catalogue.get(id)));
   const job = jobs.find(({ dl }) => dl) ?? jobs[0];
   if (!job) return;
-  const c = shell.byId.get(job.id);
-  const name = c ? shell.name(c) : baseName(job.file);
+  const c = catalogue.get(job.id);
+  const name = c ? catalogue.name(c) : baseName(job.file);
   if (job.dl)
     say(`au téléchargement de « ${name} »`, "Mettre le téléchargement en attente", () => rest(job.id));
   else say(`à l'enregistrement de « ${name} »`, "Arrêter l'enregistrement", () => stopRec(job.id));

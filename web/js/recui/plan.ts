@@ -1,6 +1,7 @@
 import { conflict, planner, type Wish } from "../../common/recorder/rules";
 import { isBusy, isRecording, running } from "../../common/recorder/running";
 import { dualOk } from "../../common/recorder/streams";
+import { catalogue } from "../catalogue";
 import { hear, tell } from "../changes";
 import { clock } from "../clock";
 import { s } from "../lib/locale";
@@ -108,7 +109,7 @@ async function look(): Promise<void> {
 async function start({ cid, url, name, title, s, e, after }: RecordingSchedule): Promise<void> {
   const { player, cur } = shell;
   const { item } = player;
-  const c = shell.byId.get(cid);
+  const c = catalogue.get(cid);
   const same = watchingLive() && !item?.relay && cur?.id === cid;
   const shares = same && relays();
   // A download gives way before a viewer does.
@@ -136,7 +137,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   if (waits && player.item === item) makeRoom();
   if (!ok) return complain(`« ${title || name} » : ${whyNot(lastRecErr!)}`);
   if (c && next) {
-    const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${shell.name(c)} » par le même flux`;
+    const msg = `Enregistrement programmé lancé : vous continuez à regarder « ${catalogue.name(c)} » par le même flux`;
     toast(msg, "ok", { ms: 5000 });
   } else if (stops) sayStopped(cid, name);
 }
@@ -146,7 +147,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
 const { compare, planFor, withRule } = planner({
   keyOf: normName,
   pad: () => S.pad * MINUTE,
-  programmes: (c) => shell.epgOf(c),
+  programmes: (c) => catalogue.epgOf(c),
   address(c) {
     const item = shell.itemFor(c);
     // While the channel is recorded, the player's address is that of the recording.

@@ -1,12 +1,8 @@
 import type { Player } from "../player";
-import type { CatalogSlice, GuideSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { LaterSlice, PlaySlice, ShellSlice } from "../types/ctx";
 import type { Rec } from "../types/host";
 
-export type Shell = ShellSlice &
-  CatalogSlice &
-  GuideSlice &
-  PlaySlice &
-  LaterSlice & { readonly player: Player };
+export type Shell = ShellSlice & PlaySlice & LaterSlice & { readonly player: Player };
 
 export let shell: Shell;
 

@@ -1,3 +1,5 @@
+import { catalogue } from "../catalogue";
+import { isLive } from "../lib/itemrules";
 import { asIs } from "../lib/translate";
 import "./recs.css";
 import { localTime } from "../lib/localtime";
@@ -86,8 +88,8 @@ function renderLists(): void {
   }
   // A locked channel isn't named here either.
   const isOpen = ({ cid }: { cid: ItemId }) => {
-    const c = shell.byId.get(cid);
-    return !c || !shell.hiddenByLock(c);
+    const c = catalogue.get(cid);
+    return !c || !catalogue.hiddenByLock(c);
   };
   // What has begun stands above.
   const coming = S.sch.filter((p) => !(p.on && isRec({ id: p.cid })) && isOpen(p)).sort((a, b) => a.s - b.s);
@@ -183,9 +185,9 @@ function moment(id: string): number {
 
 /** The channels to choose from: the one that was asked for, and those that the user watches. */
 function channels(c?: CatalogItem): CatalogItem[] {
-  const own = [...S.fav, ...S.hist.map((h) => h.id)].map((id) => shell.byId.get(id));
+  const own = [...S.fav, ...S.hist.map((h) => h.id)].map((id) => catalogue.get(id));
   const all = new Set(
-    [c, ...own].filter((x): x is CatalogItem => !!x && shell.isLive(x) && !shell.hiddenByLock(x)),
+    [c, ...own].filter((x): x is CatalogItem => !!x && isLive(x) && !catalogue.hiddenByLock(x)),
   );
   return [...all].slice(0, 60);
 }
@@ -195,7 +197,7 @@ function fill(c: CatalogItem | undefined, { s, e, title = "" }: Asked): void {
   const offered = channels(c);
   update(
     el("rCh"),
-    html`${!c && html`<option value="">aucune</option>`}${offered.map((x) => html`<option translate="no" value="${x.id}">${shell.name(x)}</option>`)}`,
+    html`${!c && html`<option value="">aucune</option>`}${offered.map((x) => html`<option translate="no" value="${x.id}">${catalogue.name(x)}</option>`)}`,
   );
   el<HTMLSelectElement>("rCh").value = c?.id ?? "";
   el("rHint").hidden = !!c;
@@ -211,7 +213,7 @@ function fill(c: CatalogItem | undefined, { s, e, title = "" }: Asked): void {
 
 async function add(): Promise<void> {
   const value = (id: string) => el<HTMLInputElement>(id).value;
-  const c = shell.byId.get(value("rCh"));
+  const c = catalogue.get(value("rCh"));
   if (!c) return toast("Choisissez d'abord une chaîne", "warn");
   const pad = S.pad * MINUTE;
   const ps = moment("rS");
@@ -295,7 +297,7 @@ interface Asked {
 export function open(c: CatalogItem | undefined, asked: Asked): void {
   if (!$("#dRc")) build();
   const { cur } = shell;
-  fill(c ?? (cur && shell.isLive(cur) ? cur : undefined), asked);
+  fill(c ?? (cur && isLive(cur) ? cur : undefined), asked);
   render();
   // Whoever came to plan finds the form first, also where it stands below.
   el("dRc").classList.toggle("plan", !!c);

@@ -1,4 +1,6 @@
+import { clearEPG } from "../../common/guide/keep";
 import { test } from "../../common/titles/tmdb";
+import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
@@ -20,6 +22,7 @@ import {
   setOpt,
   setOpts,
 } from "../store";
+import { forgetHist, forgetPos } from "../sync";
 import type { GuideCheck } from "../types/guide";
 import { ask, toast } from "../ui";
 import { $, dtFr } from "../util";
@@ -36,8 +39,8 @@ export const away = (open: () => unknown) => () => {
 // Général, Apparence
 
 export function emptyHistory(): void {
-  shell.forgetPos(Object.keys(S.pos));
-  shell.forgetHist([ALL, ...S.hist.map((h) => h.id)]);
+  forgetPos(Object.keys(S.pos));
+  forgetHist([ALL, ...S.hist.map((h) => h.id)]);
   toast("Historique vidé", "ok");
 }
 
@@ -112,7 +115,7 @@ export async function checkGuide(): Promise<void> {
 }
 
 export async function emptyGuide(): Promise<void> {
-  await shell.clearEPG();
+  await clearEPG();
   toast("Guide vidé", "ok");
 }
 
@@ -187,12 +190,12 @@ export async function emptyCache(): Promise<void> {
   posChanged();
   save();
   tell("history");
-  await shell.clearEPG();
+  await clearEPG();
   toast("Cache vidé", "ok");
 }
 
 export async function emptyTrash(): Promise<void> {
-  if (!shell.trashCount()) return;
+  if (!catalogue.trash().length) return;
   const msg = "Supprimer définitivement les éléments ?";
   if (!(await ask({ title: "Vider la corbeille", msg, ok: "Vider", danger: true }))) return;
   if (!(await mayDo("remove"))) return;

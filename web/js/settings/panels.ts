@@ -1,3 +1,4 @@
+import { catalogue } from "../catalogue";
 import { locale } from "../lib/locale";
 import { ACCENTS, LIGHT, THEMES } from "../lib/themes";
 import { getLog, type PlayerLogEntry } from "../player";
@@ -5,9 +6,9 @@ import * as Profiles from "../profiles";
 import { S } from "../store";
 import { toast } from "../ui";
 import { $, count, html, ic, type Markup, update } from "../util";
+import { VERSION } from "../version";
 import { wear } from "../wear";
 import { program } from "./facts";
-import { shell } from "./shell";
 import { HELP, KEYS } from "./words";
 
 export { usage } from "./usage";
@@ -84,16 +85,16 @@ export function pin(at: HTMLElement): void {
 // Figures
 
 export function counts(at: HTMLElement): void {
-  const { live, film, serie } = shell.counts();
-  const isShown = shell.visibles(true);
-  const favs = S.fav.filter((id) => shell.byId.has(id) && isShown(shell.byId.get(id)!)).length;
+  const { live, film, serie } = catalogue.counts();
+  const isShown = catalogue.visibles(true);
+  const favs = S.fav.flatMap((id) => catalogue.get(id) ?? []).filter(isShown).length;
   const tiles: [string, number][] = [
     ["Sources", S.srcs.length],
     ["Chaînes", live],
     ["Films", film],
     ["Séries", serie],
     ["Favoris", favs],
-    ["Chaînes avec guide", shell.epgCount()],
+    ["Chaînes avec guide", catalogue.epgCount()],
   ];
   update(
     at,
@@ -149,7 +150,7 @@ export const about = (at: HTMLElement): void =>
     html`<div class="set-about">
       <img src="${$<HTMLImageElement>(".brand img")!.src}" width="64" height="64" alt="">
       <b>Vyn TV</b>
-      <small>Version ${[shell.version, ...program()].join(" · ")}</small>
+      <small>Version ${[VERSION, ...program()].join(" · ")}</small>
       <p>Lecteur IPTV et VOD : chaînes en direct, films, séries, radio, guide des programmes, enregistrements, sous-titres, multi-vue et télécommande. Moteur audio intégré (ffmpeg) pour lire tous les codecs sans attente.</p>
     </div>`,
   );

@@ -1,7 +1,8 @@
+import { catalogue } from "../catalogue";
 import { two } from "../lib/localtime";
+import { kids } from "../profiles";
 import { S } from "../store";
 import { html, type Markup, update } from "../util";
-import { shell } from "./shell";
 
 /* What was watched lately, and how long. */
 
@@ -46,17 +47,19 @@ export function usage(at: HTMLElement): void {
   const titles = all
     .filter(([k]) => !k.startsWith("g:"))
     .flatMap(([id, s]): Line[] => {
-      const c = shell.byId.get(id);
-      return c && !shell.hiddenByLock(c) ? [{ name: shell.name(c), about: shell.catLabel(c.group), s }] : [];
+      const c = catalogue.get(id);
+      return c && !catalogue.hiddenByLock(c)
+        ? [{ name: catalogue.name(c), about: catalogue.catLabel(c.group), s }]
+        : [];
     })
     .slice(0, 8);
   // A child doesn't even learn that the others are there.
   const groups = all
-    .filter(([k]) => k.startsWith("g:") && !shell.kids())
+    .filter(([k]) => k.startsWith("g:") && !kids())
     .slice(0, 6)
     .map(([k, s]): Line => {
       const bar = k.indexOf("|");
-      return { name: shell.catLabel(k.slice(bar + 1), true), about: TYPES.get(k.slice(2, bar)) ?? "", s };
+      return { name: catalogue.catLabel(k.slice(bar + 1), true), about: TYPES.get(k.slice(2, bar)) ?? "", s };
     });
   update(
     at,

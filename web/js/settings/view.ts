@@ -1,6 +1,6 @@
 import "./settings.css";
 import { hear } from "../changes";
-import { asRead, ready } from "../i18n";
+import { apply, asRead, ready } from "../i18n";
 import { findRows, searchable } from "../lib/findrows";
 import { atLeisure, nextPicture } from "../pacing";
 import { adultLeft, mayDo } from "../profiles";
@@ -10,7 +10,6 @@ import { $, $$, draw, html, ic, insert, type Markup, update } from "../util";
 import { content, descOf, isAt, share, shownIn, written } from "./draw";
 import { learn } from "./facts";
 import { type AnyValueRow, type Group, isAction, isPanel, type Row, type Section } from "./rows";
-import { shell } from "./shell";
 import { SECTIONS } from "./table";
 import { change, stored } from "./values";
 import { SYNONYMS } from "./words";
@@ -157,7 +156,7 @@ async function bringRest(rows: typeof shown): Promise<void> {
     if (rows !== shown) return;
     rows.slice(i, i + some).forEach(bring);
   }
-  shell.translate(dialog());
+  apply(dialog());
 }
 
 function paint(): void {
@@ -177,7 +176,7 @@ export function refresh(): void {
   if (!isOpen()) return;
   drawNav();
   shown.forEach(bring);
-  shell.translate(dialog());
+  apply(dialog());
 }
 
 // Changing

@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { desktop, item, reset } from "../../../test/desktop";
 import type { Ctx } from "../app/ctx";
 import { getPos, S } from "../store";
+import { forgetHist, forgetPos } from "./forget";
 
 let ctx: Ctx;
 beforeAll(async () => {
@@ -14,11 +15,11 @@ test("what is taken out of the history is dated under every name, and the last c
   const hist = ["x1", "v1", "gone", "x2"].map((id, i) => ({ id, at: 9 - i }));
   reset({ ch: [item("x1", "Une"), film, item("x2", "Deux")], hist });
   Object.assign(S.o, { lastId: "x1", lastAt: 9 });
-  ctx.forgetHist(["x1"]);
+  forgetHist(["x1"]);
   expect(S.hist.map((h) => h.id)).toEqual(["v1", "gone", "x2"]);
   expect(S.histDel).toEqual({ x1: 50, [ctx.itemKey(S.ch[0]!)]: 50 });
   expect([S.o.lastId, S.o.lastAt]).toEqual(["x2", 6]);
-  ctx.forgetHist(["x2"]);
+  forgetHist(["x2"]);
   expect(S.o.lastId).toBeNull();
 });
 
@@ -26,6 +27,6 @@ test("a title that is forgotten begins anew", () => {
   const url = (port: number) => `http://tv:${port}/movie/u/p/1.mkv`;
   reset({ pos: { [url(80)]: { t: 60, d: 90, at: 1 } } });
   expect(getPos(url(90))?.t).toBe(60);
-  ctx.forgetPos([url(80)]);
+  forgetPos([url(80)]);
   expect([getPos(url(90)), S.posDel]).toEqual([null, { [url(80)]: 50 }]);
 });

@@ -1,15 +1,17 @@
+import { catalogue } from "../catalogue";
 import { tell } from "../changes";
+import { isLive } from "../lib/itemrules";
 import { bare } from "../lib/objects";
 import { gestureAt, opt, posChanged, S, save, setOpts, watchedAt } from "../store";
 import type { ItemId } from "../types/catalog";
-import type { CatalogSlice, LaterSlice, ShellSlice } from "../types/ctx";
+import type { LaterSlice } from "../types/ctx";
 
 /*
  * What the user takes out of what he watched. It is dated, without an account too: at the first synchronisation his
  * other devices forget the same.
  */
 
-type Shell = Pick<ShellSlice & CatalogSlice, "byId" | "isLive" | "itemKey"> & LaterSlice;
+type Shell = Pick<LaterSlice, "Sync">;
 
 let shell: Shell;
 export function init(ctx: Shell): void {
@@ -42,13 +44,13 @@ export function forgetHist(ids: readonly ItemId[]): void {
   S.histDel = bare(S.histDel);
   for (const id of ids) {
     S.histDel[id] = now;
-    const c = shell.byId.get(id);
-    if (c) S.histDel[shell.itemKey(c)] = now;
+    const c = catalogue.get(id);
+    if (c) S.histDel[catalogue.itemKey(c)] = now;
   }
   if (gone.has(opt("lastId") ?? "")) {
     const next = S.hist.find((h) => {
-      const c = shell.byId.get(h.id);
-      return c && shell.isLive(c);
+      const c = catalogue.get(h.id);
+      return c && isLive(c);
     });
     // With its own date: under that of the forgotten one, it would be what was watched last everywhere.
     void setOpts({ lastId: next?.id ?? null, lastAt: next?.at || 0 });

@@ -1,31 +1,24 @@
 import { indexed, keeper } from "../../common/account/exchange/shelf";
+import { catalogue } from "../catalogue";
+import { isLive } from "../lib/itemrules";
 import { gKey, parseG } from "../lib/synchide";
 import { type KeyIndex, remembering } from "../lib/synckeys";
 import { S } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { CatalogSlice, ShellSlice } from "../types/ctx";
 import type { PcView } from "./records";
 
 /* The catalogue and the trash as a run needs them. */
-
-type Shell = Pick<ShellSlice & CatalogSlice, "byId" | "isLive" | "name" | "trash" | "itemKey">;
-
-let shell: Shell;
-
-export function stand(ctx: Shell): void {
-  shell = ctx;
-}
 
 const own = (c: CatalogItem): string => c._og ?? c.group;
 
 /** The mark by which the trash hides an item: its whole category's when none of it is left. */
 const binMark = (c: CatalogItem, groups: ReadonlySet<string>): string =>
-  groups.has(gKey(c.type, own(c))) ? `C|${shell.itemKey(c)}` : gKey(c.type, own(c));
+  groups.has(gKey(c.type, own(c))) ? `C|${catalogue.itemKey(c)}` : gKey(c.type, own(c));
 
 let made = 0;
 
 function* make() {
-  const [items, bin] = [S.ch, shell.trash()];
+  const [items, bin] = [S.ch, catalogue.trash()];
   const here = yield* indexed(items, own);
   const there = yield* indexed(bin, own);
   // The records may cite what lies in the trash: without its key, others would take it for an item of theirs.
@@ -41,7 +34,7 @@ function* make() {
   return { rev: ++made, items, bin, idx, groups: here.groups, there, trash };
 }
 
-export const shelf = keeper(({ items, bin }) => items === S.ch && bin === shell.trash(), make);
+export const shelf = keeper(({ items, bin }) => items === S.ch && bin === catalogue.trash(), make);
 
 /** Whether a category has another name here, and which. */
 export const shownAs = (own: string): string =>
@@ -96,8 +89,8 @@ export function view(): PcView {
     },
     ownNames: (type, name) => ownNames().get(gKey(type, name)) ?? [],
     item(id) {
-      const c = shell.byId.get(id);
-      return c && { n: shell.name(c), live: shell.isLive(c) };
+      const c = catalogue.get(id);
+      return c && { n: catalogue.name(c), live: isLive(c) };
     },
   };
 }
@@ -105,5 +98,5 @@ export function view(): PcView {
 /** The items in the trash that marks name, alone or by their category. */
 export function binned(marks: readonly string[]): CatalogItem[] {
   const wanted = new Set(marks);
-  return shell.trash().filter((c) => wanted.has(binMark(c, shelf.now().groups)));
+  return catalogue.trash().filter((c) => wanted.has(binMark(c, shelf.now().groups)));
 }

@@ -1,5 +1,7 @@
 import { begin, devId, syncWith as exchangeWith, takeAll, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
+import { eo } from "../../common/guide/programmes";
+import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { alike } from "../lib/objects";
 import { forgetGone } from "../lib/profile";
@@ -16,13 +18,13 @@ import { toast } from "../ui";
 import { sleep } from "../util";
 import { wear } from "../wear";
 import * as Records from "./records";
-import { binned, ownOf, shelf, shownAs, stand, view } from "./shelf";
+import { binned, ownOf, shelf, shownAs, view } from "./shelf";
 
 /* What an exchange finds on a PC or phone: the records of all its profiles, in the state itself. */
 
 export type Shell = ShellSlice &
   CatalogSlice &
-  Pick<PlaySlice & GuideSlice & SourceSlice, "play" | "eo" | "refreshEPG" | "renderSrcs" | "sharedHooks"> &
+  Pick<PlaySlice & GuideSlice & SourceSlice, "play" | "refreshEPG" | "renderSrcs" | "sharedHooks"> &
   LaterSlice;
 
 let shell: Shell;
@@ -39,11 +41,11 @@ const RECENT = 12 * HOUR;
 
 /** Another device watched this channel last. */
 function offerResume({ id, at, n }: HistoryEntry): void {
-  const c = shell.byId.get(id);
-  if (!opt("syncMsgs") || !c || shell.hiddenByLock(c) || c.id === shell.cur?.id || Date.now() - at > RECENT)
-    return;
+  if (!opt("syncMsgs") || Date.now() - at > RECENT) return;
+  const c = catalogue.get(id);
+  if (!c || catalogue.hiddenByLock(c) || c.id === shell.cur?.id) return;
   const action = { label: "Reprendre", fn: () => void shell.play(c) };
-  toast(`Regardée sur un autre appareil : ${shell.name(c) || n}`, "ok", { ms: 15_000, action });
+  toast(`Regardée sur un autre appareil : ${catalogue.name(c) || n}`, "ok", { ms: 15_000, action });
 }
 
 function* taking(file: Profiles, from?: SyncTransport["id"]): Generator<void, () => void> {
@@ -166,7 +168,7 @@ const way = (): Way => ({
 
   ...{ device, received, look },
   ...shell.sharedHooks,
-  shift: shell.eo,
+  shift: eo,
   names: {
     own: (shown) => [...new Set(shown.flatMap(ownOf))],
     shown: (own) => [...new Set(own.map(shownAs))],
@@ -194,7 +196,6 @@ const way = (): Way => ({
 
 export function init(ctx: Shell): void {
   shell = ctx;
-  stand(ctx);
   begin(way());
 }
 

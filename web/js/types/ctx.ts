@@ -72,12 +72,6 @@ export interface StoreSlice<O, Kept> {
   srcOf(item: CatalogItem): Source | undefined;
 }
 
-/** `sync/forget` */
-export interface ForgetSlice {
-  forgetPos(urls: readonly string[]): void;
-  forgetHist(ids: readonly ItemId[]): void;
-}
-
 /** The episode being watched, among those of its series. */
 export interface EpisodeContext {
   series: CatalogItem;
@@ -90,17 +84,12 @@ export interface ShellSlice {
   readonly cur: CatalogItem | null;
   readonly prevCh: CatalogItem | null;
   readonly tab: TabId;
-  readonly byId: ItemMap;
   readonly epCtx: EpisodeContext | null;
   readonly safe: boolean;
   /** The main video element. */
   readonly V: HTMLVideoElement;
   readonly stage: HTMLElement;
-  readonly version: string;
   readonly DURS: Map<string, number>;
-  isLive(c: CatalogItem): boolean;
-  /** Display name: the user's own, else the provider's, cleaned. */
-  name(c: CatalogItem): string;
   touch(): void;
   chChanged(): void;
   commit(): void;
@@ -108,7 +97,6 @@ export interface ShellSlice {
   applyAll(): void;
   applyAspect(): void;
   imgSrc(src: string | undefined, w?: number): string;
-  typesOfGroup(group: string): ItemType[];
   migrateHg(): void;
   setTab(tab: TabId, silent?: boolean): void;
   /** Opens or closes the phone's category sheet; without an argument, the other way round. */
@@ -119,8 +107,6 @@ export interface ShellSlice {
   tabsList(): TabId[];
   openGroup(tab: TabId, group: string): void;
   curList(): readonly CatalogItem[];
-  byIdAll(): CatalogItem[];
-  counts(): Record<ItemType, number>;
   /** `first` comes from the place where the item is shown. */
   itemMenu(c: CatalogItem, place: MenuPlace, first?: MenuItem[]): void;
 }
@@ -130,19 +116,6 @@ export type TabId = string;
 
 /** `app/catalog`, `app/categories`, `app/renames`, `app/favs`, `app/trash` */
 export interface CatalogSlice {
-  /** The index of the catalogue as it is now. */
-  ensureIdx(): CatalogIndex;
-  visible(c: CatalogItem): boolean;
-  /** `visible` for thousands of items at once, as things are now. `marked`: in whatever version the user chose. */
-  visibles(marked?: boolean): (c: CatalogItem) => boolean;
-  /** The same without what hidden categories hold. */
-  listed(): (c: CatalogItem) => boolean;
-  numOf(c: CatalogItem): number;
-  isRadio(c: CatalogItem): boolean;
-  isNew(c: CatalogItem): boolean;
-  hiddenByLock(c: CatalogItem): boolean;
-  itemKey(c: CatalogItem): string;
-  catLabel(group: string, country?: boolean): string;
   setHiddenItems(items: CatalogItem[], hide: boolean): void;
   /** Applies the category renames, to another list than the catalogue when one is given. Tells how many items changed. */
   applyGren(items?: CatalogItem[]): number;
@@ -151,9 +124,52 @@ export interface CatalogSlice {
   restoreIds(ids: ItemId[]): number;
   clearTrash(): Promise<void>;
   trashCount(): number;
-  trash(): CatalogItem[];
   toggleFav(id: ItemId, anchor?: Element | null): void;
+}
+
+/** What the lists of this face know. Features ask it of `catalogue`. */
+export interface Questions {
+  visible(c: CatalogItem): boolean;
+  hiddenByLock(c: CatalogItem): boolean;
+  isNew(c: CatalogItem): boolean;
+  numOf(c: CatalogItem): number;
+  itemKey(c: CatalogItem): string;
+  catLabel(group: string, country?: boolean): string;
   favAll(): Set<ItemId>;
+  trash(): CatalogItem[];
+  counts(): Record<ItemType, number>;
+  /** The channel's programmes, shown times. */
+  epgOf(c: CatalogItem): Programme[];
+  epgCount(): number;
+}
+
+/** What else `ctx` answers. Our own features ask `catalogue`, or the module that knows. */
+export interface AnswerSlice {
+  readonly byId: ItemMap;
+  isLive(c: CatalogItem): boolean;
+  /** Display name: the user's own, else the provider's, cleaned. */
+  name(c: CatalogItem): string;
+  byIdAll(): CatalogItem[];
+  typesOfGroup(group: string): ItemType[];
+  readonly version: string;
+  /** The index of the catalogue as it is now. */
+  ensureIdx(): CatalogIndex;
+  isRadio(c: CatalogItem): boolean;
+  xtInfo(s: Source, answer: AccountAnswer): void;
+  /** The account's API address, credentials included. */
+  xtBase(s: Source): string;
+  xtOf(c: CatalogItem): Source | undefined;
+  xid(c: CatalogItem): string;
+  parseInWorker(text: string | Blob): Promise<CatalogItem[]>;
+  srcLabel(s: Source): string;
+  readonly E: Record<string, Programme[]>;
+  /** What lies between guide time and shown time. */
+  eo(): GuideOffset;
+  epgKey(c: CatalogItem): string;
+  nowOf(c: CatalogItem): Programme | null;
+  nextOf(c: CatalogItem): Programme | null;
+  clearEPG(): Promise<void>;
+  log(text: string): void;
 }
 
 export interface AccountAnswer {
@@ -167,23 +183,14 @@ export interface SourceSlice {
   apiGet(url: string, kind: "j", ms?: number): Promise<unknown>;
   apiGet(url: string, kind?: "t", ms?: number): Promise<string>;
   stkReq(url: string, headers: Record<string, string>): Promise<HostResponse>;
-  xtInfo(s: Source, answer: AccountAnswer): void;
-  /** The account's API address, credentials included. */
-  xtBase(s: Source): string;
-  xtOf(c: CatalogItem): Source | undefined;
-  xid(c: CatalogItem): string;
   loadXtream(s: Source): Promise<void>;
   loadStalker(s: Source): Promise<void>;
   loadM3U(s: Source): Promise<void>;
   importList(s: Source, list: CatalogItem[]): Promise<void>;
-  parseInWorker(text: string | Blob): Promise<CatalogItem[]>;
   /** Loads one source, or every enabled one in turn. True when all of them answered. */
   refreshSource(manual?: boolean, only?: Source): Promise<boolean>;
   removeSource(s: Source): Promise<void>;
   srcToggled(s: Source): Promise<void>;
-  srcLabel(s: Source): string;
-  /** How many items of each type every source has. */
-  srcCounts(): Map<string, Record<ItemType, number>>;
   srcCheck(s: Source): Promise<[boolean, string]>;
   fail(el: Element, error: unknown): void;
   /** Opens the Sources dialog, with a source in its form when one is to be changed: at its address or its login. */
@@ -207,26 +214,11 @@ export interface SharedHooks {
 
 /** `app/epg`, `app/guide`, `epgui` */
 export interface GuideSlice {
-  readonly E: Record<string, Programme[]>;
-  /** What lies between guide time and shown time. */
-  eo(): GuideOffset;
-  epgKey(c: CatalogItem): string;
-  /** The channel's programmes, shown times. */
-  epgOf(c: CatalogItem): Programme[];
-  /** The same in guide time, for who reads many channels. Don't write to it. */
-  rawEpg(c: CatalogItem): readonly Programme[];
-  hasEpg(c: CatalogItem): boolean;
-  nowOf(c: CatalogItem): Programme | null;
-  nextOf(c: CatalogItem): Programme | null;
-  subOf(c: CatalogItem, now: Programme | null): string;
   /** Installs one guide file in place of the guide; answers how many programmes it holds for the user. */
   loadEPG(buf: ArrayBuffer | Blob): Promise<number>;
-  clearEPG(): Promise<void>;
   refreshEPG(mode?: boolean | "auto" | "manual" | "force" | "sync"): Promise<void>;
   epgVerify(force?: boolean): Promise<unknown>;
   epgStatus(): void;
-  epgCount(): number;
-  guideChannels(): CatalogItem[];
   /** Settles once the guide that is on its way is there, or has failed; nothing when none is. */
   guideComing(): Promise<unknown> | undefined;
   /** Opens the guide of one channel: on the day and the programme of `at`, else on what is on now. */
@@ -249,7 +241,7 @@ export interface PlaySlice {
   connFree(): boolean;
   /** For what nobody asked for: the entry's subscription has a connection for it, and one more for other devices. */
   spareConn(c: CatalogItem): boolean;
-  /** What plays can surely be read a second time. */
+  /** Whether the subscription surely allows a second connection to what plays. */
   secondConn(): boolean;
   maxConn(): number;
   /** What the subscription of an entry itself allows; 0 when nobody knows. */
@@ -274,7 +266,6 @@ export interface PlaySlice {
   stopAll(): void;
   stopPlayer(): void;
   tools(): void;
-  log(text: string): void;
   /** The channel is out of service at the provider for now. */
   isDeadCh(c: CatalogItem): boolean;
   /** Digits of a channel number are being typed. */
@@ -367,8 +358,6 @@ export interface LaterSlice {
   /** Simplified titles whose original title holds a text. */
   origHits(text: string): ReadonlySet<string>;
   weatherNow(): Promise<Weather | null>;
-  /** Puts what was drawn into the user's language. */
-  translate(root: Element): void;
   report(): void;
   checkUpdate?(): void;
   autoBackup(): void;
@@ -418,12 +407,5 @@ export interface LaterSlice {
   }): Promise<string>;
 }
 
-/** All of these, for features that use most of them. */
-export type Offered = DialogSlice &
-  ForgetSlice &
-  ShellSlice &
-  CatalogSlice &
-  SourceSlice &
-  GuideSlice &
-  PlaySlice &
-  LaterSlice;
+/** What the shell does for features, for those that use most of it. */
+export type Offered = ShellSlice & CatalogSlice & SourceSlice & GuideSlice & PlaySlice & LaterSlice;

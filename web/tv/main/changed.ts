@@ -58,22 +58,22 @@ function changedSoon(): void {
   updateSoon();
 }
 
-/** The catalogue and the guide that the screens out of sight follow. */
+/** The catalogue and the guide for which `letGo` ran last. */
 let followed: { ch?: typeof S.ch; E?: typeof D.E } = {};
 
 /**
- * A screen holds the catalogue and the guide that it was drawn from, and a small box has no room for two: after others
- * came, those out of sight are drawn in quiet moments.
+ * A screen keeps the catalogue and the guide that it was drawn from in memory, and a small box has no room for old and
+ * new ones. So the screens out of sight are drawn anew, in quiet moments, once new ones have come.
  */
 async function letGo(): Promise<void> {
   if (S.ch === followed.ch && D.E === followed.E) return;
   const now = (followed = { ch: S.ch, E: D.E });
   for (const page of Object.values(PAGES)) {
-    // Under an open layer everything may have been calm for long.
+    // Who reads a dialog presses nothing either: that is no quiet moment.
     do {
       await sleep(1000);
       await calm(5000);
-      // Others came: to wait on would keep these.
+      // Newer ones came, with a run of their own: this one would keep the old ones in memory.
       if (followed !== now) return;
     } while (depth() > 1);
     if (page.dirty && page !== current()) redraw(page);

@@ -7,7 +7,7 @@ import { addMinute, minutesLeft, moreMinutes, titleAge } from "../../js/lib/kids
 import { letters } from "../../js/lib/names";
 import { resumeFrom } from "../../js/lib/resume";
 import { recordingAt } from "../../js/lib/streams";
-import type { CatalogItem } from "../../js/types/catalog";
+import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
 import { C } from "../ctx";
 import { D, getPos, mayShow, nameOf, opt, S, setOpt, titleOf } from "../data";
@@ -108,7 +108,7 @@ export function screenTime(): unknown {
 /** The minimum age of a title; null when nobody knows it, or can be asked now. */
 async function ageOf(c: CatalogItem): Promise<number | null> {
   const ages = opt("ageC");
-  const known = { ages, byId: D.byId, name: nameOf };
+  const known = { ages, get: (id: ItemId) => D.byId.get(id), name: nameOf };
   const age = await titleAge(c, known, getJson, S.tmdb).catch(() => undefined);
   // What another device sent is no title of the catalogue: it comes with another id each time.
   if (age !== undefined && !Object.hasOwn(ages, c.id) && D.byId.has(c.id))
@@ -129,7 +129,7 @@ async function askAgain(): Promise<void> {
   goOn(was);
 }
 
-/** What takes no longer needs no sign that it is coming, ms. */
+/** Only what takes longer than this, ms, says that it is loading. */
 const SILENT = 300;
 
 /** Says that an age is on its way. */

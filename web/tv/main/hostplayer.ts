@@ -137,7 +137,7 @@ async function renew(): Promise<void> {
   else if (p.kind === "replay") C.playReplay(p.c, p.p);
 }
 
-/** Another channel than the one that was allowed. */
+/** The viewer has zapped, inside the player, to a channel that he may not watch. */
 function shut(): void {
   globalThis.android?.stop();
   toast("Cette chaîne est verrouillée", "warn");
@@ -207,9 +207,9 @@ function banner(id: ItemId): PlayerInfo | null {
   };
 }
 
-/** What the player lists. It names a programme by its place there, and by then the next one may have begun. */
+/** The programmes that the player lists. It names one by its place there, so the list is kept as it was sent. */
 let listed: { c?: CatalogItem; list: Programme[] } = { list: [] };
-/** Those that were chosen from it, to be recorded. */
+/** Those of them that the viewer has chosen to record. */
 let chosen = new Set<Programme>();
 
 /** What can be seen again of a channel, then what is on and what comes. */

@@ -59,7 +59,7 @@ declare global {
 /** A zapping list is sent with every request, between the key press and the picture. */
 const LIST_MAX = 4000;
 const ALTERNATIVES = 4;
-/** What takes no longer needs no sign that it is coming, ms. */
+/** Only what takes longer than this, ms, says that it is loading. */
 const SILENT = 300;
 
 /** What the player is told with every title. */
@@ -83,7 +83,7 @@ const relayUrl = (c: CatalogItem): string =>
 /** What the player was last given to zap through. */
 let given: readonly CatalogItem[] = [];
 export const zapped = (): readonly CatalogItem[] => given;
-/** Those that it was given as recordings. */
+/** Channels of that list whose address is that of their recording. */
 let relayed: ReadonlySet<ItemId> = new Set();
 /** A recording of the channel has begun or ended since the player was given its address. */
 export const isMoved = (c: CatalogItem): boolean => relayed.has(c.id) !== !!relayUrl(c);
@@ -126,8 +126,8 @@ export function zapList(c: CatalogItem, list: readonly CatalogItem[] = []): Cata
 let came: readonly CatalogItem[] = [];
 
 /**
- * Started alone, from a reminder or a search, a channel has its category around it: the arrows lead on. One that goes on
- * as a recording keeps those that it had.
+ * The channels to zap through. One that was started alone, from a reminder or a search, has those of its category. One
+ * that goes on from its recording keeps those that it had.
  */
 function around(c: CatalogItem, given: readonly CatalogItem[], watched: boolean): readonly CatalogItem[] {
   if (given.length > 1) came = given;

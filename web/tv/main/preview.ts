@@ -40,7 +40,7 @@ export function pvBg(element: Element): string {
 export const pvRad = (el: Element): number =>
   Number.parseFloat(getComputedStyle(el).borderTopLeftRadius) || 18;
 
-/** Each key comes here: most find nothing to put off. */
+/** Puts off the preview that is about to start. It is called at each key, and mostly there is none. */
 function wait(): void {
   clearInterval(holding);
   if (starting === undefined) return;
@@ -98,13 +98,13 @@ function refuse(why: string): void {
 }
 
 /**
- * Nobody looks any more. One with sound may still be heard, unless others wait for its stream, or nobody has touched
- * anything for `long`.
+ * Ends a preview that nobody looks at any more. One with sound goes on, as somebody may listen, unless its connection
+ * is wanted elsewhere, or nobody has touched anything for `long`.
  */
 export function restPreview(long = false): void {
   if (shown && !(long || shown.mute || taken(shown.c, true))) return;
   const ended = !!shown;
-  // Nor does one begin once a recording is over, or the next programme on.
+  // Until the next key none starts by itself either, such as when a recording ends or another programme begins.
   stop(true);
   if (ended) C.pvState?.("");
 }

@@ -84,7 +84,7 @@ function monthTip(): void {
   toast(`Votre mois ${of}${m.month} : ${time} sur ${m.days} jour${s(m.days)}${more}`, "info", 9000);
 }
 
-/** What happens by itself comes after a pause of the remote, ms: it would make the key under way late. */
+/** Background work waits until no key was pressed for this long, ms: it would delay the answer to one. */
 const PAUSE = 300;
 
 async function byItself(name: string, f: () => unknown): Promise<void> {

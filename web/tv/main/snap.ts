@@ -17,7 +17,7 @@ const MOST = 1_500_000;
 /** What moves by itself or tells the time, and would be wrong by then. */
 const LIVELY =
   ".home-corner, .home-hero.live, canvas, iframe, video, .dtv, .pvw > :not(.lg), .spin, [hidden]";
-/** What has its place and isn't seen: the labels of the closed rail, and the titles under their posters. */
+/** What takes up room and isn't seen: the labels of the closed rail, and titles that their posters cover. */
 const UNSEEN =
   "#rail .it > :not(.ic), #rail .brand > span, #pg-home:not(.home-wait) > .home-coming, .po.ld > .t";
 /** Rows, cards and what stands in them, of which there are many more than fit on the screen. */
@@ -32,8 +32,8 @@ const useless = (): boolean => opt("tvStart") !== "home" || (opt("askProfile") &
 type Beyond = (el: HTMLElement) => boolean;
 
 /**
- * Tells whether a row, a card or a part of it has no place, or one beyond the edges of the screen once nothing has
- * moved.
+ * Tells whether a row, a card or a part of it isn't rendered, or lies outside the screen when every row stands at its
+ * beginning.
  */
 function edges(): Beyond {
   const view = $("#view")!;
@@ -57,7 +57,7 @@ function edges(): Beyond {
       const { top, bottom } = el.getBoundingClientRect();
       return bottom < 0 || top > end;
     }
-    // Nor has an icon one.
+    // Not rendered, or inside an icon, which has no `offsetParent` either.
     if (!el.offsetParent) return true;
     const [x, y] = place(el);
     return y > clientHeight || x > clientWidth;
@@ -118,7 +118,7 @@ export function installSnap(): void {
   void after(8000, 3000);
   setInterval(after, 10 * MINUTE, 0, 5000);
   hear("hidden", saveSnap);
-  // Neither other colours, nor what may no longer be seen.
+  // What is kept has the old colours, or shows what may no longer be seen.
   const forget = () => {
     localStorage.removeItem(SNAP_KEY);
     void after(0, 8000);
@@ -146,7 +146,7 @@ export function dropSnap(): void {
   if (!snap) return;
   const drop = () => {
     const el = snap;
-    // Keys go on asking for it: what is gone must not be kept by that.
+    // `onAnyKey` keeps this function for good, which must not keep the removed element in memory.
     snap = null;
     if (!el) return;
     el.classList.add("out");

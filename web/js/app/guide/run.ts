@@ -93,7 +93,7 @@ async function fetchGuide(url: string): Promise<GuideParseResult> {
 
 const PAUSED = "en pause (3 échecs de suite, nouvel essai demain)";
 
-/** The catalogue for which the run under way has read its first guide. */
+/** The catalogue when the run under way read its first guide: it brings no programmes for channels that came later. */
 let readFor: typeof S.ch | undefined;
 
 async function run(urls: string[], mode: Mode): Promise<Outcome> {

@@ -1,4 +1,5 @@
 import * as Backups from "../../backups";
+import { catalogue } from "../../catalogue";
 import * as Profiles from "../../profiles";
 import { chooseFolder } from "../../recui";
 import { s } from "../../util";
@@ -9,7 +10,7 @@ import { drawnBy, type Section } from "../rows";
 import { android, ownWindow, phone, shell } from "../shell";
 
 /** Children take no passwords away, and bring no other limits. */
-const isAdult = (): boolean => !shell.kids();
+const isAdult = (): boolean => !Profiles.kids();
 
 const content: Section = {
   id: "content",
@@ -684,7 +685,7 @@ const data: Section = {
           label: "Vider la corbeille",
           btn: "Vider",
           run: Actions.emptyTrash,
-          info: () => `${shell.trashCount()} élément${s(shell.trashCount())}`,
+          info: () => `${catalogue.trash().length} élément${s(catalogue.trash().length)}`,
           desc: "Les chaînes, les films et les séries que vous avez supprimés.",
         },
         {
