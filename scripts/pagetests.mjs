@@ -146,6 +146,7 @@ export function alone(root, define) {
         if (!files.has(path)) files.set(path, make(path));
         files.get(path).then((code) => {
           res.setHeader("content-type", "text/javascript");
+          res.setHeader("cache-control", "max-age=3600");
           res.end(code);
         }, next);
       });

@@ -317,6 +317,9 @@ test.each([
   vi.stubGlobal("yt", async () => [{ id: videos[lc === "fr" ? 1 : 2]!.id, title: `${name} trailer` }]);
   vi.stubGlobal("ytcc", async () => [{ lc, asr: true }]);
   const send = vi.spyOn(YtFrame.prototype, "send");
+  void Fiche.trailer("Un autre", "", false);
+  // Word of this comes when the next window is open.
+  Fiche.endTrailers();
   void Fiche.trailer(name, "", false);
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith(order, "captions"));
   $<HTMLDialogElement>("#tr")!.close();
@@ -329,6 +332,7 @@ test("what is found for a trailer window that was closed draws nothing", async (
   press("trailer");
   expect(text("#tr")).toContain("Recherche");
   await userEvent.keyboard("{Escape}");
+  await vi.waitUntil(() => !$("#tr")!.childElementCount);
   found([]);
   await sleep(50);
   expect([$("#tr")!.childElementCount, document.body.className]).toEqual([0, "det"]);

@@ -71,6 +71,9 @@ test("channels are tested one at a time where the account allows one connection,
 test("a check can be stopped at once, and doesn't begin while the connection is used", async () => {
   await control.fail({ how: "silence", user, path: "/live/" });
   checkFavs("all");
+  // Word of this comes when the next check has begun.
+  $<HTMLDialogElement>("#dDead")!.close();
+  checkFavs("all");
   await vi.waitUntil(() => $('#dDead [data-do="stop"]'));
   await vi.waitUntil(async () => (await control.asked(user)).some((a) => /^\/live\//.test(a.path) && !a.end));
   press("Arrêter");

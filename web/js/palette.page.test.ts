@@ -132,6 +132,11 @@ test("nothing opens above a lock, and whoever asks for a channel gets one or not
   ]);
   $(".pr")!.click();
   expect([await chosen, play.mock.calls]).toEqual([tf1, []]);
+  // Word that the dialog was closed comes when it is open again.
+  const next = pickChannel("Laquelle ?");
+  await new Promise((done) => dialog().addEventListener("close", done, { once: true }));
+  $(".pr")!.click();
+  expect(await next).toBe(tf1);
   const none = pickChannel("Laquelle ?", new Set(["t"]));
   expect(rows()).not.toContain("TF1 HD");
   dialog().close();

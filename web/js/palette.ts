@@ -294,6 +294,8 @@ export function init(ctx: Shell): void {
   dialog().addEventListener("pointerdown", (e) => (beside = isBeside(e)));
   dialog().addEventListener("click", (e) => beside && isBeside(e) && dialog().close());
   dialog().addEventListener("close", () => {
+    // It may be open again, for another choice.
+    if (dialog().open) return;
     choice?.done();
     choice = undefined;
   });

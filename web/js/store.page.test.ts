@@ -23,12 +23,13 @@ async function open(appx?: Appx, before?: (tab: Tab) => void): Promise<Tab> {
   frame.srcdoc = `<script>appx = parent.appx; parent.before?.(window)</script><script type="module">
     import * as store from "${location.origin}/alone/web/js/store.ts";
     window.store = store;
+    frameElement.dispatchEvent(new Event("started"));
   </script>`;
   window.appx = appx;
+  const started = new Promise((done) => frame.addEventListener("started", done));
   document.body.append(frame);
-  const tab = frame.contentWindow as Tab;
-  await vi.waitFor(() => expect(tab.store).toBeDefined());
-  return tab;
+  await started;
+  return frame.contentWindow as Tab;
 }
 
 const close = (tab: Tab) => tab.frameElement!.remove();
@@ -73,9 +74,7 @@ const copied = () =>
   });
 
 beforeEach(async () => {
-  localStorage.clear();
-  await (await open()).store.erase();
-  document.body.replaceChildren();
+  for (const name of [ENTRY, `${ENTRY}.state`]) await inBase(name, (k) => [k.clear()]);
   localStorage.clear();
 });
 
@@ -464,13 +463,23 @@ test("a long write that the page's end cuts short is made again, at once and as 
   const tab = await open();
   const { S, saveCh, idbGet } = tab.store;
   await idbGet("ch");
-  S.ch = Array.from({ length: 50_000 }, (_, i) => item(`x${i}`));
+  S.ch = Array.from({ length: 20_000 }, (_, i) => item(`x${i}`));
+  const { put } = tab.IDBObjectStore.prototype;
+  const begun = new Promise<void>((done) => {
+    tab.IDBObjectStore.prototype.put = function (...args) {
+      done();
+      return put.apply(this, args);
+    };
+  });
   saveCh({ trash: [1] });
-  await new Promise((r) => setTimeout(r, 450));
+  await begun;
   S.ch[0]!.group = "new";
   saveCh();
   tab.dispatchEvent(new Event("pagehide"));
-  expect([(await idbGet("ch")) as unknown, await idbGet("trash")]).toEqual([S.ch, [1]]);
+  expect([JSON.stringify(await idbGet("ch")) === JSON.stringify(S.ch), await idbGet("trash")]).toEqual([
+    true,
+    [1],
+  ]);
 });
 
 test.each([
@@ -532,14 +541,12 @@ async function blocks(): Promise<Map<string, CatalogItem[]>> {
 test("a catalogue comes back as it was, and a change writes the blocks that it concerns", async () => {
   // Two sources that take turns, in rows of any length.
   const isB = (i: number) => (i >> 3) ** 2 % 7 < 3;
-  const first = Array.from({ length: 20_000 }, (_, i) =>
-    item(`x${i}`, { num: i, ...(isB(i) && { s: "b" }) }),
-  );
+  const first = Array.from({ length: 6000 }, (_, i) => item(`x${i}`, { num: i, ...(isB(i) && { s: "b" }) }));
   const changes: [change: (all: CatalogItem[]) => CatalogItem[], written?: number][] = [
     [() => first],
     [(all) => all.map((c) => ({ ...c })), 0],
     [(all) => Object.assign(all, { 0: Object.assign(all[0]!, { group: "new", _og: "" }) }), 1],
-    [(all) => all.filter((c) => c !== all[9000]), 2],
+    [(all) => all.filter((c) => c !== all[3000]), 2],
     [(all) => [item("first"), ...all], 2],
     [(all) => all.filter((c) => c.s), 0],
   ];

@@ -43,7 +43,7 @@ import {
   syncNow,
   syncStatus,
 } from "./sync";
-import { depth, popLayer, Screen, setBase } from "./ui";
+import { depth, keyed, popLayer, Screen, setBase } from "./ui";
 
 const FILM = "http://tv.test/movie/ann/secret/7.mkv";
 const account: Source = { id: "a", kind: "xt", name: "", h: "http://tv.test", u: "ann", p: "secret", at: 0 };
@@ -96,6 +96,11 @@ function at(name: string, s = "a"): void {
   resetSent();
 }
 
+/** What the program begins by itself seconds later comes where a test lets time pass, not beside the runs of a slow one. */
+const { setTimeout: begin } = globalThis;
+globalThis.setTimeout = ((f: () => void, ms = 0, ...args: []) =>
+  begin(f, ms < 3000 ? ms : 2 ** 31 - 1, ...args)) as typeof setTimeout;
+
 /** What the viewer types into the next question, and whose profile it stands over. */
 const asked = { typed: null as string | null, by: "" };
 
@@ -122,6 +127,10 @@ beforeAll(() => {
   onSwitch(() => void C.syncNow?.());
 });
 beforeEach(async () => {
+  // The remote has rested from the beginning: a clock that a test stops goes on from there, and not from the last key.
+  vi.useFakeTimers({ toFake: ["performance"] });
+  keyed();
+  vi.useRealTimers();
   draw(document.body, html`<main id="view"></main><div id="layers"></div><div id="toast"></div>`);
   setBase(new Screen($("#view")!));
   while (depth() > 1) popLayer();
@@ -520,28 +529,32 @@ test("what was watched elsewhere is offered, and reports and the phone's way to 
   expect([S.tvh, opt("tvLast")]).toEqual([[], ""]);
 });
 
-/** Time passes when the test says so. */
-const passingTime = () =>
+/** Time passes when the test says so, and only then unless `shouldAdvanceTime`. */
+const passingTime = (shouldAdvanceTime: boolean) =>
   vi.useFakeTimers({
     toFake: ["setTimeout", "clearTimeout", "setInterval", "Date", "performance"],
-    shouldAdvanceTime: true,
+    shouldAdvanceTime,
   });
 
 test("gestures are told by themselves, several in one run, once the remote rests", async () => {
-  passingTime();
+  passingTime(false);
   toggleFav("x1");
   await vi.advanceTimersByTimeAsync(3000);
   toggleFav("x2");
-  await vi.advanceTimersByTimeAsync(4000);
-  expect(google.reads).toBe(0);
-  await vi.advanceTimersByTimeAsync(4000);
-  await vi.waitUntil(() => google.writes === 1);
+  await vi.advanceTimersByTimeAsync(4500);
+  globalThis.__tvKey("up", 0);
+  await vi.advanceTimersByTimeAsync(1400);
+  expect([SY.busy, google.reads]).toEqual([false, 0]);
+  await vi.waitUntil(async () => {
+    await vi.advanceTimersByTimeAsync(100);
+    return google.writes === 1;
+  });
   expect(told().fav).toEqual(["x2", "x1"]);
   vi.useRealTimers();
 });
 
 test("a new television is offered to become what the old one was, once", async () => {
-  passingTime();
+  passingTime(true);
   const answer = async (key: "down" | "ok") => {
     await vi.waitUntil(async () => {
       await vi.advanceTimersByTimeAsync(1000);

@@ -47,8 +47,12 @@ const ended = async () => {
   return said();
 };
 
-async function fill(values: Record<string, string>, button: string): Promise<void> {
-  for (const [id, value] of Object.entries(values)) await userEvent.fill($(`#${id}`)!, value);
+function fill(values: Record<string, string>, button: string): void {
+  for (const [id, value] of Object.entries(values)) {
+    const field = $<HTMLInputElement>(`#${id}`)!;
+    field.value = value;
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  }
   $(`#${button}`)!.click();
 }
 
@@ -64,7 +68,7 @@ test("an account added again takes its id back, even after a mistyped password",
   source({ h: "http://autre.example" });
   const { h, u, p } = account();
   openSrc();
-  await fill({ xh: `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`, sn: "Salon" }, "goX");
+  fill({ xh: `${h}/get.php?username=${u}&password=${p}&type=m3u_plus`, sn: "Salon" }, "goX");
   expect(await ended()).toBe("Source chargée : 40 éléments.");
   const [, added] = S.srcs;
   expect(added).toMatchObject({ id: "b", kind: "xt", name: "Salon", h, u, p, info: { maxc: 2 } });
@@ -73,10 +77,10 @@ test("an account added again takes its id back, even after a mistyped password",
 
   await removeSource(added!);
   expect([S.srcs.length, S.ch.length]).toEqual([1, 0]);
-  await fill({ xh: h, xu: u, xp: "faux" }, "goX");
+  fill({ xh: h, xu: u, xp: "faux" }, "goX");
   expect(await ended()).toContain("Échec : identifiants refusés par le serveur.");
   expect(S.srcs).toHaveLength(1);
-  await fill({ xp: p }, "goX");
+  fill({ xp: p }, "goX");
   await vi.waitFor(() => expect(said()).toMatch(/^Source/), 20_000);
   expect(S.ch.some((c) => c.id === S.fav[0])).toBe(true);
   expect(S.srcGone).toEqual([]);
@@ -119,14 +123,14 @@ test("what is only being tried is not stored: the source rests as it was, and a 
   const known = source({ at: 1, name: "Salon" });
   const before = resting();
   openSrc(known);
-  await fill({ xp: "faux", sn: "Cuisine" }, "goX");
+  fill({ xp: "faux", sn: "Cuisine" }, "goX");
   expect([known.p, resting()]).toEqual(["faux", before]);
   expect(await ended()).toContain("Échec");
   expect(resting()).toEqual(before);
 
   openSrc();
   const { h, u, p } = account();
-  await fill({ xh: h, xu: u, xp: p }, "goX");
+  fill({ xh: h, xu: u, xp: p }, "goX");
   expect([S.srcs.length, resting()]).toEqual([2, before]);
   expect(await ended()).toContain("Source chargée");
   expect(resting()[1]).toMatchObject({ u, p });
@@ -152,7 +156,7 @@ test.each([
   const { h, u, p } = account(words);
   if (trouble) await control.fail({ ...trouble, user: u });
   openSrc();
-  await fill({ xh: h, xu: u, xp: p }, "goX");
+  fill({ xh: h, xu: u, xp: p }, "goX");
   expect(await ended()).toContain(`Échec : ${text}`);
   expect([S.srcs, S.ch]).toEqual([[], []]);
 });
@@ -162,9 +166,9 @@ const M3U = "#EXTM3U\n#EXTINF:-1,Une\nhttp://tv.example/1\n#EXTINF:-1,Deux\nhttp
 test("a playlist comes from a link, a file or pasted text", async () => {
   openSrc();
   $('[data-p="m3u"]')!.click();
-  await fill({ m3u: `${provider.url}/logo/1.png` }, "goM3u");
+  fill({ m3u: `${provider.url}/logo/1.png` }, "goM3u");
   expect(await ended()).toContain("Échec : ce lien ne renvoie pas une liste M3U.");
-  await fill({ m3u: `${provider.playlist}?n=30` }, "goM3u");
+  fill({ m3u: `${provider.playlist}?n=30` }, "goM3u");
   await vi.waitFor(() => expect(said()).toBe("Source chargée : 30 éléments."), 20_000);
 
   await importFile(new File([M3U], "Ma liste.m3u"));
@@ -631,7 +635,7 @@ test("where the panel has no account to ask, its playlist's link is a playlist",
   await control.fail({ how: "refuse", status: 404, user: u, path: "player_api" });
   openSrc();
   $('[data-p="m3u"]')!.click();
-  await fill({ m3u: link }, "goM3u");
+  fill({ m3u: link }, "goM3u");
   expect(await ended()).toBe("Source chargée : 40 éléments.");
   expect(S.srcs).toMatchObject([{ id: "a", kind: "m3u", url: link, h: undefined, p: undefined }]);
   expect(new Set(S.ch.map((c) => c.group)).size).toBeGreaterThan(3);
@@ -644,7 +648,7 @@ test("a playlist with another password, name or token stays the same list, with 
   await loadSrc(s);
   const before = S.ch.map((c) => c.id);
   openSrc(s);
-  await fill({ m3u: link("m3u_plus") }, "goM3u");
+  fill({ m3u: link("m3u_plus") }, "goM3u");
   expect(await ended()).toMatch(/^Source chargée/);
   expect([S.srcs.length, s.kind, s.url, S.ch.map((c) => c.id)]).toEqual([1, "m3u", link("m3u_plus"), before]);
 
@@ -733,7 +737,7 @@ test("a channel's address is no playlist, which its first bytes tell", async () 
   const { h, u, p } = account();
   openSrc();
   $('[data-p="m3u"]')!.click();
-  await fill({ m3u: `${h}/live/${u}/${p}/${provider.samples.live}.ts` }, "goM3u");
+  fill({ m3u: `${h}/live/${u}/${p}/${provider.samples.live}.ts` }, "goM3u");
   expect(await ended()).toContain("Échec : cette adresse est celle d'une chaîne");
   expect(said()).not.toContain("bloque");
   await vi.waitFor(async () => expect(await control.open(u)).toBe(0));

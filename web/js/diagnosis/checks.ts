@@ -205,7 +205,9 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
   const stop = new AbortController();
   running = stop;
   const body = sheet("dDead", "Vérification des chaînes");
-  body.closest("dialog")!.addEventListener("close", () => stop.abort(), { once: true });
+  const dialog = body.closest("dialog")!;
+  // Word of the last closing may come now: that was another check.
+  dialog.addEventListener("close", () => dialog.open || stop.abort(), { signal: stop.signal });
   const found = await findDead(channels, {
     most: 3,
     pause: 150,
@@ -217,7 +219,7 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
   // Another check has the dialog now.
   if (running !== stop) return;
   if (found.done || found.problem) result(body, found);
-  else body.closest("dialog")!.close();
+  else dialog.close();
 }
 
 /** Silent channels. `hide`: each with its button. */

@@ -35,6 +35,8 @@ export function endTrailers(): void {
 }
 
 function onClose(): void {
+  // It may be open again, for another trailer.
+  if (box().open) return;
   turn++;
   frame?.stop();
   frame = undefined;
@@ -124,6 +126,7 @@ export async function trailer(tt: string, yr: string, serie: boolean, c?: Catalo
   stopAuto();
   if (!globalThis.yt) return search(tt, yr, "bande annonce vf");
   const mine = ++turn;
+  frame?.stop();
   box().className = "on";
   show(html`<div class="empty"><i class="spin"></i><span>Recherche de la bande-annonce…</span></div>`);
   openDlg(box());

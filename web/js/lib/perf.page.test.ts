@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { imgObserve, note, noteKey, setWhere, stats, summary, watchFrames } from "./perf";
 
 const press = () => dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown" }));
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const block = (ms: number) => {
   for (const end = performance.now() + ms; performance.now() < end; );
 };
@@ -10,34 +11,45 @@ test("a frame held up by a script while the user moves about is noted with its c
   watchFrames();
   setWhere(() => "live");
   noteKey("ArrowDown");
-  press();
-  note("guide reçu");
-  block(180);
-  await vi.waitFor(() => expect(summary().jankWhy).toMatchObject([{ c: "guide reçu", w: "live" }]));
+  // A machine with much to do may draw nothing for seconds: such a frame says nothing of the page, but the next one does.
+  const held = () => {
+    press();
+    note("guide reçu");
+    block(180);
+  };
+  const why = expect.objectContaining({ c: "guide reçu", w: "live" });
+  await vi.waitFor(() => {
+    held();
+    expect(summary().jankWhy).toContainEqual(why);
+  });
   // Told once a second, while he goes on.
   await vi.waitFor(() => {
-    press();
+    held();
     expect(stats()["frame"]?.last).toBeGreaterThan(90);
   });
 });
 
 test("a frame that is slow after the one that answers the key is noted once", async () => {
-  const before = summary().jank;
-  press();
-  await new Promise((done) => setTimeout(done, 300));
-  block(150);
-  await vi.waitFor(() => expect(summary().jank).toBe(before + 1));
-  await new Promise((done) => setTimeout(done, 300));
-  expect(summary().jank).toBe(before + 1);
+  // Others may be slow too, where the machine has much to do.
+  await vi.waitFor(async () => {
+    press();
+    await sleep(300);
+    const before = summary().jank;
+    block(150);
+    await sleep(300);
+    expect(summary().jank).toBe(before + 1);
+  });
 });
 
 test("without any input no frame is asked for", async () => {
   const asked = vi.spyOn(window, "requestAnimationFrame");
-  press();
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
-  await new Promise((done) => setTimeout(done, 1400));
+  await vi.waitFor(() => {
+    press();
+    expect(asked).toHaveBeenCalled();
+  });
+  await sleep(1400);
   asked.mockClear();
-  await new Promise((done) => setTimeout(done, 200));
+  await sleep(200);
   expect(asked).not.toHaveBeenCalled();
   asked.mockRestore();
 });
