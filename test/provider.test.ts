@@ -103,10 +103,10 @@ test("replay starts at the time asked, in ranges, and only within the archive", 
   expect((await replay(at(24 * 30))).status).toBe(404);
 });
 
-/** What a client sees of one request: status and length, or how it broke. */
-async function outcome(path: string): Promise<string> {
+/** What a client sees of one request: status and length, or how it broke. Only one that should wait is left soon. */
+async function outcome(path: string, waits: boolean): Promise<string> {
   try {
-    const r = await fetch(url + path, { signal: AbortSignal.timeout(700) });
+    const r = await fetch(url + path, { signal: AbortSignal.timeout(waits ? 700 : 60_000) });
     return `${r.status} ${(await r.text()).startsWith("<!DOCTYPE html>") ? "page" : "whole"}`;
   } catch (e) {
     return (e as Error).name === "TimeoutError" ? "waits" : "breaks";
@@ -127,8 +127,9 @@ test.each<[Failure, string, string]>([
 ])("%o on %s: %s", async (failure, path, seen) => {
   await provider.fail({ ...failure, user: "ill", times: 1 });
   const ask = `${path}username=ill&password=demo`;
-  expect(await outcome(`${path}username=well&password=demo`.replace("/ill/", "/well/"))).toBe(
-    path.startsWith("/live") ? "waits" : "200 whole",
+  const live = path.startsWith("/live");
+  expect(await outcome(`${path}username=well&password=demo`.replace("/ill/", "/well/"), live)).toBe(
+    live ? "waits" : "200 whole",
   );
-  expect(await outcome(ask)).toBe(seen);
+  expect(await outcome(ask, seen === "waits")).toBe(seen);
 });

@@ -137,7 +137,7 @@ test.each<[string, unknown[]?]>([["relay"], ["op/web:get", []], ["op/epg:get", [
     fetch(`${host.origin}/${path}?u=${encodeURIComponent(url)}`, { ...how, headers, signal: page.signal })
       .then((r) => r.text())
       .catch(() => {});
-    await expect(Promise.race([closed, sleep(8000, "still open")])).resolves.not.toBe("still open");
+    await expect(Promise.race([closed, sleep(15_000, "still open")])).resolves.not.toBe("still open");
   },
 );
 

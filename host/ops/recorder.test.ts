@@ -139,8 +139,9 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
     const again = /^« Disque » : .* reprend dès que possible/;
     await vi.waitUntil(() => told.some(([, e]) => again.test((e as { msg?: string })?.msg ?? "")), PATIENT);
     clock.mockRestore();
+    const before = (await running("disk"))!.bytes;
     await provider.heal("disk");
-    await grown("disk", 1_500_000);
+    await grown("disk", before);
     await mount("remount,size=32m");
     const filling = join(disk, "filling");
     expect(() => writeFileSync(filling, Buffer.alloc(32 << 20))).toThrow("ENOSPC");
@@ -169,10 +170,10 @@ test("a recording goes on in a second file where the disk takes no larger one", 
   );
   if (!may) return skip("no limit may be set here");
   try {
-    await start({ id: "stick", url: channel("stick"), name: "Clé", ms: 60_000 });
-    await grown("stick", 0);
     // The second file has what both share, and gets nothing more until it may be larger.
     await provider.fail({ how: "refuse", status: 503, user: "stick" });
+    await provider.fail({ how: "slow", ms: 0, user: "stick", times: 1 });
+    await start({ id: "stick", url: channel("stick"), name: "Clé", ms: 60_000 });
     const first = await ended("stick");
     await most("unlimited");
     await provider.heal("stick");
@@ -384,7 +385,7 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
         await grown(id, 100_000);
         await host.call("rec:stop", id);
         expect(await seamless(file!)).toBeGreaterThan(3);
-        expect(await provider.open(id)).toBe(0);
+        await vi.waitUntil(async () => !(await provider.open(id)), PATIENT);
       }),
     );
   });

@@ -19,19 +19,19 @@ test("the desktop shows the television's alarms that are due and not withdrawn",
     ...{ id, at: Date.now() + seconds * 1000, tag: "" },
     ...{ title: "Rappel Vyn TV", body: `« ${id} <b>& co » à 20:00` },
   });
-  await host.call("rem:set", [alarm("replaced", 3)]);
+  await host.call("rem:set", [alarm("replaced", 30)]);
   await host.call("rem:set", [
     alarm("now", 0),
-    alarm("done", 3),
+    alarm("done", 30),
     alarm("slept", -3600),
-    alarm("next", 5),
+    alarm("next", 50),
     alarm("later", 3600),
   ]);
   await host.call("rem:done", "done");
   const line = (id: string) => `--app-name=Vyn TV|--|Rappel Vyn TV|« ${id} &lt;b&gt;&amp; co » à 20:00|`;
   const read = () => existsSync(shown) && readFileSync(shown, "utf8");
   await vi.waitUntil(() => read() === line("now"), { timeout: 20_000 });
-  advance(5000);
+  advance(50_000);
   await vi.waitUntil(() => String(read()).includes("next"), { timeout: 20_000 });
   await new Promise((r) => setTimeout(r, 200));
   host.end();

@@ -9,12 +9,16 @@ import { addresses } from "./remote/door";
 /** Without a network of its own this machine has no address to give. */
 const atHome = test.skipIf(!addresses().length);
 
+/** Other runs on this machine want ports in a row too. */
+const remotePort = 12_000 + (process.pid % 500) * 40;
+
 let host: TestHost;
 /** What the page is told. */
 const heard: unknown[] = [];
 
 beforeAll(async () => {
   host = await startHost();
+  await host.call("cfg:set", { remotePort });
   const listening = new Promise<void>((up) => {
     const events = request(`${host.origin}/events?t=${host.token}`, { headers: { cookie: host.cookie } });
     events.on("response", (res) => {
@@ -108,7 +112,6 @@ atHome("codes can't be tried fast", async () => {
 
 atHome("a phone's address stays the same, whichever face starts first", async () => {
   const other = await startHost({ face: "tv" });
-  const remotePort = 28_420;
   const portOf = async ({ call }: TestHost) => new URL(((await call("remote:info")) as Info).urls[0]!).port;
   const set = (of: TestHost, more: object) => of.call("cfg:set", more);
   for (const one of [host, other]) await set(one, { remote: true, remotePort });
@@ -117,8 +120,8 @@ atHome("a phone's address stays the same, whichever face starts first", async ()
   for (const one of [host, other]) await set(one, { remote: false });
   for (const one of [other, host]) await set(one, { remote: true });
   expect([await portOf(host), await portOf(other)]).toEqual(before);
-  await set(other, { remotePort: 28_430 });
-  expect(await portOf(other)).toBe("28430");
+  await set(other, { remotePort: remotePort + 10 });
+  expect(await portOf(other)).toBe(`${remotePort + 10}`);
   other.end();
 });
 

@@ -190,10 +190,10 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
     test("a film whose picture is copied begins at a key frame, and tells where", async ({ my }) => {
       const begin = async (more: Record<string, number>) => {
         const at = path(my.film(), { fast: 1, ...more });
-        const gone = new AbortController();
-        await fetch(host.origin + at, { headers: { cookie: host.cookie }, signal: gone.signal });
+        // An answer that nobody holds any more is closed with the next tidying of the memory.
+        const answer = await fetch(host.origin + at, { headers: { cookie: host.cookie } });
         const second = await host.call("tx:begin", at.slice(4));
-        gone.abort();
+        await answer.body?.cancel();
         return second;
       };
       expect(await begin({ t: 307 })).toBeCloseTo(303.9, 0);
@@ -205,11 +205,11 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       await provider.fail({ how: "refuse", status: 403, user: my.user });
       await provider.fail({ how: "half", user: my.user, times: 1 });
       // Where nothing of it was made yet, the answer is a refusal.
-      const whole = host.load(path(my.film(provider.samples.mp4), {})).then(
-        ({ status }) => status < 400,
-        () => false,
+      const broken = host.load(path(my.film(provider.samples.mp4), {})).then(
+        ({ status }) => status >= 400,
+        (e) => e.code === "ECONNRESET",
       );
-      expect(await whole).toBe(false);
+      expect(await broken).toBe(true);
     });
 
     test("a film in HDR becomes an ordinary picture", async () => {

@@ -5,7 +5,7 @@ import { which } from "../../scripts/find.mjs";
 import type { ProbeInfo } from "../../web/js/types/playback";
 import { whole, within } from "../net";
 import { type MakeRoom, str, webUrl } from "../room";
-import { convert, input, readWish, subtitle, thumbnail } from "./tx/args";
+import { beginsElsewhere, convert, input, readWish, subtitle, thumbnail } from "./tx/args";
 import { beginning } from "./tx/begin";
 import { openIntake, type Source } from "./tx/intake";
 import { describe } from "./tx/probe";
@@ -217,7 +217,8 @@ export const room: MakeRoom = async (host) => {
           note(
             `lecture : piste ${wish.audio + 1}, à ${wish.from} s${wish.convert ? ", image convertie" : ""}`,
           );
-          begins.set(key, beginning(child.stdio[3], wish));
+          // Nothing is told of any other, so whoever asks would wait until that film is over.
+          if (beginsElsewhere(wish)) begins.set(key, beginning(child.stdio[3], wish));
           const silence = setTimeout(() => source.reached || child.kill("SIGKILL"), SILENCE);
           // The status says whether there is a picture, so it waits for the first bytes.
           const some = await new Promise<boolean>((done) => {

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
+import "../../test/swift";
 import "../css/tv.css";
 import { today } from "../js/lib/kids";
 import { HOUR } from "../js/lib/units";
@@ -184,6 +185,8 @@ async function ways(pictures: boolean, only?: "title"): Promise<string[]> {
     // A gesture before: after a refusal nothing starts by itself.
     press("left");
     void go();
+    // Also a module that is there comes to who asks for it in real time.
+    await import("./grid");
     if (typeof next === "string") await take(next);
     else if (next) {
       await vi.advanceTimersByTimeAsync(300);

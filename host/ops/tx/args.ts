@@ -72,7 +72,7 @@ function output(w: Wish, length: number): string[] {
 }
 
 /** Only a copied picture begins elsewhere than it was asked to. */
-const begins = (w: Wish): boolean => w.from > 0 && !w.convert && !w.live && !w.ts;
+export const beginsElsewhere = (w: Wish): boolean => w.from > 0 && !w.convert && !w.live && !w.ts;
 
 /** The command that turns a title into what the page can play. `length`: of the whole title, in seconds. */
 export function convert(url: string, w: Wish, length: number, hlg = false): string[] {
@@ -112,7 +112,7 @@ export function convert(url: string, w: Wish, length: number, hlg = false): stri
     ...["-max_muxing_queue_size", "4096", "-flush_packets", "1"],
     ...output(w, length),
     "pipe:1",
-    ...(begins(w) ? report(w.audio) : []),
+    ...(beginsElsewhere(w) ? report(w.audio) : []),
   ];
 }
 

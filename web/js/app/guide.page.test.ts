@@ -17,7 +17,7 @@ let account = 0;
 /** A new account of the provider, with its channels as the catalogue. */
 async function subscribe(words = ""): Promise<CatalogItem[]> {
   const { h, p } = inject("provider").account;
-  const u = `demo-guide${++account}-s300${words}`;
+  const u = `demo-guide${++account}${words}-s100`;
   S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h, u, p }];
   const list = (await ctx.apiGet(`${xtBase(S.srcs[0]!)}&action=get_live_streams`, "j")) as {
     stream_id: number;
@@ -90,7 +90,7 @@ it.each([
 });
 
 it("keeps what a lost guide had brought when another one comes", async () => {
-  const channels = await subscribe();
+  const channels = await subscribe("-s300");
   await ctx.refreshEPG("force");
   // The test may go on into the next programme.
   const now = Date.now();
@@ -143,7 +143,7 @@ it("loads once for all who ask during a run, and never by itself when the user t
 });
 
 it("loads a guide that serves few channels no more often than others, while links and sources stay the same", async () => {
-  await subscribe();
+  await subscribe("-s300");
   S.srcs = [{ id: "a", kind: "m3u", name: "", at: 1, on: true }];
   S.eu = `${inject("provider").guide}?c=1&p=600`;
   await ctx.refreshEPG("manual");

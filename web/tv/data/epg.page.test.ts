@@ -36,7 +36,7 @@ function show(channels: CatalogItem[]): void {
 /** A new account of the provider, with its channels as the catalogue. */
 async function subscribe(words = ""): Promise<CatalogItem[]> {
   const { h, p } = inject("provider").account;
-  const u = `demo-tvguide${++account}-s300${words}`;
+  const u = `demo-tvguide${++account}-s100${words}`;
   S.srcs = [{ id: "a", kind: "xt", name: "", at: 0, on: true, h, u, p }];
   const answer = await request(`${h}/player_api.php?username=${u}&password=${p}&action=get_live_streams`);
   const list: { stream_id: number; name: string; epg_channel_id: string | null }[] = await answer.json();
