@@ -159,6 +159,31 @@ export async function press({ keyboard }: Page, ...keys: string[]): Promise<void
   for (const key of keys) await Promise.all([keyboard.down(key), keyboard.up(key)]);
 }
 
+/** Presses a key until `there`. Whoever isn't there after so many goes the wrong way. */
+export async function pressUntil(
+  page: Page,
+  key: string,
+  there: () => Promise<boolean>,
+  most = 50,
+): Promise<void> {
+  for (let left = most; !(await there()); left--) {
+    if (!left) throw new Error(`${most} × ${key} lead nowhere`);
+    await press(page, key);
+  }
+}
+
+/**
+ * Loads the page anew, as it does itself. A moment after something was closed it takes a step back in the history, which
+ * would call off what the browser is asked for from outside.
+ */
+export async function reload(page: Page): Promise<void> {
+  await page.waitForLoadState();
+  await Promise.all([
+    page.waitForEvent("load"),
+    page.evaluate(() => void setTimeout(() => location.reload())),
+  ]);
+}
+
 export interface Program extends Device {
   provider: Provider;
   /** For `visit` of `outside/remote`, under the name "-". */

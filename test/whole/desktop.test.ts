@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startDesktop } from "../program";
+import { type Program, reload, startDesktop } from "../program";
 
 /* The PC and phone face as people use it: a start, the keyboard, a narrow window. */
 
@@ -165,7 +165,7 @@ test("a start begins with the top of the channels, which stays where it is when 
     };
     requestAnimationFrame(look);
   });
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#gl .gr");
   const { ids, of } = (await page.evaluate(() => globalThis.firstRows))!;
   expect(of).toBeLessThan(all);
@@ -180,7 +180,7 @@ test("whoever left among the radios finds them again, though only the whole cata
     __vyn.ctx.commit();
   });
   await page.click("[data-t=radio]");
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#chs .c[data-id]");
   expect(await tab()).toBe("radio");
   await page.click("[data-t=live]");
@@ -190,7 +190,7 @@ test("a catalogue that was lost comes back from its source", async () => {
   const all = await count();
   await expect.poll(() => stored("look")).toBe(true);
   await stored("remove");
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#chs .c[data-id]");
   await expect.poll(count).toBe(all);
 });

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, press, startProgram, told } from "../program";
+import { type Program, press, pressUntil, reload, startProgram, told } from "../program";
 
 /** A window that was closed fades away for a moment. */
 const SELECTED = ".page.vis .on .f b, .layer:not([inert]) .on .f b";
@@ -25,7 +25,7 @@ async function rail(to: string): Promise<void> {
       return tv.page.locator("body.railon").count();
     })
     .toBe(1);
-  while ((await shown("#rail .f")) !== to) await keys("ArrowDown");
+  await pressUntil(tv.page, "ArrowDown", async () => (await shown("#rail .f")) === to);
   await keys("Enter");
   await tv.page.locator(".page.vis h1", { hasText: to }).waitFor();
 }
@@ -34,7 +34,7 @@ test("a family: a code chosen with the arrows, a locked profile, and the questio
   const { page } = tv;
   const choose = async (label: string) => {
     await page.locator(".page.vis .list b, .layer.in b", { hasText: label }).first().waitFor();
-    for (let i = 0; i < 20 && !(await shown(SELECTED)).startsWith(label); i++) await keys("ArrowDown");
+    await pressUntil(page, "ArrowDown", async () => (await shown(SELECTED)).startsWith(label));
     await keys("Enter");
   };
   // 2, 5, 8, 0 and OK lie on the way.
@@ -70,7 +70,7 @@ test("a family: a code chosen with the arrows, a locked profile, and the questio
   await code();
   await page.locator(HOME).waitFor();
 
-  await page.reload();
+  await reload(page);
   await page.locator(".pf-who.in").waitFor();
   expect(await shown(".pf-who .f b")).toBe("Principal");
   await keys("Enter");

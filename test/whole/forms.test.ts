@@ -4,7 +4,7 @@ import { HOUR } from "../../web/js/lib/units";
 import type { Player } from "../../web/js/player";
 import { KEY } from "../../web/js/store";
 import type { CatalogItem } from "../../web/js/types/catalog";
-import { type Device, type Program, press, SCREEN, startDevice, startProgram } from "../program";
+import { type Device, type Program, press, pressUntil, SCREEN, startDevice, startProgram } from "../program";
 import type { Failure, Provider } from "../provider";
 
 /*
@@ -74,7 +74,7 @@ async function onPc(kind: Kind, fields: Fields): Promise<void> {
 async function choose(page: Page, entries: string, text: string, key: "ArrowDown" | "ArrowRight") {
   const chosen = page.locator(`${entries}.f`);
   await chosen.waitFor();
-  while (!(await chosen.innerText()).includes(text)) await press(page, key);
+  await pressUntil(page, key, async () => (await chosen.innerText()).includes(text));
   await press(page, "Enter");
 }
 

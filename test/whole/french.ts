@@ -25,6 +25,8 @@ const said = (page: Page): Promise<string[]> =>
     const visit = (node: Node) => {
       if (node.nodeType === 3) all.add(node.nodeValue!);
       if (node instanceof Element) {
+        // What was closed fades away as it was.
+        if ((node as HTMLElement).inert) return;
         if (/^(script|style|textarea|svg|code|pre)$/i.test(node.nodeName)) return;
         if (node.getAttribute("translate") === "no") return;
         for (const name of ["title", "placeholder", "aria-label"]) all.add(node.getAttribute(name) ?? "");
@@ -52,8 +54,9 @@ export const speak = (page: Page, lang: Other): Promise<void> =>
       for (const state of Object.values(await import(src)))
         if (state?.srcs && state.o) state.o.lang = "${lang}";
     dispatchEvent(new CustomEvent("vyn:option", { detail: "lang" }));
-    await new Promise(requestAnimationFrame);
-    await new Promise(requestAnimationFrame);
+    // A television draws its dates anew after the next paint.
+    for (const next of [(done) => setTimeout(done, 50), requestAnimationFrame, requestAnimationFrame, setTimeout])
+      await new Promise((done) => next(done));
   })()`);
 
 /** Looks at one place after the other, in both languages, and lists what is still French there. The page is English. */

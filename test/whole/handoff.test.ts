@@ -5,7 +5,7 @@ import type { Player } from "../../web/js/player";
 import { KEY } from "../../web/js/store";
 import type { CatalogItem } from "../../web/js/types/catalog";
 import type { DeviceRecord } from "../../web/js/types/sync";
-import { type Device, press, startDevice, told } from "../program";
+import { type Device, press, pressUntil, startDevice, told } from "../program";
 import { type Provider, startProvider } from "../provider";
 
 /* Two devices of one home: a film that was begun at one of them goes on at the other. */
@@ -100,8 +100,7 @@ describe.skipIf(!addresses().length)("a film goes on at the other device", () =>
     }
     await press(tv, "ArrowDown");
     const button = tv.locator(".tvp .acts .f");
-    for (let i = 0; i < 9 && (await button.innerText()) !== "Continuer sur…"; i++)
-      await press(tv, "ArrowRight");
+    await pressUntil(tv, "ArrowRight", async () => (await button.innerText()) === "Continuer sur…");
     await press(tv, "Enter");
     await tv.getByText("Bureau (PC)").waitFor();
     const left = await filmAt(tv);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { visit } from "../outside/remote";
-import { type Program, press, startProgram } from "../program";
+import { type Program, press, pressUntil, reload, startProgram } from "../program";
 import { viewer } from "../provider";
 
 /* The home of the PC face, for somebody who has watched for a while. */
@@ -35,7 +35,7 @@ test("what the device knows stands at once, and the rest comes to its place", as
     await first(row).waitFor({ state: "attached" });
   // It notes what there is once all has come.
   await page.waitForFunction(() => (globalThis as unknown as Shown).__vyn.S.o.homeLast?.includes("foryou"));
-  await page.reload();
+  await reload(page);
   await first("cont").waitFor();
   const before = await rows();
   await first("foryou").waitFor({ state: "attached" });
@@ -47,8 +47,8 @@ test("by keyboard a film goes on where it was left, and is the first to go on wi
   const film = page.locator('[data-row="cont"] .hc:has(.pb)', { hasNotText: /S\d+E\d+/ }).first();
   const id = await film.getAttribute("data-id");
   await first("cont").focus();
-  while ((await page.evaluate(() => (document.activeElement as HTMLElement).dataset["id"])) !== id)
-    await press(page, "ArrowRight");
+  const chosen = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset["id"]);
+  await pressUntil(page, "ArrowRight", async () => (await chosen()) === id);
   // Redrawn under it, the card keeps the focus.
   await page.evaluate(() => dispatchEvent(new Event("vyn:home")));
   await press(page, "Enter");
@@ -57,14 +57,14 @@ test("by keyboard a film goes on where it was left, and is the first to go on wi
   await press(page, "Escape");
   await expect.poll(() => first("cont").getAttribute("data-id")).toBe(id);
   // The player, which hid it, gives the focus back.
-  expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset["id"])).toBe(id);
+  expect(await chosen()).toBe(id);
 });
 
 test("without a network the home is as it was", async () => {
   const before = (await rows()).map(({ id }) => id);
   await program.provider.fail({ how: "hangup" });
   await visit(program.outside, "-").fail({ how: "hangup" });
-  await page.reload();
+  await reload(page);
   await first("foryou").waitFor({ state: "attached" });
   await expect
     .poll(async () => (await rows()).filter(({ full }) => full).map(({ id }) => id))

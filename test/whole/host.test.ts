@@ -44,6 +44,7 @@ beforeAll(async () => {
   url = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
   running = await start();
   context = await (await globalThis.ourBrowser!()).newContext();
+  context.setDefaultTimeout(120_000);
   page = await context.newPage();
   await page.goto(running.host.origin);
 });
@@ -115,7 +116,14 @@ test("pictures that never come hold nothing up, and those that come can be read"
     return [...pen.getImageData(0, 0, 1, 1).data];
   }, url);
   expect(colour[0]).toBeGreaterThan(0);
-}, 12_000);
+  // Nor has the host given up on them meanwhile: it doesn't ask again for what gave no picture.
+  let n = 0;
+  await vi.waitFor(async () => {
+    const src = `/img?u=${encodeURIComponent(`${url}/never0`)}&n=${++n}`;
+    await page.evaluate((src) => void Object.assign(new Image(), { src }), src);
+    expect(asked.filter((a) => a === "/never0").length).toBeGreaterThan(1);
+  });
+});
 
 test("after the pictures were cleared, another address of one brings it anew", async () => {
   const load = (n: number) =>

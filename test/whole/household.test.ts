@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { openKey, wrap } from "../../host/ops/secrets";
 import { placesAt } from "../outside";
 import { CLIENT } from "../outside/google";
-import { type Device, press, startDevice, startProgram, told } from "../program";
+import { type Device, press, pressUntil, reload, startDevice, startProgram, told } from "../program";
 
 /* Two televisions of one house, with the account of its owner. */
 
@@ -26,7 +26,7 @@ async function join({ page, running: { host } }: Device): Promise<void> {
   // A page that is closed on its way to another one may never be gone.
   await google.getByText("Connexion réussie").waitFor();
   await google.close();
-  await page.reload();
+  await reload(page);
 }
 
 test("a new television has the subscription and the favourites of the other one", async () => {
@@ -40,7 +40,7 @@ test("a new television has the subscription and the favourites of the other one"
   await page.getByText("Ajouter aux favoris").waitFor();
   await page.keyboard.up("Enter");
   const chosen = page.locator(".layer .it.f b");
-  while ((await chosen.innerText()) !== "Ajouter aux favoris") await press(page, "ArrowDown");
+  await pressUntil(page, "ArrowDown", async () => (await chosen.innerText()) === "Ajouter aux favoris");
   await press(page, "Enter");
   await told(page, "Ajouté aux favoris");
   await expect.poll(() => page.evaluate(() => globalThis.gsync!.get!())).toMatch(/"fav":\["/);

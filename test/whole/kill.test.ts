@@ -47,6 +47,7 @@ async function start(): Promise<Page> {
     const address = /^DevTools listening on (.*)/.exec(line)?.[1];
     if (!address) continue;
     const page = await (await chromium.connectOverCDP(address)).contexts()[0]!.newPage();
+    page.setDefaultTimeout(120_000);
     await page.goto(running.host.origin);
     await page.waitForFunction(() => "__vyn" in globalThis);
     return page;

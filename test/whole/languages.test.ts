@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type Program, press, startProgram } from "../program";
+import { type Program, press, reload, startProgram } from "../program";
 import { AGAIN, speak, walk } from "./french";
 
 /* The PC face as its user walks through it in another language. */
@@ -36,7 +36,7 @@ test("it changes its language at once, comes back to the same French, and starts
   // Without the dictionary the next start is French.
   await language.selectOption("en");
   await page.route(/i18n\.dict/, (route) => route.abort());
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#chs .c[data-id]");
   await page.locator("#boot").waitFor({ state: "detached" });
   expect([await page.getAttribute("html", "lang"), await tabs()]).toEqual(["en", french[0]]);

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPin } from "../../web/js/lib/pin";
 import { KEY } from "../../web/js/store";
-import { type Program, SCREEN, startProgram } from "../program";
+import { type Program, reload, SCREEN, startProgram } from "../program";
 
 /* A locked start, and the copy that the host keeps of each day. */
 
@@ -28,7 +28,7 @@ test("nothing is seen or played before the code, and then the last channel comes
     Object.assign(S.o, { lockStart: true, resumeLast: true, lastId });
     ctx.saveNow();
   }`);
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#alock[open]");
   await page.waitForSelector("#dAsk[open]");
   for (const key of ["Escape", "Escape", "Escape"]) await page.keyboard.press(key);
@@ -45,7 +45,7 @@ test("nothing is seen or played before the code, and then the last channel comes
 
 test("the day's copy is there without being asked for", async () => {
   await page.evaluate("__vyn.ctx.stopAll()");
-  await page.reload();
+  await reload(page);
   await page.fill("#askI", "1234");
   await page.keyboard.press("Enter");
   await page.waitForSelector("#chs .c[data-id]");

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Player } from "../../web/js/player";
 import type { CatalogItem } from "../../web/js/types/catalog";
-import { type Program, startDesktop } from "../program";
+import { type Program, reload, startDesktop } from "../program";
 import type { Provider } from "../provider";
 
 /* Playback as people use it, on an account that allows one connection. */
@@ -53,8 +53,9 @@ test("a click plays a channel, and a row of keys opens only the last one", async
   await page.mouse.move(1000, 300);
   await page.click("#prv");
   await page.waitForFunction((id) => __vyn.ctx.cur?.id !== id, last);
-  await page.keyboard.type("12");
-  expect(await page.textContent("#num")).toBe("12");
+  // It stands there for a moment only.
+  const typed = page.waitForFunction(() => document.querySelector("#num")?.textContent === "12");
+  await Promise.all([typed, page.keyboard.type("12")]);
   await page.keyboard.press("Enter");
   await page.waitForFunction(() => __vyn.ctx.cur?.num === 12);
   await playing();
@@ -86,7 +87,7 @@ test("a film has its sound and subtitles, and goes on where it was left", async 
   await expect.poll(at).toBeGreaterThan(100);
   await page.keyboard.press("Escape");
   await page.waitForSelector("body.det #det");
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#chs .c[data-id]");
   await open(`v${ffmpeg ? samples.multi : samples.mp4}`);
   await playing();

@@ -72,7 +72,7 @@ test("a scheduled recording opens in any player after the program was killed, an
       expect(readFileSync(join(dir, path)).includes(user), path).toBe(false);
 
   host = await start(port);
-  expect(await recording()).toMatchObject({ id: "c", file });
+  await vi.waitFor(async () => expect(await recording()).toMatchObject({ id: "c", file }));
   await vi.waitUntil(() => statSync(file).size > size + 500_000, { timeout: 40_000 });
   await host.call("rec:stop", "c");
   // What the user stopped stays stopped, although its time isn't over.

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram, told } from "../program";
+import { type Program, reload, startProgram, told } from "../program";
 
 /* Recordings on an account that allows one connection, with the real recorder and player. */
 
@@ -73,12 +73,15 @@ test("a planned recording takes the connection, and is there after a restart in 
   await said("la lecture a été arrêtée");
   const running = page.locator("#rNow li");
   await running.getByText("Le film").waitFor();
-  await page.reload();
+  await reload(page);
   await page.waitForSelector("#chs .recon");
   await page.click("#bRec");
   await running.getByText(/[1-9]\d* Mo/).waitFor();
   await running.getByRole("button", { name: "Arrêter" }).click();
   await page.locator("#rLib").getByRole("button", { name: "Lire" }).first().waitFor();
+  const planned = () => page.locator("#rSch li").count();
+  await expect.poll(planned).toBe(0);
+  // Nor does it begin again.
   await page.waitForTimeout(1000);
-  expect(await page.locator("#rSch li").count()).toBe(0);
+  expect(await planned()).toBe(0);
 });

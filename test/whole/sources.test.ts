@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, startProgram } from "../program";
+import { KEY } from "../../web/js/store";
+import { type Program, reload, startProgram } from "../program";
 import type { Provider } from "../provider";
 
 /* A first start, from the welcome to a catalogue that is there the next day. */
@@ -14,6 +15,19 @@ beforeAll(async () => {
   ({ provider, page } = program);
 });
 afterAll(() => program?.close());
+
+/** Of how many sources the lists are on the disk. */
+const kept = (name: string) =>
+  new Promise<number>((done) => {
+    const open = indexedDB.open(name);
+    open.onsuccess = () => {
+      const ask = open.result.transaction("k").objectStore("k").get("ch");
+      ask.onsuccess = () => {
+        open.result.close();
+        done(new Set((ask.result?.runs ?? []).map(([source]: [string]) => source)).size);
+      };
+    };
+  });
 
 const loaded = () => page.waitForFunction(() => /^Source/.test(document.querySelector("#msg")!.textContent!));
 
@@ -43,9 +57,9 @@ test("an account and a portal are added at the first start, and are there at the
   expect(lines).toEqual([expect.stringContaining("Xtream"), expect.stringContaining("Portail MAG")]);
   expect(lines[1]).toMatch(/[1-9]\d* chaînes · 0 film ·/);
 
-  // Both the state and the lists are written a moment later, and at the latest when the page closes.
-  await page.waitForTimeout(1500);
-  await page.reload();
+  // The state is written at the latest when the page closes; what was lost of the lists would come anew.
+  await expect.poll(() => page.evaluate(kept, KEY)).toBe(2);
+  await reload(page);
   await page.click("#bSrc");
   await expect.poll(() => page.locator("#srcList li").allInnerTexts()).toEqual(lines);
 });

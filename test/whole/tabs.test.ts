@@ -28,8 +28,14 @@ test("the tab opened last has the connection, and a phone drives it alone", asyn
   // Heard by whoever listens at that moment.
   const played = async () => {
     drive("play:x1003");
-    return next.locator(full).count();
+    return next
+      .locator(full)
+      .waitFor({ timeout: 5000 })
+      .then(
+        () => true,
+        () => false,
+      );
   };
-  await expect.poll(played, { interval: 5000 }).toBe(1);
+  await expect.poll(played).toBe(true);
   expect(await page.locator(full).count()).toBe(0);
 });

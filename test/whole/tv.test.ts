@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Program, press as pressOn, startProgram } from "../program";
+import { type Program, press as pressOn, reload, startProgram } from "../program";
 import type { Provider } from "../provider";
 
 /* The television face as people use it: by the keys of a remote control alone, on an account that allows one connection. */
@@ -255,7 +255,7 @@ test("the home begins with what was left last, also after a new start", async ()
   expect(await title()).toBe(left);
   await press("Escape");
 
-  await page.reload();
+  await reload(page);
   expect(await goOn()).toEqual(begun);
   await expect.poll(() => shown("#view .home-about h1")).toBe(begun[0]);
 });

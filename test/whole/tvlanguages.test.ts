@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type Program, press, startProgram } from "../program";
+import { type Program, press, reload, startProgram } from "../program";
 import { AGAIN, speak, walk } from "./french";
 
 /* The television as its viewer walks through it in another language. */
@@ -41,7 +41,7 @@ test("it changes its language by the remote, and speaks it from the next start",
   await expect.poll(rail).toContain("TV guide");
   await expect.poll(() => page.locator("#pg-settings h1").innerText()).toBe("Settings");
 
-  await page.reload();
+  await reload(page);
   await page.locator("body.ready").waitFor();
   expect(await rail()).toContain("TV guide");
 });

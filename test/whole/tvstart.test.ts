@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { KEY } from "../../web/js/store";
-import { type Program, press as pressOn, startProgram, told } from "../program";
+import { type Program, press as pressOn, reload, startProgram, told } from "../program";
 
 /* The first start of a television, and the next ones. */
 
@@ -87,7 +87,7 @@ test("the next start shows the last screen at once, and it stays what it is", as
   });
   // The device is used for something else, then the application is started anew.
   await page.evaluate(() => dispatchEvent(new Event("vyn:hidden")));
-  await page.reload();
+  await reload(page);
   await page.waitForFunction(() => globalThis.seenFirst && !document.querySelector("#snap"));
   // As much of it as fits on the screen.
   const seen = await page.evaluate(() => globalThis.seenFirst!);

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { press, startDevice, told } from "../program";
+import { press, reload, startDevice, told } from "../program";
 import { startReleases } from "../releases";
 
 let releases: Awaited<ReturnType<typeof startReleases>>;
@@ -32,7 +32,7 @@ test("PC: a new version is explained, installed only as it was published, and mi
     expect(state.installed).toEqual([]);
 
     state.altered = false;
-    await page.reload();
+    await reload(page);
     await page.waitForSelector("#dSrc[open]");
     await look();
     await dialog.getByText("Mettre à jour").click();
@@ -41,7 +41,7 @@ test("PC: a new version is explained, installed only as it was published, and mi
     const backups = await page.evaluate(() => globalThis.appx!.backupList!());
     expect(backups.map(({ name }) => name)).toEqual([expect.stringContaining("avant-maj")]);
 
-    await page.reload();
+    await reload(page);
     await told(page, "La mise à jour 9.0.0 ne s'est pas installée");
   } finally {
     await close();

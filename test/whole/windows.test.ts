@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Ctx } from "../../web/js/app/ctx";
 import type { Player } from "../../web/js/player";
-import { type Program, startDesktop } from "../program";
+import { type Program, reload, startDesktop } from "../program";
 
 /* Several pictures: side by side in the page, and in a window of their own. */
 
@@ -69,7 +69,7 @@ test("a detached film plays on while this window does something else, and comes 
   });
   await popup.waitForFunction(() => document.querySelector("video")!.currentTime > 110);
   // Also to a page that knows of it only from the one before.
-  await page.reload();
+  await reload(page);
   await page.waitForFunction((id) => globalThis.__vyn?.ctx.byId.has(id), film);
   await popup.focus("#back");
   // It closes while the key is still down.
