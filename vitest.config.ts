@@ -20,8 +20,9 @@ const patient = {
   setupFiles: ["test/patient.ts"],
 };
 
-/** These take longest. */
-const LONG = /\/whole\/(connections|forms|languages|tvlanguages)\./;
+/** These take longest, or mostly wait. */
+const LONG =
+  /\/(whole\/(connections|forms|languages|tvlanguages)|player\/(lacking|recovery|refusal|standby|timeshift)|troubleshoot|household\.page)\./;
 const rank = ({ moduleId }: TestSpecification) =>
   LONG.test(moduleId) ? 0 : moduleId.includes("/whole/") ? 2 : 1;
 
@@ -42,6 +43,7 @@ class Order extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: Order },
+    maxWorkers: 5,
     projects: [
       {
         ...common(),

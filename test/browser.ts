@@ -11,9 +11,12 @@ const HOW = {
   executablePath: program(),
   args: ["--no-sandbox", "--disable-gpu", "--no-first-run", "--autoplay-policy=no-user-gesture-required"],
 };
-/** The processor draws the pages: a quarter of the points is enough for who doesn't look. */
-const COARSE = "--force-device-scale-factor=0.5";
-export const launch = (): Promise<Browser> => chromium.launch({ ...HOW, args: [...HOW.args, COARSE] });
+/**
+ * For pages that nobody looks at, and that live for seconds: the processor draws a quarter of the points, and makes no
+ * program faster that will soon be over.
+ */
+const BRIEF = ["--force-device-scale-factor=0.5", "--js-flags=--no-opt --no-maglev"];
+export const launch = (): Promise<Browser> => chromium.launch({ ...HOW, args: [...HOW.args, ...BRIEF] });
 
 /** A browser that finds what the one before has left in the folder. */
 export const launchIn = (folder: string, options?: BrowserContextOptions): Promise<BrowserContext> =>

@@ -106,13 +106,13 @@ async function goesBeyond(id: string, before: string): Promise<string> {
   await vi.waitUntil(async () => (await last()) > end + 1, { ...PATIENT, interval: 500 });
   return file;
 }
-/** Each picture comes 40 ms after the one before: none is missing, and none is there twice. */
+/** Each picture comes 80 ms after the one before: none is missing, and none is there twice. */
 async function seamless(file: string): Promise<number> {
   // The first and last ones may want some that lie outside.
   const times = (await pictures(file)).slice(4, -4);
   const steps = times.slice(1).map((t, i) => Math.round((t - times[i]!) * 1000));
-  expect(new Set(steps)).toEqual(new Set([40]));
-  return times.length / 25;
+  expect(new Set(steps)).toEqual(new Set([80]));
+  return times.length / 12.5;
 }
 
 test("a full disk spoils nothing, and the recording goes on when there is room", async ({ skip }) => {

@@ -75,14 +75,14 @@ export function media(ffmpeg: string | undefined, cache: string): Media {
     if (ffmpeg && kind === "low")
       return makeLoop(
         readFileSync(
-          await live("low-1.mpegts", [
+          await live("low-2.mpegts", [
             "-an",
             "-vf",
             "scale=320:180",
             "-c:v",
             "libx264",
             "-g",
-            "50",
+            "25",
             "-sc_threshold",
             "0",
           ]),
@@ -92,7 +92,7 @@ export function media(ffmpeg: string | undefined, cache: string): Media {
       );
     if (ffmpeg && kind === "ac3")
       return makeLoop(
-        readFileSync(await live("ac3-1.mpegts", ["-c:v", "copy", "-c:a", "ac3", "-b:a", "96k"])),
+        readFileSync(await live("ac3-2.mpegts", ["-c:v", "copy", "-c:a", "ac3", "-b:a", "96k"])),
         ROUND,
       );
     if (ffmpeg && kind === "hevc") {
@@ -102,9 +102,9 @@ export function media(ffmpeg: string | undefined, cache: string): Media {
         "-preset",
         "ultrafast",
         "-x265-params",
-        "log-level=none:keyint=50:min-keyint=50:scenecut=0:open-gop=0",
+        "log-level=none:keyint=25:min-keyint=25:scenecut=0:open-gop=0",
       ];
-      return makeLoop(readFileSync(await live("hevc-1.mpegts", [...video, "-c:a", "copy"])), ROUND);
+      return makeLoop(readFileSync(await live("hevc-2.mpegts", [...video, "-c:a", "copy"])), ROUND);
     }
     return makeLoop(clip, ROUND, { langs: ["fra", "eng"] });
   }

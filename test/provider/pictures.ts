@@ -36,6 +36,18 @@ const STROKES: Record<string, string> = {
   "'": "2021",
 };
 
+/** Every viewer of a home asks for the same ones. */
+function once<A extends unknown[]>(paint: (...of: A) => Buffer): (...of: A) => Buffer {
+  const painted = new Map<string, Buffer>();
+  return (...of) => {
+    const key = of.join();
+    const known = painted.get(key) ?? paint(...of);
+    if (painted.size > 2000) painted.clear();
+    painted.set(key, known);
+    return known;
+  };
+}
+
 interface Canvas {
   w: number;
   h: number;
@@ -100,7 +112,7 @@ function hue(h: number, s: number, l: number): Colour {
 }
 
 /** A channel's logo with the initials of its name; some are a coloured plate, some only letters. */
-export function logo(seed: number, name: string): Buffer {
+export const logo = once((seed: number, name: string): Buffer => {
   const c: Canvas = { w: 240, h: 135, px: new Uint8Array(240 * 135 * 4) };
   const h = dice(seed, 360);
   const plate = dice(seed + 1, 3) > 0;
@@ -124,10 +136,10 @@ export function logo(seed: number, name: string): Buffer {
     for (const r of [16, 32])
       stroke(c, c.w / 2 - r, c.h / 2 + 16 - r, c.w / 2 + r, c.h / 2 + 16 - r, 10, ink);
   return png(c);
-}
+});
 
 /** Hills under a sky, with the title when there is one. */
-export function scene(seed: number, w: number, h: number, title = ""): Buffer {
+export const scene = once((seed: number, w: number, h: number, title?: string): Buffer => {
   const c: Canvas = { w, h, px: new Uint8Array(w * h * 4) };
   const tone = dice(seed, 360);
   const other = tone + 30 + dice(seed + 1, 120);
@@ -161,7 +173,7 @@ export function scene(seed: number, w: number, h: number, title = ""): Buffer {
       px[y * w + x] = lit ? bright : k < 0 ? sky[y]! : hills[k]!;
     }
   }
-  const lines = broken(capitals(title), w * 0.86);
+  const lines = broken(capitals(title ?? ""), w * 0.86);
   const top = h - 28 - lines.length * 38;
   lines.forEach((line, i) => {
     write(
@@ -175,7 +187,7 @@ export function scene(seed: number, w: number, h: number, title = ""): Buffer {
     );
   });
   return png(c);
-}
+});
 
 /** Words in lines that fit into a width, in letters 24 pixels high. */
 function broken(text: string, width: number): string[] {
@@ -187,7 +199,7 @@ function broken(text: string, width: number): string[] {
 }
 
 /** A title as its film writes it, on nothing. */
-export function lettering(seed: number, w: number, title: string): Buffer {
+export const lettering = once((seed: number, w: number, title: string): Buffer => {
   const lines = broken(capitals(title), 300);
   const size = Math.min(60, ...lines.map((line) => (w * 0.92) / measure(line, 1)));
   const c: Canvas = { w, h: Math.ceil(size * (0.6 + lines.length * 1.5)), px: new Uint8Array(0) };
@@ -197,10 +209,10 @@ export function lettering(seed: number, w: number, title: string): Buffer {
     write(c, line, w / 2, size * (0.5 + i * 1.5), size, size / 6, ink);
   });
   return png(c);
-}
+});
 
 /** Somebody before a wall: shoulders, face and hair. */
-export function portrait(seed: number, w: number, h: number): Buffer {
+export const portrait = once((seed: number, w: number, h: number): Buffer => {
   const c: Canvas = { w, h, px: new Uint8Array(w * h * 4) };
   const tone = dice(seed, 360);
   const skin = hue(20 + dice(seed + 1, 12), 0.45, 0.45 + dice(seed + 2, 35) / 100);
@@ -225,7 +237,7 @@ export function portrait(seed: number, w: number, h: number): Buffer {
     }
   }
   return png(c);
-}
+});
 
 function png({ w, h, px }: Canvas): Buffer {
   // Each row as its difference to the one above: gradients nearly vanish.

@@ -22,7 +22,7 @@ import { MINUTE } from "./lib/units";
 import * as Locks from "./locks";
 import { Player } from "./player";
 import { openSrc } from "./srcui";
-import { DEF_OPT, S, type State, setOpt, setOpts } from "./store";
+import { DEF_OPT, idbGet, S, type State, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { HostEvents } from "./types/host";
 import { ask } from "./ui";
@@ -169,6 +169,8 @@ async function through(t: Titles, state: Partial<State> = {}, o: object = {}): P
     reset({ ch: ALL, ...structuredClone(state), o: { ...DEF_OPT, ...o } });
     tell("profile");
     go(t);
+    // The database answers in real time.
+    await idbGet("");
     await vi.advanceTimersByTimeAsync(2000);
     // Who zaps may land on something that is free.
     const { group = "" } = player.item ?? {};
