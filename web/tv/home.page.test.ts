@@ -288,7 +288,8 @@ test("the actions show what is worth seeing, and OK opens what is shown", async 
 
 test("the titles turn, but not under who is choosing an action", async () => {
   const logo = "data:image/gif;base64,R0lGODlhAQABAAAAACw=";
-  S.ch = some("film", 20, (i) => ({ added: Date.now() - i, rating: 8, logo }));
+  const now = Date.now();
+  S.ch = some("film", 20, (i) => ({ added: now - i, rating: 8, logo }));
   reindex();
   open();
   await rested(300);
