@@ -43,7 +43,8 @@ class Order extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: Order },
-    maxWorkers: 5,
+    // Beside them page tests have workers of their own, one for each core but one.
+    maxWorkers: "60%",
     projects: [
       {
         ...common(),
