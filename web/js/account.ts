@@ -1,9 +1,9 @@
-import { catalogue } from "./catalogue";
-import { srcLabel } from "./lib/sources";
-import { xtBase, xtInfo } from "./lib/xtream";
 import "./account.css";
+import { catalogue } from "./catalogue";
 import { type Cell, type Check, summary } from "./lib/account";
 import { count, s } from "./lib/locale";
+import { srcLabel } from "./lib/sources";
+import { xtBase, xtInfo } from "./lib/xtream";
 import { S, save } from "./store";
 import type { Source } from "./types/catalog";
 import type { AccountAnswer, SourceSlice } from "./types/ctx";

@@ -1,4 +1,3 @@
-import { ask, toast } from "./ui";
 import "./cloud.css";
 import { sharedWhen } from "../common/people/account";
 import { hear } from "./changes";
@@ -7,6 +6,7 @@ import { onDevice, onSignedIn } from "./cloud/device";
 import { type Shell, shell, use } from "./cloud/shell";
 import { DAY } from "./lib/units";
 import { opt, S, setOpt } from "./store";
+import { ask, toast } from "./ui";
 import { $ } from "./util";
 
 /*

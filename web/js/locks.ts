@@ -1,13 +1,13 @@
-import { catalogue } from "./catalogue";
-import { isLive } from "./lib/itemrules";
 import "./locks.css";
 import { trueDate } from "../common/account/truetime";
 import { permit } from "../common/people/permit";
 import { isPaused } from "../common/playing/hostplayer";
 import { hasKey } from "../common/titles/tmdb";
 import { getJson } from "../common/titles/webservices";
+import { catalogue } from "./catalogue";
 import { hear, tell } from "./changes";
 import { inCurfew } from "./lib/curfew";
+import { isLive } from "./lib/itemrules";
 import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { isAwaited } from "./lib/recrules";
 import { MINUTE } from "./lib/units";

@@ -1,7 +1,7 @@
-import { lockActive } from "./profiles/sight";
 import "./profiles.css";
 import { tell } from "./changes";
 import * as Avatar from "./profiles/avatar";
+import { lockActive } from "./profiles/sight";
 import * as Who from "./profiles/who";
 import { curProfile, S } from "./store";
 import { $, draw, ic, update } from "./util";

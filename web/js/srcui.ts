@@ -1,6 +1,6 @@
+import "../css/sources.css";
 import { parseInWorker } from "../common/sources/m3u.client";
 import { catalogue } from "./catalogue";
-import "../css/sources.css";
 import { hear, tell } from "./changes";
 import { gButton } from "./cloud";
 import { daysLeft } from "./lib/account";

@@ -1,11 +1,11 @@
-import { setupPin } from "./profiles";
-import { openDlg, toast } from "./ui";
 import "./wizard.css";
 import { type Country, countriesOf, NAMES } from "./lib/countries";
 import { THEMES } from "./lib/themes";
+import { setupPin } from "./profiles";
 import { S, save, setOpt } from "./store";
 import type { ItemType } from "./types/catalog";
 import type { LaterSlice, ShellSlice } from "./types/ctx";
+import { openDlg, toast } from "./ui";
 import { $, $$, count, draw, html, ic, type Markup, make, s } from "./util";
 
 /* The first steps after the first source: which countries to keep, and which look. One press accepts what is proposed. */

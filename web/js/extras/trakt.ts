@@ -1,4 +1,3 @@
-import { catalogue } from "../catalogue";
 import "./trakt.css";
 import {
   askCode,
@@ -11,6 +10,7 @@ import {
   traktOn,
   whyNot,
 } from "../../common/account/trakt";
+import { catalogue } from "../catalogue";
 import { openPage } from "../fiche";
 import { type DeviceCode, seenOf } from "../lib/trakt";
 import { boot, whenFull } from "../store";

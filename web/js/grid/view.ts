@@ -1,6 +1,6 @@
+import "./grid.css";
 import { eo, hasEpg } from "../../common/guide/programmes";
 import { catalogue } from "../catalogue";
-import "./grid.css";
 import { told } from "../changes";
 import { guideTime, shiftP } from "../lib/epg";
 import { placeAt } from "../lib/epgtidy";

@@ -1,9 +1,8 @@
-import { catalogue } from "../catalogue";
-import { toast } from "../ui";
 import "../home.css";
 import { among, isTitle } from "../../common/home/offer";
 import type { Sight } from "../../common/home/rows";
 import { NO_SURPRISE, nextSurprise, stillGood } from "../../common/titles/recs";
+import { catalogue } from "../catalogue";
 import { drawNow, hear, tell } from "../changes";
 import { setSup } from "../details";
 import { same } from "../lib/objects";
@@ -14,6 +13,7 @@ import { boot, opt, S, setOpt } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
 import type { ItemId } from "../types/catalog";
 import type { MenuItem } from "../types/ctx";
+import { toast } from "../ui";
 import { $, $$ } from "../util";
 import { prepare } from "./ahead";
 import type { Card } from "./cards";
