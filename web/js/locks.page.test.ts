@@ -18,9 +18,11 @@ import { replay } from "./epgui";
 import { channelCard } from "./home/cards";
 import { today } from "./lib/kids";
 import { newPin } from "./lib/pin";
+import { addRecap } from "./lib/recap";
 import { MINUTE } from "./lib/units";
 import * as Locks from "./locks";
 import { Player } from "./player";
+import { openRecap } from "./recap";
 import { openSrc } from "./srcui";
 import { DEF_OPT, idbGet, S, type State, setOpt, setOpts } from "./store";
 import type { CatalogItem } from "./types/catalog";
@@ -249,6 +251,21 @@ test("a lock that closes leaves what plays, and takes what else is open with it"
   expect(open()).toEqual([true, ["Minuit"]]);
   close(true);
   expect(open()).toEqual([false, []]);
+});
+
+test("a year in figures names no locked category, nor one for adults that the provider took away", async () => {
+  const recap = ["Nuit", "XXX | Partie", "Jeunesse"].reduce<State["recap"]>(
+    (all, group) => addRecap(all, S.prof, "v3", group, "film", 3600),
+    undefined,
+  );
+  const named = async (pin: string) => {
+    reset({ ch: ALL, pin, lock: ["Nuit"], lockAuto: true, ...(recap && { recap }) });
+    tell("profile");
+    openRecap({ imgSrc: String }, new Date().getFullYear());
+    return texts("#dYear section:last-child b").length;
+  };
+  expect([await named(""), await named("a:b")]).toEqual([3, 1]);
+  $<HTMLDialogElement>("#dYear")!.close();
 });
 
 // What a child meets, and who can let him go on
