@@ -82,6 +82,9 @@ export default defineConfig({
                 executablePath: chromium(),
                 args: [
                   "--disable-gpu",
+                  "--in-process-gpu",
+                  // A page lives for seconds: no program in it is worth making faster.
+                  "--js-flags=--no-opt --no-maglev --single-threaded-gc",
                   // The processor draws the pages: a quarter of the points is enough.
                   "--force-device-scale-factor=0.5",
                   "--disable-quic",

@@ -64,7 +64,7 @@ export function oneProgram(root, define) {
           external: [/^vitest/],
           preserveEntrySignatures: "allow-extension",
           output: {
-            minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
+            minify: { compress: false, mangle: true, codegen: { removeWhitespace: true } },
             entryFileNames: "[name].js",
             chunkFileNames: "chunks/[name]-[hash].js",
             // Each test begins the modules that it imports, and no others.
@@ -90,6 +90,10 @@ export function oneProgram(root, define) {
     configureServer({ middlewares, moduleGraph }) {
       const program = new RegExp(`^/${dir}/chunks/program-[^?]*`);
       middlewares.use((req, res, next) => {
+        // Nothing changes while tests run: what a page has, it needn't ask for again with its next test file.
+        const { setHeader } = res;
+        res.setHeader = (name, value) =>
+          setHeader.call(res, name, value === "no-cache" ? "max-age=3600" : value);
         const [url] = program.exec(req.url) ?? [];
         if (!url) return next();
         const file = join(root, url);

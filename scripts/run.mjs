@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -111,7 +111,7 @@ if (what === "start" || what === "tv" || what === "demo") {
   if (!chromium()) debian([["chromium", chromium]]);
   if (!chromium())
     fail("Les essais demandent Chromium : installez-le, ou donnez son chemin dans VYN_CHROMIUM.");
-  process.exit(what === "test" ? test() : await bench());
+  process.exit(await (what === "test" ? test() : bench()));
 }
 
 async function bench() {
@@ -121,19 +121,44 @@ async function bench() {
   return run(process.execPath, ["--expose-gc", "--max-old-space-size=8192", main, ...rest]);
 }
 
-function test() {
-  if (run(process.execPath, ["node_modules/@biomejs/biome/bin/biome", "check", "--error-on-warnings", "."]))
-    return 1;
-  if (run(process.execPath, ["node_modules/typescript/bin/tsc", "--noEmit"])) return 1;
+/** What a program has against the project, if anything. */
+function complaint(program, ...args) {
+  return new Promise((done) => {
+    const child = spawn(process.execPath, [`node_modules/${program}`, ...args]);
+    let said = "";
+    for (const out of [child.stdout, child.stderr]) out.on("data", (text) => (said += text));
+    child.on("close", (code) => done(code === 0 ? "" : said || `${program} ended with ${code}.`));
+  });
+}
+
+async function test() {
   const report = join(ROOT, ".cache/tests.json");
-  const code = run(process.execPath, [
-    "node_modules/vitest/vitest.mjs",
-    "run",
-    "--reporter=default",
-    "--reporter=json",
-    `--outputFile.json=${report}`,
-    ...rest,
+  const tests = spawn(
+    process.execPath,
+    [
+      "node_modules/vitest/vitest.mjs",
+      "run",
+      "--reporter=default",
+      "--reporter=json",
+      `--outputFile.json=${report}`,
+      ...rest,
+    ],
+    { stdio: "inherit" },
+  );
+  const ended = new Promise((done) => tests.on("close", done));
+  // The checks run beside the tests, and end them when something is wrong.
+  const complaints = await Promise.all([
+    complaint("@biomejs/biome/bin/biome", "check", "--error-on-warnings", "."),
+    complaint("typescript/bin/tsc", "--noEmit"),
   ]);
+  const wrong = complaints.filter(Boolean);
+  if (wrong.length) {
+    tests.kill();
+    await ended;
+    console.error(wrong.join("\n"));
+    return 1;
+  }
+  const code = (await ended) ?? 1;
   try {
     const r = JSON.parse(readFileSync(report, "utf8"));
     console.info(`\n${r.numPassedTests} passed, ${r.numFailedTests} failed, ${r.numPendingTests} skipped`);

@@ -1,4 +1,5 @@
 import "./patient";
+import { standStill } from "./still";
 
 /* Test files share a browser: each begins on a device that remembers nothing. */
 localStorage.clear();
@@ -9,3 +10,5 @@ for (const { name } of await indexedDB.databases()) {
     gone.onerror = failed;
   });
 }
+
+standStill();

@@ -12,6 +12,7 @@ import { launchIn } from "./browser";
 import { type OutsideInfo, placesAt, startOutside } from "./outside";
 import { type Provider, startProvider } from "./provider";
 import type { Account, ProviderOptions } from "./provider/types";
+import { standStill } from "./still";
 
 /** The size of the screen that each face is made for. */
 export const SCREEN = { pc: { width: 1440, height: 900 }, tv: { width: 1920, height: 1080 } };
@@ -42,6 +43,13 @@ function noteNotices(): void {
     const at = document.querySelector("#toasts, #toast");
     if (at) note.observe(at, { childList: true });
   });
+}
+
+/** What plays by itself does so, as where motion isn't reduced. What moves is still left out. */
+function playByItself(): void {
+  const { matchMedia } = globalThis;
+  globalThis.matchMedia = (query) =>
+    matchMedia.call(globalThis, query.replace("(prefers-reduced-motion: reduce)", "not all"));
 }
 
 /** A Chromium without a window listens for ever. One on a desktop soon says that its service doesn't answer. */
@@ -121,6 +129,7 @@ export async function startDevice(
     const page = await beside({ viewport: SCREEN[face] });
     await page.addInitScript(noteNotices);
     await page.addInitScript(hearNobody);
+    await page.addInitScript(standStill);
     if (!atHome)
       await page.addInitScript(
         ([key, state]) => {
@@ -207,7 +216,7 @@ export async function startProgram(
   const outside = await startOutside({ control: true });
   const account = user ? { ...provider.account, u: user } : undefined;
   const device = await startDevice(face, account, placesAt(outside), atHome);
-  if (lively) await device.page.emulateMedia({ reducedMotion: "no-preference" });
+  if (lively) await device.page.addInitScript(playByItself);
   return {
     ...device,
     provider,

@@ -66,12 +66,15 @@ async function addList(page: Page): Promise<void> {
 
 const channel = (name: string) => `#chs .c[aria-label^="${name}"]`;
 
-/** What the device remembers, but for when its sources were loaded, and the names in its catalogue. */
+/**
+ * What the device remembers, and the names in its catalogue. When its sources were loaded, and whether it has looked
+ * for accidents since its start, is no matter.
+ */
 const memory = (page: Page) =>
   page.evaluate(() => {
     const { ch, srcs, o, ...rest } = __vyn.ctx.S;
     const sources = srcs.map(({ id, kind, name, h, u, p, on }) => ({ id, kind, name, h, u, p, on }));
-    const { elast, ...state } = rest;
+    const { elast, reports, ...state } = rest;
     const options = Object.entries(o).filter(([k]) => !k.startsWith("epg"));
     return JSON.parse(JSON.stringify({ state, sources, options, names: ch.map((c) => c.name).sort() }));
   });
