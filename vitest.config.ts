@@ -22,7 +22,7 @@ const patient = {
 
 /** These take longest, or mostly wait. */
 const LONG =
-  /\/(whole\/(connections|forms|languages|tvlanguages)|player\/(lacking|recovery|refusal|standby|timeshift)|troubleshoot|household\.page)\./;
+  /\/(whole\/(connections|forms|languages|tvlanguages|updates)|player\/(lacking|recovery|refusal|standby|timeshift)|troubleshoot|household\.page)\./;
 const rank = ({ moduleId }: TestSpecification) =>
   LONG.test(moduleId) ? 0 : moduleId.includes("/whole/") ? 2 : 1;
 
@@ -44,7 +44,7 @@ export default defineConfig({
   test: {
     sequence: { sequencer: Order },
     // Beside them page tests have workers of their own, one for each core but one.
-    maxWorkers: "60%",
+    maxWorkers: "75%",
     projects: [
       {
         ...common(),
@@ -82,7 +82,6 @@ export default defineConfig({
                 executablePath: chromium(),
                 args: [
                   "--disable-gpu",
-                  "--in-process-gpu",
                   // A page lives for seconds: no program in it is worth making faster.
                   "--js-flags=--no-opt --no-maglev --single-threaded-gc",
                   // The processor draws the pages: a quarter of the points is enough.

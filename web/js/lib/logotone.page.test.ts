@@ -33,4 +33,11 @@ test("a logo that arrives gives its tile a look, after one that can't be read to
   red.querySelector("img")!.src = logo("#808080");
   await vi.waitFor(() => expect(red.style.getPropertyValue("--lbg")).toBe("#808080"));
   expect(red.parentElement!.className).toBe("card lc");
+
+  // Also on a page that is never idle.
+  vi.stubGlobal("requestIdleCallback", (work: IdleRequestCallback) =>
+    setTimeout(work, 0, { didTimeout: true, timeRemaining: () => 0 }),
+  );
+  const blue = tile(logo("#1020c0"));
+  await vi.waitFor(() => expect(blue.style.getPropertyValue("--lbg")).toBe("#1020c0"));
 });

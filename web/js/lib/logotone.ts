@@ -67,7 +67,7 @@ const KEY = "vynLogoTone";
 const TILE = ".lg, .bn-lg";
 const SIZE = 16;
 
-type Idle = Pick<IdleDeadline, "timeRemaining">;
+type Idle = Pick<IdleDeadline, "timeRemaining"> & Partial<IdleDeadline>;
 
 interface Waiting {
   img: HTMLImageElement;
@@ -162,7 +162,9 @@ function atIdle(work: (idle: Idle) => void): void {
 function pass(idle: Idle): void {
   asked = false;
   let measured = 0;
-  while (queue.length && measured < 3 && idle.timeRemaining() > 4) {
+  // A page that is never idle measures them one at a time.
+  const free = () => (idle.didTimeout ? !measured : idle.timeRemaining() > 4);
+  while (queue.length && measured < 3 && free()) {
     const next = queue.shift()!;
     const { img, src, copy } = next;
     // A picture that changed meanwhile has come again.
