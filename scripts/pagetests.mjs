@@ -32,7 +32,8 @@ export function oneProgram(root, define) {
      * their next test file. The program itself would be read once more by Vite, for what is in place already.
      */
     configureServer({ middlewares, moduleGraph }) {
-      built = bundle();
+      // Vitest makes several servers.
+      built ??= bundle();
       // Told to the first test that needs it.
       built.catch(() => {});
       const program = new RegExp(`^/${dir}/chunks/program-[^?]*`);
