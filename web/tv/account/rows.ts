@@ -2,7 +2,7 @@ import { tell } from "../../js/changes";
 import { dtFr, html } from "../../js/util";
 import { opt, saveNow, setOpt } from "../data";
 import { cur, mayDo, profiles } from "../profiles";
-import { put, type Table } from "../setting";
+import { put, type Table } from "../settingrows";
 import { forgetLocalMarks, SY, syncNow, syncStatus } from "../sync";
 import { confirm, input } from "../ui";
 import { googleSignIn, pickProfile, signOut, whose } from "./join";

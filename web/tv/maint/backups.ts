@@ -12,7 +12,7 @@ import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
 import { epIdOf } from "../gconv";
 import { mayDo, mayOpen } from "../profiles";
-import type { Table } from "../setting";
+import type { Table } from "../settingrows";
 import { revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
 

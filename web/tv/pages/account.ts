@@ -5,7 +5,7 @@ import { draw, dtFr, html, ic, type Markup, make, timeFr } from "../../js/util";
 import { type Act, accountDo, accountItems, googleSignIn, signedIn } from "../account";
 import { opt } from "../data";
 import { avHtml, cur, profiles } from "../profiles";
-import { drawRows } from "../setting";
+import { drawRows } from "../settingrows";
 import { SY } from "../sync";
 import { validHex } from "../theme";
 import { $, type ChoiceItem, Menu } from "../ui";

@@ -12,7 +12,7 @@ import {
   profiles,
   switchTo,
 } from "../profiles";
-import { drawRows, type Row, rowsOf } from "../setting";
+import { drawRows, type Row, rowsOf } from "../settingrows";
 import { $, Menu } from "../ui";
 import { Page } from "./base";
 

@@ -7,7 +7,7 @@ import { C } from "../ctx";
 import { D, groupLabel, opt, S, saveNow, setOpt } from "../data";
 import { pickMany } from "../pick";
 import { TWICE } from "../press";
-import { numbers, put, type Row, rowsOf, type Setting, type Table } from "../setting";
+import { numbers, put, type Row, rowsOf, type Setting, type Table } from "../settingrows";
 import { input, toast } from "../ui";
 import { manageProfiles } from "./choose";
 import { asks, forgotten, kids, mayDo, pinSet, relock, removePin, setupPin, unlock, unlocked } from "./lock";

@@ -5,7 +5,7 @@ import type { SeriesMarks } from "../../js/types/series";
 import { html } from "../../js/util";
 import { C } from "../ctx";
 import { opt, S, saveNow, setOpt } from "../data";
-import { put } from "../setting";
+import { put } from "../settingrows";
 import { syncForgetAll } from "../sync";
 import { connect, disconnect, traktOn } from "../trakt";
 import { type ChoiceItem, choose, confirm, type InputOptions, info, input, toast } from "../ui";

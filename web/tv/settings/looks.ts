@@ -3,7 +3,7 @@ import { setOpts } from "../../js/store";
 import { html } from "../../js/util";
 import { opt, saveNow } from "../data";
 import { customize } from "../home/choices";
-import { put, type Table } from "../setting";
+import { put, type Table } from "../settingrows";
 import { ACCENTS, applyTheme, SIZES, THEMES, validHex } from "../theme";
 import { choose, input, toast } from "../ui";
 

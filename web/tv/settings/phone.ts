@@ -1,6 +1,6 @@
 import { html, qrCode, sleep } from "../../js/util";
 import { opt } from "../data";
-import { put, type Table } from "../setting";
+import { put, type Table } from "../settingrows";
 import { confirm, info, toast } from "../ui";
 import { phoneSetup } from "./sources";
 

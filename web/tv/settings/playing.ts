@@ -2,7 +2,7 @@ import type { Options } from "../../js/store";
 import { C } from "../ctx";
 import { connLimit, opt } from "../data";
 import { recOk } from "../rec";
-import { numbers, type Table } from "../setting";
+import { numbers, type Table } from "../settingrows";
 import { lowMem } from "../theme";
 import { followTeams, systemSaver } from "./actions";
 

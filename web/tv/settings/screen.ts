@@ -8,7 +8,7 @@ import { html, make } from "../../js/util";
 import { C } from "../ctx";
 import { opt, saveNow } from "../data";
 import { Page } from "../pages";
-import { drawRows, type Heading, type Row, rowsOf } from "../setting";
+import { drawRows, type Heading, type Row, rowsOf } from "../settingrows";
 import { $, $$, confirm, ic, input, isTop, Menu, toast } from "../ui";
 import { RECO } from "./playing";
 import { type Section, sections } from "./table";

@@ -23,7 +23,7 @@ import {
 } from "../data";
 import { elsewhere } from "../pages/shared";
 import { forAdults } from "../profiles";
-import type { Row, Table } from "../setting";
+import type { Row, Table } from "../settingrows";
 import { busy, type ChoiceItem, choose, confirm, info, input, toast } from "../ui";
 import { addFlow, reason, sourceForm } from "./sources";
 import { ways } from "./ways";

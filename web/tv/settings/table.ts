@@ -8,7 +8,7 @@ import { C } from "../ctx";
 import { connLimit, D, lockHook, opt, S, setOpt, shownItems } from "../data";
 import { backupRows, deadScan, exportM3U, reportList, selfTest, sessionReport, whereFrom } from "../maint";
 import { cur, forAdults, kids, kidsRows, newProfile, parentRows, pickProfile, profiles } from "../profiles";
-import { numbers, type Table } from "../setting";
+import { numbers, type Table } from "../settingrows";
 import { importList, traktOn } from "../trakt";
 import { lookForUpdate, pickMode, updateMode, whatsNew } from "../update";
 import {
