@@ -57,7 +57,6 @@ await build({
       external: [/^vitest/],
       preserveEntrySignatures: "allow-extension",
       output: {
-        minify: { compress: false, mangle: true, codegen: { removeWhitespace: true } },
         entryFileNames: "[name].js",
         chunkFileNames: "chunks/[name]-[hash].js",
         // Each test begins the modules that it imports, and no others.

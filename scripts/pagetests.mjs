@@ -48,9 +48,12 @@ export function oneProgram(root, define) {
         res.setHeader = (name, value) =>
           setHeader.call(res, name, value === "no-cache" ? "max-age=3600" : value);
         res.end = (body, ...more) => {
-          if (res.statusCode === 200 && body?.length && /javascript/.test(res.getHeader("content-type")))
-            given.set(req.url, { headers: res.getHeaders(), body: Buffer.from(body) });
-          return end.call(res, body, ...more);
+          if (res.statusCode !== 200 || !body?.length || !/javascript/.test(res.getHeader("content-type")))
+            return end.call(res, body, ...more);
+          // Vitest finds the places of a failure without the maps, which are longer than the code.
+          const code = Buffer.from(String(body).replace(/\n\/\/# sourceMappingURL=data:.*\s*$/, "\n"));
+          given.set(req.url, { headers: res.getHeaders(), body: code });
+          return end.call(res, code);
         };
         const [url] = program.exec(req.url) ?? [];
         if (!url) return next();
