@@ -63,7 +63,7 @@ export function oneProgram(root, define) {
         // Where a failure is shown, its place in the source is found by this.
         if (module) module.transformResult ??= { code: code.slice(-100), map: null };
         give(res, {
-          headers: { "content-type": "text/javascript", "cache-control": "no-cache" },
+          headers: { "content-type": "text/javascript", "cache-control": "max-age=3600" },
           body: code,
         });
       });
