@@ -159,7 +159,7 @@ const isTemplate = (node: Node): boolean =>
 
 const isMarkup = (node: Node): boolean =>
   isTemplate(node) ||
-  (node.type === "CallExpression" && /^(ic|dlgHead|logoImg|own)$/.test(calleeOf(node))) ||
+  (node.type === "CallExpression" && /^(ic|dlgHead|own)$/.test(calleeOf(node))) ||
   children(node).some(isMarkup);
 
 const treeOf = (source: string): Node => parseAst(source, { lang: "ts" }) as unknown as Node;

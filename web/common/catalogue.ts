@@ -1,3 +1,4 @@
+import { fill } from "../js/lib/objects";
 import type { CatalogItem, ItemId, ItemType } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 
@@ -27,6 +28,5 @@ export interface Catalogue {
 /** Filled before anything is drawn. */
 export const catalogue = {} as Catalogue;
 
-/** For the shell of a face; accessors stay live. */
-export const fillCatalogue = (its: Catalogue): Catalogue =>
-  Object.defineProperties(catalogue, Object.getOwnPropertyDescriptors(its));
+/** For the shell of a face. */
+export const fillCatalogue = (its: Catalogue): Catalogue => fill(catalogue, its);

@@ -6,13 +6,13 @@ import { srcLabel } from "./lib/sources";
 import { xtBase, xtInfo } from "./lib/xtream";
 import { S, save } from "./store";
 import type { Source } from "./types/catalog";
-import type { AccountAnswer, SourceSlice } from "./types/ctx";
+import type { AccountAnswer, Offered } from "./types/ctx";
 import { dlgHead, openDlg } from "./ui";
 import { $, draw, html, ic, insert, type Markup } from "./util";
 
 /* "Mon abonnement": what each provider says about its subscription, asked anew every time. */
 
-type Shell = Pick<SourceSlice, "apiGet">;
+type Shell = Pick<Offered, "apiGet">;
 
 let shell: Shell;
 

@@ -10,18 +10,19 @@ import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { isLive } from "./lib/itemrules";
 import { maskUrl } from "./lib/redact";
 import { HOUR } from "./lib/units";
+import { playing } from "./playing";
 import { mayDo, mayOpen } from "./profiles";
 import { tellLost } from "./srcui";
 import { boot, importData, mine, opt, S, save, whenFull } from "./store";
 import { revive } from "./sync";
 import type { CatalogItem } from "./types/catalog";
-import type { CatalogSlice, LaterSlice, MenuItem, PlaySlice, ShellSlice, SourceSlice } from "./types/ctx";
+import type { MenuItem, Offered } from "./types/ctx";
 import { ask, pop, toast } from "./ui";
 import { chooseFile, count, s, saveText } from "./util";
 
 /* What the user takes elsewhere and brings back: all that the device remembers, or favourites alone. */
 
-type Shell = ShellSlice & CatalogSlice & SourceSlice & PlaySlice & LaterSlice;
+type Shell = Pick<Offered, "applyGren" | "chChanged" | "migrateHg" | "refreshSource" | "stopAll" | "unlock">;
 
 let shell: Shell;
 
@@ -255,7 +256,7 @@ async function copy(anew: boolean): Promise<void> {
 
 /** Has the host keep a backup each day, when nothing plays. What fails is tried again within the hour. */
 export async function autoBackup(): Promise<void> {
-  if (globalThis.appx?.backupWrite && opt("backupAuto") && !shell.isPlaying()) await copy(false);
+  if (globalThis.appx?.backupWrite && opt("backupAuto") && !playing.now()) await copy(false);
 }
 
 /** The code that the copies ask for. */

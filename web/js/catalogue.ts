@@ -14,6 +14,10 @@ export interface OwnCatalogue extends Catalogue, Questions {
   versions(c: CatalogItem): readonly CatalogItem[];
   /** The channels that a guide is for, as far as the lists hold them. */
   guideChannels(): CatalogItem[];
+  /** Settles once the guide that is on its way is there, or has failed; nothing when none is. */
+  guideComing(): Promise<unknown> | undefined;
+  /** The channel is out of service at the provider for now. */
+  isDead(c: CatalogItem): boolean;
   /** How many items of each type every source has. */
   srcCounts(): Map<string, Record<ItemType, number>>;
 }

@@ -1,10 +1,10 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
-import { provide } from "./app/ctx";
 import { drawNow } from "./changes";
 import * as Cloud from "./cloud";
 import { since } from "./cloud/screens";
+import { sync } from "./devices";
 import { hash } from "./lib/hash";
 import { newPin } from "./lib/pin";
 import { openSrc } from "./srcui";
@@ -26,9 +26,7 @@ const whenFree = () => Promise.allSettled(exchange.mock.results.map((r) => r.val
 
 beforeAll(async () => {
   await desktop();
-  provide({
-    Sync: { syncWith: exchange, firstRun: first, whenFree, keepLocalMarks() {} } as unknown as SyncEngine,
-  });
+  Object.assign(sync, { syncWith: exchange, firstRun: first, whenFree, keepLocalMarks() {} });
 });
 beforeEach(async () => {
   const status = { signedIn: true, email: "zoe@example.com" };

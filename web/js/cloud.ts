@@ -3,8 +3,10 @@ import { sharedWhen } from "../common/people/account";
 import { hear } from "./changes";
 import { configured, expired, lastSync, login, run, status, user, welcome } from "./cloud/account";
 import { onDevice, onSignedIn } from "./cloud/device";
-import { type Shell, shell, use } from "./cloud/shell";
+import { type Shell, use } from "./cloud/shell";
+import { sync } from "./devices";
 import { DAY } from "./lib/units";
+import { playing } from "./playing";
 import { opt, S, setOpt } from "./store";
 import { ask, toast } from "./ui";
 import { $ } from "./util";
@@ -37,7 +39,7 @@ const screens = () => import("./cloud/screens");
 /** Draws the account into the settings. */
 export const settings = async (at: HTMLElement): Promise<void> => (await screens()).settings(at);
 
-const covered = (): boolean => !!$("dialog[open]") || !!shell.player.item;
+const covered = (): boolean => !!$("dialog[open]") || !!playing.player.item;
 
 /** Tells once of the account to who has none, when nothing else is on the screen. */
 async function inviteSoon(): Promise<void> {
@@ -69,14 +71,14 @@ async function reconnect(): Promise<void> {
 function synchronize(): void {
   const auto = () => void run();
   const older = (ms: number) => Date.now() - lastSync() > ms;
-  const timer = setInterval(() => (!document.hidden || shell.player.item) && auto(), 60_000);
+  const timer = setInterval(() => (!document.hidden || playing.player.item) && auto(), 60_000);
   const stop = new AbortController();
   const { signal } = stop;
   addEventListener("focus", () => older(20_000) && auto(), { signal });
   document.addEventListener("visibilitychange", () => (document.hidden || older(15_000)) && auto(), {
     signal,
   });
-  shell.Sync.onLocalChange(auto);
+  sync.onLocalChange(auto);
   hear("retired", () => {
     clearInterval(timer);
     stop.abort();

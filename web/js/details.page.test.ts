@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, inject, test, vi } from "vite
 import { userEvent } from "vitest/browser";
 import { visit } from "../../test/outside/remote";
 import { remote } from "../../test/provider/remote";
+import { connect } from "../common/care/telemetryqueue";
 import { fillCatalogue } from "../common/catalogue";
 import { likeOf } from "../common/titles/recs";
 import { YtFrame } from "../common/titles/ytframe";
@@ -13,6 +14,8 @@ import { synLoop } from "./details/works";
 import * as Fiche from "./fiche";
 import { reroute } from "./lib/reroute";
 import { ownFocus } from "./page/focus";
+import { pictures } from "./pictures";
+import { connections, playing } from "./playing";
 import { S } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
 import type { EpisodeContext } from "./types/ctx";
@@ -55,20 +58,20 @@ const items: Partial<OwnCatalogue> = {
   versions: () => [],
 };
 
+/** Pictures come from this test's own outside; the one whose address holds `gone` can't be had. */
+const paint = (gone = "?") =>
+  vi
+    .spyOn(pictures, "src")
+    .mockImplementation((url = "") => (url.includes(gone) ? "data:," : reroute(url, world.places)));
+
 let context: EpisodeContext | null = null;
 const did = vi.fn();
+const lengths = new Map<string, number>();
 const shell = {
-  safe: false,
-  DURS: new Map<string, number>(),
-  imgSrc: (url = "") => reroute(url, world.places),
-  isPlaying: () => false,
-  spareConn: () => false,
-  canDl: () => false,
   unlock: async () => false,
   setEpCtx: (v: EpisodeContext | null) => (context = v),
   play: (c: CatalogItem, { pos }: { pos: number }) => did("play", c.id, pos),
   playEp: (pos: number) => did("episode", context!.list[context!.i]!.name, pos),
-  tel: { ev: (_: string, { res, n }: Record<string, unknown>) => did("trailer", res, n) },
 };
 
 const D = () => $("#det")!;
@@ -86,13 +89,17 @@ beforeAll(() => {
       <div id="toasts"></div><dialog id="dAsk"></dialog>`,
   );
   fillCatalogue(items as OwnCatalogue);
-  Fiche.init(shell as never);
+  Object.assign(playing, { lengths, now: () => false });
+  connections.spare = () => false;
+  connect({ ev: (_: string, { res, n }: Record<string, unknown>) => did("trailer", res, n) } as never);
+  Fiche.init();
   Details.init(shell as never);
   ownFocus(() => null);
 });
 beforeEach(() => {
   Object.assign(S, { srcs: [source], pos: {}, syn: {}, tmdb: "" });
-  shell.DURS.clear();
+  lengths.clear();
+  paint();
   vi.stubGlobal("appx", { webGet: world.webGet });
   vi.stubGlobal("__vynOutside", world.places);
 });
@@ -157,15 +164,13 @@ test("what the provider doesn't tell comes from the outside, with the saga's oth
 });
 
 test("a provider's picture that is gone gives way to a public one", async () => {
-  const { imgSrc } = shell;
-  vi.spyOn(shell, "imgSrc").mockImplementation((url) => (url?.includes("/image/") ? "data:," : imgSrc(url)));
+  paint("/image/");
   void Details.openDet(title("film", provider.samples.mp4 + 1, "La Montagne du trapéziste (1988)"));
   await vi.waitFor(() => expect($<HTMLImageElement>("#dbd .big")?.src).toContain("/t/p/w1280/"));
 });
 
 test("a provider's picture stays where a better one can't be had", async () => {
-  const { imgSrc } = shell;
-  vi.spyOn(shell, "imgSrc").mockImplementation((url) => (url?.includes("/t/p/") ? "data:," : imgSrc(url)));
+  paint("/t/p/");
   const backdrop = "https://image.tmdb.org/t/p/w1280/gone.jpg";
   const known = { plot: "Un trapéziste revient au village.", backdrop, at: Date.now() };
   Object.assign(S, { tmdb: "key", syn: { "m:la montagne du trapéziste|1988": known } });
@@ -218,7 +223,7 @@ test("a series goes on where it was left, and any episode plays from its start",
   await vi.waitFor(() => expect($$(".ep button")).toHaveLength(8));
   expect(text('[data-do="next"]')).toBe("Lecture · S1E1");
 
-  const urls = [...shell.DURS.keys()];
+  const urls = [...lengths.keys()];
   S.pos = { [urls[7]!]: { t: 590, d: 600, at: 1 }, [urls[8]!]: { t: 120, d: 600, at: 2 } };
   void Details.openDet({ ...SERIES });
   // Whoever can't wait presses before the episodes are there.

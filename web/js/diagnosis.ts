@@ -42,5 +42,5 @@ export function start(ctx: Shell): void {
     setTimeout(toast, 5000, missed(update.ver, !!globalThis.android), "warn", { ms: 14_000 });
   setTimeout(() => crashNotice(VERSION, () => reportText("démarrage après la fermeture")), 4000);
   void import("./telemetry").then((t) => t.start(ctx));
-  if (canUpdate()) void import("./update").then((u) => u.start(ctx));
+  if (canUpdate()) void import("./update").then((u) => u.start());
 }

@@ -2,6 +2,7 @@ import { eo, epgKey, nowOf } from "../common/guide/programmes";
 import { xid, xtOf } from "../common/sources";
 import { catalogue } from "./catalogue";
 import { asIs } from "./lib/translate";
+import { playing } from "./playing";
 import "../css/guide.css";
 import { followReminders, hasRem } from "./epgui/remind";
 import { catchupUrl, timeshiftBase } from "./lib/catchup";
@@ -9,7 +10,6 @@ import { guideTime, shownTime } from "./lib/epg";
 import { isOn, midnight } from "./lib/guidegrid";
 import { elapsed, isLive } from "./lib/itemrules";
 import { dayMonth, shortDayName } from "./lib/locale";
-import type { Player } from "./player";
 import { opt, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { Offered } from "./types/ctx";
@@ -22,7 +22,7 @@ import { $, draw, html, ic, insert, type Markup, timeFr, update } from "./util";
  * and what comes next. Both show shown times; reminders and replays are asked for in guide time.
  */
 
-type Shell = Offered & { readonly player?: Player };
+type Shell = Pick<Offered, "addRule" | "openPlan" | "play" | "setEpCtx" | "toggleReminder">;
 
 export { checkReminders, hasRem, nativeSync, toggleReminder } from "./epgui/remind";
 
@@ -72,7 +72,7 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
   switch (pressed.dataset["act"] as Act) {
     case "live":
       closeDlgs();
-      if (shell.player?.item?.id === c.id) shell.player.goLive();
+      if (playing.player.item?.id === c.id) playing.player.goLive();
       else void shell.play(catalogue.get(c.id) ?? c);
       return false;
     case "replay":
@@ -95,8 +95,8 @@ function act(e: Event, c: CatalogItem, list: Programme[]): boolean {
 
 /** Where a time is in what the player still holds of the channel. Nothing when that doesn't reach it. */
 function heldAt(c: CatalogItem, to: number): number | undefined {
-  const { player } = shell;
-  const held = player?.item?.id === c.id ? player.liveWindow() : null;
+  const { player } = playing;
+  const held = player.item?.id === c.id ? player.liveWindow() : null;
   const at = held ? held.end - (Date.now() - to) / 1000 : 0;
   return held && at >= held.start ? at : undefined;
 }
@@ -106,7 +106,7 @@ function rewind(c: CatalogItem, to: number): boolean {
   const at = heldAt(c, to);
   if (at === undefined) return false;
   closeDlgs();
-  shell.player?.seekLive(at);
+  playing.player.seekLive(at);
   return true;
 }
 
@@ -211,9 +211,9 @@ let coming: Programme[] = [];
 
 /** The channel being watched. The last one stays when its player has closed, unless it is locked. */
 function subject(): CatalogItem | null {
-  const c = shell.cur ?? (globalThis.android && catalogue.get(opt("lastId") ?? ""));
+  const c = playing.cur ?? (globalThis.android && catalogue.get(opt("lastId") ?? ""));
   if (!c || !isLive(c) || c.replay) return null;
-  const plays = !!shell.player?.item || !!globalThis.__andPlaying;
+  const plays = !!playing.player.item || !!globalThis.__andPlaying;
   return plays || !catalogue.hiddenByLock(c) ? c : null;
 }
 

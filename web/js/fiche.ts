@@ -1,5 +1,4 @@
 import "./fiche.css";
-import { type Shell, use } from "./fiche/shell";
 import { watchRest } from "./fiche/warm";
 import { installWindow } from "./fiche/window";
 
@@ -10,8 +9,7 @@ export { heroHtml, setBackdrop, softBg } from "./fiche/band";
 export { ficheWarm, infoOf, providerTells, titleYear, trailersFor } from "./fiche/warm";
 export { endTrailers, openPage, trailer } from "./fiche/window";
 
-export function init(ctx: Shell): void {
-  use(ctx);
+export function init(): void {
   installWindow();
   watchRest();
 }

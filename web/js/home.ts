@@ -1,7 +1,7 @@
 import { follow } from "./home/followed";
 import { checkUpdate } from "./home/health";
 import { continueList } from "./home/resume";
-import { type Shell, shell, use } from "./home/shell";
+import { type Shell, use } from "./home/shell";
 import { opt } from "./store";
 import type { CatalogItem } from "./types/catalog";
 import type { Tab } from "./types/feature";
@@ -13,7 +13,7 @@ export { continueList } from "./home/resume";
 
 /** Opens "Mon année". */
 export const openRecap = (year?: number): void =>
-  void import("./recap").then((recap) => recap.openRecap(shell, year));
+  void import("./recap").then((recap) => recap.openRecap(year));
 
 /** The titles to go on with, the latest first. */
 export const resumeList = (): CatalogItem[] => continueList().map(({ it }) => it);

@@ -1,12 +1,13 @@
 import { recordingAt } from "./lib/streams";
-import type { PlaySlice, ShellSlice } from "./types/ctx";
+import { playing } from "./playing";
+import type { Offered } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
 import { ask, closeDlgs, toast } from "./ui";
 import { $$, dtFr, fmtBytes, hash, html, ic, type Markup, update } from "./util";
 
 /* The files of the recordings folder: what was recorded and downloaded. */
 
-type Shell = Pick<PlaySlice, "play"> & Pick<ShellSlice, "cur">;
+type Shell = Pick<Offered, "play">;
 
 let shell: Shell;
 let place: HTMLElement | undefined;
@@ -67,7 +68,7 @@ const ACTS: Record<string, (name: string) => unknown> = {
     const c = { id: `r${hash(name)}`, name: title(name), url, ...about };
     await shell.play(c);
     // Who isn't allowed it is still among the recordings.
-    if (shell.cur === c) closeDlgs();
+    if (playing.cur === c) closeDlgs();
   },
 
   async mp4(name) {

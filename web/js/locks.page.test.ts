@@ -261,7 +261,7 @@ test("a year in figures names no locked category, nor one for adults that the pr
   const named = async (pin: string) => {
     reset({ ch: ALL, pin, lock: ["Nuit"], lockAuto: true, ...(recap && { recap }) });
     tell("profile");
-    openRecap({ imgSrc: String }, new Date().getFullYear());
+    openRecap(new Date().getFullYear());
     return texts("#dYear section:last-child b").length;
   };
   expect([await named(""), await named("a:b")]).toEqual([3, 1]);

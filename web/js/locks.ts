@@ -12,16 +12,17 @@ import { addMinute, minutesLeft, moreMinutes, titleAge } from "./lib/kids";
 import { isAwaited } from "./lib/recrules";
 import { MINUTE } from "./lib/units";
 import { onItsWay } from "./page/pressed";
+import { playing } from "./playing";
 import { forgotten, mayDo, pick } from "./profiles";
 import { curProfile, opt, S, setOpt } from "./store";
 import type { CatalogItem } from "./types/catalog";
-import type { EpisodeContext, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type { EpisodeContext, Offered } from "./types/ctx";
 import { closePop, dropAsked, lockShown, toast } from "./ui";
 import { $, $$, html, ic, type Markup, make } from "./util";
 
 /* What covers the page so that nothing behind it can be watched, and the limits of children's profiles. */
 
-type Shell = ShellSlice & PlaySlice & LaterSlice;
+type Shell = Pick<Offered, "play" | "setEpCtx" | "stopAll">;
 
 let shell: Shell;
 
@@ -53,9 +54,9 @@ function goOn(): void {
 /** Covers the page. Only `lift` takes it away: whatever else closes it, a key or a gesture, brings it back. */
 function cover(id: Id, { icon, title, text, buttons }: Cover): void {
   if ($(`#${id}`)) return;
-  const { cur, epCtx } = shell;
+  const { cur, epCtx } = playing;
   if (!lockShown())
-    before = cur && (shell.curUrl() || shell.isPlaying()) ? { c: cur, ep: epCtx, who: S.prof } : undefined;
+    before = cur && (playing.url() || playing.now()) ? { c: cur, ep: epCtx, who: S.prof } : undefined;
   shell.stopAll();
   closePop();
   dropAsked();
@@ -197,7 +198,7 @@ function check(): void {
 function count(): void {
   const { id, kids } = curProfile();
   if (!kids || !opt("kidsMin")) return;
-  if (shell.isPlaying() && !isPaused()) void setOpt("st", addMinute(opt("st"), id, trueDate()));
+  if (playing.now() && !isPaused()) void setOpt("st", addMinute(opt("st"), id, trueDate()));
   if (minutesLeft(day(), id, trueDate()) === 5)
     toast("Plus que 5 minutes de télévision aujourd'hui", "warn", { ms: 8000 });
 }
@@ -215,12 +216,12 @@ const hasAge = (c: CatalogItem): boolean => !!opt("kidsAge") && !isLive(c) && ha
 
 /** Without network every title may begin, and it plays on as soon as there is one again. */
 async function askAgain(): Promise<void> {
-  const { cur, epCtx } = shell;
+  const { cur, epCtx } = playing;
   const c = epCtx?.series ?? cur;
-  if (!cur || !c || !curProfile().kids || !shell.isPlaying()) return;
+  if (!cur || !c || !curProfile().kids || !playing.now()) return;
   if (!hasAge(c) || Object.hasOwn(opt("ageC"), c.id)) return;
   const age = await ageOf(c);
-  if ((age ?? 0) <= opt("kidsAge") || cur !== shell.cur) return;
+  if ((age ?? 0) <= opt("kidsAge") || cur !== playing.cur) return;
   before = { c: cur, ep: epCtx, who: S.prof };
   shell.stopAll();
   // That asks for the code.

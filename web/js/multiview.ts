@@ -1,7 +1,11 @@
 import { nowOf } from "../common/guide/programmes";
+import { isRecording, recConns } from "../common/recorder/running";
 import { catalogue } from "./catalogue";
 import { isLive } from "./lib/itemrules";
 import { asIs } from "./lib/translate";
+import { pictures } from "./pictures";
+import { connections, playing } from "./playing";
+import { tabs } from "./tabs";
 import "./multiview.css";
 import { hear } from "./changes";
 import { MOST, playable, standing, tooMany } from "./lib/mvitems";
@@ -10,16 +14,14 @@ import { leave } from "./page/focus";
 import { inTurn, Player, type PlayerSignals } from "./player";
 import { opt, srcOf } from "./store";
 import type { CatalogItem, Source } from "./types/catalog";
-import type { EpisodeContext, LaterSlice, PlaySlice, ShellSlice } from "./types/ctx";
+import type { EpisodeContext, Offered } from "./types/ctx";
 import type { MvItem } from "./types/playback";
 import { lockShown, toast } from "./ui";
 import { $, draw, html, ic, initials, insert, type Markup, make, nameLine } from "./util";
 
 /* Several channels at once, one of them with sound: in the page, or in the host's own player where there is one. */
 
-type Shell = ShellSlice &
-  PlaySlice &
-  LaterSlice & { readonly player: Player; logoImg(src: string | undefined): Markup | null };
+type Shell = Pick<Offered, "kidsGate" | "pickChannel" | "play" | "setEpCtx" | "stopPlayer" | "unlock">;
 
 let shell: Shell;
 
@@ -29,9 +31,9 @@ function alreadyThere(): void {
 
 /** Tells the user when these channels and his recordings take more connections than his subscription allows. */
 function countConnections(channels: readonly CatalogItem[]): void {
-  const most = shell.maxConn();
-  const own = new Set(channels.filter((c) => !shell.itemFor(c).relay));
-  const used = own.size + (shell.recCount() ?? 0);
+  const most = connections.most();
+  const own = new Set(channels.filter((c) => !playing.itemFor(c).relay));
+  const used = own.size + recConns();
   if (most && used > most) toast(tooMany(most), "warn", { ms: 6000 });
 }
 
@@ -65,7 +67,7 @@ export const filmWaits = (): boolean => isOpen() && before?.pos !== undefined;
 /** One of the channels has a connection of this subscription, or of any. */
 export const reads = (source?: Source): boolean =>
   [...cells.map(({ c }) => c), ...(beyond ? chosen : [])].some(
-    (c) => (!source || srcOf(c) === source) && !shell.itemFor(c).relay,
+    (c) => (!source || srcOf(c) === source) && !playing.itemFor(c).relay,
   );
 
 /** Gives a cell the sound. */
@@ -90,7 +92,7 @@ function element(c: CatalogItem): HTMLElement {
     <button type="button" class="mv-pic" title="Écouter « ${name} »" aria-label="${asIs(name)}"></button>
     <div class="mv-say"><i class="spin"></i><p role="status"></p><button type="button" data-act="solo">La regarder seule</button></div>
     <footer>
-      <span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
+      <span class="lg ${!c.logo && "noimg"}">${pictures.logo(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span>
       <div><b translate="no"><span class="nl">${nameLine(name)}</span></b><small translate="no">${nowOf(c)?.t}</small></div>
       <i class="mv-ear">${ic("vol", 19)}</i>
       ${button("solo", "full", "Plein cadre")}${button("drop", "x", "Retirer")}
@@ -167,13 +169,13 @@ function drop(cell: Cell): void {
 
 /** The channel that plays meanwhile, when the subscription lets it play on beside another one. */
 function beside(c: CatalogItem): CatalogItem[] {
-  const { cur, player } = shell;
-  return cur && player.item?.live && cur.id !== c.id && shell.connFree() ? [cur] : [];
+  const { cur, player } = playing;
+  return cur && player.item?.live && cur.id !== c.id && connections.free() ? [cur] : [];
 }
 
 /** What plays now, and where it is. */
 function present(): typeof before {
-  const { cur, epCtx, player } = shell;
+  const { cur, epCtx, player } = playing;
   return cur && player.item ? { c: cur, ep: epCtx, pos: player.live ? undefined : player.time() } : undefined;
 }
 
@@ -186,10 +188,10 @@ function show(c: CatalogItem): void {
   const first = beside(c);
   shell.stopPlayer();
   if (cells.length === MOST) remove(cells[0]!);
-  tab = shell.tab;
+  tab = tabs.current;
   const added = [...first, c].map(open);
   cells.push(...added);
-  void inTurn(added.map((cell) => [cell.player, shell.itemFor(cell.c)]));
+  void inTurn(added.map((cell) => [cell.player, playing.itemFor(cell.c)]));
   arrange();
   flash();
   if (opens) picture(cells[0]!).focus({ preventScroll: true });
@@ -201,7 +203,7 @@ function show(c: CatalogItem): void {
 let chosen: CatalogItem[] = [];
 
 function mvItem(c: CatalogItem): MvItem {
-  const { url, alt } = shell.itemFor(c);
+  const { url, alt } = playing.itemFor(c);
   return { id: c.id, name: catalogue.name(c), url, alt: alt ?? "", live: true, logo: c.logo };
 }
 
@@ -306,12 +308,12 @@ export function init(ctx: Shell): void {
   hear(["playing", "view"], () => {
     // The host's player shows a title in their place, and tells nobody.
     if (globalThis.__andPlaying) beyond = 0;
-    if (isOpen() && (shell.player.item || shell.tab !== tab)) close();
+    if (isOpen() && (playing.player.item || tabs.current !== tab)) close();
   });
   // The recording that a cell was watched from has ended, and its address with it.
   hear("recording", () => {
     for (const { c, player } of cells)
-      if (player.item?.relay && !shell.isRec(c)) player.load(shell.itemFor(c));
+      if (player.item?.relay && !isRecording(c.id)) player.load(playing.itemFor(c));
   });
   globalThis.appx?.onMvClosed?.(({ full, id }) => {
     beyond = 0;

@@ -1,25 +1,25 @@
 import { cancelCountdown, countdown } from "./countdown";
 import { inCredits } from "./lib/credits";
-import type { Player } from "./player";
+import { pictures } from "./pictures";
+import { playing } from "./playing";
 import { opt } from "./store";
-import type { EpisodeContext, PlaySlice, ShellSlice } from "./types/ctx";
+import type { EpisodeContext, Offered } from "./types/ctx";
 import { $, html, ic, insert } from "./util";
 
 /* Both ends of an episode: the way past its opening titles, and the next one, announced while the credits run. */
 
-type Shell = Pick<ShellSlice, "epCtx" | "imgSrc"> &
-  Pick<PlaySlice, "nextEpisode" | "sleepsAtEnd"> & { readonly player: Player };
+type Shell = Pick<Offered, "nextEpisode">;
 type Episode = EpisodeContext["list"][number];
 
 let shell: Shell;
 
 const following = (): Episode | undefined => {
-  const { epCtx } = shell;
+  const { epCtx } = playing;
   return opt("autoNext") ? epCtx?.list[epCtx.i + 1] : undefined;
 };
 
 function announce({ name, logo }: Episode, secs: number, refuse?: () => void): void {
-  countdown({ label: name, logo: shell.imgSrc(logo, 220), secs, run: () => shell.nextEpisode(), refuse });
+  countdown({ label: name, logo: pictures.src(logo, 220), secs, run: () => shell.nextEpisode(), refuse });
 }
 
 // The end
@@ -41,14 +41,14 @@ export function afterEnd(): boolean {
 }
 
 function credits(left: number, length: number): void {
-  const { v } = shell.player;
+  const { v } = playing.player;
   const over = inCredits(left, length) && !(v.paused && v.readyState > 0);
   // Paused, or gone back in the story: what the card said no longer holds.
   if (announced && !over && !v.ended) {
     cancelCountdown();
     if (!refused.has(announced)) announced = "";
   }
-  if (!over || left <= 2 || !opt("nextCountdown") || shell.sleepsAtEnd()) return;
+  if (!over || left <= 2 || !opt("nextCountdown") || playing.endsWithTitle()) return;
   const next = following();
   if (!next || next.url === announced || refused.has(next.url)) return;
   announced = next.url;
@@ -66,7 +66,7 @@ const button = (): HTMLElement => $("#intro")!;
 
 function intro(t: number): void {
   const length = opt("introSkip");
-  const inside = length > 0 && !!shell.epCtx && t > 2 && t < length - 5;
+  const inside = length > 0 && !!playing.epCtx && t > 2 && t < length - 5;
   if (inside && (from < 0 || t < from)) from = t;
   else if (t <= 2) from = -1;
   button().hidden = !inside || t - from >= OFFERED;
@@ -74,12 +74,12 @@ function intro(t: number): void {
 
 function skip(): void {
   const to = opt("introSkip") || 90;
-  if (shell.player.time() < to) shell.player.seek(to);
+  if (playing.player.time() < to) playing.player.seek(to);
   button().hidden = true;
 }
 
 function onTime(): void {
-  const { player } = shell;
+  const { player } = playing;
   if (player.live || !player.item) return;
   const t = player.time();
   const length = player.duration();
@@ -102,5 +102,5 @@ export function init(ctx: Shell): void {
     html`<button type="button" id="intro" class="btn" hidden>${ic("fwd", 17)}Passer l'intro</button>`,
   );
   button().addEventListener("click", skip);
-  shell.player.on("time", onTime).on("state", ({ s }) => s === "idle" && onEnd());
+  playing.player.on("time", onTime).on("state", ({ s }) => s === "idle" && onEnd());
 }

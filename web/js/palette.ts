@@ -4,6 +4,8 @@ import { guideTime } from "./lib/epg";
 import { isLive } from "./lib/itemrules";
 import { shortDayName } from "./lib/locale";
 import { asIs } from "./lib/translate";
+import { pictures } from "./pictures";
+import { playing } from "./playing";
 import "./palette.css";
 import { hear, told } from "./changes";
 import { prepMatch } from "./lib/names";
@@ -62,7 +64,7 @@ function content(r: Result): Markup {
   const name = catalogue.name(r.c);
   if (r.of === "guide")
     return html`<i>${ic("cal", 18)}</i><b translate="no">${r.p.t}</b><small><span translate="no">${name}</span> · ${when(r.p.s)}</small>`;
-  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${shell.logoImg(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl">${nameLine(name)}</b><small translate="no">${catalogue.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
+  return html`<span class="lg ${r.of !== "live" && "art"} ${!r.c.logo && "noimg"}">${pictures.logo(r.c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl">${nameLine(name)}</b><small translate="no">${catalogue.catLabel(r.c.group)}</small><em>${KINDS[r.of]}</em>`;
 }
 
 const nothing = (): Markup =>
@@ -323,7 +325,7 @@ export async function warm(): Promise<void> {
 
 export function start(): void {
   const calmly = () => {
-    if (shell.isPlaying()) again();
+    if (playing.now()) again();
     else void warm();
   };
   const again = debounce(calmly, 15_000);

@@ -1,8 +1,8 @@
 import "./profiles.css";
 import { tell } from "./changes";
+import { cloud } from "./devices";
 import * as Avatar from "./profiles/avatar";
 import { lockActive } from "./profiles/sight";
-import * as Who from "./profiles/who";
 import { curProfile, S } from "./store";
 import { $, draw, ic, update } from "./util";
 
@@ -26,9 +26,7 @@ export {
   unlocked,
 } from "./profiles/pin";
 export { kids, lockActive } from "./profiles/sight";
-export { addProfile, beginWith, open, pick, renameMe, switchTo } from "./profiles/who";
-
-let shell: Who.Shell;
+export { addProfile, beginWith, init, open, pick, renameMe, switchTo } from "./profiles/who";
 
 /** Draws the two buttons of the top bar: who watches, and whether protected things show. */
 export function refreshBadge(): void {
@@ -36,7 +34,7 @@ export function refreshBadge(): void {
   const who = $("#bProf")!;
   who.title = who.ariaLabel = `Profil : ${p.name}`;
   update(who, Avatar.avatar(p));
-  shell.Cloud.refreshUI();
+  cloud.refreshUI();
 
   const locked = lockActive();
   const lock = $("#bLock")!;
@@ -48,17 +46,11 @@ export function refreshBadge(): void {
   draw(lock, ic(locked ? "lock" : "unlock"));
 }
 
-export function init(ctx: Who.Shell): void {
-  shell = ctx;
-  Avatar.init(ctx);
-  Who.init(ctx);
-}
-
 export function start(): void {
   // The account's photo may have changed since.
   setTimeout(async () => {
     if (!S.profiles.some((p) => p.av === Avatar.PHOTO)) return;
-    await shell.Cloud.fetchPhoto().catch(() => {});
+    await cloud.fetchPhoto().catch(() => {});
     tell("profile");
   }, 8000);
 }

@@ -1,17 +1,15 @@
 import { catalogue } from "./catalogue";
+import { pictures } from "./pictures";
 import { lockActive } from "./profiles";
 import "./recap.css";
 import { capital, fmtH, type RecapTitle, summary, type YearSummary } from "./lib/recap";
 import { picture } from "./poster";
 import { curProfile, S } from "./store";
 import type { ItemId } from "./types/catalog";
-import type { ShellSlice } from "./types/ctx";
 import { dlgHead, openDlg, toast } from "./ui";
 import { $, count, draw, html, ic, initials, insert, type Markup, nameLine } from "./util";
 
 /* "Mon année": what a profile has watched, in figures and titles. */
-
-type Shell = Pick<ShellSlice, "imgSrc">;
 
 const KINDS = { live: "Chaînes", film: "Films", serie: "Séries" } as const;
 
@@ -35,11 +33,11 @@ function shares({ share }: YearSummary): Markup {
     <p class="key">${parts.map(([kind, label, n]) => html`<span class="${kind}">${label} ${n} %</span>`)}</p>`;
 }
 
-const titles = (shell: Shell, heading: string, list: readonly RecapTitle[]): Markup | false =>
+const titles = (heading: string, list: readonly RecapTitle[]): Markup | false =>
   list.length > 0 &&
   html`<section><h3>${heading}</h3><ul>${list.map(
     ({ c, s }) =>
-      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(shell.imgSrc(c.logo, 120))}<span translate="no" class="ini">${initials(catalogue.name(c))}</span></span><b translate="no" class="nl">${nameLine(catalogue.name(c))}</b><span>${fmtH(s)}</span></li>`,
+      html`<li><span class="lg ${!c.logo && "noimg"} ${c.type !== "live" && "art"}">${c.logo && picture(pictures.src(c.logo, 120))}<span translate="no" class="ini">${initials(catalogue.name(c))}</span></span><b translate="no" class="nl">${nameLine(catalogue.name(c))}</b><span>${fmtH(s)}</span></li>`,
   )}</ul></section>`;
 
 function categories(year: YearSummary): Markup | false {
@@ -68,18 +66,18 @@ function inShort({ year, hours, day, films, series, live }: YearSummary): string
     .join(" · ");
 }
 
-const content = (shell: Shell, year: YearSummary): Markup => html`
+const content = (year: YearSummary): Markup => html`
   <ul class="figures">${[
     figure(`${count(year.hours)} h`, `regardées en ${year.year}`),
     figure(capital(year.day), `votre jour préféré, surtout ${year.when}`),
     figure(capital(year.month), "votre mois le plus télé"),
   ]}</ul>
   ${shares(year)}${months(year)}
-  ${titles(shell, "Vos chaînes", year.live)}${titles(shell, "Vos films", year.films)}${titles(shell, "Vos séries", year.series)}
+  ${titles("Vos chaînes", year.live)}${titles("Vos films", year.films)}${titles("Vos séries", year.series)}
   ${categories(year)}`;
 
 /** Opens the year of who watches now: the present one unless told otherwise. */
-export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
+export function openRecap(year = new Date().getFullYear()): void {
   const item = (id: ItemId) => (catalogue.shown(id) ? catalogue.get(id) : null);
   const summaryOf = (y: number) => summary(S.recap, S.prof, y, item);
   const found = summaryOf(year);
@@ -94,7 +92,7 @@ export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
   draw(
     $(".body", dialog)!,
     found
-      ? content(shell, found)
+      ? content(found)
       : html`<div class="empty">${ic("chart")}<b>Pas encore assez de visionnage cette année</b><p>Votre récapitulatif se remplit tout seul au fil de vos films, séries et chaînes.</p></div>`,
   );
   const foot = $("footer", dialog)!;
@@ -106,7 +104,7 @@ export function openRecap(shell: Shell, year = new Date().getFullYear()): void {
   );
   foot.hidden = !other && !found;
   const go = $(".btn:not(.pri)", foot);
-  if (go) go.onclick = () => openRecap(shell, other);
+  if (go) go.onclick = () => openRecap(other);
   const copy = $(".pri", foot);
   if (copy)
     copy.onclick = () =>

@@ -16,12 +16,12 @@ export {
   pollRec,
   RECS,
   RECS_N,
-  recConns,
   startRec,
   stopRec,
   toggleRec,
 } from "./recui/now";
 export { addRule, applyRules } from "./recui/plan";
+export { canDl } from "./recui/shell";
 
 let view: typeof import("./recui/view") | undefined;
 

@@ -4,36 +4,31 @@ import { hear } from "./changes";
 import { isLive } from "./lib/itemrules";
 import { isSep } from "./lib/names";
 import { COVERED, MOST_CHANNELS } from "./lib/remotelist";
-import type { Player } from "./player";
+import { playing } from "./playing";
 import { qrCards } from "./qrcards";
 import { mine, opt } from "./store";
-import type { PlaySlice, ShellSlice } from "./types/ctx";
 import type { RemoteChannel, RemoteState } from "./types/remote";
 import { lockShown } from "./ui";
 import { debounce, draw, html, sleep } from "./util";
 
 /* What phones see of this device while they drive it, and the QR codes that lead them here. */
 
-type Shell = ShellSlice & PlaySlice & { readonly player: Player };
-
-let shell: Shell;
-
 /** How often a phone learns how far a film is, ms. */
 const POSITION = 5000;
 
 function state(): RemoteState {
   if (lockShown()) return COVERED;
-  const { V, player, cur } = shell;
-  const item = player.item ?? (shell.isPlaying() ? cur : null);
+  const { player, cur } = playing;
+  const item = player.item ?? (playing.now() ? cur : null);
   const live = !!item && (player.item ? !!player.item.live : !!cur && isLive(cur));
   return {
     title: item?.name ?? "",
     sub: (live && cur && nowOf(cur)?.t) || (item && cur && catalogue.catLabel(cur.group)) || "",
     live,
     id: (item && cur?.id) || "",
-    playing: !!item && shell.isPlaying(),
-    muted: V.muted,
-    vol: Math.round(V.volume * 100),
+    playing: !!item && playing.now(),
+    muted: player.v.muted,
+    vol: Math.round(player.v.volume * 100),
     t: Math.floor(player.time() || 0),
     d: live ? 0 : Math.floor(player.duration() || 0),
     state: player.state,
@@ -107,8 +102,7 @@ export async function qr(at: HTMLElement): Promise<void> {
   await drawCodes(at);
 }
 
-export function init(ctx: Shell): void {
-  shell = ctx;
+export function init(): void {
   // The first lock comes before everything else.
   hear("cover", () => {
     push();
@@ -118,10 +112,11 @@ export function init(ctx: Shell): void {
 
 export function start(): void {
   if (!globalThis.appx?.remote) return;
-  shell.player.on("state", push);
-  for (const change of ["play", "pause", "volumechange", "seeked"]) shell.V.addEventListener(change, push);
+  playing.player.on("state", push);
+  for (const change of ["play", "pause", "volumechange", "seeked"])
+    playing.player.v.addEventListener(change, push);
   hear(["playing", "minute"], push);
-  setInterval(() => shell.isPlaying() && push(), POSITION);
+  setInterval(() => playing.now() && push(), POSITION);
   hear(["catalogue", "profile", "hide", "fav", "sources"], () => pushList());
   hear("option", (k) => {
     if (k !== "remote" && k !== "remotePort") return;

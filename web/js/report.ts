@@ -7,19 +7,13 @@ import { locale } from "./lib/locale";
 import * as perf from "./lib/perf";
 import { redact } from "./lib/redact";
 import { getLog } from "./player";
+import { playing } from "./playing";
 import { type OptionKey, opt, ROWS, S } from "./store";
 import type { CatalogItem } from "./types/catalog";
-import type { ShellSlice } from "./types/ctx";
 import { toast } from "./ui";
 import { VERSION } from "./version";
 
 /* "Signaler un problème": what somebody who helps must know of this device, and nothing that is secret. */
-
-let shell: ShellSlice;
-
-export function init(ctx: ShellSlice): void {
-  shell = ctx;
-}
 
 // Errors that nobody caught
 
@@ -117,7 +111,7 @@ async function sendReport(doing?: string): Promise<void> {
 
 /** The same from a menu, with what plays. */
 export function report(): void {
-  const { cur } = shell;
+  const { cur } = playing;
   void sendReport(cur ? `${catalogue.name(cur)}${isLive(cur) ? " (direct)" : ""}` : "");
 }
 

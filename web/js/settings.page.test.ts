@@ -1,9 +1,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
 import { read } from "../../test/read";
-import { type Ctx, provide } from "./app/ctx";
+import type { Ctx } from "./app/ctx";
 import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
+import { cloud } from "./devices";
 import { newPin } from "./lib/pin";
 import { type Key, stored } from "./settings/values";
 import { decPw, S, type State, saveNow, setOpt } from "./store";
@@ -295,7 +296,6 @@ const run = (label: string) =>
     .click();
 
 test("what takes more than it seems to says so, and nothing is lost by a click", async () => {
-  const { Cloud } = ctx;
   const asked = async (label: string) => {
     run(label);
     await vi.waitFor(() => expect($<HTMLDialogElement>("#dAsk")!.open).toBe(true));
@@ -311,11 +311,11 @@ test("what takes more than it seems to says so, and nothing is lost by a click",
   const reset = () => asked("Réinitialiser les réglages");
   const others = "tous vos appareils";
   expect(await reset()).not.toContain(others);
-  provide({ Cloud: { ...Cloud!, user: () => ({}) } });
+  const signedIn = vi.spyOn(cloud, "user").mockReturnValue({});
   expect(await reset()).toContain(others);
   void setOpt("syncSet", false);
   expect(await reset()).not.toContain(others);
-  provide({ Cloud });
+  signedIn.mockRestore();
 });
 
 /** What no reset may change: accounts, what was to stay on this device, when recordings begin, what is heard now. */

@@ -3,6 +3,7 @@ import { parseInWorker } from "../common/sources/m3u.client";
 import { catalogue } from "./catalogue";
 import { hear, tell } from "./changes";
 import { gButton } from "./cloud";
+import { cloud } from "./devices";
 import { daysLeft } from "./lib/account";
 import { accountOf, goesOn } from "./lib/deleted";
 import { count, s, shortDay } from "./lib/locale";
@@ -35,14 +36,27 @@ import {
   whenFull,
 } from "./store";
 import type { Source, SourceKind } from "./types/catalog";
-import type { GuideSlice, LaterSlice, SourceSlice } from "./types/ctx";
+import type { Offered } from "./types/ctx";
 import type { PhoneSource } from "./types/host";
 import { ask, lockShown, openDlg, pop, toast } from "./ui";
 import { $, $$, draw, dtFr, html, ic, insert, type Markup, sleep } from "./util";
 
 /* The Sources dialog: the subscriptions of this device, and the form that adds or changes one. */
 
-type Shell = SourceSlice & GuideSlice & LaterSlice;
+type Shell = Pick<
+  Offered,
+  | "applyRules"
+  | "fail"
+  | "importList"
+  | "loadM3U"
+  | "loadStalker"
+  | "loadXtream"
+  | "refreshEPG"
+  | "refreshSource"
+  | "removeSource"
+  | "runWizard"
+  | "srcToggled"
+>;
 type Pane = SourceKind | "phone";
 type Fields = Pick<Source, "h" | "u" | "p" | "url">;
 
@@ -327,7 +341,6 @@ async function importText(text: string | Blob, name = ""): Promise<void> {
 const STEPS = ["Abonnement", "Chargement", "C'est parti"];
 
 function welcome(): Markup {
-  const cloud = shell.Cloud;
   return html`<ol class="steps">${STEPS.map(
     (step, i) =>
       html`<li ${i === Number(!!pending) && html`aria-current="step"`}><i>${i + 1}</i><span>${step}</span></li>`,
@@ -399,7 +412,7 @@ export function renderSrcs(): ReturnType<typeof catalogue.srcCounts> {
 
 async function remove(source: Source): Promise<void> {
   const label = srcLabel(source);
-  const everywhere = !!shell.Cloud.user() && opt("syncSrcs") && leavesAll(source, S.srcs);
+  const everywhere = !!cloud.user() && opt("syncSrcs") && leavesAll(source, S.srcs);
   const sure = await ask({
     title: "Supprimer la source",
     msg: everywhere
@@ -417,12 +430,12 @@ async function remove(source: Source): Promise<void> {
 
 /** Brings what the user has on his other devices; then the welcome is over. */
 async function fromAccount(): Promise<void> {
-  if (!(await shell.Cloud.login())) return;
+  if (!(await cloud.login())) return;
   renderSrcs();
   say("Récupération de vos sources…", "busy");
-  await shell.Cloud.run();
+  await cloud.run();
   renderSrcs();
-  const error = shell.Cloud.lastError();
+  const error = cloud.lastError();
   const none = !S.srcs.length && "Ce compte n'a pas encore de source : ajoutez la vôtre ici.";
   say(error || none || "", error ? "err" : "ok");
   if (S.ch.length) dialog().close();

@@ -4,10 +4,10 @@ import { langName, langOf } from "./lib/lang";
 import { decimal } from "./lib/locale";
 import { download, query, search } from "./lib/opensubs";
 import { parseSubs, TEXT_SUB } from "./lib/subs";
-import type { Player } from "./player";
+import { connections, playing } from "./playing";
 import { decPw, getTrk, opt, setTrk } from "./store";
 import { type Reading, readTrack, type Track, tracksOf } from "./subs/inside";
-import type { LaterSlice, MenuItem, PlaySlice, ShellSlice } from "./types/ctx";
+import type { MenuItem } from "./types/ctx";
 import type { Cue } from "./types/playback";
 import { pop, toast, whileHere } from "./ui";
 import { $ } from "./util";
@@ -19,13 +19,8 @@ export { type Reading, readTrack, type Track, tracksOf };
  * The first two are drawn here, over the picture; the web view draws those of the stream.
  */
 
-type Shell = Pick<ShellSlice, "V"> &
-  Pick<PlaySlice, "connFree" | "secondConn"> &
-  Pick<LaterSlice, "openSettings"> & { readonly player: Player };
-
 type Choice = { kind: "emb"; i: number; lang: string } | { kind: "file" } | { kind: "hls" | "tt"; i: number };
 
-let shell: Shell;
 let cues: Cue[] = [];
 /** The cue last looked at. */
 let at = -1;
@@ -118,7 +113,7 @@ function find(t: number): number {
 export function tick(time: number): void {
   reading?.at(time);
   // The clock of a channel says nothing of what is said there.
-  if (!cues.length || shell.player.live) return;
+  if (!cues.length || playing.player.live) return;
   const t = time - offset;
   const cue = cues[at];
   const following = cues[at + 1];
@@ -130,7 +125,7 @@ export function tick(time: number): void {
 // What is chosen
 
 const textTracks = (): TextTrack[] =>
-  [...shell.V.textTracks].filter((t) => t.kind === "subtitles" || t.kind === "captions");
+  [...playing.player.v.textTracks].filter((t) => t.kind === "subtitles" || t.kind === "captions");
 
 function mark(): void {
   const button = $("#ccs");
@@ -143,12 +138,12 @@ function hideTracks(): void {
 }
 
 function noHls(): void {
-  const { hls } = shell.player;
+  const { hls } = playing.player;
   if (hls && hls.subtitleTrack >= 0) hls.subtitleTrack = -1;
 }
 
 function remember(lang: string): void {
-  const key = shell.player.item?.key;
+  const key = playing.player.item?.key;
   if (key && opt("rememberTracks")) setTrk(key, { s: lang });
 }
 
@@ -178,7 +173,7 @@ function off(wish = true): void {
 /** For another title, or none. */
 export function reset(): void {
   drop();
-  if (shell) for (const track of textTracks()) track.mode = "disabled";
+  for (const track of textTracks()) track.mode = "disabled";
   embedded = probing = null;
   probed = "";
   offset = 0;
@@ -195,18 +190,18 @@ function setCues(list: Cue[], choice: Choice): void {
   }
   cues = list;
   at = -1;
-  tick(shell.player.time());
+  tick(playing.player.time());
 }
 
 // Tracks inside a film
 
 const canProbe = (): boolean => {
-  const { player } = shell;
+  const { player } = playing;
   return !!globalThis.tx && !!player.item && !player.live && /^https?:/i.test(player.curUrl());
 };
 
 function probe(): Promise<Track[]> {
-  const { player } = shell;
+  const { player } = playing;
   const url = player.curUrl();
   if (embedded && probed === url) return Promise.resolve(embedded);
   if (!canProbe()) return Promise.resolve([]);
@@ -226,10 +221,10 @@ function probe(): Promise<Track[]> {
 }
 
 function pickEmbedded(track: Track): void {
-  const { player, connFree } = shell;
+  const { player } = playing;
   if (!TEXT_SUB.has(track.codec))
     return toast("Ce sous-titre est une image (DVD/Blu-ray) : non pris en charge", "warn");
-  if (!connFree())
+  if (!connections.free())
     toast("Limite de connexions : l'extraction des sous-titres utilise une connexion du fournisseur", "warn");
   toast("Extraction des sous-titres…");
   leave();
@@ -248,7 +243,7 @@ function pickEmbedded(track: Track): void {
 export const available = (): boolean =>
   cues.length > 0 ||
   !!embedded?.length ||
-  !!shell.player.hls?.subtitleTracks?.length ||
+  !!playing.player.hls?.subtitleTracks?.length ||
   textTracks().length > 0 ||
   canProbe();
 
@@ -259,7 +254,7 @@ function onTracks(): void {
 
 /** Chooses the language that the user wants, once the title is known. */
 export async function onMeta(): Promise<void> {
-  const { player } = shell;
+  const { player } = playing;
   const { item } = player;
   // Each connection of a stream begins with its own choice.
   if (active?.kind === "hls" && player.hls) player.hls.subtitleTrack = active.i;
@@ -275,7 +270,7 @@ export async function onMeta(): Promise<void> {
     return;
   }
   // Each jump brings the title's details anew. Nobody asked for them now: they may not cost the film its own connection.
-  if (player.live || sought || !shell.secondConn()) return;
+  if (player.live || sought || !connections.second()) return;
   sought = true;
   const tracks = (await probe()).filter((t) => TEXT_SUB.has(t.codec));
   const spoken = tracks.filter((t) => langOf(t.lang) === langOf(wanted));
@@ -312,7 +307,7 @@ function pickFile(): void {
 const searchKey = (): string => decPw(opt("osKey")).trim();
 
 async function online(anchor?: Element): Promise<void> {
-  const { player } = shell;
+  const { player } = playing;
   const { item } = player;
   const key = searchKey();
   if (!key)
@@ -365,12 +360,12 @@ const seconds = (): string => decimal(offset).replace("-", "−");
 function shift(by: number): void {
   offset = by ? Math.round((offset + by) * 10) / 10 : 0;
   at = -1;
-  tick(shell.player.time());
+  tick(playing.player.time());
   if (by) toast(`Décalage : ${seconds()} s`);
 }
 
 function hlsEntries(): MenuItem[] {
-  const { hls } = shell.player;
+  const { hls } = playing.player;
   return (hls?.subtitleTracks ?? []).map((t, i) => ({
     label: t.name || t.lang || `Piste ${i + 1}`,
     on: active?.kind === "hls" && active.i === i,
@@ -386,7 +381,7 @@ function hlsEntries(): MenuItem[] {
 
 function textEntries(): MenuItem[] {
   // The HLS player shows its own subtitles through tracks of the element.
-  const own = new Set(shell.player.hls?.subtitleTracks?.map((t) => t.name));
+  const own = new Set(playing.player.hls?.subtitleTracks?.map((t) => t.name));
   const tracks = textTracks().filter((t) => t.kind === "captions" || !own.has(t.label));
   return tracks.map((t, i) => {
     const captions = /cc|608|708/i.test(t.label || t.id);
@@ -404,7 +399,7 @@ function textEntries(): MenuItem[] {
 }
 
 export async function menu(anchor?: Element): Promise<void> {
-  const { player } = shell;
+  const { player } = playing;
   if (canProbe() && probed !== player.curUrl()) {
     toast("Recherche des sous-titres…");
     const { item } = player;
@@ -445,8 +440,7 @@ export async function menu(anchor?: Element): Promise<void> {
   pop(items, anchor && { anchor });
 }
 
-export function init(ctx: Shell): void {
-  shell = ctx;
+export function init(): void {
   style();
-  ctx.player.on("tracks", onTracks).on("meta", () => void onMeta());
+  playing.player.on("tracks", onTracks).on("meta", () => void onMeta());
 }

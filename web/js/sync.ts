@@ -1,7 +1,6 @@
 import { devId, firstRun, whenFree } from "../common/account/exchange";
 import { compactDoc } from "./lib/syncdoc";
 import { lastError, lastSync, onLocalChange, restart, run, soon } from "./sync/folder";
-import * as Forget from "./sync/forget";
 import * as Way from "./sync/way";
 import type { SyncEngine } from "./types/sync";
 
@@ -9,12 +8,7 @@ import type { SyncEngine } from "./types/sync";
 
 export { start } from "./sync/folder";
 export { forgetHist, forgetPos } from "./sync/forget";
-export { revive } from "./sync/way";
-
-export function init(ctx: Way.Shell): void {
-  Way.init(ctx);
-  Forget.init(ctx);
-}
+export { init, revive } from "./sync/way";
 
 const { syncWith, forgetLocalMarks, keepLocalMarks, snapshot, localizeDoc, applyMerged } = Way;
 

@@ -11,12 +11,14 @@ import { tel, telemEv } from "../common/care/telemetryqueue";
 import { nowOf } from "../common/guide/programmes";
 import { catalogue } from "./catalogue";
 import { hear } from "./changes";
+import { cloud } from "./devices";
 import type { Shell } from "./diagnosis";
 import { isLive } from "./lib/itemrules";
 import { isSep } from "./lib/names";
 import { redact } from "./lib/redact";
 import { srcLabel } from "./lib/sources";
 import { getLog } from "./player";
+import { playing } from "./playing";
 import { reportText } from "./report";
 import { S, srcOf } from "./store";
 import type { CatalogItem } from "./types/catalog";
@@ -33,7 +35,7 @@ let shell: Shell;
 let system: Awaited<ReturnType<NonNullable<NonNullable<typeof appx>["sysInfo"]>>> | undefined;
 
 function info(): DeviceTold {
-  const google = shell.Cloud.email() ?? "";
+  const google = cloud.email();
   const { android } = globalThis;
   if (android) return deviceOf(android.env(), google, S.ch.length);
   const { brand = "", model = "", host = "", os = "", ram = 0, cpu = "", gpu = "" } = system ?? {};
@@ -67,10 +69,10 @@ async function net(): Promise<NetTold | null> {
 }
 
 /** What plays, in the page or in the host's own player. */
-const playing = (): CatalogItem | null => (globalThis.__andPlaying || shell.player.item ? shell.cur : null);
+const shown = (): CatalogItem | null => (globalThis.__andPlaying || playing.player.item ? playing.cur : null);
 
 function now(): NowPlaying | null {
-  const c = playing();
+  const c = shown();
   if (!c) return null;
   const live = isLive(c);
   const name = catalogue.name(c);
@@ -79,7 +81,7 @@ function now(): NowPlaying | null {
     kind: live ? "live" : c.group === "Série" ? "ep" : "film",
     title: (live && nowOf(c)?.t) || name,
     ch: live ? name : "",
-    kbps: (globalThis.__andPlaying ? globalThis.__vynPlState?.kbps : shell.player.kbps()) ?? 0,
+    kbps: (globalThis.__andPlaying ? globalThis.__vynPlState?.kbps : playing.player.kbps()) ?? 0,
   };
 }
 
@@ -94,7 +96,7 @@ function watch(c: CatalogItem | null): void {
   const live = isLive(c);
   const title = catalogue.name(c);
   tel()?.watchStart({
-    kind: live ? "live" : shell.epCtx ? "ep" : "film",
+    kind: live ? "live" : playing.epCtx ? "ep" : "film",
     title,
     ch: live ? title : "",
     src: source ? srcLabel(source) : "",
@@ -123,7 +125,7 @@ function stop(): void {
   else shell.stopPlayer();
 }
 
-const isPlaying = (): boolean => !!playing();
+const isPlaying = (): boolean => !!shown();
 
 const COMMANDS: Readonly<Record<string, (arg: unknown) => string | Promise<string>>> = {
   async report() {
@@ -180,7 +182,7 @@ export async function start(ctx: Shell): Promise<void> {
   shell = ctx;
   const { android, appx } = globalThis;
   if (!android) system = await appx?.sysInfo?.().catch(() => undefined);
-  hear(["playing", "shown"], () => watch(playing()));
+  hear(["playing", "shown"], () => watch(shown()));
   hear("hidden", () => watch(null));
   startTelem({
     kind: !android ? "pc" : (android.env().sw ?? 0) >= 600 ? "tablet" : "phone",

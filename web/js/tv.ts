@@ -1,8 +1,9 @@
 import { newTrack, type PadState, step } from "./lib/pad";
 import { still } from "./lib/still";
 import { log } from "./player";
+import { playing } from "./playing";
 import { opt, setOpt } from "./store";
-import type { PlaySlice } from "./types/ctx";
+import type { Offered } from "./types/ctx";
 import { popOpen, toast } from "./ui";
 import { $, $$ } from "./util";
 
@@ -11,7 +12,7 @@ import { $, $$ } from "./util";
  * keys as a keyboard.
  */
 
-type Shell = Pick<PlaySlice, "curUrl" | "flashOsd" | "typingNumber">;
+type Shell = Pick<Offered, "flashOsd">;
 
 let shell: Shell;
 
@@ -153,7 +154,7 @@ function onArrow(e: KeyboardEvent, way: readonly [number, number]): boolean {
   // The player's own, until OK has led to its buttons.
   if ((inFront() && !onControls()) || document.activeElement === $("#v")) return false;
   // Nothing on that side: the arrow must not change the channel that plays beside the list.
-  return move(way) || (root() === document.body && !!shell.curUrl());
+  return move(way) || (root() === document.body && !!playing.url());
 }
 
 const changed = (el: HTMLElement): void => {
@@ -203,7 +204,7 @@ function onHeld({ key }: KeyboardEvent): boolean {
 /** Enter presses what has the focus. A browser does so with buttons, but only when it was a hand that pressed. */
 function onEnter(e: KeyboardEvent): boolean {
   const el = e.target as HTMLElement;
-  if (shell.typingNumber()) return false;
+  if (playing.awaitsNumber()) return false;
   if (el instanceof HTMLSelectElement) {
     hold(el);
     return true;

@@ -12,8 +12,8 @@ import {
 } from "../common/care/updates";
 import { locale, shortDay } from "./lib/locale";
 import { nextStep, type Step, saidOf } from "./lib/updates";
+import { playing } from "./playing";
 import { opt, setOpt } from "./store";
-import type { PlaySlice } from "./types/ctx";
 import type { UpdateCheck, UpdateProgress } from "./types/updates";
 import { ask, dlgHead, openDlg, toast } from "./ui";
 import { $, draw, fmtBytes, html, ic, insert, type Markup } from "./util";
@@ -275,8 +275,8 @@ export function updatePane(el: HTMLElement): void {
 }
 
 /** Looks for new versions from now on. */
-export function start({ isPlaying }: Pick<PlaySlice, "isPlaying">): void {
-  busy = () => isPlaying() || !!$("dialog[open]");
+export function start(): void {
+  busy = () => playing.now() || !!$("dialog[open]");
   // One that nobody waits for must not lock the buttons.
   globalThis.appx?.onUpdProgress?.((p) => waits && progress(p));
   lookAhead(9000, () => !busy() && lookForUpdate(true));

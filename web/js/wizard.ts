@@ -1,10 +1,11 @@
 import "./wizard.css";
+import { sync } from "./devices";
 import { type Country, countriesOf, NAMES } from "./lib/countries";
 import { THEMES } from "./lib/themes";
 import { setupPin } from "./profiles";
 import { S, save, setOpt } from "./store";
 import type { ItemType } from "./types/catalog";
-import type { LaterSlice, ShellSlice } from "./types/ctx";
+import type { Offered } from "./types/ctx";
 import { openDlg, toast } from "./ui";
 import { $, $$, count, draw, html, ic, type Markup, make, s } from "./util";
 
@@ -12,7 +13,7 @@ import { $, $$, count, draw, html, ic, type Markup, make, s } from "./util";
 
 export { tagOfGroup } from "./lib/countries";
 
-type Shell = Pick<ShellSlice, "applyAll" | "commit"> & LaterSlice;
+type Shell = Pick<Offered, "applyAll" | "commit">;
 
 let shell: Shell;
 
@@ -114,7 +115,7 @@ function keepOnly(all: readonly Country<Group>[]): void {
   const others = all.filter(({ tag }) => !ticked.has(tag)).flatMap(({ groups }) => groups);
   S.hg = [...new Set([...S.hg, ...others.map(({ type, name }) => `${type}|${name}`)])];
   const names = new Set(others.map(({ name }) => name)).size;
-  shell.Sync.soon(2500);
+  sync.soon(2500);
   if (names)
     toast(
       `${names} catégorie${s(names)} masquée${s(names)} (récupérable${s(names)} dans Éditer › Restaurer)`,

@@ -248,8 +248,9 @@ test("the hero follows once the selection rests, and its channel plays there", a
 });
 
 test("the actions show what is worth seeing, and OK opens what is shown", async () => {
+  const now = Date.now();
   S.ch = some("film", 20, (i) => ({
-    added: Date.now() - i,
+    added: now - i,
     rating: 8,
     logo: "data:image/gif;base64,R0lGODlhAQABAAAAACw=",
   }));

@@ -10,6 +10,8 @@ import { catalogue } from "../catalogue";
 /** Recordings and downloads under way, by channel or download, as the host listed them last. */
 export const running = new Map<ItemId, RunningRecording>();
 export const isRecording = (id: ItemId): boolean => running.has(id);
+/** The connections that they have. Those that wait for one have none. */
+export const recConns = (): number => running.size - [...running.values()].filter((r) => r.waits).length;
 
 /** The subscription of a channel. */
 export const keyOf = (id: ItemId): string => sourceId(catalogue.get(id) ?? {});

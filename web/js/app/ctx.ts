@@ -1,13 +1,23 @@
+import { fill } from "../lib/objects";
+import type { pictures } from "../pictures";
 import type { Player } from "../player";
 import type { Kept, Options } from "../store";
-import type { AnswerSlice, DialogSlice, LaterSlice, Offered, Questions, StoreSlice } from "../types/ctx";
-import type { logoImg } from "./images";
+import type {
+  AnswerSlice,
+  DialogSlice,
+  KnownSlice,
+  LaterSlice,
+  Offered,
+  Questions,
+  StoreSlice,
+} from "../types/ctx";
 
 export type Ctx = StoreSlice<Options, Kept> &
   DialogSlice &
   Questions &
   AnswerSlice &
-  Offered & { readonly player: Player; logoImg: typeof logoImg };
+  Offered &
+  KnownSlice & { readonly player: Player; logoImg: typeof pictures.logo };
 
 /**
  * What the shell offers to features: `app/offer` puts it together, and each feature receives it once, through its
@@ -15,10 +25,8 @@ export type Ctx = StoreSlice<Options, Kept> &
  */
 export const ctx = {} as Ctx;
 
-/** For a feature that adds members; accessors stay live. */
-export function provide(slice: Partial<Ctx>): void {
-  Object.defineProperties(ctx, Object.getOwnPropertyDescriptors(slice));
-}
+/** For a feature that adds members. */
+export const provide = (slice: Partial<Ctx>): Partial<Ctx> => fill<Partial<Ctx>>(ctx, slice);
 
 /** What the features offer each other, and the shell. */
-export const later: LaterSlice = ctx;
+export const later: LaterSlice & KnownSlice = ctx;

@@ -1,4 +1,4 @@
-import { noteRec } from "../recui";
+import { canDl, noteRec } from "../recui";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostOps } from "../types/host";
 import { toast } from "../ui";
@@ -7,8 +7,6 @@ import { mayWatch } from "./lock";
 import { st } from "./state";
 
 /* Films and episodes kept on the device. The host brings them, also over cuts; they are followed like recordings. */
-
-export const canDl = (): boolean => !!globalThis.rec?.start && !!(globalThis.android || globalThis.appx);
 
 type Answer = ReturnType<HostOps["rec:start"]>;
 

@@ -16,7 +16,6 @@ import * as Palette from "../palette";
 import * as Profiles from "../profiles";
 import * as Recordings from "../recui";
 import * as Remote from "../remote";
-import * as Report from "../report";
 import * as Settings from "../settings";
 import * as Shortcuts from "../shortcuts";
 import * as Sources from "../srcui";
@@ -123,6 +122,5 @@ export const FEATURES: readonly Feature<Ctx>[] = [
   Remote,
   Handoff,
   Trakt,
-  Report,
   Diagnosis,
 ];

@@ -1,30 +1,12 @@
 import { redact } from "../lib/redact";
-import { inQuery } from "../lib/streams";
 import { titleInfo } from "../lib/title";
+import { pictures } from "../pictures";
 import { log } from "../player";
 import { keepError } from "../report";
 import { opt } from "../store";
-import { $$, html, type Markup } from "../util";
+import { $$ } from "../util";
 import { later } from "./ctx";
 import { isLive, st } from "./state";
-
-const WIDTH = 220;
-
-/** The address through which a picture is shown: the host's cache, at the width that the screen needs. */
-export function imgSrc(src: string | undefined, w?: number): string {
-  const host = globalThis.appx;
-  if (!src || !host || !opt("imgCache") || !/^https?:/i.test(src)) return src ?? "";
-  const base = host.imgScheme && !globalThis.android ? "vynimg://i/" : "/img";
-  const scale = (devicePixelRatio > 1.4 ? 2 : 1) * (document.body.classList.contains("lite") ? 0.7 : 1);
-  const since = opt("imgAt");
-  return `${base}?u=${inQuery(src)}${w ? `&w=${Math.round(w * scale)}` : ""}${since ? `&n=${since}` : ""}`;
-}
-
-/** A picture that loads when it comes near; nothing without an address. */
-export function logoImg(src: string | undefined, width = WIDTH): Markup | null {
-  if (!src) return null;
-  return html`<img src="${imgSrc(src, width)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
-}
 
 // Pictures appear whole, and a broken one leaves its place to the name
 
@@ -74,7 +56,7 @@ async function fetchPoster(box: Element): Promise<void> {
   const { po } = await later.tmdbWebArt(c.name, about);
   if (!po || !isMissing(box)) return;
   const img = Object.assign(new Image(), { decoding: "async", referrerPolicy: "no-referrer", alt: "" });
-  img.src = imgSrc(po, WIDTH);
+  img.src = pictures.src(po, 220);
   await img.decode();
   if (!box.isConnected) return;
   const old = [...box.children].find((x) => x.localName === "img");

@@ -5,6 +5,7 @@ import { decimal } from "../lib/locale";
 import { posterBadges, qualBadges, sepLabel } from "../lib/names";
 import { seen } from "../lib/resume";
 import { DAY } from "../lib/units";
+import { pictures } from "../pictures";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { Programme } from "../types/guide";
@@ -13,7 +14,6 @@ import { isNew, isRadio, numOf, versions } from "./catalog";
 import { later } from "./ctx";
 import { subOf } from "./epg";
 import { isDeadCh } from "./health";
-import { logoImg } from "./images";
 import { isLive, name, st } from "./state";
 import { separates } from "./tabs";
 
@@ -165,7 +165,7 @@ function poster(c: CatalogItem, shown: string, probe?: boolean): Markup {
   const badges = opt("qBadges") ? posterBadges(c.name, c.group) : [];
   const at = left(c);
   const picture = [
-    logoImg(c.logo),
+    pictures.logo(c.logo),
     html`<span translate="no" class="ini">${shown}</span><span class="pl"></span>`,
     !probe && newBadge(c),
     badges.length > 0 && html`<span translate="no" class="qb">${badges.map((b) => html`<i>${b}</i>`)}</span>`,
@@ -186,7 +186,7 @@ function row(
   const about = `${versions} versions de cette chaîne : bascule automatique si le flux coupe`;
   return html`${[
     live && !isRadio(c) && html`<i class="no">${numOf(c) || ""}</i>`,
-    html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(shown)}</span></div>`,
+    html`<div class="lg ${!live && "art"} ${!c.logo && "noimg"}">${pictures.logo(c.logo)}<span translate="no" class="ini">${initials(shown)}</span></div>`,
     html`<div class="t"><b translate="no"><span class="nl">${nameLine(shown)}</span>${chips(c)}</b><small ${now && html`translate="no"`}>${subOf(c, now)}</small>${now && progress(now)}</div>`,
     !probe && newBadge(c),
     hides && html`<span class="dn" title="${about}">×${versions}</span>`,

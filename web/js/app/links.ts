@@ -2,6 +2,7 @@ import { hear } from "../changes";
 import { clock } from "../clock";
 import { continueList } from "../home";
 import { onOtherServer, sameStream } from "../lib/streams";
+import { pictures } from "../pictures";
 import { boot, opt, S, srcOf, unasked } from "../store";
 import { loadFile as loadSub } from "../subs";
 import type { CatalogItem } from "../types/catalog";
@@ -11,7 +12,6 @@ import { hash } from "../util";
 import { catLabel } from "./categories";
 import { later } from "./ctx";
 import { refreshEPG } from "./guide/run";
-import { imgSrc } from "./images";
 import { setTab } from "./nav";
 import { openItem } from "./open";
 import { liveUrls, nextEpisode, play, stopAll } from "./play";
@@ -78,7 +78,7 @@ function mediaKeys(session: MediaSession): void {
   player.on("meta", () => {
     const { item } = player;
     const { cur } = st;
-    const src = cur?.logo && new URL(imgSrc(cur.logo), location.href).href;
+    const src = cur?.logo && new URL(pictures.src(cur.logo), location.href).href;
     session.metadata = item
       ? new MediaMetadata({
           title: item.name,

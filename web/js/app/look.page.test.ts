@@ -4,11 +4,11 @@ import { desktop, item, reset, show } from "../../../test/desktop";
 import { drawNow, tell } from "../changes";
 import { blend } from "../lib/color";
 import { THEMES } from "../lib/themes";
+import { pictures } from "../pictures";
+import { BOOT } from "../safemode";
 import { S } from "../store";
 import type { PlayItem } from "../types/playback";
 import { $, lum } from "../util";
-import { BOOT } from "./boot";
-import { imgSrc } from "./images";
 import { hideOsd } from "./osd";
 import { closePl, play } from "./play";
 import { player, V } from "./video";
@@ -90,15 +90,15 @@ test("the day has its light theme until seven, and the night its filter from ten
 
 test("pictures come from the host's cache at the width that the screen needs", () => {
   const src = "http://tv.example/a b.png?x=1&y=2";
-  expect(imgSrc(src, 220)).toBe(src);
+  expect(pictures.src(src, 220)).toBe(src);
   globalThis.appx = {};
   const wide = devicePixelRatio > 1.4 ? 2 : 1;
   const asked = (address: string) => new URL(address, "http://page");
-  expect(asked(imgSrc(src, 220)).searchParams.get("u")).toBe(src);
-  expect(asked(imgSrc(src, 220)).searchParams.get("w")).toBe(String(220 * wide));
-  for (const own of ["data:image/png;base64,AA", "/logo.png", ""]) expect(imgSrc(own, 220)).toBe(own);
+  expect(asked(pictures.src(src, 220)).searchParams.get("u")).toBe(src);
+  expect(asked(pictures.src(src, 220)).searchParams.get("w")).toBe(String(220 * wide));
+  for (const own of ["data:image/png;base64,AA", "/logo.png", ""]) expect(pictures.src(own, 220)).toBe(own);
   Object.assign(S.o, { imgCache: false });
-  expect(imgSrc(src)).toBe(src);
+  expect(pictures.src(src)).toBe(src);
 });
 
 test("the screensaver comes after five quiet minutes, and never over a picture", () => {

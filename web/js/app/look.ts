@@ -1,9 +1,9 @@
 import { hear, tell } from "../changes";
 import { blend } from "../lib/color";
 import { THEMES } from "../lib/themes";
+import { BOOT } from "../safemode";
 import { opt, S } from "../store";
 import { lum, onColor } from "../util";
-import { BOOT } from "./boot";
 import { curUrl, V } from "./video";
 
 declare global {

@@ -4,6 +4,7 @@ import { fillCatalogue } from "../../common/catalogue";
 import { clearEPG } from "../../common/guide/keep";
 import * as Programmes from "../../common/guide/programmes";
 import { weatherNow } from "../../common/looks/weather";
+import { recConns } from "../../common/recorder/running";
 import { srcCheck, stkReq, xid, xtOf } from "../../common/sources";
 import { parseInWorker } from "../../common/sources/m3u.client";
 import * as Account from "../account";
@@ -11,6 +12,7 @@ import { autoBackup } from "../backups";
 import type { OwnCatalogue } from "../catalogue";
 import { tell, told } from "../changes";
 import * as Cloud from "../cloud";
+import { cloud, sync } from "../devices";
 import * as Diagnosis from "../diagnosis";
 import * as Guide from "../epgui";
 import { handoffMenu } from "../extras/handoff";
@@ -18,17 +20,21 @@ import { traktConnect, traktImport, traktOff, traktOn } from "../extras/trakt";
 import * as Grid from "../grid";
 import * as Home from "../home";
 import { onCut } from "../lib/conncheck";
+import { fill } from "../lib/objects";
 import { srcLabel } from "../lib/sources";
 import { xtBase, xtInfo } from "../lib/xtream";
 import { enter, kidsGate } from "../locks";
 import * as Multiview from "../multiview";
 import { afterEnd } from "../nextup";
 import * as Palette from "../palette";
+import { pictures } from "../pictures";
 import { log } from "../player";
+import { connections, playing } from "../playing";
 import { setupPin } from "../profiles";
 import * as Recordings from "../recui";
 import { qr } from "../remote";
 import { noteCut, report } from "../report";
+import { BOOT } from "../safemode";
 import { openSettings } from "../settings";
 import * as Shortcuts from "../shortcuts";
 import * as Sources from "../srcui";
@@ -49,26 +55,25 @@ import {
   switchProfile,
 } from "../store";
 import { Sync } from "../sync";
+import { tabs } from "../tabs";
 import type { Questions } from "../types/ctx";
 import { dialogs } from "../ui";
 import { VERSION } from "../version";
 import * as Wizard from "../wizard";
 import { apiGet } from "./accounts";
-import { BOOT } from "./boot";
 import * as Catalog from "./catalog";
 import { catLabel, migrateHg, typesOfGroup } from "./categories";
 import { catSheet } from "./categorysheet";
 import { hud, tools, updCtl } from "./controls";
 import { provide } from "./ctx";
 import { popOut } from "./detach";
-import { canDl, download } from "./download";
+import { download } from "./download";
 import * as Epg from "./epg";
 import * as Favs from "./favs";
 import { epgVerify } from "./guide/check";
 import { guideComing, loadEPG, refreshEPG } from "./guide/run";
 import { epgStatus } from "./guide/window";
 import * as Health from "./health";
-import { imgSrc, logoImg } from "./images";
 import { importList, loadSrc } from "./loaders";
 import { kids, leaveKidsMode, lockActive, relock, unlock } from "./lock";
 import { itemMenu } from "./menus/item";
@@ -122,9 +127,48 @@ const own: OwnCatalogue = {
   listed: Catalog.listed,
   versions: Catalog.versions,
   guideChannels: Epg.guideChannels,
+  guideComing,
   srcCounts,
+  isDead: Health.isDeadCh,
 };
 fillCatalogue(own);
+
+fill(playing, {
+  player: Video.player,
+  get cur() {
+    return st.cur;
+  },
+  get epCtx() {
+    return st.epCtx;
+  },
+  now: Video.isPlaying,
+  url: Video.curUrl,
+  reads: Health.reads,
+  itemFor: Play.itemFor,
+  lengths: st.durs,
+  endsWithTitle: sleepsAtEnd,
+  awaitsNumber: Zap.typingNumber,
+});
+
+fill(connections, {
+  held: Health.activeConns,
+  most: Health.maxConn,
+  limitOf: Health.limitOf,
+  free: Health.connFree,
+  spare: Health.spareConn,
+  second: Health.secondConn,
+});
+
+fill(tabs, {
+  get current() {
+    return st.tab;
+  },
+  has: tabOn,
+  items: () => st.curList,
+});
+
+fill(sync, Sync);
+fill(cloud, { ...Cloud });
 
 provide({
   ...dialogs,
@@ -209,8 +253,8 @@ provide({
   render: () => tell("view"),
   applyAll: () => tell("look"),
   applyAspect: Video.applyAspect,
-  imgSrc,
-  logoImg,
+  imgSrc: pictures.src,
+  logoImg: pictures.logo,
   isLive,
   name,
   touch,
@@ -300,12 +344,12 @@ provide({
   // Recordings
   toggleRec: (c) => void Recordings.toggleRec(c),
   isRec: Recordings.isRec,
-  recCount: Recordings.recConns,
+  recCount: recConns,
   openPlan: (c, s, e, title) => void Recordings.openPlan(c, s, e, title),
   addRule: Recordings.addRule,
   applyRules: Recordings.applyRules,
   download: (id, url, name) => void download(id, url, name),
-  canDl,
+  canDl: Recordings.canDl,
 
   // Playback
   V: Video.V,

@@ -1,12 +1,12 @@
 import { nextOf, nowOf } from "../../common/guide/programmes";
 import { elapsed } from "../lib/itemrules";
+import { pictures } from "../pictures";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, draw, html, initials, type Markup, nameLine, timeFr } from "../util";
 import { numOf } from "./catalog";
 import { catLabel } from "./categories";
 import { nextUp } from "./epg";
-import { logoImg } from "./images";
 import { isLive, name } from "./state";
 import { player, stage } from "./video";
 
@@ -14,7 +14,7 @@ import { player, stage } from "./video";
 
 /** The logo of a channel, with its initials behind. */
 export const logo = (c: Pick<CatalogItem, "name" | "logo">, text: string, width?: number): Markup =>
-  html`<span class="slg">${logoImg(c.logo, width)}<b translate="no" class="ini">${initials(text)}</b></span>`;
+  html`<span class="slg">${pictures.logo(c.logo, width)}<b translate="no" class="ini">${initials(text)}</b></span>`;
 
 // The controls
 

@@ -4,12 +4,12 @@ import { guideTime, searchGuide } from "../lib/epg";
 import { midnight } from "../lib/guidegrid";
 import { dayName } from "../lib/locale";
 import { breathe, inTurns } from "../pacing";
+import { pictures } from "../pictures";
 import { S } from "../store";
 import type { ChannelProgramme, GuideOffset } from "../types/guide";
 import { $, draw, html, ic, initials, insert, type Markup, timeFr } from "../util";
 import { ensureIdx, visible } from "./catalog";
 import { later } from "./ctx";
-import { logoImg } from "./images";
 import { setTab } from "./nav";
 import { play } from "./play";
 import { name, st } from "./state";
@@ -100,7 +100,7 @@ function programme({ c, p }: ChannelProgramme, i: number, off: GuideOffset): Mar
   const on = p.s <= Date.now();
   const set = !on && later.hasRem(c, guideTime(p.s, off));
   return html`<button type="button" class="hc" data-i="${i}" title="${p.t}">
-    <span class="lg ${!c.logo && "noimg"}">${logoImg(c.logo)}<span translate="no" class="ini">${initials(name(c))}</span></span>
+    <span class="lg ${!c.logo && "noimg"}">${pictures.logo(c.logo)}<span translate="no" class="ini">${initials(name(c))}</span></span>
     <span class="t"><b translate="no">${p.t}</b><small>${on ? "En ce moment" : when(p.s)} · <span translate="no">${name(c)}</span></small></span>
     ${!on && html`<i class="${set && "on"}" title="Me rappeler">${ic("bell", 15)}</i>`}
   </button>`;

@@ -24,7 +24,7 @@ export function init(ctx: Ctx): void {
   Synopsis.init();
   Tmdb.init({ toast });
   Trailers.init({ getText, getJson, tmdbKnownId: Synopsis.tmdbKnownId });
-  Fiche.init(ctx);
+  Fiche.init();
   Details.init(ctx);
 }
 

@@ -2,12 +2,12 @@ import { createWarmer, planSteps } from "../lib/imgwarm";
 import { isSep } from "../lib/names";
 import { MINUTE } from "../lib/units";
 import { atLeisure, breathe, inSlices, inTurns } from "../pacing";
+import { pictures } from "../pictures";
 import { mine, opt, S } from "../store";
 import type { CatalogItem, ItemType } from "../types/catalog";
 import { visible } from "./catalog";
 import { later } from "./ctx";
 import { favAll } from "./favs";
-import { imgSrc } from "./images";
 import { isLive } from "./state";
 
 let warmTimer: ReturnType<typeof setTimeout> | undefined;
@@ -53,6 +53,6 @@ async function plan(): Promise<string[]> {
   await breathe();
   first.push(...(later.resumeList() ?? []));
   await breathe();
-  const src = (c: CatalogItem) => imgSrc(c.logo, 220);
+  const src = (c: CatalogItem) => pictures.src(c.logo, 220);
   return inTurns(planSteps({ first, groups: [...groups.values()], src }), breathe);
 }

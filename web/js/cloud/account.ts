@@ -1,8 +1,10 @@
 import { noteExchange } from "../../common/account/synclost";
 import { noteLast } from "../../common/people/account";
 import { tell } from "../changes";
+import { sync } from "../devices";
 import { asksSignIn } from "../lib/google";
 import { HOUR, MINUTE } from "../lib/units";
+import { pictures } from "../pictures";
 import { mayDo } from "../profiles";
 import { boot, mine, S, setOpt, whenFull } from "../store";
 import { toast } from "../ui";
@@ -23,7 +25,7 @@ export const user = () => way().person();
 export const email = (): string => user()?.email ?? "";
 export const displayName = (): string => user()?.name ?? "";
 /** The owner's photo as the page loads it; empty without one. */
-export const photo = (): string => shell.imgSrc(user()?.photo);
+export const photo = (): string => pictures.src(user()?.photo);
 export const lastSync = (): number => synced;
 export const lastError = (): string => error;
 /** He must sign in again: nothing is synchronised until then. */
@@ -79,9 +81,8 @@ const stillEmpty = (): string =>
 
 /** One exchange with the account. True when this device and the account agree. */
 export async function run(manual = false): Promise<boolean> {
-  const engine = shell?.Sync;
   const [who, since] = [email(), signIns];
-  if (!engine || !user()) {
+  if (!user()) {
     if (manual) toast("Connectez-vous d'abord avec Google", "warn");
     return false;
   }
@@ -96,7 +97,7 @@ export async function run(manual = false): Promise<boolean> {
   try {
     // A new device first gets its sources, and one whose sources are dead what others know of them.
     const first = isEmpty();
-    const { ok, changed } = await (first ? engine.firstRun(place()) : engine.syncWith(place(), manual));
+    const { ok, changed } = await (first ? sync.firstRun(place()) : sync.syncWith(place(), manual));
     // The first questions were answered on another device: what is chosen now would change it there.
     if (first && changed && S.srcs.length) void setOpt("wizardDone", true);
     if (first && S.ch.length) return run(manual);
@@ -104,7 +105,7 @@ export async function run(manual = false): Promise<boolean> {
     else if (manual && !ok) toast("Synchronisation remise : réessayez dans un instant", "warn");
     if (!ok) return false;
     // What came from the account is news to a shared folder.
-    if (changed) void engine.run();
+    if (changed) void sync.run();
     synced = Date.now();
     error = "";
     noteExchange("gdrive", false);
@@ -123,7 +124,7 @@ export async function run(manual = false): Promise<boolean> {
     error = message;
     noteExchange("gdrive", true);
     if (onDevice() && asksSignIn(message)) await askStatus();
-    if (!user()) engine.keepLocalMarks();
+    if (!user()) sync.keepLocalMarks();
     if (manual) toast(`Synchronisation impossible : ${message}`, "err");
     return false;
   } finally {
@@ -145,7 +146,7 @@ export function welcome(): void {
   tell("home");
   toast(`Connecté : ${email() || "compte Google"}. Synchronisation…`, "ok");
   // One that is under way goes by the sign-in before, and would answer for this one.
-  void shell.Sync.whenFree("gdrive").then(() => run());
+  void sync.whenFree("gdrive").then(() => run());
 }
 
 /** Leads to where the user's own client is entered. */
@@ -174,7 +175,7 @@ export async function login(): Promise<boolean> {
 export async function logout(): Promise<void> {
   if (!(await mayDo("leaveAccount"))) return;
   await way().disconnect();
-  shell.Sync.keepLocalMarks();
+  sync.keepLocalMarks();
   synced = 0;
   error = "";
   noteExchange("gdrive", false);

@@ -1,6 +1,7 @@
 import { noteExchange } from "../../common/account/synclost";
 import { hearTime } from "../../common/account/truetime";
 import { tell } from "../changes";
+import { cloud, sync } from "../devices";
 import { openPage } from "../fiche";
 import { GCFG } from "../google-config";
 import { type Drive, makeDrive, WEEKLY } from "../lib/drive";
@@ -23,7 +24,7 @@ import { mayJoin } from "../profiles";
 import { decPw, encPw, mine, opt, S, saveNow } from "../store";
 import { toast } from "../ui";
 import { s, sleep } from "../util";
-import { shell, type Way } from "./shell";
+import type { Way } from "./shell";
 
 /*
  * The account where the page itself reaches it, as on a PC: somebody signs in with his browser, which then comes back to
@@ -97,12 +98,12 @@ function forget(): string {
 function lose(): void {
   forget();
   // What was to come from this account isn't to come from the next one.
-  shell.Sync.keepLocalMarks();
+  sync.keepLocalMarks();
   // The notice goes by unseen where nobody is.
   noteExchange("gdrive", true);
   tell("home");
   tell("account");
-  const action = { label: "Se reconnecter", fn: () => void shell.Cloud.login() };
+  const action = { label: "Se reconnecter", fn: () => void cloud.login() };
   toast("Session Google expirée : vos appareils ne sont plus synchronisés", "warn", {
     action,
     ms: 20_000,

@@ -1,5 +1,6 @@
 import { trueNow } from "../../common/account/truetime";
 import { hear } from "../changes";
+import { sync } from "../devices";
 import { apply } from "../i18n";
 import { asksSignIn } from "../lib/google";
 import { mayDo } from "../profiles";
@@ -23,7 +24,6 @@ import {
 } from "./account";
 import { gButton } from "./button";
 import { needsGrant, onDevice } from "./device";
-import { shell } from "./shell";
 import { versions } from "./versions";
 
 /* The account in the settings, and the invitation to have one. */
@@ -82,7 +82,7 @@ const ACTS: Readonly<Record<string, Act>> = {
       ok: "Récupérer",
     });
     if (!sure || !(await mayDo("takeAll"))) return;
-    shell.Sync.forgetLocalMarks();
+    sync.forgetLocalMarks();
     await run(true);
   },
 };
@@ -233,7 +233,7 @@ function onChange({ target }: Event): void {
   if ("name" in input.dataset) {
     const name = input.value.trim().slice(0, 24);
     void setOpt("greetName", name);
-    shell.Sync.soon(1500);
+    sync.soon(1500);
     toast(name ? `L'accueil vous dira « … ${name} »` : "Prénom du compte Google utilisé", "ok");
     return;
   }

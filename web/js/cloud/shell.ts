@@ -1,9 +1,8 @@
 import type { Person } from "../lib/google";
-import type { Player } from "../player";
-import type { LaterSlice, ShellSlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { SyncTransport } from "../types/sync";
 
-export type Shell = Pick<ShellSlice, "imgSrc"> & LaterSlice & { readonly player: Player };
+export type Shell = Pick<Offered, "openSettings">;
 
 export let shell: Shell;
 

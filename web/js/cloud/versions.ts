@@ -1,4 +1,5 @@
 import { codeAt, goBack } from "../../common/account/exchange";
+import { sync } from "../devices";
 import { locale, longDay } from "../lib/locale";
 import { listSnaps, snapText } from "../lib/snaps";
 import { accountTag } from "../lib/syncshared";
@@ -9,7 +10,6 @@ import { ask, pop, toast, whileHere } from "../ui";
 import { timeFr } from "../util";
 import { email, run } from "./account";
 import { place, way } from "./drive";
-import { shell } from "./shell";
 
 /* Earlier versions of the account's document: one for each of the last days on this device, one a week on Drive. */
 
@@ -30,7 +30,7 @@ async function restore({ at, text }: Version): Promise<void> {
   });
   if (!sure) return;
   try {
-    await goBack(place(), await text(), () => shell.Sync.forgetLocalMarks());
+    await goBack(place(), await text(), () => sync.forgetLocalMarks());
     if (await run(true)) toast(`Version du ${date(at)} rétablie`, "ok");
   } catch (e) {
     toast(`Impossible : ${(e as Error).message}`, "err");

@@ -7,6 +7,10 @@ import { seen } from "../lib/resume";
 import type { Row } from "../lib/told";
 import { streamsAt } from "../lib/xtream";
 import { afterPicture, breathe } from "../pacing";
+import { pictures } from "../pictures";
+import { connections, playing } from "../playing";
+import { canDl } from "../recui";
+import { BOOT } from "../safemode";
 import { getPos, opt, srcOf } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { Episode, Season, SeriesProgress } from "../types/series";
@@ -92,13 +96,13 @@ export function saveEpisode(o: Opening, i: number): void {
 
 /** Lets the host look at a video of a title ahead of time, where that takes no connection from anybody. */
 export function probe(c: CatalogItem, url?: string): void {
-  if (!url || !opt("prefetch") || shell.safe || !shell.spareConn(c)) return;
+  if (!url || !opt("prefetch") || BOOT.safe || !connections.spare(c)) return;
   globalThis.tx?.prefetch?.(url)?.catch(() => {});
 }
 
 const WIDTH = 400;
 const picture = (url: string): Markup =>
-  html`<img src="${shell.imgSrc(url, WIDTH)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
+  html`<img src="${pictures.src(url, WIDTH)}" loading="lazy" decoding="async" referrerpolicy="no-referrer" alt="">`;
 
 function card({ c, tt }: Opening, e: Episode): Markup {
   const left = getPos(e.url);
@@ -116,7 +120,7 @@ function card({ c, tt }: Opening, e: Episode): Markup {
     </button>
     ${e.plot && html`<p translate="no">${e.plot}</p>`}
     ${
-      shell.canDl() &&
+      canDl() &&
       html`<button type="button" class="ib" data-do="save" data-i="${i}" title="Télécharger (hors connexion)" aria-label="Télécharger ${title}">${ic("download", 17)}</button>`
     }
   </article>`;
@@ -131,7 +135,7 @@ async function findStills(o: Opening, season: Season): Promise<void> {
     const still = stills[at.dataset["n"]!];
     if (!still) continue;
     const img = $<HTMLImageElement>("img", at) ?? make<HTMLImageElement>(picture(still));
-    img.src = shell.imgSrc(still, WIDTH);
+    img.src = pictures.src(still, WIDTH);
     at.prepend(img);
     at.classList.remove("bare");
   }
@@ -163,7 +167,7 @@ export function showEpisodes(o: Opening, answer: Row | null, problem = ""): void
   const { D } = o;
   told = answer;
   read(o);
-  for (const { url, dur } of list) if (dur) hold(shell.DURS, url, dur, MOST_LENGTHS);
+  for (const { url, dur } of list) if (dur) hold(playing.lengths, url, dur, MOST_LENGTHS);
 
   const box = $("#deps", D)!;
   const main = $('[data-do="next"]', D)!;

@@ -6,12 +6,13 @@ import { setBackdrop, softBg } from "../fiche";
 import { backdropOf, ficheBadges } from "../lib/fiche";
 import type { Row } from "../lib/told";
 import { afterPicture } from "../pacing";
+import { pictures } from "../pictures";
 import { poster, loaded as whole } from "../poster";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$, draw, html, ic, initials, type Markup, make, sleep } from "../util";
 import { niceDay } from "./facts";
-import { type Opening, shell } from "./shell";
+import type { Opening } from "./shell";
 import { collectionIn } from "./works";
 
 /*
@@ -52,7 +53,7 @@ const nothing = (why: string): Markup => html`<p class="wait">Aucun résumé tro
 
 // Pictures
 
-const loaded = (url: string, width: number) => whole(shell.imgSrc(url, width));
+const loaded = (url: string, width: number) => whole(pictures.src(url, width));
 
 async function setPoster({ D, alive }: Opening, url: string): Promise<void> {
   const img = url && (await loaded(url, 500));
@@ -114,7 +115,7 @@ async function photos(
 const posterCard = (c: CatalogItem): Markup => {
   const name = catalogue.name(c);
   return html`<button type="button" class="hc" data-do="open" data-id="${c.id}" title="${name}">${poster(
-    shell.imgSrc(c.logo, 220),
+    pictures.src(c.logo, 220),
     name,
   )}<b translate="no">${name}</b></button>`;
 };
@@ -139,7 +140,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
   const own = factsIn(c, info);
   const by = own.director && html`<small>Réalisation : ${own.director}</small>`;
   const picture = backdropOf(info);
-  const pictures = [setBackdrop(o.D, picture)];
+  const behind = [setBackdrop(o.D, picture)];
   drawFacts(o, own);
   drawCast(o, own.cast);
 
@@ -157,9 +158,9 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
     drawFacts(o, facts);
     // The provider's picture gives way to a better one only when that can be had.
     if (found.backdrop && found.backdrop !== picture)
-      pictures.push(setBackdrop(o.D, found.backdrop).then((there) => there || setBackdrop(o.D, picture)));
+      behind.push(setBackdrop(o.D, found.backdrop).then((there) => there || setBackdrop(o.D, picture)));
     if (!own.cast.length) drawCast(o, facts.cast);
-    if (!c.logo && found.poster) void softBg(o.D, shell.imgSrc(found.poster, 220));
+    if (!c.logo && found.poster) void softBg(o.D, pictures.src(found.poster, 220));
   }
   if (found?.plot && (always || !plot))
     drawPlot(
@@ -168,7 +169,7 @@ export async function fill(o: Opening, info: Row, fresh = false): Promise<void> 
     );
   else if (!plot) drawPlot(o, nothing(found?.why ?? ""));
 
-  const pictured = Promise.all(pictures).then((all) => all.includes(true));
+  const pictured = Promise.all(behind).then((all) => all.includes(true));
   const others = [saga(o, found?.coll), artwork(o, found, pictured)];
   void photos(o, facts.cast, found?.castP, Promise.all(others));
 }

@@ -19,6 +19,9 @@ import { isEnglish } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import { zoomOpen } from "../lib/zoomopen";
 import { leave } from "../page/focus";
+import { pictures } from "../pictures";
+import { playing } from "../playing";
+import { canDl } from "../recui";
 import { getPos, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { toast } from "../ui";
@@ -106,7 +109,7 @@ function buttons(c: CatalogItem): Markup {
     laterBtn(c.id),
     opinions(c),
     film &&
-      shell.canDl() &&
+      canDl() &&
       round("download", "download", "Télécharger : pour le regarder sans connexion", "Télécharger"),
     film && globalThis.ext && round("vlc", "ext", "Ouvrir dans VLC", "VLC"),
   ]}`;
@@ -134,7 +137,7 @@ function drawSheet({ c, D, tt }: Opening): void {
     <header>
       <div id="dpo" class="po ${!c.logo && "noimg"}">${
         c.logo &&
-        html`<img src="${shell.imgSrc(c.logo, 500)}" alt="" decoding="async" referrerpolicy="no-referrer">`
+        html`<img src="${pictures.src(c.logo, 500)}" alt="" decoding="async" referrerpolicy="no-referrer">`
       }<span translate="no" class="ini">${tt}</span></div>
       <div class="dtx">
         <h1 translate="no" id="dname" class="${tt.length > 44 && "long"}">${tt}</h1>
@@ -197,7 +200,7 @@ export async function openDet(c: CatalogItem): Promise<void> {
   ($(".pri", D) ?? D).focus({ preventScroll: true });
   if (c.logo) zoomOpen(from, () => $("#dpo", D));
 
-  void softBg(D, shell.imgSrc(c.logo, 220));
+  void softBg(D, pictures.src(c.logo, 220));
   if (c.sid === undefined) Episodes.probe(c, c.url);
   autoTrailer(D, o);
   await ask(o);
@@ -215,7 +218,7 @@ async function ask(o: Opening): Promise<void> {
   if (isRow(answer?.["info"])) info = answer["info"];
   const seconds = Number(info["duration_secs"]);
   if (c.sid !== undefined) Episodes.showEpisodes(o, answer, problem);
-  else if (seconds > 0 && c.url) shell.DURS.set(c.url, seconds);
+  else if (seconds > 0 && c.url) playing.lengths.set(c.url, seconds);
   await fill(o, info);
 }
 

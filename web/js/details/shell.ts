@@ -1,11 +1,11 @@
 import type { CatalogItem } from "../types/catalog";
-import type { CatalogSlice, LaterSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 
 /** What the sheet of a title needs of the shell. */
-export type Shell = Pick<ShellSlice, "DURS" | "imgSrc" | "safe"> &
-  Pick<CatalogSlice, "toggleFav"> &
-  Pick<PlaySlice, "extOpen" | "spareConn" | "play" | "playEp" | "setEpCtx"> &
-  Pick<LaterSlice, "canDl" | "download" | "laterToggle" | "openDet" | "unlock">;
+export type Shell = Pick<
+  Offered,
+  "download" | "extOpen" | "laterToggle" | "openDet" | "play" | "playEp" | "setEpCtx" | "toggleFav" | "unlock"
+>;
 
 export let shell: Shell;
 

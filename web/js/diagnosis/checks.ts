@@ -3,11 +3,14 @@ import { ACCOUNT, account, caps, checkup, engine, line, space } from "../../comm
 import { isShared } from "../../common/people/account";
 import * as Synopsis from "../../common/titles/synopsis";
 import { catalogue } from "../catalogue";
+import { cloud } from "../devices";
 import { checkText } from "../lib/capslines";
 import { isLive } from "../lib/itemrules";
 import { locale, s } from "../lib/locale";
 import { isSep } from "../lib/names";
+import { connections, playing } from "../playing";
 import { opt, S } from "../store";
+import { tabs } from "../tabs";
 import type { CatalogItem } from "../types/catalog";
 import type { CheckLine } from "../types/diagnosis";
 import type { AppInfo } from "../types/host";
@@ -79,10 +82,9 @@ async function works(
 }
 
 function google(): CheckLine | undefined {
-  const { Cloud } = shell;
-  if (!Cloud?.configured()) return;
-  if (!Cloud.user()) return line(null, ACCOUNT, "non connecté (facultatif : synchronise vos appareils)");
-  return account(Cloud.email?.(), Cloud.lastError?.(), Cloud.lastSync?.());
+  if (!cloud.configured()) return;
+  if (!cloud.user()) return line(null, ACCOUNT, "non connecté (facultatif : synchronise vos appareils)");
+  return account(cloud.email(), cloud.lastError(), cloud.lastSync());
 }
 
 const plot = (title: string, year: string, serie: boolean) => async () => {
@@ -172,7 +174,7 @@ const POOLS: Record<Scope, { label: string; icon: IconName; most: number; items(
       most: 80,
       items: () => [...catalogue.favAll()].flatMap((id) => catalogue.get(id) ?? []),
     },
-    cur: { label: "La catégorie affichée", icon: "list", most: 300, items: () => shell.curList() },
+    cur: { label: "La catégorie affichée", icon: "list", most: 300, items: () => tabs.items() },
     all: { label: "Toutes les chaînes (300 au plus)", icon: "tv", most: 300, items: () => S.ch },
   };
 
@@ -211,8 +213,8 @@ async function checkChannels({ items, most }: (typeof POOLS)[Scope]): Promise<vo
   const found = await findDead(channels, {
     most: 3,
     pause: 150,
-    held: shell.activeConns,
-    address: (c) => shell.itemFor(c).url,
+    held: connections.held,
+    address: (c) => playing.itemFor(c).url,
     told: follow(body, channels.length, stop),
     stop,
   });

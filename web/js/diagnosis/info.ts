@@ -3,9 +3,9 @@ import { s } from "../lib/locale";
 import { fmt, LABELS, stats } from "../lib/perf";
 import { redact } from "../lib/redact";
 import { Hls, Mpegts } from "../player";
+import { playing } from "../playing";
 import type { AppInfo } from "../types/host";
 import { fmtBytes, html, type Markup, update } from "../util";
-import { shell } from "./shell";
 
 /* What this installation is and does, for whoever has to help. */
 
@@ -15,8 +15,8 @@ const hostInfo = () => (known ??= globalThis.appx?.info?.().catch(() => undefine
 
 const yes = (v: unknown, there: string, missing: string): string => (v ? there : missing);
 
-function playing(): string {
-  const { mode, state, res, fails } = shell.player.stats();
+function playback(): string {
+  const { mode, state, res, fails } = playing.player.stats();
   return mode ? `${mode} · ${state} · ${res} · reconnexions ${fails}` : "aucune";
 }
 
@@ -49,7 +49,7 @@ async function facts(info?: AppInfo): Promise<Fact[]> {
     ["Accélération GPU", info ? yes(info.hw, "activée", "désactivée") : "–"],
     ["hls.js", yes(Hls, "chargé", "absent")],
     ["mpegts.js", yes(Mpegts, "chargé", "absent")],
-    ["Lecture en cours", playing()],
+    ["Lecture en cours", playback()],
     ["Stockage utilisé", usage === undefined ? "–" : fmtBytes(usage)],
     ["Dossier de données", info?.data ?? "–"],
     ...searches(6).map(([title, found]): Fact => [html`Bande-annonce · ${raw(title)}`, found]),

@@ -5,7 +5,9 @@ import { hear, tell } from "../changes";
 import { summarize } from "../lib/cuts";
 import { type Advice, analyze } from "../lib/diag";
 import type { Diagnosis } from "../lib/diagnose";
+import { connections, playing } from "../playing";
 import { share } from "../report";
+import { BOOT } from "../safemode";
 import { opt, S, save, setOpt, setOpts } from "../store";
 import type { IncidentReport } from "../types/diagnosis";
 import type { NetTestResult } from "../types/host";
@@ -39,8 +41,8 @@ const answer = ({ verdict, items }: Diagnosis): Markup =>
 export async function verdict(el: HTMLElement): Promise<void> {
   draw(el, html`<p class="diag-wait"><i class="spin"></i>Vérification de l'abonnement et du réseau…</p>`);
   const found = await findFault({
-    ours: shell.activeConns(),
-    safe: shell.safe,
+    ours: connections.held(),
+    safe: BOOT.safe,
     trial: true,
     hwOff: !opt("hw"),
   });
@@ -156,7 +158,7 @@ const BREATH = 1500;
 
 /** Runs a stream test on the player's connection. Nothing comes back when the user plays something else meanwhile. */
 async function onLoan(test: () => Promise<NetTestResult>): Promise<NetTestResult | undefined> {
-  const { player } = shell;
+  const { player } = playing;
   const { item } = player;
   const stays = () => player.item === item;
   const deaf = hear("playing", () => void (stays() || globalThis.appx?.netStop?.().catch(() => {})));
@@ -172,7 +174,7 @@ async function onLoan(test: () => Promise<NetTestResult>): Promise<NetTestResult
 }
 
 async function testStream(at: HTMLElement, pressed: HTMLButtonElement): Promise<void> {
-  const url = shell.curUrl();
+  const url = playing.url();
   const { appx } = globalThis;
   if (!url || !/^https?:/i.test(url)) return draw(at, html`Lancez d'abord une chaîne, puis revenez ici.`);
   if (!appx?.netTest) return draw(at, html`Disponible dans l'application Windows.`);
@@ -180,7 +182,7 @@ async function testStream(at: HTMLElement, pressed: HTMLButtonElement): Promise<
   pressed.disabled = true;
   const test = () =>
     appx.netTest!(url, 8).catch((e: Error): NetTestResult => ({ ok: false, bytes: 0, error: e.message }));
-  const free = shell.player.item?.relay || shell.connFree();
+  const free = playing.player.item?.relay || connections.free();
   const result = await (free ? test() : onLoan(test));
   pressed.disabled = false;
   draw(at, result ? measured(result) : html``);

@@ -1,12 +1,15 @@
 import { noteFailure } from "../../common/care/cuts";
 import { catalogue } from "../catalogue";
 import type { FailedChannel } from "../lib/diagnose";
-import type { Player } from "../player";
+import { playing } from "../playing";
 import type { Offered } from "../types/ctx";
 import { dlgHead, openDlg } from "../ui";
 import { $, html, insert } from "../util";
 
-export type Shell = Offered & { readonly player: Player };
+export type Shell = Pick<
+  Offered,
+  "commit" | "play" | "refreshEPG" | "refreshSource" | "setHiddenItems" | "stopPlayer"
+>;
 
 export let shell: Shell;
 
@@ -14,9 +17,9 @@ export function use(ctx: Shell): void {
   shell = ctx;
   const note = (id: string, why: Pick<FailedChannel, "reason" | "code">) => {
     const c = catalogue.get(id);
-    noteFailure({ ...why, name: c ? catalogue.name(c) : (ctx.player.item?.name ?? "?") });
+    noteFailure({ ...why, name: c ? catalogue.name(c) : (playing.player.item?.name ?? "?") });
   };
-  ctx.player
+  playing.player
     .on("fail", (f) => f.live && f.reason !== "veille" && note(f.id, f))
     .on("dead", (id) => note(id, { reason: "network", code: 503 }));
 }

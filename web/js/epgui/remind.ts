@@ -8,14 +8,14 @@ import { sameAiring } from "../lib/occur";
 import { MINUTE } from "../lib/units";
 import { boot, opt, S, save, setOpt, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
-import type { PlaySlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { Reminder } from "../types/state";
 import { toast } from "../ui";
 import { timeFr } from "../util";
 
 /* Reminders of programmes to come. They are kept in guide time, so that they move with the guide's offset. */
 
-export type Shell = Pick<PlaySlice, "play">;
+export type Shell = Pick<Offered, "play">;
 
 const CHECK = 20_000;
 /** The host's own alarm waits a little: the open application speaks first, and takes it back. */

@@ -2,22 +2,22 @@ import { deviceAt, deviceNames, devices, type Handoff, sendTo } from "../../comm
 import { catalogue } from "../catalogue";
 import { labelOf } from "../lib/devices";
 import { isLive } from "../lib/itemrules";
-import type { Player } from "../player";
+import { connections, playing } from "../playing";
 import { getPos, opt } from "../store";
-import type { PlaySlice, ShellSlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { DeviceRecord } from "../types/sync";
 import { pop, toast } from "../ui";
 
 /* "Continuer sur…" on a PC, a phone or a tablet. */
 
-type Shell = ShellSlice & PlaySlice & { readonly player: Player };
+type Shell = Pick<Offered, "stopPlayer" | "togglePlay">;
 
 let shell: Shell;
 
 /** What the other device is told. `at` is the place that a player outside the page gives, in seconds. */
 function nowPlaying(at?: number): Handoff | undefined {
-  const { player, cur, epCtx } = shell;
-  const item = player.item ?? (cur && shell.itemFor(cur));
+  const { player, cur, epCtx } = playing;
+  const item = player.item ?? (cur && playing.itemFor(cur));
   // A recording that is being watched has an address on this device only, and so has one of the library.
   const url = item?.relay ? cur?.url : item?.url;
   if (!item || !url || url.startsWith(`${location.origin}/`)) return;
@@ -41,14 +41,14 @@ async function handoffTo(device: DeviceRecord, at?: number): Promise<boolean> {
     toast("Rien en cours de lecture", "warn");
     return false;
   }
-  const { player } = shell;
+  const { player } = playing;
   const { item } = player;
   const sent = await sendTo(device, message);
   if (sent) toast(`Lecture envoyée sur « ${device.name} »`, "ok", { ms: 6000 });
   else toast(`« ${device.name} » ne répond pas : même Wi-Fi ? application ouverte ?`, "warn", { ms: 6000 });
   if (!sent || !item || player.item !== item) return sent;
   // A paused film holds its connection too, and the other device may need that one.
-  if (!item.relay && !shell.connFree()) shell.stopPlayer();
+  if (!item.relay && !connections.free()) shell.stopPlayer();
   else if (!message.live && !player.v.paused) shell.togglePlay();
   return sent;
 }

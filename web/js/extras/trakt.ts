@@ -11,20 +11,16 @@ import {
   whyNot,
 } from "../../common/account/trakt";
 import { catalogue } from "../catalogue";
+import { sync } from "../devices";
 import { openPage } from "../fiche";
 import { type DeviceCode, seenOf } from "../lib/trakt";
 import { boot, whenFull } from "../store";
-import type { LaterSlice } from "../types/ctx";
 import { dlgHead, openDlg, toast } from "../ui";
 import { $, draw, html, ic, make, qrCode, s } from "../util";
 
 /* Trakt on a PC, a phone or a tablet: the settings lead here. */
 
 export { traktOn };
-
-type Shell = Pick<LaterSlice, "Sync">;
-
-let shell: Shell;
 
 /** Shows the code until the dialog is closed. */
 async function showCode({ user_code, verification_url }: DeviceCode): Promise<HTMLDialogElement> {
@@ -90,7 +86,7 @@ export async function traktImport(byHand: boolean): Promise<void> {
     if (boot.partial) await whenFull();
     const both = [...catalogue.list("film"), ...catalogue.list("serie")];
     const { added, missing } = await importList(both, byHand, catalogue.visible);
-    if (added) shell.Sync.soon(2500);
+    if (added) sync.soon(2500);
     if (!added && !byHand) return;
     toast(
       `Trakt : ${added} titre${s(added)} ajouté${s(added)} à « À voir plus tard »${missing ? ` · ${missing} absent${s(missing)} de vos listes` : ""}`,
@@ -99,10 +95,6 @@ export async function traktImport(byHand: boolean): Promise<void> {
   } catch (e) {
     if (byHand) toast(whyNot(e), "err");
   }
-}
-
-export function init(ctx: Shell): void {
-  shell = ctx;
 }
 
 function traktInit(): void {

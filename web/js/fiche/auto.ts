@@ -1,3 +1,4 @@
+import { tel } from "../../common/care/telemetryqueue";
 import { embedUrl, YtFrame } from "../../common/titles/ytframe";
 import { hear, tell } from "../changes";
 import { TRAILER_DELAY } from "../lib/fiche";
@@ -5,11 +6,12 @@ import * as perf from "../lib/perf";
 import { lessMotion } from "../lib/still";
 import type { TrailerList } from "../lib/trailer";
 import { ytWarm } from "../lib/ytwarm";
+import { playing } from "../playing";
+import { BOOT } from "../safemode";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { popOpen, toast } from "../ui";
 import { $, draw, ic } from "../util";
-import { shell } from "./shell";
 import { type Sought, trailersFor } from "./warm";
 
 /*
@@ -150,7 +152,7 @@ class Trailer {
     frame.captions();
     frame.sound(0);
     frame.send("setPlaybackQuality", "hd1080");
-    frame.later(this.left(TRAILER_DELAY - AHEAD), () => !shell.isPlaying() && frame.send("playVideo"));
+    frame.later(this.left(TRAILER_DELAY - AHEAD), () => !playing.now() && frame.send("playVideo"));
   }
 
   private became(state: YtFrame["state"]): void {
@@ -170,7 +172,7 @@ class Trailer {
   }
 
   private reveal(): void {
-    if (shell.isPlaying()) return;
+    if (playing.now()) return;
     const frame = this.frame!;
     this.state = "starting";
     this.from = undefined;
@@ -183,7 +185,7 @@ class Trailer {
   private moved(at: number): void {
     if (this.state !== "starting" || this.frame!.state !== "playing") return;
     this.from ??= at;
-    if (at - this.from >= 0.4 && !shell.isPlaying()) this.show();
+    if (at - this.from >= 0.4 && !playing.now()) this.show();
   }
 
   private show(): void {
@@ -234,7 +236,7 @@ class Trailer {
   private tell(res: "ok" | "none" | "blocked" | "stuck", about: { n: number; ms?: number } = { n: 0 }): void {
     if (this.told) return;
     this.told = true;
-    shell.tel?.ev("trailer", { res, t: this.about.tt.slice(0, 80), ...about });
+    tel()?.ev("trailer", { res, t: this.about.tt.slice(0, 80), ...about });
   }
 }
 
@@ -260,10 +262,10 @@ export function autoTrailer(D: HTMLElement, about: Behind): void {
   if (
     !opt("autoTrailer") ||
     lessMotion() ||
-    shell.safe ||
+    BOOT.safe ||
     globalThis.__lowBat ||
     !globalThis.yt ||
-    shell.isPlaying()
+    playing.now()
   )
     return;
   ytWarm();

@@ -1,8 +1,8 @@
 import { blend, colorIn, miniature } from "../lib/color";
 import { breathe } from "../pacing";
+import { pictures } from "../pictures";
 import { opt } from "../store";
 import { $, html, ic, type Markup } from "../util";
-import { shell } from "./shell";
 
 /* The picture behind a sheet, and the colours of the whole sheet. */
 
@@ -13,7 +13,7 @@ export const heroHtml = (): Markup =>
   <button type="button" id="dst" class="tctl" hidden title="Arrêter la bande-annonce">${ic("x", 18)}<span>Arrêter</span></button>`;
 
 /** The way to the picture behind a sheet. */
-export const backdropSrc = (url: string): string => shell.imgSrc(url, 1280);
+export const backdropSrc = (url: string): string => pictures.src(url, 1280);
 
 /** Shows a picture in the top of the sheet `D` once it is there. False when it can't be had. */
 export async function setBackdrop(D: HTMLElement, url: string): Promise<boolean> {

@@ -11,10 +11,10 @@ import { titleInfo } from "../lib/title";
 import { isRow, type Row } from "../lib/told";
 import type { TrailerList } from "../lib/trailer";
 import { xtBase } from "../lib/xtream";
+import { BOOT } from "../safemode";
 import { opt, S, srcOf } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { backdropSrc } from "./band";
-import { shell } from "./shell";
 
 /* What a sheet will show is on its way before it opens: from the moment the pointer rests on a poster. */
 
@@ -64,7 +64,7 @@ const warmed = new Set<string>();
 
 /** Prepares the sheet of a film or series: its facts, and the picture behind them. */
 export async function ficheWarm(c?: CatalogItem): Promise<void> {
-  if (!c || warmed.has(c.id) || shell.safe) return;
+  if (!c || warmed.has(c.id) || BOOT.safe) return;
   if (warmed.size >= MOST) warmed.clear();
   warmed.add(c.id);
   warmImages([backdropOf(await infoOf(c))], backdropSrc);
@@ -95,7 +95,7 @@ function onRest({ target }: Event): void {
       }, ms),
     );
   later(REST, ficheWarm);
-  if (!opt("autoTrailer") || lessMotion() || !globalThis.yt || shell.safe) return;
+  if (!opt("autoTrailer") || lessMotion() || !globalThis.yt || BOOT.safe) return;
   // Who waits for TMDB's pages goes first.
   later(LONG_REST, (c) => {
     const { tt, yr, serie } = titleYear(c);

@@ -11,9 +11,10 @@ import { isSep } from "../lib/names";
 import { still } from "../lib/still";
 import { covers, type Range, rangeFor } from "../lib/vwin";
 import { afterPicture } from "../pacing";
+import { pictures } from "../pictures";
 import { drop } from "../poster";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import type { GuideSlice, PlaySlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { GuideOffset, Programme } from "../types/guide";
 import { dlgHead, openDlg, pageZoom } from "../ui";
 import {
@@ -39,7 +40,7 @@ import { cellOf, HEAD, PER_HOUR, ROW, rest, type Span, sideOf, spanOf, timeAt, x
  * titles that the channels would cover stay in sight by themselves: scrolling draws nothing that is there already.
  */
 
-export type Shell = GuideSlice & PlaySlice & { logoImg(src: string | undefined): Markup | null };
+export type Shell = Pick<Offered, "openGuide" | "play">;
 
 interface Row {
   c: CatalogItem;
@@ -219,7 +220,7 @@ function follow(d: Drawn, row: Row): void {
 
 function channel({ c }: Row): Markup {
   const name = catalogue.name(c);
-  return html`<button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${shell.logoImg(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl tall">${nameLine(favs.has(c.id) ? `★ ${name}` : name)}</b></button>`;
+  return html`<button type="button" tabindex="-1" class="grid-ch" title="Regarder ${name}"><span class="lg ${!c.logo && "noimg"}">${pictures.logo(c.logo)}<span translate="no" class="ini">${initials(name)}</span></span><b translate="no" class="nl tall">${nameLine(favs.has(c.id) ? `★ ${name}` : name)}</b></button>`;
 }
 
 /** Puts the rows from a to b into the page, and takes the others out. The one with the focus stays. */
@@ -366,7 +367,7 @@ let coming: Promise<unknown> | undefined;
 
 function say(): void {
   const n = rows.length;
-  const now = shell.guideComing();
+  const now = catalogue.guideComing();
   el("gInfo").textContent = now
     ? "Chargement du guide…"
     : n

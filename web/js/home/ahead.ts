@@ -1,7 +1,7 @@
 import { ficheWarm } from "../fiche";
+import { tabs } from "../tabs";
 import type { CatalogItem } from "../types/catalog";
 import { sleep } from "../util";
-import { shell } from "./shell";
 
 const MOST = 6;
 const PAUSE = 600;
@@ -12,7 +12,7 @@ const idle = (): Promise<unknown> =>
 /** Prepares the sheets of the first titles, one by one, for as long as the user stays at home. */
 export async function prepare(titles: readonly CatalogItem[]): Promise<void> {
   for (const c of [...new Set(titles)].slice(0, MOST)) {
-    if (shell.tab !== "home") return;
+    if (tabs.current !== "home") return;
     await ficheWarm(c);
     await sleep(PAUSE);
     await idle();

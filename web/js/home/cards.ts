@@ -5,6 +5,7 @@ import { elapsed } from "../lib/itemrules";
 import { posterBadges } from "../lib/names";
 import { seen } from "../lib/resume";
 import type { Piece } from "../patch";
+import { pictures } from "../pictures";
 import { picture, poster } from "../poster";
 import { opt } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -66,7 +67,7 @@ export function titleCard(c: CatalogItem, about: About = {}): Card {
     key: c.id,
     c,
     look: html`<button type="button" class="hc" data-id="${c.id}" title="${name}">${poster(
-      shell.imgSrc(c.logo, WIDTH),
+      pictures.src(c.logo, WIDTH),
       name,
       ...on,
     )}${place}<b translate="no">${name}</b><small>${sub || yr}</small></button>`,
@@ -78,7 +79,7 @@ export function titleCard(c: CatalogItem, about: About = {}): Card {
 // Channels
 
 const logo = (c: CatalogItem): Markup =>
-  html`<span class="lg ${!c.logo && "noimg"}">${c.logo && picture(shell.imgSrc(c.logo, WIDTH))}<span translate="no" class="ini">${initials(catalogue.name(c))}</span></span>`;
+  html`<span class="lg ${!c.logo && "noimg"}">${c.logo && picture(pictures.src(c.logo, WIDTH))}<span translate="no" class="ini">${initials(catalogue.name(c))}</span></span>`;
 
 /** A tile with what is on, and a text. What changes with the clock is drawn apart: pictures stay. */
 function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, press: Card["press"]): Card {
@@ -94,7 +95,7 @@ function tile(key: string, c: CatalogItem, p: Programme | null, text: Markup, pr
         key: "tile",
         look: html`<span class="home-tile"></span>`,
         parts: [
-          { key: "scene", look: html`<i>${scene && picture(shell.imgSrc(scene, SCENE))}</i>` },
+          { key: "scene", look: html`<i>${scene && picture(pictures.src(scene, SCENE))}</i>` },
           { key: "logo", look: logo(c) },
           {
             key: "bar",

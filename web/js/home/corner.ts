@@ -1,6 +1,7 @@
 import { type WeatherView, weatherNow } from "../../common/looks/weather";
 import { wxSvg } from "../../common/looks/wxicon";
 import { tell } from "../changes";
+import { cloud } from "../devices";
 import { greeting, whoIsGreeted } from "../lib/greet";
 import { today } from "../lib/kids";
 import { longDay } from "../lib/locale";
@@ -8,7 +9,6 @@ import { same } from "../lib/objects";
 import { avTxt } from "../profiles";
 import { curProfile, opt, S } from "../store";
 import { fmtDur, html, type Markup } from "../util";
-import { shell } from "./shell";
 
 /* Who is here, what day it is, and the weather. */
 
@@ -28,8 +28,7 @@ function week(now: Date): string {
 
 /** The account knows when it may ask again, and says so when a photo came. */
 function askPhoto(): void {
-  const { photo, fetchPhoto, expired } = shell.Cloud;
-  if (!photo?.() && !expired?.()) void fetchPhoto?.();
+  if (!cloud.photo() && !cloud.expired()) void cloud.fetchPhoto();
 }
 
 let weather: WeatherView | null = null;
@@ -54,7 +53,7 @@ export function corner(over: boolean): Markup | false {
   askPhoto();
   const now = new Date();
   const me = curProfile();
-  const name = whoIsGreeted(S.profiles, me, opt("greetName"), shell.Cloud.displayName());
+  const name = whoIsGreeted(S.profiles, me, opt("greetName"), cloud.displayName());
   const { title, emoji } = greeting(name, now);
   const watched = week(now);
   const face = avTxt({ ...me, name: name || "V" });

@@ -3,6 +3,8 @@ import { catalogue } from "../catalogue";
 import { tell } from "../changes";
 import { countdown } from "../countdown";
 import { takeNext, toggleQueued } from "../lib/evening";
+import { pictures } from "../pictures";
+import { playing } from "../playing";
 import { S, save } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import { toast } from "../ui";
@@ -37,7 +39,7 @@ export const clearQueue = (): void => keep([]);
 /** A child may be refused it: then it waits for another evening. */
 async function playQueued(c: CatalogItem): Promise<void> {
   await shell.play(c, { pos: 0 });
-  if (shell.cur?.id !== c.id && !isQueued(c)) keep([c.id, ...(S.queue ?? [])]);
+  if (playing.cur?.id !== c.id && !isQueued(c)) keep([c.id, ...(S.queue ?? [])]);
 }
 
 /** Starts what comes next, and takes it off the queue. */
@@ -58,7 +60,7 @@ export function startQueue(): void {
 
 /** After a film, the evening goes on. False when there is nothing to go on with. */
 export function afterEnd(): boolean {
-  const next = shell.epCtx ? undefined : takeNext(queue(), catalogue.shown);
+  const next = playing.epCtx ? undefined : takeNext(queue(), catalogue.shown);
   if (!next) return false;
   const { c } = next;
   // The host's own player lies over the card.
@@ -66,7 +68,7 @@ export function afterEnd(): boolean {
   else
     countdown({
       label: `Suite de la soirée : ${catalogue.name(c)}`,
-      logo: shell.imgSrc(c.logo, 220),
+      logo: pictures.src(c.logo, 220),
       run: startQueue,
     });
   return true;

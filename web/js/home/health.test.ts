@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { cloud, sync } from "../devices";
 import { DAY, HOUR } from "../lib/units";
 import { S, setOpt } from "../store";
 import type { Source } from "../types/catalog";
@@ -26,11 +27,9 @@ vi.mock("../ui", () => ({ toast: vi.fn() }));
 const setTab = vi.fn();
 
 beforeEach(() => {
-  use({
-    Cloud: { expired: () => false, lastError: () => "Drive plein", user: () => S.cloud },
-    Sync: { lastError: () => "introuvable" },
-    setTab,
-  } as never);
+  Object.assign(cloud, { expired: () => false, lastError: () => "Drive plein", user: () => S.cloud });
+  sync.lastError = () => "introuvable";
+  use({ setTab } as never);
   setOpt("syncLost", {});
   vi.setSystemTime(NOW);
   S.cloud = { email: "zoe@example.com", rt: "", noDrive: false };

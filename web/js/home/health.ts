@@ -1,4 +1,5 @@
 import { isLost, lostSince } from "../../common/account/synclost";
+import { cloud, sync } from "../devices";
 import { expiryWarning } from "../lib/account";
 import { asksSignIn } from "../lib/google";
 import { isAccount } from "../lib/refusals";
@@ -50,16 +51,16 @@ function all(now: number): HealthIssue[] {
       q: "epgnow",
     });
   // Who signs out himself misses nothing.
-  const ended = lostSince("gdrive") > 0 && !shell.Cloud.user();
-  if (!globalThis.android && (ended || shell.Cloud.expired()))
+  const ended = lostSince("gdrive") > 0 && !cloud.user();
+  if (!globalThis.android && (ended || cloud.expired()))
     found.push({
       k: "g",
       t: "Compte Google à reconnecter (synchronisation arrêtée)",
       b: "Se reconnecter",
       q: "greco",
     });
-  else if (shell.Cloud.lastError() && isLost("gdrive", now)) {
-    const why = shell.Cloud.lastError();
+  else if (cloud.lastError() && isLost("gdrive", now)) {
+    const why = cloud.lastError();
     const help = !globalThis.android && asksSignIn(why);
     found.push({
       k: "gerr",
@@ -67,10 +68,10 @@ function all(now: number): HealthIssue[] {
       ...(help ? { b: "Se reconnecter", q: "greco" } : { b: "Réessayer", q: "gsync" }),
     });
   }
-  if (shell.Sync.lastError() && isLost("folder", now))
+  if (sync.lastError() && isLost("folder", now))
     found.push({
       k: "dir",
-      t: `Dossier de synchronisation, rien depuis plus d'un jour : ${shell.Sync.lastError()}`,
+      t: `Dossier de synchronisation, rien depuis plus d'un jour : ${sync.lastError()}`,
       b: "Réessayer",
       q: "dirsync",
     });
@@ -91,9 +92,9 @@ export const MENDS: Record<Mend, () => unknown> = {
   src: () => shell.openSrc(),
   srcre: () => shell.refreshSource(true),
   epgnow: () => shell.refreshEPG("manual"),
-  greco: () => shell.Cloud.login(),
-  gsync: () => shell.Cloud.run(true),
-  dirsync: () => shell.Sync.run(true),
+  greco: () => cloud.login(),
+  gsync: () => cloud.run(true),
+  dirsync: () => sync.run(true),
 };
 
 const SETTLED = 45_000;

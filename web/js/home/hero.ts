@@ -4,6 +4,7 @@ import { cached, find as findPlot, tmdbWebArt, tmdbWebLogo } from "../../common/
 import { infoOf, softBg, titleYear } from "../fiche";
 import { backdropOf } from "../lib/fiche";
 import type { Piece } from "../patch";
+import { pictures } from "../pictures";
 import { loaded } from "../poster";
 import { opt, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
@@ -90,7 +91,7 @@ async function widePicture(c: CatalogItem): Promise<string> {
 
 async function showPicture(at: HTMLElement, c: CatalogItem): Promise<void> {
   const wide = await widePicture(c);
-  const img = (wide && (await loaded(shell.imgSrc(wide, 1280)))) || (await loaded(shell.imgSrc(c.logo, 500)));
+  const img = (wide && (await loaded(pictures.src(wide, 1280)))) || (await loaded(pictures.src(c.logo, 500)));
   if (!img) return;
   // A poster stands whole beside the text, on its own colours.
   img.className = img.naturalWidth > img.naturalHeight ? "wide" : "tall";
@@ -100,7 +101,7 @@ async function showPicture(at: HTMLElement, c: CatalogItem): Promise<void> {
 /** The title as its film writes it, in place of our letters. */
 async function showLogo(at: HTMLElement, c: CatalogItem): Promise<void> {
   const url = opt("titleLogo") && (await tmdbWebLogo(c.name, { serie: isSeries(c) }));
-  const img = url && (await loaded(shell.imgSrc(url, 500)));
+  const img = url && (await loaded(pictures.src(url, 500)));
   if (!img) return;
   const title = $("h2", at)!;
   img.alt = title.textContent!;
@@ -113,7 +114,7 @@ const dressed = new WeakSet<Element>();
 export function dress(at: HTMLElement, { c }: Hero): void {
   if (dressed.has(at)) return;
   dressed.add(at);
-  void softBg(at, shell.imgSrc(c.logo, 220));
+  void softBg(at, pictures.src(c.logo, 220));
   void showPicture(at, c);
   void showLogo(at, c);
 }

@@ -1,6 +1,7 @@
 import { eo } from "../../common/guide/programmes";
 import { catalogue } from "../catalogue";
 import { drawNow, tell } from "../changes";
+import { sync } from "../devices";
 import { hasRem } from "../epgui";
 import { guideTime } from "../lib/epg";
 import { hiddenSet, ROWS, type RowChoice, resetRows, toggleRow } from "../lib/homeplan";
@@ -44,7 +45,7 @@ export function homeMenu(anchor: () => Element | null, at?: number): void {
   const hidden = hiddenSet(choice);
   const choose = (values: Partial<RowChoice> & { homeEve?: boolean }) => {
     void setOpts(values);
-    shell.Sync.soon(2500);
+    sync.soon(2500);
   };
   pop(
     [

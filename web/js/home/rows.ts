@@ -36,7 +36,7 @@ const home = homeRows({
   begun: () => (opt("discreet") ? [] : continueList()),
   watched: () => (opt("discreet") ? [] : watched(begun(), catalogue.favAll())),
   news: { own: 20, newest: 16, isNew: (c) => catalogue.isNew(c) },
-  isDead: (c) => shell.isDeadCh(c),
+  isDead: (c) => catalogue.isDead(c),
   most: { later: 30, mylist: 24 },
   ...{ newEpisodes, upcoming, queued },
 });

@@ -11,6 +11,7 @@ import { patch } from "../patch";
 import { avatarMenu } from "../profiles";
 import { boot, opt, S, setOpt } from "../store";
 import { forgetHist, forgetPos } from "../sync/forget";
+import { tabs } from "../tabs";
 import type { ItemId } from "../types/catalog";
 import type { MenuItem } from "../types/ctx";
 import { toast } from "../ui";
@@ -253,8 +254,8 @@ function open(at: HTMLElement): void {
   at.addEventListener("contextmenu", onMenu);
   at.addEventListener("keydown", onKey);
   setTimeout(giveUp, PATIENCE);
-  hear("view", () => shell.tab !== "home" && arrange());
-  hear("catalogue", () => shell.tab !== "home" && leave());
+  hear("view", () => tabs.current !== "home" && arrange());
+  hear("catalogue", () => tabs.current !== "home" && leave());
   hear("playing", arrange);
   hear("profile", () => who !== S.prof && arrange());
   hear("option", (name) => /^(?:home(?:Hide|Show|Eve)|kidsMode|discreet)$/.test(name) && arrange());

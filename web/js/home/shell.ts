@@ -1,14 +1,23 @@
-import type { GuideSlice, LaterSlice, PlaySlice, ShellSlice, SourceSlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 
 /** What the home needs of the shell. */
 export type Shell = Pick<
-  ShellSlice,
-  "cur" | "epCtx" | "imgSrc" | "itemMenu" | "openGroup" | "setTab" | "tab"
-> &
-  Pick<SourceSlice, "openSrc" | "refreshSource"> &
-  Pick<GuideSlice, "refreshEPG"> &
-  Pick<PlaySlice, "isDeadCh" | "play" | "setEpCtx" | "stopAll"> &
-  LaterSlice;
+  Offered,
+  | "itemMenu"
+  | "leaveKidsMode"
+  | "openDet"
+  | "openGroup"
+  | "openPlan"
+  | "openSrc"
+  | "play"
+  | "recapOpen"
+  | "refreshEPG"
+  | "refreshSource"
+  | "setEpCtx"
+  | "setTab"
+  | "stopAll"
+  | "toggleReminder"
+>;
 
 export let shell: Shell;
 

@@ -11,6 +11,10 @@ export function bare<T>(from?: Readonly<Record<string, T>> | null): Record<strin
   return out;
 }
 
+/** Puts the members of an object into another one; accessors stay live. */
+export const fill = <T extends object>(it: T, its: NoInfer<T>): T =>
+  Object.defineProperties(it, Object.getOwnPropertyDescriptors(its));
+
 /** Puts an entry into a map as its newest, and takes out the oldest when there are more than `most`. */
 export function hold<K, V>(map: Map<K, V>, key: K, value: V, most: number): void {
   map.delete(key);

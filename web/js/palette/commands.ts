@@ -1,3 +1,4 @@
+import { tabs } from "../tabs";
 import { $ } from "../util";
 import { shell } from "./shell";
 
@@ -20,7 +21,7 @@ const press = (id: string, label: string, icon: string): Command => ({
 const tab = (id: string, label: string, icon: string): Command => ({
   label,
   icon,
-  when: () => shell.tabOn(id),
+  when: () => tabs.has(id),
   run: () => shell.setTab(id),
 });
 

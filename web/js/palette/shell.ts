@@ -1,8 +1,27 @@
 import type { Offered } from "../types/ctx";
-import type { Markup } from "../util";
 
 /** What the palette needs of the shell. */
-export type Shell = Offered & { logoImg(src: string | undefined): Markup | null };
+export type Shell = Pick<
+  Offered,
+  | "addRule"
+  | "checkUpdate"
+  | "itemMenu"
+  | "openDet"
+  | "openGuide"
+  | "openPlan"
+  | "openSrc"
+  | "play"
+  | "recapOpen"
+  | "refreshEPG"
+  | "refreshSource"
+  | "report"
+  | "screenshot"
+  | "setMini"
+  | "setTab"
+  | "sleepMenu"
+  | "toggleFs"
+  | "toggleReminder"
+>;
 
 export let shell: Shell;
 

@@ -1,18 +1,14 @@
 import { tell } from "../changes";
+import { cloud, sync } from "../devices";
 import { AVATARS } from "../lib/avatars";
 import { isPicture } from "../lib/profile";
 import { curProfile, S, save } from "../store";
-import type { LaterSlice, MenuPlace } from "../types/ctx";
+import type { MenuPlace } from "../types/ctx";
 import type { Profile } from "../types/state";
 import { pop, toast } from "../ui";
 import { chooseFile, html, initials, type Markup, sleep } from "../util";
 
 /* What stands for a profile: a photo, a picture, a sign or initials. */
-
-let shell: LaterSlice;
-export function init(ctx: LaterSlice): void {
-  shell = ctx;
-}
 
 /** The account's photo. */
 export const PHOTO = "@g";
@@ -20,7 +16,7 @@ export const PHOTO = "@g";
 const isSign = (av?: string): av is string => !!av && av !== PHOTO && av.length < 16;
 
 export function avTxt({ av, name }: Profile): Markup {
-  const photo = (av === PHOTO || (!av && S.profiles.length < 2)) && shell.Cloud.photo();
+  const photo = (av === PHOTO || (!av && S.profiles.length < 2)) && cloud.photo();
   if (photo) return html`<img src="${photo}" alt="" referrerpolicy="no-referrer">`;
   if (isPicture(av)) return html`<img src="${av}" alt="">`;
   return isSign(av) ? html`<i>${av}</i>` : html`${initials(name)}`;
@@ -64,7 +60,7 @@ export async function avatarMenu(
   place: MenuPlace = { x: innerWidth / 2 - 120, y: 80 },
 ): Promise<void> {
   // The account's own photo is one choice of many: nobody waits long for it.
-  await Promise.race([shell.Cloud.fetchPhoto().catch(() => {}), sleep(700)]);
+  await Promise.race([cloud.fetchPhoto().catch(() => {}), sleep(700)]);
   const { av = "" } = p;
   let choice: string | undefined | Promise<string | undefined>;
   const entry = (label: string, value: string, icon?: string, cls?: string) => ({
@@ -79,7 +75,7 @@ export async function avatarMenu(
   await pop(
     [
       { hdr: `Avatar de « ${p.name} »` },
-      ...(shell.Cloud.photo() ? [entry("Photo du compte Google", PHOTO, "user")] : []),
+      ...(cloud.photo() ? [entry("Photo du compte Google", PHOTO, "user")] : []),
       {
         label: "Une image de mon appareil…",
         icon: "camera",
@@ -99,6 +95,6 @@ export async function avatarMenu(
   if (chosen === undefined) return;
   p.av = chosen;
   save();
-  shell.Sync.soon(1500);
+  sync.soon(1500);
   tell("profile");
 }

@@ -1,9 +1,10 @@
 import { isShared } from "../../common/people/account";
 import { hear, tell } from "../changes";
+import { sync } from "../devices";
 import { canGo, dropGone, forgetGone, newProfile, UNNAMED } from "../lib/profile";
 import { asIs } from "../lib/translate";
 import { curProfile, gestureAt, opt, S, save, saveNow, setOpt, switchProfile } from "../store";
-import type { LaterSlice, PlaySlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { Profile } from "../types/state";
 import { ask, dlgHead, lockShown, openDlg, toast } from "../ui";
 import { $, draw, html, ic, insert, type Markup } from "../util";
@@ -12,7 +13,7 @@ import { mayDo } from "./pin";
 
 /* Who watches: going from one profile to another, and what can be done with them. */
 
-export type Shell = LaterSlice & Pick<PlaySlice, "stopAll">;
+export type Shell = Pick<Offered, "stopAll">;
 
 let shell: Shell;
 
@@ -74,7 +75,7 @@ export async function addProfile(): Promise<Profile | null> {
   S.profiles = [...S.profiles, p];
   S.pd[p.id] = { fav: [], lists: [], pos: {}, hist: [], hg: [], lastId: null };
   changed();
-  shell.Sync.soon(1500);
+  sync.soon(1500);
   toast(`Profil « ${name} » créé`, "ok");
   return p;
 }
@@ -95,7 +96,7 @@ export async function renameMe(p = curProfile()): Promise<void> {
   p.name = name;
   if (main) void setOpt("greetName", cut(answer, 30));
   changed();
-  shell.Sync.soon(1500);
+  sync.soon(1500);
   toast("Pseudo enregistré", "ok");
 }
 

@@ -10,6 +10,7 @@ import {
   lookAgain,
   note,
   running as RECS,
+  recConns,
   type Started,
 } from "../../common/recorder/running";
 import { isSaid, type Mode, streams } from "../../common/recorder/streams";
@@ -21,6 +22,8 @@ import { callOff } from "../lib/recrules";
 import { causeOf } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
 import { HOUR } from "../lib/units";
+import * as Multiview from "../multiview";
+import { connections, playing } from "../playing";
 import { opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { HostEvents } from "../types/host";
@@ -44,8 +47,6 @@ const KEPT = 40;
 
 export { RECS };
 export const RECS_N = (): number => RECS.size;
-/** The connections that they have. Those that wait for one have none. */
-export const recConns = (): number => RECS.size - [...RECS.values()].filter((r) => r.waits).length;
 export const isRec = (c: Pick<CatalogItem, "id">): boolean => isRecording(c.id);
 
 export function noteRec(r: RunningRecording): void {
@@ -96,7 +97,7 @@ export function whyNot({ reason, free = -1, error }: Started): string {
 // Beside what is watched
 
 export function watchingLive(): boolean {
-  const { cur, player } = shell;
+  const { cur, player } = playing;
   return !!cur && isLive(cur) && (!!player.item?.live || !!globalThis.__andPlaying);
 }
 
@@ -108,18 +109,18 @@ function stopWatching(): void {
 }
 
 /** Something is watched that holds a connection: a channel or film, the multiview, the detached window. */
-export const isWatching = (): boolean => shell.activeConns() > recConns();
+export const isWatching = (): boolean => connections.held() > recConns();
 
 /** Has it give a connection back: the player's, else all the others. */
 export function makeRoom(): void {
-  const held = shell.activeConns();
+  const held = connections.held();
   stopWatching();
-  if (shell.activeConns() === held) shell.stopAll();
+  if (connections.held() === held) shell.stopAll();
 }
 
 /** What plays comes from another subscription than this channel. */
 export function apart(c?: CatalogItem): boolean {
-  const seen = shell.epCtx?.series ?? shell.cur;
+  const seen = playing.epCtx?.series ?? playing.cur;
   const [from, own] = [seen && srcOf(seen), c && srcOf(c)];
   return !!from && !!own && from !== own;
 }
@@ -162,9 +163,9 @@ const { complain, end, modeFor, tryBoth } = streams({
     toast(text, kind || "info", { ms, ...(action && { action }) });
   },
   both: "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre",
-  watched: () => (watchingLive() ? shell.cur : undefined),
-  limit: (c) => shell.limitOf(c),
-  held: (c) => (isWatching() && !apart(c) ? shell.activeConns() : 0),
+  watched: () => (watchingLive() ? playing.cur : undefined),
+  limit: (c) => connections.limitOf(c),
+  held: (c) => (isWatching() && !apart(c) ? connections.held() : 0),
   picture,
   async mayReplace(hdr, label) {
     let wanted = false;
@@ -189,10 +190,11 @@ async function record(c: CatalogItem, mode: Mode): Promise<void> {
   if (mode === "watch" || mode === "bg") makeRoom();
   const name = catalogue.name(c);
   const file = [name, nowOf(c)?.t].filter(Boolean).join(" ");
-  if (!(await startRec(c.id, shell.itemFor(c).url, file, opt("recMax") * HOUR)))
+  if (!(await startRec(c.id, playing.itemFor(c).url, file, opt("recMax") * HOUR)))
     return toast(whyNot(lastRecErr!), "err", { ms: 6000 });
   // The start may have taken seconds, in which the viewer chose something else.
-  const stays = mode === "share" ? watchingLive() && shell.cur?.id === c.id : mode === "watch" && !shell.cur;
+  const stays =
+    mode === "share" ? watchingLive() && playing.cur?.id === c.id : mode === "watch" && !playing.cur;
   if (mode === "bg") toast(`Enregistrement de « ${name} » lancé en arrière-plan`, "ok");
   else if (mode === "try") void tryBoth(c);
   else if (stays) {
@@ -232,9 +234,9 @@ export async function stopRec(id: ItemId): Promise<boolean> {
  * second stream.
  */
 function picture(c: CatalogItem): Picture | undefined {
-  if (!(shell.reads() || isWatching()) || globalThis.__relayId || apart(c)) return undefined;
+  if (!(playing.reads() || isWatching()) || globalThis.__relayId || apart(c)) return undefined;
   if (globalThis.__andPlaying) return hostPicture();
-  const { state } = shell.player;
+  const { state } = playing.player;
   if (state === "playing") return "plays";
   return state === "reconnecting" || state === "error" ? "cut" : "open";
 }
@@ -262,18 +264,18 @@ export function sayStopped(id: ItemId, name: string): void {
 /** Ends what is watched from the subscription of a planned recording that has no connection. */
 function yieldTo({ id, name }: Claim): void {
   const c = catalogue.get(id);
-  const seen = shell.reads() && !apart(c);
-  if (seen && relays() && watchingLive() && shell.cur?.id === id && isRec({ id }))
-    return void shell.play(shell.cur, { stay: true });
-  const beside = !!shell.cellReads(c && srcOf(c));
-  if (beside) shell.closeMulti();
+  const seen = playing.reads() && !apart(c);
+  if (seen && relays() && watchingLive() && playing.cur?.id === id && isRec({ id }))
+    return void shell.play(playing.cur, { stay: true });
+  const beside = Multiview.reads(c && srcOf(c));
+  if (beside) Multiview.close();
   if (seen) stopWatching();
   if (seen || beside) sayStopped(id, name);
 }
 
 /** Whoever watched the recording goes back to the channel itself, unless another one has its connection. */
 function backToLive(id: ItemId): void {
-  const { cur, player } = shell;
+  const { cur, player } = playing;
   const relayed = globalThis.__relayId === id && (player.item?.relay || globalThis.__andPlaying);
   if (!relayed || cur?.id !== id) return;
   globalThis.__relayId = null;
@@ -282,8 +284,8 @@ function backToLive(id: ItemId): void {
     stopWatching();
     return sayStopped(claim.id, claim.name);
   }
-  const isOpen = () => shell.cur?.id === id && (player.item ?? globalThis.__andPlaying);
-  setTimeout(() => isOpen() && shell.play(shell.cur!, { stay: true }), 600);
+  const isOpen = () => playing.cur?.id === id && (player.item ?? globalThis.__andPlaying);
+  setTimeout(() => isOpen() && shell.play(playing.cur!, { stay: true }), 600);
 }
 
 function sayEnd({ id, file, bytes, vod, done, rests }: HostEvents["rec:end"]): void {
@@ -320,7 +322,7 @@ function onEnd(end: HostEvents["rec:end"]): void {
 
 /** What the player was refused is asked for again, once `end` has let go of the connection. */
 async function instead(end: () => unknown): Promise<void> {
-  const { player } = shell;
+  const { player } = playing;
   const { item } = player;
   await end();
   if (player.item === item && player.state === "error") player.reconnect();
@@ -347,7 +349,7 @@ function taken({ reason, code }: PlaybackFailure): void {
   if (reason !== "saturé" && causeOf(code) !== "crowded") return;
   const say = (text: string, label: string, fn: () => unknown) =>
     toast(`La connexion de votre abonnement sert ${text}`, "warn", { ms: 12_000, action: { label, fn } });
-  if (sharesDetached(accountOf(shell.player.item?.url ?? "")))
+  if (sharesDetached(accountOf(playing.player.item?.url ?? "")))
     return say("à la fenêtre détachée", "Fermer la fenêtre détachée", endDetached);
   const jobs = [...RECS.values()].filter(({ id, waits }) => !waits && !apart(catalogue.get(id)));
   const job = jobs.find(({ dl }) => dl) ?? jobs[0];
@@ -364,6 +366,6 @@ export function follow(): Promise<void> {
   recorder()!.onWarn?.(({ msg }) => complain(msg));
   recorder()!.onEnd?.(onEnd);
   followClaims(recorder()!, yieldTo);
-  shell.player.on("fail", taken);
+  playing.player.on("fail", taken);
   return pollRec();
 }

@@ -9,6 +9,7 @@ import { normName } from "../lib/names";
 import { comingOcc } from "../lib/occur";
 import { callOff } from "../lib/recrules";
 import { HOUR, MINUTE } from "../lib/units";
+import { connections, playing } from "../playing";
 import { S, save, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { RecordingSchedule } from "../types/recording";
@@ -107,7 +108,7 @@ async function look(): Promise<void> {
 
 /** When there is one connection only, a planned recording has it. */
 async function start({ cid, url, name, title, s, e, after }: RecordingSchedule): Promise<void> {
-  const { player, cur } = shell;
+  const { player, cur } = playing;
   const { item } = player;
   const c = catalogue.get(cid);
   const same = watchingLive() && !item?.relay && cur?.id === cid;
@@ -115,8 +116,8 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   // A download gives way before a viewer does.
   const downloads = [...running.values()].filter((r) => r.dl && !r.waits).length;
   // Where nobody knows how many there are, the recorder says so when it gets none.
-  const most = shell.limitOf(c);
-  const free = !most || shell.activeConns() - downloads < most;
+  const most = connections.limitOf(c);
+  const free = !most || connections.held() - downloads < most;
   const full = !apart(c) && !free && (same || !dualOk(c));
   const stops = shares || (full && isWatching());
   const pos = item?.live ? undefined : player.time();
@@ -127,11 +128,11 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   if (waits) player.stop(true);
   else if (stops) makeRoom();
   // The account may have another password by now.
-  const address = c ? shell.itemFor(c).url : url;
+  const address = c ? playing.itemFor(c).url : url;
   const times = { from: s, ...(after && { after }) };
   const ok = await startRec(cid, address, title ? `${name} ${title}` : name, e - Date.now(), times);
   // The viewer may have chosen something else meanwhile.
-  const stays = waits ? player.item === item : stops && !shell.cur;
+  const stays = waits ? player.item === item : stops && !playing.cur;
   const next = stays && !paused && (ok ? shares && c : cur);
   if (next) await shell.play(next, { pos, stay: true });
   if (waits && player.item === item) makeRoom();
@@ -149,7 +150,7 @@ const { compare, planFor, withRule } = planner({
   pad: () => S.pad * MINUTE,
   programmes: (c) => catalogue.epgOf(c),
   address(c) {
-    const item = shell.itemFor(c);
+    const item = playing.itemFor(c);
     // While the channel is recorded, the player's address is that of the recording.
     return item.relay ? (c.url ?? "") : item.url;
   },
@@ -162,7 +163,7 @@ export async function addPlan(c: CatalogItem, wish: Wish): Promise<boolean> {
   const same = (p: RecordingSchedule) =>
     p.cid === c.id && p.s === wish.s && p.e === wish.e && p.rep === wish.rep;
   if (S.sch.some(same)) return true;
-  const msg = conflict(S.sch, c, wish, shell.limitOf(c));
+  const msg = conflict(S.sch, c, wish, connections.limitOf(c));
   if (msg && !(await ask({ title: "Conflit de connexions", msg, ok: "Programmer" }))) return false;
   S.sch.push({ id: newId(), ...planFor(c, wish) });
   changed();

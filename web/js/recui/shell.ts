@@ -1,8 +1,7 @@
-import type { Player } from "../player";
-import type { LaterSlice, PlaySlice, ShellSlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { Rec } from "../types/host";
 
-export type Shell = ShellSlice & PlaySlice & LaterSlice & { readonly player: Player };
+export type Shell = Pick<Offered, "play" | "stopAll" | "stopPlayer">;
 
 export let shell: Shell;
 
@@ -12,6 +11,8 @@ export function use(ctx: Shell): void {
 
 /** The host's recorder, where there is one. */
 export const recorder = (): Rec | undefined => globalThis.rec;
+/** Films and episodes can be kept on this device. */
+export const canDl = (): boolean => !!recorder()?.start && !!(globalThis.android || globalThis.appx);
 
 /** A file without its folder. */
 export const baseName = (file: string): string => file.replace(/^.*[\\/]/, "");

@@ -1,6 +1,7 @@
 import { catalogue } from "../catalogue";
 import { isLive } from "../lib/itemrules";
 import { asIs } from "../lib/translate";
+import { playing } from "../playing";
 import "./recs.css";
 import { localTime } from "../lib/localtime";
 import { HOUR, MINUTE } from "../lib/units";
@@ -13,7 +14,7 @@ import { $, draw, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update 
 import { chooseFolder } from "./folder";
 import { isRec, pollRec, RECS, stopRec } from "./now";
 import { addPlan, cancelPlan, removeRule } from "./plan";
-import { baseName, recorder, shell } from "./shell";
+import { baseName, recorder } from "./shell";
 
 /* The dialog of the recordings: what runs, what is planned and what is there on the left, a form to plan on the right. */
 
@@ -296,7 +297,7 @@ interface Asked {
 
 export function open(c: CatalogItem | undefined, asked: Asked): void {
   if (!$("#dRc")) build();
-  const { cur } = shell;
+  const { cur } = playing;
   fill(c ?? (cur && isLive(cur) ? cur : undefined), asked);
   render();
   // Whoever came to plan finds the form first, also where it stands below.

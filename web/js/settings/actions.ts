@@ -2,6 +2,8 @@ import { clearEPG } from "../../common/guide/keep";
 import { test } from "../../common/titles/tmdb";
 import { catalogue } from "../catalogue";
 import { tell } from "../changes";
+import { cloud, sync } from "../devices";
+import { traktConnect, traktOff, traktOn } from "../extras/trakt";
 import { timeOfDay } from "../lib/curfew";
 import { typedUrls } from "../lib/epg";
 import { locale, s } from "../lib/locale";
@@ -130,13 +132,12 @@ export async function testTmdb(): Promise<void> {
   }
 }
 
-export const traktState = (): string => (shell.Trakt.traktOn() ? "Connecté ✔" : "Non connecté");
+export const traktState = (): string => (traktOn() ? "Connecté ✔" : "Non connecté");
 
 export async function trakt(): Promise<void> {
-  const { Trakt } = shell;
-  if (!Trakt?.traktOn()) return void Trakt?.traktConnect();
+  if (!traktOn()) return void traktConnect();
   const msg = "Déconnecter votre compte Trakt de cet appareil ?";
-  if (await ask({ title: "Trakt", msg, ok: "Déconnecter" })) Trakt.traktOff();
+  if (await ask({ title: "Trakt", msg, ok: "Déconnecter" })) traktOff();
 }
 
 /** A lock needs a code to open it. */
@@ -222,7 +223,7 @@ export async function recommend(): Promise<void> {
 }
 
 export async function resetAll(): Promise<void> {
-  const shared = !!shell.Cloud.user() && opt("syncSet");
+  const shared = !!cloud.user() && opt("syncSet");
   const msg = `Toutes les options reviennent à leur valeur par défaut. Les sources et les favoris sont conservés.${
     shared
       ? "\nCela vaut pour tous vos appareils, aussi pour la langue et pour les limites des enfants (durée et âge)."
@@ -248,7 +249,7 @@ export async function wipe(): Promise<void> {
 export function syncFolder(): string {
   const dir = opt("syncDir");
   if (!dir || dir === "gdrive") return dir ? "Google Drive" : "Aucun (désactivée)";
-  const [at, error] = [shell.Sync.lastSync(), shell.Sync.lastError()];
+  const [at, error] = [sync.lastSync(), sync.lastError()];
   const last = at && (error ? `rien depuis ${dtFr(at)}` : `dernière synchro ${dtFr(at)}`);
   return [dir, error, last].filter(Boolean).join(" · ");
 }
@@ -258,11 +259,11 @@ export async function chooseSyncFolder(): Promise<void> {
   const dir = await askFolder(opt("syncDir"));
   if (!dir) return;
   await setOpt("syncDir", dir);
-  await shell.Sync.restart!();
+  await sync.restart();
 }
 
 /** Without a folder there is nothing to exchange: it is asked for first. */
-export const syncNow = (): unknown => (opt("syncDir") ? shell.Sync.restart!() : chooseSyncFolder());
+export const syncNow = (): unknown => (opt("syncDir") ? sync.restart() : chooseSyncFolder());
 
 export async function leaveSyncFolder(): Promise<void> {
   await setOpt("syncDir", "");

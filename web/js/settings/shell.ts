@@ -1,7 +1,25 @@
-import type { Player } from "../player";
 import type { Offered } from "../types/ctx";
 
-export type Shell = Offered & { readonly player: Player };
+export type Shell = Pick<
+  Offered,
+  | "account"
+  | "checkFavs"
+  | "clearTrash"
+  | "commit"
+  | "epgVerify"
+  | "openHelp"
+  | "openPlan"
+  | "openSrc"
+  | "panels"
+  | "recapOpen"
+  | "refreshEPG"
+  | "refreshSource"
+  | "report"
+  | "restartPlayer"
+  | "selfTest"
+  | "setSpeed"
+  | "setTab"
+>;
 
 export let shell: Shell;
 

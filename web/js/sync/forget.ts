@@ -4,24 +4,17 @@ import { isLive } from "../lib/itemrules";
 import { bare } from "../lib/objects";
 import { gestureAt, opt, posChanged, S, save, setOpts, watchedAt } from "../store";
 import type { ItemId } from "../types/catalog";
-import type { LaterSlice } from "../types/ctx";
+import { soon } from "./folder";
 
 /*
  * What the user takes out of what he watched. It is dated, without an account too: at the first synchronisation his
  * other devices forget the same.
  */
 
-type Shell = Pick<LaterSlice, "Sync">;
-
-let shell: Shell;
-export function init(ctx: Shell): void {
-  shell = ctx;
-}
-
 function changed(): void {
   save();
   tell("history");
-  shell.Sync.soon(1500);
+  soon(1500);
 }
 
 /** Films and episodes are no longer begun, by their addresses. */

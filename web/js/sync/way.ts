@@ -3,15 +3,17 @@ import { trueNow } from "../../common/account/truetime";
 import { eo } from "../../common/guide/programmes";
 import { catalogue } from "../catalogue";
 import { tell } from "../changes";
+import { cloud } from "../devices";
 import { alike } from "../lib/objects";
 import { forgetGone } from "../lib/profile";
 import { finish } from "../lib/steps";
 import { sharedBack } from "../lib/syncback";
 import { repsFor } from "../lib/syncreps";
 import { HOUR } from "../lib/units";
+import { playing } from "../playing";
 import { beginWith } from "../profiles";
 import { gestureAt, type Options, opt, posChanged, S, type State, save, setOpt, setOpts } from "../store";
-import type { CatalogSlice, GuideSlice, LaterSlice, PlaySlice, ShellSlice, SourceSlice } from "../types/ctx";
+import type { Offered } from "../types/ctx";
 import type { HistoryEntry } from "../types/playback";
 import type { DeviceKind, Profiles, RelayedReport, SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
@@ -22,10 +24,10 @@ import { binned, ownOf, shelf, shownAs, view } from "./shelf";
 
 /* What an exchange finds on a PC or phone: the records of all its profiles, in the state itself. */
 
-export type Shell = ShellSlice &
-  CatalogSlice &
-  Pick<PlaySlice & GuideSlice & SourceSlice, "play" | "refreshEPG" | "renderSrcs" | "sharedHooks"> &
-  LaterSlice;
+export type Shell = Pick<
+  Offered,
+  "applyGren" | "play" | "refreshEPG" | "renderSrcs" | "restoreIds" | "sharedHooks"
+>;
 
 let shell: Shell;
 
@@ -43,7 +45,7 @@ const RECENT = 12 * HOUR;
 function offerResume({ id, at, n }: HistoryEntry): void {
   if (!opt("syncMsgs") || Date.now() - at > RECENT) return;
   const c = catalogue.get(id);
-  if (!c || catalogue.hiddenByLock(c) || c.id === shell.cur?.id) return;
+  if (!c || catalogue.hiddenByLock(c) || c.id === playing.cur?.id) return;
   const action = { label: "Reprendre", fn: () => void shell.play(c) };
   toast(`Regardée sur un autre appareil : ${catalogue.name(c) || n}`, "ok", { ms: 15_000, action });
 }
@@ -147,8 +149,8 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual) => {
 const way = (): Way => ({
   mayRun: () => !!S.ch.length,
   // Who has shared anything may do so again.
-  isDating: () => !!opt("syncDir").trim() || !!shell.Cloud.user() || !!S.hidAt,
-  email: () => shell.Cloud.email() ?? "",
+  isDating: () => !!opt("syncDir").trim() || !!cloud.user() || !!S.hidAt,
+  email: () => cloud.email(),
   toast: (text) => toast(text, "ok", { ms: 7000 }),
   rests,
 

@@ -81,32 +81,19 @@ export interface EpisodeContext {
 
 /** `app/state` and the rest of the shell */
 export interface ShellSlice {
-  readonly cur: CatalogItem | null;
-  readonly prevCh: CatalogItem | null;
-  readonly tab: TabId;
-  readonly epCtx: EpisodeContext | null;
-  readonly safe: boolean;
-  /** The main video element. */
-  readonly V: HTMLVideoElement;
-  readonly stage: HTMLElement;
-  readonly DURS: Map<string, number>;
   touch(): void;
   chChanged(): void;
   commit(): void;
   render(): void;
   applyAll(): void;
   applyAspect(): void;
-  imgSrc(src: string | undefined, w?: number): string;
   migrateHg(): void;
   setTab(tab: TabId, silent?: boolean): void;
   /** Opens or closes the phone's category sheet; without an argument, the other way round. */
   catSheet(on?: boolean): void;
   /** Puts the list back where it was for this tab, category and search. */
   scrollBack(): void;
-  tabOn(tab: TabId): boolean;
-  tabsList(): TabId[];
   openGroup(tab: TabId, group: string): void;
-  curList(): readonly CatalogItem[];
   /** `first` comes from the place where the item is shown. */
   itemMenu(c: CatalogItem, place: MenuPlace, first?: MenuItem[]): void;
 }
@@ -123,7 +110,6 @@ export interface CatalogSlice {
   delChs(ids: ItemId[], quiet?: boolean): Promise<void>;
   restoreIds(ids: ItemId[]): number;
   clearTrash(): Promise<void>;
-  trashCount(): number;
   toggleFav(id: ItemId, anchor?: Element | null): void;
 }
 
@@ -143,8 +129,39 @@ export interface Questions {
   epgCount(): number;
 }
 
-/** What else `ctx` answers. Our own features ask `catalogue`, or the module that knows. */
+/**
+ * What else `ctx` answers. Our own features ask `catalogue`, `playing`, `connections` or `tabs`, which say more of it,
+ * or the module that knows.
+ */
 export interface AnswerSlice {
+  trashCount(): number;
+  readonly cur: CatalogItem | null;
+  readonly prevCh: CatalogItem | null;
+  readonly tab: TabId;
+  readonly epCtx: EpisodeContext | null;
+  readonly safe: boolean;
+  readonly V: HTMLVideoElement;
+  readonly stage: HTMLElement;
+  readonly DURS: Map<string, number>;
+  imgSrc(src: string | undefined, w?: number): string;
+  tabOn(tab: TabId): boolean;
+  tabsList(): TabId[];
+  curList(): readonly CatalogItem[];
+  guideComing(): Promise<unknown> | undefined;
+  itemFor(c: CatalogItem): PlayItem;
+  trkKey(c: CatalogItem): string;
+  isPlaying(): boolean;
+  connFree(): boolean;
+  spareConn(c: CatalogItem): boolean;
+  secondConn(): boolean;
+  maxConn(): number;
+  limitOf(c?: CatalogItem | null): number;
+  reads(): boolean;
+  activeConns(): number;
+  curUrl(): string | undefined;
+  sleepsAtEnd(): boolean;
+  isDeadCh(c: CatalogItem): boolean;
+  typingNumber(): boolean;
   readonly byId: ItemMap;
   isLive(c: CatalogItem): boolean;
   /** Display name: the user's own, else the provider's, cleaned. */
@@ -219,8 +236,6 @@ export interface GuideSlice {
   refreshEPG(mode?: boolean | "auto" | "manual" | "force" | "sync"): Promise<void>;
   epgVerify(force?: boolean): Promise<unknown>;
   epgStatus(): void;
-  /** Settles once the guide that is on its way is there, or has failed; nothing when none is. */
-  guideComing(): Promise<unknown> | undefined;
   /** Opens the guide of one channel: on the day and the programme of `at`, else on what is on now. */
   openGuide(c: CatalogItem, at?: number): void;
   showInfo(): void;
@@ -233,43 +248,21 @@ export interface PlaySlice {
   playEp(pos?: number): void;
   setEpCtx(v: EpisodeContext | null): void;
   nextEpisode(): void;
-  itemFor(c: CatalogItem): PlayItem;
-  trkKey(c: CatalogItem): string;
   runCmd(cmd: string): void;
   zap(step: 1 | -1): void;
-  isPlaying(): boolean;
-  connFree(): boolean;
-  /** For what nobody asked for: the entry's subscription has a connection for it, and one more for other devices. */
-  spareConn(c: CatalogItem): boolean;
-  /** Whether the subscription surely allows a second connection to what plays. */
-  secondConn(): boolean;
-  maxConn(): number;
-  /** What the subscription of an entry itself allows; 0 when nobody knows. */
-  limitOf(c?: CatalogItem | null): number;
-  /** The player has a provider's title, and not a recording. */
-  reads(): boolean;
-  /** Connections to providers that this device holds now. */
-  activeConns(): number;
   togglePlay(): void;
   toggleFs(): void;
   setSpeed(rate: number): void;
-  curUrl(): string | undefined;
   restartPlayer(): void;
   showBanner(c: CatalogItem): void;
   updCtl(): void;
   setSleep(min: number): void;
   sleepMenu(anchor?: Element): void;
-  /** Playback is to stop with the title. */
-  sleepsAtEnd(): boolean;
   hud(): void;
   flashOsd(): void;
   stopAll(): void;
   stopPlayer(): void;
   tools(): void;
-  /** The channel is out of service at the provider for now. */
-  isDeadCh(c: CatalogItem): boolean;
-  /** Digits of a channel number are being typed. */
-  typingNumber(): boolean;
   screenshot(): void;
   setMini(on: boolean): void;
   castMenu(): void;
@@ -293,11 +286,9 @@ export interface LaterSlice {
   /** Lets the user in at the start: the lock of the application, then who watches. */
   enter(): Promise<void>;
   unlock(): Promise<boolean>;
-  lockActive(): boolean;
   relock(): void;
   /** Everything shows again, once the code was given. */
   leaveKidsMode(): Promise<void>;
-  kids(): boolean;
   /** True when the profile may watch this now. */
   kidsGate(c: CatalogItem, isOver?: () => boolean): Promise<boolean>;
   /** Asks for a new PIN, twice. True when there is one now. */
@@ -308,11 +299,7 @@ export interface LaterSlice {
   /** Stops it before something plays. */
   stopAuto(): void;
   laterToggle(c: CatalogItem): void;
-  isLater(c: CatalogItem): boolean;
-  isQueued(c: CatalogItem): boolean;
   toggleQueue(c: CatalogItem): void;
-  /** The titles to go on with on the home screen. */
-  resumeList(): CatalogItem[];
   /** Opens the settings: at one of their sections, or where they were left. */
   openSettings(section?: string): void;
   /** What features draw into the settings, each time that their place there comes to be seen. */
@@ -331,21 +318,13 @@ export interface LaterSlice {
   pickChannel(label: string, without?: ReadonlySet<ItemId>): Promise<CatalogItem | undefined>;
   openGrid(): void;
   toggleReminder(c: CatalogItem, s: number, t: string): void;
-  hasRem(c: CatalogItem, s: number): boolean;
   openPlan(c?: CatalogItem, s?: number, e?: number, t?: string): void;
   toggleRec(c: CatalogItem): void;
-  isRec(c: CatalogItem): boolean;
-  /** Connections of recordings and downloads, and cells of the multiview. */
-  recCount(): number;
-  cellCount(): number;
-  /** One of the multiview's cells has a connection of this subscription, or of any. */
-  cellReads(source?: Source): boolean;
   addRule(c: CatalogItem, t: string, s: number): void;
   /** Plans what the user's recording rules find. */
   applyRules(): unknown;
   /** `title`: the film, or the series of an episode. */
   download(title: ItemId, url: string, name: string): void;
-  canDl(): boolean;
   addToMultiview(c: CatalogItem): void;
   /** `back`: the user leaves it, and the player goes on with what it showed before. */
   closeMulti(back?: boolean): void;
@@ -355,47 +334,11 @@ export interface LaterSlice {
   afterEnd(): boolean;
   /** Artwork of a title from its public page. */
   tmdbWebArt(name: string, about: { year: string; serie: boolean }): Promise<{ po: string }>;
-  /** Simplified titles whose original title holds a text. */
-  origHits(text: string): ReadonlySet<string>;
-  weatherNow(): Promise<Weather | null>;
   report(): void;
   checkUpdate?(): void;
   autoBackup(): void;
   /** The first steps after the first source. */
   runWizard(): void;
-  Sync: SyncEngine;
-  Trakt: {
-    traktOn(): boolean;
-    traktConnect(): unknown;
-    traktOff(): unknown;
-    traktImport(byHand: boolean): unknown;
-  };
-  Cloud: {
-    /** False when nobody can sign in on this device. */
-    configured(): boolean;
-    user(): unknown;
-    /** Signs in, and synchronises. False when that didn't happen: the user knows why. */
-    login(): Promise<boolean>;
-    /** One exchange with the account, or the end of the one in progress. True when both agree. */
-    run(manual?: boolean): Promise<boolean>;
-    /** The account's e-mail; empty when nobody is signed in. */
-    email(): string;
-    /** What the account calls its owner. */
-    displayName(): string;
-    /** What went wrong at the last exchange with the account, and when one last worked. */
-    lastError(): string;
-    lastSync(): number;
-    /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
-    photo(): string;
-    fetchPhoto(): Promise<string>;
-    /** What the account adds to the menu of the profile, and to its button. */
-    menuItems(): MenuItem[];
-    refreshUI(): void;
-    /** It must be connected anew: nothing is synchronised until then. */
-    expired(): boolean;
-  };
-  /** Absent while telemetry is off. */
-  readonly tel?: Telemetry | null;
   noteCut(c: CatalogItem): void;
   /** Asks the account whether someone else is watching. Gives what to tell the user. */
   onCut(about: {
@@ -407,5 +350,62 @@ export interface LaterSlice {
   }): Promise<string>;
 }
 
-/** What the shell does for features, for those that use most of it. */
+/** What features know. The shell asks it of `later`; features ask each other. */
+export interface KnownSlice {
+  kids(): boolean;
+  lockActive(): boolean;
+  isLater(c: CatalogItem): boolean;
+  isQueued(c: CatalogItem): boolean;
+  /** The titles to go on with on the home screen. */
+  resumeList(): CatalogItem[];
+  hasRem(c: CatalogItem, s: number): boolean;
+  weatherNow(): Promise<Weather | null>;
+  /** Simplified titles whose original title holds a text. */
+  origHits(text: string): ReadonlySet<string>;
+  /** Absent while telemetry is off. */
+  readonly tel?: Telemetry | null;
+  isRec(c: CatalogItem): boolean;
+  /** Connections of recordings and downloads, and cells of the multiview. */
+  recCount(): number;
+  cellCount(): number;
+  /** One of the multiview's cells has a connection of this subscription, or of any. */
+  cellReads(source?: Source): boolean;
+  canDl(): boolean;
+  Sync: SyncEngine;
+  Trakt: {
+    traktOn(): boolean;
+    traktConnect(): unknown;
+    traktOff(): unknown;
+    traktImport(byHand: boolean): unknown;
+  };
+  Cloud: CloudAccount;
+}
+
+/** The Google account, which carries what the user's devices share. */
+export interface CloudAccount {
+  /** False when nobody can sign in on this device. */
+  configured(): boolean;
+  user(): unknown;
+  /** Signs in, and synchronises. False when that didn't happen: the user knows why. */
+  login(): Promise<boolean>;
+  /** One exchange with the account, or the end of the one in progress. True when both agree. */
+  run(manual?: boolean): Promise<boolean>;
+  /** The account's e-mail; empty when nobody is signed in. */
+  email(): string;
+  /** What the account calls its owner. */
+  displayName(): string;
+  /** What went wrong at the last exchange with the account, and when one last worked. */
+  lastError(): string;
+  lastSync(): number;
+  /** Address of the account's photo; empty without one. `fetchPhoto` asks for it anew. */
+  photo(): string;
+  fetchPhoto(): Promise<string>;
+  /** What the account adds to the menu of the profile, and to its button. */
+  menuItems(): MenuItem[];
+  refreshUI(): void;
+  /** It must be connected anew: nothing is synchronised until then. */
+  expired(): boolean;
+}
+
+/** What is done for features: each names the acts that it needs. */
 export type Offered = ShellSlice & CatalogSlice & SourceSlice & GuideSlice & PlaySlice & LaterSlice;

@@ -1,3 +1,4 @@
+import { pictureSrc } from "../../common/looks/pictures";
 import {
   cleanName,
   commonPrefix,
@@ -7,7 +8,6 @@ import {
   readName,
   stripPrefix,
 } from "../../js/lib/names";
-import { inQuery } from "../../js/lib/streams";
 import { asIs } from "../../js/lib/translate";
 import { opt, S } from "../../js/store";
 import type { CatalogItem, ItemType } from "../../js/types/catalog";
@@ -67,12 +67,11 @@ export const badges = (c: CatalogItem): string[] =>
 
 let small: boolean | undefined;
 
-/** The way to a picture: through the host's own cache, which also makes it smaller, when there is one. */
-export function imgSrc(url?: string | null, width?: number): string {
-  if (!url || !globalThis.VynAndroid || !/^https?:/i.test(url)) return url || "";
-  const since = opt("imgAt");
-  const src = `/img?u=${inQuery(url)}${since ? `&n=${since}` : ""}`;
-  if (!width) return src;
+function scale(): number {
   small ??= lowMem();
-  return `${src}&w=${Math.round(width * (lite() ? 0.7 : small ? 0.85 : 1))}`;
+  return lite() ? 0.7 : small ? 0.85 : 1;
 }
+
+/** The way to a picture: through the host's own cache, which also makes it smaller, when there is one. */
+export const imgSrc = (url?: string | null, width = 0): string =>
+  pictureSrc(url, width, globalThis.VynAndroid && "/img", scale);

@@ -1,5 +1,6 @@
 import * as Backups from "../../backups";
 import { catalogue } from "../../catalogue";
+import { traktImport } from "../../extras/trakt";
 import * as Profiles from "../../profiles";
 import { chooseFolder } from "../../recui";
 import { s } from "../../util";
@@ -97,7 +98,7 @@ const content: Section = {
         {
           label: "Importer ma liste « à voir » de Trakt",
           btn: "Importer",
-          run: () => shell.Trakt.traktImport(true),
+          run: () => traktImport(true),
           desc: "Ajoute à « À voir plus tard » les films et séries de cette liste que votre fournisseur propose. Se fait aussi seul toutes les 6 heures.",
         },
         {

@@ -1,3 +1,4 @@
+import { cloud } from "../../devices";
 import { opt } from "../../store";
 import * as Actions from "../actions";
 import { about, help, keys, log, usage } from "../panels";
@@ -19,7 +20,7 @@ const account: Section = {
           label: "Nom de cet appareil",
           ph: "ex. PC du salon",
           desc: "Pour le reconnaître sur vos autres appareils.",
-          when: () => shell.Cloud.user(),
+          when: () => cloud.user(),
         },
       ],
     },
@@ -57,21 +58,21 @@ const account: Section = {
           run: Actions.chooseSyncFolder,
           info: Actions.syncFolder,
           desc: "Un dossier partagé entre vos PC, par exemple sur un disque en ligne : favoris, listes et reprises s'y rejoignent. Ne le partagez avec personne d'autre : les adresses des films commencés contiennent vos identifiants.",
-          when: () => pc() && shell.Sync.restart,
+          when: pc,
         },
         {
           label: "Synchroniser maintenant",
           btn: "Synchroniser",
           run: Actions.syncNow,
           desc: "Sans attendre la prochaine fois.",
-          when: () => pc() && shell.Sync.restart,
+          when: pc,
         },
         {
           label: "Désactiver la synchronisation",
           btn: "Désactiver",
           run: Actions.leaveSyncFolder,
           desc: "Ce qui est déjà sur cet appareil y reste.",
-          when: () => pc() && shell.Sync.restart,
+          when: pc,
         },
       ],
     },
@@ -196,7 +197,6 @@ const diagnosis: Section = {
             opt("panelUrl")
               ? "Appareil, connexion, lecture, coupures et plantages, pour résoudre les problèmes à distance. Jamais vos identifiants."
               : "Rien n'est envoyé tant qu'aucune adresse n'est réglée.",
-          when: () => "tel" in shell,
         },
         {
           k: "panelUrl",

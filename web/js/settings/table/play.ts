@@ -1,3 +1,4 @@
+import { playing } from "../../playing";
 import { asks } from "../../profiles";
 import { S, setOpt } from "../../store";
 import {
@@ -12,11 +13,11 @@ import {
 import { pct, type Section, unit } from "../rows";
 import { android, phone, shell } from "../shell";
 
-const soundFx = (): void => shell.player.applyVolFx();
+const soundFx = (): void => playing.player.applyVolFx();
 
 /** A channel keeps its own pace. */
 const speed = (rate: number): void => {
-  if (shell.player.item && !shell.player.live) shell.setSpeed(rate);
+  if (playing.player.item && !playing.player.live) shell.setSpeed(rate);
 };
 
 const delay = (ms: number): [string, string] => [

@@ -1,4 +1,4 @@
-import { bootStart } from "../lib/bootguard";
+import { bootStart } from "./lib/bootguard";
 
 /** How this start and those before it went. In safe mode everything that could bring it down is left out. */
 export const BOOT = bootStart(localStorage);
