@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { closeSync, openSync, readSync } from "node:fs";
 import type { Socket } from "node:net";
 import { release } from "node:os";
 
@@ -8,12 +8,30 @@ function end(ip = "", port = 0): string {
   return [bytes.toString(16).padStart(8, "0"), port.toString(16).padStart(4, "0")].join(":").toUpperCase();
 }
 
-function read(table: string): string {
+const page = Buffer.allocUnsafe(4096);
+
+/**
+ * The row of the kernel's connections between two ends, and whether the table knows the listener `here`. The table comes
+ * a page at a time, and thousands of rows are usual: read whole, each new connection would hold the host for 10 ms.
+ */
+function look(table: string, here: string, there: string): { row?: string; known: boolean } {
+  const wanted = new RegExp(`${there} \\w*${here} .*\n`);
+  let known = false;
+  let file: number | undefined;
   try {
-    return readFileSync(`/proc/net/${table}`, "latin1");
+    file = openSync(`/proc/net/${table}`, "r");
+    let text = "";
+    for (let size = readSync(file, page); size; size = readSync(file, page)) {
+      text = text.slice(text.lastIndexOf("\n") + 1) + page.toString("latin1", 0, size);
+      known ||= text.includes(`${here} 00000000:0000`);
+      const row = text.includes(there) ? wanted.exec(text)?.[0] : undefined;
+      if (row) return { row, known: true };
+    }
   } catch {
-    return "";
+  } finally {
+    if (file !== undefined) closeSync(file);
   }
+  return { known };
 }
 
 /**
@@ -23,14 +41,14 @@ function read(table: string): string {
 function userOf(socket: Socket): number | undefined {
   if (process.platform !== "linux" || /microsoft/i.test(release())) return;
   if (!socket.remoteAddress) return -1;
-  // A program may also reach an IPv4 address by IPv6.
-  const table = read("tcp") + read("tcp6");
   const here = end(socket.localAddress, socket.localPort);
-  // Our own listener is always in it.
-  if (!table.includes(`${here} 00000000:0000`)) return;
   const there = end(socket.remoteAddress, socket.remotePort);
-  const row = new RegExp(`${there} \\w*${here} .*`).exec(table)?.[0].split(/\s+/);
-  const [, , , , , , user, , inode] = row ?? [];
+  let { row, known } = look("tcp", here, there);
+  // A program may also reach an IPv4 address by IPv6.
+  if (!row) ({ row } = look("tcp6", here, there));
+  // Our own listener is always in the table.
+  if (!row && !known) return;
+  const [, , , , , , user, , inode] = row?.split(/\s+/) ?? [];
   // The kernel gives what was let go to root.
   return user && inode !== "0" ? Number(user) : -1;
 }
