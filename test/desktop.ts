@@ -16,8 +16,8 @@ import { read } from "./read";
  */
 
 const firstDay = structuredClone({ ...S, ch: [] });
-// The first questions were answered.
-Object.assign(firstDay.o, { wizardDone: true });
+// The first questions were answered, and what is said of gamepads was said.
+Object.assign(firstDay.o, { wizardDone: true, padHint: 1 });
 
 /** Brings the shell to life, as the page does, and draws it. */
 export async function desktop(): Promise<Ctx> {

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { type IncomingMessage, type OutgoingHttpHeaders, request } from "node:http";
+import { Agent, type IncomingMessage, type OutgoingHttpHeaders, request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { home } from "../host/files";
@@ -20,12 +20,14 @@ export interface Asking {
   path?: string;
   headers?: OutgoingHttpHeaders;
   body?: string;
+  /** Whose connections it takes. Without one it has its own. */
+  agent?: Agent;
 }
 
 /** A plain request, with any headers, to any server. */
 export function ask(url: string, { body, ...how }: Asking = {}): Promise<Answer> {
   return new Promise((done, failed) => {
-    const req = request(url, { ...how, agent: false }, async (res) => {
+    const req = request(url, { agent: false, ...how }, async (res) => {
       const answer = { status: res.statusCode ?? 0, text: res.statusMessage ?? "", headers: res.headers };
       whole(res, 1 << 30).then((bytes) => done({ ...answer, body: bytes }), failed);
     });
@@ -47,6 +49,8 @@ export interface HostClient {
 export async function client(origin: string): Promise<HostClient> {
   const cookie = String((await ask(`${origin}/`)).headers["set-cookie"]).split(";")[0] ?? "";
   const token = cookie.slice(cookie.indexOf("=") + 1);
+  // Like a browser. The host asks the system whose each new connection is, and ends those that rest for 5 s.
+  const agent = new Agent({ keepAlive: true, timeout: 2000 });
   return {
     origin,
     token,
@@ -54,7 +58,8 @@ export async function client(origin: string): Promise<HostClient> {
     load: (path, headers) => ask(origin + path, { headers: { cookie, ...headers } }),
     async call(name, ...args) {
       const body = JSON.stringify(args);
-      const answer = await ask(`${origin}/op/${name}`, { method: "POST", headers: { "x-vyn": token }, body });
+      const how = { method: "POST", headers: { "x-vyn": token }, body, agent };
+      const answer = await ask(`${origin}/op/${name}`, how);
       if (answer.status >= 300) throw new Error(answer.body.toString());
       if (answer.headers["x-answer"])
         return { ...JSON.parse(decodeURIComponent(String(answer.headers["x-answer"]))), body: answer.body };

@@ -83,7 +83,7 @@ export const forgetNotices = (page: Page): Promise<void> =>
   });
 
 /** A PC that starts where it was left, which is among its channels, and whose first questions were answered. */
-const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1, wizardDone: true } });
+const LISTS = JSON.stringify({ o: { startTab: "last", v548: 1, wizardDone: true, padHint: 1 } });
 
 const ANSWERED = JSON.stringify({ o: { wizardDone: true } });
 

@@ -25,6 +25,10 @@ let night = "";
 /** Begins it on Thursday, 22 October 2026 at 18:00. */
 export async function beginWeek(nightEnds: string): Promise<void> {
   night = nightEnds;
+  // The provider tells nothing more: a browser would look for him hundreds of times.
+  vi.stubGlobal("fetch", async () => {
+    throw new TypeError("unreached");
+  });
   await setZone("Europe/Brussels");
   vi.useFakeTimers({
     now: new Date("2026-10-22T18:00"),
@@ -34,6 +38,7 @@ export async function beginWeek(nightEnds: string): Promise<void> {
 
 export async function endWeek(): Promise<void> {
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   await setZone("");
 }
 

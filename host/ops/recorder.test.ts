@@ -142,9 +142,9 @@ test("a full disk spoils nothing, and the recording goes on when there is room",
     const before = (await running("disk"))!.bytes;
     await provider.heal("disk");
     await grown("disk", before);
-    await mount("remount,size=32m");
+    await mount("remount,size=16m");
     const filling = join(disk, "filling");
-    expect(() => writeFileSync(filling, Buffer.alloc(32 << 20))).toThrow("ENOSPC");
+    expect(() => writeFileSync(filling, Buffer.alloc(16 << 20))).toThrow("ENOSPC");
     const full = { msg: "Disque plein : « Disque » attend que vous libériez de la place." };
     await vi.waitUntil(() => told.some(([, e]) => (e as typeof full)?.msg === full.msg), PATIENT);
     expect(await start({ id: "more", url: channel("more"), name: "x" })).toMatchObject({ reason: "disk" });

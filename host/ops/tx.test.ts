@@ -15,15 +15,15 @@ vi.setConfig({ maxConcurrency: 4, testTimeout: 240_000 });
 /** For whatever must come, on any machine. */
 const PATIENT = { timeout: 120_000 };
 
-/** Runs a program on bytes. */
-const pipe = (program: string, args: string[], input?: Buffer) =>
-  new Promise<Buffer>((done) => {
+/** Runs ffmpeg on bytes. Answers both of its outputs. */
+const both = (args: string[], input?: Buffer) =>
+  new Promise<[out: Buffer, told: string]>((done) => {
     const how = { maxBuffer: 1 << 28, encoding: "buffer" } as const;
-    const child = execFile(program, ["-v", "error", ...args], how, (_, out) => done(out));
+    const child = execFile(ffmpeg, ["-v", "error", ...args], how, (_, out, told) => done([out, `${told}`]));
     // It may have seen enough before the end.
     child.stdin?.on("error", () => {}).end(input);
   });
-const run = (args: string[], input?: Buffer) => pipe(ffmpeg, [...args, "pipe:1"], input);
+const run = async (args: string[], input?: Buffer) => (await both([...args, "pipe:1"], input))[0];
 
 describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
   let provider: Provider;
@@ -87,22 +87,20 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
     return Buffer.concat(parts);
   }
 
-  /** In these films a tone begins with each key frame: how much later it comes, in ms. */
-  async function lag(stream: Buffer): Promise<number> {
-    const times = ["-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0", "-"];
+  /** The codec of a film's sound. In these films a tone begins with each key frame: how much later it comes, in ms. */
+  async function hear(stream: Buffer): Promise<{ codec?: string; late: number }> {
     const rate = 8000;
     const sound = ["-map", "0:a", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", `${rate}`];
-    const [pictures, pcm] = await Promise.all([
-      pipe(which("ffprobe") as string, times, stream),
-      run(["-i", "-", ...sound, "-f", "s16le"], stream),
-    ]);
-    const first = Number(String(pictures).split(/[\n,]/)[0]);
+    // A line for each track and packet, where ffmpeg tells its errors.
+    const packets = ["-map", "0", "-c", "copy", "-f", "framecrc", "pipe:2"];
+    const [pcm, told] = await both(["-i", "-", ...sound, "-f", "s16le", "pipe:1", ...packets], stream);
+    const first = Number(/^0, *-?\d+, *(\d+)/m.exec(told)?.[1]) / 1000;
     const loud = (i: number) => Math.abs(pcm.readInt16LE(i * 2));
     // The loudest moment of the second tone, since the first may be cut.
     let top = 0;
     const from = Math.round((first + 2) * rate);
     for (let i = from; i < from + 4 * rate; i++) if (loud(i) > loud(top)) top = i;
-    return ((top / rate - first) % 4) * 1000;
+    return { codec: /^#codec_id 1: (\w+)/m.exec(told)?.[1], late: ((top / rate - first) % 4) * 1000 };
   }
 
   test("a probe made ahead lets go of the provider when the user wants another title, or a channel", async ({
@@ -175,15 +173,15 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
       ["as it is", {}, 0],
       ["later", { ad: 400 }, 400],
       ["earlier", { ad: -400 }, 3600],
-      ["with its picture converted", { vt: 1, t: 304 }, 0],
+      ["with its picture converted", { vt: 1, t: 584 }, 0],
     ])(
       "a film from its middle has sound that browsers decode, in time: %s",
       async ([, more, wanted], { my }) => {
-        const stream = await watch(path(my.film(), { t: 305, c: 2, ...more }), 250_000);
-        const late = await lag(stream);
+        // Some ten seconds. The host makes what follows too, until it hears that nobody looks: there isn't much.
+        const stream = await watch(path(my.film(), { t: 585, c: 2, ...more }), 120_000);
+        const { codec, late } = await hear(stream);
         expect(Math.min(Math.abs(late - wanted), Math.abs(late - 4000 - wanted))).toBeLessThan(80);
-        const what = await run(["-i", "-", "-map", "0:a", "-c", "copy", "-t", "1", "-f", "adts"], stream);
-        expect(what.readUInt16BE(0) >> 4).toBe(0xfff);
+        expect(codec).toBe("aac");
       },
     );
 
@@ -196,9 +194,9 @@ describe.skipIf(!ffmpeg)("ffmpeg in the page's service", () => {
         await answer.body?.cancel();
         return second;
       };
-      expect(await begin({ t: 307 })).toBeCloseTo(303.9, 0);
-      expect(await begin({ t: 307, ad: -2000 })).toBeCloseTo(302, 0);
-      expect(await begin({ t: 307, vt: 1 })).toBeNull();
+      expect(await begin({ t: 587 })).toBeCloseTo(583.9, 0);
+      expect(await begin({ t: 587, ad: -2000 })).toBeCloseTo(582, 0);
+      expect(await begin({ t: 587, vt: 1 })).toBeNull();
     });
 
     test("a film that the provider breaks off has no end", async ({ my }) => {

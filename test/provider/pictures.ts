@@ -57,6 +57,9 @@ interface Canvas {
 
 type Colour = [number, number, number];
 
+/** `Math.hypot` takes several times as long, and pictures are most of what a provider has to do. */
+const far = (x: number, y: number) => Math.sqrt(x * x + y * y);
+
 /** Mixes a colour into a pixel; `a` from 0 to 1. */
 function dot({ w, h, px }: Canvas, x: number, y: number, colour: Colour, a: number) {
   if (a <= 0 || x < 0 || y < 0 || x >= w || y >= h) return;
@@ -72,7 +75,7 @@ function stroke(c: Canvas, x0: number, y0: number, x1: number, y1: number, width
   for (let y = Math.floor(Math.min(y0, y1) - width); y <= Math.max(y0, y1) + width; y++)
     for (let x = Math.floor(Math.min(x0, x1) - width); x <= Math.max(x0, x1) + width; x++) {
       const t = Math.min(1, Math.max(0, ((x - x0) * (x1 - x0) + (y - y0) * (y1 - y0)) / long));
-      const away = Math.hypot(x - x0 - t * (x1 - x0), y - y0 - t * (y1 - y0));
+      const away = far(x - x0 - t * (x1 - x0), y - y0 - t * (y1 - y0));
       dot(c, x, y, colour, Math.min(1, width / 2 - away + 0.5));
     }
 }
@@ -118,12 +121,15 @@ export const logo = once((seed: number, name: string): Buffer => {
   const plate = dice(seed + 1, 3) > 0;
   if (plate) {
     const round = 12 + dice(seed + 2, 40);
-    for (let y = 0; y < c.h; y++)
+    for (let y = 0; y < c.h; y++) {
+      const [r, g, b] = hue(h + y / 4, 0.62, 0.42);
       for (let x = 0; x < c.w; x++) {
+        const dark = 1 - x / 630;
         const dx = Math.max(0, round - x + 8, x - (c.w - 9 - round));
         const dy = Math.max(0, round - y + 8, y - (c.h - 9 - round));
-        dot(c, x, y, hue(h + y / 4, 0.62, 0.42 - x / 1500), Math.min(1, round - Math.hypot(dx, dy) + 0.5));
+        dot(c, x, y, [r * dark, g * dark, b * dark], Math.min(1, round - far(dx, dy) + 0.5));
       }
+    }
   }
   const letters = capitals(name)
     .split(/[ ']+/)
@@ -156,7 +162,6 @@ export const scene = once((seed: number, w: number, h: number, title?: string): 
       (h / 14) *
         (Math.sin((x / w) * 4 + a) + 0.5 * Math.sin((x / w) * 9 + b) + 0.2 * Math.sin((x / w) * 23 + d));
   });
-  // A whole pixel at a time: pictures are most of what a provider has to do.
   const px = new Uint32Array(c.px.buffer);
   const ink = (colour: Colour) => new Uint32Array(Uint8Array.of(...colour, 255).buffer)[0]!;
   const sky = Array.from({ length: h }, (_, y) =>
@@ -164,15 +169,19 @@ export const scene = once((seed: number, w: number, h: number, title?: string): 
   );
   const hills = ridges.map((_, k) => ink(hue(tone, 0.4, 0.34 - k * 0.08)));
   const bright = ink(hue(other, 0.8, 0.82));
-  for (let x = 0; x < w; x++) {
-    const tops = ridges.map((r) => r(x));
-    for (let y = 0; y < h; y++) {
-      let k = tops.length - 1;
-      while (k >= 0 && y < tops[k]!) k--;
-      const lit = k < 0 && Math.hypot(x - sun.x, y - sun.y) < sun.r;
-      px[y * w + x] = lit ? bright : k < 0 ? sky[y]! : hills[k]!;
-    }
+  // The sky, the sun in it, and the hills before both.
+  for (let y = 0; y < h; y++) {
+    px.fill(sky[y]!, y * w, (y + 1) * w);
+    const half = Math.sqrt(sun.r ** 2 - (y - sun.y) ** 2);
+    if (half > 0) px.fill(bright, y * w + Math.ceil(sun.x - half), y * w + Math.ceil(sun.x + half));
   }
+  ridges.forEach((ridge, k) => {
+    const tops = Array.from({ length: w }, (_, x) => Math.ceil(ridge(x)));
+    const low = Math.max(...tops);
+    for (let y = Math.min(...tops); y < low; y++)
+      for (let x = 0; x < w; x++) if (y >= tops[x]!) px[y * w + x] = hills[k]!;
+    px.fill(hills[k]!, low * w);
+  });
   const lines = broken(capitals(title ?? ""), w * 0.86);
   const top = h - 28 - lines.length * 38;
   lines.forEach((line, i) => {
@@ -231,7 +240,7 @@ export const portrait = once((seed: number, w: number, h: number): Buffer => {
     for (let x = 0; x < w; x++) {
       dot(c, x, y, wall, 1);
       for (const [cx, cy, rx, ry, colour] of shapes) {
-        const away = Math.hypot((x / w - cx) / rx, ((y - h) / w + 1 - cy) / ry);
+        const away = far((x / w - cx) / rx, ((y - h) / w + 1 - cy) / ry);
         dot(c, x, y, colour, Math.min(1, (1 - away) * rx * w + 0.5));
       }
     }
@@ -240,13 +249,9 @@ export const portrait = once((seed: number, w: number, h: number): Buffer => {
 });
 
 function png({ w, h, px }: Canvas): Buffer {
-  // Each row as its difference to the one above: gradients nearly vanish.
   const wide = w * 4;
   const rows = new Uint8Array((wide + 1) * h);
-  for (let y = 0, to = 0, from = 0; y < h; y++) {
-    rows[to++] = 2;
-    for (const end = from + wide; from < end; from++) rows[to++] = px[from]! - (y ? px[from - wide]! : 0);
-  }
+  for (let y = 0; y < h; y++) rows.set(px.subarray(y * wide, (y + 1) * wide), y * (wide + 1) + 1);
   const size = Buffer.alloc(13);
   size.writeUInt32BE(w, 0);
   size.writeUInt32BE(h, 4);
@@ -254,7 +259,7 @@ function png({ w, h, px }: Canvas): Buffer {
   return Buffer.concat([
     Buffer.from("\x89PNG\r\n\x1a\n", "latin1"),
     chunk("IHDR", size),
-    chunk("IDAT", deflateSync(rows, { level: 4 })),
+    chunk("IDAT", deflateSync(rows, { level: 1 })),
     chunk("IEND", Buffer.alloc(0)),
   ]);
 }

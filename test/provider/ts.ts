@@ -76,10 +76,21 @@ export function makeLoop(file: Buffer, seconds: number, { sound = false, langs =
   const round = used.map((_, pid) => counts.reduce((n, c) => n + (c[pid] ?? 0), 0));
 
   const size = (n: number) => (2 + (counts[n % keys.length] ?? []).reduce((a, b) => a + b, 0)) * PACKET;
+  /** What one viewer gets, others get too. */
+  const made = new Map<string, Buffer>();
+  const keep = (key: string, bytes: Buffer) => {
+    made.set(key, bytes);
+    const [oldest] = made.keys();
+    if (made.size > 60) made.delete(oldest!);
+    return bytes;
+  };
   return {
     part: part / HZ,
     size,
     render(n, { frozen, mute } = {}) {
+      const key = [n, frozen, mute].join();
+      const known = made.get(key);
+      if (known) return known;
       const g = n % keys.length;
       const turn = Math.floor(n / keys.length);
       const cc = used.map((_, pid) => {
@@ -95,7 +106,7 @@ export function makeLoop(file: Buffer, seconds: number, { sound = false, langs =
         const data = frozen && isVideo ? blank(u.data) : u.data;
         at = pes(out, at, u, data, turn * length, cc, !!isVideo);
       }
-      return out.subarray(0, at);
+      return keep(key, out.subarray(0, at));
     },
   };
 }

@@ -41,6 +41,12 @@ type Kind = "xt" | "m3u" | "stk";
 type Fields = Record<string, string>;
 
 async function onPc(kind: Kind, fields: Fields): Promise<void> {
+  await watchOnPc(kind, fields);
+  // The television may take longer: nothing plays on meanwhile.
+  await program.page.goto("about:blank");
+}
+
+async function watchOnPc(kind: Kind, fields: Fields): Promise<void> {
   const { page, running } = program;
   await page.goto(running.host.origin);
   if (kind !== "xt") await page.click("#bSrc");

@@ -34,14 +34,17 @@ const said = (page: Page): Promise<string[]> =>
       for (const child of node.childNodes) visit(child);
     };
     visit(document.body);
+    // So does what names stand in the middle of, between two signs that nobody sees.
+    const own = (text: string) => text.replace(/\u2068[^\u2069]*\u2069/g, " ");
+    const texts = [...all].map(own).join("\0");
     // Some come again in tooltips and in the middle of lines.
     const names = [...document.querySelectorAll('[translate="no"], [translate="no"] *')]
       .map((el) => el.textContent.trim())
-      .filter((name) => name.length > 3 && /\p{L}/u.test(name))
-      .sort((a, b) => b.length - a.length);
-    // So does what names stand in the middle of, between two signs that nobody sees.
-    const own = (text: string) => text.replace(/\u2068[^\u2069]*\u2069/g, " ");
-    return [...all].map(own).map((text) => names.reduce((rest, name) => rest.replaceAll(name, " "), text));
+      .filter((name) => name.length > 3 && /\p{L}/u.test(name));
+    return [...new Set(names)]
+      .sort((a, b) => b.length - a.length)
+      .reduce((rest, name) => rest.replaceAll(name, " "), texts)
+      .split("\0");
   });
 
 /** Categories, genres and programmes of providers, folders, and the account of the tests. */

@@ -50,9 +50,9 @@ test("no French is left in English and Dutch", async () => {
   await speak(page, "en");
   await expect.poll(rail).toContain("TV guide");
   const { found, look } = walk(page);
-  const open = page.locator("#layers > :not([inert]), dialog[open]");
+  const open = () => page.evaluate(() => !!document.querySelector("#layers > :not([inert]), dialog[open]"));
   const close = async () => {
-    for (let i = 0; i < 5 && (await open.count()); i++) await press(page, "Escape");
+    for (let i = 0; i < 5 && (await open()); i++) await press(page, "Escape");
   };
 
   await look("home");

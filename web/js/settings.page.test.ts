@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
 import { read } from "../../test/read";
 import type { Ctx } from "./app/ctx";
+import { st } from "./app/state";
 import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { cloud } from "./devices";
@@ -170,8 +171,9 @@ test("every row does what it says at once, after a restart too, and can be put b
     await open(section);
     await vi.waitFor(() => expect($$("#setpane .set-cell:empty"), section).toEqual([]));
     for (const k of $$("#setpane [data-k]").map((el) => el.dataset["k"] as Key)) {
+      const tab = POSTERS.has(k) ? "film" : "live";
       Object.assign(S.o, FIRST[k]);
-      show(S.ch, { tab: POSTERS.has(k) ? "film" : "live" });
+      if (FIRST[k] || st.tab !== tab) show(S.ch, { tab });
       const before = stored(k);
       const seen = isSeen(k) && picture();
       await turn(k);

@@ -178,6 +178,7 @@ test("sideways leads to a slider in the same row only, so that the next arrow ch
 
 test("one that nobody asked for is told of once, and moves nothing", async () => {
   void setOpt("tvMode", false);
+  void setOpt("padHint", 0);
   await pad(13);
   await pad(13);
   expect($("#toasts")!.childElementCount).toBe(1);

@@ -282,11 +282,28 @@ function onPad(): void {
   }
 }
 
+const onPadGone = () => void (track.id = "");
+
+let hears = false;
+
+/** For who hears of them, a browser looks for gamepads hundreds of times a second: not where one changes nothing. */
+function hearPads(): void {
+  const wants = inUse() || !opt("padHint");
+  if (wants === hears) return;
+  hears = wants;
+  const change = wants ? addEventListener : removeEventListener;
+  change("gamepadconnected", onPad);
+  change("gamepaddisconnected", onPadGone);
+  onPadGone();
+}
+
 export function init(ctx: Shell): void {
   shell = ctx;
   addEventListener("keydown", onKey, true);
-  addEventListener("gamepadconnected", onPad);
-  addEventListener("gamepaddisconnected", () => (track.id = ""));
+  hearPads();
   // Living-room mode may be turned on later.
-  setInterval(listen, 2000);
+  setInterval(() => {
+    hearPads();
+    listen();
+  }, 2000);
 }

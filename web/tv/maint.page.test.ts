@@ -1,11 +1,12 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import "../css/tv.css";
+import { choose } from "../../test/choose";
 import { read } from "../../test/read";
 import { newPin } from "../js/lib/pin";
 import { HOUR } from "../js/lib/units";
 import type { CatalogItem, Source } from "../js/types/catalog";
 import type { Android } from "../js/types/host";
-import { $, $$, draw, html } from "../js/util";
+import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { D, reindex, S } from "./data";
 import { backupNow, deadScan, exportM3U, installBackups, restore } from "./maint";
@@ -23,14 +24,6 @@ const write = vi.fn(async (text: string) => {
 });
 const save = vi.fn(async (_name: string, _text: string, _type?: string) => "Téléchargements");
 const said = () => read($("#toast"));
-
-async function choose(label: string): Promise<void> {
-  const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
-  await vi.waitUntil(() => entries().includes(label));
-  for (const _ of entries()) globalThis.__tvKey("up", 0);
-  while (entries(".f")[0] !== label) globalThis.__tvKey("down", 0);
-  globalThis.__tvKey("ok", 0);
-}
 
 beforeAll(() => {
   globalThis.VynAndroid = {

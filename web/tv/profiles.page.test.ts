@@ -1,13 +1,14 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import "../css/tv.css";
+import { choose, entries } from "../../test/choose";
 import { read } from "../../test/read";
 import { sharedWhen } from "../common/people/account";
 import { newPin } from "../js/lib/pin";
 import { MINUTE } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Profile } from "../js/types/state";
-import { $, $$, draw, html } from "../js/util";
+import { $, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { D, opt, reindex, S, setOpt, setPos, toggleFav } from "./data";
 import { installGate } from "./main/gate";
@@ -277,14 +278,6 @@ test("hours without television", async () => {
 });
 
 test("profiles are made, changed and removed, and the account hears of it", async () => {
-  // A closed window fades away for a moment.
-  const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
-  const choose = async (label: string) => {
-    await vi.waitUntil(() => entries().includes(label));
-    press(...entries().map(() => "up"));
-    while (entries(".f")[0] !== label) press("down");
-    press("ok");
-  };
   typed.push("  Léa  ");
   const made = newProfile();
   await choose("Enfant");

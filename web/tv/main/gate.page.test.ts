@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { choose } from "../../../test/choose";
 import "../../css/tv.css";
 import { tell } from "../../js/changes";
 import { addMinute, usedToday } from "../../js/lib/kids";
@@ -6,7 +7,7 @@ import { newPin } from "../../js/lib/pin";
 import { recordingAt } from "../../js/lib/streams";
 import type { CatalogItem } from "../../js/types/catalog";
 import type { Android, HostResponse } from "../../js/types/host";
-import { $, $$, draw, html } from "../../js/util";
+import { $, draw, html } from "../../js/util";
 import { C } from "../ctx";
 import { opt, reindex, S, setPos } from "../data";
 import { kids } from "../profiles";
@@ -25,13 +26,6 @@ const notes: string[] = [];
 const stop = vi.fn(() => setPlaying(null));
 const play = vi.fn();
 let code: string | null;
-
-const entries = (sel = "") => $$(`.layer:not([inert]) .it${sel} b`).map((b) => b.textContent);
-async function choose(label: string): Promise<void> {
-  await vi.waitUntil(() => entries().includes(label));
-  while (entries(".f")[0] !== label) globalThis.__tvKey("down", 0);
-  globalThis.__tvKey("ok", 0);
-}
 
 beforeAll(() => {
   globalThis.android = { stop, env: () => ({}) } as unknown as Android;

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
 import "../../css/tv.css";
+import { choose } from "../../../test/choose";
 import { remote } from "../../../test/provider/remote";
 import { read } from "../../../test/read";
 import { hear } from "../../js/changes";
@@ -84,13 +85,6 @@ test("the first account: a pasted link fills the form, which keeps what was type
 });
 
 test("an account is renamed, and removed: there are ways to add another", async () => {
-  const choose = async (label: string) => {
-    const entries = () => $$("#layers .in .it b").map((b) => b.textContent);
-    await vi.waitUntil(() => entries().includes(label));
-    press(...entries().map(() => "up"));
-    while ($("#layers .in .it.f b")!.textContent !== label) press("down");
-    press("ok");
-  };
   setBase(page);
   page.refresh();
   page.focus("opts");
