@@ -72,25 +72,26 @@ export async function withApp(
   // Somebody has watched television here: the home has something to show.
   if (face === "tv") running.past = viewer({ account, length: 600 });
 
-  async function open(next: Page): Promise<void> {
+  async function open(next: Page, watched = true): Promise<void> {
     page = next;
     page.setDefaultTimeout(180_000);
-    await page.addInitScript(watchTasks);
+    cdp = await page.context().newCDPSession(page);
+    await cdp.send("Emulation.setCPUThrottlingRate", { rate: slower });
+    if (!watched) return;
     // Lines for the console cost a page only while somebody watches it, as here.
     await page.addInitScript(() => {
       console.info = () => {};
     });
-    cdp = await page.context().newCDPSession(page);
+    await page.addInitScript(watchTasks);
     await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
     await lookAway(page);
-    await cdp.send("Emulation.setCPUThrottlingRate", { rate: slower });
   }
 
-  async function start(before?: (page: Page) => Promise<unknown>): Promise<void> {
+  async function start(before?: (page: Page) => Promise<unknown>, watched = true): Promise<void> {
     await page.goto("about:blank");
     // What a page writes as it leaves may come late.
     await sleep(500);
-    await open(await device.again());
+    await open(await device.again(), watched);
     await before?.(page);
     await page.goto(running.host.origin, { waitUntil: "commit" });
   }
@@ -129,7 +130,7 @@ export async function withApp(
         return page.evaluate(shown, selector);
       },
       async startAlone() {
-        await start();
+        await start(undefined, false);
         await sleep(2000);
       },
     });

@@ -123,13 +123,14 @@ export async function startDevice(
     return context.pages()[0] ?? context.newPage();
   };
   const leave = () => Promise.all(contexts.splice(0).map((context) => context.close()));
+  const open = () => beside({ viewport: SCREEN[face] });
   const page = await begin();
 
   async function begin(): Promise<Page> {
-    const page = await beside({ viewport: SCREEN[face] });
-    await page.addInitScript(noteNotices);
-    await page.addInitScript(hearNobody);
-    await page.addInitScript(standStill);
+    const page = await open();
+    // The speed table has the page as a user has it.
+    if (globalThis.ourBrowser)
+      for (const script of [noteNotices, hearNobody, standStill]) await page.addInitScript(script);
     if (!atHome)
       await page.addInitScript(
         ([key, state]) => {
@@ -144,7 +145,7 @@ export async function startDevice(
     running,
     page,
     beside,
-    again: () => leave().then(begin),
+    again: () => leave().then(open),
     async close() {
       await leave();
       running.close();

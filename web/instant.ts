@@ -33,7 +33,11 @@ function show({ css, cls, data, z, html }: Snapshot): void {
   const own = { createHTML: (s: string) => s };
   el.innerHTML = (factory?.createPolicy("snap", own) ?? own).createHTML(html);
   document.body.append(el);
-  boot?.classList.add("gone");
+  // Where nobody has seen it there is nothing to fade.
+  if (boot) {
+    if (performance.getEntriesByType("paint").length) boot.classList.add("gone");
+    else boot.hidden = true;
+  }
   globalThis.__snapAt = performance.now();
   globalThis.VynAndroid?.booted?.();
 }

@@ -149,7 +149,9 @@ class GuideGrid extends Layer {
     const { rows } = this;
     const { p } = rows.find(this.at);
     const t = p ? Math.min(this.at, p.e - 1) : this.at;
-    const to = beside(epgRange(c, t - DAY / 2, t + DAY / 2), t, step);
+    // What is further than half an hour from a programme isn't beside it. A gap may be long.
+    const [since, until] = p ? [p.s - HALF_HOUR, p.e + HALF_HOUR] : [t - DAY / 2, t + DAY / 2];
+    const to = beside(epgRange(c, since - MINUTE, until + MINUTE), t, step);
     const now = Date.now();
     if (to < now - PAST || to > now + FUTURE) return;
     this.at = to;

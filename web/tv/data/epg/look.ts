@@ -25,7 +25,10 @@ fillGuide({
   rest,
 });
 
-const shown = (list: readonly Programme[]): Programme[] => list.map((p) => shiftP(p, eo()));
+function shown(list: readonly Programme[]): Programme[] {
+  const by = eo();
+  return list.map((p) => shiftP(p, by));
+}
 
 /** Up to `n` programmes, from the current one on. */
 export function epgOf(c: CatalogItem, n = 8): Programme[] {
