@@ -3,7 +3,7 @@ import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { chromium } from "./scripts/find.mjs";
 import { icons } from "./scripts/icons.mjs";
-import { alone, oneProgram } from "./scripts/pagetests.mjs";
+import { alone, oneProgram, unfollowed } from "./scripts/pagetests.mjs";
 
 const define = { __VERSION__: '"1.0.0"' };
 /** A few tests that were named are there sooner than the whole program in one file. */
@@ -77,24 +77,26 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({
-              launchOptions: {
-                executablePath: chromium(),
-                args: [
-                  "--disable-gpu",
-                  // A page lives for seconds: no program in it is worth making faster.
-                  "--js-flags=--no-opt --no-maglev --single-threaded-gc",
-                  // The processor draws the pages: a quarter of the points is enough.
-                  "--force-device-scale-factor=0.5",
-                  "--disable-quic",
-                  "--disable-background-networking",
-                  "--disable-component-update",
-                  "--disable-sync",
-                  "--no-first-run",
-                  "--autoplay-policy=no-user-gesture-required",
-                ],
-              },
-            }),
+            provider: unfollowed(
+              playwright({
+                launchOptions: {
+                  executablePath: chromium(),
+                  args: [
+                    "--disable-gpu",
+                    // A page lives for seconds: no program in it is worth making faster.
+                    "--js-flags=--no-opt --no-maglev --single-threaded-gc",
+                    // The processor draws the pages: a quarter of the points is enough.
+                    "--force-device-scale-factor=0.5",
+                    "--disable-quic",
+                    "--disable-background-networking",
+                    "--disable-component-update",
+                    "--disable-sync",
+                    "--no-first-run",
+                    "--autoplay-policy=no-user-gesture-required",
+                  ],
+                },
+              }),
+            ),
             instances: [{ browser: "chromium" }],
           },
         },

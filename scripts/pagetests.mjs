@@ -118,3 +118,29 @@ export function alone(root, define) {
     },
   };
 }
+
+/**
+ * Playwright follows each request and each worker of a page, which is a tenth of what the tests cost, and they ask about
+ * none. Only its own session can let go of them.
+ */
+export function unfollowed(provider) {
+  return {
+    ...provider,
+    providerFactory(project) {
+      const made = provider.providerFactory(project);
+      const open = made.openBrowserPage.bind(made);
+      made.openBrowserPage = async (...of) => {
+        const page = await open(...of);
+        const session = page._connection.toImpl(page).delegate._mainFrameSession._client;
+        await session.send("Network.disable");
+        await session.send("Target.setAutoAttach", {
+          autoAttach: false,
+          waitForDebuggerOnStart: false,
+          flatten: true,
+        });
+        return page;
+      };
+      return made;
+    },
+  };
+}
