@@ -138,7 +138,7 @@ test.concurrent.for([
       await forgetNotices(page);
       await provider.fail({ how: "thin", rate: 80_000, user, path: "/movie/" });
       await begin();
-      await expect.poll(() => provider.open(user), { message: what, interval: 250 }).toBe(1);
+      await expect.poll(() => provider.open(user), { message: what }).toBe(1);
       await way.plan();
       // It begins with what the one before has of the programme.
       let first = 0;
@@ -147,22 +147,22 @@ test.concurrent.for([
         first ||= now;
         return now - first;
       };
-      await expect.poll(grown, { message: what, interval: 250 }).toBeGreaterThan(500_000);
+      await expect.poll(grown, { message: what }).toBeGreaterThan(500_000);
       if (what !== "another recording") {
         const why = what === "a download" ? /le téléchargement reprendra après/ : /la lecture a été arrêtée/;
         const said = () =>
           page.evaluate(() => `${notices.join()} ${document.querySelector("#layers")?.textContent}`);
-        await expect.poll(said, { message: what, interval: 250 }).toMatch(why);
+        await expect.poll(said, { message: what }).toMatch(why);
       }
       // Nothing goes on trying against it.
       const isCalm = async () => Date.now() - (await streams()).at(-1)!.at > 4000;
-      await expect.poll(isCalm, { message: what, interval: 250 }).toBe(true);
+      await expect.poll(isCalm, { message: what }).toBe(true);
       expect((await recordings(page)).filter((r) => !r.waits).map((r) => r.id)).toEqual([id]);
       await provider.heal(user);
       await way.stop(id);
       if (what === "a download") await told(page, "Téléchargement terminé");
       if (face === "tv") await page.keyboard.press("Escape");
-      await expect.poll(() => provider.open(user), { message: what, interval: 250 }).toBe(0);
+      await expect.poll(() => provider.open(user), { message: what }).toBe(0);
     }
   },
 );
