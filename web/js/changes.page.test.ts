@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { drawNow, drawViews, tell, type View } from "./changes";
 import type { Change } from "./types/changes";
 
@@ -53,4 +53,18 @@ test("a view waits for what its change needs, unless somebody can't", async () =
   ready!.done();
   await frame();
   expect(drawn).toEqual(["list"]);
+});
+
+test("nothing is drawn anew under a mouse that is down: the row that it stands on would not be clicked", async () => {
+  const mouse = (type: string) => dispatchEvent(new PointerEvent(type));
+  mouse("pointerdown");
+  tell("view");
+  tell("catalogue");
+  ready!.done();
+  await frame();
+  await frame();
+  expect(drawn).toEqual([]);
+  mouse("pointerup");
+  await vi.waitUntil(() => drawn.length === 2);
+  expect(drawn.splice(0).sort()).toEqual(["bar", "list"]);
 });

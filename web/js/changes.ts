@@ -41,6 +41,15 @@ export interface View {
   draw(): void;
 }
 
+/** When a press began that is still under way. */
+let pressed = Number.NEGATIVE_INFINITY;
+const release = () => (pressed = Number.NEGATIVE_INFINITY);
+globalThis.addEventListener?.("pointerdown", () => (pressed = performance.now()), true);
+for (const end of ["pointerup", "pointercancel"]) globalThis.addEventListener?.(end, release, true);
+
+/** What is drawn anew under a finger or a mouse is never clicked, so that waits. One that stays holds nothing up. */
+const isPressed = (): boolean => performance.now() - pressed < 500;
+
 let draw: (all?: boolean) => void = () => {};
 let drawAll = async (): Promise<void> => {};
 
@@ -81,6 +90,10 @@ export function drawViews(
     }
   }
   const drawOld = () => finish(drawing());
+  const drawFrame = () => {
+    if (isPressed()) frame = requestAnimationFrame(drawFrame);
+    else drawOld();
+  };
   const add = (marked: Iterable<View>) => {
     for (const view of marked) old.add(view);
   };
@@ -89,11 +102,12 @@ export function drawViews(
     const first = ready?.(what);
     if (!first) {
       add(marked);
-      frame ||= requestAnimationFrame(drawOld);
+      frame ||= requestAnimationFrame(drawFrame);
       return;
     }
     for (const view of marked) waiting.add(view);
-    void first.finally(() => {
+    void first.finally(async () => {
+      while (isPressed()) await nextPicture();
       add(marked.filter((v) => waiting.has(v)));
       // What takes long to make ready takes long to draw. Each part is laid out before the next one is measured.
       return inTurns(drawing(), nextPicture);
