@@ -56,6 +56,7 @@ test("a view waits for what its change needs, unless somebody can't", async () =
 });
 
 test("nothing is drawn anew under a mouse that is down: the row that it stands on would not be clicked", async () => {
+  drawn.length = 0;
   const mouse = (type: string) => dispatchEvent(new PointerEvent(type));
   mouse("pointerdown");
   tell("view");
