@@ -22,11 +22,12 @@ const row = async () => (await page.locator(".page.vis .chans .row.f b").textCon
 const title = () => shown(".tvp h2");
 const time = () =>
   page.evaluate(() => document.querySelector<HTMLVideoElement>(".tvp video:not(.spare)")!.currentTime);
-/** The picture moves, in the small window or over the whole page. */
+/** The picture moves, in the small window or over the whole page, and the player has heard of it: that may come later. */
 const moving = (where: "preview" | "full") =>
   page.waitForFunction((where) => {
     const video = document.querySelector<HTMLVideoElement>(`.tvp.${where} video:not(.spare)`);
-    return video?.played.length && video.readyState > 2 && !video.seeking;
+    const waits = document.querySelector(".tvp.full .mid.wait");
+    return video?.played.length && video.readyState > 2 && !video.seeking && !waits;
   }, where);
 
 /** Counts from now on how often the player tells the page that it was closed. */
