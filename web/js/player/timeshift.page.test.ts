@@ -22,8 +22,9 @@ test.concurrent("a paused channel shows all that came meanwhile, even when it is
   // As if the browser had no room left.
   const full = vi.spyOn(p, "latency").mockReturnValue(99);
   await sleep(5000);
+  const heard = vi.spyOn(p.kept!, "outlives");
   await control.cut(user);
-  await sleep(300);
+  await until(() => heard.mock.calls.length);
   full.mockRestore();
   expect(p.v.currentTime).toBe(at);
   await p.v.play();
