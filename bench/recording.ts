@@ -5,7 +5,7 @@ import { room as config } from "../host/ops/config";
 import { room as recorder } from "../host/ops/recorder";
 import { startHost } from "../test/host";
 import { media } from "../test/provider/media";
-import type { Bench } from "./table";
+import { type Bench, median } from "./table";
 
 /** A provider in a process of its own: "/live" sends 8 Mbit/s, "/hour" an hour of it at once. It says its port. */
 const PROVIDER = `
@@ -24,7 +24,7 @@ process.stdin.on("data", (b) => { parts.push(b); }).on("end", () => {
   }).listen(0, "127.0.0.1", () => console.log(server.address().port));
 });`;
 
-const SECONDS = 10;
+const SECONDS = 3;
 
 const bench: Bench = async (add) => {
   const child = spawn(process.execPath, ["-e", PROVIDER], { stdio: ["pipe", "pipe", "inherit"] });
@@ -39,13 +39,17 @@ const bench: Bench = async (add) => {
     await record("live");
     // The program has long been running when a recording is. A young one tidies its memory up some 8 seconds after its start.
     await sleep(12_000);
-    const before = process.cpuUsage();
-    await sleep(SECONDS * 1000);
-    const { user, system } = process.cpuUsage(before);
+    const shares: number[] = [];
+    for (let i = 0; i < 5; i++) {
+      const before = process.cpuUsage();
+      await sleep(SECONDS * 1000);
+      const { user, system } = process.cpuUsage(before);
+      shares.push((user + system) / SECONDS / 10_000);
+    }
     await host.call("rec:stop", "live");
     add({
       what: "Enregistrement à 8 Mbit/s : part d'un cœur, %",
-      value: (user + system) / SECONDS / 10_000,
+      value: median(shares),
       unit: "",
       limit: 2,
     });

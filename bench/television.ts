@@ -309,7 +309,8 @@ const bench: Bench = async (add) => {
       unit: "ms",
       limit: limit(1),
     });
-    const found = await findSettings(app, ["son", "guide", "4k", "chaînes", "code"]);
+    const words = ["son", "guide", "4k", "chaînes", "code"];
+    const found = await findSettings(app, [...words, ...words, ...words]);
     add({
       what: "… trouver des réglages, le mot confirmé",
       value: median(found),

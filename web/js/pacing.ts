@@ -3,7 +3,7 @@ import { type Trace, traceOf } from "./lib/trace";
 import { sleep } from "./util";
 
 /** Work on the whole catalogue stops this often for the user, ms. */
-const SLICE = 7;
+const SLICE = 5;
 
 /** One way round for all who breathe: to open it takes longer than the way. */
 let round: MessagePort | undefined;
@@ -92,7 +92,7 @@ const FEW = 4;
 const SHORT = 20;
 const TRY = 3;
 /** Turns of work that nobody waits for, ms. */
-const TURN = 6;
+const TURN = 5;
 
 let calm = breathe;
 

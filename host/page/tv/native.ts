@@ -23,13 +23,25 @@ const environment = () => ({
 
 const MODULE = "/tvplayer.js";
 let loading: Promise<unknown> | undefined;
+let waits = false;
+
+/** The page goes on between the module's own work and that of its first order: a slow device stands still for each. */
+async function load(): Promise<void> {
+  waits = true;
+  try {
+    await import(/* @vite-ignore */ MODULE);
+    await new Promise((done) => setTimeout(done));
+  } finally {
+    waits = false;
+  }
+}
 
 /** Gives the player an order: at once when its module is there, else in turn when it has come. */
 export function player(order: (player: TvPlayer) => void, failed?: () => void): void {
   const ready = globalThis.__vynTvPlayer;
-  if (ready) order(ready);
+  if (ready && !waits) order(ready);
   else {
-    loading ??= import(/* @vite-ignore */ MODULE);
+    loading ??= load();
     loading
       .then(() => order(globalThis.__vynTvPlayer!))
       .catch((e) => {

@@ -11,6 +11,7 @@ import { openSrc } from "../srcui";
 import { boot, idbGet, mine, opt, restoreHost, S, setOpt, setOpts, takeHostOptions, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { TabId } from "../types/ctx";
+import type { HostConfig } from "../types/host";
 import { ask, toast } from "../ui";
 import { $, sleep } from "../util";
 import { VERSION } from "../version";
@@ -38,6 +39,19 @@ const PATIENCE = 3000;
 
 type List = CatalogItem[] | undefined;
 type Stored = [catalogue: List, trash: List];
+
+/** What the first picture needs of the disk and of the host. */
+export interface Ahead {
+  /** The short list, where there is one. */
+  quick: Promise<List>;
+  config: Promise<HostConfig | undefined> | undefined;
+}
+
+/** Asks for it: the answers come while the page gets ready. */
+export const askAhead = (): Ahead => ({
+  quick: idbGet("chq") as Promise<List>,
+  config: globalThis.appx?.cfgGet?.().catch(() => undefined),
+});
 
 async function readFull(): Promise<Stored> {
   return Promise.all([idbGet("ch") as Promise<List>, idbGet("trash") as Promise<List>]);
@@ -74,11 +88,11 @@ function isQuick(): boolean {
  * Puts the first list in place: the quick one where it has all that is shown. What comes back then goes on to the whole
  * catalogue, which costs the page more than the first picture: it is read after that.
  */
-async function firstList(): Promise<(() => Promise<void>) | undefined> {
+async function firstList(quick: Ahead["quick"]): Promise<(() => Promise<void>) | undefined> {
   // What a source brings meanwhile waits: the stored lists would undo it.
   boot.partial = true;
   const goOn = async () => install(await readFull());
-  const first = isQuick() && (await Promise.race([idbGet("chq") as Promise<List>, sleep(PATIENCE)]));
+  const first = isQuick() && (await Promise.race([quick, sleep(PATIENCE)]));
   if (!Array.isArray(first) || !first.length) return void (await goOn());
   applyGren(first);
   setCatalogue(first);
@@ -87,11 +101,10 @@ async function firstList(): Promise<(() => Promise<void>) | undefined> {
 
 // First choices
 
-async function hostOptions(): Promise<void> {
-  const answer = globalThis.appx?.cfgGet?.().catch(() => undefined);
+async function hostOptions(answer: Ahead["config"]): Promise<void> {
   const config = answer && (await Promise.race([answer, sleep(PATIENCE)]));
   if (config) takeHostOptions(config);
-  if (!(await Promise.race([restoreHost(), sleep(PATIENCE)]))) return;
+  if (!(await Promise.race([restoreHost(config ? answer : undefined), sleep(PATIENCE)]))) return;
   const said =
     "Les réglages gardés par le programme étaient illisibles : ceux de cette page ont pris leur place";
   setTimeout(toast, 1500, said, "warn", { ms: 9000 });
@@ -185,8 +198,8 @@ const idle = (f: () => void): void => {
 };
 
 /** The whole start, from an empty page to a screen at work. It runs once, and nobody waits for its end. */
-export async function startApp(): Promise<void> {
-  const [goOn] = await Promise.all([firstList(), hostOptions()]);
+export async function startApp({ quick, config }: Ahead): Promise<void> {
+  const [goOn] = await Promise.all([firstList(quick), hostOptions(config)]);
   firstOnAndroid();
   const asked = performance.now();
   await later.enter();

@@ -4,6 +4,7 @@ import { packList, packMap, packState } from "../lib/packkeys";
 import { finish } from "../lib/steps";
 import { inTurns, nextTurn } from "../pacing";
 import type { Source } from "../types/catalog";
+import type { HostConfig } from "../types/host";
 import { tellLost, writing } from "./copy";
 import { tellSecrets } from "./hush";
 import {
@@ -301,8 +302,10 @@ export const resetHost = (): Promise<string> =>
  * Gives a host that has lost its settings those of this device: until then it lets nobody out, for it doesn't know the
  * user's proxy. True when it had.
  */
-export async function restoreHost(): Promise<boolean> {
-  const config = await globalThis.appx?.cfgGet?.().catch(() => undefined);
+export async function restoreHost(
+  answer: Promise<HostConfig | undefined> | undefined = globalThis.appx?.cfgGet?.(),
+): Promise<boolean> {
+  const config = await answer?.catch(() => undefined);
   if (!config?.["lost"]) return false;
   return !(await tellHost({ ...Object.fromEntries(HOST_KEYS.map((k) => [k, held(k)])), recDir: S.rdir }));
 }
