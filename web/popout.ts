@@ -1,4 +1,5 @@
 import "./js/trust";
+import "./js/webfonts";
 import { answerFor } from "./js/detached";
 import { relayOf } from "./js/lib/streams";
 import { isOver, Player, type PlayerSignals } from "./js/player";
@@ -6,7 +7,6 @@ import { S } from "./js/store";
 import type { HostEvents } from "./js/types/host";
 import type { PopoutItem, Reason } from "./js/types/playback";
 import { $, draw, fmtT, html, hydrate, ic, type Markup } from "./js/util";
-import { moreLetters } from "./js/webfonts";
 
 /* The detached player: a window of its own for one title, which can go back to where it came from. */
 
@@ -194,7 +194,6 @@ player.on("state", onState).on("time", onTime).on("recover", toOwn);
 addEventListener("pagehide", stop);
 // Another title was sent to the window that is open already.
 addEventListener("hashchange", () => location.hash && start());
-moreLetters();
 wake();
 start();
 answerFor(

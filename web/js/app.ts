@@ -1,4 +1,5 @@
 import "./trust";
+import "./webfonts";
 import { ctx } from "./app/ctx";
 import { install } from "./app/install";
 import { askAhead, startApp } from "./app/start";

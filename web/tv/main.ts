@@ -1,5 +1,5 @@
 import "../js/trust";
-import { moreLetters } from "../js/webfonts";
+import "../js/webfonts";
 import { catMenu, hideItem } from "./cats";
 import { C } from "./ctx";
 import { installHome } from "./home";
@@ -38,7 +38,6 @@ import { firstRun } from "./wizard";
 
 /** The order matters: looks before anything is shown, the shell before what it carries. */
 function begin(): void {
-  moreLetters();
   installTheme();
   installJournal();
   installSaver();

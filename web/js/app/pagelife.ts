@@ -4,13 +4,11 @@ import { BOOT_OK_AFTER, bootOk } from "../lib/bootguard";
 import { weekly } from "../lib/cachegc";
 import { watchLogos } from "../lib/logotone";
 import * as perf from "../lib/perf";
-import { afterPicture } from "../pacing";
 import { phoneBar } from "../page/phonebar";
 import { log } from "../player";
 import { FULL, opt, S, save, setOpt } from "../store";
 import { toast } from "../ui";
 import { $ } from "../util";
-import { moreLetters } from "../webfonts";
 import { catSheet } from "./categorysheet";
 import { later } from "./ctx";
 import { lowDevice } from "./look";
@@ -33,7 +31,6 @@ export function hideBoot(): void {
       host?.booted?.();
     } catch {}
   }
-  afterPicture(moreLetters);
   const screen = $("#boot");
   screen?.classList.add("off");
   setTimeout(() => screen?.remove(), 600);
