@@ -1,6 +1,5 @@
 import { sleep } from "../web/js/util";
 import { stored, withApp } from "./app";
-import { plainPage } from "./machine";
 import { type Bench, median } from "./table";
 
 interface Sources {
@@ -9,15 +8,11 @@ interface Sources {
 
 const ROW = "#chs .c[data-id]";
 
-/**
- * An account comes in, is read at the next start and loaded again: how long the page stands still. How slow a slow device
- * is depends on the day and the machine, so its limits are what a plain page takes there, the first picture ten times.
- */
+/** An account comes in, is read at the next start and loaded again: how long the page stands still. */
 const bench: Bench = async (add) => {
-  const plain = await plainPage();
   for (const [size, slower, limit, first] of [
     [370_000, 1, 50, 500],
-    [85_000, 6, Math.round(plain.drawing), Math.round(10 * plain.picture)],
+    [85_000, 6, 100, 1500],
   ] as const) {
     await withApp("pc", size, async (app) => {
       const { longest, calm, restart, slow } = app;
