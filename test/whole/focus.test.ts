@@ -188,6 +188,8 @@ async function back(): Promise<void> {
     await cdp.send("Input.dispatchMouseEvent", { type, x: 700, y: 5, button: "back", clickCount: 1 });
   await cdp.detach();
 }
+/** How many steps back the browser knows of: they follow what opens and closes a moment later. */
+const steps = () => page.evaluate(() => history.state?.over);
 const over = () =>
   page.evaluate(() =>
     [...document.querySelectorAll(".pop, dialog[open]")]
@@ -207,6 +209,7 @@ test("the browser's Back takes off one thing after the other, and leads to what 
   await page.waitForSelector("body.pl:not(.det)");
   await press(page, "c");
   await page.waitForSelector(".pop");
+  await expect.poll(steps).toBe(3);
   for (const rest of ["pl", "det", ""]) {
     await back();
     await expect.poll(over).toBe(rest);
@@ -219,7 +222,7 @@ test("the browser's Back takes off one thing after the other, and leads to what 
   await page.waitForSelector("#dPal[open]");
   await press(page, "Escape");
   await expect.poll(over).toBe("edit");
-  await expect.poll(() => page.evaluate(() => history.state.over)).toBe(1);
+  await expect.poll(steps).toBe(1);
   await back();
   await expect.poll(over).toBe("");
   expect(await who()).toBe("bEdit");

@@ -58,8 +58,11 @@ const item = (id: string, group: string): CatalogItem => ({
 beforeAll(() => {
   globalThis.VynAndroid = {
     prompt(id: string, json: string) {
-      asked.push(JSON.parse(json).label);
-      setTimeout(() => globalThis.__andPrompt(id, typed.shift() ?? null));
+      setTimeout(() => {
+        // Told with the answer: until that is there, a key asks nothing else.
+        asked.push(JSON.parse(json).label);
+        globalThis.__andPrompt(id, typed.shift() ?? null);
+      });
     },
   } as unknown as typeof globalThis.VynAndroid;
   installProfiles();
