@@ -220,8 +220,10 @@ test("at the start a locked profile isn't open to whoever finds it, and nothing 
     expect(asked.splice(0)).toEqual(["Code PIN du profil « p0 »"]);
   }
   // The keys for search and guide close all windows.
+  const first = $(".pf-who")!;
   popLayer();
-  await vi.waitUntil(() => !$(".pf-who"));
+  // The question comes again at once.
+  await vi.waitUntil(() => !first.isConnected);
   await shown("p0");
   expect(play).not.toHaveBeenCalled();
   press("right", "ok");
