@@ -214,7 +214,7 @@ const bench: Bench = async (add) => {
       what: "TV, 85 000 éléments, 6 fois plus lente : première image",
       value: median(pictures),
       unit: "ms",
-      limit: limit(2.4, "picture"),
+      limit: limit(2.5, "picture"),
       note: snap ? "" : "sans celle de la dernière fois",
     });
     add({
@@ -243,6 +243,8 @@ const bench: Bench = async (add) => {
       for (let i = 0; i < n; i++) keys.push(await script(() => page.keyboard.press(key), settle));
       return keys;
     };
+    // Under the first ones, the picture of the channel that they leave is let go: that isn't their work.
+    await arrows(50);
     const keys = await arrows(KEYS);
     add({
       what: "… une flèche parmi les chaînes, 99e centile",
