@@ -350,13 +350,15 @@ test("the second of two programmes in a row has its beginning too", async () => 
 
 describe.concurrent("recordings that have nothing to do with each other", () => {
   test("a channel goes on over cuts of the provider without a lost or repeated picture", async () => {
-    const { ok, file } = await start({ id: "cut", url: channel("cut"), name: "La Une : HD/1", ms: 60_000 });
+    // However long a busy machine takes to be back.
+    const user = "cut-past20";
+    const { ok, file } = await start({ id: "cut", url: channel(user), name: "La Une : HD/1", ms: 60_000 });
     expect(ok).toBe(true);
     expect(file).toMatch(/\/La Une HD 1 \d{4}-\d\d-\d\d \d\dh\d\d\.ts$/);
-    expect(await start({ id: "cut", url: channel("cut"), name: "x" })).toMatchObject({ ok: false });
+    expect(await start({ id: "cut", url: channel(user), name: "x" })).toMatchObject({ ok: false });
     for (const size of [1_500_000, 2_500_000]) {
       await grown("cut", size);
-      await provider.cut("cut");
+      await provider.cut(user);
     }
     await grown("cut", 4_000_000);
     await host.call("rec:stop", "cut");

@@ -93,6 +93,8 @@ export interface Profile {
   days: number;
   /** Seconds of a channel that pass in one. */
   speed: number;
+  /** Seconds of a channel that its viewer gets at once. */
+  past: number;
   stock: Stock;
 }
 
@@ -111,6 +113,7 @@ export function profile({ options, url, start }: House, user: string): Profile {
     shift: number("shift") ?? 0,
     days: has.has("expired") ? -12 : (number("days") ?? 214),
     speed: number("speed") ?? options.speed ?? 1,
+    past: number("past") ?? options.past ?? 4,
     stock: stock(sizes(size), url, options.today ? Math.floor(start / 1000) : undefined),
   };
 }

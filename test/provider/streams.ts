@@ -45,7 +45,7 @@ function broadcast(call: Call, loop: Loop) {
   res.writeHead(200, { "content-type": "video/mp2t", "cache-control": "no-cache" });
   res.flushHeaders();
   const begun = now();
-  const { past = 4 } = call.house.options;
+  const { past } = profile(call.house, asked.user);
   const { speed, airtime } = airing(call);
   let n = Math.floor((airtime() - past) / loop.part);
   let part = loop.render(n, flaws(call, 0));

@@ -23,6 +23,9 @@ test("a stream goes on after a cut where it stopped, wherever that was", () => {
   const torn = vi.fn();
   for (const cut of [50_000, 188 * 400, 200_001])
     expect(spliced([all.subarray(0, cut), parts(10, 14), parts(12, 16)], torn).equals(all)).toBe(true);
+  // Connections that break off again before they come to that place.
+  const soon = [500, 30_000].map((size) => all.subarray(0, size));
+  expect(spliced([all.subarray(0, 200_001), ...soon, all], torn).equals(all)).toBe(true);
   expect(torn).not.toHaveBeenCalled();
 });
 

@@ -52,7 +52,7 @@ export function makeSplicer(torn: () => void = () => {}) {
   let given = 0;
   let pictures = false;
   /** What came since a cut, until the held mark comes again. */
-  let joining: { since: number; size: number; parts: Buffer[] } | undefined;
+  let joining: { since: number; size: number; parts: Buffer[]; broke?: boolean } | undefined;
 
   function hold(...parts: Buffer[]): void {
     held = parts;
@@ -152,6 +152,14 @@ export function makeSplicer(torn: () => void = () => {}) {
 
     /** The connection broke. `again`: the next one may repeat what came before. */
     cut(again: boolean): Buffer[] {
+      if (again && joining && !joining.broke) {
+        // It broke off again before the place of the last cut. The next one is searched too, but no more: what came waits.
+        joining.broke = joining.size > 0;
+        joining.since = 0;
+        rest = NOTHING;
+        state = "search";
+        return [];
+      }
       const ready = split(release());
       const short = state === "search" ? rest : NOTHING;
       rest = NOTHING;
