@@ -74,6 +74,16 @@ export interface TestHost extends Running, HostClient {
   end(): void;
 }
 
+/** Removes a folder in which something may still be written: Node's own retries don't look for new files. */
+function discard(dir: string): void {
+  for (let left = 10; ; left--)
+    try {
+      return rmSync(dir, { recursive: true, force: true, maxRetries: 1 });
+    } catch (e) {
+      if (!left) throw e;
+    }
+}
+
 /** A host on a free port, with folders of its own and a page with nothing in it. */
 export async function startHost(options: Partial<Serving> = {}): Promise<TestHost> {
   const dir = mkdtempSync(join(tmpdir(), "vyn-host-"));
@@ -96,8 +106,7 @@ export async function startHost(options: Partial<Serving> = {}): Promise<TestHos
     data: running.host.data,
     end() {
       running.close();
-      // What is still being written may come in between.
-      rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
+      discard(dir);
     },
   };
 }
