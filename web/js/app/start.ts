@@ -104,6 +104,7 @@ async function firstList(quick: Ahead["quick"]): Promise<(() => Promise<void>) |
 async function hostOptions(answer: Ahead["config"]): Promise<void> {
   const config = answer && (await Promise.race([answer, sleep(PATIENCE)]));
   if (config) takeHostOptions(config);
+  // One that has failed or was silent is asked once more.
   if (!(await Promise.race([restoreHost(config ? answer : undefined), sleep(PATIENCE)]))) return;
   const said =
     "Les réglages gardés par le programme étaient illisibles : ceux de cette page ont pris leur place";
