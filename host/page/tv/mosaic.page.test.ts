@@ -34,7 +34,8 @@ test("the first picture has the only connection, however long its channel takes 
   await control.fail({ how: "slow", ms: 1000, user: on.user, path: `/${samples.live}.` });
   many(channel(), channel(samples.archive));
   await soon(() => document.querySelector(".mosaic > :last-child p")!.textContent!.includes("refuse"));
-  expect(played()).toEqual([true, false]);
+  await soon(() => played()[0]);
+  expect(played()[1]).toBe(false);
 });
 
 test("a picture that the subscription has no connection for says so, and the other plays on", async () => {
