@@ -1,5 +1,6 @@
 import { sleep } from "../web/js/util";
 import { stored, withApp } from "./app";
+import { plainPage } from "./machine";
 import { type Bench, median } from "./table";
 
 interface Sources {
@@ -8,11 +9,15 @@ interface Sources {
 
 const ROW = "#chs .c[data-id]";
 
-/** An account comes in, is read at the next start and loaded again: how long the page stands still. */
+/**
+ * An account comes in, is read at the next start and loaded again: how long the page stands still. What a slow device
+ * may take is a multiple of what a plain page takes there.
+ */
 const bench: Bench = async (add) => {
+  const plain = await plainPage();
   for (const [size, slower, limit, first] of [
     [370_000, 1, 50, 500],
-    [85_000, 6, 100, 1500],
+    [85_000, 6, Math.round(plain.drawing), Math.round(12 * plain.picture)],
   ] as const) {
     await withApp("pc", size, async (app) => {
       const { longest, calm, restart, slow } = app;
