@@ -1,0 +1,1 @@
+export function translated(root: string): string;
