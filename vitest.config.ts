@@ -3,7 +3,6 @@ import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { chromium } from "./scripts/find.mjs";
 import { icons } from "./scripts/icons.mjs";
-import { translated } from "./scripts/modules.mjs";
 import { alone, oneProgram, unfollowed } from "./scripts/pagetests.mjs";
 
 const define = { __VERSION__: '"1.0.0"' };
@@ -46,7 +45,6 @@ export default defineConfig({
     sequence: { sequencer: Order },
     // Beside them page tests have workers of their own, one for each core but one.
     maxWorkers: "75%",
-    experimental: { fsModuleCache: true, fsModuleCachePath: translated(import.meta.dirname) },
     projects: [
       {
         ...common(),

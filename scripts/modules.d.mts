@@ -1,1 +1,0 @@
-export function translated(root: string): string;
