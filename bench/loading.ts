@@ -17,7 +17,7 @@ const bench: Bench = async (add) => {
   const plain = await plainPage();
   for (const [size, slower, limit, first] of [
     [370_000, 1, 50, 500],
-    [85_000, 6, Math.round(plain.drawing), Math.round(12 * plain.picture)],
+    [85_000, 6, Math.round(plain.drawing), Math.round(11 * plain.picture)],
   ] as const) {
     await withApp("pc", size, async (app) => {
       const { longest, calm, restart, slow } = app;

@@ -230,14 +230,14 @@ const bench: Bench = async (add) => {
       what: "TV, 85 000 éléments, 6 fois plus lente : première image",
       value: median(pictures),
       unit: "ms",
-      limit: limit(3, "picture"),
+      limit: limit(2.5, "picture"),
       note: snap ? "" : "sans celle de la dernière fois",
     });
     add({
       what: "… premier écran",
       value: median(screens),
       unit: "ms",
-      limit: limit(12, "picture"),
+      limit: limit(10, "picture"),
     });
     add({
       what: "… la suite du démarrage et une actualisation : page arrêtée",

@@ -153,7 +153,7 @@ export function makeSplicer(torn: () => void = () => {}) {
     /** The connection broke. `again`: the next one may repeat what came before. */
     cut(again: boolean): Buffer[] {
       if (again && joining && !joining.broke) {
-        // It broke off again before the place of the last cut. The next one is searched too, but no more: what came waits.
+        // It broke off before the place of the last cut came. One more may bring it: until then, what came waits.
         joining.broke = joining.size > 0;
         joining.since = 0;
         rest = NOTHING;
