@@ -42,12 +42,10 @@ function show({ css, cls, data, z, html }: Snapshot): void {
   globalThis.VynAndroid?.booted?.();
 }
 
-/** Takes the program out of its template, which sets it going: the scripts of a PC first, then the modules. */
+/** Completes the picture, and takes the program out of its template, which sets it going: a PC's own scripts first. */
 function begin(): void {
-  for (const img of document.querySelectorAll<HTMLImageElement>("#snap img[data-src]")) {
-    img.src = img.dataset["src"]!;
-    img.removeAttribute("data-src");
-  }
+  for (const later of document.querySelectorAll<HTMLTemplateElement>("#snap template"))
+    later.replaceWith(later.content);
   const program = document.querySelector<HTMLTemplateElement>("#program");
   if (!program) return;
   for (const script of program.content.querySelectorAll("script")) script.async = false;

@@ -22,6 +22,8 @@ const UNSEEN =
   "#rail .it > :not(.ic), #rail .brand > span, #pg-home:not(.home-wait) > .home-coming, .po.ld > .t";
 /** Rows, cards and what stands in them, of which there are many more than fit on the screen. */
 const MANY = ".row, .cell, .rw, .cardw, .card > *";
+/** These follow the first picture, which is there sooner without them. */
+const LATER = "svg, img, .po.ld";
 
 /** What the body's classes say of this moment only. */
 const PASSING = new Set(["railon", "hid", "ready"]);
@@ -69,6 +71,7 @@ function still(part: Element, beyond: Beyond): string {
   // In a document of its own: the page would ask for the pictures of a copy again.
   const copy = document.implementation.createHTMLDocument().importNode(part, true) as HTMLElement;
   const many = $$(MANY, copy);
+  const later = $$(LATER, copy);
   let gone: Element | undefined;
   for (const [i, el] of $$(MANY, part).entries()) {
     if (gone?.contains(el) || !beyond(el)) continue;
@@ -78,10 +81,15 @@ function still(part: Element, beyond: Beyond): string {
   for (const el of $$(`${LIVELY}, ${UNSEEN}`, copy)) el.remove();
   for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
   for (const el of $$(".rin, .tr", copy)) el.style.transform = "";
-  // Pictures are asked for once the rest is there.
-  for (const img of $$<HTMLImageElement>("img[src]", copy)) {
-    img.dataset["src"] = img.getAttribute("src")!;
-    img.removeAttribute("src");
+  for (const [i, { clientWidth, clientHeight }] of $$(LATER, part).entries()) {
+    const el = later[i]!;
+    // Gone, or inside another one.
+    if (!copy.contains(el)) continue;
+    const place = copy.ownerDocument.createElement("template");
+    // An image covers its surroundings, and takes no room in them.
+    if (!el.matches("img")) place.style.cssText = `width: ${clientWidth}px; height: ${clientHeight}px`;
+    el.replaceWith(place);
+    place.content.append(el);
   }
   if (copy.classList.contains("page")) copy.classList.add("vis");
   return copy.outerHTML;
