@@ -143,7 +143,8 @@ async function test() {
       `--outputFile.json=${report}`,
       ...rest,
     ],
-    { stdio: "inherit" },
+    // A build just before has left its own.
+    { stdio: "inherit", env: { ...process.env, NODE_ENV: "test" } },
   );
   const ended = new Promise((done) => tests.on("close", done));
   // The checks run beside the tests, and end them when something is wrong.

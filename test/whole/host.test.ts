@@ -73,7 +73,7 @@ test("members exist for what this host does, and only for that", async () => {
 
 test("secrets are answered at once, and asked for once", async () => {
   const requests: string[] = [];
-  page.on("request", (r) => requests.push(r.url()));
+  page.on("request", (r) => r.url().includes("/op/sec:") && requests.push(r.url()));
   const wrapped = await page.evaluate(() => {
     const once = appx?.secEnc?.("pässwörd");
     return [once, appx?.secEnc?.("pässwörd"), appx?.secDec?.(once ?? "")];
