@@ -19,42 +19,45 @@ const bench: Bench = async (add) => {
     [370_000, 1, 50, 500],
     [85_000, 6, Math.round(plain.drawing), Math.round(11 * plain.picture)],
   ] as const) {
-    await withApp("pc", size, async (app) => {
-      const { longest, calm, restart, slow } = app;
-      const entries = `${size / 1000} 000 éléments${slower > 1 ? `, ${slower} fois plus lente` : ""}`;
-      await app.page.waitForSelector("#chs");
-      await sleep(500);
-      await slow(slower);
-      // The start of the page itself is none of this.
-      await longest();
-      await stored(app.page);
-      const unit = "ms";
-      add({ what: `${entries} : arrivée, écriture comprise`, value: await calm(), unit, limit });
-      const rows: number[] = [];
-      const rests: number[] = [];
-      const refreshes: number[] = [];
-      for (let i = 0; i < 3; i++) {
-        rows.push(await restart(ROW));
+    const arrivals: number[] = [];
+    const rows: number[] = [];
+    const rests: number[] = [];
+    const refreshes: number[] = [];
+    for (let device = 1; device <= 3; device++)
+      await withApp("pc", size, async (app) => {
+        const { longest, calm, restart, slow } = app;
+        await app.page.waitForSelector("#chs");
+        await sleep(500);
+        await slow(slower);
+        // The start of the page itself is none of this.
         await longest();
-        rests.push(await calm());
-        await app.page.evaluate(() =>
-          (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
-        );
-        refreshes.push(await calm());
-      }
-      for (const [what, all, most] of [
-        ["premières lignes au démarrage suivant", rows, first],
-        ["la suite de ce démarrage, lecture comprise", rests, limit],
-        ["actualisation, écriture comprise", refreshes, limit],
-      ] as const)
-        add({
-          what: `… ${what}`,
-          value: median(all),
-          unit,
-          limit: most,
-          note: `au plus ${Math.round(Math.max(...all))} ms`,
-        });
-    });
+        await stored(app.page);
+        arrivals.push(await calm());
+        if (device < 3) return;
+        for (let i = 0; i < 3; i++) {
+          rows.push(await restart(ROW));
+          await longest();
+          rests.push(await calm());
+          await app.page.evaluate(() =>
+            (globalThis as unknown as { __vyn: { ctx: Sources } }).__vyn.ctx.refreshSource(true),
+          );
+          refreshes.push(await calm());
+        }
+      });
+    const entries = `${size / 1000} 000 éléments${slower > 1 ? `, ${slower} fois plus lente` : ""}`;
+    for (const [what, all, most] of [
+      [`${entries} : arrivée, écriture comprise`, arrivals, limit],
+      ["… premières lignes au démarrage suivant", rows, first],
+      ["… la suite de ce démarrage, lecture comprise", rests, limit],
+      ["… actualisation, écriture comprise", refreshes, limit],
+    ] as const)
+      add({
+        what,
+        value: median(all),
+        unit: "ms",
+        limit: most,
+        note: `au plus ${Math.round(Math.max(...all))} ms`,
+      });
   }
 };
 

@@ -1,5 +1,6 @@
 import { inParts } from "../../js/lib/epg";
 import { tidySoon } from "../../js/lib/tidy";
+import { nextTurn } from "../../js/pacing";
 import { idbSetMany } from "../../js/store";
 import type {
   GuideMaps,
@@ -48,7 +49,12 @@ async function ask<T extends Last>(begin: (post: Post) => unknown, stop?: AbortS
       } else if ("ready" in data) {
         await calm?.();
         post({ give: true });
-      } else done(("E" in data ? { ...data, E } : data) as T);
+      } else {
+        const last = "E" in data ? { ...data, E } : data;
+        // To take it over was one turn's work, and what follows is another's.
+        await nextTurn();
+        done(last as T);
+      }
     };
     (async () => begin(post))().catch(fail);
   }).finally(() => worker.terminate());
