@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import type { Ctx } from "../web/js/app/ctx";
 import { normName } from "../web/js/lib/names";
 import { type App, stored, withApp } from "./app";
-import { type Bench, median } from "./table";
+import { type Bench, best, LAPS, median } from "./table";
 
 const ROW = "#chs .c[data-id]";
 
@@ -127,14 +127,20 @@ const openDialog = (page: Page, button: string, dialog: string, row: string): Pr
 /** The script of each step, in ms, the most last, while the guide is crossed to the right and then down. */
 async function crossGrid({ page, script }: App): Promise<number[]> {
   const grid = await page.$("#gSc");
-  const times: number[] = [];
-  for (const by of [...Array(60).fill([150, 0]), ...Array(60).fill([0, 400])] as [number, number][])
-    times.push(
-      await script(() =>
-        grid!.evaluate((el, [left, top]) => el.scrollBy({ left, top, behavior: "instant" }), by),
-      ),
-    );
-  return times.sort((a, b) => a - b);
+  const { x, y } = await grid!.evaluate((el) => ({ x: el.scrollLeft, y: el.scrollTop }));
+  const laps: number[][] = [];
+  for (let i = 0; i < LAPS; i++) {
+    const lap: number[] = [];
+    for (const by of [...Array(60).fill([150, 0]), ...Array(60).fill([0, 400])] as [number, number][])
+      lap.push(
+        await script(() =>
+          grid!.evaluate((el, [left, top]) => el.scrollBy({ left, top, behavior: "instant" }), by),
+        ),
+      );
+    laps.push(lap);
+    await script(() => grid!.evaluate((el, [x, y]) => el.scrollTo(x, y), [x, y] as const));
+  }
+  return best(laps).sort((a, b) => a - b);
 }
 
 /** The longest work that each letter of a text makes, in ms. */
@@ -262,11 +268,10 @@ const bench: Bench = (add) =>
     const steps = await crossGrid(app);
     add({
       what: "… le parcourir : scripts d'une image",
-      // The memory of such a guide is tidied up now and then, in whatever image comes.
-      value: steps.at(-3)!,
+      value: steps.at(-1)!,
       unit: "ms",
       limit: 8,
-      note: `le plus souvent ${median(steps).toFixed(1)} ms, au plus ${steps.at(-1)!.toFixed(0)} ms`,
+      note: `le plus souvent ${median(steps).toFixed(1)} ms`,
     });
     add({
       what: "… appliquer 50 règles d'enregistrement",

@@ -10,6 +10,15 @@ export interface Row {
 
 export type Bench = (add: (row: Row) => void) => void | Promise<void>;
 
+/**
+ * Some machines look over their memory twice a second, and all that runs meanwhile takes several times as long. The same
+ * is done so often, and the best time counts.
+ */
+export const LAPS = 3;
+
+export const best = (laps: number[][]): number[] =>
+  laps[0]!.map((_, i) => Math.min(...laps.map((lap) => lap[i]!)));
+
 export const median = (list: number[]): number =>
   list.slice().sort((a, b) => a - b)[Math.floor(list.length / 2)] ?? Number.NaN;
 

@@ -1,16 +1,11 @@
 import { sleep } from "../web/js/util";
 import { type App, stored, withApp } from "./app";
 import { plainPage } from "./machine";
-import { type Bench, median, quantile } from "./table";
+import { type Bench, best, LAPS, median, quantile } from "./table";
 
 /** Of the screen itself, not of its last picture. */
 const CARD = "#view #pg-home .rw .card";
 const ROW = "#view .vl .row";
-/**
- * Some machines look over their memory twice a second, and all that runs meanwhile takes several times as long. The same
- * is done so often, and the best time counts.
- */
-const LAPS = 3;
 const HELD_MS = 2000;
 const REPEAT_MS = 33;
 
@@ -104,8 +99,6 @@ function age(): void {
   for (const source of state.srcs ?? []) source.at = 0;
   localStorage["brontv"] = JSON.stringify(state);
 }
-
-const best = (laps: number[][]): number[] => laps[0]!.map((_, i) => Math.min(...laps.map((lap) => lap[i]!)));
 
 /** So many of the same key. */
 const times = (n: number, key: string): string[] => Array(n).fill(`Arrow${key}`);
