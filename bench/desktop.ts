@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import type { Ctx } from "../web/js/app/ctx";
 import { normName } from "../web/js/lib/names";
 import { type App, stored, withApp } from "./app";
-import { type Bench, best, LAPS, median } from "./table";
+import { type Bench, inLaps, median } from "./table";
 
 const ROW = "#chs .c[data-id]";
 
@@ -127,9 +127,8 @@ const openDialog = (page: Page, button: string, dialog: string, row: string): Pr
 /** The script of each step, in ms, the most last, while the guide is crossed to the right and then down. */
 async function crossGrid({ page, script }: App): Promise<number[]> {
   const grid = await page.$("#gSc");
-  const { x, y } = await grid!.evaluate((el) => ({ x: el.scrollLeft, y: el.scrollTop }));
-  const laps: number[][] = [];
-  for (let i = 0; i < LAPS; i++) {
+  const from = await grid!.evaluate((el) => [el.scrollLeft, el.scrollTop] as const);
+  const times = await inLaps(async () => {
     const lap: number[] = [];
     for (const by of [...Array(60).fill([150, 0]), ...Array(60).fill([0, 400])] as [number, number][])
       lap.push(
@@ -137,10 +136,10 @@ async function crossGrid({ page, script }: App): Promise<number[]> {
           grid!.evaluate((el, [left, top]) => el.scrollBy({ left, top, behavior: "instant" }), by),
         ),
       );
-    laps.push(lap);
-    await script(() => grid!.evaluate((el, [x, y]) => el.scrollTo(x, y), [x, y] as const));
-  }
-  return best(laps).sort((a, b) => a - b);
+    await script(() => grid!.evaluate((el, [x, y]) => el.scrollTo(x, y), from));
+    return lap;
+  });
+  return times.sort((a, b) => a - b);
 }
 
 /** The longest work that each letter of a text makes, in ms. */

@@ -19,6 +19,13 @@ export const LAPS = 3;
 export const best = (laps: number[][]): number[] =>
   laps[0]!.map((_, i) => Math.min(...laps.map((lap) => lap[i]!)));
 
+/** The best times of a way that ends where it began. */
+export async function inLaps(lap: () => Promise<number[]>): Promise<number[]> {
+  const laps: number[][] = [];
+  while (laps.length < LAPS) laps.push(await lap());
+  return best(laps);
+}
+
 export const median = (list: number[]): number =>
   list.slice().sort((a, b) => a - b)[Math.floor(list.length / 2)] ?? Number.NaN;
 

@@ -1,7 +1,7 @@
 import { sleep } from "../web/js/util";
 import { type App, stored, withApp } from "./app";
 import { plainPage } from "./machine";
-import { type Bench, best, LAPS, median, quantile } from "./table";
+import { type Bench, best, inLaps, LAPS, median, quantile } from "./table";
 
 /** Of the screen itself, not of its last picture. */
 const CARD = "#view #pg-home .rw .card";
@@ -104,15 +104,12 @@ function age(): void {
 const times = (n: number, key: string): string[] => Array(n).fill(`Arrow${key}`);
 
 /** Script for each key of a way that ends where it began. */
-async function steps({ page, script }: App, way: string[]): Promise<number[]> {
-  const laps: number[][] = [];
-  for (let i = 0; i < LAPS; i++) {
-    const lap: number[] = [];
-    for (const key of way) lap.push(await script(() => page.keyboard.press(key)));
-    laps.push(lap);
-  }
-  return best(laps);
-}
+const steps = ({ page, script }: App, way: string[]): Promise<number[]> =>
+  inLaps(async () => {
+    const times: number[] = [];
+    for (const key of way) times.push(await script(() => page.keyboard.press(key)));
+    return times;
+  });
 
 /** The keys of who looks for something on the home: along eight rows, and back. */
 async function home(app: App, add: Parameters<Bench>[0], limit: number): Promise<void> {
