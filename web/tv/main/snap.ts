@@ -81,13 +81,15 @@ function still(part: Element, beyond: Beyond): string {
   for (const el of $$(`${LIVELY}, ${UNSEEN}`, copy)) el.remove();
   for (const el of [copy, ...$$(".on, .f", copy)]) el.classList.remove("on", "f");
   for (const el of $$(".rin, .tr", copy)) el.style.transform = "";
-  for (const [i, { clientWidth, clientHeight }] of $$(LATER, part).entries()) {
+  for (const [i, now] of $$(LATER, part).entries()) {
     const el = later[i]!;
     // Gone, or inside another one.
     if (!copy.contains(el)) continue;
     const place = copy.ownerDocument.createElement("template");
-    // An image covers its surroundings, and takes no room in them.
-    if (!el.matches("img")) place.style.cssText = `width: ${clientWidth}px; height: ${clientHeight}px`;
+    // What covers its surroundings takes no room in them.
+    const { position, margin } = getComputedStyle(now);
+    if (position !== "absolute")
+      place.style.cssText = `width: ${now.clientWidth}px; height: ${now.clientHeight}px; margin: ${margin}`;
     el.replaceWith(place);
     place.content.append(el);
   }
