@@ -36,6 +36,17 @@ test("what doesn't go on where it stopped is kept whole, and counts as a gap", (
   expect(torn).toHaveBeenCalledTimes(1);
 });
 
+test("what came after a gap goes on where it stopped, too, however often the line flickers", () => {
+  const [first, later] = [parts(0, 2), parts(5, 9)];
+  const whole = Buffer.concat([first, later]);
+  for (const cuts of [[200_001], [100_001, 200_001, 300_001]]) {
+    const torn = vi.fn();
+    const short = cuts.map((size) => later.subarray(0, size));
+    expect(spliced([first, ...short, later], torn).equals(whole)).toBe(true);
+    expect(torn).toHaveBeenCalledTimes(1);
+  }
+});
+
 test("a reader doesn't wait for ever for the place of the cut, but a provider may take its time to answer", () => {
   vi.useFakeTimers();
   const splicer = makeSplicer();

@@ -29,6 +29,13 @@ function marks(b: Uint8Array, at: number, sound: boolean): boolean {
   return kind === 0xe0 || (sound && (kind === 0xc0 || kind === 0xd0));
 }
 
+/** Where a packet comes again, -1 when it doesn't. */
+function placeOf(packet: Buffer, b: Buffer): number {
+  let at = b.indexOf(packet);
+  while (at > 0 && at % PACKET) at = b.indexOf(packet, at + 1);
+  return at;
+}
+
 const NOTHING: Buffer = Buffer.alloc(0);
 
 export const sizeOf = (parts: readonly Uint8Array[]): number =>
@@ -51,8 +58,13 @@ export function makeSplicer(torn: () => void = () => {}) {
   let waiting = 0;
   let given = 0;
   let pictures = false;
-  /** What came since a cut, until the held mark comes again. */
-  let joining: { since: number; size: number; parts: Buffer[]; broke?: boolean } | undefined;
+  /**
+   * What came since a cut, until the held mark comes again. When that broke off too, `last` is the part that begins with
+   * its last mark: after a gap, only this one comes again.
+   */
+  let joining:
+    | { since: number; size: number; parts: Buffer[]; broke?: boolean; last?: number | undefined }
+    | undefined;
 
   function hold(...parts: Buffer[]): void {
     held = parts;
@@ -89,21 +101,29 @@ export function makeSplicer(torn: () => void = () => {}) {
     return [...good, b.subarray(from, at)];
   }
 
-  /** Gives out everything before the last mark. */
-  function split(parts: Buffer[]): Buffer[] {
-    hold();
+  /** What is before the last mark, and what begins with it. */
+  function atMark(parts: Buffer[]): [before: Buffer[], from: Buffer[]] {
     let after = 0;
     for (const [i, b] of [...parts.entries()].reverse()) {
       for (let at = b.length - PACKET; at >= 0; at -= PACKET)
         if (marks(b, at, !pictures)) {
           pictures ||= marks(b, at, false);
-          if (after + b.length - at > LARGEST) return parts;
-          hold(b.subarray(at), ...parts.slice(i + 1));
-          return [...parts.slice(0, i), b.subarray(0, at)];
+          if (after + b.length - at > LARGEST) return [parts, []];
+          return [
+            [...parts.slice(0, i), b.subarray(0, at)],
+            [b.subarray(at), ...parts.slice(i + 1)],
+          ];
         }
       after += b.length;
     }
-    return parts;
+    return [parts, []];
+  }
+
+  /** Gives out everything before the last mark. */
+  function split(parts: Buffer[]): Buffer[] {
+    const [ready, last] = atMark(parts);
+    hold(...last);
+    return ready;
   }
 
   /** A few times a second is enough: each write costs more than what is in it. */
@@ -116,18 +136,26 @@ export function makeSplicer(torn: () => void = () => {}) {
   }
 
   function join(b: Buffer): Buffer[] {
-    const { parts } = joining!;
-    joining!.since ||= Date.now();
-    const mark = held[0]!.subarray(0, PACKET);
-    for (let at = b.indexOf(mark); at >= 0; at = b.indexOf(mark, at + 1))
-      if (at % PACKET === 0) {
-        joining = undefined;
-        hold();
-        return pass([b.subarray(at)]);
+    const now = joining!;
+    now.since ||= Date.now();
+    const at = placeOf(held[0]!.subarray(0, PACKET), b);
+    if (at >= 0) {
+      joining = undefined;
+      hold();
+      return pass([b.subarray(at)]);
+    }
+    now.size += b.length;
+    const { parts, last } = now;
+    if (last !== undefined) {
+      const again = placeOf(parts[last]!.subarray(0, PACKET), b);
+      if (again >= 0) {
+        parts.length = last;
+        now.last = undefined;
+        b = b.subarray(again);
       }
+    }
     parts.push(b);
-    joining!.size += b.length;
-    return joining!.size > MOST || Date.now() - joining!.since > LONGEST ? pass(release()) : [];
+    return now.size > MOST || Date.now() - now.since > LONGEST ? pass(release()) : [];
   }
 
   return {
@@ -155,6 +183,9 @@ export function makeSplicer(torn: () => void = () => {}) {
       if (again && joining && !joining.broke) {
         // It broke off before the place of the last cut came. One more may bring it: until then, what came waits.
         joining.broke = joining.size > 0;
+        const [before, from] = atMark(joining.parts);
+        joining.parts = [...before, ...from];
+        joining.last = from.length ? before.length : undefined;
         joining.since = 0;
         rest = NOTHING;
         state = "search";
