@@ -15,7 +15,10 @@ export interface Catalogue {
   shown(id: ItemId): CatalogItem | undefined;
   /** The item itself, also where lists show another version of it: what the user marked. Where it may not be shown, that. */
   marked(id: ItemId): CatalogItem | undefined;
-  /** Whether a lock is for it, be that open or not. */
+  /**
+   * Whether a lock keeps it from being proposed, even while it is open. On a PC that is whatever the lock is for, on a
+   * television adult categories only.
+   */
   locked(c: CatalogItem): boolean;
   /** As who watches reads it. */
   name(c: CatalogItem): string;

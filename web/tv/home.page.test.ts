@@ -8,7 +8,7 @@ import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
 import { draw, html } from "../js/util";
 import { C } from "./ctx";
-import { D, reindex, S, setOpt } from "./data";
+import { D, lockHook, reindex, S, setOpt } from "./data";
 import { lookForNew, newEpisodes } from "./followed";
 import { Home, installHome } from "./home";
 import { customize } from "./home/choices";
@@ -70,6 +70,7 @@ beforeEach(() => {
   Object.assign(S, {
     ...{ srcs: [{ id: "a", kind: "m3u", name: "Test", at: 0 }], ch: [], fav: [], tvh: [], lists: [] },
     ...{ pos: {}, sp: {}, ren: {}, pin: "", profiles: [{ id: "p0", name: "Moi", color: "#ff8a3d" }] },
+    lock: [],
     o: { merge: "off", mergeVod: false, homeEve: false, wxCity: "off", tvHomePv: false, tvCorner: true },
   });
   Object.assign(D, { E: {}, N: {} });
@@ -82,7 +83,10 @@ beforeEach(() => {
   installHome();
 });
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 /** What has been told is drawn. */
 const drawn = () => {
@@ -163,6 +167,25 @@ test("a child finds what is made for children, and its own", async () => {
   expect(cards("À voir plus tard")).toEqual(["film 3"]);
   expect(cards("Chaînes pour les enfants")!.slice(0, 2)).toEqual(["live 5", "live 1"]);
   expect(cards("Films et dessins animés")!.every((name) => Number(name!.slice(5)) % 2)).toBe(true);
+});
+
+test("who has opened the lock is proposed what it protects, but nothing for adults", async () => {
+  vi.spyOn(lockHook, "pin").mockReturnValue(true);
+  const closed = vi.spyOn(lockHook, "active").mockReturnValue(false);
+  S.lock = ["Soirées", "XXX"];
+  const of = (i: number) => ({ added: 9 - i, group: [...S.lock, "Action"][i]! });
+  S.ch = [...some("live", 3, of), ...some("film", 3, of)];
+  reindex();
+  open();
+  const proposed = () => ["Chaînes", "Nouveaux films"].map(cards);
+  expect(proposed()).toEqual([
+    ["live 0", "live 2"],
+    ["film 0", "film 2"],
+  ]);
+  closed.mockReturnValue(true);
+  reindex();
+  await drawn();
+  expect(proposed()).toEqual([["live 2"], ["film 2"]]);
 });
 
 test("what was begun is taken out of the home, alone or with others, also under an older address", async () => {

@@ -157,8 +157,9 @@ export const mayShow = (c: CatalogItem): boolean => idsOn(S.srcs).includes(sourc
 
 let behind: { at: number; isOpen: (c: CatalogItem) => boolean } | undefined;
 
-/** True for what the lock hides when it is closed. */
+/** True for adult categories that the lock hides when it is closed. Whatever else it hides is open to who has opened it. */
 export function isLocked(c: CatalogItem): boolean {
+  if (!soundsAdult(c.group)) return false;
   const at = told("index");
   if (behind?.at !== at) behind = { at, isOpen: unlocked(true) };
   return !behind.isOpen(c);

@@ -23,7 +23,7 @@ export interface Offer {
   kids?: boolean;
 }
 
-/** What a lock is for is never proposed, not even while it is open. A child gets what is made for children. */
+/** Each face says what isn't proposed even while its lock is open. A child gets what is made for children. */
 export const offerTo = (kids: boolean): Offer => ({
   film: catalogue.list("film"),
   serie: catalogue.list("serie"),
