@@ -107,11 +107,13 @@ it("offers for each programme what its time allows", async () => {
 
 it("opens at the programme that was asked for, with what can be done for it at hand", async () => {
   const at = () => [
-    read($("#gl2 .at > span")),
+    ...texts("#gl2 .at > span"),
     document.activeElement!.textContent || document.activeElement!.ariaLabel,
   ];
   openGuide(c, NOW - 3 * HOUR);
   expect(at()).toEqual(["Hier soir", "Revoir"]);
+  openGuide(c, NOW + HOUR);
+  expect(at()).toEqual(["La nuit", "Me rappeler"]);
   openGuide(c, NOW + 3 * HOUR);
   expect(at()).toEqual(["Demain", "Me rappeler"]);
   await userEvent.keyboard("{Enter}");

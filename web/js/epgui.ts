@@ -178,6 +178,8 @@ export function renderGuide(): void {
         : isOn(p, now) && html`<button type="button" class="btn pri" data-act="live">Direct</button>`;
     return html`<b>${watch}</b>${plans(channel, p, now)}`;
   });
+  // Rows that read as before are still there, with their mark.
+  $(".at", el("gl2"))?.classList.remove("at");
   wantedRow()?.classList.add("at");
   el("gno").hidden = rows.length > 0;
 }
