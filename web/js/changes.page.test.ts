@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { drawNow, drawViews, tell, type View } from "./changes";
 import type { Change } from "./types/changes";
 
@@ -24,6 +24,7 @@ const views = [
 ];
 const needs = (what: Change) =>
   what === "catalogue" ? new Promise<void>((done) => (ready = { done })) : undefined;
+afterEach(() => void vi.restoreAllMocks());
 
 test("views are drawn in their order, once a frame, and wait until they are shown", async () => {
   addEventListener("error", (e) => e.preventDefault(), { once: true });
@@ -55,17 +56,45 @@ test("a view waits for what its change needs, unless somebody can't", async () =
   expect(drawn).toEqual(["list"]);
 });
 
-test("nothing is drawn anew under a mouse that is down: the row that it stands on would not be clicked", async () => {
+const pointer = (type: string, clientX = 0) => dispatchEvent(new PointerEvent(type, { clientX }));
+
+test.each([
+  ["lets go", "pointerup", 100],
+  ["scrolls", "pointercancel", 100],
+  ["drags something", "pointermove", 94],
+])("what is under a press stays, to be clicked, until the hand %s", async (_, type, x) => {
   drawn.length = 0;
-  const mouse = (type: string) => dispatchEvent(new PointerEvent(type));
-  mouse("pointerdown");
+  // No press ends because the machine is slow.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now());
+  pointer("pointerdown", 100);
   tell("view");
   tell("catalogue");
   ready!.done();
-  await frame();
-  await frame();
+  pointer("pointermove", 105);
+  for (let i = 0; i < 3; i++) await frame();
   expect(drawn).toEqual([]);
-  mouse("pointerup");
+  pointer(type, x);
   await vi.waitUntil(() => drawn.length === 2);
   expect(drawn.splice(0).sort()).toEqual(["bar", "list"]);
+});
+
+test("a press that begins between two long parts of a drawing keeps the second one waiting", async () => {
+  let now = performance.now();
+  vi.spyOn(performance, "now").mockImplementation(() => now);
+  const parts: string[] = [];
+  const part = (name: string) =>
+    view(name, ["guide"], {
+      draw() {
+        parts.push(name);
+        now += 20;
+        if (name === "first") pointer("pointerdown");
+      },
+    });
+  drawViews([part("first"), part("second")], async () => {});
+  tell("guide");
+  await vi.waitUntil(() => parts.length > 0);
+  for (let i = 0; i < 3; i++) await frame();
+  expect(parts).toEqual(["first"]);
+  pointer("pointerup");
+  await vi.waitUntil(() => parts.length === 2);
 });

@@ -41,14 +41,29 @@ export interface View {
   draw(): void;
 }
 
-/** When a press began that is still under way. */
-let pressed = Number.NEGATIVE_INFINITY;
-const release = () => (pressed = Number.NEGATIVE_INFINITY);
-globalThis.addEventListener?.("pointerdown", () => (pressed = performance.now()), true);
+/** Pointer travel, px, from which a press is a drag: it clicks nothing, and shows its effect while it moves. */
+const SLACK = 5;
+
+/** A press that may still become a click: when and where it began. */
+let press: { at: number; x: number; y: number } | undefined;
+const release = () => (press = undefined);
+const follow = (e: PointerEvent) =>
+  press && Math.hypot(e.clientX - press.x, e.clientY - press.y) > SLACK && release();
+globalThis.addEventListener?.(
+  "pointerdown",
+  (e) => (press = { at: performance.now(), x: e.clientX, y: e.clientY }),
+  true,
+);
+globalThis.addEventListener?.("pointermove", follow, true);
 for (const end of ["pointerup", "pointercancel"]) globalThis.addEventListener?.(end, release, true);
 
 /** What is drawn anew under a finger or a mouse is never clicked, so that waits. One that stays holds nothing up. */
-const isPressed = (): boolean => performance.now() - pressed < 500;
+const isPressed = (): boolean => !!press && performance.now() - press.at < 500;
+
+/** Settles once nothing is pressed, for those who draw in turns of their own. */
+export async function released(): Promise<void> {
+  while (isPressed()) await nextPicture();
+}
 
 let draw: (all?: boolean) => void = () => {};
 let drawAll = async (): Promise<void> => {};
@@ -107,10 +122,10 @@ export function drawViews(
     }
     for (const view of marked) waiting.add(view);
     void first.finally(async () => {
-      while (isPressed()) await nextPicture();
+      await released();
       add(marked.filter((v) => waiting.has(v)));
       // What takes long to make ready takes long to draw. Each part is laid out before the next one is measured.
-      return inTurns(drawing(), nextPicture);
+      return inTurns(drawing(), () => nextPicture().then(released));
     });
   });
   draw = (all) => {

@@ -1,14 +1,15 @@
-import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { answer, item as any, click, desktop, press, reset, show } from "../../../test/desktop";
-import { boot, idbGet, idbSetMany, S } from "../store";
+import { answer, item as any, click, desktop, press, reset, show, texts } from "../../../test/desktop";
+import { drawNow } from "../changes";
+import { addHist, boot, idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$ } from "../util";
 import { migrateHg } from "./categories";
 import { provide } from "./ctx";
 import { applyGren } from "./renames";
 import { openMgr } from "./restore";
-import { st, touch } from "./state";
+import { setCatalogue, st, touch } from "./state";
 import { delChs, setHiddenItems } from "./trash";
 
 /* The categories: their column, their menu, the edit mode, and the way back for what was hidden or deleted. */
@@ -31,6 +32,8 @@ beforeEach(() => {
   );
 });
 
+afterEach(() => void vi.restoreAllMocks());
+
 const names = () => $$("#gl .gr[data-move]").map((row) => row.dataset["g"]);
 const row = (group: string) => $(`#gl .gr[data-g="${group}"]`)!;
 
@@ -43,6 +46,44 @@ test("a category is moved by mouse or keys, and the order of other tabs stays", 
   expect(names()).toEqual(["Infos", "Sport", "Ciné"]);
   expect(document.activeElement?.parentElement).toBe(row("Ciné"));
   expect(S.ord).toEqual(["Films d'ailleurs", "Infos", "Sport", "Ciné"]);
+});
+
+test("a click on a category is heard while a long catalogue is taken over", async () => {
+  const many = Array.from({ length: 10_001 }, (_, n) => item(n, n % 2 ? "Sport" : "Infos"));
+  show(many, { edit: false });
+  const takeOver = () => {
+    // No press ends because the machine is slow.
+    vi.spyOn(performance, "now").mockReturnValue(performance.now());
+    setCatalogue([...many, item(-1, "Ciné")]);
+  };
+  addEventListener("pointerdown", takeOver, { once: true });
+  await userEvent.click(row("Sport"), { delay: 400 });
+  expect(st.grp).toBe("Sport");
+});
+
+test("a click is heard whose press fell on a column drawn an instant ago", async () => {
+  show(S.ch, { edit: false });
+  const { x, y } = row("Sport").getBoundingClientRect();
+  const at = { bubbles: true, clientX: x + 20, clientY: y + 10 };
+  show([...S.ch, item(5, "Jeunesse")]);
+  const under = document.elementFromPoint(at.clientX, at.clientY)!;
+  under.dispatchEvent(new PointerEvent("pointerdown", at));
+  await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  under.dispatchEvent(new PointerEvent("pointerup", at));
+  under.dispatchEvent(new MouseEvent("click", at));
+  expect(st.grp).toBe("Sport");
+});
+
+test("the column counts what was watched at once, and its other rows stay", () => {
+  const watch = (c: CatalogItem) => {
+    addHist(c);
+    drawNow();
+    return texts('#gl [data-g="@recent"] small');
+  };
+  expect(watch(S.ch[0]!)).toEqual(["1"]);
+  const { firstChild } = row("Sport");
+  expect(watch(S.ch[1]!)).toEqual(["2"]);
+  expect(row("Sport").firstChild).toBe(firstChild);
 });
 
 test("with a filter, only what the column lists is ticked and passed by", async () => {

@@ -156,10 +156,15 @@ const LEAST = 5;
 /** A block is slow when it takes this much longer than the quickest one, ms. */
 const LONG = 25;
 
-/** What the column shows, in short: making all its markup to see that nothing changed takes as long as drawing it. */
+/**
+ * What the column shows but for its numbers, in short: making all its markup to see that nothing changed takes as long as
+ * drawing it.
+ */
 let drawn = "";
 const summary = (rows: Row[], none: boolean): string =>
-  JSON.stringify([st.edit, none, rows.map((r) => [r.id, r.title ?? r.label, r.icon, r.count, r.cls])]);
+  JSON.stringify([st.edit, none, rows.map((r) => [r.id, r.title ?? r.label, r.icon, typeof r.count, r.cls])]);
+/** What it was filled with. */
+let filled: Row[] = [];
 /** Counts how often the column was filled: rows that are still to come for an earlier filling are dropped. */
 let filling = 0;
 let dragging = false;
@@ -198,6 +203,17 @@ function drawFirst(rows: Row[]): void {
   });
 }
 
+/** Writes the numbers that have changed. Rows that are still to come bring theirs. */
+function recount(rows: Row[]): void {
+  const standing = $$(".gr", gl());
+  for (const [i, { count }] of rows.entries()) {
+    if (count === undefined || count === filled[i]!.count) continue;
+    filled[i]!.count = count;
+    const at = standing[i] && $("small", standing[i]);
+    if (at) at.textContent = number(count);
+  }
+}
+
 /** Draws the column anew, when it shows something else than before. */
 export function renderGroups(): void {
   // The short list of a start names but a few categories.
@@ -212,8 +228,10 @@ export function renderGroups(): void {
   if (box) box.parentElement!.hidden = fav || (!typed && groups().length < WORTH_FILTERING);
   const none = !!typed && !fav && !rows.some((r) => r.own);
   const now = summary(rows, none);
-  if (now !== drawn) {
+  if (now === drawn) recount(rows);
+  else {
     drawn = now;
+    filled = rows;
     const fresh = other || standing() <= FIRST;
     if (fresh && rows.length > 2 * FIRST && rows.findIndex((r) => r.id === st.grp) < FIRST) drawFirst(rows);
     else fill(html`${inBlocks(rows)}${none && html`<p class="gnone">Aucune catégorie ne correspond.</p>`}`);
@@ -267,11 +285,16 @@ async function addList(): Promise<void> {
   if (list) openGroup("fav", `F:${list.id}`);
 }
 
+/** The press fell on a block drawn so lately that the browser found no row in it yet. */
+let blind = false;
+
 function onClick(e: MouseEvent): void {
-  const row = rowOf(e.target);
+  const isBlind = blind && !rowOf(e.target);
+  const target = isBlind ? document.elementFromPoint(e.clientX, e.clientY) : (e.target as Element);
+  const row = rowOf(target);
   if (!row) return;
   const id = row.dataset["g"]!;
-  const menu = (e.target as Element).closest(".gm");
+  const menu = target!.closest(".gm");
   if (menu) groupMenu(id, { anchor: menu });
   else if (id === "@new") void addList();
   else if ("move" in row.dataset) toggleG(id);
@@ -330,6 +353,7 @@ export function init(): void {
     tell("ticks");
   };
   filterBox()!.addEventListener("input", debounce(filter, 120));
+  el.addEventListener("pointerdown", (e) => (blind = (e.target as Element).matches(".grs")));
   el.addEventListener("click", onClick);
   el.addEventListener("contextmenu", onMenu);
   el.addEventListener("keydown", onKey);

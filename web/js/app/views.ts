@@ -1,4 +1,4 @@
-import { drawInTurns, drawNow, drawViews, hear, type View } from "../changes";
+import { drawInTurns, drawNow, drawViews, hear, released, type View } from "../changes";
 import { guideShown, renderGuide, showInfo } from "../epgui";
 import { gridShown, renderGrid } from "../grid";
 import { breathe, nextPicture } from "../pacing";
@@ -38,7 +38,7 @@ const VIEWS: readonly View[] = [
 
   { on: ["view", "catalogue", "profile", "sources"], draw: renderTop },
   { on: ["profile", "option", "account"], draw: refreshBadge },
-  { on: ["view", "catalogue", "profile"], shown: isList, draw: renderGroups },
+  { on: ["view", "catalogue", "profile", "history"], shown: isList, draw: renderGroups },
   { on: ["ticks"], shown: isList, draw: markTicks },
   { on: LIST, shown: isList, draw: renderChs },
   { on: ["catalogue"], shown: () => !isList(), draw: leaveRows },
@@ -83,6 +83,7 @@ const isLong = (): boolean => S.ch.length > SHORT && isList();
 async function makeReady(): Promise<void> {
   for (const make of [groups, list, warmRows, measureRows, renderGroups]) {
     await breathe();
+    await released();
     make();
   }
 }
