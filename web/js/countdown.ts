@@ -1,7 +1,7 @@
 import "./countdown.css";
 import { hear } from "./changes";
 import { popOpen } from "./ui";
-import { $, html, make } from "./util";
+import { $, html, make, setText } from "./util";
 
 /* The card that says what follows, and starts it unless somebody minds. */
 
@@ -42,7 +42,7 @@ export function countdown({ label, logo, secs = 8, run, refuse }: Following): vo
   let left = secs;
   const timer = setInterval(() => {
     if (--left <= 0) return go();
-    $("small > span", card)!.textContent = `dans ${left} s`;
+    setText($("small > span", card)!, `dans ${left} s`);
   }, 1000);
   now = { go, never, timer };
   const [yes, no] = card.querySelectorAll("button");

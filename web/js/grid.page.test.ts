@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { desktop, item, reset, texts } from "../../test/desktop";
+import { looks } from "../../test/looks";
 import { read } from "../../test/read";
 import { guide, holdGuide } from "../common/guide/programmes";
 import { st } from "./app/state";
@@ -81,6 +82,28 @@ it("keeps titles readable beside the channels, wherever the guide is scrolled to
   expect(line()).toBe("none");
   await scroll(537 - 25, 300 * 72);
   expect(getComputedStyle(covered()).visibility).toBe("hidden");
+});
+
+it("looks the same wherever one comes from", async () => {
+  const seen = () => {
+    const view = scroller().getBoundingClientRect();
+    const isIn = (el: Element) => {
+      const box = el.getBoundingClientRect();
+      return box.right > view.left && box.left < view.right && box.bottom > view.top && box.top < view.bottom;
+    };
+    return $$("#gRows button").filter(isIn).map(looks).sort();
+  };
+  const { scrollLeft } = scroller();
+  const before = seen();
+  for (const [left, top] of [
+    [300, 0],
+    [700, 200],
+    [2000, 0],
+    [537 - 60, 0],
+  ] as const)
+    await scroll(left, top);
+  await scroll(scrollLeft, 0);
+  expect(seen()).toEqual(before);
 });
 
 it("tells a channel's versions apart in the narrow column of a phone", async () => {

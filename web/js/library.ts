@@ -3,7 +3,7 @@ import { playing } from "./playing";
 import type { Offered } from "./types/ctx";
 import type { LibraryFile } from "./types/recording";
 import { ask, closeDlgs, toast } from "./ui";
-import { $$, dtFr, fmtBytes, hash, html, ic, type Markup, update } from "./util";
+import { $$, dtFr, fmtBytes, hash, html, ic, type Markup, setText, update } from "./util";
 
 /* The files of the recordings folder: what was recorded and downloaded. */
 
@@ -57,7 +57,7 @@ export async function render(at: HTMLElement | null | undefined): Promise<void> 
   // Written by themselves: they change while a file grows, and its neighbours' buttons shouldn't.
   for (const [i, note] of $$("small", at).entries()) {
     const { size, at: when, live } = files[i]!;
-    note.textContent = `${fmtBytes(size)} – ${dtFr(when)}${live ? " · en cours" : ""}`;
+    setText(note, `${fmtBytes(size)} – ${dtFr(when)}${live ? " · en cours" : ""}`);
   }
 }
 

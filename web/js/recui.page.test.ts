@@ -73,7 +73,7 @@ const watch = (c: typeof one) => {
   player.state = "playing";
   globalThis.__relayId = null;
 };
-const rows = (id: string) => $$(`#${id} li`).map((li) => li.textContent!.replace(/\s*\n\s*/g, " ").trim());
+const rows = (id: string) => $$(`#${id} li`).map((li) => read(li)!.replace(/\s*\n\s*/g, " "));
 const toasts = () => texts("#toasts > *");
 
 /** What the first look at the schedules found. */

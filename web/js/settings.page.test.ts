@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
+import { looks } from "../../test/looks";
 import { read } from "../../test/read";
 import type { Ctx } from "./app/ctx";
 import { st } from "./app/state";
@@ -7,13 +8,16 @@ import { V } from "./app/video";
 import { drawNow, tell } from "./changes";
 import { cloud } from "./devices";
 import { newPin } from "./lib/pin";
+import { content } from "./settings/draw";
+import type { AnyValueRow } from "./settings/rows";
+import { SECTIONS } from "./settings/table";
 import { type Key, stored } from "./settings/values";
 import { decPw, S, type State, saveNow, setOpt } from "./store";
 import { KEY } from "./store/db";
 import { MAIN_KEYS, ROWS } from "./store/options";
 import { build } from "./store/state";
 import type { HostConfig } from "./types/host";
-import { $, $$ } from "./util";
+import { $, $$, draw } from "./util";
 
 let ctx: Ctx;
 /** What the host keeps. */
@@ -114,6 +118,11 @@ function another(k: Key, el: HTMLInputElement | HTMLSelectElement): string {
   return el.type === "color" ? "#123456" : (TYPED[k] ?? "http://un.example/x");
 }
 
+const rowOf = (k: Key) =>
+  SECTIONS.flatMap(({ groups }) => groups.flatMap(({ rows }) => rows)).find(
+    (row) => "k" in row && row.k === k,
+  ) as AnyValueRow;
+
 /** Uses a control as a person does, who gives the code when he is asked for it. */
 async function turn(k: Key, to?: string): Promise<void> {
   const el = control(k);
@@ -177,6 +186,11 @@ test("every row does what it says at once, after a restart too, and can be put b
       const before = stored(k);
       const seen = isSeen(k) && picture();
       await turn(k);
+      drawNow();
+      const cell = control(k).closest(".set-cell")!;
+      const followed = looks(cell);
+      draw(cell, content(rowOf(k)));
+      expect(followed, `${k} looks as if drawn anew`).toBe(looks(cell));
       expect(atNextStart(k), `${k} after a restart`).toEqual(stored(k));
       expect(isRead(k), `${k} is obeyed`).toBe(true);
       if (seen) expect(picture() !== seen, `${k} can be seen`).toBe(true);

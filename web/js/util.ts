@@ -2,8 +2,8 @@ export { posterColor } from "./lib/color";
 export { hash } from "./lib/hash";
 export { count, s } from "./lib/locale";
 export { hydrate, ic, mark } from "./util/icons";
-export { draw, esc, html, insert, type Markup, make, update } from "./util/markup";
-export { nameLine } from "./util/name";
+export { draw, esc, html, insert, type Markup, make, setText, update } from "./util/markup";
+export { nameLine, setName } from "./util/name";
 export { qrCode } from "./util/qr";
 export {
   byText,

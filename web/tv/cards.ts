@@ -1,13 +1,25 @@
 import { outOfTen } from "../js/lib/fiche";
 import { elapsed, isLive } from "../js/lib/itemrules";
 import { decimal } from "../js/lib/locale";
-import { splitMarks } from "../js/lib/names";
 import { seen } from "../js/lib/resume";
 import { asIs } from "../js/lib/translate";
 import { DAY } from "../js/lib/units";
 import type { CatalogItem } from "../js/types/catalog";
 import type { Programme } from "../js/types/guide";
-import { count, hours, html, ic, initials, insert, type Markup, make, nameLine, timeFr } from "../js/util";
+import {
+  count,
+  hours,
+  html,
+  ic,
+  initials,
+  insert,
+  type Markup,
+  make,
+  nameLine,
+  setName,
+  setText,
+  timeFr,
+} from "../js/util";
 import {
   badges,
   getPos,
@@ -240,20 +252,6 @@ export function chanRow(c: CatalogItem): Markup {
 }
 
 const element = document.createElement.bind(document);
-
-/** Changes a text in place: a new node for each would be thrown away at the next step. */
-export function setText(el: Element, text: string): void {
-  const node = el.firstChild;
-  if (!(node instanceof Text) || node.nextSibling) el.textContent = text;
-  else if (node.data !== text) node.data = text;
-}
-
-/** Changes what `nameLine` has drawn. */
-export function setName(el: Element, name: string): void {
-  const [start, marks] = splitMarks(name);
-  setText(el.firstElementChild!, start);
-  setText(el.lastElementChild!, marks);
-}
 
 /** Has a row of the channel list show another channel. Not when one of the two is dead or recorded, which few are. */
 export function changeRow(row: HTMLElement, c: CatalogItem): boolean {

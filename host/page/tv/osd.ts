@@ -1,6 +1,6 @@
 import { inQuery } from "../../../web/js/lib/streams";
 import type { PlayerInfo, PlayerRequest, PlayItem } from "../../../web/js/types/playback";
-import { $, draw, fmtT, html, ic, initials, type Markup, timeFr } from "../../../web/js/util";
+import { $, draw, fmtT, html, ic, initials, type Markup, setText, timeFr } from "../../../web/js/util";
 import { Side } from "./side";
 import { player, root } from "./stage";
 
@@ -70,18 +70,14 @@ export const logo = ({ logo: url, name }: Pick<PlayItem, "logo" | "name">): Mark
 export const show = (name: "bar" | "btns" | "intro" | "pause", on: boolean): unknown =>
   ui.classList.toggle(`with-${name}`, on);
 
-const text = (el: HTMLElement, to: string) => {
-  if (el.textContent !== to) el.textContent = to;
-};
-
-export const typed = (digits: string): void => text(number, digits);
+export const typed = (digits: string): void => setText(number, digits);
 
 let quiet: ReturnType<typeof setTimeout> | undefined;
 /** A short message over the picture. */
 export function say(message: string, ms = 4000): void {
   clearTimeout(quiet);
   if (!message) return;
-  text(said, message);
+  setText(said, message);
   said.classList.add("on");
   quiet = setTimeout(() => said.classList.remove("on"), ms);
 }
@@ -107,8 +103,8 @@ export function banner(item: PlayItem, info: PlayerInfo | null): void {
 }
 
 function progress(pct: number, from: string, to: string): void {
-  text(before!, from);
-  text(after!, to);
+  setText(before!, from);
+  setText(after!, to);
   filled.style.transform = `scaleX(${Math.max(0, Math.min(1, pct / 100))})`;
 }
 
@@ -119,7 +115,7 @@ export function position(): void {
   progress(d ? (t / d) * 100 : 0, fmtT(t), d ? `−${fmtT(Math.max(0, d - t))}` : "");
 }
 
-export const tick = (): void => text(clock, timeFr(Date.now()));
+export const tick = (): void => setText(clock, timeFr(Date.now()));
 
 /** `focus` -1: none of them, the film's line has it. */
 export function row(list: readonly Button[], focus: number): void {
@@ -147,7 +143,7 @@ export function follow(seconds: number, next: PlayerRequest["next"]): void {
       <div><small></small><b translate="no">${next.name}</b><p><kbd>OK</kbd> Lire maintenant <kbd>Retour</kbd> Annuler</p></div>`,
     );
   }
-  text($("small", card)!, `À suivre dans ${seconds} s`);
+  setText($("small", card)!, `À suivre dans ${seconds} s`);
 }
 
 let about = "";

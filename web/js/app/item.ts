@@ -55,11 +55,17 @@ function watched(at: ReturnType<typeof left>): Markup | null {
   return html`<div class="pb"><i style="width:${Math.min(100, Math.round((at.t / at.d) * 100))}%"></i></div>`;
 }
 
-/** Brings the sign of how far a title was watched up to date. */
+/** Brings up to date what a poster tells of a title that somebody watches: how far he is, and how long it is. */
 export function markWatched(poster: HTMLElement, c: CatalogItem): void {
-  $(".vu, .pb", poster)?.remove();
-  const mark = watched(left(c));
+  const at = left(c);
+  const old = $(".vu, .pb", poster);
+  if (!at && !old) return;
+  old?.remove();
+  $(".pm", poster)?.remove();
+  const mark = watched(at);
+  const about = posterMeta(c, at);
   if (mark) insert($(".po", poster)!, "beforeend", mark);
+  if (about) insert($(".t", poster)!, "beforeend", about);
 }
 
 /** Rating and duration under a poster. */

@@ -8,7 +8,7 @@ import { setStop } from "../page/stops";
 import { openSrc } from "../srcui";
 import { boot, opt, S } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
-import { $, $$, draw, html, ic, insert, type Markup, make } from "../util";
+import { $, $$, draw, html, ic, insert, type Markup, make, setText } from "../util";
 import { type Measures, mount, type WindowedList } from "../vlist";
 import { catLabel } from "./categories";
 import { catSheet } from "./categorysheet";
@@ -373,11 +373,8 @@ export function warmRows(): void {
 function onAir(row: HTMLElement, c: CatalogItem): void {
   const now = nowOf(c);
   const line = $("small", row)!;
-  const text = subOf(c, now);
-  if (line.textContent !== text) {
-    line.translate = !now;
-    line.textContent = text;
-  }
+  if (line.translate !== !now) line.translate = !now;
+  setText(line, subOf(c, now));
   const called = spoken(name(c), now);
   if (row.ariaLabel !== called) row.ariaLabel = called;
   const bar = $(".bar", row);

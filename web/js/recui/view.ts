@@ -10,7 +10,7 @@ import { opt, S, save, setOpt } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
 import type { RecordingSchedule, Repeat, RunningRecording } from "../types/recording";
 import { dlgHead, openDlg, toast } from "../ui";
-import { $, draw, dtFr, fmtBytes, html, ic, insert, type Markup, timeFr, update } from "../util";
+import { $, draw, dtFr, fmtBytes, html, ic, insert, type Markup, setText, timeFr, update } from "../util";
 import { chooseFolder } from "./folder";
 import { isRec, pollRec, RECS, stopRec } from "./now";
 import { addPlan, cancelPlan, removeRule } from "./plan";
@@ -84,7 +84,7 @@ function renderLists(): void {
   );
   for (const r of running) {
     const row = $(`[data-id="${CSS.escape(r.id)}"]`, el("rLists"))!;
-    $("small", row)!.textContent = progress(r);
+    setText($("small", row)!, progress(r));
     row.style.setProperty("--x", r.total ? `${(r.bytes / r.total) * 100}%` : "0");
   }
   // A locked channel isn't named here either.

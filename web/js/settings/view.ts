@@ -6,7 +6,7 @@ import { atLeisure, nextPicture } from "../pacing";
 import { adultLeft, mayDo } from "../profiles";
 import { opt, S, saveNow, setOpt } from "../store";
 import { openDlg, toast } from "../ui";
-import { $, $$, draw, html, ic, insert, type Markup, update } from "../util";
+import { $, $$, draw, html, ic, insert, type Markup, setText, update } from "../util";
 import { content, descOf, isAt, share, shownIn, written } from "./draw";
 import { learn } from "./facts";
 import { type AnyValueRow, type Group, isAction, isPanel, type Row, type Section } from "./rows";
@@ -195,7 +195,7 @@ async function put(row: AnyValueRow, v: boolean | number | string): Promise<void
 /** The control follows the value, without being drawn anew: it may be in the user's hands. */
 function slide(row: AnyValueRow, at: HTMLElement, v: number): void {
   $("input", at)!.style.setProperty("--p", share(row.range!, v));
-  $("output", at)!.textContent = written(row, v);
+  setText($("output", at)!, written(row, v));
   for (const preset of $$("[data-v]", at)) {
     if (isAt(Number(preset.dataset["v"]), v)) preset.ariaCurrent = "true";
     else preset.removeAttribute("aria-current");

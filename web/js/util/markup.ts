@@ -110,6 +110,14 @@ export function update(el: Element, m: Markup): void {
   draw(el, m);
 }
 
+/** Changes a text in place, as `html` would write it: a new node for each would be thrown away at the next change. */
+export function setText(el: Element, text: string): void {
+  const node = el.firstChild;
+  const tied = tieSpaces(text);
+  if (!(node instanceof Text) || node.nextSibling) el.textContent = tied;
+  else if (node.data !== tied) node.data = tied;
+}
+
 /** Adds markup beside or inside `el` without touching what is there. */
 export function insert(el: Element, where: InsertPosition, m: Markup): void {
   el.insertAdjacentHTML(where, trusted(m));
