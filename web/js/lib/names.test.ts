@@ -45,9 +45,12 @@ test.each([
   ["Canal Horizon ᵁᴴᴰ", " ᵁᴴᴰ"],
   ["Canal Horizon 2", ""],
   ["Canal Horizon Shd", ""],
+  ["Les Grands Voyages autour du Monde Est", " Est"],
+  ["Les Grands Voyages autour du Monde Ouest FHD", " Ouest FHD"],
+  ["قناة الرحلات الكبرى حول العالم الشمالي الشرقي", ""],
   ["HD", ""],
   ["", ""],
-])("the end that tells the versions of %j apart is %j", (name, marks) => {
+])("the end of %j that is never cut is %j", (name, marks) => {
   expect(splitMarks(name)).toEqual([name.slice(0, name.length - marks.length), marks]);
 });
 

@@ -86,12 +86,24 @@ export function posterBadges(name: Text, category?: Text): string[] {
 const END_MARKS =
   /(?: \d{1,2})?(?:[\s|([:·-]{1,3}(?:4k|8k|[uf]?hd|sd|(?:2160|1080|720|576|480)[pi]?|hdr(?:10)?\+?|hevc|[hx]\.?26[45]|[56]0 ?fps|raw|vip|backup|multi|vostfr|vost|vf[fqi]?|vo|low|\+\d|[ᴬ-ᵂᶠⱽ⁰-⁹⁺]{2,5})[)\]|]?){1,3}(?: #?\d)?\s*$/i;
 
-/** A name's beginning, which may be cut, and the marks at its end, which tell its versions apart; often there are none. */
+/** The last word of a name, where what is read from the right doesn't have to stay in one piece. */
+const LAST_WORD = /\s[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\d'’+-]+$/u;
+/** No line has room for names that are longer. */
+const LONG = 32;
+
+/**
+ * A name's beginning, which may be cut, and its end: the marks that tell its versions apart, often none. The last word of
+ * a long name stays with them, since it may be all that tells two channels apart: "… du Nord Est", "… du Nord Ouest".
+ */
 export function splitMarks(name: string): [start: string, marks: string] {
   // Longer ends would leave no room for the name.
   const from = Math.max(0, name.length - 24);
   const at = name.slice(from).search(END_MARKS);
-  return at < 0 || !(from + at) ? [name, ""] : [name.slice(0, from + at), name.slice(from + at)];
+  const marks = at < 0 || !(from + at) ? name.length : from + at;
+  const near = name.length - 16;
+  const last = marks > LONG ? name.slice(near, marks).search(LAST_WORD) : -1;
+  const end = last < 0 ? marks : near + last;
+  return [name.slice(0, end), name.slice(end)];
 }
 
 const ADULT =
