@@ -1,5 +1,17 @@
 import type { Account, Sizes } from "./types";
-import { FILMS, LANDS, LIVE, PEOPLE, PLOTS, REGIONS, SERIES, type Shelf, title, titleEn } from "./words";
+import {
+  FILMS,
+  LANDS,
+  LIVE,
+  PEOPLE,
+  PLOTS,
+  REGIONS,
+  SERIES,
+  type Shelf,
+  STATIONS,
+  title,
+  titleEn,
+} from "./words";
 
 /** The same number for the same place, for ever. */
 export function dice(seed: number, sides: number): number {
@@ -120,20 +132,23 @@ export interface Stock {
   serie(i: number): Title;
 }
 
+/** Stations take them in turn. The last one is that of the very first, which every device has to show. */
 const VERSIONS = [
   ["FHD", "HD"],
-  ["HD", "SD"],
+  ["", "ᴴᴰ"],
   ["4K", "HEVC"],
+  ["HD", "SD"],
+  ["", "(backup)"],
   ["FHD", "ᴴᴰ"],
-  ["HD", "(backup)"],
+  ["", "SD"],
 ] as const;
 
 const STYLES: ((code: string, name: string) => string)[] = [
-  (c, n) => `${c}| ${n}`,
+  (_, n) => n,
   (c, n) => `|${c}| ${n}`,
   (c, n) => `${c}: ${n}`,
   (c, n) => `${c} - ${n}`,
-  (_, n) => n,
+  (c, n) => `${c}| ${n}`,
 ];
 
 const LINES: ((name: string) => string)[] = [
@@ -152,8 +167,8 @@ const lined = (c: Category) => (c.n > 3 ? 1 : 0);
 const plain = (s: string) =>
   s
     .normalize("NFD")
-    .replace(/[^\p{L}\p{N}]/gu, "")
-    .slice(0, 24);
+    .replaceAll("+", "Plus")
+    .replace(/[^\p{L}\p{N}]/gu, "");
 
 /**
  * `url` is where the pictures are. `newest`: when the first title was added, in seconds. The others are as much older
@@ -169,7 +184,7 @@ export function stock(size: Sizes, url: string, newest = 1_790_000_000): Stock {
     const heads = land.heads[category.theme] ?? land.heads.all;
     const tail = land.tails[(slot * 7 + dice(Number(category.id), 40)) % land.tails.length];
     const number = slot >= land.tails.length ? ` ${1 + Math.floor(slot / land.tails.length)}` : "";
-    const name = `${heads[slot % heads.length]} ${tail}${number}`;
+    const name = STATIONS[category.name]?.[slot] ?? `${heads[slot % heads.length]} ${tail}${number}`;
     const id = Number(category.id) * 1000 + slot;
     const tvg = `${plain(name)}.${land.tld}`;
     return { id, name, code: land.code, theme: category.theme, tvg, logo: `${url}/logo/${id}.png` };
@@ -189,8 +204,7 @@ export function stock(size: Sizes, url: string, newest = 1_790_000_000): Stock {
       return { i, category, name, tvg: "", logo: "", archive: 0, kind: "line" };
     }
     const own = station(category, place >> 1);
-    // The first one is what a newcomer sees: every device shows its picture, also in small.
-    const versions = VERSIONS[i < 3 ? 0 : dice(own.id, VERSIONS.length)];
+    const versions = VERSIONS[own.id % VERSIONS.length];
     const version = versions?.[place & 1] ?? "";
     const radio = category.theme === "radio";
     const fate = dice(i * 31 + 7, 100);
@@ -201,7 +215,9 @@ export function stock(size: Sizes, url: string, newest = 1_790_000_000): Stock {
       i,
       category,
       station: own,
-      name: decorate(own.code, radio ? own.name : `${own.name} ${version}`) + (fate === 42 ? WORDY : ""),
+      name:
+        decorate(own.code, radio || !version ? own.name : `${own.name} ${version}`) +
+        (fate === 42 ? WORDY : ""),
       tvg,
       logo: fate < 9 ? "" : fate < 12 ? `${url}/logo/perdu.png` : own.logo,
       kind: radio
@@ -213,7 +229,7 @@ export function stock(size: Sizes, url: string, newest = 1_790_000_000): Stock {
             : fate > 94
               ? "ac3"
               : "plain",
-      archive: !radio && fate % 3 === 0 ? (fate % 2 ? 7 : 3) : 0,
+      archive: !radio && version !== "(backup)" && fate % 3 === 0 ? (fate % 2 ? 7 : 3) : 0,
     };
   }
 

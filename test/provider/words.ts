@@ -83,6 +83,41 @@ export const LANDS: Record<string, Land> = {
   ),
 };
 
+/**
+ * Names as people meet them: of one word or three letters, with signs, in other letters, too long for any line, alike
+ * but for their last word, and words that the program has itself. The first stations of a category have them, in this
+ * order.
+ */
+export const STATIONS: Record<string, string[]> = {
+  "FR | GÉNÉRALISTES": [
+    "Ostrelle",
+    "ZUV",
+    "Famille",
+    "قناة إلونة",
+    "Ostrelle+",
+    "Cœur & Sillage",
+    "Канал Элонна",
+    "Les Grandes Traversées de la Côte d'Élonne et des Îles du Nord",
+  ],
+  "FR | CINÉMA": ["Action", "Ciné Ostrelle", "Ciné Ostrelle+", "Œil d'Élonne & Cie", "Кино Элонна"],
+  "FR | SPORT": [
+    "Stadéon+ Sport 1",
+    "Stadéon+ Sport 2",
+    "Ballonik",
+    "En direct",
+    "Voiles & Régates d'Élonne",
+  ],
+  Info: ["Aujourd'hui", "Ostrelle Info 24/7", "VZO", "Météo d'Élonne"],
+  "Terres & Océans": [
+    "Les Grands Voyages du Capitaine Ostreval Autour du Monde Est",
+    "Les Grands Voyages du Capitaine Ostreval Autour du Monde Ouest",
+    "Landes & Lagons",
+  ],
+  Famille: ["Zibouille", "Les P'tits Œufs d'Élonne", "Pouik", "Zibouille +1", "Retour"],
+  "AR | القنوات العامة": ["إلونة", "إلونة+"],
+  "RU | РОССИЯ": ["Элонна", "Элонна+", "Острель Ёж"],
+};
+
 /** A category: its name, land and theme. */
 export type Shelf = [name: string, land: string, theme: string];
 
@@ -96,9 +131,9 @@ export const LIVE = shelves(`
   FR | GÉNÉRALISTES;FR;tout
   FR | CINÉMA;FR;cinéma
   FR | SPORT;FR;sport
-  FR | INFO;FR;info
-  FR | DÉCOUVERTE;FR;découverte
-  FR | JEUNESSE;FR;jeunesse
+  Info;FR;info
+  Terres & Océans;FR;découverte
+  Famille;FR;jeunesse
   FR | MUSIQUE;FR;musique
   FR | RADIOS;FR;radio
   BE | BELGIQUE;BE;tout
@@ -118,10 +153,10 @@ export const LIVE = shelves(`
 
 export const FILMS = shelves(`
   FR | NOUVEAUTÉS;FR;drame
-  FR | ACTION;FR;action
+  Action;FR;action
   FR | COMÉDIE;FR;comédie
   FR | DRAME;FR;drame
-  FR | THRILLER;FR;thriller
+  Frissons & Suspense+;FR;thriller
   FR | ANIMATION;FR;animation
   FR | SCIENCE-FICTION;FR;science-fiction
   FR | 4K UHD HDR;FR;action
@@ -135,7 +170,7 @@ export const SERIES = shelves(`
   FR | SÉRIES;FR;drame
   FR | SÉRIES POLICIÈRES;FR;policier
   FR | MINI-SÉRIES;FR;thriller
-  FR | SÉRIES JEUNESSE;FR;animation
+  Famille;FR;animation
   VOSTFR | SÉRIES;VOSTFR;drame
   EN | SERIES;EN;drame
 `);
@@ -166,6 +201,28 @@ const AT = cut(
     "un dimanche,de père en fils,à contretemps,au grand large,en plein vol,à la dérive,à Élonne,en sourdine",
 );
 
+/**
+ * Titles of other forms, by their number: the films and series that lists begin with. They belong to no saga and were
+ * called the same abroad.
+ */
+const TITLES: Record<number, string> = {
+  2: "Ostreval",
+  3: "Zéa",
+  5: "Favoris",
+  6: "Cœurs & Cendres d'Élonne",
+  11: "Туман над Элонной",
+  15: "Les 12 Marées",
+  17: "La Très Longue Traversée du capitaine Ostreval et de ses trois perroquets, aller",
+  18: "La Très Longue Traversée du capitaine Ostreval et de ses trois perroquets, retour",
+  23: "ضباب إلونة",
+  1598: "Profils",
+  1596: "Zéa+",
+  1593: "Nœuds & Cordages",
+  1592: "Mirandelle",
+  1589: "Les Extraordinaires Enquêtes de la veuve Morel et de son jardinier à Valmont",
+  1586: "Дом в Мирандии",
+};
+
 /** So many titles have two parts only. */
 export const SHORT = NOUNS.length * OF.length;
 
@@ -177,6 +234,8 @@ export function parts(i: number): [noun: number, of: number] {
 
 /** A film's or series' title. The first ones are short; tens of thousands pass before one comes again. */
 export function title(i: number): string {
+  const own = TITLES[i];
+  if (own) return own;
   const [noun, of] = parts(i);
   const end = i < SHORT ? "" : ` ${AT[Math.floor(i / SHORT - 1) % AT.length]}`;
   return `${NOUNS[noun]} ${OF[of]}${end}`;

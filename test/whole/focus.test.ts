@@ -160,7 +160,7 @@ test("a film that closes, a list that turns its pages and a favourite that goes 
   await expect.poll(who).toBe(film);
 
   for (let i = 0; i < 12; i++) await press(page, "PageDown");
-  await page.locator(`[data-id="${film}"]`).waitFor({ state: "detached" });
+  await page.locator(`#chs [data-id="${film}"]`).waitFor({ state: "detached" });
   const inView = await page.evaluate(() => {
     const { top, bottom } = document.activeElement!.getBoundingClientRect();
     return document.activeElement!.matches(".c") && top >= 0 && bottom <= innerHeight;

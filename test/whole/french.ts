@@ -48,7 +48,7 @@ const said = (page: Page): Promise<string[]> =>
   });
 
 /** Categories, genres and programmes of providers, folders, and the account of the tests. */
-const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Essai|Info Lumen/;
+const ELSE = /\b(FR|VOSTFR|XXX) \||^\s*\| |\d:\d\d · |:\/\/|\/tmp\/|^drame$|Essai/;
 
 /** Has the page speak a language as its settings do, whatever is open on it: its modules have one state. */
 export const speak = (page: Page, lang: Other): Promise<void> =>

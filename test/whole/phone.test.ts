@@ -95,7 +95,7 @@ atHome("a PC", () => {
     await expect.poll(title).not.toBe(name);
     await phone.tap("#mute");
     await expect.poll(() => phone.locator("#mute").innerText()).toBe("Son");
-    await phone.fill("#filter", "horizon fhd");
+    await phone.fill("#filter", name!.toLowerCase());
     expect(await rows.count()).toBe(1);
   });
 

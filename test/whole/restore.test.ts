@@ -99,8 +99,11 @@ test("a device that was erased, and another one, remember all of a backup but wh
   await page.click("#goX");
   await page.waitForSelector("#chs .c[data-id]");
   await addList(page);
-  await menu(page, channel("Canal Horizon HD"), "Renommer…", "Ma chaîne");
-  await menu(page, channel("Télé Aurore FHD"), "Masquer");
+  const [first, second] = await page
+    .locator("#chs .c[data-id]")
+    .evaluateAll((rows) => rows.map((row) => `#chs .c[data-id="${(row as HTMLElement).dataset["id"]}"]`));
+  await menu(page, first!, "Renommer…", "Ma chaîne");
+  await menu(page, second!, "Masquer");
   await menu(page, '#gl .gr[data-g="FR | SPORT"]', "Supprimer");
   await page.click('#gl .gr[data-g="Maison"]');
   await menu(page, channel("Caméra 1"), "Ajouter aux favoris");

@@ -1,17 +1,18 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Program, press as pressOn, reload, startProgram } from "../program";
-import type { Provider } from "../provider";
+import { catalogue, type Provider } from "../provider";
 
 /* The television face as people use it: by the keys of a remote control alone, on an account that allows one connection. */
 
 const USER = "demo-one-tv";
+const SIZE = 400;
 let program: Program;
 let provider: Provider;
 let page: Page;
 
 beforeAll(async () => {
-  program = await startProgram("tv", { size: 400, ffmpeg: false });
+  program = await startProgram("tv", { size: SIZE, ffmpeg: false });
   ({ provider, page } = program);
 });
 afterAll(() => program?.close());
@@ -101,11 +102,12 @@ test("a channel starts, changes and comes back to its row", async () => {
   await press("ArrowUp");
   expect(await title()).not.toBe(chosen);
   await press("3");
-  await expect.poll(title).toBe("Canal Horizon HD");
+  const third = catalogue(SIZE).st[2]!.name;
+  await expect.poll(title).toBe(third);
   await moving("full");
   await press("Escape");
   await moving("preview");
-  expect([await row(), await closed()]).toEqual(["Canal Horizon HD", 1]);
+  expect([await row(), await closed()]).toEqual([third, 1]);
 });
 
 test("a film that was left goes on where it was", async () => {
@@ -150,8 +152,6 @@ test("the guide's key leads to all channels at this hour, and the search to one 
   await page.locator(".grid-lane > .on.sel").waitFor();
   expect(await shown(".row.f .grid-chan b")).toContain(chosen);
   await press("ArrowDown");
-  // A search for this one finds another of that name first.
-  if ((await shown(".row.f .grid-chan b")).includes("Canal Horizon")) await press("ArrowDown");
   await press("Enter");
   await moving("full");
   const next = await title();

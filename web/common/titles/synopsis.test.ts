@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startOutside } from "../../../test/outside";
 import { type Visit, visit } from "../../../test/outside/remote";
+import { titleOf } from "../../../test/provider/catalogue";
 
 /* The sources are played on loopback; each test is a device of its own that remembers nothing. */
 
@@ -27,7 +28,7 @@ afterEach(() => {
 
 /** The services asked so far, each once. */
 const hosts = async () => [...new Set((await outside.asked()).map((q) => q.address.split("/")[0]))];
-const FILM = "FR - Les Rivages des amandiers (2001) [4K]";
+const FILM = `FR - ${titleOf(2)} (2001) [4K]`;
 const NOBODY = "Le Phare introuvable (2003)";
 
 test("the best source's plot wins, however late it comes, and is kept", async () => {

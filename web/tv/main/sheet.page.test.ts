@@ -173,10 +173,11 @@ test("other titles come late under the buttons, which keep the focus", async () 
 
 test("other titles are those of the saga, then those liked in the category, each in one version", () => {
   const film = (id: string, name: string, group = "Drame"): CatalogItem => ({
-    ...D.film[0]!,
     id,
     name,
     group,
+    type: "film",
+    ...{ logo: "", tvg: "" },
   });
   const about = film("1", "Marée (2001)");
   const all = [
