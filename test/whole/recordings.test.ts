@@ -76,7 +76,7 @@ test("a planned recording takes the connection, and is there after a restart in 
   await reload(page);
   await page.waitForSelector("#chs .recon");
   await page.click("#bRec");
-  await running.getByText(/[1-9]\d* Mo/).waitFor();
+  await running.getByText(/[1-9]\d*\sMo/).waitFor();
   await running.getByRole("button", { name: "Arrêter" }).click();
   await page.locator("#rLib").getByRole("button", { name: "Lire" }).first().waitFor();
   const planned = () => page.locator("#rSch li").count();
