@@ -247,20 +247,33 @@ it("asks which of two recordings has the only connection, and has a download wai
   host.running.set("dl1", { id: "dl1", file: "/films/a.mkv", start: NOW, bytes: 1, dl: true });
   await pollRec();
   watch(two);
-  player.emit("fail", { id: "x1", live: true, reason: "saturé", code: 458, mode: "", fmt: "" });
+  const refused = () => {
+    player.state = "reconnecting";
+    player.emit("fail", { id: "x1", live: true, reason: "saturé", code: 458, mode: "", fmt: "" });
+    return texts(".toast .btn").at(-1);
+  };
+  // The picture isn't left to the player's next try, which may be 10 s away.
+  const again = vi.spyOn(player, "reconnect").mockImplementation(() => {
+    player.state = "playing";
+  });
+  const comes = () => vi.waitFor(() => expect(player.state).toBe("playing"));
+  refused();
   press("Mettre le téléchargement en attente");
   expect(globalThis.rec!.rest).toHaveBeenCalledWith("dl1");
+  await comes();
 
   // A recording beside it is older, and would lose its end.
   host.running.clear();
   host.running.set("x0", { id: "x0", file: "/films/Une.ts", start: NOW, bytes: 1 });
   host.running.set("dl1", { id: "dl1", file: "/films/a.mkv", start: NOW, bytes: 1, dl: true });
   await pollRec();
-  const refused = () => {
-    player.emit("fail", { id: "x1", live: true, reason: "saturé", code: 458, mode: "", fmt: "" });
-    return texts(".toast .btn").at(-1);
-  };
   expect(refused()).toBe("Mettre le téléchargement en attente");
+  host.running.delete("dl1");
+  await pollRec();
+  expect(refused()).toBe("Arrêter l'enregistrement");
+  press("Arrêter l'enregistrement");
+  await comes();
+  expect(host.running.size).toBe(0);
   const other = new BroadcastChannel("vyn-detached");
   const closed = new Promise((done) => {
     other.onmessage = ({ data }) => data === "close" && done(true);
@@ -270,6 +283,8 @@ it("asks which of two recordings has the only connection, and has a download wai
   await vi.waitFor(() => expect(refused()).toBe("Fermer la fenêtre détachée"));
   press("Fermer la fenêtre détachée");
   expect(await closed).toBe(true);
+  await comes();
+  again.mockRestore();
   other.close();
 });
 

@@ -320,12 +320,12 @@ function onEnd(end: HostEvents["rec:end"]): void {
   if (bytes && opt("recMp4") && /\.ts$/i.test(file) && recorder()?.convert) void toMp4(baseName(file));
 }
 
-/** What the player was refused is asked for again, once `end` has let go of the connection. */
+/** What the player was refused is asked for at once, not at its next try, when `end` has let go of the connection. */
 async function instead(end: () => unknown): Promise<void> {
   const { player } = playing;
   const { item } = player;
   await end();
-  if (player.item === item && player.state === "error") player.reconnect();
+  if (player.item === item && player.state !== "playing") player.reconnect();
   await pollRec();
 }
 
@@ -358,7 +358,10 @@ function taken({ reason, code }: PlaybackFailure): void {
   const name = c ? catalogue.name(c) : baseName(job.file);
   if (job.dl)
     say(`au téléchargement de « ${name} »`, "Mettre le téléchargement en attente", () => rest(job.id));
-  else say(`à l'enregistrement de « ${name} »`, "Arrêter l'enregistrement", () => stopRec(job.id));
+  else
+    say(`à l'enregistrement de « ${name} »`, "Arrêter l'enregistrement", () =>
+      instead(() => stopRec(job.id)),
+    );
 }
 
 /** Follows the recorder from now on. Settles when it has told once what runs. */
