@@ -118,6 +118,11 @@ test("the way past the opening titles shows for ten seconds, and leads behind th
   play(5);
   $("#intro")!.click();
   expect([seek.mock.calls, intro()]).toEqual([[[90]], false]);
+  // The host's picture begins at a key frame before that place.
+  expect(shown(1, 78)).toEqual([false, true]);
+  Object.assign(player, { mode: "tx", tx: { t: 90 } });
+  expect(shown(80)).toEqual([false]);
+  Object.assign(player, { mode: "", tx: null });
   st.epCtx = null;
   expect(shown(1, 5)).toEqual([false, false]);
 });

@@ -74,7 +74,7 @@ function intro(t: number): void {
 
 function skip(): void {
   const to = opt("introSkip") || 90;
-  if (playing.player.time() < to) playing.player.seek(to);
+  if (playing.player.reached() < to) playing.player.seek(to);
   button().hidden = true;
 }
 
@@ -83,7 +83,7 @@ function onTime(): void {
   if (player.live || !player.item) return;
   const t = player.time();
   const length = player.duration();
-  intro(t);
+  intro(player.reached());
   credits(length - t, length);
 }
 

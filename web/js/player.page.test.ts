@@ -224,6 +224,28 @@ test.skipIf(!provider.ffmpeg)(
   },
 );
 
+test("steps lead as far as they say, where the host's picture begins at a key frame every 10 s", async ({
+  on: { p, film },
+}) => {
+  const session = { url: film(), info: ac3, t: 295, off: 290, ai: 0, vt: 0 } as const;
+  Object.assign(p, { item: item(film()), mode: "tx", tx: { ...session } });
+  // Each time it has just begun.
+  Object.defineProperty(p.v, "currentTime", { value: 0.5 });
+  p._txSrc = () => {
+    p.tx!.off = Math.floor((Math.floor(p.tx!.t) - 0.1) / 10) * 10;
+  };
+  const way: number[] = [];
+  const by = async (...steps: number[]) => {
+    for (const step of steps) p.step(step);
+    await until(() => !p.jobs.has("seek"));
+    way.push(p.time());
+  };
+  for (const step of [10, 10, 10, -10, -10, -10, -10]) await by(step);
+  // Held, and one too many.
+  await by(10, 10, 10, 10, -10);
+  expect(way).toEqual([300.5, 310.5, 320.5, 310.5, 300.5, 290.5, 280.5, 310.5]);
+});
+
 test("a title that the host couldn't read is looked at again at the next start", async ({
   on: { p, film },
 }) => {

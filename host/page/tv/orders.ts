@@ -21,7 +21,7 @@ const turn = (by: number) => () => {
   keep(v);
   say(`Volume ${Math.round(v.volume * 100)} %`);
 };
-const jump = (by: number) => () => player.seek(player.time() + by);
+const jump = (by: number) => () => player.step(by);
 
 function mute(): void {
   const v = video();

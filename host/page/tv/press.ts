@@ -62,7 +62,7 @@ const jump =
   ({ asked }, repeat) => {
     const n = far || repeat;
     const step = (asked.skip || 10) * (n > 24 ? 12 : n > 8 ? 4 : 1);
-    player.seek(player.time() + dir * step);
+    player.step(dir * step);
     selectLine();
     position();
   };

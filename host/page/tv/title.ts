@@ -291,7 +291,7 @@ export function untilNext({ asked, seen, refused, over }: Title): number {
 /** Where an episode goes on after its opening, as long as that is ahead; else 0. */
 export function afterIntro({ item, asked, seen }: Title): number {
   const { introSkip: to = 0 } = asked;
-  const ahead = item.type === "serie" && seen && player.time() < to - 5 && player.duration() > to * 3;
+  const ahead = item.type === "serie" && seen && player.reached() < to - 5 && player.duration() > to * 3;
   return ahead ? to : 0;
 }
 

@@ -223,7 +223,7 @@ function mute(): void {
 function jump(by: number): void {
   flashOsd();
   if (player.live) player.seekLive(V.currentTime + by);
-  else player.seek(player.time() + by);
+  else player.step(by);
 }
 
 const BUTTONS: Record<string, (button: HTMLElement) => void> = {

@@ -50,7 +50,7 @@ const isTyping = (el: EventTarget | null): boolean =>
 const skip = (): number => opt("skip");
 
 const seek = (by: number) => () => {
-  player.seek(player.time() + by * skip());
+  player.step(by * skip());
   flashOsd();
 };
 const seekLive = (by: number) => () => {

@@ -55,7 +55,7 @@ const way =
 
 // Media keys
 
-const seek = (by: number) => () => player.seek(player.time() + by * skip());
+const seek = (by: number) => () => player.step(by * skip());
 
 const MEDIA: Partial<Record<MediaSessionAction, () => void>> = {
   play: togglePlay,

@@ -140,7 +140,7 @@ function press(key: string): void {
   if (key === "ContextMenu") target.dispatchEvent(new MouseEvent("contextmenu", init));
 }
 
-const jump = (by: number) => player.seek(player.time() + by * opt("skip"));
+const jump = (by: number) => player.step(by * opt("skip"));
 
 const COMMANDS: Record<string, () => void> = {
   pp: togglePlay,

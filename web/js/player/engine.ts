@@ -261,6 +261,15 @@ export class Player {
     return this.mode === "tx" ? (this._pend ?? (this.tx ? this.tx.off + t : t)) : t;
   }
 
+  /**
+   * How far the viewer has come, seconds. The host's engine begins at a key frame, which may be well before the place that
+   * he asked for: until the picture is there too, that place counts.
+   */
+  reached(): number {
+    const t = this.time();
+    return this.mode === "tx" && this.tx ? Math.max(t, this.tx.t) : t;
+  }
+
   /** Seconds; 0 for a live stream, or when nobody knows. */
   duration(): number {
     if (!this.item || this.live) return 0;
@@ -287,6 +296,7 @@ export class Player {
     t = Math.max(0, d ? Math.min(t, d - 1) : t);
     // Still starting: it starts there instead.
     const session = this.tx;
+    if (session) session.t = t;
     if (
       this._at !== null &&
       (this.jobs.has("restart") || (this.mode === "tx" ? !session : this.v.readyState < 1))
@@ -314,12 +324,19 @@ export class Player {
     this.setState("buffering");
     this.jobs.after(180, "seek", () => {
       if (this.mode !== "tx" || !this.tx || this._pend === null) return;
-      const to = (this.tx.t = this._pend);
+      const to = this._pend;
       this._pend = null;
       this._freeze();
       this._txSrc();
       this._seekGuard(to);
     });
+  }
+
+  /** Moves by so many seconds in a film or episode, for whatever key, button or phone asks for it. */
+  step(by: number): void {
+    // The engine rounds down to a whole second: backwards that would often cost one more key frame.
+    const back = this.mode === "tx" ? Math.ceil(this.time()) : this.time();
+    this.seek((by > 0 ? this.reached() : back) + by);
   }
 
   /** Makes sure that a film goes on after a seek. */

@@ -35,7 +35,7 @@ export interface PlayerSignals {
 export interface EngineSession {
   url: string;
   info: ProbeInfo;
-  /** The second of the title that the engine was asked for, and where its present stream begins. */
+  /** The second of the title that was asked for last, and where the engine's present stream begins. */
   t: number;
   off: number;
   ai: number;
