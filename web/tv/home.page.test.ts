@@ -303,9 +303,14 @@ test("the actions show what is worth seeing, and OK opens what is shown", async 
 
   const at = Date.now();
   setOpts({ lastFrom: { id: "film5", at }, tvhT: { film5: at } });
+  // The other device has seen it to its end.
+  S.pos = { "http://tv.test/film/5": { t: 96, d: 100, at } };
+  await drawn();
+  expect($$(".home-strip .it")).toHaveLength(4);
+  S.pos = { "http://tv.test/film/5": { t: 40, d: 100, at } };
   await drawn();
   key("left", "ok");
-  expect(C.playVod).toHaveBeenCalledWith(S.ch[5], 0);
+  expect(C.playVod).toHaveBeenCalledWith(S.ch[5], 40);
   await drawn();
   expect($$(".home-strip .it")).toHaveLength(4);
 });

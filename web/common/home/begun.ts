@@ -1,4 +1,4 @@
-import { bareId, filmNumber } from "../../js/lib/resume";
+import { bareId, episodeNumber, filmNumber } from "../../js/lib/resume";
 import { DAY } from "../../js/lib/units";
 import { getPos, S, wasAt, wasOf } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -102,10 +102,22 @@ export function begun(series: SeriesMarks = {}): Begun[] {
   });
 }
 
+/** The film, the episode, or the series whose own mark this is. */
+const subject = ({ c, it, id, ep, url }: Begun): CatalogItem | string =>
+  ep ? c : id ? `${it.id} ${episodeNumber(url) || url}` : it;
+
+/** What was noted last of each. Under an older login there may be where it was left before it was seen to its end. */
+function latest(all: readonly Begun[]): Begun[] {
+  const found = new Map<CatalogItem | string, Begun>();
+  for (const b of all) if (!found.has(subject(b))) found.set(subject(b), b);
+  return [...found.values()];
+}
+
 /** What to go on with, the latest first. Of a title that passes several tests, what passes the first one counts. */
 export function goOn(all: readonly Begun[], most: number, ...tests: ((b: Begun) => boolean)[]): Begun[] {
   const found = new Map<CatalogItem, Begun>();
-  for (const test of tests) for (const b of all) if (!found.has(b.c) && test(b)) found.set(b.c, b);
+  const now = latest(all);
+  for (const test of tests) for (const b of now) if (!found.has(b.c) && test(b)) found.set(b.c, b);
   return [...found.values()].sort((a, b) => b.at - a.at).slice(0, most);
 }
 

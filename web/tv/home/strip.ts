@@ -1,11 +1,13 @@
 import { catalogue } from "../../common/catalogue";
+import { type Begun, begun, begunOf } from "../../common/home/begun";
 import type { Sight } from "../../common/home/rows";
 import { isLive } from "../../js/lib/itemrules";
+import { seen } from "../../js/lib/resume";
 import { HOUR } from "../../js/lib/units";
 import type { CatalogItem } from "../../js/types/catalog";
 import { html, ic, make, update } from "../../js/util";
 import { C } from "../ctx";
-import { D, getPos, opt, setOpt, titleOf } from "../data";
+import { D, opt, setOpt, titleOf } from "../data";
 import { Menu, whenIdle } from "../ui";
 import { customize, leaveKids } from "./choices";
 import { surpriseMe, tonightsThree } from "./ideas";
@@ -21,20 +23,22 @@ const short = (c: CatalogItem, most: number): string => {
   return `« ${name.length > most ? `${name.slice(0, most).join("").trim()}…` : name.join("")} »`;
 };
 
-/** What another device played last, while it is worth going on with here. */
-function elsewhere(): CatalogItem | undefined {
+/** What another device played last, while it is worth going on with here, and where a film was left. */
+function elsewhere(): { c: CatalogItem; left?: Begun | undefined } | undefined {
   const { id, at, done } = opt("lastFrom") ?? { id: "", at: 0 };
   // It was watched here since, or forgotten.
   const past = opt("tvhT")[id] !== at;
-  return done || past || Date.now() - at > HOURS ? undefined : catalogue.shown(id);
+  const c = done || past || Date.now() - at > HOURS ? undefined : catalogue.shown(id);
+  const [left] = c?.type === "film" ? begunOf(begun(), [id]) : [];
+  return c && !seen.tv(left?.p) ? { c, left } : undefined;
 }
 
 function takeOver(): void {
-  const c = elsewhere();
+  const { c, left } = elsewhere() ?? {};
   if (!c) return;
   void setOpt("lastFrom", { ...opt("lastFrom")!, done: true });
   if (isLive(c)) C.playLive(c, [c]);
-  else if (c.url) C.playVod(c, getPos(c.url)?.t ?? 0);
+  else if (c.url) C.playVod(left?.it ?? c, left?.p.t ?? 0);
   else C.resumeSeries?.(c);
 }
 
@@ -68,7 +72,10 @@ export class Strip {
       {
         id: "go-on",
         icon: "play",
-        text: () => elsewhere() && `Reprendre ${short(elsewhere()!, 28)}`,
+        text() {
+          const { c } = elsewhere() ?? {};
+          return c && `Reprendre ${short(c, 28)}`;
+        },
         ok: takeOver,
       },
       {

@@ -1,3 +1,4 @@
+import { begun, begunOf } from "../../common/home/begun";
 import { playerOptions, zapAhead } from "../../common/playing/hostplayer";
 import { tell } from "../../js/changes";
 import { episodeAfter, type WayOn, wayOn } from "../../js/lib/episodes";
@@ -248,10 +249,15 @@ export function following(info: SeriesInfo, si: number, ei: number): [si: number
 }
 
 const marks = (): SeriesMarks => (S.sp ??= {}) as SeriesMarks;
-/** Where a series was left, in whatever version: the last one watched counts. */
+/**
+ * Where a series was left, in whatever version, or under the id that it had with an older login: the last one watched
+ * counts, as on its card.
+ */
 export function progressOf(c: CatalogItem): SeriesProgress | undefined {
-  const [last] = [c, ...(c._alts ?? [])]
-    .flatMap((v) => (Object.hasOwn(marks(), v.id) ? { v, mark: marks()[v.id]! } : []))
+  const own = [c, ...(c._alts ?? [])].map((v) => ({ v, id: v.id }));
+  const before = begunOf(begun(marks()), [c.id]).flatMap(({ it, id, ep }) => (ep && id ? { v: it, id } : []));
+  const [last] = [...own, ...before]
+    .flatMap(({ v, id }) => (Object.hasOwn(marks(), id) ? { v, mark: marks()[id]! } : []))
     .sort((a, b) => b.mark.at - a.mark.at);
   if (!last) return undefined;
   const { v, mark } = last;
