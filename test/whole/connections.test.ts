@@ -83,11 +83,7 @@ function tv({ page, provider, running }: Program, user: string): Way {
       "a channel": () => play(`x${two}`),
       "a film": () => play(`v${provider.samples.mp4}`),
       async "several pictures"() {
-        // From the home to the row below it in the rail.
-        await press(page, "Escape");
-        await page.locator("body.railon").waitFor();
-        await press(page, "ArrowDown", "Enter");
-        await page.locator(".page.vis .chans .row.f").waitFor();
+        await toChannels(page);
         await press(page, "F2");
         await page.locator(".layer.in .it.f").waitFor();
         const entries = await page.locator(".layer.in .it b").allInnerTexts();
@@ -99,13 +95,27 @@ function tv({ page, provider, running }: Program, user: string): Way {
   };
 }
 
-async function start(face: "pc" | "tv", user: string, { onTestFinished }: TestContext): Promise<Program> {
+/** From a television's home to the row below it in the rail. */
+async function toChannels(page: Page): Promise<void> {
+  await press(page, "Escape");
+  await page.locator("body.railon").waitFor();
+  await press(page, "ArrowDown", "Enter");
+  await page.locator(".page.vis .chans .row.f").waitFor();
+}
+
+async function start(
+  face: "pc" | "tv",
+  user: string,
+  { onTestFinished }: TestContext,
+  options = {},
+): Promise<Program> {
   const program = await startProgram(face, { user, size: 300, lively: true });
   onTestFinished(program.close);
   const { page, provider, running } = program;
   const { archive } = provider.samples;
-  // A television has chosen two for its several pictures before.
-  const o = { wizardDone: true, tvPreview: false, mvList: [`x${archive}`, `x${archive + 1}`] };
+  // A television has chosen two for its several pictures before, and watched one.
+  const two = [`x${archive}`, `x${archive + 1}`] as const;
+  const o = { wizardDone: true, tvPreview: false, mvList: two, tvLast: two[1], ...options };
   if (face === "tv")
     await page.addInitScript(([key, state]) => localStorage.setItem(key, state), [
       KEY,
@@ -195,5 +205,40 @@ test.concurrent.for(["pc", "tv"] as const)(
     expect(cut).toBe(false);
     gone.abort();
     await watched.catch(() => {});
+  },
+);
+
+test.concurrent.for([
+  ["home", "demo-one-untold-older"],
+  ["live", "demo-one-older"],
+] as const)(
+  "tv: a picture that nobody asked for takes the only connection from another device once (%s)",
+  async ([where, user], context) => {
+    const { expect } = context;
+    const { page, provider } = await start("tv", user, context, { tvPreview: true });
+    if (where === "live") await toChannels(page);
+    const { archive } = provider.samples;
+    await page.waitForFunction(
+      () => document.querySelector<HTMLVideoElement>(".tvp.preview video")?.currentTime,
+    );
+    const gone = new AbortController();
+    const { signal } = gone;
+    context.onTestFinished(() => gone.abort());
+    let cuts = 0;
+    const watch = async () => {
+      for (; ; cuts++) {
+        const { body } = await fetch(`${provider.url}/live/${user}/demo/${archive}.ts`, { signal });
+        await body!.pipeTo(new WritableStream()).catch(() => {});
+        await page.waitForTimeout(500);
+      }
+    };
+    void watch().catch(() => {});
+    for (const times of [0, 1, 2]) {
+      // The next key brings the picture back.
+      if (times) await press(page, "ArrowDown", "ArrowUp");
+      await expect.poll(() => cuts).toBe(times);
+      await page.waitForTimeout(5000);
+      expect(cuts).toBe(times);
+    }
   },
 );

@@ -79,6 +79,9 @@ test("what was begun goes on: the right title, once, and not for ever", async ()
         [at(4)]: left(600, 91),
         // Left on the account's former server. The other subscription has a film of the same number.
         "http://old.tv/movie/me/pw/5.mkv": left(75, 3),
+        // What was seen to its end since doesn't come back.
+        "http://old.tv/movie/me/pw/3.mkv": left(600, 3),
+        "http://old.tv/series/me/pw/80.mkv": left(500, 21, episode("s8", "Série 8 S2E3")),
         "http://a.tv/series/me/pw/70.mkv": left(500, 5, episode("s7", "Série 7 S1E2")),
         "http://a.tv/series/me/pw/71.mkv": left(3000, 4, episode("s7", "Série 7 S1E1")),
         "http://a.tv/series/me/pw/80.mkv": left(3000, 20, episode("s8", "Série 8 S2E3")),

@@ -350,6 +350,26 @@ test("a series begun in one version goes on in the one that stands in front", ()
   expect([progressOf(front!)?.ep.n, begunAs([front!]).series]).toEqual([2, ["s5", "s6"]]);
 });
 
+test("a series that was begun with an older login goes on where its card says, and stays away once it is over", () => {
+  const mark = (user: string, n: number, at: number) => {
+    const ep = { id: `5${n}`, url: `${H}/series/${user}/p/5${n}.mp4`, s: 1, n };
+    return { ep, at };
+  };
+  S.srcs = [{ ...S.srcs[0]!, id: "b", u: "new" }];
+  const series = item("Série", { id: "b:s5", s: "b", type: "serie", sid: 5 });
+  show(series);
+  const now = Date.now();
+  const goesOn = () => [continueList().map(({ ep }) => ep?.n), progressOf(series)?.ep.n];
+  S.sp = { s5: mark("u", 2, now - 5) };
+  expect(goesOn()).toEqual([[2], 2]);
+  // It was begun with both.
+  S.sp["b:s5"] = mark("new", 1, now - 9);
+  expect(goesOn()).toEqual([[2], 2]);
+  S.sp["b:s5"] = mark("new", 3, now);
+  setPos(`${H}/series/new/p/53.mp4`, 990, 1000, { sid: "b:s5" });
+  expect(goesOn()).toEqual([[], 3]);
+});
+
 test("after a new password, watching goes on at the new address", () => {
   const begun = `${H}/movie/u/first/7.mp4`;
   S.pos = { [begun]: { t: 500, d: 1000, at: Date.now() } };

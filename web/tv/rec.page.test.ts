@@ -11,7 +11,7 @@ import type { RecordingSchedule, RunningRecording } from "../js/types/recording"
 import { $, $$, draw, html } from "../js/util";
 import { C } from "./ctx";
 import { D, lockHook, opt, reindex, S, setOpt } from "./data";
-import { installPreview, restPreview } from "./main/preview";
+import { installPreview, previewLost, restPreview } from "./main/preview";
 import { Recs } from "./pages/recs";
 import {
   applyRules,
@@ -300,6 +300,16 @@ test("a preview leaves the only stream to recordings, and to other devices when 
   host.on = [];
   await recRefresh();
   expect(await told()).toEqual([2, 2]);
+
+  // Another device has taken the connection back.
+  const once = () => JSON.parse(String(video.preview.mock.lastCall![0])).once;
+  press("left");
+  expect([await told(), once()]).toEqual([[3, 2], true]);
+  previewLost();
+  expect(await told()).toEqual([3, 3]);
+  press("left");
+  void setOpt("dualOk", { a: true });
+  expect([await told(), once()]).toEqual([[4, 3], false]);
   vi.unstubAllGlobals();
 });
 

@@ -44,9 +44,9 @@ export const film = (more: Partial<PlayItem> = {}): PlayItem => ({
 
 export const play = (item: PlayItem, more: Partial<PlayerRequest> = {}): void =>
   tv.play({ item, pos: 0, list: [], skip: 10, ...more } as PlayerRequest);
-export function preview({ id, name, url }: PlayItem): void {
+export function preview({ id, name, url }: PlayItem, once = false): void {
   const box = { x: 20, y: 10, w: 160, h: 90, r: 8, bg: "#000", vw: innerWidth, vol: 0, dec: "auto", alt: "" };
-  tv.preview({ ...box, id, name, url });
+  tv.preview({ ...box, id, name, url, once });
 }
 
 /** The kinds of what was told, without what is told all the time. */

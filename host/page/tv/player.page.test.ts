@@ -82,6 +82,8 @@ test("cuts are reported, and a channel that cuts again gets the largest buffer",
 });
 
 test("another address is tried when one fails, and a channel without any is told to be gone", async () => {
+  const { maxRetry } = S.o;
+  onTestFinished(() => void Object.assign(S.o, { maxRetry }));
   Object.assign(S.o, { maxRetry: 1 });
   const url = `${provider.url}/live/${on.user}/${account.p}/999999.ts`;
   play(channel(0, { url }));
@@ -133,6 +135,24 @@ test("the channel that is kept ready is let go when a recording begins, and when
     await soon(() => video().readyState > 2);
     tv.stop();
   }
+});
+
+test.each([
+  ["is given up at once", true, 1],
+  ["is given up under a menu too", true, 1, tv.previewHold],
+  ["comes back twice, where others have theirs", false, 3],
+])("a preview that breaks off %s", async (_, once, times, hold = () => {}) => {
+  preview(channel(), once);
+  const shows = () => video().readyState > 2;
+  for (let n = 0; n < times; n++) {
+    await soon(shows);
+    hold();
+    await control.cut(on.user);
+    await soon(() => !shows());
+  }
+  await soon(() => !player.item);
+  const asked = (await control.asked(on.user)).filter((a) => a.path.startsWith("/live/"));
+  expect(asked).toHaveLength(times);
 });
 
 test("a radio shows what plays, and a preview that is refused is given up", async () => {

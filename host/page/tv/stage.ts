@@ -58,8 +58,13 @@ let running = "";
 /** "many": the pictures on the screen are others. */
 let mode: "off" | "preview" | "held" | "full" | "many" = "off";
 let expiring: ReturnType<typeof setTimeout> | undefined;
-/** Failures of the preview since its last picture. */
+/** Failures of the preview since a picture that held, and how many it may have. */
 let failures = 0;
+let most = 0;
+/** Since when there is a picture; 0 while there is none. */
+let since = 0;
+/** A picture that lasts so long, ms, wasn't taken from another device, which would have it back by now. */
+const HOLDS = 20_000;
 
 export const full = (): boolean => mode === "full";
 
@@ -183,8 +188,9 @@ function place({ x, y, w, h, r }: PreviewRequest): void {
 export const preview = {
   start(request: PreviewRequest): void {
     if (covered()) return;
-    const { id, name, url, alt, vol } = request;
+    const { id, name, url, alt, vol, once } = request;
     failures = 0;
+    most = once ? 0 : 2;
     show("preview");
     place(request);
     player.v.volume = vol;
@@ -203,21 +209,24 @@ export const preview = {
   },
 };
 
-/** A preview that doesn't come leaves the provider alone: nobody asked for this channel yet. */
+/** A preview that doesn't come leaves the provider alone: nobody asked for this channel yet. Under a menu nobody sees it. */
 function give(): void {
-  if (mode !== "preview") return;
+  if (covered() || mode === "off") return;
+  const seen = mode === "preview";
   stop();
-  tell("error");
+  if (seen) tell("error");
 }
 
 on("state", ({ s }) => {
   if (s === "playing") {
     last.replaceChildren();
-    failures = 0;
+    since ||= performance.now();
     if (mode === "preview") tell("playing");
   } else if (s === "error") give();
 });
 on("recover", () => {
-  if (++failures > 2) give();
+  if (since && performance.now() - since > HOLDS) failures = 0;
+  since = 0;
+  if (++failures > most) give();
 });
 on("freeze", (canvas) => last.replaceChildren(canvas));

@@ -192,6 +192,8 @@ export interface PreviewRequest {
   vw: number;
   vol: number;
   dec: string;
+  /** Another device may need the only connection: what breaks off or is refused isn't asked for again. */
+  once: boolean;
 }
 
 /** One track of a title, as the host's engine describes it. */

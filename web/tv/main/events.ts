@@ -9,6 +9,7 @@ import { D, mayShow, S, zapFrom } from "../data";
 import { fromPhone } from "../settings";
 import { askAgain, toast } from "../ui";
 import { startOf } from "./play";
+import { previewLost } from "./preview";
 import { closeLayers, current, PAGES } from "./shell";
 import { guarded, logErr } from "./state";
 import { autoSrc } from "./upkeep";
@@ -63,6 +64,7 @@ const CHANNELS: Partial<Record<string, (data: unknown) => unknown>> = {
     return true;
   },
   preview: (data) => {
+    if (data === "error") previewLost();
     C.pvState?.(String(data));
     return true;
   },

@@ -1,3 +1,4 @@
+import { dualOk } from "../../common/recorder/streams";
 import { hear } from "../../js/changes";
 import { note } from "../../js/lib/perf";
 import { mine } from "../../js/store";
@@ -25,6 +26,8 @@ let url = "";
 let held = "";
 let last = Number.NEGATIVE_INFINITY;
 let left = -1;
+/** What the screen is told until then. */
+let because = "";
 
 /** The first opaque colour under an element, for the masks of the video's round corners. */
 export function pvBg(element: Element): string {
@@ -62,14 +65,20 @@ function holdOn(): void {
 }
 
 /** `away`: another player has the channel, so that nothing starts by itself until the next key. */
-function stop(away = false): void {
-  if (away) left = lastKey();
+function stop(away = false, why = ""): void {
+  if (away) [left, because] = [lastKey(), why];
   wait();
   if (!shown) return;
   shown = undefined;
   url = held = "";
   globalThis.VynAndroid?.previewStop?.();
   note("aperçu arrêté");
+}
+
+/** The host gives the picture up. Whoever has the connection now keeps it, until somebody presses a key here. */
+export function previewLost(): void {
+  // Of one that was left already the news comes late.
+  if (shown && !held && starting === undefined) stop(true, "error");
 }
 
 /** The player takes the stream over: the host isn't told to stop it. */
@@ -115,7 +124,8 @@ const preview: TvCtx["preview"] = (c, box, { mute = false } = {}) => {
   const rapid = isFast() || now - last < RAPID;
   last = now;
   if (!opt("tvPreview") || !c || !box) return stop();
-  if (left === lastKey() || C.barred?.()) return refuse("");
+  if (left === lastKey()) return refuse(because);
+  if (C.barred?.()) return refuse("");
   if (!opt("tvPreview4k") && UHD.test(c.name)) return refuse("uhd");
   if (taken(c, mute)) return refuse("busy");
   const [main, alt] = liveUrls(c);
@@ -149,6 +159,7 @@ function begin(c: CatalogItem, box: Element, main: string, alt: string, silent: 
       vw: innerWidth,
       vol,
       dec: opt("tvDecoder"),
+      once: !(dualOk(c) ?? connLimit([srcOf(c)]) > 1),
     }),
   );
 }
