@@ -37,6 +37,8 @@ function given(): Partial<PopoutItem> {
 }
 
 let item: Partial<PopoutItem> = {};
+/** When the viewer last asked for it. What starts again by itself isn't asked for. */
+let chosen = Date.now();
 const v = $<HTMLVideoElement>("#v")!;
 const player = new Player(v);
 const seek = $<HTMLInputElement>("#seek")!;
@@ -49,6 +51,10 @@ const reads = (): boolean => !item.url?.startsWith(`${location.origin}/`);
 
 function start(): void {
   item = given();
+  play();
+}
+
+function play(): void {
   const { id = "", name = "", url, live = false, pos = 0 } = item;
   $("#name")!.textContent = name;
   document.title = name ? `${name} – Vyn TV` : "Vyn TV";
@@ -84,7 +90,18 @@ function yieldTo({ id, name, of }: HostEvents["rec:crowded"]): void {
 }
 globalThis.rec?.onCrowded?.(yieldTo);
 
+/** The application was asked for a title later, and there is one connection for both. */
+function rest(): void {
+  if (!player.item) return;
+  item = { ...item, pos: player.live ? 0 : Math.floor(player.time()) };
+  stop();
+  say(html`<span>Votre fournisseur n'accepte qu'un flux à la fois, et la fenêtre principale l'utilise</span>
+    <button type="button">Regarder ici</button>`);
+  $("#msg button")!.onclick = play;
+}
+
 function onState({ s, msg }: PlayerSignals["state"]): void {
+  if (s === "loading") chosen = Date.now();
   if (s === "loading" || s === "buffering") say("Chargement…");
   else if (s === "reconnecting") say(msg);
   else if (s === "error") say("Lecture impossible dans cette fenêtre");
@@ -196,10 +213,11 @@ addEventListener("pagehide", stop);
 addEventListener("hashchange", () => location.hash && start());
 wake();
 start();
-answerFor(
-  v,
-  () => item.at ?? performance.timeOrigin,
+answerFor(v, {
+  at: () => item.at ?? performance.timeOrigin,
+  since: () => chosen,
   reads,
+  of: () => item.of,
   close,
-  () => item.of,
-);
+  rest,
+});

@@ -689,7 +689,11 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     gone.abort();
     expect(await ended(`dl-${mkv}`)).toMatchObject({ done: true });
     expect(await ended(`dl-${multi}`)).toMatchObject({ done: true });
-    expect(await ended(`dl-${hevcFilm}`)).toMatchObject({ done: false });
+    expect(await ended(`dl-${hevcFilm}`)).toMatchObject({ done: false, told: true });
+    const said = told.flatMap(([, e]) => (e as { msg?: string })?.msg ?? []);
+    expect(said.filter((msg) => msg.includes(`« ${hevcFilm} »`))).toEqual([
+      expect.stringContaining("accès refusé"),
+    ]);
     const films = (await provider.asked(user)).filter((a) => a.path.startsWith("/movie/"));
     expect(films.map((a) => [a.status, a.stream])).toEqual([
       [458, `${mkv}`],
@@ -705,30 +709,33 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     return host.call("rec:schedAdd", { cid: id, url: channel(user), name: id, title: "", s, e, ...more });
   };
 
-  test.each(KINDS)("a planned recording asks viewers for the connection that it lacks (%s)", async (kind) => {
-    const user = `viewer-${kind}`;
-    const asked = () =>
-      told.some(([name, e]) => name === "rec:crowded" && (e as { of: string }).of.endsWith(` ${user}`));
-    // As players do, he comes back whenever he is cut off.
-    const watching = (async () => {
-      while (!asked()) {
-        const gone = new AbortController();
-        const { body } = await fetch(channel(user), { signal: gone.signal });
-        const reader = body!.getReader();
-        while (!asked() && !(await reader.read().catch(() => ({ done: true }))).done);
-        gone.abort();
-        await sleep(500);
-      }
-    })();
-    await vi.waitUntil(() => provider.open(user), PATIENT);
-    await planned(user, user);
-    await watching;
-    await grown(user, 1_000_000);
-    // It pauses longer after each try.
-    const tries = (await provider.asked(user)).filter(({ agent }) => agent !== "node");
-    expect(tries.length).toBeLessThan(8);
-    await host.call("rec:stop", user);
-  });
+  test.each([...KINDS, "refuses-full509", "refuses-full503"])(
+    "a planned recording asks viewers for the connection that it lacks (%s)",
+    async (kind) => {
+      const user = `viewer-${kind}`;
+      const asked = () =>
+        told.some(([name, e]) => name === "rec:crowded" && (e as { of: string }).of.endsWith(` ${user}`));
+      // As players do, he comes back whenever he is cut off.
+      const watching = (async () => {
+        while (!asked()) {
+          const gone = new AbortController();
+          const { body } = await fetch(channel(user), { signal: gone.signal });
+          const reader = body!.getReader();
+          while (!asked() && !(await reader.read().catch(() => ({ done: true }))).done);
+          gone.abort();
+          await sleep(500);
+        }
+      })();
+      await vi.waitUntil(() => provider.open(user), PATIENT);
+      await planned(user, user);
+      await watching;
+      await grown(user, 1_000_000);
+      // It pauses longer after each try.
+      const tries = (await provider.asked(user)).filter(({ agent, stream }) => agent !== "node" && stream);
+      expect(tries.length).toBeLessThan(8);
+      await host.call("rec:stop", user);
+    },
+  );
 
   test.each(KINDS)(
     "of two recordings on one connection the later one waits, but not for margins (%s)",

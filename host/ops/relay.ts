@@ -1,6 +1,7 @@
 import type { ServerResponse } from "node:http";
 import { pipeline, Readable } from "node:stream";
 import { causeOfError, type Reached, unpacked, whole } from "../net";
+import { contend } from "../rivals";
 import { type MakeRoom, webUrl } from "../room";
 import { watch } from "../viewers";
 import { justRefused, noteRefused, noteServed } from "./refused";
@@ -120,10 +121,12 @@ export const room: MakeRoom = (host) => ({
           const body = /^(GET|HEAD)$/.test(method) ? undefined : await whole(req, 64 << 20);
           // The page decides how long it waits.
           const how = { method, headers, body, signal: gone.signal, silence: 0 };
+          let broken: (() => void) | undefined;
           // Players name themselves, or ask for a part of a film.
           if (q.get("for") || req.headers.range) {
             host.giveWay?.();
             watch(url, gone.signal);
+            broken = contend(host, url);
           }
           const given = takeKept(url) ?? (await host.ask(url, how));
           if (!own && given.status >= 400) noteRefused(url, given.status);
@@ -145,7 +148,7 @@ export const room: MakeRoom = (host) => ({
             "x-final-url": answer.url,
           });
           res.flushHeaders();
-          pipeline(answer.body, res, () => {});
+          pipeline(answer.body, res, (e) => e && !gone.signal.aborted && broken?.());
         } catch (e) {
           const cause = causeOfError(e) ?? "unreached";
           if (!own && !gone.signal.aborted) noteRefused(url, 0, cause);

@@ -87,6 +87,8 @@ export interface Profile {
   user: string;
   words: Set<string>;
   connections: number;
+  /** The status by which it says that no connection is left. */
+  full: number;
   /** Minutes by which its guide is wrong. */
   shift: number;
   /** Days until its end. */
@@ -110,6 +112,7 @@ export function profile({ options, url, start }: House, user: string): Profile {
     user,
     words: has,
     connections: has.has("one") ? 1 : (options.connections ?? 2),
+    full: number("full") ?? 458,
     shift: number("shift") ?? 0,
     days: has.has("expired") ? -12 : (number("days") ?? 214),
     speed: number("speed") ?? options.speed ?? 1,

@@ -125,9 +125,9 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Prov
       if (shared) others.delete(`${user}/${stream}`);
       call.asked.stream = stream;
       call.asked.others = others.size;
-      const { connections, words } = profile(house, user);
+      const { connections, words, full } = profile(house, user);
       if (others.size >= connections && !words.has("older")) {
-        refuse(call, 458);
+        refuse(call, full);
         return false;
       }
       for (const oldest of others) {

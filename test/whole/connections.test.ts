@@ -242,3 +242,47 @@ test.concurrent.for([
     }
   },
 );
+
+test.concurrent.for([
+  ["one connection, channels", "demo-one-untold-older-live", false],
+  ["one connection, films", "demo-one-untold-older-films", true],
+  ["connections to spare, and a channel that keeps breaking off", "demo-untold-older", false],
+] as const)("the main and the detached window, with %s", async ([, user, films], context) => {
+  const { expect } = context;
+  const { page, provider } = await start("pc", user, context);
+  const { live, archive, mkv, mp4 } = provider.samples;
+  const [first, second] = films ? [`v${mkv}`, `v${mp4}`] : [`x${live}`, `x${archive}`];
+  const spare = !user.includes("one");
+  const play = (id: string) => page.evaluate((id) => __vyn.ctx.play(__vyn.ctx.byId.get(id)!), id);
+  const plays = () => page.waitForFunction(() => __vyn.player.state === "playing" && __vyn.player.time() > 1);
+  const streams = async () => (await provider.asked(user)).filter((a) => a.stream);
+  const isCalm = async () => Date.now() - (await streams()).at(-1)!.at > 4000;
+  await provider.fail({ how: "thin", rate: 80_000, user, path: "/movie/" });
+  await play(first);
+  await plays();
+  const opened = page.waitForEvent("popup");
+  await page.evaluate(() => __vyn.ctx.popOut!());
+  const popup = await opened;
+  const watched = () => popup.waitForFunction(() => document.querySelector("video")!.currentTime > 1);
+  await popup.waitForSelector("video");
+  await watched();
+  if (spare) await provider.fail({ how: "cut", ms: 700, user, path: `/${archive}.` });
+  await play(second);
+  const again = popup.getByRole("button", { name: "Regarder ici" });
+  if (spare) {
+    await expect.poll(async () => (await streams()).filter((a) => a.stream === `${archive}`).length).toBe(5);
+    expect(await again.count()).toBe(0);
+    expect((await streams()).filter((a) => a.stream === `${live}` && !a.end)).toHaveLength(1);
+    return;
+  }
+  await again.waitFor();
+  expect(await popup.textContent("#msg")).toContain("la fenêtre principale l'utilise");
+  await plays();
+  await expect.poll(isCalm).toBe(true);
+
+  await again.click();
+  await page.waitForFunction(() => __vyn.player.msg.includes("la fenêtre détachée l'utilise"));
+  await watched();
+  await expect.poll(isCalm).toBe(true);
+  expect(await page.evaluate(() => __vyn.player.state)).toBe("error");
+});

@@ -20,7 +20,7 @@ test("a child's detached player ends when the application hasn't answered for te
   const other = new Channel();
   const heard: unknown[] = [];
   other.addEventListener("message", (e) => heard.push((e as MessageEvent).data));
-  const beat = { at: Date.now(), plays: true, holds: true };
+  const beat = { at: Date.now(), since: 0, plays: true, holds: true };
 
   // The application.
   S.profiles = [{ ...S.profiles[0]!, kids: true }];
@@ -29,7 +29,9 @@ test("a child's detached player ends when the application hasn't answered for te
 
   // The player.
   const close = vi.fn();
-  answerFor(document.createElement("video"), Date.now, () => true, close);
+  const at = Date.now;
+  const window = { at, since: at, reads: () => true, of: () => undefined, close, rest() {} };
+  answerFor(document.createElement("video"), window);
   const wait = (ms: number, child?: boolean) => {
     vi.advanceTimersByTime(ms);
     // Another player that asks is no answer.

@@ -2,10 +2,12 @@ import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { click, desktop, item, press, reset, texts } from "../../test/desktop";
 import { remote } from "../../test/provider/remote";
 import { read } from "../../test/read";
+import { findDead } from "../common/care/channelcheck";
 import type { Ctx } from "./app/ctx";
 import { tell } from "./changes";
 import { checkFavs, health, reports } from "./diagnosis/tools";
 import { opt, S, setOpt, setOpts } from "./store";
+import type { CatalogItem } from "./types/catalog";
 import type { NetTestResult } from "./types/host";
 import type { UpdateCheck } from "./types/updates";
 import { lookForUpdate, updatePane } from "./update";
@@ -67,6 +69,24 @@ test("channels are tested one at a time where the account allows one connection,
   expect(ctx.visible(S.ch[1]!)).toBe(false);
   expect(ctx.visible(S.ch[0]!)).toBe(true);
 });
+
+test.for([true, false])(
+  "a channel refused with 503 is dead, unless the account is in use: %s",
+  async (used) => {
+    const other = new AbortController();
+    const [c] = S.ch as [CatalogItem];
+    const refuses = vi.spyOn(globalThis.appx!, "netTest").mockImplementation(async () => {
+      if (used) await fetch(c.url!, { signal: other.signal });
+      return { ok: false, bytes: 0, status: 503 };
+    });
+    const address = ({ url }: CatalogItem) => url!;
+    const how = { most: 1, pause: 0, held: () => 0, address, told() {}, stop: new AbortController() };
+    expect(await findDead([c], how)).toMatchObject({ done: 1, dead: used ? [] : [c] });
+    refuses.mockRestore();
+    other.abort();
+    await free();
+  },
+);
 
 test("a check can be stopped at once, and doesn't begin while the connection is used", async () => {
   await control.fail({ how: "silence", user, path: "/live/" });

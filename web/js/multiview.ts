@@ -64,11 +64,11 @@ export const count = (): number => cells.length + beyond;
 export const isOpen = (): boolean => cells.length > 0;
 /** Whoever leaves it finds a film again, which covers the page too. */
 export const filmWaits = (): boolean => isOpen() && before?.pos !== undefined;
-/** One of the channels has a connection of this subscription, or of any. */
-export const reads = (source?: Source): boolean =>
-  [...cells.map(({ c }) => c), ...(beyond ? chosen : [])].some(
+/** How many of the channels have a connection of this subscription, or of any. */
+export const reads = (source?: Source): number =>
+  [...cells.map(({ c }) => c), ...(beyond ? chosen : [])].filter(
     (c) => (!source || srcOf(c) === source) && !playing.itemFor(c).relay,
-  );
+  ).length;
 
 /** Gives a cell the sound. */
 function audio(cell: Cell): void {

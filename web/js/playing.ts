@@ -28,8 +28,8 @@ interface Playing {
 }
 
 interface Connections {
-  /** Those that this device holds now, that of its player included. */
-  held(): number;
+  /** Those that this device holds now, that of its player included: all, or those to the subscription of an entry. */
+  held(c?: CatalogItem): number;
   /** What the account allows, that of what plays before any other; 0 when nobody knows. */
   most(): number;
   /** What the subscription of an entry itself allows; 0 when nobody knows. */

@@ -14,6 +14,7 @@ import { addRule, applyRules, openPlan, pollRec, RECS, toggleRec } from "./recui
 import { tick } from "./recui/plan";
 import { recommend, resetAll } from "./settings/actions";
 import { opt, S, setOpt } from "./store";
+import type { Source } from "./types/catalog";
 import type { HostEvents } from "./types/host";
 import type { LibraryFile, RecordingSchedule, RecordingStart, RunningRecording } from "./types/recording";
 import { closePop } from "./ui";
@@ -148,7 +149,7 @@ it("starts what is due with today's address, and the next on the same channel af
   press("Arrêter");
   await vi.waitFor(() => expect(RECS.size).toBe(0));
   await tick();
-  expect(host.started.map((o) => o.name)).toEqual(["Une Film", "Une Suite"]);
+  await vi.waitFor(() => expect(host.started.map((o) => o.name)).toEqual(["Une Film", "Une Suite"]));
 });
 
 it("leaves the plans alone while the clock is hours off, and knows a standby from that", async () => {
@@ -347,10 +348,36 @@ it("keeps a download that was given up among what went wrong, and none that the 
   expect(opt("recWarn").map((w) => w.msg)).toEqual([
     "« Deux.mkv » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.",
   ]);
+  const before = toasts();
+  host.end({ ...end, file: "/films/Trois.mkv", bytes: 0, rests: false, told: true });
+  expect(toasts()).toEqual(before);
 });
 it("takes the connection of a download, and not that of the viewer", async () => {
   Object.assign(S.o, { maxConn: 2 });
   host.running.set("dl1", { id: "dl1", file: "/films/a.mkv", start: NOW, bytes: 1, dl: true });
+  await pollRec();
+  watch(two);
+  S.sch = [plan({})];
+  await tick();
+  expect([player.item?.id, RECS.has("x0")]).toEqual([two.id, true]);
+});
+it("asks for a planned recording's stream when the player has let go of its own", async () => {
+  Object.assign(S.o, { maxConn: 1 });
+  watch(two);
+  player.v.setAttribute("src", "data:,");
+  const [asked, start] = [vi.spyOn(globalThis, "fetch"), vi.spyOn(globalThis.rec!, "start")];
+  S.sch = [plan({})];
+  await tick();
+  const isOver = asked.mock.calls.findIndex(([, how]) => how?.method === "HEAD");
+  expect(asked.mock.invocationCallOrder[isOver]).toBeLessThan(start.mock.invocationCallOrder[0]!);
+  asked.mockRestore();
+  start.mockRestore();
+});
+it("doesn't count what another subscription records", async () => {
+  const info = { maxc: 2 } as Source["info"];
+  S.srcs = ["a", "b"].map((id) => ({ id, kind: "m3u", name: id, at: 0, on: true, info }));
+  reset({ srcs: S.srcs, ch: [...channels, item("y1", "Ailleurs", { s: "b", url: "http://b/1.ts" })] });
+  host.running.set("y1", { id: "y1", file: "/films/y.ts", start: NOW, bytes: 1 });
   await pollRec();
   watch(two);
   S.sch = [plan({})];

@@ -40,5 +40,7 @@ export interface Job {
   excused?: true;
   /** The disk takes no larger file: 4 GB are the most on many sticks. */
   outgrown?: boolean;
+  /** The user knows why it ended. */
+  told?: boolean;
   ended: Promise<void>;
 }

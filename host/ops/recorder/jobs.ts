@@ -100,7 +100,7 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
 
   /** Names the file, forgets what is over, and says how it ended. */
   async function finish(
-    { begun, tape, lost, accepted, outgrown }: Omit<Job, "ended" | "ends" | "slept">,
+    { begun, tape, lost, accepted, outgrown, told }: Omit<Job, "ended" | "ends" | "slept">,
     end: End,
     done = false,
   ) {
@@ -121,10 +121,18 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     }
 
     const minutes = Math.round(lost / 60_000);
-    if (!bytes && end === "over") warn(`Rien n'a pu être enregistré de « ${name} ».`);
+    const failed = !bytes && end === "over";
+    if (failed && !told)
+      warn(vod ? `« ${name} » n'a pas pu être téléchargé.` : `Rien n'a pu être enregistré de « ${name} ».`);
     else if (bytes && minutes && !vod)
       warn(`« ${name} » : il manque environ ${minutes} min d'image et de son.`);
-    tell("rec:end", { id, file: begun.file, bytes, vod, ...(vod && { done, rests: begun.rests }) });
+    tell("rec:end", {
+      id,
+      file: begun.file,
+      bytes,
+      vod,
+      ...(vod && { done, rests: begun.rests, told: failed }),
+    });
     void library.tidy();
   }
 

@@ -7,6 +7,7 @@ import { askFolder, SILENT } from "../../keeper";
 import { reason } from "../../net";
 import type { Host } from "../../room";
 import { isWatched } from "../../viewers";
+import { lacksConnection } from "./account";
 import type { Job, Source } from "./job";
 import { Refusal } from "./refusal";
 import { isFull, spare } from "./tape";
@@ -33,8 +34,6 @@ function ofDisk(e: unknown): boolean {
 /** What went wrong, in the words for a disk or for a provider. */
 export const refused = (e: unknown, dir: string): string => (ofDisk(e) ? explain(e, dir).message : reason(e));
 
-/** The account has no connection left. */
-const isCrowded = (e: unknown): boolean => e instanceof Refusal && causeOf(e.status) === "crowded";
 /** The account refuses this title, and will do so the next time. */
 const isDenied = (e: unknown): boolean =>
   e instanceof Refusal && ["denied", "missing"].includes(causeOf(e.status));
@@ -87,6 +86,7 @@ export async function receive(
     } catch (e) {
       why = e;
     }
+    const crowded = await lacksConnection(why, host, url, turn);
     if (signal.aborted) break;
     if (turn.aborted) continue;
 
@@ -95,7 +95,7 @@ export async function receive(
     const broke = open && !(why instanceof Refusal);
     const cut = soon && broke && !!job.cutAt && now - job.cutAt < AGAIN;
     if (broke) job.cutAt = now;
-    if (vod && (isCrowded(why) || (cut && isWatched(accountOf(url))))) {
+    if (vod && (crowded || (cut && isWatched(accountOf(url))))) {
       job.crowded = rested = now;
       job.pause = undefined;
       accept();
@@ -118,11 +118,12 @@ export async function receive(
     // It had to wait for its turn, in which it is refused as it would have been at once.
     if (vod && !tape.size && isDenied(why)) {
       warn(`« ${name} » : ${cause}.`);
+      job.told = true;
       break;
     }
     if (!vod && !ofDisk(why)) {
       if (tape.at - since > STEADY) job.lack = undefined;
-      if (isCrowded(why) || cut) turns.claim(job, cut);
+      if (crowded || cut) turns.claim(job, cut);
       else if (soon && now - refusedAt < AGAIN) turns.restDownloads(job);
       refusedAt = now;
       if (job.behind) continue;

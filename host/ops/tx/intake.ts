@@ -6,6 +6,7 @@ import { hold } from "../../../web/js/lib/objects";
 import type { Cause } from "../../../web/js/lib/refusals";
 import { causeOfError, unpacked, whole } from "../../net";
 import { mayEnter } from "../../owner";
+import { contend } from "../../rivals";
 import type { Host } from "../../room";
 import { watch } from "../../viewers";
 import { noteRefused, noteServed } from "../refused";
@@ -88,6 +89,7 @@ export async function openIntake(host: Host) {
     if (gone.signal.aborted) return;
     source.broken = true;
     watch(url, gone.signal);
+    const broken = contend(host, url);
     const how = { headers: { range: req.headers.range }, signal: gone.signal, silence: 0 };
     const answer = await host.ask(url, how).catch((e) => {
       if (gone.signal.aborted) throw e;
@@ -139,6 +141,7 @@ export async function openIntake(host: Host) {
     source.status = 0;
     pipeline(body, res, (e) => {
       source.broken = !!e && !gone.signal.aborted;
+      if (source.broken) broken();
     });
   }
 

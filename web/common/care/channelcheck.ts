@@ -1,6 +1,7 @@
 import { hear } from "../../js/changes";
 import { scan } from "../../js/lib/deadscan";
-import { causeOf } from "../../js/lib/refusals";
+import { isFull } from "../../js/lib/refusals";
+import { isUsedUp } from "../../js/lib/xtream";
 import { srcOf } from "../../js/store";
 import type { CatalogItem, Source } from "../../js/types/catalog";
 import { sleep } from "../../js/util";
@@ -19,26 +20,31 @@ const LOST = "La vérification s'est arrêtée : votre connexion ou votre fourni
 
 export const canTest = (): boolean => !!globalThis.appx?.netTest;
 
-async function sends(url: string): Promise<boolean | undefined> {
+/** What an account says of itself, where it has one that answers. */
+const ask = async (source: Source | undefined) =>
+  source?.kind === "xt" ? await account(source, { ms: 15_000 }).catch(() => undefined) : undefined;
+
+async function sends(url: string, source: Source | undefined): Promise<boolean | undefined> {
   const address = /^stalker:/i.test(url) ? await globalThis.__stkResolve?.(url).catch(() => "") : url;
   if (!address) return false;
   const r = await globalThis.appx!.netTest!(address, 1).catch(() => undefined);
   if (r?.ok && r.bytes >= LEAST) return true;
   // The provider has no connection left: that says nothing of the channel.
-  return r?.status && causeOf(r.status) === "crowded" ? undefined : false;
+  const { status = 0 } = r ?? {};
+  const crowded = isFull(status) || (isFull(status, true) && isUsedUp(await ask(source)));
+  return crowded ? undefined : false;
 }
 
-const patiently = async (url: string): Promise<boolean | undefined> => {
-  const answer = await sends(url);
+const patiently = async (url: string, source: Source | undefined): Promise<boolean | undefined> => {
+  const answer = await sends(url, source);
   if (answer !== undefined) return answer;
   await sleep(BREATH);
-  return sends(url);
+  return sends(url, source);
 };
 
 /** Connections that a subscription has left. One that tells no limit may have a single one. */
 async function left(source: Source | undefined, ours: number, again = true): Promise<number> {
-  const answer =
-    source?.kind === "xt" ? await account(source, { ms: 15_000 }).catch(() => undefined) : undefined;
+  const answer = await ask(source);
   const told = (k: string) => Number(answer?.user_info?.[k]) || 0;
   const allowed = told("max_connections");
   if (!allowed) return ours ? 0 : 1;
@@ -91,7 +97,7 @@ export async function findDead(
     hear("recording", async () => (await held()) > ours && stop.abort()),
   ];
   try {
-    const answers = (c: CatalogItem) => patiently(address(c));
+    const answers = (c: CatalogItem) => patiently(address(c), srcOf(c));
     const { done, dead, lost } = await scan(channels, { at, pause, told, stop: signal, answers });
     // Every single one is silent: that is no matter of the channels, and hiding them would help nobody.
     if (done > 3 && dead.length === done)

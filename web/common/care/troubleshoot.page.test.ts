@@ -56,6 +56,7 @@ describe.concurrent("a problem is put down to what causes it:", () => {
     [{ how: "refuse", status: 403 }, samples.live, CHANNEL, /n'ouvre pas « Essai »/],
     [{ how: "refuse", status: 404 }, samples.live, CHANNEL, /n'existe plus/],
     [{ how: "refuse", status: 458 }, samples.live, SUB, /autre appareil/],
+    [{ how: "refuse", status: 509 }, samples.live, SUB, /autre appareil/],
     [undefined, samples.dead, CHANNEL, /ne répond pas pour cette chaîne/],
     [{ how: "cut", ms: 1500 }, samples.live, CHANNEL, /coupe chez le fournisseur/],
     [{ how: "stall", ms: 1500 }, samples.live, CHANNEL, /coupe chez le fournisseur/],

@@ -10,11 +10,17 @@ import { catalogue } from "../catalogue";
 /** Recordings and downloads under way, by channel or download, as the host listed them last. */
 export const running = new Map<ItemId, RunningRecording>();
 export const isRecording = (id: ItemId): boolean => running.has(id);
-/** The connections that they have. Those that wait for one have none. */
-export const recConns = (): number => running.size - [...running.values()].filter((r) => r.waits).length;
 
 /** The subscription of a channel. */
 export const keyOf = (id: ItemId): string => sourceId(catalogue.get(id) ?? {});
+/**
+ * The connections that they have, to the subscription `key` or to any. Those that wait for one have none. Nobody knows
+ * whose a download is, so it counts for each.
+ */
+export function recConns(key?: string): number {
+  const isApart = (r: RunningRecording) => !!key && !r.dl && keyOf(r.id) !== key;
+  return running.size - [...running.values()].filter((r) => r.waits || isApart(r)).length;
+}
 /** What is being recorded from the subscription of this channel. */
 export const recordedWith = (c: Pick<CatalogItem, "s">): RunningRecording[] =>
   [...running.values()].filter((r) => !r.dl && keyOf(r.id) === sourceId(c));

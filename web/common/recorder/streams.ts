@@ -3,6 +3,7 @@ import { isFull } from "../../js/lib/conns";
 import { sourceId } from "../../js/lib/sources";
 import { opt, setOpt } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
+import type { HostEvents } from "../../js/types/host";
 import type { Picture } from "../../js/types/playback";
 import type { RunningRecording } from "../../js/types/recording";
 import { sleep } from "../../js/util";
@@ -65,8 +66,8 @@ const quiet = new Set<ItemId>();
 /** Sources that gave a second stream nothing, while nobody could tell why: the next time the user is asked. */
 const refused = new Set<string>();
 
-/** Whether the trial says how this recording ended. */
-export const isSaid = (id: ItemId): boolean => quiet.delete(id);
+/** Whether the trial says how this recording ended, or the host has said it. */
+export const isSaid = ({ id, told }: HostEvents["rec:end"]): boolean => quiet.delete(id) || !!told;
 
 export function streams(face: Face) {
   /** Asks which of two recordings has the only connection. False when the one that runs keeps it. */

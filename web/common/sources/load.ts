@@ -5,7 +5,7 @@ import { Refusal, sentence } from "../../js/lib/refusals";
 import { keepGroups, sourceId } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
 import { DAY, MINUTE } from "../../js/lib/units";
-import { xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
+import { isUsedUp, xtBase, xtCheck, xtInfo } from "../../js/lib/xtream";
 import { inTurns } from "../../js/pacing";
 import { S, srcOf } from "../../js/store";
 import type { CatalogItem, ItemType, Source } from "../../js/types/catalog";
@@ -89,9 +89,8 @@ export async function usedElsewhere(c: CatalogItem | undefined, ours: number): P
   // Others can't tell. What this device has open itself is then reason enough.
   if (source?.kind !== "xt")
     return ours > 0 && S.srcs.filter((s) => s.on !== false).length < 2 ? false : undefined;
-  const { user_info: told } = await account(source, { ms: 5000 });
-  const [active, allowed] = [Number(told?.["active_cons"]), Number(told?.["max_connections"])];
-  return allowed > 0 && active >= allowed ? active > ours : undefined;
+  const answer = await account(source, { ms: 5000 });
+  return isUsedUp(answer) ? Number(answer.user_info?.["active_cons"]) > ours : undefined;
 }
 
 async function xtream(source: Source, way: Way): Promise<CatalogItem[]> {

@@ -1,7 +1,10 @@
+import { chosenDetached, pauseDetached, sharesDetached } from "../detached";
+import { sentence } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
-import { getPos, idbGet, idbSet, opt, S, setPos, unasked } from "../store";
+import { getPos, idbGet, idbSet, mine, opt, S, setPos, unasked } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import type { EpisodeContext } from "../types/ctx";
+import type { HostEvents } from "../types/host";
 import { toast } from "../ui";
 import { resolved } from "./outside";
 import { outsideUrl, play, savePos, setEpCtx, stopPlayer } from "./play";
@@ -78,7 +81,22 @@ async function onBack(id: string): Promise<void> {
   void play(c, { pos });
 }
 
+/** When the user last asked for what plays here. What starts again by itself isn't asked for. */
+let chosen = 0;
+
+/** This window and the other one cut each other off. The connection is for what the user asked for last. */
+function share({ of }: HostEvents["watch:rivals"]): void {
+  if (!mine() || !player.item || accountOf(player.curUrl()) !== of || !sharesDetached(of)) return;
+  if (chosen > chosenDetached()) return pauseDetached();
+  player.stop(true);
+  player.setState("error", `Flux indisponible : ${sentence("detached")}`);
+}
+
 export function init(): void {
+  player.on("state", ({ s }) => {
+    if (s === "loading") chosen = Date.now();
+  });
+  globalThis.appx?.onRivals?.(share);
   globalThis.appx?.onPopBack?.(unasked(onBack));
   addEventListener("storage", (e) => {
     if (e.key === PLACE) follow();

@@ -1,8 +1,10 @@
 import { isPaused } from "../../common/playing/hostplayer";
+import { dualOk } from "../../common/recorder/streams";
 import { usedElsewhere } from "../../common/sources";
 import { tell } from "../changes";
-import { holdsDetached } from "../detached";
-import { srcLabel } from "../lib/sources";
+import { holdsDetached, sharesDetached } from "../detached";
+import { sourceId, srcLabel } from "../lib/sources";
+import { accountOf } from "../lib/streams";
 import { DAY, HOUR } from "../lib/units";
 import { log } from "../player";
 import { addStat, opt, S, save, srcOf } from "../store";
@@ -75,20 +77,27 @@ export function cutToday(id: ItemId): boolean {
 }
 
 /** Notes a cut of a live channel, and asks the account whether someone else is watching. */
-export function liveCut(c: CatalogItem, ours: number, say: (message: string) => void): void {
+export function liveCut(c: CatalogItem, say: (message: string) => void): void {
   later.noteCut(c);
+  const ours = Math.max(1, activeConns(c));
   const src = srcOf(c);
   if (!src) return;
   later
-    .onCut?.({ src, label: srcLabel(src), getJson: (url) => apiGet(url, "j"), ours, chan: name(c) })
+    .onCut?.({
+      src,
+      label: srcLabel(src),
+      getJson: (url) => apiGet(url, "j"),
+      ours,
+      dual: dualOk(c),
+      chan: name(c),
+    })
     .then((message) => message && st.cur?.id === c.id && say(message))
     .catch(() => {});
 }
 
 function onFail(failure: PlaybackFailure): void {
   if (!failure.live) return;
-  if (st.cur && isLive(st.cur))
-    liveCut(st.cur, Math.max(1, activeConns()), (message) => toast(message, "warn", { ms: 12_000 }));
+  if (st.cur && isLive(st.cur)) liveCut(st.cur, (message) => toast(message, "warn", { ms: 12_000 }));
   if (failure.reason !== "veille") journal(failure);
 }
 
@@ -101,9 +110,12 @@ export function maxConn(): number {
   return opt("maxConn") || told?.info?.maxc || 0;
 }
 
-/** Connections to providers that this device holds besides that of its player. */
-const otherConns = (): number =>
-  (later.recCount() ?? 0) + (later.cellCount() ?? 0) + Number(holdsDetached()) + st.nCast;
+/** Connections to providers that this device holds besides that of its player, to one subscription or to any. */
+function otherConns(c?: CatalogItem): number {
+  const cells = c ? later.cellReads(srcOf(c)) : later.cellCount();
+  const detached = c?.url ? sharesDetached(accountOf(c.url)) : holdsDetached();
+  return (later.recCount(c && sourceId(c)) ?? 0) + (cells ?? 0) + Number(detached) + st.nCast;
+}
 
 /** What this device has recorded. */
 const isOwn = (url = ""): boolean => url.startsWith(`${location.origin}/`);
@@ -118,10 +130,11 @@ const hostReads = (): boolean =>
 /** What plays, in whichever player, is read from a provider, also while he sends nothing. */
 export const reads = (): boolean => fromProvider() || hostReads();
 
-/** Connections to providers that this device holds now, that of its player included. */
-export function activeConns(): number {
+/** Connections to providers that this device holds now, that of its player included; `c`: to its subscription. */
+export function activeConns(c?: CatalogItem): number {
   const page = fromProvider() && player.state !== "idle" && player.state !== "error";
-  return Number(page || hostReads()) + otherConns();
+  const apart = c && st.cur && srcOf(subject(st.cur)) !== srcOf(c);
+  return Number((page || hostReads()) && !apart) + otherConns(c);
 }
 
 export const connFree = (): boolean => !maxConn() || activeConns() < maxConn();

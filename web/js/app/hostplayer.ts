@@ -160,8 +160,7 @@ const onEvent = onPlayer({
   cut({ why }) {
     if (why === "restart") later.tel?.restart("relance au direct");
     else later.tel?.cut(why ?? "");
-    if (st.cur && isLive(st.cur))
-      liveCut(st.cur, 1 + (later.recCount() ?? 0), (msg) => tellPlayer({ note: true, msg }));
+    if (st.cur && isLive(st.cur)) liveCut(st.cur, (msg) => tellPlayer({ note: true, msg }));
   },
   next() {
     if (st.epCtx?.list[st.epCtx.i + 1]) nextEpisode();

@@ -455,6 +455,11 @@ export default [
     "Van „{1}” kon niets worden opgenomen.",
   ],
   [
+    "« {1} » n'a pas pu être téléchargé.",
+    "“{1}” could not be downloaded.",
+    "„{1}” kon niet worden gedownload.",
+  ],
+  [
     "« {1} » : il manque environ {#2} min d'image et de son.",
     "“{1}”: about {2} min of picture and sound are missing.",
     "„{1}”: ongeveer {2} min beeld en geluid ontbreken.",

@@ -338,6 +338,16 @@ export default [
     "Uw abonnement staat {1} verbindingen toe en {=2} (een ander toestel of een andere speler): sluit {=3}, daardoor valt de zender uit.",
   ],
   [
+    "Vos enregistrements ou vos autres lectures occupent votre abonnement : c'est ce qui fait couper la chaîne. Arrêtez-en un pour la regarder.",
+    "Your recordings or whatever else you are watching take up your subscription: that is what makes the channel drop out. Stop one of them to watch it.",
+    "Uw opnames of wat u verder nog bekijkt, bezetten uw abonnement: daardoor valt de zender uit. Stop er een om hem te bekijken.",
+  ],
+  [
+    "Vos enregistrements ou vos autres lectures occupent votre abonnement « {1} » : c'est ce qui fait couper la chaîne. Arrêtez-en un pour la regarder.",
+    "Your recordings or whatever else you are watching take up your subscription “{1}”: that is what makes the channel drop out. Stop one of them to watch it.",
+    "Uw opnames of wat u verder nog bekijkt, bezetten uw abonnement „{1}”: daardoor valt de zender uit. Stop er een om hem te bekijken.",
+  ],
+  [
     "Votre abonnement autorise {1} connexion et {2} ailleurs (autre appareil ou lecteur) : fermez-{3}, c'est ce qui fait couper la chaîne.",
     "Your subscription allows {1} connection and {=2} elsewhere (another device or player): close {=3}, that is what makes the channel drop out.",
     "Uw abonnement staat {1} verbinding toe en {=2} (een ander toestel of een andere speler): sluit {=3}, daardoor valt de zender uit.",

@@ -309,6 +309,16 @@ export default [
     "Stop het afspelen daar: het gaat hier vanzelf verder, of als u het opnieuw probeert.",
   ],
   [
+    "votre fournisseur n'accepte qu'un flux à la fois, et la fenêtre détachée l'utilise",
+    "your provider accepts only one stream at a time, and the detached window is using it",
+    "uw aanbieder laat maar één stream tegelijk toe, en het losse venster gebruikt die",
+  ],
+  [
+    "Réessayer reprend la lecture ici, et l'arrête dans la fenêtre détachée.",
+    "Trying again resumes playback here, and stops it in the detached window.",
+    "Als u het opnieuw probeert, gaat het hier verder en stopt het in het losse venster.",
+  ],
+  [
     "le serveur du fournisseur est indisponible",
     "the provider's server is unavailable",
     "de server van de aanbieder is niet beschikbaar",

@@ -4,6 +4,7 @@ import { adviceOn, type Cause } from "./refusals";
 const WORDS: [RegExp, Cause][] = [
   [/la suite/i, "rest"],
   [/autre appareil/i, "elsewhere"],
+  [/fenêtre détachée/i, "detached"],
   [/injoignable/i, "unreached"],
   [/connexion|déjà utilisé|limite|max/i, "crowded"],
   [/\b40[13]\b|refus|expir|identifiant|mot de passe/i, "denied"],

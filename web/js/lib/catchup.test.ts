@@ -31,7 +31,7 @@ test("template variables", () => {
   const local = new Date(S).toLocaleString("sv").replace(/\D/g, "");
   expect(fill(`\${(b)yyyyMMddHHmmss} \${(e)yyyyMMddHHmmss|UTC}`, S, E, NOW)).toBe(`${local} 20240131213000`);
   expect(fill("{utc} {other}", S, E, NOW)).toBe("");
-  expect(fill("{duration} {duration:60} {offset:3601}", S, S + 30_000, NOW)).toBe("60 1 1");
+  expect(fill("{duration} {duration:60} {offset:3601} -{offset}", S, S + 30_000, NOW)).toBe("60 1 1 -7200");
 });
 
 const live = "http://h.test/live/u/p/12.ts?t=1";

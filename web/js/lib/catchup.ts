@@ -74,8 +74,8 @@ export function fill(template: string, s: number, e: number, now: number): strin
     const moment = [s, e, now][MOMENTS.get(name) ?? -1];
     if (moment !== undefined) return more ? written(moment, more) : String(seconds(moment));
     if (/^[YmdHMS]$/.test(name) && !more) return written(s, name);
-    if (name === "duration" && !more) return String(duration);
-    const by = /^\d+$/.test(more ?? "") && (Number(more) || 1);
+    // Without a unit it is seconds.
+    const by = !more ? 1 : /^\d+$/.test(more) && (Number(more) || 1);
     if (name === "duration" && by) return String(Math.ceil(duration / by));
     if (name === "offset" && by) return String(Math.floor((seconds(now) - seconds(s)) / by));
     isKnown = false;

@@ -1,5 +1,6 @@
 import type { Source } from "../types/catalog";
 import type { AccountAnswer } from "../types/ctx";
+import { isFull } from "./conns";
 import type { Refusal } from "./refusals";
 import { xtBase, xtCheck } from "./xtream";
 
@@ -13,8 +14,10 @@ export interface Cut {
   src: Source | null | undefined;
   label: string;
   getJson(url: string): Promise<unknown>;
-  /** Connections to providers that this device holds. */
+  /** Connections to the channel's provider that this device holds, that of the channel included. */
   ours: number;
+  /** What is learnt of a second stream on this device. */
+  dual?: boolean | undefined;
   chan: string;
 }
 
@@ -25,12 +28,15 @@ let asked = Number.NEGATIVE_INFINITY;
  * Told of every cut of a live channel. From the second one in three minutes on it asks the account, every ten minutes
  * at most. It answers with a sentence for the user, or nothing.
  */
-export async function onCut({ src, label, getJson, ours, chan }: Cut, now = Date.now()): Promise<string> {
+export async function onCut(
+  { src, label, getJson, ours, dual, chan }: Cut,
+  now = Date.now(),
+): Promise<string> {
   recent = [...recent.filter((at) => now - at < WINDOW), now];
   if (src?.kind !== "xt" || recent.length < 2 || now - asked < PAUSE) return "";
   asked = now;
   try {
-    return connMessage((await getJson(xtBase(src))) as AccountAnswer, label, ours, chan);
+    return connMessage((await getJson(xtBase(src))) as AccountAnswer, label, ours, chan, dual);
   } catch {
     return "";
   }
@@ -42,6 +48,7 @@ export function connMessage(
   label = "",
   ours = 0,
   chan = "",
+  dual?: boolean,
 ): string {
   const info = answer?.user_info;
   if (!info) return "";
@@ -61,6 +68,8 @@ export function connMessage(
     const [used, close] = others > 1 ? ["autres sont utilisées", "les"] : ["autre est utilisée", "la"];
     return `Votre abonnement${named} autorise ${allowed} connexion${allowed > 1 ? "s" : ""} et ${others} ${used} ailleurs (autre appareil ou lecteur) : fermez-${close}, c'est ce qui fait couper la chaîne.`;
   }
+  if (isFull(ours - 1, allowed, dual))
+    return `Vos enregistrements ou vos autres lectures occupent votre abonnement${named} : c'est ce qui fait couper la chaîne. Arrêtez-en un pour la regarder.`;
   const what = chan ? `« ${chan} »` : "Cette chaîne";
   return `${what} coupe chez le fournisseur : votre abonnement${named} n'est pas en cause${others ? "" : " (aucun autre appareil connecté)"}. Essayez une autre version de la chaîne (FHD, HD…) ou réessayez plus tard.`;
 }

@@ -47,6 +47,13 @@ test.each([
   expect(connMessage({ user_info }, "Salon", 1, "Une")).toBe(said);
 });
 
+test("a cut is put down to what this device records itself, unless both streams pass", () => {
+  const user_info = { status: "Active", active_cons: "1", max_connections: "1" };
+  const said = (dual?: boolean) => connMessage({ user_info }, "Salon", 2, "Une", dual);
+  expect(said()).toMatch(/^Vos enregistrements ou vos autres lectures occupent votre abonnement « Salon »/);
+  expect(said(true)).toContain("n'est pas en cause");
+});
+
 test("the account is asked at the second cut in three minutes, and then left alone for ten", async () => {
   const src = { id: "a", kind: "xt" as const, name: "", at: 0, h: "http://h", u: "u", p: "p" };
   let asked = 0;

@@ -1,4 +1,5 @@
 import type { Counts, CutSummary } from "./cuts";
+import { isFull } from "./refusals";
 
 /* What helps against the cuts of a week: most of it is a setting. */
 
@@ -41,7 +42,7 @@ const RULES: readonly Rule[] = [
   {
     id: "limit",
     level: "warn",
-    n: ({ codes }) => least(of(codes, 429, 458, 884, 509), 2),
+    n: ({ codes }) => least(of(codes, ...Object.keys(codes).filter((code) => isFull(Number(code)))), 2),
     title: "Le fournisseur refuse des connexions (limite atteinte)",
     why: (n) =>
       `${n} refus (codes 429 / 458 / 509 / 884). Votre abonnement a une limite de connexions simultanées : multi-vue, enregistrements, préchargement ou un autre appareil l'atteignent.`,

@@ -1,6 +1,6 @@
 import type { AccountInfo } from "../types/catalog";
 import type { PlaybackFailure } from "../types/playback";
-import { adviceOn, type Cause, causeOf, helpFor, isAccount } from "./refusals";
+import { adviceOn, type Cause, causeOf, helpFor, isAccount, isFull } from "./refusals";
 import { DAY } from "./units";
 
 /* Where a problem comes from, in one sentence: the subscription, the network, this device or the channel itself. */
@@ -117,7 +117,7 @@ function device({ safe, frameMed, hwOff }: Findings): Said {
 /** Whose fault a channel's failure is, when nothing else is found to be wrong. */
 function blame({ name, reason, code }: FailedChannel): [Part, string] {
   const why = code ? causeOf(code) : undefined;
-  if (why === "crowded") return ["sub", adviceOn("crowded")];
+  if (isFull(code)) return ["sub", adviceOn("crowded")];
   if (why === "denied")
     return [
       "chan",

@@ -102,6 +102,10 @@ const ROWS = {
     says: "l'abonnement est utilisé sur un autre appareil",
     advice: "Arrêtez la lecture là-bas : la lecture reprendra ici d'elle-même, ou avec Réessayer.",
   },
+  detached: {
+    says: "votre fournisseur n'accepte qu'un flux à la fois, et la fenêtre détachée l'utilise",
+    advice: "Réessayer reprend la lecture ici, et l'arrête dans la fenêtre détachée.",
+  },
   down: {
     ...STATUS,
     play: "le serveur du fournisseur est indisponible",
@@ -207,14 +211,18 @@ export const maybeBlocked = (e: unknown): boolean => {
   return !row || !!row.blocked;
 };
 
-/** Statuses by which providers say that no connection is left. */
-const FULL = new Set([429, 458, 884]);
-export const isFull = (status: number): boolean => FULL.has(status);
+const FULL = new Set([429, 458, 509, 884]);
+/**
+ * Whether a stream was refused because its account has no connection left. A channel that is down answers 503 too: it
+ * counts only with `used`, for whoever knows, or would rather believe, that the connections are in use.
+ */
+export const isFull = (status: number, used = false): boolean => FULL.has(status) || (used && status === 503);
 
 export function causeOf(status: number): Cause {
   if (status === 401 || status === 403) return "denied";
   if (status === 404 || status === 410) return "missing";
-  if (isFull(status)) return "crowded";
+  // Beyond streams it means that the server has sent too much.
+  if (isFull(status) && status !== 509) return "crowded";
   return status >= 500 ? "down" : "status";
 }
 

@@ -153,6 +153,26 @@ export function xtBase({ h, u = "", p }: Pick<Source, "h" | "u" | "p">): string 
   return `${h}/player_api.php?username=${encodeURIComponent(u)}&password=${encodeURIComponent(p)}`;
 }
 
+/** The account whose stream is at an address, as far as that names one. */
+export function accountAt(url: string): Required<Login> | undefined {
+  const [, h, u, p] =
+    /^(https?:\/\/[^?#]+?)\/(?:live|movie|series|timeshift)\/([^/?#]+)\/([^/?#]+)\//i.exec(url) ??
+    /^(https?:\/\/[^/?#]+)\/([^/?#]+)\/([^/?#]+)\/\d+(?:\.\w+)?(?:[?#]|$)/i.exec(url) ??
+    [];
+  try {
+    return h ? { h, u: decodeURIComponent(u!), p: decodeURIComponent(p!) } : undefined;
+  } catch {
+    return;
+  }
+}
+
+/** The provider counts as many connections of an account as it allows. */
+export function isUsedUp(answer: AccountAnswer | null | undefined): boolean {
+  const told = (name: string) => Number(answer?.user_info?.[name]) || 0;
+  const allowed = told("max_connections");
+  return allowed > 0 && told("active_cons") >= allowed;
+}
+
 /** The two addresses of a live channel; the one with extension `first` comes first. */
 export function livePair(
   source: Login,

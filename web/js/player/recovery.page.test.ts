@@ -42,16 +42,20 @@ describe.concurrent("the picture comes back by itself", () => {
     expect(p.msg).toBe("Flux indisponible : chaîne ou contenu introuvable chez le fournisseur");
   });
 
-  test("a film for which no connection is left waits for one", async ({ on: { p, user, film, picture } }) => {
-    p.elsewhere = async () => true;
-    await control.fail({ how: "refuse", status: 458, user });
-    p.load(item(film()), { pos: 40 });
-    await until(() => p.state === "error");
-    expect(p.msg).toBe("Flux indisponible : l'abonnement est utilisé sur un autre appareil");
-    await control.heal(user);
-    await picture();
-    expect(p.time()).toBeGreaterThanOrEqual(40);
-  });
+  test.for([458, 509])(
+    "a film for which no connection is left (%i) waits for one",
+    async (status, { on }) => {
+      const { p, user, film, picture } = on;
+      p.elsewhere = async () => true;
+      await control.fail({ how: "refuse", status, user });
+      p.load(item(film()), { pos: 40 });
+      await until(() => p.state === "error");
+      expect(p.msg).toBe("Flux indisponible : l'abonnement est utilisé sur un autre appareil");
+      await control.heal(user);
+      await picture();
+      expect(p.time()).toBeGreaterThanOrEqual(40);
+    },
+  );
 
   test("a film whose server is away says so soon, and goes on trying", async ({ on }) => {
     const { p, user, film, picture, told } = on;

@@ -39,10 +39,6 @@ interface Failure {
   code: number;
 }
 
-/** Access refused: tried again less often. */
-const BANNED = new Set([401, 403, 429, 458, 884]);
-/** The provider has no connection left: a backup address would only ask for one more. */
-const SATURATED = new Set([429, 458, 503, 509, 884]);
 /** Reasons for which a film's address gives nothing, and how long, ms, it is tried before its viewer reads that. */
 const EMPTY = new Set<Reason>(["video", "start", "network"]);
 const PATIENCE = 5000;
@@ -109,7 +105,8 @@ export const atRest = ({ v }: Player): boolean => v.paused && !v.ended && v.read
 
 /** The state that a failure leads to. */
 function next(p: Player, { item, reason, n, code }: Failure): Recovery {
-  if (item.live ? SATURATED.has(code) : isFull(code)) {
+  // Without a free connection, a backup address would only ask for one more.
+  if (isFull(code, item.live)) {
     // Seen once, it may have been this device's own last stream.
     if (p.taken) return p.taken > 1 ? "elsewhere" : "refused";
     return item.live && othersPlay(p, item) && n >= (code === 503 ? 2 : 3) ? "dead" : "refused";
@@ -207,7 +204,7 @@ const STATES: { [S in Recovery]?: (p: Player, failure: Failure) => void } = {
     p.setState("error", `${unavailable(p)} – nouvelle tentative automatique…`);
     p.fails = Math.max(1, opt("maxRetry") - 2);
     p._nextAlt(true);
-    p._reload(BANNED.has(failure.code) ? 30_000 : 15_000);
+    p._reload(causeOf(failure.code) === "denied" ? 30_000 : 15_000);
   },
 
   over(p, failure) {
@@ -222,7 +219,7 @@ const pause = (n: number) => (n === 1 ? 1500 : Math.min(5000 * (n - 1), 30_000))
 
 /** Meanwhile the account tells who uses it up. */
 async function look(p: Player, { item, n, code }: Failure): Promise<void> {
-  if (n < 2 || causeOf(code) !== "crowded") return;
+  if (n < 2 || !isFull(code)) return;
   const others = await p.elsewhere?.(item)?.catch(() => undefined);
   if (p.item !== item || p.fails < n) return;
   if (others) p.taken = Math.max(0, p.taken) + 1;

@@ -16,13 +16,14 @@ import {
 import { isSaid, type Mode, streams } from "../../common/recorder/streams";
 import { catalogue } from "../catalogue";
 import { tell } from "../changes";
-import { closeDetached, sharesDetached } from "../detached";
+import { closeDetached, hasLeft, sharesDetached } from "../detached";
 import { isLive } from "../lib/itemrules";
 import { callOff } from "../lib/recrules";
-import { causeOf } from "../lib/refusals";
+import { isFull } from "../lib/refusals";
 import { accountOf } from "../lib/streams";
 import { HOUR } from "../lib/units";
 import * as Multiview from "../multiview";
+import { isOver } from "../player";
 import { connections, playing } from "../playing";
 import { opt, S, save, srcOf } from "../store";
 import type { CatalogItem, ItemId } from "../types/catalog";
@@ -77,6 +78,8 @@ export async function startRec(
   plan: Pick<RecordingStart, "from" | "after"> = {},
 ): Promise<boolean> {
   const answer = await begin(id, async () => {
+    // Whoever watched until now may have the only connection.
+    await Promise.all([isOver(), hasLeft()]);
     // A portal that refuses says so here. The host of a PC asks it again for each connection.
     const link = /^stalker:/i.test(url) ? await globalThis.__stkResolve!(url) : url;
     return { id, url: globalThis.android ? link : url, name, dir: S.rdir, ms, ...plan };
@@ -165,7 +168,7 @@ const { complain, end, modeFor, tryBoth } = streams({
   both: "Votre fournisseur accepte 2 flux depuis cet appareil : vous pouvez regarder une chaîne et en enregistrer une autre",
   watched: () => (watchingLive() ? playing.cur : undefined),
   limit: (c) => connections.limitOf(c),
-  held: (c) => (isWatching() && !apart(c) ? connections.held() : 0),
+  held: (c) => (isWatching() && !apart(c) ? connections.held(c) : 0),
   picture,
   async mayReplace(hdr, label) {
     let wanted = false;
@@ -288,9 +291,10 @@ function backToLive(id: ItemId): void {
   setTimeout(() => isOpen() && shell.play(playing.cur!, { stay: true }), 600);
 }
 
-function sayEnd({ id, file, bytes, vod, done, rests }: HostEvents["rec:end"]): void {
+function sayEnd(end: HostEvents["rec:end"]): void {
+  const { file, bytes, vod, done, rests } = end;
   const name = baseName(file);
-  if (isSaid(id)) return;
+  if (isSaid(end)) return;
   if (vod && done) toast(`Téléchargement terminé : ${name} (Enregistrements › Bibliothèque)`, "ok");
   else if (rests)
     complain(`« ${name} » n'est pas téléchargé en entier : « Télécharger » le reprend où il en était.`);
@@ -346,7 +350,7 @@ const endDetached = (): Promise<void> =>
 
 /** The account has no connection left: the user can have one back, if possible from what loses nothing by it. */
 function taken({ reason, code }: PlaybackFailure): void {
-  if (reason !== "saturé" && causeOf(code) !== "crowded") return;
+  if (reason !== "saturé" && !isFull(code)) return;
   const say = (text: string, label: string, fn: () => unknown) =>
     toast(`La connexion de votre abonnement sert ${text}`, "warn", { ms: 12_000, action: { label, fn } });
   if (sharesDetached(accountOf(playing.player.item?.url ?? "")))

@@ -117,7 +117,7 @@ async function start({ cid, url, name, title, s, e, after }: RecordingSchedule):
   const downloads = [...running.values()].filter((r) => r.dl && !r.waits).length;
   // Where nobody knows how many there are, the recorder says so when it gets none.
   const most = connections.limitOf(c);
-  const free = !most || connections.held() - downloads < most;
+  const free = !most || connections.held(c) - downloads < most;
   const full = !apart(c) && !free && (same || !dualOk(c));
   const stops = shares || (full && isWatching());
   const pos = item?.live ? undefined : player.time();

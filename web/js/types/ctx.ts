@@ -157,7 +157,7 @@ export interface AnswerSlice {
   maxConn(): number;
   limitOf(c?: CatalogItem | null): number;
   reads(): boolean;
-  activeConns(): number;
+  activeConns(c?: CatalogItem): number;
   curUrl(): string | undefined;
   sleepsAtEnd(): boolean;
   isDeadCh(c: CatalogItem): boolean;
@@ -346,6 +346,7 @@ export interface LaterSlice {
     label: string;
     getJson: (url: string) => Promise<unknown>;
     ours: number;
+    dual?: boolean | undefined;
     chan: string;
   }): Promise<string>;
 }
@@ -365,11 +366,11 @@ export interface KnownSlice {
   /** Absent while telemetry is off. */
   readonly tel?: Telemetry | null;
   isRec(c: CatalogItem): boolean;
-  /** Connections of recordings and downloads, and cells of the multiview. */
-  recCount(): number;
+  /** Connections of recordings and downloads, to one subscription or to any, and cells of the multiview. */
+  recCount(source?: string): number;
   cellCount(): number;
-  /** One of the multiview's cells has a connection of this subscription, or of any. */
-  cellReads(source?: Source): boolean;
+  /** How many of them have a connection of this subscription, or of any. */
+  cellReads(source?: Source): number;
   canDl(): boolean;
   Sync: SyncEngine;
   Trakt: {

@@ -327,10 +327,20 @@ export interface HostEvents {
   "rec:crowded": { id: string; name: string; of: string };
   /**
    * `bytes` 0: nothing came, and there is no file. `done`: the download is complete; `rests`: it goes on when it is
-   * asked for again.
+   * asked for again. `told`: the user knows why there is nothing.
    */
-  "rec:end": { id: string; file: string; bytes: number; vod?: boolean; done?: boolean; rests?: boolean };
+  "rec:end": {
+    id: string;
+    file: string;
+    bytes: number;
+    vod?: boolean;
+    done?: boolean;
+    rests?: boolean;
+    told?: boolean;
+  };
   "rec:sched": undefined;
+  /** Two titles that are watched from one account cut each other off. `of`: what `accountOf` says of their addresses. */
+  "watch:rivals": { of: string };
   /** The host needs the address behind a portal's reference. `__stkAsk` answers with "stk:done". */
   "stk:ask": { id: string; ref: string };
   "g:auth": { ok: boolean };
@@ -525,6 +535,7 @@ export const EVENT_MEMBERS = {
     onTray: "tray:cmd",
     onMemLow: "mem:low",
     onUpdProgress: "upd:progress",
+    onRivals: "watch:rivals",
   },
   remote: {
     onCmd: "remote:cmd",

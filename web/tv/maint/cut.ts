@@ -1,4 +1,5 @@
 import { noteCut, noteFailure } from "../../common/care/cuts";
+import { dualOk } from "../../common/recorder/streams";
 import { onCut } from "../../js/lib/conncheck";
 import type { CatalogItem } from "../../js/types/catalog";
 import { getJsonQuick, nameOf, srcLabel, srcOf } from "../data";
@@ -12,5 +13,7 @@ export async function explainCut(c: CatalogItem): Promise<string> {
   const src = srcOf(c);
   // What this television records itself is no other device.
   const ours = heldWith(c);
-  return src ? onCut({ src, label: srcLabel(src), getJson: getJsonQuick, ours, chan: name }) : "";
+  return src
+    ? onCut({ src, label: srcLabel(src), getJson: getJsonQuick, ours, dual: dualOk(c), chan: name })
+    : "";
 }

@@ -230,11 +230,12 @@ export async function recToggle(c: CatalogItem, askLen = false): Promise<void> {
 
 // What the recorder tells
 
-function ended({ id, file, bytes }: HostEvents["rec:end"]): void {
+function ended(end: HostEvents["rec:end"]): void {
+  const { id, file, bytes } = end;
   release(id);
   forget(id);
   const report = () => {
-    if (isSaid(id)) return;
+    if (isSaid(end)) return;
     if (bytes) say(`Enregistrement terminé : ${baseName(file)}`, "ok", 5000);
     else say(`Rien n'a été enregistré : ${baseName(file)}`, "err", 8000);
   };
