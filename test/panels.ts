@@ -39,6 +39,9 @@ const FAILURES: Record<string, () => Response> = {
   unreadable: () => new Response("<html>Maintenance</html>"),
 };
 
+/** A list of categories may come without some of those that its items are in. */
+const PART = { partial: () => Response.json([{ category_id: 1, category_name: "Une 1" }]) };
+
 /** Titles by the provider that has them: "two" and "new" are where the first one moved. */
 function answer({ hostname, searchParams }: URL): unknown {
   const word = hostname.startsWith("other") ? "Autre" : "Une";
@@ -80,7 +83,10 @@ export async function failing(refresh: () => Promise<unknown>, shown: () => unkn
   const before = JSON.stringify(shown());
   const lost: string[] = [];
   for (const question of QUESTIONS)
-    for (const [how, failure] of Object.entries(FAILURES)) {
+    for (const [how, failure] of Object.entries({
+      ...FAILURES,
+      ...(question.endsWith("categories") && PART),
+    })) {
       trouble = [question, failure];
       await refresh().catch(() => {});
       trouble = undefined;

@@ -194,3 +194,15 @@ test("a catalogue that was lost comes back from its source", async () => {
   await page.waitForSelector("#chs .c[data-id]");
   await expect.poll(count).toBe(all);
 });
+
+test("a start leaves out what belongs to no source, as after a power cut while a backup came in", async () => {
+  const all = await count();
+  await page.evaluate(() => {
+    const { S, commit } = __vyn.ctx;
+    S.srcs = S.srcs.map((source) => ({ ...source, id: "b" }));
+    commit();
+  });
+  await reload(page);
+  const sources = () => page.evaluate(() => __vyn.ctx.S.ch.map((c) => c.s));
+  await expect.poll(sources).toEqual(Array(all).fill("b"));
+});

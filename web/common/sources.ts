@@ -11,6 +11,7 @@ export {
   deleteForGood,
   forgetDeleted,
   KEY as DELETED,
+  keepCited,
 } from "./sources/deleted";
 export { renewKeys } from "./sources/keys";
 export { account, entries, load, type Stage, stillWanted, usedElsewhere, type Way } from "./sources/load";

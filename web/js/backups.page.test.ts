@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, inject, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { answer, desktop, item, press, reset, show, texts } from "../../test/desktop";
+import { st } from "./app/state";
 import * as Backups from "./backups";
 import { tell } from "./changes";
 import { encrypt } from "./lib/crypt";
@@ -56,7 +57,9 @@ beforeAll(async () => {
     entry.text = await (await fetch(this.href)).text();
   });
 });
-beforeEach(() => {
+beforeEach(async () => {
+  // A device that took in a backup loads its sources.
+  await vi.waitUntil(() => !st.loading, 20_000);
   written.length = saved.length = 0;
   ok = true;
   newest = "";

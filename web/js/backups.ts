@@ -88,7 +88,7 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
   try {
     const backup = await openBackup(await file.text(), askWord);
     if (!backup) return;
-    const { settings, deleted } = backup;
+    const { settings, deleted, cited } = backup;
     gone = Object.keys(Object(deleted)).length > 0;
     if ((kept || isKept(backup)) && !(await mayOpen(backup))) return;
     shell.stopAll();
@@ -97,7 +97,7 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
     importData(settings);
     known = S.pin;
     revive(before);
-    await claimIds(before.srcs, deleted);
+    await claimIds(before.srcs, deleted, cited);
   } catch (e) {
     return toast(`Import impossible : ${(e as Error).message}`, "err");
   }

@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { answer, desktop, item, reset, texts } from "../../test/desktop";
+import { answer, desktop, item, reset, show, texts } from "../../test/desktop";
 import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
 import { instead } from "../common/account/exchange";
 import { readAway } from "../common/account/syncdoc.client";
@@ -349,6 +349,8 @@ test("what a backup brings back stays, and what came since too", async () => {
   await setOpt("skip", 30);
   await sync(account);
   await importFile(new Blob([backup]));
+  // The source's items come anew.
+  show([one, two]);
   await sync(account);
   expect([S.srcs.map((s) => s.name), S.fav, S.hidK, opt("skip"), ctx.getPos("http://film")?.t]).toEqual([
     ["Salon"],

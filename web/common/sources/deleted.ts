@@ -2,6 +2,7 @@ import {
   accountOf,
   added,
   type Deleted,
+  entryOf,
   goesOn,
   isList,
   markOf,
@@ -10,10 +11,24 @@ import {
 } from "../../js/lib/deleted";
 import { UNSORTED } from "../../js/lib/m3u";
 import { isBag } from "../../js/lib/objects";
-import { sourceId } from "../../js/lib/sources";
-import { inSlices } from "../../js/pacing";
-import { exportData, idbGet, idbSetMany, S, save } from "../../js/store";
+import { mergeSteps, sourceId } from "../../js/lib/sources";
+import { inSlices, inTurns } from "../../js/pacing";
+import {
+  boot,
+  exportData,
+  idbGet,
+  idbSetMany,
+  rememberGone,
+  S,
+  save,
+  saveCh,
+  whenFull,
+} from "../../js/store";
 import type { CatalogItem, ItemId, Source } from "../../js/types/catalog";
+import { sleep } from "../../js/util";
+import { addressChanges } from "./begun";
+import { type Cited, citedText, formerOf, joined, readCited, streamAt, withCited } from "./cited";
+import { hiddenChanges } from "./hidden";
 
 /** Key of the record in the list database. */
 export const KEY = "deleted";
@@ -74,11 +89,27 @@ export async function deleteForGood(trash: () => readonly CatalogItem[]): Promis
   }
 }
 
+/**
+ * Remembers what the records cite of the entries of a playlist that leaves. Added again, it may have other names and
+ * addresses. `items` are those of the catalogue as it was.
+ */
+export async function keepCited(items: readonly CatalogItem[], source: Source): Promise<void> {
+  if (!isList(accountOf(source))) return;
+  for (;;) {
+    const known = await memory();
+    const cited = await withCited(known.cited, items, [source]);
+    if ((await memory()) === known) return saveCh({ [KEY]: hold({ ...known, cited }) });
+  }
+}
+
 const trashed = async (): Promise<CatalogItem[]> => (await idbGet<CatalogItem[]>("trash")) ?? [];
 
+/** A start that stands on a part of the catalogue soon has the whole, ms. */
+const PATIENCE = 5000;
+
 /**
- * The backup of this device, with what was deleted here: a new one would show all of it again. `clear` as for
- * `exportData`.
+ * The backup of this device, with what was deleted here: a new one would show all of it again. So that it finds the
+ * playlists' entries that the records cite, their last form comes along. `clear` as for `exportData`.
  */
 export async function backupText(clear?: boolean): Promise<string> {
   const all = await marksOf(await trashed(), S.srcs);
@@ -87,7 +118,9 @@ export async function backupText(clear?: boolean): Promise<string> {
   // There may be hundreds of thousands.
   const text = (marks: number[]) => Array.from(new Set(marks), (m) => m.toString(36)).join(" ");
   const deleted = Array.from(all, ([account, marks]) => [account, text(marks)]);
-  return exportData(clear, Object.fromEntries(deleted));
+  if (boot.partial) await Promise.race([whenFull(), sleep(PATIENCE)]);
+  const cited = await citedText(await withCited((await memory()).cited, S.ch, S.srcs));
+  return exportData(clear, { deleted: Object.fromEntries(deleted), cited });
 }
 
 /** The marks that a backup brings, but for those of what can still be taken out of the trash here. */
@@ -113,18 +146,64 @@ export async function forgetDeleted(): Promise<Deleted> {
 }
 
 /**
- * A backup has replaced the sources `before`, and the names of their items: what has their ids is theirs now. Their
- * lists aren't in a backup: what this device has of them is as old as it was. `deleted` are the marks that came along.
+ * Gives playlists' entries, in place, the ids by which a backup's records cite them: this device may have met them under
+ * other names and addresses.
  */
-export async function claimIds(before: readonly Source[], deleted?: unknown): Promise<void> {
+async function reunite(all: readonly CatalogItem[], cited: Cited): Promise<void> {
+  for (const source of S.srcs) {
+    const former = formerOf(cited, source);
+    const items = former.length ? all.filter((c) => sourceId(c) === source.id) : [];
+    if (!items.length) continue;
+    const [hidden, begun] = [hiddenChanges(source), addressChanges()];
+    const again = (c: CatalogItem, old: CatalogItem) => {
+      hidden.see(c, old);
+      begun.see(c, old);
+    };
+    const how = { former, again, mark: (c: CatalogItem) => entryOf(c), stream: streamAt(source) };
+    await inTurns(mergeSteps([], items, source.id, Date.now(), how));
+    hidden.apply();
+    begun.apply();
+  }
+}
+
+/** The sources that a backup lacks leave as if removed by hand: no other one may get their ids. */
+function letGo(before: readonly Source[]): void {
+  for (const source of before) {
+    if (S.srcs.some((s) => s.id === source.id)) continue;
+    rememberGone(source);
+    // Added again, an account that is there under another id has that one.
+    if (S.srcs.some((s) => accountOf(s) === accountOf(source)))
+      S.srcGone = S.srcGone?.filter((gone) => gone.id !== source.id);
+  }
+}
+
+/**
+ * A backup has replaced the sources `before`, and the names of their items: what has their ids is theirs now. Their
+ * lists aren't in a backup: what this device has of them is as old as it was, and what it has of others goes. `deleted`
+ * and `cited` came along.
+ */
+export async function claimIds(before: readonly Source[], deleted?: unknown, cited?: unknown): Promise<void> {
   const known = await memory();
-  const owners = new Map(S.srcs.map((source) => [source.id, accountOf(source)]));
+  const ownersOf = (sources: readonly Source[]) => sources.map((s) => [s.id, accountOf(s)] as const);
+  const owners = new Map([...ownersOf(before), ...known.owners, ...ownersOf(S.srcs)]);
   const strays = new Map<string, string>();
+  const stay = new Set<string>();
   for (const source of S.srcs) {
     const same = before.find((s) => s.id === source.id && accountOf(s) === owners.get(s.id));
+    if (same) stay.add(source.id);
     Object.assign(source, { at: same?.at ?? 0, err: null, warn: null });
     const last = known.strays.get(source.id) ?? known.owners.get(source.id);
     if (last && last !== accountOf(source) && !goesOn(last, source, S.srcs)) strays.set(source.id, last);
+  }
+  letGo(before);
+  const entries = readCited(cited);
+  // A part of the catalogue isn't written: the next start leaves out what has no source.
+  if (!boot.partial) {
+    const items = S.ch.filter((c) => stay.has(sourceId(c)));
+    await reunite(items, entries);
+    // Another list: who mapped the old one by its ids makes a new map.
+    S.ch = items;
+    saveCh();
   }
   save();
   const brought = await broughtBy(deleted, before);
@@ -132,7 +211,9 @@ export async function claimIds(before: readonly Source[], deleted?: unknown): Pr
   const marks = new Map(now.marks);
   for (const [account, more] of brought)
     if (more.length) marks.set(account, Float64Array.from(new Set([...(marks.get(account) ?? []), ...more])));
-  await idbSetMany({ [KEY]: hold({ ...now, owners, strays, marks }) });
+  const all = new Map(now.cited);
+  for (const [account, forms] of entries) all.set(account, joined(forms, all.get(account)));
+  await idbSetMany({ [KEY]: hold({ ...now, owners, strays, marks, cited: all }) });
 }
 
 /** Whether the source has the provider that its items came from, as far as its account tells. */

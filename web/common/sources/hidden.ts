@@ -1,5 +1,6 @@
 import { accountOf, isList } from "../../js/lib/deleted";
-import { itemKey } from "../../js/lib/sources";
+import { hostName, itemKey } from "../../js/lib/sources";
+import { hostOf } from "../../js/lib/synckeys";
 import { TextMap } from "../../js/lib/textmap";
 import { S, type State } from "../../js/store";
 import type { CatalogItem, ItemType, Source } from "../../js/types/catalog";
@@ -33,8 +34,23 @@ const follow = (list: string[], to: ReadonlyMap<string, string>): string[] =>
     ? [...new Set(list.flatMap((key) => [key, to.get(key) ?? key]))]
     : list;
 
-/** Collects items of `source` that have another type or key now. `apply` then hides what was hidden as the old ones. */
-export function hiddenChanges(source: Source) {
+/** The keys with those that items of an account have at its present address, where they are at `server`. */
+function movedKeys(keys: string[], server: string, h?: string): string[] {
+  const here = hostOf(h);
+  // Only the port may be another. Then what was shown again since the last time is to stay so.
+  if (server === hostName(h) && keys.some((key) => key.includes(`|${here}|`))) return keys;
+  const moved = keys.flatMap((key) => {
+    const [, letter, host = "", number] = /^([LFS])\|(.*)\|([^|]*)$/.exec(key) ?? [];
+    return host && host !== here && hostName(host) === server ? [`${letter}|${here}|${number}`] : [];
+  });
+  return moved.length ? [...new Set([...keys, ...moved])] : keys;
+}
+
+/**
+ * Collects items of `source` that have another type or key now. `apply` then hides what was hidden as the old ones.
+ * Where there is no old item to compare with, `server` is the one that the account had last.
+ */
+export function hiddenChanges(source: Source, server = "") {
   const isEntry = isList(accountOf(source));
   const some = records().some((d) => d.hidK?.length || d.tvHidK?.length);
   let hidden: TextMap<true> | undefined;
@@ -68,6 +84,10 @@ export function hiddenChanges(source: Source) {
         if (d.hg) d.hg = follow(d.hg, names);
         if (d.hidK) d.hidK = follow(d.hidK, keys);
         if (d.tvHidK) d.tvHidK = follow(d.tvHidK, keys);
+        if (server && source.kind === "xt") {
+          if (d.hidK) d.hidK = movedKeys(d.hidK, server, source.h);
+          if (d.tvHidK) d.tvHidK = movedKeys(d.tvHidK, server, source.h);
+        }
         // The television keeps a list for each type.
         for (const { name, from, to } of groups.values())
           if (d.tvHid?.[from]?.includes(name))

@@ -1,6 +1,6 @@
 import { sigOf } from "../../js/lib/infocache";
 import { count } from "../../js/lib/locale";
-import { notList } from "../../js/lib/m3u";
+import { notList, UNSORTED } from "../../js/lib/m3u";
 import { Refusal, sentence } from "../../js/lib/refusals";
 import { keepGroups, sourceId } from "../../js/lib/sources";
 import * as Portal from "../../js/lib/stalker";
@@ -188,10 +188,19 @@ async function known(source: Source, way: Way): Promise<CatalogItem[]> {
   return S.ch.filter((c) => sourceId(c) === source.id);
 }
 
-/** Leaves items without categories in those that they were in, unless another provider sorted them. */
-async function resort(source: Source, items: CatalogItem[], before: CatalogItem[], types: ItemType[]) {
-  if (types.length && isSame(source, await memory()))
-    await inTurns(keepGroups(items, before, new Set(types)));
+/**
+ * Leaves items whose categories didn't come in those that they were in, unless another provider sorted them: all of
+ * these types, and what stands in `none` for want of one.
+ */
+async function resort(
+  source: Source,
+  items: CatalogItem[],
+  before: CatalogItem[],
+  types: ItemType[],
+  none: string,
+) {
+  if (before.length && isSame(source, await memory()))
+    await inTurns(keepGroups(items, before, new Set(types), none));
 }
 
 /** The new items, with what must stay of the old ones because a list didn't come. */
@@ -203,9 +212,10 @@ async function withLost(
   reason: string,
 ): Promise<CatalogItem[]> {
   const missing = NAMES.filter((name) => (sizes.get(name) ?? 0) < 1);
-  const before = missing.length ? await known(source, way) : [];
+  const isOpen = items.some((c) => c.group === UNSORTED);
+  const before = missing.length || isOpen ? await known(source, way) : [];
   const unsorted = missing.filter((name) => isUnsorted(name, sizes)).map((name) => LISTS[name].type);
-  await resort(source, items, before, unsorted);
+  await resort(source, items, before, unsorted, UNSORTED);
 
   const had = new Set(before.map(typeOf));
   // Another provider may have none.
@@ -260,7 +270,8 @@ async function portal(source: Source, way: Way): Promise<CatalogItem[]> {
   way.step("portal", () => "chaînes du portail");
   let sorted = true;
   const items = await Portal.liveItems(stkReq, source, () => (sorted = false));
-  if (!sorted) await resort(source, items, await known(source, way), ["live"]);
+  if (!sorted || items.some((c) => c.group === Portal.UNSORTED))
+    await resort(source, items, await known(source, way), sorted ? [] : ["live"], Portal.UNSORTED);
   source.info = (await Portal.account(stkReq, source)) ?? source.info;
   return items;
 }

@@ -7,11 +7,11 @@ import {
   renumber,
   settle,
   shareNames,
-  streamOf,
   whereOf,
 } from "../../js/lib/deleted";
+import { sameSet } from "../../js/lib/objects";
 import { Refusal } from "../../js/lib/refusals";
-import { canReload, hostName, mergeSteps, removedTwin, sourceId } from "../../js/lib/sources";
+import { canReload, mergeSteps, removedTwin, sourceId } from "../../js/lib/sources";
 import { ofNow } from "../../js/lib/xtream";
 import { inTurns } from "../../js/pacing";
 import {
@@ -27,6 +27,7 @@ import {
 import type { CatalogItem, Source, SourceKind } from "../../js/types/catalog";
 import { addressChanges } from "./begun";
 import { categoryChanges } from "./categories";
+import { type Cited, formerOf, streamAt, withCited } from "./cited";
 import { deletedOf, hold, isSame, KEY, memory } from "./deleted";
 import { hiddenChanges } from "./hidden";
 
@@ -68,20 +69,23 @@ async function twinsOf(source: Source, list: readonly CatalogItem[]): Promise<st
 async function whose(
   source: Source,
   list: readonly CatalogItem[],
-  { owners }: Deleted,
+  { owners, cited }: Deleted,
 ): Promise<{ stays: boolean; left?: Source; twins?: string[] }> {
   const account = owners.get(source.id);
   if (!account) return { stays: true, twins: await twinsOf(source, list) };
   if (account === accountOf(source)) return { stays: true };
   const { host, user } = whereOf(account);
-  const old = itemsOf(source);
-  // A new source with the id of a removed one. Providers move.
-  if (!source.at && !old.length) return { stays: !!user && user === whereOf(accountOf(source)).user };
-  if (goesOn(account, source, [...S.srcs, ...(S.srcGone ?? [])])) return { stays: true };
-  if (await inTurns(shareNames(old, list, source))) return { stays: true };
   const known = [provenSource(source), ...S.srcs].find(
     (s) => s?.id === source.id && accountOf(s) === account,
   );
+  const items = itemsOf(source);
+  // A new source with the id of a removed one. Providers move.
+  if (!known && !source.at && !items.length)
+    return { stays: !!user && user === whereOf(accountOf(source)).user };
+  if (goesOn(account, source, [...S.srcs, ...(S.srcGone ?? [])])) return { stays: true };
+  // After a backup was restored, a playlist has no items but those that the records cite.
+  const old = items.length ? items : formerOf(cited, source, account);
+  if (await inTurns(shareNames(old, list, source))) return { stays: true };
   if (known) return { stays: false, left: { ...known } };
   // Another device has changed it.
   const kind = account.replace(/\|.*/s, "") as SourceKind;
@@ -91,6 +95,19 @@ async function whose(
 /** The accounts that a source had, with the last one when that was another. */
 const earlier = (source: Source, account = accountOf(source)): Source["was"] =>
   account === accountOf(source) ? source.was : [account, ...(source.was ?? [])].slice(0, 5);
+
+/** What is remembered once these entries of the source are `lost`, and all of it as it was with the account that `left`. */
+async function missed(
+  cited: Cited,
+  source: Source,
+  lost: readonly CatalogItem[],
+  left?: Source,
+): Promise<Cited> {
+  const others = new Map(cited);
+  others.delete(accountOf(source));
+  const now = await withCited(others, lost, [source]);
+  return left ? withCited(now, S.ch, [left]) : now;
+}
 
 /**
  * Puts a source's new items in the place of the old ones, without those that the user deleted. False when they were
@@ -125,14 +142,18 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     const sealed = [KEY, "trash"].some(isSealed);
     const settled = sealed ? undefined : settle(before, next(), taken, have(), stays || !!left);
     const deleted = await deletedOf(next(), settled?.have.trash ?? trash, settled?.deleted ?? before);
-    const [hidden, begun] = [hiddenChanges(source), addressChanges()];
+    const isFirst = stays && !ch.some((c) => sourceId(c) === was);
+    const { host } = whereOf((isFirst && before.owners.get(was)) || "");
+    const [hidden, begun] = [hiddenChanges(source, host), addressChanges()];
     // Old items that bear the numbers of other titles.
     const strange = !!left || before.strays.has(was);
     const others = strange ? ch.filter((c) => sourceId(c) !== was) : ch;
     const categories = categoryChanges(source);
     const account = accountOf(source);
-    // A file doesn't say whose it is: only its addresses do.
-    const streamAt = (c: CatalogItem) => (canReload(source) ? "" : hostName(c.url)) + streamOf(c.url);
+    const { cited } = settled?.deleted ?? before;
+    const former = formerOf(cited, next());
+    const isFormer = new Set(former);
+    const lost: CatalogItem[] = [];
     // By a clock that lost its date, all items would be dated in the future.
     const steps = mergeSteps(others, news, id, Math.max(Date.now(), source.at), {
       order: S.srcs.map((s) => (s.id === was ? id : s.id)),
@@ -140,13 +161,19 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
       again(c, old) {
         hidden.see(c, old);
         begun.see(c, old);
-        categories.see(c, old);
+        // A few entries don't tell what became of a category.
+        if (!isFormer.has(old)) categories.see(c, old);
       },
       // The ids of its entries are made of their addresses.
       mark: isList(account) ? (c) => entryOf(c) : undefined,
-      stream: isSame(source, before) ? streamAt : undefined,
+      stream: isSame(source, before) ? streamAt(source) : undefined,
+      former,
+      lost: (old) => lost.push(old),
     });
     const items = await inTurns(steps);
+    const missing = await missed(cited, next(), lost, left);
+    const idsOf = (them: Cited) => them.get(accountOf(next()))?.map((c) => c.id);
+    const isNew = !sealed && (!!left || !sameSet(idsOf(missing), idsOf(cited)));
     // Nothing can bring a list from a file back: it must be on the disk before it counts as loaded.
     if (!canReload(source) && !(await fits(items))) throw new Refusal("room");
     // What is worked out of a catalogue leaves out what is hidden.
@@ -173,7 +200,10 @@ export async function place(source: Source, list: CatalogItem[], shelf: Shelf): 
     if (last) {
       S.ren = last.have.names;
       shelf.trash = last.have.trash;
-      saveCh({ trash: shelf.trash, [KEY]: hold(last.deleted) });
+    }
+    if (last || isNew) {
+      const deleted = { ...(last?.deleted ?? before), cited: missing };
+      saveCh({ ...(last && { trash: shelf.trash }), [KEY]: hold(deleted) });
     }
     shelf.put(items);
     return true;

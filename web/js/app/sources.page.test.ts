@@ -407,9 +407,12 @@ test.each([
   ["the login elsewhere", true, { h: "http://two.example" }],
   ["another account with the same titles", true, { h: "http://two.example", u: "bob" }],
   ["another provider's account", false, { h: "http://two.example", u: "bob" }, "Autre"],
+  // Their old items aren't there.
+  ["a new login on a restored device", true, { u: "ann2" }, "Une", true],
+  ["another provider on a restored device", false, { h: "http://two.example", u: "bob" }, "Autre", true],
 ] as const)(
   "typed over an account, %s is the same source: %s",
-  async (_, same, typed, names: string = "Une") => {
+  async (_, same, typed, names: string = "Une", restored: boolean = false) => {
     const list = (name: string, id = s.id) =>
       [1, 2, 3].map((n) => item(`${id === "a" ? "" : `${id}:`}x${n}`, `${name} ${n}`, { x: n }));
     const s = source({ h: "http://one.example", u: "ann" });
@@ -419,6 +422,10 @@ test.each([
     s.at = 1;
     S.fav = ["x1"];
     S.ren = { x2: "La mienne" };
+    if (restored) {
+      await claimIds([]);
+      await mergeSource(other, [item("b:x9", "Neuf")], () => true);
+    }
     trySource({ source: s, before: { ...s } });
     Object.assign(s, typed);
     await mergeSource(s, list(names), () => true);
@@ -603,14 +610,42 @@ test("a file fills the list that came empty out of a backup, and gives it its fa
   expect(S.srcs).toHaveLength(3);
 });
 
-test("what was hidden stays hidden when the server has another name", async () => {
-  const s = source({});
-  await refreshSource();
-  const [{ id }] = S.ch as [CatalogItem];
-  S.hidK = [itemKey(S.ch[0]!)];
-  s.h = s.h!.replace("127.0.0.1", "localhost");
-  await refreshSource();
-  expect(S.ch.filter((c) => !visible(c)).map((c) => c.id)).toEqual([id]);
+test.each([false, true])(
+  "what was hidden stays hidden when the server has another name, removed meanwhile: %s",
+  async (removed) => {
+    const s = source({});
+    await refreshSource();
+    const [{ id }] = S.ch as [CatalogItem];
+    S.hidK = [itemKey(S.ch[0]!)];
+    const h = s.h!.replace("127.0.0.1", "localhost");
+    if (removed) {
+      await removeSource(s);
+      source({ u: s.u, h });
+    } else s.h = h;
+    await refreshSource();
+    const hidden = () => S.ch.filter((c) => !visible(c)).map((c) => c.id);
+    expect(hidden()).toEqual([id]);
+    if (!removed) return;
+    // Shown again, it stays so.
+    S.hidK = S.hidK.filter((key) => key !== itemKey(S.ch.find((c) => c.id === id)!));
+    await removeSource(S.srcs[0]!);
+    source({ u: s.u, h });
+    await refreshSource();
+    expect(hidden()).toEqual([]);
+  },
+);
+
+test("a backup takes along what this device has of subscriptions that it lacks, or has under another account", async () => {
+  const [stays, changes, goes] = [source({}), source({ id: "b" }), source({ id: "b1" })];
+  const before = [...S.srcs];
+  for (const s of before) await mergeSource(s, [item(`${s.id}:x1`, "Une", { s: s.id })], () => true);
+  st.tr = [item("b1:x2", "Deux", { s: "b1" })];
+  S.srcs = [stays, { ...changes, ...account() }];
+  await claimIds(before);
+  expect([S.ch.map((c) => c.id), S.srcGone]).toEqual([["a:x1"], [expect.objectContaining({ u: goes.u })]]);
+  // The next subscription gets another id, and so has none of its trash.
+  await sharedHooks.addSrc({ kind: "xt", ...account() }, provider.account.p);
+  expect(S.srcs.at(-1)!.id).not.toBe("b1");
 });
 
 test("a playlist's films are the same with another token: liked, hidden and begun", async () => {

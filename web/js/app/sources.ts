@@ -1,6 +1,6 @@
 import { dateFavs } from "../../common/marks/favourites";
 import { noteRemoved } from "../../common/people/account";
-import { place, renewKeys } from "../../common/sources";
+import { keepCited, place, renewKeys } from "../../common/sources";
 import { tell } from "../changes";
 import { idIn, sourceOf } from "../lib/deleted";
 import { besideTwins, dupSig, dupSources, srcAddr } from "../lib/dupsrc";
@@ -87,11 +87,13 @@ export async function removeSource(source: Source): Promise<void> {
     const links = S.eu.split(/[\s,;]+/).filter((link) => link && !link.startsWith(guide));
     S.eu = links.join("\n");
   }
-  setCatalogue(S.ch.filter((c) => sourceId(c) !== source.id));
+  const { ch } = S;
+  setCatalogue(ch.filter((c) => sourceId(c) !== source.id));
   stayPut();
   tell("sources");
   saveCh();
   save();
+  await keepCited(ch, proven);
 }
 
 export const srcCounts = (): ReturnType<typeof countItems> => countItems(S.ch);

@@ -3,6 +3,7 @@ import { ready } from "../i18n";
 import { fitBar } from "../lib/fitbar";
 import { initRows } from "../lib/hrows";
 import * as perf from "../lib/perf";
+import { sourceId } from "../lib/sources";
 import { MINUTE } from "../lib/units";
 import { nextPicture } from "../pacing";
 import { log, warm } from "../player";
@@ -57,14 +58,21 @@ async function readFull(): Promise<Stored> {
   return Promise.all([idbGet("ch") as Promise<List>, idbGet("trash") as Promise<List>]);
 }
 
+/** Those of the sources that there are: what a removed one left may still rest. */
+function owned(items: CatalogItem[]): CatalogItem[] {
+  const ids = new Set(S.srcs.map((source) => source.id));
+  return items.filter((c) => ids.has(sourceId(c)));
+}
+
 /** False when the stored catalogue is lost or was never there: only the sources can bring it. */
 let complete = false;
 
 /** Puts the stored lists in place, indexed in slices so that the page stays quick. */
-async function install([items, trash]: Stored): Promise<void> {
+async function install([stored, trash]: Stored): Promise<void> {
   try {
     if (Array.isArray(trash)) st.tr = trash;
-    if (Array.isArray(items) && items.length) {
+    const items = Array.isArray(stored) ? owned(stored) : [];
+    if (items.length) {
       const byId = await mapAhead(items);
       await indexAhead(items);
       setCatalogue(items, byId);
@@ -94,8 +102,9 @@ async function firstList(quick: Ahead["quick"]): Promise<(() => Promise<void>) |
   const goOn = async () => install(await readFull());
   const first = isQuick() && (await Promise.race([quick, sleep(PATIENCE)]));
   if (!Array.isArray(first) || !first.length) return void (await goOn());
-  applyGren(first);
-  setCatalogue(first);
+  const items = owned(first);
+  applyGren(items);
+  setCatalogue(items);
   return goOn;
 }
 

@@ -11,6 +11,8 @@ export interface Backup {
   kept?: unknown;
   /** Marks of deleted items, by account. */
   deleted?: unknown;
+  /** What the playlists' entries that the records cite were last, by account. */
+  cited?: unknown;
 }
 
 /** A parsed backup file; null for a file of another program. Files of any version are read. */

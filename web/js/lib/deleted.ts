@@ -1,6 +1,6 @@
 import type { CatalogItem, ItemId, RemovedSource, Source } from "../types/catalog";
 import { wideHash } from "./hash";
-import { hostName, itemKey, sourceId } from "./sources";
+import { hostName, itemKey, openLink, sourceId } from "./sources";
 import { streamIn } from "./synckeys";
 import { TextMap } from "./textmap";
 import { cutName } from "./told";
@@ -27,6 +27,8 @@ export interface Deleted {
   aside: Map<string, Belongings>;
   /** Source ids that a backup gave to another account, with the one whose part of the trash is still there. */
   strays: Map<string, string>;
+  /** Entries of playlists that the user's records cite and the catalogue lacks, by account, as if of source "a". */
+  cited: Map<string, CatalogItem[]>;
 }
 
 export const nothingDeleted = (): Deleted => ({
@@ -34,6 +36,7 @@ export const nothingDeleted = (): Deleted => ({
   marks: new Map(),
   aside: new Map(),
   strays: new Map(),
+  cited: new Map(),
 });
 
 /** What names an account whatever its port and its password. A playlist from a file has nothing but its id. */
@@ -41,7 +44,7 @@ export function accountOf({ id, kind, h, u = "", url = "" }: Source | RemovedSou
   if (kind === "xt") return `xt|${hostName(h)}|${u}`;
   if (kind === "stk") return `stk|${hostName(url)}`;
   if (!url) return `file|${id}`;
-  const query = url.replace(/^[^?#]*/, "").replace(/([?&])password=[^&#]*&?/i, "$1");
+  const query = openLink(url).replace(/^[^?#]*/, "");
   return `m3u|${hostName(url)}${pathOf(url)}${query}`;
 }
 
@@ -187,7 +190,7 @@ const isEmpty = ({ trash, names }: Belongings): boolean => !trash.length && !Obj
  * things are put aside, and its own come back. Nothing is answered when all is as it was.
  */
 export function settle(
-  { owners, marks, aside, strays }: Deleted,
+  { owners, marks, aside, strays, cited }: Deleted,
   source: Source,
   taken: ReadonlySet<string>,
   have: Belongings,
@@ -202,6 +205,7 @@ export function settle(
     marks: new Map(marks),
     aside: new Map(aside),
     strays: new Map(strays),
+    cited: new Map(cited),
   };
   next.strays.delete(source.id);
   if (stray) {
@@ -219,6 +223,9 @@ export function settle(
   if (before && stays) {
     const old = marks.get(before);
     if (old) next.marks.set(account, added(marks.get(account), old));
+    const entries = [before, account].flatMap((name) => cited.get(name) ?? []);
+    next.cited.delete(before);
+    if (entries.length) next.cited.set(account, entries);
   } else {
     for (const [id, owner] of owners) {
       if (id !== source.id && (owner !== account || taken.has(id))) continue;

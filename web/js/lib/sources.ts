@@ -104,6 +104,10 @@ export interface Merging {
   mark?(c: CatalogItem): string;
   /** What names the stream of an item, for those that have another name too. Only where the provider is the same. */
   stream?(c: CatalogItem): string;
+  /** Items that the source had once and that may come back. */
+  former?: readonly CatalogItem[];
+  /** Told of every old or former item that didn't come, where there is a `mark`. */
+  lost?(old: CatalogItem): void;
 }
 
 /** The same as `mergeItems`, stopping now and then: hundreds of thousands of items take longer than a page may. */
@@ -112,7 +116,7 @@ export function* mergeSteps(
   list: CatalogItem[],
   id: string,
   now: number,
-  { order = [], deleted, again, mark, stream }: Merging = {},
+  { order = [], deleted, again, mark, stream, former = [], lost }: Merging = {},
 ): Generator<void, CatalogItem[]> {
   const bySource = new Map<string, CatalogItem[]>(order.map((s) => [s, []]));
   const itemsOf = (s: string): CatalogItem[] => {
@@ -131,6 +135,7 @@ export function* mergeSteps(
   const mine = itemsOf(id);
   const all = () => ([] as CatalogItem[]).concat(...bySource.values());
   const added = before.length ? now : 0;
+  for (const c of former) if (!places.has(c.id)) places.set(c.id, before.push(c) - 1);
   // Some tell a date that is still to come, and would be new for ever.
   const past = (at = 0) => (at <= now + DAY ? at : 0);
   const take = (c: CatalogItem, old?: CatalogItem) => {
@@ -153,6 +158,7 @@ export function* mergeSteps(
   if (!mark) return all();
   const went = before.filter((c) => !!c);
   const [came, gone] = yield* rejoin(news, went, mark, take);
+  const back = new Set<CatalogItem>();
   const ofStream =
     stream && came.length && gone.length
       ? [
@@ -167,8 +173,15 @@ export function* mergeSteps(
   for (const c of came) {
     if (++n % 1000 === 0) yield;
     const [now, old] = ofStream?.map((items) => items.get(stream!(c))) ?? [];
-    if (old && now) c.id = old.id;
+    if (old && now) {
+      c.id = old.id;
+      back.add(old);
+    }
     take(c, (now && old) ?? undefined);
+  }
+  for (const c of lost ? gone : []) {
+    if (++n % 1000 === 0) yield;
+    if (!back.has(c)) lost!(c);
   }
   return all();
 }
@@ -233,23 +246,34 @@ function* rejoin(
 }
 
 /**
- * Leaves items of these types, whose categories didn't come, in those they were in: a locked or hidden category would
- * lie open until the next load. A portal marks whole categories as being for adults.
+ * Leaves items whose categories didn't come in those they were in: a locked or hidden category would lie open until the
+ * next load. That is all of these types, and what landed in `none`, the category of those without one. A portal marks
+ * whole categories as being for adults.
  */
 export function* keepGroups(
   items: readonly CatalogItem[],
   before: readonly CatalogItem[],
   types: ReadonlySet<ItemType | undefined>,
+  none?: string,
 ): Generator<void, void> {
-  const known = new TextMap<CatalogItem>([], before.length);
+  const open: CatalogItem[] = [];
   let n = 0;
-  for (const c of before) {
-    if (++n % 1000 === 0) yield;
-    known.set(c.id, c);
-  }
   for (const c of items) {
     if (++n % 1000 === 0) yield;
-    const old = types.has(c.type) && known.get(c.id);
+    if (types.has(c.type) || c.group === none) open.push(c);
+  }
+  const known = new TextMap<CatalogItem | undefined>([], open.length);
+  for (const c of open) {
+    if (++n % 1000 === 0) yield;
+    known.set(c.id, undefined);
+  }
+  for (const c of open.length ? before : []) {
+    if (++n % 1000 === 0) yield;
+    if (known.has(c.id)) known.set(c.id, c);
+  }
+  for (const c of open) {
+    if (++n % 1000 === 0) yield;
+    const old = known.get(c.id);
     if (!old) continue;
     c.group = old._og ?? old.group;
     if (old.adult) c.adult = 1;
@@ -280,6 +304,9 @@ export function forget(
   return [...kept, { id, kind, h, u, url, at: now, ...file }].slice(-10);
 }
 
+/** A playlist's link without the password: the provider may give another one. */
+export const openLink = (url: string): string => url.replace(/([?&])password=[^&#]*&?/i, "$1");
+
 /** The server's name in an address, without port and account. */
 export const hostName = (address = ""): string =>
   /^(?:[a-z][\w+.-]*:\/\/)?(?:[^/?#@]*@)?(\[[^\]]*\]|[^/:?#]*)/i.exec(address.trim())![1]!.toLowerCase();
@@ -305,7 +332,7 @@ export function removedTwin(
   }
   const same = gone.find((g) => {
     if (g.kind !== kind || !isFree(g)) return false;
-    if (kind === "m3u") return g.url === url;
+    if (kind === "m3u") return openLink(g.url) === openLink(url);
     return !!host && hostName(kind === "stk" ? g.url : g.h) === host && (!u || g.u === u);
   });
   if (same || kind !== "xt" || !host || !u) return same;

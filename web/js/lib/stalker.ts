@@ -218,6 +218,9 @@ export async function resolve(req: PortalRequest, ref: string): Promise<string> 
   throw new Refusal("noLink");
 }
 
+/** The category of channels without one. */
+export const UNSORTED = "Chaînes";
+
 /** The portal's channels, in its order. `unsorted` is called when their categories didn't come. */
 export async function liveItems(
   req: PortalRequest,
@@ -230,7 +233,7 @@ export async function liveItems(
   const askGenres = async () => {
     const known = await ask(req, session, GENRES);
     for (const g of Array.isArray(known) ? known.filter(isRow) : []) {
-      genres.set(text(g["id"]), cutName(text(g["title"]) || text(g["alias"])) || "Chaînes");
+      genres.set(text(g["id"]), cutName(text(g["title"]) || text(g["alias"])) || UNSORTED);
       if (yes(g["censored"])) censored.add(text(g["id"]));
     }
   };
@@ -250,7 +253,7 @@ export async function liveItems(
       id: `${prefix}k${text(c["id"])}`,
       type: "live",
       name: cutName(text(c["name"])) || "Chaîne",
-      group: genres.get(text(c["tv_genre_id"])) ?? "Chaînes",
+      group: genres.get(text(c["tv_genre_id"])) ?? UNSORTED,
       logo: /^https?:/i.test(logo) ? logo : "",
       num: Number(c["number"]) || 0,
       tvg: text(c["xmltv_id"]),

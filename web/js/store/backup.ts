@@ -1,5 +1,5 @@
 import { tell } from "../changes";
-import { restoredState } from "../lib/backup";
+import { type Backup, restoredState } from "../lib/backup";
 import { type Bag, same } from "../lib/objects";
 import { DEF_OPT, type Options, ROWS } from "./options";
 import { encPw, resting, saveNow, setOpts } from "./persist";
@@ -10,13 +10,13 @@ import { build, S } from "./state";
 /**
  * The backup of this device: all that it remembers but the catalogue and the sign-ins. Passwords are wrapped, and
  * so of use on this device only, unless `clear` asks for them as typed: for what the user takes elsewhere. What is made
- * for the host to keep says so (`kept`), wherever the file goes. `deleted` are the marks of what was deleted.
+ * for the host to keep says so (`kept`), wherever the file goes. `more` is what the lists add: see `Backup`.
  */
-export function exportData(clear = false, deleted?: object): string {
+export function exportData(clear = false, more?: Omit<Backup, "settings" | "kept">): string {
   const settings = resting(clear ? (p) => decPw(p) || p : encPw);
   delete settings.cloud;
   delete (settings.o as Record<string, unknown>).trakt;
-  return JSON.stringify({ v: 3, at: Date.now(), ...(!clear && { kept: 1 }), deleted, settings }, null, 1);
+  return JSON.stringify({ v: 3, at: Date.now(), ...(!clear && { kept: 1 }), ...more, settings }, null, 1);
 }
 
 /** The options that a file holds, and what later versions make of them: not those that it leaves open. */

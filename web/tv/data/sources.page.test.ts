@@ -194,6 +194,29 @@ test("a mistyped password changes nothing, and a removed account comes back with
   await setHiddenItems([hidden], false);
 });
 
+test("a playlist whose addresses change each time comes back with what was chosen in it", async () => {
+  let loads = 0;
+  vi.stubGlobal("Worker", undefined);
+  vi.stubGlobal("fetch", async () => {
+    const token = ++loads;
+    return new Response([1, 2, 3].map((i) => `#EXTINF:-1,N° ${i}\nhttp://tv/${i}?t=${token}\n`).join(""));
+  });
+  const add = (password: number) =>
+    addSource({ kind: "m3u", url: `http://tv/list.m3u?password=${password}` });
+  const src = await add(1);
+  const [liked, hidden] = D.live as [CatalogItem, CatalogItem];
+  toggleFav(liked.id);
+  await setHiddenItems([hidden], true);
+  await removeSource(src);
+  await add(2);
+  expect(D.live.map((c) => [c.name, isFav(c.id)])).toEqual([
+    ["N° 1", true],
+    ["N° 3", false],
+  ]);
+  await setHiddenItems([D.byId.get(hidden.id)!], false);
+  vi.unstubAllGlobals();
+});
+
 test("another provider's account typed over one takes nothing of what was said of the old one", async () => {
   const entry = typed();
   const { id } = await addSource(entry);

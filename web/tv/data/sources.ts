@@ -1,6 +1,7 @@
 import { noteRemoved } from "../../common/people/account";
 import {
   account,
+  keepCited,
   load,
   offerPortals,
   place,
@@ -183,9 +184,11 @@ export async function removeSource(src: Source): Promise<void> {
   reindex();
   saveNow();
   await wholeList();
+  const { ch } = S;
   // A new source may have been given the letter meanwhile.
-  if (!S.srcs.some((s) => s.id === src.id)) S.ch = S.ch.filter((c) => sourceId(c) !== src.id);
+  if (!S.srcs.some((s) => s.id === src.id)) S.ch = ch.filter((c) => sourceId(c) !== src.id);
   catalogueChanged();
+  await keepCited(ch, src);
 }
 
 // Adding and editing

@@ -61,13 +61,15 @@ function seriesBegun(): void {
  * Puts a backup in place of what this television remembers, and starts anew. Its own options stay for what the file
  * leaves open, but for the profiles and the marks of what stands here: what the file lacks isn't removed elsewhere.
  */
-export async function takeBackup({ settings, deleted }: Backup, said: string): Promise<void> {
+export async function takeBackup({ settings, deleted, cited }: Backup, said: string): Promise<void> {
+  // What is here is told of by its ids, which a part of the catalogue doesn't know.
+  if (D.quick) await D.loadFull?.();
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
   importData(settings, { ...own, gProf: settings["prof"] });
   seriesBegun();
   revive(before);
-  await claimIds(before.srcs, deleted);
+  await claimIds(before.srcs, deleted, cited);
   toast(said, "ok");
   setTimeout(() => location.reload(), 1200);
 }

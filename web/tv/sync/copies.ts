@@ -108,7 +108,7 @@ async function become(copy: Backup, fresh: boolean): Promise<void> {
   else S.pin ||= knew.pin;
   const child = fresh && was.kids ? was : childFirst(knew, S.pin, profiles());
   if (child) void beginWith(child);
-  await claimIds(before.srcs, copy.deleted);
+  await claimIds(before.srcs, copy.deleted, copy.cited);
   void setOpts({ boxAsked: 1, gboxAt: Date.now() });
   saveNow();
   setTimeout(() => location.reload(), 1200);
