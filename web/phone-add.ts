@@ -1,5 +1,6 @@
 import "./css/phone-add.css";
 import "./js/polyfills";
+import { MOST_BACKUP } from "./js/lib/remotelist";
 import { post } from "./js/phoneapi";
 import type { PhoneSource } from "./js/types/host";
 import { $, $$, draw } from "./js/util";
@@ -9,7 +10,6 @@ import { $, $$, draw } from "./js/util";
 type Kind = Exclude<PhoneSource["kind"], "text">;
 
 const CLIENT = ".apps.googleusercontent.com";
-const MOST = 3_000_000;
 
 const { the = "" } = document.body.dataset;
 const field = (id: string) => $<HTMLInputElement>(`#${id}`)!;
@@ -93,7 +93,7 @@ function isBackup(text: string): boolean {
 async function sendBackup(file: File): Promise<void> {
   const at = $("#kept")!;
   say(at, "");
-  if (file.size > MOST) return say(at, "Fichier trop gros");
+  if (file.size > MOST_BACKUP) return say(at, "Fichier trop gros");
   const text = await file.text();
   if (!isBackup(text))
     return say(

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import { backupOf } from "../../web/js/lib/backup";
+import { MOST_BACKUP } from "../../web/js/lib/remotelist";
 import { isStream } from "../../web/js/lib/streams";
 import type { EventName, HostEvents, PhoneSource } from "../../web/js/types/host";
 import { put } from "../files";
@@ -16,8 +17,7 @@ import { openKey, unwrap, wrap } from "./secrets";
 /* Phones of the same network: they drive what plays, and type a subscription more easily than a remote control. */
 
 const PORT = 47_832;
-/** The most bytes of a backup, and of a subtitle file: 2 MB, which grow on their way. */
-const BACKUP = 12_000_000;
+/** The most bytes of a subtitle file: 2 MB, which grow on their way. */
 const SUBTITLES = 8_000_000;
 /** How long a phone may correct what it sent after the PC's dialog went on, ms. */
 const CORRECTING = 5 * 60_000;
@@ -174,7 +174,11 @@ export const room: MakeRoom = async (host) => {
     "POST /api/src": message("phone:src", readSource, 65_536, typing, takeSource),
     "POST /api/open": message("remote:open", titleOf),
     ...(!pc && {
-      "POST /api/import": message("remote:import", (file) => (backupOf(file) ? file : undefined), BACKUP),
+      "POST /api/import": message(
+        "remote:import",
+        (file) => (backupOf(file) ? file : undefined),
+        MOST_BACKUP,
+      ),
     }),
     "POST /api/sub": message(
       "remote:sub",

@@ -1,8 +1,7 @@
 import { afterEach, expect, test } from "vitest";
-import { openKey, wrap } from "../../host/ops/secrets";
 import { placesAt } from "../outside";
-import { CLIENT } from "../outside/google";
-import { type Device, press, pressUntil, reload, startDevice, startProgram, told } from "../program";
+import { type Device, press, pressUntil, startDevice, startProgram, told } from "../program";
+import { join } from "./join";
 
 /* Two televisions of one house, with the account of its owner. */
 
@@ -10,24 +9,6 @@ const open: Device[] = [];
 afterEach(async () => {
   for (const device of open.splice(0)) await device.close();
 });
-
-/** Starts a television, and has its viewer join the account. */
-async function join({ page, running: { host } }: Device): Promise<void> {
-  await host.setConfig({ gClient: CLIENT.id, gSecret: wrap(openKey(`${host.data}/key`), CLIENT.secret) });
-  // The browser that shows the television opens Google's page too.
-  delete host.browse;
-  await page.goto(host.origin);
-  await page.locator("body.ready").waitFor();
-  const opened = page.context().waitForEvent("page");
-  const joined = page.evaluate(() => globalThis.gsync!.start!());
-  const google = await opened;
-  await google.click("[name=answer][value=yes]");
-  expect(await joined).toMatchObject({ ok: true });
-  // A page that is closed on its way to another one may never be gone.
-  await google.getByText("Connexion réussie").waitFor();
-  await google.close();
-  await reload(page);
-}
 
 test("a new television has the subscription and the favourites of the other one", async () => {
   const salon = await startProgram("tv", { user: "demo-house", size: 60, ffmpeg: false });

@@ -6,6 +6,7 @@ import { hear, tell } from "./changes";
 import { openBackup } from "./lib/backup";
 import { hasToday, isKept } from "./lib/copies";
 import { encrypt } from "./lib/crypt";
+import { pcState } from "./lib/faces";
 import { exportable, matchFavs, toM3U } from "./lib/favm3u";
 import { isLive } from "./lib/itemrules";
 import { maskUrl } from "./lib/redact";
@@ -94,7 +95,8 @@ export async function importFile(file?: Blob, kept = false): Promise<void> {
     shell.stopAll();
     if (boot.partial) await whenFull();
     const before = { ...S };
-    importData(settings);
+    // What the host keeps was made by this face.
+    await importData(settings, undefined, kept ? undefined : pcState);
     known = S.pin;
     revive(before);
     await claimIds(before.srcs, deleted, cited);

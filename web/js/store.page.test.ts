@@ -259,7 +259,7 @@ test("a backup restores a device wholly, and leaves it its catalogue, identity a
     bad: { x9: 1 },
   });
   Object.assign(S.o, { skip: 60, devId: "mine", kidsMode: true });
-  importData(settings);
+  await importData(settings);
   const after = { ...before, ch: [item("x9")], cloud: "mine", o: { ...before.o, devId: "mine" } };
   expect(structuredClone({ ...S })).toEqual(after);
   const next = (await restart(tab, host)).S;
@@ -269,7 +269,10 @@ test("a backup restores a device wholly, and leaves it its catalogue, identity a
 test("an older file is brought up to date before this device's options are laid under it", async () => {
   const { S, importData, opt } = (await open()).store;
   Object.assign(S.o, { skip: 30, merge: "off", startTab: "fav" });
-  importData({ xt: { h: "http://h", u: "ann", p: "pw" }, o: { stability: "balanced", merge: "hide" } }, S.o);
+  await importData(
+    { xt: { h: "http://h", u: "ann", p: "pw" }, o: { stability: "balanced", merge: "hide" } },
+    S.o,
+  );
   expect([opt("skip"), opt("startTab"), opt("stability"), opt("merge"), S.srcs[0]?.u]).toEqual([
     30,
     "fav",
@@ -281,7 +284,7 @@ test("an older file is brought up to date before this device's options are laid 
 
 test("what can't be read in a backup takes nothing of the rest along", async () => {
   const { S, importData } = (await open()).store;
-  importData({
+  await importData({
     ...{ fav: ["x9"], profiles: [null, { id: "p1", name: 5, color: "#fff" }], hg: [5, "live|Sport"] },
     ...{ hist: [{ at: 1 }, { id: "x1", at: 1 }], sch: [null], pd: { p2: { hist: [null] } } },
   });
@@ -296,18 +299,27 @@ test("what can't be read in a backup takes nothing of the rest along", async () 
 });
 
 test.each([
-  ["can't be read", [] as never, "", "fichier invalide"],
-  ["doesn't fit", { fav: ["x9"], eu: "y".repeat(300_000) }, "x".repeat(5_000_000), "plein"],
-])("a backup that %s changes nothing", async (_, settings, other, why) => {
+  ["can't be read", [] as never, "fichier invalide"],
+  ["fits nowhere", { fav: ["x9"], eu: "y".repeat(300_000) }, "plein"],
+])("a backup that %s changes nothing", async (_, settings, why) => {
   const tab = await open();
   const { S, importData, saveNow } = tab.store;
   S.fav = ["x1"];
   saveNow();
-  localStorage.setItem("other", other);
+  await copied();
+  localStorage.setItem("other", "x".repeat(5_000_000));
+  refuse(tab, "QuotaExceededError");
   const before = structuredClone({ ...S });
-  expect(() => importData(settings)).toThrow(why);
+  await expect(importData(settings)).rejects.toThrow(why);
   expect([structuredClone({ ...S }), stored().fav]).toEqual([before, ["x1"]]);
   expect((await restart(tab)).S.fav).toEqual(["x1"]);
+});
+
+test("a backup comes in where only the database has room for it", async () => {
+  const tab = await open();
+  localStorage.setItem("other", "x".repeat(5_000_000));
+  await tab.store.importData({ fav: ["x9"], eu: "y".repeat(300_000) });
+  expect((await restart(tab)).S.fav).toEqual(["x9"]);
 });
 
 test("hidden items rest packed, and each change of them is kept", async () => {
@@ -702,7 +714,10 @@ test("erased is erased", async () => {
   const [schedDel, stop] = [vi.fn(async () => ({ ok: true })), vi.fn(async () => {})];
   const [sched, list] = ["match", "film"].map((id) => async () => [{ id }]);
   tab.rec = { schedDel, stop, sched, list } as unknown as typeof tab.rec;
+  const imgClear = vi.fn(async () => {});
+  tab.appx = { imgClear };
   await tab.store.erase();
+  expect(imgClear).toHaveBeenCalled();
   // The next owner's device would go on with them.
   expect([schedDel.mock.calls, stop.mock.calls]).toEqual([[["match"]], [["film"]]]);
   tab.store.save();

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { epIdOf } from "../js/lib/resume";
 import type { ProfileData, SyncDoc } from "../js/types/sync";
-import { applyTo, DEF_PROFILE, epIdOf, merge, snapshot, type TvSyncState, toDoc } from "./gconv";
+import { applyTo, DEF_PROFILE, merge, snapshot, type TvSyncState, toDoc } from "./gconv";
 
 const NOW = Date.UTC(2026, 5);
 const EP = "http://h/series/u/p/7.mkv";

@@ -1,5 +1,6 @@
 import { bare, same, sameSet } from "../js/lib/objects";
 import { UNNAMED } from "../js/lib/profile";
+import { epIdOf } from "../js/lib/resume";
 import { applyLists, dateOf, hiddenKeys, legacyHg, parseG, TYPES, unflag } from "../js/lib/synchide";
 import { delocalize, type KeyIndex, localize, withKeys } from "../js/lib/synckeys";
 import { isForgotten, mergeAll, mergeNames, POS_MAX } from "../js/lib/syncmerge";
@@ -55,10 +56,6 @@ export type NameOf = (id: ItemId) => { n: string; logo: string } | undefined;
 export const followed = (st: Pick<TvSyncState, "prof">): string => st.prof || DEF_PROFILE.id;
 const removedAt = (marks: DatedMarks | undefined, key: string, at: unknown): boolean =>
   !!marks && key in marks && dateOf(marks[key]) >= dateOf(at);
-
-/** The provider's id of the episode that plays at an Xtream address. */
-export const epIdOf = (url: string): string =>
-  /\/series\/[^/]+\/[^/]+\/([^./?]+)/.exec(String(url ?? ""))?.[1] ?? "";
 
 // To the account
 

@@ -11,6 +11,7 @@ import { C } from "./ctx";
 import { D, reindex, S } from "./data";
 import { backupNow, deadScan, exportM3U, installBackups, restore } from "./maint";
 import { cur } from "./profiles";
+import { recRefresh } from "./rec";
 import { Screen, setBase } from "./ui";
 
 const item = (id: string, url: string): CatalogItem => ({ id, name: id, group: "", logo: "", tvg: "", url });
@@ -103,6 +104,30 @@ test("a PC's backup brings its profiles, and the one whose favourites stand in f
   );
   await bring("pc.json");
   expect([cur().name, S.fav, S.o.skip]).toEqual(["PC p1", ["x"], 30]);
+});
+
+test("planned recordings come back to a host that has lost them", async () => {
+  const now = Date.now();
+  const plan = { cid: "a", url: "http://tv.test/1.ts", name: "Une", title: "", e: now + 2 * HOUR };
+  const day = { ...plan, s: now - 24 * HOUR, e: now - 23 * HOUR, rep: "day" };
+  const schedAdd = vi.fn(async () => ({ ok: true }));
+  const sched = async () => [
+    { ...plan, id: "r1", s: now + HOUR },
+    { ...day, id: "r2" },
+    { ...plan, id: "r3", s: now - HOUR, on: 1 },
+    { ...plan, id: "r4", s: now - 2 * HOUR, e: now - HOUR },
+  ];
+  globalThis.rec = { start: vi.fn(), list: async () => [], sched, schedAdd } as unknown as typeof rec;
+  S.srcs = [SOURCE];
+  await recRefresh();
+  await backupNow();
+  await bring("auto-0.json");
+  globalThis.rec = undefined;
+  // Neither what is over nor what is being recorded.
+  expect(schedAdd.mock.calls).toEqual([
+    [expect.objectContaining({ s: now, rep: "day" })],
+    [{ ...plan, s: now + HOUR }],
+  ]);
 });
 
 test("the daily backup comes by itself, once a day, as long as there is anything to keep", async () => {

@@ -1,4 +1,4 @@
-import { bareId, episodeNumber, filmNumber } from "../../js/lib/resume";
+import { bareId, epIdOf, filmNumber } from "../../js/lib/resume";
 import { DAY } from "../../js/lib/units";
 import { getPos, S, wasAt, wasOf } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
@@ -104,7 +104,7 @@ export function begun(series: SeriesMarks = {}): Begun[] {
 
 /** The film, the episode, or the series whose own mark this is. */
 const subject = ({ c, it, id, ep, url }: Begun): CatalogItem | string =>
-  ep ? c : id ? `${it.id} ${episodeNumber(url) || url}` : it;
+  ep ? c : id ? `${it.id} ${epIdOf(url) || url}` : it;
 
 /** What was noted last of each. Under an older login there may be where it was left before it was seen to its end. */
 function latest(all: readonly Begun[]): Begun[] {

@@ -65,7 +65,7 @@ const WAYS: Record<string, (source: Source, later: Entry[]) => Promise<Source>> 
     const text = await backupText(true);
     newDevice();
     const { settings, deleted, cited } = readBackup(text)!;
-    importData(settings);
+    await importData(settings);
     await claimIds([], deleted, cited);
     return S.srcs[0]!;
   },

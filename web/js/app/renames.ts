@@ -70,9 +70,10 @@ export function renameGroup(group: string, name: string): void {
   // Providers name categories as they like: without a prototype, any name is a key like the others.
   const names: NonNullable<typeof S.grenK> = Object.assign(Object.create(null), S.grenK);
   for (const c of S.ch) {
-    if (c.group !== group) continue;
     const own = c._og ?? c.group;
-    names[own] = [own === name ? "" : name, gestureAt(S.grenK?.[own]?.[1])];
+    if (c.group === group) names[own] = [own === name ? "" : name, gestureAt(S.grenK?.[own]?.[1])];
+    // Whoever has no catalogue couldn't tell that a lock on the name is meant for this one too.
+    else if (own === name && c.group === name) names[own] ??= [name, gestureAt()];
   }
   S.grenK = names;
   applyGren();

@@ -153,6 +153,8 @@ function oldChoices(): void {
   once("m531", () => !opt("srcRefreshH") && setOpt("srcRefreshH", 12));
   once("m644", () => opt("srcRefreshH") === 12 && setOpt("srcRefreshH", 6));
   once("hidAll", hideVersions);
+  // A television's backup left it here: by that, one of this device would be taken for a television's.
+  delete S.tvHid;
 }
 
 // What the user is told

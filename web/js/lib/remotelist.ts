@@ -9,6 +9,9 @@ export const COVERED: RemoteState = {
 /** A device with more channels tells a phone of as many as this. */
 export const MOST_CHANNELS = 8000;
 
+/** The most bytes of a backup that a phone sends a television. */
+export const MOST_BACKUP = 12_000_000;
+
 /**
  * The channels that a phone shows: favourites first, or those that fit what was typed, by name, number or category.
  * No more than `most`.

@@ -32,6 +32,7 @@ export const bareId = (id: ItemId): string => id.replace(/^[a-z\d]{1,3}:/i, "");
 
 /** The provider's number of the film at an address; empty for anything else. */
 export const filmNumber = (url: string): string => /\/movie\/[^/]+\/[^/]+\/(\d+)\.\w+$/.exec(url)?.[1] ?? "";
-/** The same of an episode. */
-export const episodeNumber = (url: string): string =>
-  /\/series\/[^/]+\/[^/]+\/(\d+)\.\w+$/.exec(url)?.[1] ?? "";
+
+/** The provider's id of the episode that plays at an Xtream address. */
+export const epIdOf = (url: string): string =>
+  /\/series\/[^/]+\/[^/]+\/([^./?]+)/.exec(String(url ?? ""))?.[1] ?? "";

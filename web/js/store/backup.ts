@@ -1,7 +1,9 @@
 import { tell } from "../changes";
 import { type Backup, restoredState } from "../lib/backup";
 import { type Bag, same } from "../lib/objects";
-import { DEF_OPT, type Options, ROWS } from "./options";
+import { isCopied } from "./copy";
+import { DEF_OPT, type Options, ROWS, type State } from "./options";
+import { mine } from "./page";
 import { encPw, resting, saveNow, setOpts } from "./persist";
 import { posChanged } from "./records";
 import { decPw } from "./secrets";
@@ -27,9 +29,11 @@ function saidBy(settings: Bag, o: Bag): Bag {
   );
 }
 
-function read(settings: Bag): Bag {
+type Form = (state: State) => State;
+
+function read(settings: Bag, form: Form = (state) => state): Bag {
   try {
-    return build(settings) as unknown as Bag;
+    return form(build(settings)) as unknown as Bag;
   } catch {
     throw new Error("fichier invalide");
   }
@@ -44,21 +48,22 @@ function put(state: object): void {
 const ALL = ["profile", "sources", "fav", "lists", "hide", "history", "catalogue"] as const;
 
 /**
- * Puts what a backup remembers in place of what this device does, all of it. When it throws, nothing was changed, and
- * the reason is a sentence for the user.
- * `under` are the options for what the file leaves open: the defaults, unless others are given.
+ * Puts what a backup remembers in place of what this device does, all of it. When it fails, nothing was changed, and the
+ * reason is a sentence for the user.
+ * `under` are the options for what the file leaves open: the defaults, unless others are given. `form` makes the state
+ * of whatever face one of this face.
  */
-export function importData(settings: Bag, under?: object): void {
+export async function importData(settings: Bag, under?: object, form?: Form): Promise<void> {
   const before = { ...S };
-  const state = read(settings);
+  const state = read(settings, form);
   const o = state["o"] as Bag;
   const said = { ...state, o: under ? saidBy(settings, o) : o };
   const restored = restoredState(said, before as unknown as Bag, { ...under });
   // Where recordings are already, the library finds them.
   put({ ...restored, ch: before.ch, rdir: before.rdir || state["rdir"] });
-  if (!saveNow()) {
+  // A large household has room in the database alone.
+  if (!saveNow() && !(mine() && (await isCopied()))) {
     put(before);
-    // The database may have taken it.
     saveNow();
     throw new Error("le stockage de cet appareil est plein");
   }

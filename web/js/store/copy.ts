@@ -89,6 +89,9 @@ async function writeCopy(fields: ReadonlyMap<string, string>): Promise<boolean> 
   return done;
 }
 
+/** Whether the database took the last state, once it has answered. */
+export const isCopied = (): Promise<boolean> => copied;
+
 /** Local storage had no room for the last state. The user is told when the database didn't take it either. */
 export async function tellLost(): Promise<void> {
   const last = copied;

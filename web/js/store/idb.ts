@@ -71,6 +71,8 @@ export async function erase(): Promise<void> {
   forgetState(await states.write(clear));
   await endRecordings();
   await resetHost();
+  // Fetched pictures tell what was watched, also in locked categories.
+  await globalThis.appx?.imgClear?.().catch(() => {});
 }
 
 if (typeof indexedDB !== "undefined") {

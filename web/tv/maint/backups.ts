@@ -2,16 +2,18 @@ import { backupText, claimIds } from "../../common/sources";
 import { hear } from "../../js/changes";
 import { type Backup, readBackup } from "../../js/lib/backup";
 import { hasToday, nameOf, newestFirst } from "../../js/lib/copies";
+import { televisionState } from "../../js/lib/faces";
 import { exportable, toM3U } from "../../js/lib/favm3u";
+import { comingOcc } from "../../js/lib/occur";
 import { maskUrl } from "../../js/lib/redact";
 import { DAY, HOUR } from "../../js/lib/units";
 import { importData, mine } from "../../js/store";
-import type { SeriesMarks } from "../../js/types/series";
+import type { RecordingSchedule } from "../../js/types/recording";
 import { count, dtFr, s, saveText } from "../../js/util";
 import { inCalm } from "../calm";
 import { D, favs, opt, S, saveNow, setOpt } from "../data";
-import { epIdOf } from "../gconv";
 import { mayDo, mayOpen } from "../profiles";
+import { recOk } from "../rec";
 import type { Table } from "../settingrows";
 import { revive } from "../sync";
 import { choose, confirm, toast } from "../ui";
@@ -45,15 +47,12 @@ export async function backupNow(quiet = false): Promise<boolean> {
   }
 }
 
-/** A PC notes with an episode's position which series it is of; here series have marks of their own. */
-function seriesBegun(): void {
-  const marks = (S.sp ??= {}) as SeriesMarks;
-  for (const [url, p] of Object.entries(S.pos)) {
-    if (typeof p !== "object" || !p || p.sid || !p.m?.id) continue;
-    const { id } = p.m;
-    p.sid = id;
-    if (!(marks[id] && marks[id].at >= p.at))
-      marks[id] = { at: p.at, ep: { id: epIdOf(url), url, s: 0, n: 0, title: "" } };
+/** Leaves the recordings to come that a backup has to the host. What that has planned already stays as it is. */
+async function planAgain(plans: readonly RecordingSchedule[]): Promise<void> {
+  const now = Date.now();
+  for (const { id, on, ...plan } of recOk() ? plans : []) {
+    const next = plan.rep && plan.e <= now ? { ...plan, ...comingOcc(plan, plan.rep, now) } : plan;
+    if (!on && next.e > now) await globalThis.rec!.schedAdd!(next).catch(() => {});
   }
 }
 
@@ -66,10 +65,11 @@ export async function takeBackup({ settings, deleted, cited }: Backup, said: str
   if (D.quick) await D.loadFull?.();
   const { gProfiles, gProf, gProfEd, shared, gDated, gHidAt, gShwAt, gLm, gLi, ...own } = S.o;
   const before = { ...S };
-  importData(settings, { ...own, gProf: settings["prof"] });
-  seriesBegun();
+  await importData(settings, { ...own, gProf: settings["prof"] }, televisionState);
+  const { sch } = S;
   revive(before);
   await claimIds(before.srcs, deleted, cited);
+  await planAgain(sch);
   toast(said, "ok");
   setTimeout(() => location.reload(), 1200);
 }

@@ -13,15 +13,17 @@ import {
 import { dualOk, isSaid, type Mode, streams } from "../../common/recorder/streams";
 import { tell } from "../../js/changes";
 import { isLive } from "../../js/lib/itemrules";
+import { same } from "../../js/lib/objects";
 import { redact } from "../../js/lib/redact";
 import { sourceId } from "../../js/lib/sources";
 import { HOUR, MINUTE } from "../../js/lib/units";
+import { save } from "../../js/store";
 import type { CatalogItem, ItemId } from "../../js/types/catalog";
 import type { HostEvents, Rec } from "../../js/types/host";
 import type { LibraryFile, RecordingSchedule } from "../../js/types/recording";
 import { hm } from "../cards";
 import { C } from "../ctx";
-import { connLimit, D, liveUrls, nameOf, nowOf, opt, srcOf } from "../data";
+import { connLimit, D, liveUrls, nameOf, nowOf, opt, S, srcOf } from "../data";
 import { say } from "../say";
 import { choose, toast } from "../ui";
 
@@ -88,6 +90,11 @@ export async function recRefresh(withLib = false): Promise<void> {
     const [ids, plans] = await Promise.all([lookAgain(), sched?.()]);
     begun = ids;
     REC.sched = [...(plans ?? [])].sort((a, b) => a.s - b.s);
+    // The host has them. A backup brings them along too.
+    if (!same(S.sch, REC.sched)) {
+      S.sch = REC.sched;
+      save();
+    }
     if (withLib) {
       const [files, room] = await Promise.all([library?.().catch(() => "away" as const), space?.()]);
       REC.away = files === "away";

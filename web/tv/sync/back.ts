@@ -16,7 +16,7 @@ function profilesOf(state: State): Map<string, Kept> {
   return out.set(followed({ prof: state.o.gProf ?? "" }), [state, state.o] as unknown as Kept);
 }
 
-/** The file of a PC knows nothing of what is hidden here. */
+/** Who never shared anything has no dates of what he hid: he knows nothing of what others hid. */
 function records([r, o]: Kept): ProfileData {
   const st = read(r, (k) => o[k]);
   return { ...st, hidAt: st.hidAt ?? (st.dated ? {} : undefined) };
@@ -30,7 +30,7 @@ export function revive(before: State): void {
     gDated: opt("gDated") || before.o.gDated,
     gRenK: valued(opt("gRenK"), before.o.gRenK, now),
     gGrenK: valued(opt("gGrenK"), before.o.gGrenK, now),
-    // Of a PC's file, the profiles stand in the state alone.
+    // Those of a television without an account stand in the state alone.
     ...(removed.length && {
       gProfiles: profilesBack(opt("gProfiles").length ? opt("gProfiles") : S.profiles, removed, now),
     }),

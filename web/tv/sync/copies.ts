@@ -1,6 +1,7 @@
 import { codeAt, goBack, instead, isRunning, keepWeekly, whenFree } from "../../common/account/exchange";
 import { backupText, claimIds } from "../../common/sources";
 import { type Backup, readBackup } from "../../js/lib/backup";
+import { televisionState } from "../../js/lib/faces";
 import { longDay } from "../../js/lib/locale";
 import { childFirst, familyOf } from "../../js/lib/profile";
 import { openPw, sealPw } from "../../js/lib/seal";
@@ -102,7 +103,7 @@ async function become(copy: Backup, fresh: boolean): Promise<void> {
   const before = { ...S };
   const knew = familyOf(S.pin, profiles());
   const was = cur();
-  importData(copy.settings);
+  await importData(copy.settings, undefined, televisionState);
   if (!fresh) revive(before);
   // The copy may be older than the code that has just come from the account.
   else S.pin ||= knew.pin;

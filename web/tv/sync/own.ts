@@ -1,5 +1,6 @@
 import type { Standing } from "../../common/account/exchange";
 import { points } from "../../common/account/exchange/records";
+import { MARKS } from "../../js/lib/faces";
 import { LATER } from "../../js/lib/later";
 import { type Bag, same } from "../../js/lib/objects";
 import { type OptionKey, posChanged, save, setOpts } from "../../js/store";
@@ -17,15 +18,7 @@ export const OPTIONS = {
   tvhT: "tvhT",
   tvhAt: "tvhAt",
   tvLast: "tvLast",
-  favAt: "gFavAt",
-  favDel: "gFavDel",
-  favOrd: "gFavOrd",
-  posDel: "gPosDel",
-  histDel: "gHistDel",
-  hidAt: "gHidAt",
-  shwAt: "gShwAt",
-  lm: "gLm",
-  li: "gLi",
+  ...MARKS,
   renK: "gRenK",
   grenK: "gGrenK",
   prof: "gProf",
