@@ -7,7 +7,7 @@ import { Device, type File } from "./sync/device";
 import { Pc } from "./sync/pc";
 import { Shared } from "./sync/shared";
 import { Tv } from "./sync/tv";
-import { Diary, type Dice, dice, judge, PROVIDERS } from "./sync/world";
+import { Diary, type Dice, dice, judge, PROVIDERS, plain } from "./sync/world";
 
 /*
  * Households of televisions, PCs and phones with one account, each device with its own subscriptions in its own order.
@@ -222,7 +222,8 @@ async function account(seed: number, clocks: Clocks): Promise<void> {
  * What a restored version brings back. Resume points and history only grow, a child's profile stays one, and names and
  * lists of hidden items show where those don't lie in the trash.
  */
-function returning(shown: Record<string, string>): Record<string, string> {
+function returning(all: Record<string, string>): Record<string, string> {
+  const shown = Object.fromEntries(Object.entries(all).map(([key, value]) => [plain(key), value]));
   const hidden = Object.keys(shown).flatMap((key) => / hide (.*)/.exec(key)?.[1] ?? []);
   const counts = (key: string) =>
     !/ (pos|hist) | last$|^kids /.test(key) &&

@@ -1,6 +1,9 @@
 import { type KeyIndex, keyIndex, remembering } from "../../web/js/lib/synckeys";
 import type { CatalogItem, ItemId } from "../../web/js/types/catalog";
-import { catalogue, type Diary, type Known, type Provider, type Witness } from "./world";
+import { catalogue, type Diary, type Known, type Provider, plain, type Witness } from "./world";
+
+/** How many playlists were loaded anew: each time they have another token. */
+let loads = 0;
 
 /** What a person can do on a device, and what a run with the account does: each face in its own way. */
 export interface Face extends Witness {
@@ -21,6 +24,7 @@ export interface Face extends Witness {
 export class Shelf {
   items: CatalogItem[] = [];
   private sources = new Map<string, Provider>();
+  private tokens = new Map<string, string>();
   private base!: KeyIndex;
   private ids = 0;
 
@@ -32,7 +36,12 @@ export class Shelf {
   bring(providers: readonly Provider[]): void {
     for (const [id, p] of this.sources) if (!providers.includes(p)) this.sources.delete(id);
     const held = [...this.sources.values()];
-    for (const p of providers) if (!held.includes(p)) this.sources.set(this.nextId(), p);
+    for (const p of providers) {
+      if (held.includes(p)) continue;
+      const id = this.nextId();
+      this.sources.set(id, p);
+      this.tokens.set(id, `t${loads++}`);
+    }
     this.fill();
   }
 
@@ -45,10 +54,14 @@ export class Shelf {
         const h = this.sources.get(c.s ?? "a")!;
         return { kind: h === "list" ? "m3u" : "xt", h };
       });
-    const all = catalogue(this.sources);
-    const { k } = index(all);
+    const all = catalogue(this.sources, (id) => this.tokens.get(id)!);
+    const { k, here: inList } = index(all);
+    // The trash keeps what its subscription took along.
+    const here = (key: string) =>
+      inList(key) || [...this.bin].find((binned) => plain(binned) === plain(key)) || "";
+    for (const key of [...this.bin]) if (this.bin.delete(key)) this.bin.add(here(key) || key);
     this.items = all.filter((c) => !this.bin.has(k(c.id)));
-    this.base = { ...index(this.items), k };
+    this.base = { ...index(this.items), k, here };
   }
 
   /** Keys of the items in the trash. */

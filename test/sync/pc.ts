@@ -20,7 +20,7 @@ import type { ResumePoint } from "../../web/js/types/playback";
 import type { Profiles } from "../../web/js/types/sync";
 import type { Face } from "./device";
 import { Shelf } from "./device";
-import type { Dice, Provider } from "./world";
+import { type Dice, type Provider, plain } from "./world";
 
 const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
 const without = <T>(list: readonly T[], v: T): T[] => list.filter((x) => x !== v);
@@ -139,7 +139,7 @@ export class Pc implements Face {
       },
       pos: () => {
         if (typeOf(c) === "live") return;
-        const url = `http://vod/${key}.mkv`;
+        const url = `http://vod/${plain(key)}.mkv`;
         const held = S.pos[url] as ResumePoint | undefined;
         S.posDel ??= {};
         const at = after(now, held?.at, S.posDel[url]);
@@ -279,7 +279,7 @@ export class Pc implements Face {
   blind(key: string, shown: Record<string, string>): boolean {
     const [, kind, list] = key.split(" ");
     if (kind === "in" && !shown[key.replace(/ in .*/, ` list ${list}`)]) return true;
-    return /^ren | in /.test(key) && [...this.shelf.bin].some((k) => key.endsWith(` ${k}`));
+    return /^ren | in /.test(key) && [...this.shelf.bin].some((k) => key.endsWith(` ${plain(k)}`));
   }
 
   shown(): Record<string, string> {

@@ -6,7 +6,7 @@ import type { CatalogItem, ItemType } from "../../web/js/types/catalog";
 import { DEF_PROFILE } from "../../web/tv/gconv";
 import { known, stamp, type TvRecords, type TvView, taking, wrote } from "../../web/tv/sync/records";
 import { type Face, Shelf } from "./device";
-import type { Dice, Provider } from "./world";
+import { type Dice, type Provider, plain } from "./world";
 
 const typeOf = (c: CatalogItem): ItemType => c.type ?? "live";
 const without = <T>(list: readonly T[], v: T): T[] => list.filter((x) => x !== v);
@@ -74,7 +74,7 @@ export class Tv implements Face {
       },
       pos: () => {
         if (typeOf(c) === "live") return;
-        const url = `http://vod/${key}.mkv`;
+        const url = `http://vod/${plain(key)}.mkv`;
         const at = after(now, st.pos[url]?.at, st.posDel[url]);
         if (st.pos[url] && dice.chance(0.3)) {
           delete st.pos[url];

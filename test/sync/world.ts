@@ -26,8 +26,14 @@ export type Dice = ReturnType<typeof dice>;
 export const PROVIDERS = ["one", "two", "list"] as const;
 export type Provider = (typeof PROVIDERS)[number];
 
-/** The items of the subscriptions that a device has, each under the id that it got there. */
-export function catalogue(sources: ReadonlyMap<string, Provider>): CatalogItem[] {
+/** What a thing is called in the diary: its key without the token, which differs from device to device. */
+export const plain = (key: string): string => key.replace(/\?token=\w+/, "");
+
+/**
+ * The items of the subscriptions that a device has, each under the id that it got there. `token` is what the playlist
+ * puts into the addresses of its films.
+ */
+export function catalogue(sources: ReadonlyMap<string, Provider>, token = (_: string) => ""): CatalogItem[] {
   return [...sources].flatMap(([s, p]) => {
     const make = (type: ItemType, n: number): CatalogItem => ({
       id: `${s === "a" ? "" : `${s}:`}${p === "list" ? "c" : type[0]}${n}`,
@@ -40,8 +46,14 @@ export function catalogue(sources: ReadonlyMap<string, Provider>): CatalogItem[]
       ...(s !== "a" && { s }),
     });
     // The playlist names its first two channels alike.
-    if (p === "list")
-      return [0, 1, 2].map((n) => ({ ...make("live", n), name: `c${n || 1}`, tvg: `g${n || 1}` }));
+    if (p === "list") {
+      const films = [0, 1].map((n) => {
+        const { vid: _, ...film } = make("film", n);
+        return { ...film, id: `${film.id}f`, url: `http://list/${n}.mkv?token=${token(s)}` };
+      });
+      const channels = [0, 1, 2].map((n) => ({ ...make("live", n), name: `c${n || 1}`, tvg: `g${n || 1}` }));
+      return [...channels, ...films];
+    }
     return [
       ...[0, 1, 2].map((n) => make("live", n)),
       ...[0, 1].map((n) => make("film", n)),
@@ -72,7 +84,8 @@ export class Diary {
   private log: Gesture[] = [];
 
   /** Notes a gesture of a device that knows of `known`, and was `alone` until now; answers its number. */
-  note([key, value]: readonly [string, string], known: Known, alone = false): number {
+  note([what, value]: readonly [string, string], known: Known, alone = false): number {
+    const key = plain(what);
     const past = new Set(this.log.filter((g) => g.key === key && known.has(g.n)).map((g) => g.n));
     this.log.push({ n: this.log.length, key, value, past, found: alone && UNDATED.test(key) });
     return this.log.length - 1;
@@ -104,7 +117,10 @@ export interface Witness {
 
 /** Fails unless all devices show the same, and nothing that wasn't wished. */
 export function judge(devices: readonly Witness[], wishes: ReadonlyMap<string, readonly string[]>): void {
-  const views = devices.map((device) => ({ device, shown: device.shown() }));
+  const views = devices.map((device) => {
+    const shown = Object.entries(device.shown()).map(([key, value]) => [plain(key), value] as const);
+    return { device, shown: Object.fromEntries(shown) };
+  });
   for (const key of new Set([...wishes.keys(), ...views.flatMap(({ shown }) => Object.keys(shown))])) {
     const seen = views
       .filter(({ device, shown }) => !device.blind?.(key, shown))

@@ -285,9 +285,38 @@ test("a device without sources gets those of the account, and writes nothing", a
   await sync(account);
   // Recording rules cite the id that it had here before.
   reset({ ch: [], srcGone: [{ ...link, id: "c", h: "", u: "", at: Date.now() }] });
+  await setOpt("wizardDone", false);
   expect((await sync(account)).ok).toBe(false);
   expect((await ctx.Sync.firstRun(account)).ok).toBe(true);
+  // The first questions were answered on the other device.
+  expect(opt("wizardDone")).toBe(true);
   expect([S.srcs.map((s) => [s.id, s.name]), S.srcGone, account.writes]).toEqual([[["c", "Salon"]], [], 1]);
+});
+
+test("what is entered after everything came from the account stays, also while there are no channels", async () => {
+  const source = {
+    id: "a",
+    kind: "xt" as const,
+    h: "http://none.invalid",
+    u: "ann",
+    name: "",
+    at: 0,
+    on: true,
+  };
+  reset({
+    ch: [one],
+    srcs: [{ ...source, p: "old" }],
+    cloud: { email: "zoe@example.com", rt: "", noDrive: false },
+  });
+  await sync(account);
+  S.ch = [];
+  ctx.Sync.forgetLocalMarks();
+  await ctx.Sync.firstRun(account);
+  S.pin = await newPin("1234");
+  S.srcs[0]!.p = "new";
+  S.tmdb = "key";
+  for (let i = 0; i < 2; i++) await ctx.Sync.firstRun(account);
+  expect([!!S.pin, S.srcs.map((s) => s.p), S.tmdb]).toEqual([true, ["new"], "key"]);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { devId, firstRun, whenFree } from "../common/account/exchange";
+import { devId, firstRun, syncWith, whenFree } from "../common/account/exchange";
 import { compactDoc } from "./lib/syncdoc";
 import { lastError, lastSync, onLocalChange, restart, run, soon } from "./sync/folder";
 import * as Way from "./sync/way";
@@ -10,7 +10,7 @@ export { start } from "./sync/folder";
 export { forgetHist, forgetPos } from "./sync/forget";
 export { init, revive } from "./sync/way";
 
-const { syncWith, forgetLocalMarks, keepLocalMarks, snapshot, localizeDoc, applyMerged } = Way;
+const { forgetLocalMarks, keepLocalMarks, snapshot, localizeDoc, applyMerged } = Way;
 
 export const Sync: SyncEngine = {
   ...{ syncWith, firstRun, whenFree, devId, compactDoc },

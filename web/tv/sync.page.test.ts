@@ -3,6 +3,7 @@ import "../css/tv.css";
 import { Account } from "../../test/gsync";
 import { ANN, CHANGES, type House, move, SILENT } from "../../test/panels";
 import { read } from "../../test/read";
+import { atEachPause } from "../../test/sync/pauses";
 import { hold, memory } from "../common/sources/deleted";
 import { hear } from "../js/changes";
 import { readBackup } from "../js/lib/backup";
@@ -450,6 +451,79 @@ test.each([
   vi.clearAllTimers();
   vi.useRealTimers();
 });
+
+test.each(["everything from the account", "an older version", "another account"])(
+  "%s: wished at any pause of a run, that is what happens",
+  async (wish) => {
+    const set = (skip: number, hidden: string, list: string) => {
+      void setOpts({ skip });
+      Object.assign(S, {
+        tvHid: { live: [hidden], film: [], serie: [] },
+        lists: [{ id: "l1", name: list, ids: ["x1"] }],
+      });
+    };
+    const shown = () => [opt("skip"), S.tvHid!.live, S.lists.map((l) => l.name)];
+    const bob = new Account();
+    bob.email = "bob@example.org";
+    google = bob;
+    await syncStatus();
+    at("chez bob");
+    S.ren = { x2: "De Bob" };
+    await syncNow();
+
+    const ann = (google = new Account());
+    await syncStatus();
+    at("salon");
+    set(15, "Sport", "Vieux");
+    await syncNow();
+    await host().bkPut(ann.text!);
+    set(20, "Infos", "Films");
+    await syncNow();
+    const texts = [ann.text, bob.text];
+    at("chambre");
+    await syncNow();
+    set(30, "Sport", "Foot");
+    const before = structuredClone({ ...S, ch: [] });
+    const { writes } = ann;
+    let late = false;
+
+    await atEachPause({
+      async before() {
+        google = ann;
+        await syncStatus();
+        [ann.text, bob.text] = texts as [string, string];
+        ann.writes = writes;
+        Object.assign(S, structuredClone(before), { ch: catalogue("a") });
+        reindex();
+        resetSent();
+      },
+      run: () => syncNow(),
+      async wish() {
+        late = ann.writes > writes;
+        if (wish === "an older version") expect(await restoreSnapshot("d:copy0")).toBe(true);
+        else if (wish === "another account") {
+          google = bob;
+          bob.tell(true);
+          await syncStatus();
+          await vi.waitUntil(() => !SY.busy);
+          await syncNow();
+        } else {
+          forgetLocalMarks();
+          await syncNow(true);
+        }
+      },
+      after() {
+        if (wish === "an older version") expect(shown()).toEqual([15, ["Sport"], ["Vieux"]]);
+        else if (wish === "another account")
+          expect([ann.text!.includes("De Bob"), bob.text!.includes("salon"), S.ren]).toEqual([
+            ...[false, false],
+            { x2: "De Bob" },
+          ]);
+        else expect(shown()).toEqual(late ? [30, ["Sport"], ["Foot"]] : [20, ["Infos"], ["Films"]]);
+      },
+    });
+  },
+);
 
 test("a house with several televisions has one copy a week", async () => {
   toggleFav("x1");

@@ -98,8 +98,6 @@ export async function run(manual = false): Promise<boolean> {
     // A new device first gets its sources, and one whose sources are dead what others know of them.
     const first = isEmpty();
     const { ok, changed } = await (first ? sync.firstRun(place()) : sync.syncWith(place(), manual));
-    // The first questions were answered on another device: what is chosen now would change it there.
-    if (first && changed && S.srcs.length) void setOpt("wizardDone", true);
     if (first && S.ch.length) return run(manual);
     if (manual && first) toast(stillEmpty(), "warn");
     else if (manual && !ok) toast("Synchronisation remise : réessayez dans un instant", "warn");

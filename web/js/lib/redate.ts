@@ -4,7 +4,7 @@ import type { DatedValue, ProfileData, SharedData, SyncDoc } from "../types/sync
 import { bare } from "./objects";
 import { profilesBack } from "./profile";
 import { after, hiddenKeys, listAlive } from "./synchide";
-import { delocalize } from "./synckeys";
+import { inTermsOf } from "./synckeys";
 import { ALL, isForgotten, mergeProfile } from "./syncmerge";
 import { alive, mergeShared, VALUES } from "./syncshared";
 
@@ -79,8 +79,7 @@ function redateProfile(
   now: number,
   age: number,
 ): ProfileData {
-  // Both in the ids of the copy.
-  const present = delocalize(current, null, copy) ?? {};
+  const present = inTermsOf(current ?? {}, copy);
   const later =
     (...marks: (DatedMarks | undefined)[]) =>
     (key: string) =>

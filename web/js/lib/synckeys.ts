@@ -1,5 +1,5 @@
 import type { CatalogItem, ItemId, Source } from "../types/catalog";
-import type { DatedMarks } from "../types/state";
+import type { DatedMarks, ListItems, RenameMarks } from "../types/state";
 import type { PortableKey, ProfileData } from "../types/sync";
 import { isLive } from "./itemrules";
 import { bare } from "./objects";
@@ -60,6 +60,8 @@ export function twins<T>(chosen: readonly T[], all: readonly T[], keyOf: (c: T) 
  */
 const away = (key: PortableKey): ItemId => `~${key}`;
 const awayKey = (id: ItemId): PortableKey => (id.startsWith("~") ? id.slice(1) : "");
+/** What lies in the trash has one id too, whatever its tokens elsewhere. */
+const awayAs = (key: PortableKey, idx: KeyIndex): ItemId => away(idx.here(key) || key);
 
 /** Among marks, a text with a bar is a key; all others are ids. */
 const isKey = (mark: string): boolean => mark.includes("|") && !mark.startsWith("~");
@@ -69,6 +71,8 @@ export interface KeyIndex {
   k(id: ItemId): PortableKey;
   /** The first local id that has the key, or the only one that has it with another token; else an empty text. */
   id(key: PortableKey): ItemId;
+  /** The key that an item with this one has here: each device may get other tokens. Empty when it isn't here. */
+  here(key: PortableKey): PortableKey;
   /** Whether the catalogue has the item, with or without a key. */
   has(id: ItemId): boolean;
   readonly size: number;
@@ -100,9 +104,12 @@ export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Gener
     const [one, other] = [tokens.get(key), ids.get(key)];
     return (one === undefined || other === undefined ? (one ?? other) : "") ?? "";
   };
+  const idOf = (key: PortableKey): ItemId =>
+    ids.get(key) ?? (key.startsWith("U|") ? alone(lasting(key)) : "");
   return {
     k: (id) => keys.get(id) ?? awayKey(id),
-    id: (key) => ids.get(key) ?? (key.startsWith("U|") ? alone(lasting(key)) : ""),
+    id: idOf,
+    here: (key) => (ids.has(key) ? key : (keys.get(idOf(key)) ?? "")),
     has: (id) => keys.has(id),
     size,
   };
@@ -110,13 +117,24 @@ export function* indexing(items: readonly CatalogItem[], srcOf: SourceOf): Gener
 
 /** The index with the items that the catalogue had once, and that the device's records still cite: see `keysOf`. */
 export function remembering(idx: KeyIndex, ks: Readonly<Record<ItemId, PortableKey>> = {}): KeyIndex {
-  const gone = new Map(Object.entries(ks).filter(([id, key]) => key && !idx.has(id)));
+  const gone = new Map<ItemId, PortableKey>();
+  // What came back into the trash may have another token.
+  for (const [id, key] of Object.entries(ks)) if (key && !idx.has(id)) gone.set(id, idx.here(key) || key);
   if (!gone.size) return idx;
   const ids = new Map([...gone].reverse().map(([id, key]) => [key, id]));
+  /** By what lasts of their keys; an empty text for several. */
+  const tokens = new Map<PortableKey, ItemId>();
+  for (const [key, id] of ids) {
+    const last = lasting(key);
+    if (last !== key) tokens.set(last, tokens.has(last) ? "" : id);
+  }
+  const idOf = (key: PortableKey): ItemId =>
+    ids.get(key) ?? (key.startsWith("U|") ? (tokens.get(lasting(key)) ?? "") : "");
   return {
     ...idx,
     k: (id) => gone.get(id) ?? idx.k(id),
-    id: (key) => idx.id(key) || (ids.get(key) ?? ""),
+    id: (key) => idx.id(key) || idOf(key),
+    here: (key) => idx.here(key) || (gone.get(idOf(key)) ?? ""),
   };
 }
 
@@ -132,7 +150,7 @@ export function keysOf(ids: Iterable<ItemId>, idx: KeyIndex): Record<ItemId, Por
 
 /** The present id of an item that a record cites: it may have come since, or have come back under another one. */
 export const presentId = (id: ItemId, idx: KeyIndex, key: PortableKey = idx.k(id)): ItemId =>
-  idx.has(id) ? id : idx.id(key) || id;
+  idx.has(id) ? id : idx.id(key) || (awayKey(id) ? awayAs(key, idx) : id);
 
 /** Ids as other devices understand them. An item without a key keeps its own. */
 export const sentIds = (ids: readonly ItemId[], idx: KeyIndex): ItemId[] =>
@@ -152,6 +170,93 @@ export function presentNames(ren: Readonly<Record<ItemId, string>>, idx: KeyInde
     if (now === id || !ren[now]) out[now] = name;
   }
   return out;
+}
+
+// Keys with a token
+
+/** What records hold by the keys of items: a mark has something before the key, or is the key. */
+export interface KeyMarks {
+  hidAt?: DatedMarks;
+  shwAt?: DatedMarks;
+  histDel?: DatedMarks;
+  li?: ListItems;
+  renK?: RenameMarks;
+}
+const BY_KEY = ["hidAt", "shwAt", "histDel", "li", "renK"] as const satisfies readonly (keyof KeyMarks)[];
+
+/** Where the key of an item begins in a mark, if it is one made of an address: only these have tokens. */
+function keyAt(mark: string): number {
+  const at = mark.startsWith("C|") ? 2 : mark.indexOf("\u0001") + 1;
+  return mark.startsWith("U|", at) ? at : -1;
+}
+
+type Held = number | readonly [value: string | number, at: number, ...unknown[]];
+
+/** Whether a mark was made after another. Of two with one date every device takes the greater value. */
+function isAfter(a: Held, b: Held): boolean {
+  // A damaged document may hold anything.
+  const read = (mark: Held) => (Array.isArray(mark) ? mark : [0, mark]) as readonly [string | number, number];
+  const [[x, at], [y, since]] = [read(a), read(b)];
+  return Number(at) === Number(since) ? x > y : Number(at) > Number(since);
+}
+
+/** Maps without a key that could have a token. With tens of thousands of marks, each is looked through once. */
+const lastingMaps = new WeakSet<object>();
+
+/** The marks with other keys; the later one holds where two become one. It is the same map when all stay. */
+function rekeyed<T extends Held>(
+  marks: Record<string, T>,
+  to: (key: PortableKey) => string,
+): Record<string, T> {
+  const moved: [from: string, to: string][] = [];
+  let lasts = true;
+  for (const mark in marks) {
+    const at = keyAt(mark);
+    if (at < 0) continue;
+    lasts = false;
+    const key = mark.slice(at);
+    const next = to(key) || key;
+    if (next !== key) moved.push([mark, mark.slice(0, at) + next]);
+  }
+  if (lasts) lastingMaps.add(marks);
+  if (!moved.length) return marks;
+  const out = bare(marks);
+  for (const [from] of moved) delete out[from];
+  for (const [from, next] of moved)
+    if (!(next in out) || isAfter(marks[from]!, out[next]!)) out[next] = marks[from]!;
+  return out;
+}
+
+/** The same record with its marks under other keys. */
+function markedBy<D extends KeyMarks>(d: D, to: (key: PortableKey) => string): D {
+  const news: KeyMarks = {};
+  for (const f of BY_KEY) {
+    const marks = d[f] as Record<string, Held> | undefined;
+    // Of these maps, this one alone is added to in place.
+    if (!marks || (f !== "histDel" && lastingMaps.has(marks))) continue;
+    const next = rekeyed(marks, to);
+    if (next !== marks) Object.assign(news, { [f]: next });
+  }
+  return Object.keys(news).length ? { ...d, ...news } : d;
+}
+
+/**
+ * The record with its marks under the keys that the items have here. Another device got other tokens for them: compared
+ * letter by letter, its marks would look like something taken back.
+ */
+export const keysHere = <D extends KeyMarks>(d: D, idx: KeyIndex): D => markedBy(d, idx.here);
+
+/** The keys of such items in a document, by those that they have here. */
+function keysThere(d: ProfileData, idx: KeyIndex): Map<PortableKey, PortableKey> {
+  const there = new Map<PortableKey, PortableKey>();
+  const see = (key: PortableKey) => {
+    const here = key.startsWith("U|") && idx.here(key);
+    if (here && here !== key) there.set(here, key);
+    return key;
+  };
+  markedBy<KeyMarks>(d, see);
+  for (const key of Object.values(d.ks ?? {})) see(key);
+  return there;
 }
 
 const own = <T>(o: Record<string, T> | undefined, k: string): T | undefined =>
@@ -199,16 +304,26 @@ function translate(d: ProfileData, rule: (id: ItemId, key: PortableKey) => ItemI
 export function localize(d: ProfileData | null | undefined, idx?: KeyIndex | null): ProfileData {
   if (!d) return {};
   if (!idx) return d;
-  return translate(d, (id, sent) => {
+  const out = translate(d, (id, sent) => {
     const key = sent || awayKey(id);
-    return key ? idx.id(key) || away(key) : id;
+    return key ? idx.id(key) || awayAs(key, idx) : id;
   });
+  const named = <T extends { k?: PortableKey }>(e: T): T => {
+    const k = e.k && idx.here(e.k);
+    return k && k !== e.k ? { ...e, k } : e;
+  };
+  if (out.hist) out.hist = out.hist.map(named);
+  if (out.last) out.last = named(out.last);
+  return keysHere(out, idx);
 }
 
 /** This device's own record, with every id brought up to date. */
 export function settle(d: ProfileData, idx: KeyIndex): ProfileData {
   const out = translate(d, (id, key) => presentId(id, idx, key || undefined));
-  if (out.histDel) out.histDel = marksBy(out.histDel, (id) => idx.k(id) || id);
+  if (out.histDel) {
+    const histDel = marksBy(out.histDel, (id) => idx.k(id) || id);
+    Object.assign(out, keysHere({ histDel }, idx));
+  }
   // Met under its new address on another device, a channel was there twice until it had that here too.
   const seen = new Set<ItemId>();
   if (out.hist) out.hist = out.hist.filter(({ id }) => !seen.has(id) && seen.add(id));
@@ -223,23 +338,43 @@ export function settle(d: ProfileData, idx: KeyIndex): ProfileData {
 }
 
 /**
- * A record about to be written, in the ids that the file's record `rp` uses already: devices of versions without
- * keys so keep finding theirs.
+ * The record in the ids and keys of another one, for who has no catalogue: two documents of an account may know an item
+ * by different tokens.
+ */
+export function inTermsOf(d: ProfileData, other: ProfileData): ProfileData {
+  const cited = bare(other.ks);
+  markedBy<KeyMarks>(other, (key) => (cited[away(key)] = key));
+  const idx = remembering(
+    keyIndex([], () => null),
+    cited,
+  );
+  return delocalize(keysHere(d, idx), idx, other);
+}
+
+/**
+ * A record about to be written, in the ids and keys that the file's record `rp` uses already: devices of versions without
+ * keys, and such as lack the items, so keep finding theirs.
  */
 export function delocalize<D extends ProfileData | null | undefined>(
   d: D,
   idx: KeyIndex | null | undefined,
   rp: ProfileData | null | undefined,
 ): D {
-  if (!d || !rp?.ks) return d;
+  if (!d || !rp) return d;
+  const there = idx ? keysThere(rp, idx) : new Map<PortableKey, PortableKey>();
+  const here = (key: PortableKey) => idx?.here(key) || key;
+  const inFile = (key: PortableKey) => there.get(here(key)) ?? key;
+  const out: ProfileData = there.size
+    ? { ...markedBy<ProfileData>(d, inFile), ...(d.ks && { ks: changed(d.ks, inFile) }) }
+    : d;
   const ids = new Map<PortableKey, ItemId>();
-  for (const [id, key] of Object.entries(rp.ks)) if (key && !ids.has(key)) ids.set(key, id);
-  if (!ids.size) return d;
+  for (const [id, key] of Object.entries(rp.ks ?? {})) if (key && !ids.has(here(key))) ids.set(here(key), id);
+  if (!ids.size) return out as D;
   const taken = new Set(ids.values());
-  return translate(d, (id, sent) => {
+  return translate(out, (id, sent) => {
     const key = sent || idx?.k(id) || "";
     // The file may name another item so.
-    return ids.get(key) ?? (key && taken.has(id) ? away(key) : id);
+    return ids.get(here(key)) ?? (key && taken.has(id) ? away(key) : id);
   }) as D;
 }
 

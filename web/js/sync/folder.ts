@@ -1,4 +1,11 @@
-import { dateNow, dateSoon, forgetPlaces, isTelling, whenFree } from "../../common/account/exchange";
+import {
+  dateNow,
+  dateSoon,
+  forgetPlaces,
+  isTelling,
+  syncWith,
+  whenFree,
+} from "../../common/account/exchange";
 import { lostSince, noteExchange } from "../../common/account/synclost";
 import { askTime, isTimeKnown } from "../../common/account/truetime";
 import { hear, tell } from "../changes";
@@ -7,7 +14,7 @@ import { opt, SHARED_OPTS } from "../store";
 import type { SyncEngine, SyncTransport } from "../types/sync";
 import { toast } from "../ui";
 import { shelf } from "./shelf";
-import { syncWith, touch } from "./way";
+import { touch } from "./way";
 
 /* When this device talks to the others: by the clock, after a gesture, and as the user comes and goes. */
 
@@ -24,6 +31,7 @@ function folder(): SyncTransport | undefined {
       return appx.syncRead!(dir);
     },
     write: (text) => appx.syncWrite!(dir, text),
+    isThere: () => opt("syncDir").trim() === dir,
   };
 }
 

@@ -2,6 +2,7 @@ import {
   cited,
   dateNames,
   dating,
+  hiddenNow,
   noteHidden,
   noteLists,
   points,
@@ -87,11 +88,12 @@ function marksOf(S: PcRecords, type: string, name: string, view: PcView): string
   return (own.length || given ? own : [name]).map((n) => gKey(type, n));
 }
 
-/** Brings the items of a profile's records to their present ids. */
+/** Brings the items of a profile's records to their present ids and keys. */
 function refresh(r: ParkedProfile, idx: KeyIndex): void {
   const { fav, favAt, favDel, histDel, lists, hist } = r;
   const d = settle({ fav, favAt, favDel, histDel, lists, hist, pos: points(r.pos) } as ProfileData, idx);
   for (const [k, v] of Object.entries(d)) if (v !== undefined) Object.assign(r, { [k]: v });
+  if (r.hidK) r.hidK = hiddenNow(r.hidK, r, idx);
 }
 
 function hiddenHere(S: PcRecords, r: ParkedProfile, view: PcView): Set<string> {

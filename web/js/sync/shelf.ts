@@ -22,7 +22,11 @@ function* make() {
   const here = yield* indexed(items, own);
   const there = yield* indexed(bin, own);
   // The records may cite what lies in the trash: without its key, others would take it for an item of theirs.
-  const idx: KeyIndex = { ...here.idx, k: (id) => here.idx.k(id) || there.idx.k(id) };
+  const idx: KeyIndex = {
+    ...here.idx,
+    k: (id) => here.idx.k(id) || there.idx.k(id),
+    here: (key) => here.idx.here(key) || there.idx.here(key),
+  };
   /** Marks of what the trash hides. */
   const trash = new Set<string>();
   for (const c of bin) {

@@ -1,4 +1,4 @@
-import { begin, devId, syncWith as exchangeWith, takeAll, type Way } from "../../common/account/exchange";
+import { begin, devId, takeAll, type Way } from "../../common/account/exchange";
 import { trueNow } from "../../common/account/truetime";
 import { eo } from "../../common/guide/programmes";
 import { catalogue } from "../catalogue";
@@ -141,10 +141,10 @@ async function rests(): Promise<void> {
 const PATIENCE = 30_000;
 
 /** A run that the clock asks for begins once the keys have rested: it may have to go through the whole catalogue. */
-export const syncWith: SyncEngine["syncWith"] = async (place, manual) => {
-  if (!manual && !document.hidden) await Promise.race([rests(), sleep(PATIENCE)]);
-  return exchangeWith(place, manual);
-};
+const mayBegin = async (): Promise<unknown> => document.hidden || Promise.race([rests(), sleep(PATIENCE)]);
+
+/** The first questions were answered on another device: what is chosen now would change it there. */
+const answered = (): unknown => opt("wizardDone") || setOpt("wizardDone", true);
 
 const way = (): Way => ({
   mayRun: () => !!S.ch.length,
@@ -152,7 +152,7 @@ const way = (): Way => ({
   isDating: () => !!opt("syncDir").trim() || !!cloud.user() || !!S.hidAt,
   email: () => cloud.email(),
   toast: (text) => toast(text, "ok", { ms: 7000 }),
-  rests,
+  ...{ rests, mayBegin },
 
   shelf: { ...shelf, now: view },
   standing: () => Records.standing(S, last()),
@@ -170,6 +170,10 @@ const way = (): Way => ({
 
   ...{ device, received, look },
   ...shell.sharedHooks,
+  addSrc(fields, secret) {
+    answered();
+    return shell.sharedHooks.addSrc(fields, secret);
+  },
   shift: eo,
   names: {
     own: (shown) => [...new Set(shown.flatMap(ownOf))],
@@ -187,6 +191,7 @@ const way = (): Way => ({
     tell("profile");
   },
   shared({ reload, changed }) {
+    if (changed && S.srcs.length) answered();
     if (reload) {
       tell("sources");
       shell.renderSrcs();

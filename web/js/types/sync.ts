@@ -158,6 +158,8 @@ export interface SyncTransport {
   read(): Promise<string | null>;
   /** False, or a rejection, when the text was not stored. */
   write(text: string): Promise<boolean>;
+  /** False once the user has chosen another place: what a run still has to say isn't for this one any more. */
+  isThere?(): boolean;
   /** Is given every sound document, as it was read. Nobody waits for it. */
   weekly?(text: string): unknown;
 }

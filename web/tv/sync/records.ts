@@ -2,6 +2,7 @@ import {
   cited,
   dateNames,
   dating,
+  hiddenNow,
   type Mine,
   noteHidden,
   type Shelf,
@@ -45,7 +46,7 @@ export interface TvView extends Shelf {
   nameOf: NameOf;
 }
 
-/** The records with items under their present ids. */
+/** The records with items under their present ids and keys. */
 function current(st: TvRecords, idx: KeyIndex): TvRecords {
   const to = (id: ItemId) => presentId(id, idx);
   const { fav, favAt, favDel, histDel, lists, pos } = st;
@@ -59,7 +60,8 @@ function current(st: TvRecords, idx: KeyIndex): TvRecords {
   const tvhT = bare<number>();
   for (const [id, at] of Object.entries(st.tvhT)) tvhT[to(id)] = Math.max(at, tvhT[to(id)] ?? 0);
   const ren = presentNames(st.ren, idx);
-  return { ...st, ...d, sp, tvhT, ren, tvh: [...new Set(st.tvh.map(to))], tvLast: to(st.tvLast) };
+  const tvHidK = hiddenNow(st.tvHidK, st, idx);
+  return { ...st, ...d, sp, tvhT, ren, tvHidK, tvh: [...new Set(st.tvh.map(to))], tvLast: to(st.tvLast) };
 }
 
 /** Whether what is done in the profile has its dates: older versions noted nothing but these. */

@@ -6,19 +6,27 @@ import {
   flagRen,
   foundLists,
   type HideMarks,
+  isHidden,
   reconcile,
   reconcileLists,
   reconcileRen,
   regainLists,
   regainRen,
 } from "../../../js/lib/synchide";
-import { delocalize, type KeyIndex, localize, presentNames, settle } from "../../../js/lib/synckeys";
+import {
+  delocalize,
+  type KeyIndex,
+  keysHere,
+  localize,
+  presentNames,
+  settle,
+} from "../../../js/lib/synckeys";
 import { adds, layProfiles, mergeAll } from "../../../js/lib/syncmerge";
 import { isNew, type Memo } from "../../../js/lib/whennew";
 import type { FavList, ItemId } from "../../../js/types/catalog";
 import type { ResumePoint } from "../../../js/types/playback";
 import type { ListItems, ListNames, RenameMarks } from "../../../js/types/state";
-import type { ProfileData, Profiles } from "../../../js/types/sync";
+import type { PortableKey, ProfileData, Profiles } from "../../../js/types/sync";
 
 /*
  * The records of a profile, in whatever shape a device keeps them: how gestures get their dates, and what of them the
@@ -43,7 +51,7 @@ export interface Marked extends Partial<HideMarks> {
 /** A device at the moment when a profile's gestures are dated. */
 export interface Sight extends Shelf {
   now: number;
-  /** Brings all that the records cite to the present ids of the items. */
+  /** Brings all that the records cite to the present ids and keys of the items. */
   settle(): void;
   /** Marks of what is hidden here. */
   hidden(): ReadonlySet<string>;
@@ -95,14 +103,34 @@ function dateLists(r: Marked, at: Sight): void {
  * itself: what is done in between is found the next time. The device is looked at anew for each.
  */
 export function* dating(r: Marked, see: () => Sight): Generator<void, void> {
-  const { rev, settle } = see();
-  if (isNew(ids, r.hidAt, [rev])) settle();
+  const { rev, idx, settle } = see();
+  if (isNew(ids, r.hidAt, [rev])) {
+    settle();
+    const { hidAt, shwAt, li } = r;
+    for (const [k, marks] of Object.entries(keysHere({ hidAt, shwAt, li }, idx)))
+      if (marks) Object.assign(r, { [k]: marks });
+  }
   yield;
   dateHidden(r, see());
   ids.set(r.hidAt!, [rev]);
   yield;
   dateLists(r, see());
   yield;
+}
+
+/**
+ * Keys of hidden items as the items have them here. What came back may have been shown elsewhere, under another token:
+ * then it isn't hidden any more.
+ */
+export function hiddenNow(keys: PortableKey[], marks: Partial<HideMarks>, idx: KeyIndex): PortableKey[] {
+  const here = (key: PortableKey) => (key.startsWith("U|") && idx.here(key)) || key;
+  if (keys.every((key) => here(key) === key)) return keys;
+  const { hidAt, shwAt } = keysHere(marks, idx);
+  const stays = (key: PortableKey) =>
+    here(key) === key ||
+    !isHidden(`C|${key}`, marks.hidAt, marks.shwAt) ||
+    isHidden(`C|${here(key)}`, hidAt, shwAt);
+  return [...new Set(keys.filter(stays).map(here))];
 }
 
 /** Notes that nothing is to be found among the hidden things as they are now: they were made of these marks. */
@@ -122,8 +150,9 @@ export function dateNames(
   now: number,
   dated = !!marks,
 ): { ren: Record<ItemId, string>; renK: RenameMarks } {
-  const ren = regainRen(presentNames(names, idx), idx, marks);
-  return { ren, renK: flagRen(reconcileRen(ren, idx, marks, dated ? now : FOUND), idx) };
+  const { renK } = keysHere({ renK: marks }, idx);
+  const ren = regainRen(presentNames(names, idx), idx, renK);
+  return { ren, renK: flagRen(reconcileRen(ren, idx, renK, dated ? now : FOUND), idx) };
 }
 
 /** Resume points as they are kept now: older versions stored the seconds alone. */

@@ -55,6 +55,8 @@ export interface Way extends Whole, Device {
   isDating(): boolean;
   /** Settles when the user rests. Long work waits for that, though not for ever. */
   rests(): Promise<unknown>;
+  /** Settles when a run may begin that nobody asked for. */
+  mayBegin?(): Promise<unknown>;
   /** The catalogue as a run needs it. */
   shelf: Keeper<Shelf>;
 
@@ -96,6 +98,25 @@ const isAlive = (): boolean => !retired && mine() && !boot.partial;
 const mayRun = (): boolean => isAlive() && way.mayRun();
 /** Everything is to come from the account: no gesture of before counts. */
 const isPulling = (): boolean => !!opt("syncPull");
+
+/** How often everything was to come from the account. What a run knows from before such a wish says nothing any more. */
+let wishes = 0;
+
+/** Whether that for which a run began still holds: else nothing of it may be taken in, or written. */
+type Stands = () => boolean;
+
+interface Terms {
+  /** Whose the account was: the place is his. */
+  who: string;
+  stands: Stands;
+}
+
+function terms({ id, isThere }: SyncTransport): Terms {
+  const [who, wish] = [way.email(), wishes];
+  if (id === "gdrive") return { who, stands: () => isAlive() && way.email() === who && wishes === wish };
+  // What the account is to decide would reach the folder as new.
+  return { who, stands: () => isAlive() && !isPulling() && isThere?.() !== false };
+}
 
 /** Whether somebody waits for a run in progress. */
 export const isAsked = (): boolean => asked;
@@ -190,7 +211,9 @@ let stamping: Promise<Partial<SharedData>> = Promise.resolve({});
 export function stampWhole(): Promise<Partial<SharedData>> {
   const stamp = async () => {
     await way.shelf.ready();
-    return isPulling() ? {} : whole(way).stamp(way.shelf.now().idx);
+    // Once the account has said what it knows, the device's user goes on from there, also before there are channels.
+    const isTold = "par" in (opt("shared") ?? {});
+    return isPulling() && !isTold ? {} : whole(way).stamp(way.shelf.now().idx);
   };
   stamping = stamping.then(stamp, stamp);
   return stamping;
@@ -253,14 +276,18 @@ const TRIES = 3;
  * Brings the records to what they and a part of the document say together, and answers what is to be told. What is done
  * here meanwhile isn't lost.
  */
-async function takeIn(part: SyncDoc, from: SyncTransport["id"]): Promise<ReturnType<typeof newsSince>> {
+async function takeIn(
+  part: SyncDoc,
+  from: SyncTransport["id"],
+  stands: Stands,
+): Promise<ReturnType<typeof newsSince>> {
   for (let tries = 1; ; tries++) {
     await nextTurn();
     await dateAll();
     const before = records();
     const task = way.taking(part, from);
     const take = tries < TRIES ? await inTurns(task) : finish(task);
-    if (!isAlive()) return [];
+    if (!stands()) return [];
     if (!isSame(before, records())) continue;
     const was = way.standing();
     take();
@@ -282,7 +309,12 @@ async function lacking({ accepted }: Known, now: number): Promise<Profiles | und
 }
 
 /** Tells a document what it lacks. `shared` is what belongs to the account as a whole now. */
-async function answer(place: SyncTransport, known: Known, shared?: SharedData): Promise<boolean> {
+async function answer(
+  place: SyncTransport,
+  known: Known,
+  stands: Stands,
+  shared?: SharedData,
+): Promise<boolean> {
   const { accepted } = known;
   const isAccount = place.id === "gdrive";
   const doc = mended(known.doc);
@@ -292,12 +324,12 @@ async function answer(place: SyncTransport, known: Known, shared?: SharedData): 
   await dateAll();
   const here = { records: records(), rest: rest(), at: Date.now() };
   const own = accepted && isSame(known.records, here.records) ? undefined : await lacking(known, now);
-  if (!isAlive()) return false;
+  if (!stands()) return false;
   const { profiles, data } = own ?? accepted!;
   const next: SyncDoc = { v: 1, at: now, app: "vyn-tv", profiles, data, ...(shared && { shared }), ...more };
   const isShared = !isAccount || !lacksShared(doc.shared, shared!, now);
   if (own || news || doc !== known.doc || !isShared) {
-    const text = await write(place, next);
+    const text = await write(place, next, stands);
     if (!text) return false;
     places.set(place.id, { text, doc: next, accepted: next, ...here });
   } else Object.assign(known, here);
@@ -307,52 +339,69 @@ async function answer(place: SyncTransport, known: Known, shared?: SharedData): 
   return true;
 }
 
-/** Writes a document, and answers its text; nothing when another window has taken over. */
-async function write(place: SyncTransport, doc: SyncDoc): Promise<string | undefined> {
+/** Writes a document, and answers its text; nothing when the run is no longer wanted. */
+async function write(place: SyncTransport, doc: SyncDoc, stands: Stands): Promise<string | undefined> {
   // Packing changes the records that it is given.
   const data = Object.fromEntries(Object.entries(doc.data).map(([id, d]) => [id, { ...d }]));
   const text = await inTurns(writing({ ...doc, data }, doc.at));
   // After a new start, what is told now would get another date.
   await saveInTurns();
-  if (!isAlive()) return;
+  if (!stands()) return;
   if (!(await inTime(place.write(text)))) throw new Error(REFUSED);
   return text;
 }
 
 /** A device that has nothing left has one thing to say: which subscriptions its user removed from all of them. */
-async function tellRemoved(place: SyncTransport, { accepted }: Known, { srcs }: SharedData): Promise<void> {
+async function tellRemoved(
+  place: SyncTransport,
+  { accepted }: Known,
+  { srcs }: SharedData,
+  stands: Stands,
+): Promise<void> {
   const theirs = Object.entries(accepted?.shared?.srcs ?? {});
   if (!theirs.some(([key, mark]) => alive(mark) && !alive(srcs[key]))) return;
-  await write(place, { ...accepted!, at: trueNow(), shared: { ...accepted!.shared!, srcs } });
+  await write(place, { ...accepted!, at: trueNow(), shared: { ...accepted!.shared!, srcs } }, stands);
 }
 
 /** An answer of the account is old after this time. */
 const OLD = 15_000;
 
-async function exchange(place: SyncTransport, again = false): Promise<SyncOutcome> {
+async function exchange(place: SyncTransport, by = terms(place), again = false): Promise<SyncOutcome> {
   const isAccount = place.id === "gdrive";
+  const { who, stands } = by;
+  let changed = false;
+  /** Begins anew, where the place is still its owner's. */
+  const anew = async (retry = false): Promise<SyncOutcome> => {
+    if (!isAccount || !isAlive() || way.email() !== who) return { ok: false, changed };
+    const next = await exchange(place, terms(place), retry);
+    return { ...next, changed: changed || next.changed };
+  };
+
+  if (!stands()) return anew();
   // Before the answer comes: everything has its own date.
   await dateAll();
   if (isAccount) {
     await stampWhole();
     me = await reachable(way);
   }
+  if (!stands()) return anew();
   const text = (await inTime(place.read())) || "";
+  if (!stands()) return anew();
   const from = performance.now();
   const held = places.get(place.id);
-  const isQuiet = held?.text === text && isSame(held.records, records()) && isSame(held.rest, rest());
+  const isQuiet =
+    !isPulling() && held?.text === text && isSame(held.records, records()) && isSame(held.rest, rest());
   if (isQuiet && Math.abs(Date.now() - held.at!) < HOUR) {
     keepCopies(place, held);
-    return { ok: true, changed: false };
+    return { ok: true, changed };
   }
 
   await calm();
   const known = held?.text === text ? held : { text, ...(await readAway(text)) };
+  if (!stands()) return anew();
   places.set(place.id, known);
   keepCopies(place, known);
   const { doc, accepted } = known;
-  // What the account is to decide would reach the folder as new.
-  if (!isAlive() || (isPulling() && !isAccount)) return NOTHING;
   const at = dateOf(mended(doc).at);
   if (accepted && at !== opt("syncAt")) void setOpt("syncAt", at);
   // An empty account gives nothing back: what is here stays, and counts as new.
@@ -360,43 +409,53 @@ async function exchange(place: SyncTransport, again = false): Promise<SyncOutcom
   const isPull = isPulling();
 
   let { shared } = doc;
-  let changed = false;
   if (isAccount) {
     const marks = await stampWhole();
     await way.shelf.ready();
+    if (!stands()) return anew();
     ({ merged: shared, changed } = await share(way, marks, known, way.shelf.now().idx));
-    // Sources were loaded for minutes: others may have written. Or the user has just decided to take everything.
-    if ((!again && performance.now() - from > OLD) || isPulling() !== isPull) {
-      const next = await exchange(place, true);
-      return { ...next, changed: changed || next.changed };
-    }
+    if (!stands()) return anew();
+    // Sources were loaded for minutes: others may have written.
+    if (!again && performance.now() - from > OLD) return anew(true);
   }
   await calm();
   // A new device had no catalogue until now, and may still have none.
   if (!mayRun()) {
-    if (isAlive() && isAccount && !changed) await tellRemoved(place, known, shared!);
-    return { ok: isAlive() && !!doc.v, changed };
+    if (stands() && isAccount && !changed) await tellRemoved(place, known, shared!, stands);
+    return stands() ? { ok: !!doc.v, changed } : anew();
   }
 
   await dateAll();
   const news = new Set<Change | "parked">();
   if (accepted && (isPull || !isSame(known.records, records())))
-    for (const part of way.parts(accepted)) for (const what of await takeIn(part, place.id)) news.add(what);
-  if (isPull) void setOpt("syncPull", 0);
+    for (const part of way.parts(accepted))
+      for (const what of await takeIn(part, place.id, stands)) news.add(what);
+  if (isPull && stands()) void setOpt("syncPull", 0);
   for (const what of news) {
     if (what !== "parked") await way.prepare?.(what);
     say(what);
   }
+  changed ||= news.size > 0;
 
   await calm();
-  const ok = mayRun() && (await answer(place, known, shared));
-  return { ok, changed: ok && (changed || news.size > 0) };
+  const ok = mayRun() && stands() && (await answer(place, known, stands, shared));
+  return stands() ? { ok, changed: ok && changed } : anew();
 }
 
 // Runs
 
 const running = new Map<SyncTransport["id"], Promise<SyncOutcome>>();
 export const isRunning = (id: SyncTransport["id"]): boolean => running.has(id);
+
+/** Runs that haven't begun yet: each waits until it is in nobody's way, or somebody waits for it. */
+const waiting = new Map<SyncTransport["id"], () => void>();
+
+/** Somebody waits for the run in progress: it waits for nobody. */
+function hurry(id: SyncTransport["id"]): void {
+  if (!running.has(id)) return;
+  asked = true;
+  waiting.get(id)?.();
+}
 
 /** Half a run is worse than none: one at a time for each place. */
 function alone(id: SyncTransport["id"], work: () => Promise<SyncOutcome>): Promise<SyncOutcome> {
@@ -415,6 +474,7 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) =>
   if (!current && !mayRun()) return NOTHING;
   // Whoever asks waits no longer than he must.
   asked ||= manual;
+  if (manual) hurry(place.id);
   if (current) {
     // What he did last, here or on another device, may have come too late for it.
     const outcome = await (manual ? current.catch(() => NOTHING) : current);
@@ -423,7 +483,12 @@ export const syncWith: SyncEngine["syncWith"] = async (place, manual = false) =>
     const next = await syncWith(place, manual);
     return { ...next, changed: next.changed || outcome.changed };
   }
-  return alone(place.id, () => exchange(place));
+  const by = terms(place);
+  const wanted = new Promise<void>((go) => waiting.set(place.id, go));
+  return alone(place.id, async () => {
+    if (!manual) await Promise.race([way.mayBegin?.(), wanted]);
+    return mayRun() ? exchange(place, by) : NOTHING;
+  });
 };
 
 /** It has no catalogue yet: once the account has brought one, the rest follows. */
@@ -434,6 +499,7 @@ const LONG = 30_000;
 
 export const whenFree: SyncEngine["whenFree"] = async (id) => {
   const end = performance.now() + LONG;
+  hurry(id);
   for (let run = running.get(id); run && performance.now() < end; run = running.get(id))
     await Promise.race([run.catch(() => {}), sleep(end - performance.now())]);
 };
@@ -450,6 +516,7 @@ export async function instead(id: SyncTransport["id"], work: () => Promise<unkno
 
 /** The next run takes everything from the account: the marks of before are gone. */
 export function takeAll(): void {
+  wishes++;
   void setOpts({ shared: {}, syncPull: 1 });
   forgetPlaces();
 }
