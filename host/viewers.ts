@@ -1,9 +1,11 @@
 import { accountOf } from "../web/js/lib/streams";
 
-/* Whose streams are watched through this host, so that downloads can wait for the viewer. */
+/* Who asks providers for streams through this host: players, for which downloads wait, and the recorder. */
 
 /** Players of a list, or of a film that they have in advance, ask again within this time. */
 const NEXT = 12_000;
+/** Whoever goes on reading asks more often. */
+const KEPT = 60_000;
 
 interface Reading {
   open: number;
@@ -12,13 +14,35 @@ interface Reading {
 }
 const accounts = new Map<string, Reading>();
 
-/** A player reads from here until `gone`. */
-export function watch(url: string, gone: AbortSignal): void {
+/** A player by the title that it reads, a recording by its job. */
+type Reader = string | object;
+let asked: { account: string; who: Reader; at: number }[] = [];
+
+/** `who` is about to ask for a stream. Several accounts are names of one. */
+export function noteAsked(who: Reader, ...names: string[]): void {
+  const at = performance.now();
+  asked = [...asked.filter((a) => at - a.at < KEPT), ...names.map((account) => ({ account, who, at }))];
+}
+
+/** Who asked for streams since `who` last did, and when. */
+export function askedSince(who: Reader, ...names: string[]): Map<Reader, number[]> {
+  const others = new Map<Reader, number[]>();
+  for (const a of asked) {
+    if (!names.includes(a.account)) continue;
+    if (a.who === who) others.clear();
+    else others.set(a.who, [...(others.get(a.who) ?? []), a.at]);
+  }
+  return others;
+}
+
+/** A player reads from here until `gone`. `title`: the address that names its account. Parts of a list rarely do. */
+export function watch(title: string, gone: AbortSignal): void {
   // Some addresses carry a mark of their own each time.
   for (const known of accounts.keys()) if (!isWatched(known)) accounts.delete(known);
-  const account = accountOf(url);
+  const account = accountOf(title);
   const reading = accounts.get(account) ?? { open: 0, left: 0 };
   accounts.set(account, reading);
+  noteAsked(title, account);
   reading.open++;
   gone.addEventListener("abort", () => {
     reading.open--;

@@ -1,6 +1,7 @@
 import "./js/trust";
 import "./js/webfonts";
 import { answerFor } from "./js/detached";
+import { stoppedFor } from "./js/lib/recrules";
 import { relayOf } from "./js/lib/streams";
 import { isOver, Player, type PlayerSignals } from "./js/player";
 import { S } from "./js/store";
@@ -74,11 +75,11 @@ function toOwn(why: Reason): void {
   player.load({ id, name, url: own, live: true, type: "live" });
 }
 
-/** A planned recording has no other connection than that of this window, which can show it in exchange. */
-function yieldTo({ id, name, of }: HostEvents["rec:crowded"]): void {
+/** A recording has no other connection than that of this window, which can show it in exchange. */
+function yieldTo({ id, name, of, byHand }: HostEvents["rec:crowded"]): void {
   if (item.of !== of || !reads()) return;
   stop();
-  say(html`<span>Enregistrement programmé de « ${name} » lancé : la lecture a été arrêtée (une seule connexion)</span>
+  say(html`<span>${stoppedFor(name, byHand)}</span>
     <button type="button">Regarder</button>`);
   $("#msg button")!.onclick = () => {
     const url = relayOf(location.origin, id);

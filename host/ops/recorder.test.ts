@@ -84,6 +84,39 @@ const film = (user: string, id = provider.samples.mkv) => `${provider.url}/movie
 const original = async (user: string, id?: number) =>
   Buffer.from(await (await fetch(film(user, id))).arrayBuffer());
 
+const planned = (id: string, user: string, more: object = {}) => {
+  const [s, e] = [Date.now() - 1000, Date.now() + 600_000];
+  return host.call("rec:schedAdd", { cid: id, url: channel(user), name: id, title: "", s, e, ...more });
+};
+
+/**
+ * Watches a channel, through this host or on another device. As players do, he comes back whenever he is cut off.
+ * `leave` answers how often he came.
+ */
+function watch(user: string, id = provider.samples.live, here = true) {
+  const url = `${provider.url}/live/${user}/demo/${id}.ts`;
+  const gone = new AbortController();
+  const { signal } = gone;
+  let times = 0;
+  const watching = (async () => {
+    while (!signal.aborted) {
+      times++;
+      const at = here ? `${host.origin}/relay?for=ts&u=${encodeURIComponent(url)}` : url;
+      const { body } = await fetch(at, { headers: here ? { cookie: host.cookie } : {}, signal });
+      await body!.pipeTo(new WritableStream()).catch(() => {});
+      await sleep(500, undefined, { signal });
+    }
+  })().catch(() => {});
+  return {
+    times: () => times,
+    leave: async () => {
+      gone.abort();
+      await watching;
+      return times;
+    },
+  };
+}
+
 /** Seconds at which a file's pictures are shown. Players and ffprobe agree on what is in it. */
 async function pictures(file: string, growing = false): Promise<number[]> {
   const show = ["-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
@@ -304,6 +337,28 @@ test("what is missing at the end counts too", async () => {
   expect(told).toContainEqual(["rec:warn", { msg }]);
 });
 
+test("a download that cuts another device off leaves it be, each time for longer", async () => {
+  const user = "away-older";
+  await provider.fail({ how: "thin", rate: 10_000, user, path: "/movie/" });
+  const viewer = watch(user, provider.samples.live, false);
+  await vi.waitUntil(() => provider.open(user), PATIENT);
+  await start({ id: "dl-away", url: film(user), name: "Film", vod: true });
+  const asked = async () => (await provider.asked(user)).filter((a) => a.path.startsWith("/movie/")).length;
+  const rests = async () => (await running("dl-away"))?.waits;
+  await vi.waitUntil(rests, PATIENT);
+  expect(await asked()).toBe(2);
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 25_000);
+  await vi.waitUntil(async () => (await asked()) > 2 && rests(), PATIENT);
+  clock.mockImplementation(() => now() + 50_000);
+  // It looks every second.
+  await sleep(1500);
+  clock.mockRestore();
+  expect(await asked()).toBe(3);
+  await viewer.leave();
+  await host.call("rec:stop", "dl-away");
+});
+
 test("what a list skipped while the machine slept is missing once", async () => {
   let from = 0;
   const server = createServer(({ url }, res) => {
@@ -366,16 +421,39 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
     expect(await seamless(file!)).toBeGreaterThan(5);
   });
 
-  test("a recording that is cut off again and again lacks a connection", async () => {
-    await start({ id: "flicker", url: channel("flicker"), name: "La Une", ms: 60_000 });
-    await grown("flicker", 1_000_000);
-    expect(await running("flicker")).not.toHaveProperty("lacks");
-    const cut = async () => {
-      await provider.cut("flicker");
-      return (await running("flicker"))?.lacks;
-    };
-    await vi.waitUntil(cut, PATIENT);
-    await host.call("rec:stop", "flicker");
+  test("a recording lacks a connection while it is refused one, and no longer", async () => {
+    await provider.fail({ how: "refuse", status: 458, user: "lacks", times: 1 });
+    await start({ id: "lacks", url: channel("lacks"), name: "La Une", ms: 600_000 });
+    const lacks = async () => !!(await running("lacks"))!.lacks;
+    await vi.waitUntil(lacks, PATIENT);
+    await vi.waitUntil(async () => !(await lacks()), PATIENT);
+    await host.call("rec:stop", "lacks");
+  });
+
+  test("where there are connections to spare, nobody gives way to a channel that keeps breaking off", async () => {
+    const user = "breaks-allows9";
+    const { live, archive } = provider.samples;
+    const ids = [1, 2].map((n) => `${user}-${n}`);
+    const viewer = watch(user, archive);
+    await vi.waitUntil(() => provider.open(user), PATIENT);
+    // Another one reads a list, and asks all the time.
+    const list = encodeURIComponent(`${provider.url}/live/${user}/demo/${archive}.m3u8`);
+    const reading = setInterval(() => void host.load(`/relay?u=${list}&of=${list}`), 700);
+    await provider.fail({ how: "thin", rate: 10_000, user, path: "/movie/" });
+    await provider.fail({ how: "cut", ms: 3000, user, path: `/${live}.ts` });
+    await start({ id: `dl-${user}`, url: film(user), name: user, vod: true });
+    for (const id of ids) await planned(id, user);
+    const tries = async () => (await provider.asked(user)).filter((a) => a.stream === `${live}`).length;
+    await vi.waitUntil(async () => (await tries()) > 8, PATIENT);
+    clearInterval(reading);
+    const all = (await host.call("rec:list")) as RunningRecording[];
+    for (const id of [...ids, `dl-${user}`]) {
+      const { waits, lacks } = all.find((r) => r.id === id)!;
+      expect({ id, waits, lacks }).toEqual({ id });
+    }
+    expect(told.filter(([, e]) => JSON.stringify(e)?.includes(user))).toEqual([]);
+    expect(await viewer.leave()).toBe(1);
+    for (const id of [...ids, `dl-${user}`]) await host.call("rec:stop", id);
   });
 
   test("a provider that refuses at first is asked again", async () => {
@@ -704,10 +782,6 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
   });
 
   const KINDS = ["refuses", "older"];
-  const planned = (id: string, user: string, more: object = {}) => {
-    const [s, e] = [Date.now() - 1000, Date.now() + 600_000];
-    return host.call("rec:schedAdd", { cid: id, url: channel(user), name: id, title: "", s, e, ...more });
-  };
 
   test.each([...KINDS, "refuses-full509", "refuses-full503"])(
     "a planned recording asks viewers for the connection that it lacks (%s)",
@@ -715,24 +789,15 @@ describe.concurrent("recordings that have nothing to do with each other", () => 
       const user = `viewer-${kind}`;
       const asked = () =>
         told.some(([name, e]) => name === "rec:crowded" && (e as { of: string }).of.endsWith(` ${user}`));
-      // As players do, he comes back whenever he is cut off.
-      const watching = (async () => {
-        while (!asked()) {
-          const gone = new AbortController();
-          const { body } = await fetch(channel(user), { signal: gone.signal });
-          const reader = body!.getReader();
-          while (!asked() && !(await reader.read().catch(() => ({ done: true }))).done);
-          gone.abort();
-          await sleep(500);
-        }
-      })();
+      const viewer = watch(user);
       await vi.waitUntil(() => provider.open(user), PATIENT);
       await planned(user, user);
-      await watching;
+      await vi.waitUntil(asked, PATIENT);
+      const times = await viewer.leave();
       await grown(user, 1_000_000);
       // It pauses longer after each try.
-      const tries = (await provider.asked(user)).filter(({ agent, stream }) => agent !== "node" && stream);
-      expect(tries.length).toBeLessThan(8);
+      const streams = (await provider.asked(user)).filter(({ stream }) => stream);
+      expect(streams.length - times).toBeLessThan(8);
       await host.call("rec:stop", user);
     },
   );

@@ -121,13 +121,12 @@ export const room: MakeRoom = (host) => ({
           const body = /^(GET|HEAD)$/.test(method) ? undefined : await whole(req, 64 << 20);
           // The page decides how long it waits.
           const how = { method, headers, body, signal: gone.signal, silence: 0 };
-          let broken: (() => void) | undefined;
-          // Players name themselves, or ask for a part of a film.
-          if (q.get("for") || req.headers.range) {
-            host.giveWay?.();
-            watch(url, gone.signal);
-            broken = contend(host, url);
-          }
+          // Players name themselves, or ask for a part of a film. Of a list they go on asking for the parts.
+          const begins = q.get("for") || req.headers.range;
+          const list = q.get("of");
+          if (begins) host.giveWay?.();
+          if (begins || list) watch(list ?? url, gone.signal);
+          const broken = begins ? contend(host, url) : undefined;
           const given = takeKept(url) ?? (await host.ask(url, how));
           if (!own && given.status >= 400) noteRefused(url, given.status);
           else noteServed(url);

@@ -111,7 +111,7 @@ export function profile({ options, url, start }: House, user: string): Profile {
   return {
     user,
     words: has,
-    connections: has.has("one") ? 1 : (options.connections ?? 2),
+    connections: has.has("one") ? 1 : (number("allows") ?? options.connections ?? 2),
     full: number("full") ?? 458,
     shift: number("shift") ?? 0,
     days: has.has("expired") ? -12 : (number("days") ?? 214),

@@ -14,8 +14,12 @@ const MARGIN = 120_000;
 
 interface Way {
   /** Plans a recording of a channel that has begun; `over`: only its margin is left. */
-  plan(over?: boolean): Promise<unknown>;
+  plan(over?: boolean, id?: number): Promise<unknown>;
+  /** Begins one by hand, or ends it. */
+  toggle(id: string): Promise<unknown>;
   stop(id: string): Promise<unknown>;
+  /** Something plays. */
+  watched(): Promise<boolean>;
   /** What else may run from the subscription. */
   others: Record<string, () => Promise<unknown>>;
 }
@@ -25,12 +29,15 @@ function pc({ page, provider }: Program): Way {
   const act = (id: string, f: "play" | "addToMultiview") =>
     page.evaluate(([id, f]) => __vyn.ctx[f]!(__vyn.ctx.byId.get(id)!), [id, f] as const);
   const plays = () => page.waitForFunction(() => __vyn.player.state === "playing");
+  const toggle = (id: string) => page.evaluate((id) => __vyn.ctx.toggleRec!(__vyn.ctx.byId.get(id)!), id);
   return {
-    stop: (id) => page.evaluate((id) => __vyn.ctx.toggleRec!(__vyn.ctx.byId.get(id)!), id),
-    async plan(over) {
+    toggle,
+    stop: toggle,
+    watched: () => page.evaluate(() => __vyn.player.state === "playing"),
+    async plan(over, id) {
       const end = Date.now() + (over ? -MARGIN / 4 : HOUR);
       await page.evaluate(([id, s, e]) => __vyn.ctx.openPlan!(__vyn.ctx.byId.get(id), s, e, "Film"), [
-        over ? two : one,
+        id ? `x${id}` : over ? two : one,
         Date.now() - HOUR,
         end,
       ] as const);
@@ -71,11 +78,16 @@ function tv({ page, provider, running }: Program, user: string): Way {
     );
   };
   return {
+    toggle: (id) => page.evaluate((id) => globalThis.__andRecToggle!(id), id),
+    watched: () =>
+      page.evaluate(
+        () => !!document.querySelector<HTMLVideoElement>(".tvp.full video:not(.spare)")?.currentTime,
+      ),
     stop: (id) => page.evaluate((id) => globalThis.rec!.stop!(id), id),
-    plan: (over) =>
+    plan: (over, id = over ? two : one) =>
       page.evaluate((plan) => globalThis.rec!.schedAdd!(plan), {
-        cid: `x${over ? two : one}`,
-        url: `${provider.url}/live/${user}/demo/${over ? two : one}.ts`,
+        cid: `x${id}`,
+        url: `${provider.url}/live/${user}/demo/${id}.ts`,
         ...{ name: "Une", title: "Film", s: Date.now() - HOUR },
         ...{ e: Date.now() + (over ? MARGIN / 2 : HOUR), after: MARGIN },
       }),
@@ -103,12 +115,16 @@ async function toChannels(page: Page): Promise<void> {
   await page.locator(".page.vis .chans .row.f").waitFor();
 }
 
+interface Home extends Program {
+  way: Way;
+}
+
 async function start(
   face: "pc" | "tv",
   user: string,
   { onTestFinished }: TestContext,
   options = {},
-): Promise<Program> {
+): Promise<Home> {
   const program = await startProgram(face, { user, size: 300, lively: true });
   onTestFinished(program.close);
   const { page, provider, running } = program;
@@ -123,10 +139,19 @@ async function start(
     ] as const);
   await page.goto(running.host.origin);
   await page.waitForSelector(face === "pc" ? "#chs .c[data-id]" : "#pg-home .card");
-  return program;
+  return { ...program, way: face === "pc" ? pc(program) : tv(program, user) };
 }
 
 const recordings = (page: Page) => page.evaluate(async () => (await globalThis.rec!.list!()) ?? []);
+const said = (page: Page) =>
+  page.evaluate(() =>
+    `${notices.join()} ${document.querySelector("#layers")?.textContent}`.replace(/\s+/g, " "),
+  );
+/** Nobody goes on trying against the one that has the connection. */
+async function isCalm({ provider }: Program, user: string): Promise<boolean> {
+  const streams = (await provider.asked(user)).filter((a) => a.stream);
+  return Date.now() - streams.at(-1)!.at > 4000;
+}
 
 test.concurrent.for([
   ["pc", "refuses the newer stream", "demo-one-untold"],
@@ -138,11 +163,9 @@ test.concurrent.for([
   async ([face, , user], context) => {
     const { expect } = context;
     const program = await start(face, user, context);
-    const { page, provider } = program;
-    const way = face === "pc" ? pc(program) : tv(program, user);
+    const { page, provider, way } = program;
     const id = `x${provider.samples.live}`;
     const bytes = async () => (await recordings(page)).find((r) => r.id === id)?.bytes ?? 0;
-    const streams = async () => (await provider.asked(user)).filter((a) => a.stream);
     const others = Object.entries({ ...way.others, "another recording": () => way.plan(true) });
     for (const [what, begin] of others) {
       await forgetNotices(page);
@@ -160,13 +183,9 @@ test.concurrent.for([
       await expect.poll(grown, { message: what }).toBeGreaterThan(500_000);
       if (what !== "another recording") {
         const why = what === "a download" ? /le téléchargement reprendra après/ : /la lecture a été arrêtée/;
-        const said = () =>
-          page.evaluate(() => `${notices.join()} ${document.querySelector("#layers")?.textContent}`);
-        await expect.poll(said, { message: what }).toMatch(why);
+        await expect.poll(() => said(page), { message: what }).toMatch(why);
       }
-      // Nothing goes on trying against it.
-      const isCalm = async () => Date.now() - (await streams()).at(-1)!.at > 4000;
-      await expect.poll(isCalm, { message: what }).toBe(true);
+      await expect.poll(() => isCalm(program, user), { message: what }).toBe(true);
       expect((await recordings(page)).filter((r) => !r.waits).map((r) => r.id)).toEqual([id]);
       await provider.heal(user);
       await way.stop(id);
@@ -174,6 +193,56 @@ test.concurrent.for([
       if (face === "tv") await page.keyboard.press("Escape");
       await expect.poll(() => provider.open(user), { message: what }).toBe(0);
     }
+  },
+);
+
+test.concurrent.for(["pc", "tv"] as const)(
+  "%s: a recording by hand and a film don't go on cutting each other off",
+  async (face, context) => {
+    const { expect } = context;
+    const user = "demo-one-untold-older";
+    const program = await start(face, user, context);
+    const { page, provider, way } = program;
+    const id = `x${provider.samples.live}`;
+    await provider.fail({ how: "thin", rate: 20_000, user, path: "/movie/" });
+    await way.others["a film"]!();
+    await way.toggle(id);
+    const why = /Enregistrement de « .+ » en cours : la lecture a été arrêtée/;
+    await expect.poll(() => said(page)).toMatch(why);
+    await expect.poll(() => isCalm(program, user)).toBe(true);
+    expect(await recordings(page)).toMatchObject([{ id }]);
+    expect(await provider.open(user)).toBe(1);
+  },
+);
+
+test.concurrent.for(["pc", "tv"] as const)(
+  "%s: where there are connections to spare, nobody gives way to what breaks off",
+  async (face, context) => {
+    const { expect } = context;
+    const user = "demo-allows5";
+    const { page, provider, way } = await start(face, user, context);
+    const { live, ac3 } = provider.samples;
+    const tries = async () => (await provider.asked(user)).filter((a) => a.stream === `${live}`).length;
+    await way.others["a channel"]!();
+    await provider.fail({ how: "cut", ms: 3000, user, path: `/${live}.` });
+    await way.plan();
+    await way.plan(false, ac3);
+    await expect.poll(tries).toBeGreaterThan(5);
+    await provider.heal(user);
+    // The provider restarts, and once more.
+    for (let n = 0; n < 2; n++) {
+      await provider.fail({ how: "hangup", user, path: "/live/" });
+      await provider.cut(user);
+      await page.waitForTimeout(1000);
+      const before = await recordings(page);
+      expect(before).toHaveLength(2);
+      await provider.heal(user);
+      const grown = async () =>
+        (await recordings(page)).every((r, i) => !r.waits && !r.lacks && r.bytes > before[i]!.bytes);
+      await expect.poll(grown).toBe(true);
+    }
+    expect(await said(page)).not.toMatch(/connexion|attend la fin/);
+    await expect.poll(() => way.watched()).toBe(true);
   },
 );
 

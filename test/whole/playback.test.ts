@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { isWatched } from "../../host/viewers";
+import { accountOf } from "../../web/js/lib/streams";
 import type { Player } from "../../web/js/player";
 import type { CatalogItem } from "../../web/js/types/catalog";
 import { type Program, reload, startDesktop } from "../program";
@@ -67,6 +69,11 @@ test("a channel whose address hides a playlist plays, and the address is asked o
   await playing();
   expect(await page.evaluate(() => __vyn.player.mode)).toBe("hls");
   expect((await provider.asked(USER)).filter((a) => a.path.startsWith("/voir/"))).toHaveLength(1);
+  // Downloads wait for as long as parts of the list are asked for, whose addresses don't name the account.
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + 20_000);
+  await expect.poll(() => isWatched(accountOf(url))).toBe(true);
+  clock.mockRestore();
 });
 
 test("a film has its sound and subtitles, and goes on where it was left", async () => {

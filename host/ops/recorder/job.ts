@@ -28,10 +28,23 @@ export interface Job {
   alone?: boolean;
   /** Ends its present connection. Absent while it waits for another one. */
   pause?: AbortController | undefined;
-  /** When a download was last refused, for want of a connection. */
-  crowded?: number;
-  /** When its connection last broke off. */
-  cutAt?: number;
+  /** Whose connection it takes: a portal's box, and the account that is named in the address which the portal gave. */
+  accounts: string[];
+  /** When it was begun or taken up, by the program's own clock. */
+  since: number;
+  /** A download that found no connection left: it asks for none while somebody watches here. */
+  crowded?: boolean;
+  /** Until when a download asks for nothing. `ms`: how long that is, when its connection kept breaking off. */
+  idle?: { until: number; ms?: number } | undefined;
+  /** When its connection last went to somebody else who had just asked for one, and when it last broke off by itself. */
+  takenAt?: number;
+  brokeAt?: number;
+  /** When its present connection was there. */
+  metAt?: number;
+  /** How often it outlasted the requests of others, less how often it didn't: there is a connection for each. */
+  beside: Map<unknown, number>;
+  /** When the provider last failed it. */
+  failedAt?: number;
   /** A recording lacks a connection. When something last gave way to it, and when viewers were asked to. */
   lack?: { at: number; asked?: number } | undefined;
   /** Earlier recordings of its account, which leave it no connection. `asks`: the provider may be asked meanwhile. */

@@ -2,6 +2,7 @@ import { rm, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Clock } from "../../../web/js/lib/clock";
+import { accountOf } from "../../../web/js/lib/streams";
 import { HOUR } from "../../../web/js/lib/units";
 import type { EventName, HostEvents, HostOps } from "../../../web/js/types/host";
 import type { RecordingStart, RunningRecording } from "../../../web/js/types/recording";
@@ -9,13 +10,14 @@ import { slept, uptime } from "../../clock";
 import { explain, freeBytes } from "../../files";
 import { askFolder } from "../../keeper";
 import type { Host } from "../../room";
+import { noteAsked } from "../../viewers";
 import { type Past, prepare, reopen } from "./begin";
 import { makeChannel, makeIntake } from "./channel";
 import { makeFilm } from "./film";
 import type { End, Job, Source } from "./job";
 import type { Library } from "./library";
 import type { Begun, Memory } from "./memory";
-import { receive, refused } from "./receive";
+import { isLacking, receive, refused } from "./receive";
 import { makeShares } from "./shares";
 import { isFull, spare, type Tape } from "./tape";
 import { makeTurns } from "./turns";
@@ -89,7 +91,19 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
   function sourceOf(job: Job): Source {
     const { tape, begun, lost: idle } = job;
     const { version } = begun;
-    const common = { host, intake, tape, address: (signal: AbortSignal) => resolve(begun.url, signal) };
+    const asks = (): undefined => {
+      noteAsked(job, ...job.accounts);
+    };
+    const ask: Host["ask"] = (url, how) => {
+      asks();
+      return host.ask(url, how);
+    };
+    const address = async (signal: AbortSignal) => {
+      const url = await resolve(begun.url, signal);
+      job.accounts = [...new Set([accountOf(begun.url), accountOf(url)])];
+      return url;
+    };
+    const common = { host: { ...host, ask }, intake, tape, asks, address };
     const lost = (ms: number) => void (job.lost += ms);
     const counted = () => void (job.slept = slept());
     if (!begun.vod) return makeChannel({ ...common, lost, idle, counted });
@@ -100,7 +114,14 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
 
   /** Names the file, forgets what is over, and says how it ended. */
   async function finish(
-    { begun, tape, lost, accepted, outgrown, told }: Omit<Job, "ended" | "ends" | "slept">,
+    {
+      begun,
+      tape,
+      lost,
+      accepted,
+      outgrown,
+      told,
+    }: Pick<Job, "begun" | "tape" | "lost" | "accepted" | "outgrown" | "told">,
     end: End,
     done = false,
   ) {
@@ -144,7 +165,8 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
   ) {
     const ends = uptime() + begun.until - Date.now();
     const state = { begun, tape, lost, accepted, slept: slept(), ends };
-    const job: Job = { ...state, stop: new AbortController(), ended: Promise.resolve() };
+    const own = { since: performance.now(), accounts: [], beside: new Map() };
+    const job: Job = { ...state, ...own, stop: new AbortController(), ended: Promise.resolve() };
     running.set(begun.id, job);
     job.ended = (async () => {
       const source = sourceOf(job);
@@ -263,20 +285,23 @@ export function makeJobs({ host, library, memory, clock, running, tell, resolve,
     rest(id: string): void {
       const job = running.get(id);
       if (!job?.begun.vod) return;
-      job.crowded = performance.now();
+      turns.leave(job);
       job.pause?.abort();
     },
 
     list: (): RunningRecording[] =>
-      [...running.values()].map(({ begun: { id, file, start, vod, version }, tape, pause, lack }) => ({
-        id,
-        file,
-        start,
-        bytes: tape.size,
-        ...(vod && { total: version.total, dl: true }),
-        ...(!pause && { waits: true }),
-        ...(lack && { lacks: true }),
-      })),
+      [...running.values()].map((job) => {
+        const { id, file, start, vod, version } = job.begun;
+        return {
+          id,
+          file,
+          start,
+          bytes: job.tape.size,
+          ...(vod && { total: version.total, dl: true }),
+          ...(!job.pause && { waits: true }),
+          ...(isLacking(job) && { lacks: true }),
+        };
+      }),
 
     /** What a channel's recording receives, from a little while ago on. */
     follow(id: string, gone: AbortSignal): AsyncGenerator<Buffer> | undefined {

@@ -1,17 +1,15 @@
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { causeOf } from "../../../web/js/lib/refusals";
-import { accountOf } from "../../../web/js/lib/streams";
 import { explain } from "../../files";
 import { askFolder, SILENT } from "../../keeper";
 import { reason } from "../../net";
 import type { Host } from "../../room";
-import { isWatched } from "../../viewers";
 import { lacksConnection } from "./account";
 import type { Job, Source } from "./job";
 import { Refusal } from "./refusal";
 import { isFull, spare } from "./tape";
-import { AGAIN, type makeTurns } from "./turns";
+import type { makeTurns } from "./turns";
 
 /** Pauses before the next attempt: one connection may only just have been let go, a long outage wants patience. */
 const PAUSES = [300, 700, 1500, 3000, 5000, 10_000, 20_000];
@@ -38,6 +36,10 @@ export const refused = (e: unknown, dir: string): string => (ofDisk(e) ? explain
 const isDenied = (e: unknown): boolean =>
   e instanceof Refusal && ["denied", "missing"].includes(causeOf(e.status));
 
+/** A recording gets too few connections. That is over when data has come for a while since the last trouble. */
+export const isLacking = ({ lack, tape, failedAt = 0 }: Job): boolean =>
+  !!lack && tape.at - failedAt < STEADY;
+
 interface Around {
   host: Host;
   turns: ReturnType<typeof makeTurns>;
@@ -57,7 +59,6 @@ export async function receive(
   let failures = 0;
   /** What the user was told, until it is over. */
   const warned = { full: false, away: false };
-  let refusedAt = Number.NEGATIVE_INFINITY;
   let rested = 0;
   const accept = () => {
     job.accepted = true;
@@ -74,14 +75,18 @@ export async function receive(
     const since = performance.now();
     let why: unknown;
     let open = false;
+    /** The answer came to its own end. */
+    let whole = false;
     const opened = () => {
       open = true;
+      job.metAt = performance.now();
       met();
     };
     try {
       const dir = dirname(tape.file);
       await askFolder(dir, () => spare(dir));
       if (await source.receive(turn, opened)) return true;
+      whole = true;
       why = new Error("le fournisseur a coupé le flux");
     } catch (e) {
       why = e;
@@ -92,11 +97,11 @@ export async function receive(
 
     const now = performance.now();
     const soon = now - since < SILENCE && !ofDisk(why);
-    const broke = open && !(why instanceof Refusal);
-    const cut = soon && broke && !!job.cutAt && now - job.cutAt < AGAIN;
-    if (broke) job.cutAt = now;
-    if (vod && (crowded || (cut && isWatched(accountOf(url))))) {
-      job.crowded = rested = now;
+    const broke = open && !(why instanceof Refusal) && !ofDisk(why);
+    if (vod && crowded) turns.leave(job);
+    // Some servers send a film in pieces.
+    if (vod && (crowded || (broke && !whole && turns.backsOff(job, soon)))) {
+      rested = now;
       job.pause = undefined;
       accept();
       continue;
@@ -123,9 +128,9 @@ export async function receive(
     }
     if (!vod && !ofDisk(why)) {
       if (tape.at - since > STEADY) job.lack = undefined;
-      if (crowded || cut) turns.claim(job, cut);
-      else if (soon && now - refusedAt < AGAIN) turns.restDownloads(job);
-      refusedAt = now;
+      const taken = broke && turns.isTaken(job, soon);
+      if (crowded || taken) turns.claim(job, taken);
+      job.failedAt = now;
       if (job.behind) continue;
     }
     const quiet = performance.now() - Math.max(tape.at, rested);

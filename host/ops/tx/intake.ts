@@ -40,6 +40,8 @@ interface Reading extends Source {
   playlist: boolean;
   /** The addresses that ffmpeg may ask for, by short names: it cuts long ones. */
   names: Map<string, string>;
+  /** Called with each request to the provider, which lasts until `gone`. The answer is called when that breaks off. */
+  asks(gone: AbortSignal): (() => void) | undefined;
   /** Settled while ffmpeg may read. */
   free: Promise<void>;
 }
@@ -54,6 +56,10 @@ const EXTENSION = /\.(\w{2,5})$/;
  */
 export async function openIntake(host: Host) {
   const sources = new Map<string, Reading>();
+  const watched = (url: string) => (gone: AbortSignal) => {
+    watch(url, gone);
+    return contend(host, url);
+  };
 
   const server = createServer((req, res) => {
     const [, id = "", name = ""] = (req.url ?? "").split("/");
@@ -88,8 +94,7 @@ export async function openIntake(host: Host) {
     await source.free;
     if (gone.signal.aborted) return;
     source.broken = true;
-    watch(url, gone.signal);
-    const broken = contend(host, url);
+    const broken = source.asks(gone.signal);
     const how = { headers: { range: req.headers.range }, signal: gone.signal, silence: 0 };
     const answer = await host.ask(url, how).catch((e) => {
       if (gone.signal.aborted) throw e;
@@ -141,12 +146,13 @@ export async function openIntake(host: Host) {
     source.status = 0;
     pipeline(body, res, (e) => {
       source.broken = !!e && !gone.signal.aborted;
-      if (source.broken) broken();
+      if (source.broken) broken?.();
     });
   }
 
   return {
-    open(url: string): Source {
+    /** A player reads it, unless somebody else counts what he `asks`. */
+    open(url: string, asks: Reading["asks"] = watched(url)): Source {
       let go = () => {};
       const source: Reading = {
         id: randomBytes(18).toString("base64url"),
@@ -159,6 +165,7 @@ export async function openIntake(host: Host) {
         size: 0,
         playlist: false,
         names: new Map(),
+        asks,
         free: Promise.resolve(),
         rest(on) {
           go();

@@ -1,3 +1,4 @@
+import { stoppedFor } from "../../js/lib/recrules";
 import { mine } from "../../js/store";
 import type { ItemId } from "../../js/types/catalog";
 import type { HostEvents, Rec } from "../../js/types/host";
@@ -5,7 +6,7 @@ import { catalogue } from "../catalogue";
 import { keyOf } from "./running";
 
 /*
- * Planned recordings that found no connection left. What is watched from their subscription ends for them, and nothing
+ * Recordings that found no connection left. What is watched from their subscription ends for them, and nothing
  * begins there by itself until they are over.
  */
 
@@ -20,9 +21,9 @@ export const claimOn = (key: string): Claim | undefined => [...claims.values()].
 export const release = (id: ItemId): void => void claims.delete(id);
 
 /** For whoever watched until now. */
-export function whyStopped({ id, name }: Pick<Claim, "id" | "name">): string {
+export function whyStopped({ id, name, byHand }: Omit<Claim, "of">): string {
   const c = catalogue.get(id);
-  return `Enregistrement programmé de « ${c ? catalogue.name(c) : name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+  return stoppedFor(c ? catalogue.name(c) : name, byHand);
 }
 
 /** `yieldTo` ends what is watched from the subscription of a claim. */

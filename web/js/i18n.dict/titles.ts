@@ -665,6 +665,11 @@ export default [
     "Geplande opname van „{1}” gestart: het afspelen is gestopt (één verbinding)",
   ],
   [
+    "Enregistrement de « {1} » en cours : la lecture a été arrêtée (une seule connexion)",
+    "Recording “{1}”: playback was stopped (a single connection)",
+    "„{1}” wordt opgenomen: het afspelen is gestopt (één verbinding)",
+  ],
+  [
     "Vous regardez l'enregistrement : Retour pour une autre chaîne",
     "You are watching the recording: press Back for another channel",
     "U bekijkt de opname: druk op Terug voor een andere zender",

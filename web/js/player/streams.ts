@@ -101,12 +101,14 @@ export type Reader = "hls" | "ts" | "native";
 
 /**
  * The way to a stream. What the host serves itself needs none. The host's relay looks at what comes: when it isn't for
- * the stream player that asks, the status is `OTHER_READER` and its text names who reads it.
+ * the stream player that asks, the status is `OTHER_READER` and its text names who reads it. `list`: the one that this
+ * is a part of, by which the host knows whose connection is in use.
  */
-export function way(url: string, reader?: Reader): string {
+export function way(url: string, reader?: Reader, list?: string): string {
   if (url.startsWith(`${location.origin}/`)) return url;
   const to = via(url);
-  return reader && to !== url ? `${to}&for=${reader}` : to;
+  if (to === url) return to;
+  return [to, reader && `for=${reader}`, list && `of=${encodeURIComponent(list)}`].filter(Boolean).join("&");
 }
 
 const OTHER_READER = 406;
@@ -150,9 +152,12 @@ const isFirst = (context: LoaderContext) => (context as PlaylistLoaderContext).t
  * Lets the HLS player load through the host's relay while it goes on thinking in the provider's own addresses:
  * those of a playlist count from where it was finally found.
  */
-export const relayed = (Base: HlsConfig["loader"]): HlsConfig["loader"] =>
-  loaderWith(Base, (base, context, config, to) =>
-    base.load({ ...context, url: way(context.url, isFirst(context) ? "hls" : undefined) }, config, {
+export function relayed(Base: HlsConfig["loader"]): HlsConfig["loader"] {
+  let list = "";
+  return loaderWith(Base, (base, context, config, to) => {
+    const first = isFirst(context);
+    if (first) list = context.url;
+    base.load({ ...context, url: way(context.url, first ? "hls" : undefined, list) }, config, {
       onSuccess: (response, stats, _, net) => {
         const found = (net as XMLHttpRequest | null)?.getResponseHeader?.("x-final-url");
         to.onSuccess({ ...response, url: found || context.url }, stats, context, net);
@@ -161,5 +166,6 @@ export const relayed = (Base: HlsConfig["loader"]): HlsConfig["loader"] =>
       onTimeout: (stats, _, net) => to.onTimeout(stats, context, net),
       onAbort: (stats, _, net) => to.onAbort?.(stats, context, net),
       onProgress: to.onProgress && ((stats, _, data, net) => to.onProgress?.(stats, context, data, net)),
-    }),
-  );
+    });
+  });
+}

@@ -258,14 +258,14 @@ async function refused(c: CatalogItem): Promise<boolean> {
 // What the host tells
 
 /** Tells whoever watched why he no longer does. */
-export function sayStopped(id: ItemId, name: string): void {
+export function sayStopped(id: ItemId, name: string, byHand?: boolean): void {
   const c = catalogue.get(id);
   const action = c && relays() && { label: "Regarder", fn: () => void shell.play(c) };
-  toast(whyStopped({ id, name }), "warn", { ms: 9000, ...(action && { action }) });
+  toast(whyStopped({ id, name, byHand }), "warn", { ms: 9000, ...(action && { action }) });
 }
 
-/** Ends what is watched from the subscription of a planned recording that has no connection. */
-function yieldTo({ id, name }: Claim): void {
+/** Ends what is watched from the subscription of a recording that has no connection. */
+function yieldTo({ id, name, byHand }: Claim): void {
   const c = catalogue.get(id);
   const seen = playing.reads() && !apart(c);
   if (seen && relays() && watchingLive() && playing.cur?.id === id && isRec({ id }))
@@ -273,7 +273,7 @@ function yieldTo({ id, name }: Claim): void {
   const beside = Multiview.reads(c && srcOf(c));
   if (beside) Multiview.close();
   if (seen) stopWatching();
-  if (seen || beside) sayStopped(id, name);
+  if (seen || beside) sayStopped(id, name, byHand);
 }
 
 /** Whoever watched the recording goes back to the channel itself, unless another one has its connection. */
@@ -285,7 +285,7 @@ function backToLive(id: ItemId): void {
   const claim = claimOn(keyOf(id));
   if (claim) {
     stopWatching();
-    return sayStopped(claim.id, claim.name);
+    return sayStopped(claim.id, claim.name, claim.byHand);
   }
   const isOpen = () => playing.cur?.id === id && (player.item ?? globalThis.__andPlaying);
   setTimeout(() => isOpen() && shell.play(playing.cur!, { stay: true }), 600);

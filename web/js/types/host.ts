@@ -321,10 +321,10 @@ export interface HostEvents {
   env: Record<string, unknown> | undefined;
   "rec:warn": { msg: string };
   /**
-   * A planned recording finds no connection left. Whatever else is watched from its subscription gives it its own. `of`:
-   * what `accountOf` says of its address.
+   * A recording finds no connection left. Whatever else is watched from its subscription gives it its own. `of`: what
+   * `accountOf` says of its address. `byHand`: nobody planned it.
    */
-  "rec:crowded": { id: string; name: string; of: string };
+  "rec:crowded": { id: string; name: string; of: string; byHand?: boolean };
   /**
    * `bytes` 0: nothing came, and there is no file. `done`: the download is complete; `rests`: it goes on when it is
    * asked for again. `told`: the user knows why there is nothing.
