@@ -1,6 +1,6 @@
 import "./js/trust";
 import "./js/webfonts";
-import { answerFor } from "./js/detached";
+import { answerFor, isForChild } from "./js/detached";
 import { stoppedFor } from "./js/lib/recrules";
 import { relayOf } from "./js/lib/streams";
 import { isOver, Player, type PlayerSignals } from "./js/player";
@@ -75,10 +75,14 @@ function toOwn(why: Reason): void {
   player.load({ id, name, url: own, live: true, type: "live" });
 }
 
-/** A recording has no other connection than that of this window, which can show it in exchange. */
+/**
+ * A recording has no other connection than that of this window, which can show it in exchange. Only the application knows
+ * whether a child may see it.
+ */
 function yieldTo({ id, name, of, byHand }: HostEvents["rec:crowded"]): void {
   if (item.of !== of || !reads()) return;
   stop();
+  if (isForChild()) return say(stoppedFor("", byHand));
   say(html`<span>${stoppedFor(name, byHand)}</span>
     <button type="button">Regarder</button>`);
   $("#msg button")!.onclick = () => {

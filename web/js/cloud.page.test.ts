@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { answer, desktop, item, reset, texts } from "../../test/desktop";
 import { read } from "../../test/read";
-import { drawNow } from "./changes";
+import { drawNow, tell } from "./changes";
 import * as Cloud from "./cloud";
 import { since } from "./cloud/screens";
 import { sync } from "./devices";
@@ -109,6 +109,24 @@ test.each([
   $("#askC")!.click();
   await vi.waitFor(() => expect($("dialog[open], .pop")).toBe(null));
   expect(exchange).not.toHaveBeenCalled();
+  pane.remove();
+});
+
+test("a child doesn't keep new limits away from this device", async () => {
+  S.pin = await newPin("1234");
+  S.profiles = [{ ...S.profiles[0]!, kids: true }];
+  tell("profile");
+  const pane = document.createElement("div");
+  document.body.append(pane);
+  await Cloud.settings(pane);
+  const own = $<HTMLInputElement>("[data-on=syncSet]", pane)!;
+  for (const code of [undefined, "1234"]) {
+    own.click();
+    await vi.waitFor(() => expect($("#dAsk[open]")).toBeTruthy());
+    if (code) await answer(code);
+    else $("#askC")!.click();
+    await vi.waitFor(() => expect([own.checked, opt("syncSet")]).toEqual([!code, !code]));
+  }
   pane.remove();
 });
 

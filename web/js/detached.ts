@@ -1,4 +1,4 @@
-import { curProfile, mine } from "./store";
+import { curProfile, mine, opt } from "./store";
 import { sleep } from "./util";
 
 /* What the application and its detached player, each a page of its own, tell each other. */
@@ -30,6 +30,8 @@ const BEAT = 5000;
 const LEAVES = 600;
 /** This page is the detached player. */
 let away = false;
+/** A child watches there, as the application said last. */
+let child = false;
 let heard = 0;
 let held = 0;
 let whose: string | undefined;
@@ -73,6 +75,9 @@ export function closeDetached(): void {
 /** It leaves the only connection to the application, and says so. */
 export const pauseDetached = (): void => order("yield");
 
+/** For the detached player: protected things aren't even named to whoever watches. */
+export const isForChild = (): boolean => child || opt("kidsMode");
+
 export interface Detached {
   /** When its title was detached. */
   at(): number;
@@ -93,7 +98,7 @@ export interface Detached {
  */
 export function answerFor(v: HTMLVideoElement, { at, since, reads, of, close, rest }: Detached): void {
   away = true;
-  let child = !!curProfile().kids;
+  child = !!curProfile().kids;
   let alone: ReturnType<typeof setTimeout> | undefined;
   link.addEventListener("message", ({ data }: MessageEvent<Beat | Answer | Order>) => {
     if (data === "close") return close();

@@ -6,7 +6,7 @@ import { drawNow } from "./changes";
 import { newPin } from "./lib/pin";
 import { addProfile, askPin, changePin, open, pick, removePin, setupPin, switchTo } from "./profiles";
 import { square } from "./profiles/avatar";
-import { S, type State } from "./store";
+import { opt, S, type State, setOpt } from "./store";
 import type { Profile } from "./types/state";
 import { closePop } from "./ui";
 import { $, $$ } from "./util";
@@ -53,6 +53,7 @@ test("two clicks change the profile, with all that is its own, and two bring it 
   Object.assign(S, { fav: ["x1"], hist: [{ id: "x1", at: 1 }], pos: { u: 5 }, hg: ["live|Sport"] });
   S.lists = [{ id: "l1", name: "Soir", ids: ["x2"] }];
   S.pd["p1"] = { fav: ["x2"], pos: { v: 7 } };
+  void setOpt("qhist", ["dune"]);
   Object.assign(st, { tab: "fav", grp: "F:l1", prevCh: S.ch[0] });
   const to = async (name: string) => {
     click("#bProf");
@@ -62,7 +63,7 @@ test("two clicks change the profile, with all that is its own, and two bring it 
   await to("Léo (enfant)");
   expect(S).toMatchObject({ prof: "p1", fav: ["x2"], pos: { v: 7 }, hist: [], hg: [], lists: [] });
   // Nothing on the page is the other one's.
-  expect([st.grp, st.prevCh]).toEqual(["*", null]);
+  expect([st.grp, st.prevCh, opt("qhist")]).toEqual(["*", null, []]);
   await to("Anne");
   expect(S).toMatchObject({
     prof: "p0",
@@ -70,6 +71,7 @@ test("two clicks change the profile, with all that is its own, and two bring it 
     pos: { u: 5 },
     hist: [{ id: "x1" }],
     hg: ["live|Sport"],
+    o: { qhist: ["dune"] },
   });
   drawNow();
   expect(texts("#chs .t b").sort()).toEqual(["Deux", "Une"]);
@@ -136,6 +138,7 @@ test("a code is chosen twice, changed by who knows it, and goes with the locks m
   await answer("87654321");
   expect([await changed, S.pin === before]).toEqual([true, false]);
   const removed = removePin();
+  expect(await question()).toContain("Les catégories verrouillées à la main seront déverrouillées");
   await answer("87654321");
   expect([await removed, S.pin, S.lock, await askPin(), await removePin()]).toEqual([
     true,

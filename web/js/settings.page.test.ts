@@ -357,6 +357,22 @@ test("a light theme lends its accent, and the next dark one brings the user's ba
   expect([S.acc, wear("Rétro")]).toEqual(["#3ecf8e", "#3ecf8e"]);
 });
 
+test("a child doesn't see the proxy's password, until an adult shows it", async () => {
+  void setOpt("proxyHost", "http://moi:secret@proxy:8080");
+  S.profiles = [{ ...S.profiles[0]!, kids: true }];
+  tell("profile");
+  await open("net");
+  expect([control("proxyHost"), $("#setpane")!.innerHTML.includes("secret")]).toEqual([null, false]);
+  $("#setpane [data-show]")!.click();
+  await answer("1234");
+  await vi.waitFor(() => expect(control("proxyHost")?.value).toBe("http://moi:secret@proxy:8080"));
+  expect(document.activeElement).toBe(control("proxyHost"));
+  // The adult has left.
+  $<HTMLDialogElement>("#dSet")!.close();
+  await open("net");
+  expect(control("proxyHost")).toBeNull();
+});
+
 test("a reset asks for the code, tells the host, and leaves done what was done once", async () => {
   Object.assign(S.o, { shared: { a: 1 }, trakt: { token: "t" }, seenVer: "1.0.0" });
   Object.assign(S.o, { likes: { x1: 1 }, homeHide: ["x"], kidsAge: 12, epgOffset: 2, ...lasting });

@@ -1,7 +1,8 @@
 import "../css/tv.css";
 import { beforeEach, expect, inject, test, vi } from "vitest";
 import { read } from "../../test/read";
-import { hear } from "../js/changes";
+import { hear, tell } from "../js/changes";
+import { setOpts } from "../js/store";
 import type { CatalogItem } from "../js/types/catalog";
 import { draw, html } from "../js/util";
 import { changePoster, hueOf, posterCard } from "./cards";
@@ -430,6 +431,14 @@ test("the search answers with channels, titles, a genre and programmes, and reme
   await page.find("");
   key("down", "long");
   expect(opt("tvRecentQ")).toEqual(["dune"]);
+
+  // The next viewer finds nothing of it.
+  await page.find("dune");
+  void setOpts({ gProf: "p1", tvRecentQ: [] });
+  tell("profile");
+  expect([read($(".sbar", page.el)), rows()]).toEqual([expect.stringContaining("Chaîne, film, série…"), []]);
+  page.refresh();
+  expect([rows(), opt("tvRecentQ")]).toEqual([[], []]);
 });
 
 test("favourites and the programmes of one's own channels lead to what they show", async () => {

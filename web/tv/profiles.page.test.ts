@@ -165,17 +165,18 @@ test("each profile finds its own again, and nothing of the others", async () => 
   reindex();
   // Watched on his phone.
   void setOpt("lastFrom", { id: "a", at: 1 });
+  void setOpt("tvRecentQ", ["dune"]);
   const own = () => [
     ...[S.fav, Object.keys(S.pos), S.tvh, D.live.map((c) => c.id), Object.keys(opt("gFavAt"))],
-    opt("lastFrom")?.id,
+    ...[opt("lastFrom")?.id, opt("tvRecentQ")],
   ];
   const mine = own();
-  expect(mine).toEqual([["a"], ["http://tv.test/film"], ["a"], ["a"], ["a"], "a"]);
+  expect(mine).toEqual([["a"], ["http://tv.test/film"], ["a"], ["a"], ["a"], "a", ["dune"]]);
 
   typed.push("2580");
   await unlock();
   expect(await switchTo("p1")).toBe(true);
-  expect([own(), cur().id, unlocked()]).toEqual([[[], [], [], ["a", "b"], [], undefined], "p1", false]);
+  expect([own(), cur().id, unlocked()]).toEqual([[[], [], [], ["a", "b"], [], undefined, []], "p1", false]);
   expect(switched).toHaveBeenCalledOnce();
   toggleFav("b");
   await switchTo("p0");

@@ -17,6 +17,8 @@ export function isLast(email: string): boolean {
 let follow = (): boolean => false;
 /** Whether other devices take over what is changed on this one, as far as a text may promise it. */
 export const isShared = (): boolean => follow() || !!opt("syncDir");
+/** The parental code and the locks follow with an account alone. */
+export const isSignedIn = (): boolean => follow();
 /** Each face knows its account in its own way. */
 export function sharedWhen(signedIn: () => boolean): void {
   follow = signedIn;

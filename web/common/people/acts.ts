@@ -1,5 +1,8 @@
 /* What needs an adult. Whatever leads to a picture has a gate of its own on each face, which asks here for the code. */
 
+import { S } from "../../js/store";
+import { isSignedIn } from "./account";
+
 /** The same on both faces, or first as a PC says it and then as a television does. */
 type Words = string | readonly [pc: string, tv: string];
 
@@ -11,6 +14,13 @@ interface Row {
   /** Whoever gave the code isn't asked again for the next minutes, for this and all others that last. */
   lasts?: true;
 }
+
+const CURRENT: Words = ["Code actuel", "Code PIN actuel"];
+/** Who makes a new code later would believe his categories locked. */
+const withoutCode = (): Words =>
+  S.lock.length
+    ? `Code PIN actuel. Les catégories verrouillées à la main seront déverrouillées pour de bon${isSignedIn() ? ", sur tous vos appareils" : ""}.`
+    : CURRENT;
 
 /** Where no code is set, nothing asks. */
 const ROWS = {
@@ -39,13 +49,19 @@ const ROWS = {
   // The settings
   settings: { says: "Code PIN pour ouvrir les réglages", child: true, lasts: true },
   parental: { says: ["Code PIN requis pour les réglages parentaux", "Code PIN"], lasts: true },
-  changeCode: { says: ["Code actuel", "Code PIN actuel"] },
+  changeCode: { says: CURRENT },
+  removeCode: { says: withoutCode },
   unlockAll: { says: "Code PIN requis pour retirer les verrous" },
+  // They bring the limits of children, also new ones.
+  syncSettings: { says: "Code PIN pour la synchronisation des réglages", child: true, lasts: true },
+  // Its address may hold a password.
+  proxy: { says: "Code PIN pour l'adresse du proxy", child: true, lasts: true },
   reset: { says: "Code PIN requis pour réinitialiser les réglages" },
 
   // Subscriptions, and what their lists hold
   sources: { says: "Code PIN pour gérer les sources", child: true, lasts: true },
   remove: { says: "Code PIN pour supprimer", child: true, lasts: true },
+  bringBack: { says: "Code PIN pour restaurer ce qui a été supprimé", child: true, lasts: true },
 
   // What comes back may hold another code, or none.
   restore: {

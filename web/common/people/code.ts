@@ -142,7 +142,7 @@ export function parentalCode(face: Face) {
 
   /** Does without a code from now on, and so without the categories locked by hand. */
   async function removePin(): Promise<boolean> {
-    if (!S.pin || !(await mayDo("changeCode"))) return false;
+    if (!S.pin || !(await mayDo("removeCode"))) return false;
     S.lock = [];
     keep("");
     tell("catalogue");

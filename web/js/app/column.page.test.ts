@@ -1,7 +1,8 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { answer, item as any, click, desktop, press, reset, show, texts } from "../../../test/desktop";
-import { drawNow } from "../changes";
+import { drawNow, tell } from "../changes";
+import { newPin } from "../lib/pin";
 import { addHist, boot, idbGet, idbSetMany, S } from "../store";
 import type { CatalogItem } from "../types/catalog";
 import { $, $$ } from "../util";
@@ -289,6 +290,30 @@ test("what leaves the trash for good is remembered, until everything is restored
   expect([st.tr, S.hidK]).toEqual([[], []]);
   press("Tout restaurer");
   await vi.waitFor(async () => expect(await remembered()).toBe(0));
+});
+
+test("a child needs an adult to get back what was deleted, not what he has hidden", async () => {
+  S.pin = await newPin("1234");
+  S.profiles = [{ ...S.profiles[0]!, kids: true }];
+  tell("profile");
+  S.hg = ["film|Drame"];
+  openMgr();
+  press("Tout restaurer");
+  await vi.waitFor(() => expect(S.hg).toEqual([]));
+  await delChs(["x2"]);
+  for (const button of ["Restaurer", "Tout restaurer"]) {
+    openMgr();
+    press(button, $("#dMgr")!);
+    await vi.waitFor(() =>
+      expect($("#askM")!.textContent).toBe("Code PIN pour restaurer ce qui a été supprimé"),
+    );
+    $("#askC")!.click();
+    await vi.waitFor(() => expect($("#dAsk[open]")).toBeNull());
+    expect(st.tr.length).toBe(1);
+  }
+  press("Tout restaurer");
+  await answer("1234");
+  await vi.waitFor(() => expect(st.tr).toEqual([]));
 });
 
 test("20,000 hidden items are a list like any other", () => {

@@ -1,3 +1,4 @@
+import type { Act } from "../../common/people/acts";
 import { anyDeleted, DELETED, forgetDeleted } from "../../common/sources";
 import { mayDo } from "../profiles";
 import { boot, S, saveCh, whenFull } from "../store";
@@ -26,6 +27,8 @@ interface Pane {
   none: string;
   button: string;
   entries(): Entry[];
+  /** Its button gives every profile something back: a child needs an adult for that, as for deleting. */
+  act?: Act;
   /** Stands above the entries. */
   head?(entries: Entry[]): Markup | false;
 }
@@ -99,6 +102,7 @@ const PANES: Record<string, Pane> = {
     size: () => st.tr.filter(openItems()).length,
     none: "Vide",
     button: "Restaurer",
+    act: "bringBack",
     entries: trashEntries,
   },
 };
@@ -185,6 +189,7 @@ const ACTIONS: Record<string, () => unknown> = {
     changed();
   },
   async all() {
+    if ((st.tr.length || forGood) && !(await mayDo("bringBack"))) return;
     restore(() => true);
     S.hg = [];
     S.hidK = [];
@@ -212,6 +217,8 @@ async function onClick(e: Event): Promise<void> {
   if (t) return show(t);
   if (!i && !a) return;
   const entry = entries[Number(i)];
+  const { act } = PANES[open]!;
+  if (entry && act && !(await mayDo(act))) return;
   // The list read at the start would undo it.
   if (boot.partial) await whenFull();
   if (a) return void ACTIONS[a]!();

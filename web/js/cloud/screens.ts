@@ -228,7 +228,7 @@ async function onClick(e: Event): Promise<void> {
   }
 }
 
-function onChange({ target }: Event): void {
+async function onChange({ target }: Event): Promise<void> {
   const input = target as HTMLInputElement;
   if ("name" in input.dataset) {
     const name = input.value.trim().slice(0, 24);
@@ -239,8 +239,13 @@ function onChange({ target }: Event): void {
   }
   const k = input.dataset["on"] as Switch | undefined;
   if (!k) return;
-  void setOpt(k, k === "gNever" ? !input.checked : input.checked);
-  if (input.checked && SWITCHES.some(([key, , syncs]) => key === k && syncs)) void run();
+  const { checked } = input;
+  if (k === "syncSet" && !(await mayDo("syncSettings"))) {
+    input.checked = !checked;
+    return;
+  }
+  void setOpt(k, k === "gNever" ? !checked : checked);
+  if (checked && SWITCHES.some(([key, , syncs]) => key === k && syncs)) void run();
 }
 
 /** Draws the account into the settings, where it follows what happens. */

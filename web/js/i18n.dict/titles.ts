@@ -665,6 +665,16 @@ export default [
     "Geplande opname van „{1}” gestart: het afspelen is gestopt (één verbinding)",
   ],
   [
+    "Un enregistrement programmé a commencé : la lecture a été arrêtée (une seule connexion)",
+    "A scheduled recording has started: playback was stopped (a single connection)",
+    "Een geplande opname is gestart: het afspelen is gestopt (één verbinding)",
+  ],
+  [
+    "Un enregistrement est en cours : la lecture a été arrêtée (une seule connexion)",
+    "A recording is under way: playback was stopped (a single connection)",
+    "Er loopt een opname: het afspelen is gestopt (één verbinding)",
+  ],
+  [
     "Enregistrement de « {1} » en cours : la lecture a été arrêtée (une seule connexion)",
     "Recording “{1}”: playback was stopped (a single connection)",
     "„{1}” wordt opgenomen: het afspelen is gestopt (één verbinding)",

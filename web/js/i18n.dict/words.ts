@@ -722,6 +722,22 @@ export default [
   ["Code PIN pour ouvrir les réglages", "PIN to open the settings", "Pincode om de instellingen te openen"],
   ["Code PIN actuel", "Current PIN", "Huidige pincode"],
   [
+    "Code PIN actuel. Les catégories verrouillées à la main seront déverrouillées pour de bon, sur tous vos appareils.",
+    "Current PIN. The categories locked by hand will be unlocked for good, on all your devices.",
+    "Huidige pincode. De met de hand vergrendelde categorieën worden voorgoed ontgrendeld, op al uw toestellen.",
+  ],
+  [
+    "Code PIN actuel. Les catégories verrouillées à la main seront déverrouillées pour de bon.",
+    "Current PIN. The categories locked by hand will be unlocked for good.",
+    "Huidige pincode. De met de hand vergrendelde categorieën worden voorgoed ontgrendeld.",
+  ],
+  [
+    "Code PIN pour la synchronisation des réglages",
+    "PIN to change whether settings are synced",
+    "Pincode voor de synchronisatie van de instellingen",
+  ],
+  ["Code PIN pour l'adresse du proxy", "PIN for the proxy's address", "Pincode voor het adres van de proxy"],
+  [
     "Code PIN pour restaurer une sauvegarde",
     "PIN to restore a backup",
     "Pincode om een back-up terug te zetten",
@@ -742,6 +758,11 @@ export default [
   ["Déverrouillé pour {1} min", "Unlocked for {1} min", "Ontgrendeld voor {1} min"],
   ["Code PIN pour gérer les sources", "PIN to manage the sources", "Pincode om de bronnen te beheren"],
   ["Code PIN pour supprimer", "PIN to delete", "Pincode om te verwijderen"],
+  [
+    "Code PIN pour restaurer ce qui a été supprimé",
+    "PIN to restore what was deleted",
+    "Pincode om terug te halen wat verwijderd is",
+  ],
   [
     "Code PIN pour tout récupérer depuis le compte",
     "PIN to get everything back from the account",

@@ -73,6 +73,11 @@ const KEPT: [what: string, pc: Bag, tv: Bag, back?: Bag][] = [
     },
   ],
   [
+    "what each one searched for",
+    { o: { qhist: ["dune"] }, pd: { p1: { qhist: ["oggy"] } } },
+    { o: { tvRecentQ: ["dune"] }, tvPd: { p1: { o: { tvRecentQ: ["oggy"] } } } },
+  ],
+  [
     "who watches, and who was removed",
     { prof: "p1", profGone: [{ id: "p2", name: "Léo", color: "#fff", del: 5 }] },
     { o: { gProf: "p1", gProfiles: [...profiles, { id: "p2", del: 5 }] } },

@@ -40,7 +40,7 @@ const ON_PC = ["renAt", "grenK", "profK", "profGone", "queue", ...Object.keys(MA
 const ON_TV = ["tvh", "tvHid", "tvHidK", "tvPd", "sp"];
 const TV_OPTIONS = [
   ...["gRenK", "gGrenK", "gProfiles", "gProf", "gProfEd", "gDated", ...Object.values(MARKS)],
-  ...["tvhT", "tvhAt", "tvLast", "recRules", "recPad", "queue"],
+  ...["tvhT", "tvhAt", "tvLast", "recRules", "recPad", "queue", "tvRecentQ"],
 ];
 
 /** How many recent channels a television keeps, and what lies between those that were never dated, ms. */
@@ -137,6 +137,7 @@ function toTv(r: ParkedProfile, names: Naming, ks: Readonly<Record<ItemId, Porta
     tvhT: Object.assign(bare<number>(), Object.fromEntries(channels.map((h) => [h.id, h.at]))),
     tvhAt: channels[0]?.at ?? 0,
     gDated: !!r.hidAt,
+    tvRecentQ: r.qhist ?? [],
   };
   return [records, present(options)];
 }
@@ -163,7 +164,7 @@ function toPc(r: Bag, o: Bag, { shown }: Naming): ParkedProfile {
     hg: unique(TYPES.flatMap((type) => list<string>(hidden[type]).map((name) => `${type}|${shown(name)}`))),
     hidK: list<PortableKey>(r["tvHidK"]),
     ...present({ ...Object.fromEntries(marks), ...(!isDated(o) && undated) }),
-    ...{ lastId: hist[0]?.id ?? null, lastAt: hist[0]?.at ?? 0 },
+    ...{ lastId: hist[0]?.id ?? null, lastAt: hist[0]?.at ?? 0, qhist: list<string>(o["tvRecentQ"]) },
   };
 }
 
@@ -191,7 +192,7 @@ export function televisionState<T extends State>(state: T): T {
   const { grenK = {}, renAt, profiles, profGone = [], profK, prof, pd, ks = {}, o } = state;
   const names = naming(map(grenK));
   const { ord, lock } = agreed(state);
-  const [records, options] = toTv(state, names, ks);
+  const [records, options] = toTv({ ...state, qhist: list<string>(o["qhist"]) }, names, ks);
   const tvPd = bare<Bag>();
   for (const [id, parked] of Object.entries(pd)) {
     if (id === prof || !isBag(parked)) continue;
@@ -207,7 +208,7 @@ export function televisionState<T extends State>(state: T): T {
     lock: owned(state.lock, names, lock),
     rem: moved(state.rem, o, shownTime),
     o: {
-      ...without(o, TV_OPTIONS),
+      ...without(o, [...TV_OPTIONS, "qhist"]),
       ...options,
       ...{ gGrenK: grenK, gRenK: renAt ?? {} },
       ...{ gProfiles: [...profiles, ...profGone], gProf: prof, gProfEd: edited.map((p) => p.id) },
@@ -228,7 +229,7 @@ export function pcState<T extends State>(state: T): T {
   const known = soundProfiles(o["gProfiles"]);
   const profiles = known.length ? known : state.profiles;
   const edited = new Set(list<string>(o["gProfEd"]));
-  const { lastId, lastAt, ...records } = toPc(state as unknown as Bag, o, names);
+  const { lastId, lastAt, qhist, ...records } = toPc(state as unknown as Bag, o, names);
   const pd = bare<ParkedProfile>();
   for (const [id, parked] of Object.entries(map<Bag>(state.tvPd)))
     if (id !== prof && isBag(parked)) pd[id] = toPc(parked, map(parked["o"]), names);
@@ -248,7 +249,7 @@ export function pcState<T extends State>(state: T): T {
     queue: list<ItemId>(o["queue"]),
     rules: rekeyed(list(o["recRules"]), normName),
     pad: typeof o["recPad"] === "number" ? o["recPad"] : state.pad,
-    o: { ...without(o, TV_OPTIONS), lastId, lastAt },
+    o: { ...without(o, TV_OPTIONS), lastId, lastAt, qhist },
   } as unknown as T;
   dropGone(next);
   return next;

@@ -11,11 +11,16 @@ const WEEK = 7 * 24 * HOUR;
 export const isAwaited = (plans: readonly RecordingSchedule[], now = Date.now()): boolean =>
   plans.some((p) => !p.on && p.e > now && p.s < now + 12 * HOUR);
 
-/** For whoever watched until a recording took the connection. `byHand`: nobody planned it. */
-export const stoppedFor = (name: string, byHand = false): string =>
-  byHand
-    ? `Enregistrement de « ${name} » en cours : la lecture a été arrêtée (une seule connexion)`
-    : `Enregistrement programmé de « ${name} » lancé : la lecture a été arrêtée (une seule connexion)`;
+/** For whoever watched until a recording took the connection. `byHand`: nobody planned it. Without a name: he may not know it. */
+export function stoppedFor(name: string, byHand = false): string {
+  if (byHand)
+    return name
+      ? `Enregistrement de « ${name} » en cours : la lecture a été arrêtée (une seule connexion)`
+      : "Un enregistrement est en cours : la lecture a été arrêtée (une seule connexion)";
+  return name
+    ? `Enregistrement programmé de « ${name} » lancé : la lecture a été arrêtée (une seule connexion)`
+    : "Un enregistrement programmé a commencé : la lecture a été arrêtée (une seule connexion)";
+}
 
 /** The plan that records a programme of a channel from `s` on, in shown time. `pad` is the margin, ms. */
 export const planOf = <P extends RecordingPlan>(

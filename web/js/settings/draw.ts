@@ -1,3 +1,4 @@
+import { asks } from "../profiles";
 import { decPw } from "../store";
 import { html, type Markup } from "../util";
 import { type ActionRow, type AnyValueRow, isAction } from "./rows";
@@ -49,8 +50,14 @@ function slider(row: AnyValueRow, name: Markup): Markup {
   }`;
 }
 
+const SHOW = "Afficher";
+/** A button stands for what only an adult may see. */
+export const isShut = ({ act }: AnyValueRow): boolean => !!act && asks(act);
+
 function control(row: AnyValueRow): Markup {
   const name = html`data-k="${row.k}" aria-label="${row.label}"`;
+  if (isShut(row))
+    return html`<button type="button" class="btn" data-show aria-label="${row.label} : ${SHOW}">${SHOW}</button>`;
   if (row.of) return select(row, name);
   if (row.range) return slider(row, name);
   if (row.color) return html`<input type="color" ${name} value="${shownIn(row)}">`;

@@ -1,3 +1,4 @@
+import type { Act } from "../../common/people/acts";
 import { type Shell, shell } from "./shell";
 import type { Key, Values } from "./values";
 
@@ -43,6 +44,8 @@ export interface Field {
   /** What stands in the empty field. */
   ph: string;
   secret?: true;
+  /** What a child needs an adult for, to see the text and to change it. */
+  act?: Act;
   /** The stored text as the field shows it. */
   shown?(v: string): string;
 }

@@ -7,7 +7,7 @@ import { adultLeft, mayDo } from "../profiles";
 import { opt, S, saveNow, setOpt } from "../store";
 import { openDlg, toast } from "../ui";
 import { $, $$, draw, html, ic, insert, type Markup, setText, update } from "../util";
-import { content, descOf, isAt, share, shownIn, written } from "./draw";
+import { content, descOf, isAt, isShut, share, shownIn, written } from "./draw";
 import { learn } from "./facts";
 import { type AnyValueRow, type Group, isAction, isPanel, type Row, type Section } from "./rows";
 import { SECTIONS } from "./table";
@@ -184,6 +184,7 @@ export function refresh(): void {
 /** Stores what the user chose, unless something speaks against it. */
 async function put(row: AnyValueRow, v: boolean | number | string): Promise<void> {
   if (v === stored(row.k) || (row.parental && !(await mayDo("parental")))) return;
+  if (row.act && !(await mayDo(row.act))) return;
   const kept = row.check ? await row.check(v as never) : v;
   if (kept === undefined || kept === stored(row.k)) return;
   void change(row.k, kept).then((refusal) => {
@@ -230,7 +231,8 @@ async function onChange(e: Event): Promise<void> {
   await put(row, v);
   if (input.type === "checkbox") input.checked = stored(row.k) === true;
   else if (!moving) input.value = shownIn(row);
-  one.text = String(content(row));
+  if (isShut(row)) bring(one);
+  else one.text = String(content(row));
 }
 
 async function onClick(e: Event): Promise<void> {
@@ -246,6 +248,10 @@ async function onClick(e: Event): Promise<void> {
       toast(`Échec : ${(e as Error).message}`, "err");
     }
     await learn();
+  } else if ("show" in button.dataset) {
+    if (!(await mayDo((one.row as AnyValueRow).act!))) return;
+    bring(one);
+    return $("input", one.at)?.focus();
   } else return;
   refresh();
 }

@@ -394,7 +394,7 @@ const MORE = {
   eps: map<number>(),
   epAt: tally(),
 
-  /** What was searched for, the newest first: on the television, and in the palette of the PC. */
+  /** What the profile searched for, the newest first: on the television, and in the palette of the PC. */
   tvRecentQ: list<string>(),
   qhist: list<string>(),
 

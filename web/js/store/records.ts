@@ -199,7 +199,11 @@ export const curProfile = (): Profile => S.profiles.find((p) => p.id === S.prof)
 export function switchProfile(id: string): boolean {
   if (id === S.prof || !S.profiles.some((p) => p.id === id)) return false;
   const records = S as ParkedProfile;
-  const parked: Record<string, unknown> = { lastId: opt("lastId"), lastAt: opt("lastAt") };
+  const parked: Record<string, unknown> = {
+    lastId: opt("lastId"),
+    lastAt: opt("lastAt"),
+    qhist: opt("qhist"),
+  };
   for (const k of [...LISTS, ...MAPS, ...SHARED]) parked[k] = records[k];
   const next = (Object.hasOwn(S.pd, id) && S.pd[id]) || {};
   const { [id]: _, ...others } = S.pd;
@@ -210,7 +214,7 @@ export function switchProfile(id: string): boolean {
   for (const k of MAPS) chosen[k] = next[k] ?? Object.create(null);
   for (const k of SHARED) chosen[k] = next[k] ?? (records[k] && Object.create(null));
   Object.assign(S, chosen);
-  void setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0 });
+  void setOpts({ lastId: next.lastId ?? null, lastAt: next.lastAt || 0, qhist: next.qhist ?? [] });
   S.prof = id;
   dropGone(S);
   posChanged();

@@ -61,7 +61,12 @@ export interface ProfileRecords {
   hidK: string[];
 }
 
-export type ParkedProfile = Partial<ProfileRecords> & { lastId?: ItemId | null; lastAt?: number };
+/** The last three stand among the options while the profile is in use. */
+export type ParkedProfile = Partial<ProfileRecords> & {
+  lastId?: ItemId | null;
+  lastAt?: number;
+  qhist?: readonly string[];
+};
 
 export interface Reminder {
   id: string;

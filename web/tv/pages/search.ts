@@ -1,4 +1,5 @@
 import "../../css/tv/search.css";
+import { hear } from "../../js/changes";
 import { providerNew } from "../../js/lib/pnew";
 import { genreOf } from "../../js/lib/vodgenre";
 import { nextPicture } from "../../js/pacing";
@@ -7,6 +8,7 @@ import { draw, html, ic, make } from "../../js/util";
 import { C } from "../ctx";
 import { D, epgSearch, opt, recent, search, setOpt } from "../data";
 import { KEYS } from "../press";
+import { curId } from "../profiles";
 import { input, lastKey, Menu, type RowSpec, Rows } from "../ui";
 import { cleanSpoken, listen, voiceErr } from "../voice";
 import { Page } from "./base";
@@ -23,6 +25,8 @@ export class Search extends Page {
   q = "";
   /** The query whose results are shown, and their last rows: titles of the genre that it names, programmes. */
   private ran = "";
+  /** Who searches. */
+  private who = curId();
   private later: RowSpec[] = [];
   private readonly bar: HTMLElement;
   private readonly rows: Rows;
@@ -38,6 +42,18 @@ export class Search extends Page {
     this.rows = this.zone("rows", new Rows(el));
     this.links["field"] = { left: "rail", down: "rows" };
     this.links["rows"] = { left: "rail", up: "field" };
+    this.draw();
+    hear("profile", () => this.handOver());
+  }
+
+  /** Another viewer finds nothing of what the last one looked for, not even while he passes by. */
+  private handOver(): void {
+    if (this.who === curId()) return;
+    this.who = curId();
+    this.q = this.ran = "";
+    this.later = [];
+    this.rows.set([]);
+    this.emptyShow(false);
     this.draw();
   }
 

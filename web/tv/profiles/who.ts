@@ -93,6 +93,7 @@ export const marks = () => ({
   // A profile that is new here has nothing from before the others.
   gDated: opt("gDated"),
   queue: [] as string[],
+  tvRecentQ: [] as string[],
   lastFrom: undefined,
 });
 

@@ -394,6 +394,7 @@ const net: Section = {
           k: "proxyHost",
           label: "Adresse du proxy",
           ph: "http://hote:port  ou  socks5://hote:port",
+          act: "proxy",
           desc: "Utilisée quand le choix ci-dessus est « Proxy personnalisé ».",
           adv: true,
         },
